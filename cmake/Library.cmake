@@ -1,0 +1,39 @@
+# The library: all sources below src/, and generated stand-ins for its functions that are not built yet.
+
+file(GLOB_RECURSE SXL_SOURCES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.cpp)
+if(NOT SXL_SOURCES)
+  file(WRITE ${CMAKE_BINARY_DIR}/none.cpp "")
+  set(SXL_SOURCES ${CMAKE_BINARY_DIR}/none.cpp)
+endif()
+
+set(ZLIB_USE_STATIC_LIBS ${WIN32})
+find_package(ZLIB REQUIRED)
+
+add_library(sxl_objects OBJECT ${SXL_SOURCES})
+target_include_directories(sxl_objects PUBLIC ${CMAKE_SOURCE_DIR}/src)
+target_compile_definitions(sxl_objects PRIVATE SXL_BUILD)
+target_compile_options(sxl_objects PRIVATE -fno-exceptions -fno-semantic-interposition)
+target_link_libraries(sxl_objects PRIVATE sxl_warnings third_party ZLIB::ZLIB)
+
+# The platform layer alone may catch what the standard library throws.
+set(SXL_PLATFORM ${SXL_SOURCES})
+list(FILTER SXL_PLATFORM INCLUDE REGEX "/src/Platform/")
+set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexceptions)
+
+# A function that the objects call and none of them defines gets a stand-in that returns 0 and says so.
+set(SXL_PENDING ${CMAKE_BINARY_DIR}/pending.cpp ${CMAKE_BINARY_DIR}/pending.txt)
+file(GENERATE OUTPUT objects.rsp CONTENT "$<JOIN:$<TARGET_OBJECTS:sxl_objects>,\n>\n")
+add_custom_command(
+  OUTPUT ${SXL_PENDING}
+  COMMAND sh ${CMAKE_SOURCE_DIR}/cmake/pending.sh ${CMAKE_NM} ${CMAKE_BINARY_DIR}/objects.rsp ${SXL_PENDING}
+  DEPENDS sxl_objects $<TARGET_OBJECTS:sxl_objects> ${CMAKE_SOURCE_DIR}/cmake/pending.sh
+  COMMENT "Looking for pending functions" VERBATIM)
+
+add_library(SxlLib SHARED $<TARGET_OBJECTS:sxl_objects> ${SXL_PENDING})
+target_include_directories(SxlLib INTERFACE ${CMAKE_SOURCE_DIR}/src PRIVATE ${CMAKE_SOURCE_DIR}/cmake)
+target_link_libraries(SxlLib PRIVATE third_party ZLIB::ZLIB)
+if(WIN32)
+  set_target_properties(SxlLib PROPERTIES PREFIX "")
+else()
+  target_link_options(SxlLib PRIVATE -Wl,--no-undefined -Wl,-Bsymbolic-functions -Wl,--exclude-libs,ALL)
+endif()

@@ -1,0 +1,36 @@
+# Compiler, cache and linker settings for every target.
+
+# Paths inside the objects are relative to the source tree: trees at different places share the cache.
+file(RELATIVE_PATH SXL_UP ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+add_compile_options(
+  -march=x86-64-v2 -ffp-contract=off -fno-math-errno -g1
+  -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=${SXL_UP}=)
+
+find_program(SXL_CCACHE ccache)
+if(SXL_CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      /usr/bin/env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${SXL_CCACHE})
+endif()
+
+if(SXL_SANITIZE)
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=address,undefined)
+endif()
+
+if(NOT WIN32)
+  find_program(SXL_MOLD mold)
+  if(SXL_MOLD)
+    add_link_options(-fuse-ld=mold)
+  endif()
+endif()
+
+# Warnings for our own sources; third-party code goes without.
+add_library(sxl_warnings INTERFACE)
+target_compile_options(sxl_warnings INTERFACE
+  -Wall -Wextra -Werror -Wvla -Wlogical-op -Wduplicated-cond
+  -Wno-missing-field-initializers -Wno-unused-parameter)
+if(SXL_SANITIZE)
+  # The instrumented code misleads the flow analysis behind these.
+  target_compile_options(sxl_warnings INTERFACE
+    -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
+endif()
