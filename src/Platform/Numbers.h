@@ -1,0 +1,15 @@
+// Conversions that give the same result with every compiler.
+#pragma once
+
+#include "Platform/zBase.h"
+
+#include <limits>
+
+// Truncates toward zero. Values outside the range, and those that are no number, give the lowest integer.
+inline z32s toInt32(z64f value) {
+    return value > -2147483649.0 && value < 2147483648.0 ? z32s(value) : std::numeric_limits<z32s>::min();
+}
+inline z64s toInt64(z64f value) {
+    return value >= -9223372036854775808.0 && value < 9223372036854775808.0 ? z64s(value)
+                                                                              : std::numeric_limits<z64s>::min();
+}
