@@ -1,10 +1,12 @@
 # Compiler, cache and linker settings for every target.
 
-# Paths inside the objects are relative to the source tree: trees at different places share the cache.
+# Paths inside the objects are relative to the source tree: trees at different places share the cache,
+# and messages and debuggers name src/Folder/File.cpp.
 file(RELATIVE_PATH SXL_UP ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 add_compile_options(
   -march=x86-64-v2 -ffp-contract=off -fno-math-errno -g1
-  -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=${SXL_UP}=)
+  -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -ffile-prefix-map=${SXL_UP}=
+  -ffile-prefix-map=${CMAKE_BINARY_DIR}=.)
 
 find_program(SXL_CCACHE ccache)
 if(SXL_CCACHE)
