@@ -92,7 +92,7 @@ SXL_API zType* xxzObject_type;
 
 SXL_API zResult zVersion_Parse(zVersion* version, const char* text);
 // The assembly starts with one reference and is also stored in `live`, which is null again when the last
-// reference goes. Its type records go with it, and the handles that held them become null.
+// reference goes. The type handles that its classes filled are null again then as well.
 SXL_API zResult xzAssembly_ConstructInternal(zAssembly** assembly, zAssembly** live, const char* name,
                                              zVersion version, zVersion platformVersion);
 SXL_API zResult xzAssembly_AddType(zAssembly* assembly, zRegister registerFunction, const char* name);
@@ -100,6 +100,8 @@ SXL_API zResult xzAssembly_AddClass(zAssembly* assembly, zType** type, const cha
                                     const char* baseName, z64u instanceSize);
 SXL_API zResult xzAssembly_Finalize(zAssembly* assembly);
 SXL_API zResult xzAssembly_VRelease(zAssembly* assembly); // drops an assembly that was never finished
+SXL_API const char* zAssembly_Name(zAssembly* assembly);
+SXL_API zResult zAssembly_Versions(zAssembly* assembly, zVersion* version, zVersion* platformVersion);
 SXL_API zType* zAssembly_FindType(zAssembly* assembly, const char* name); // null when not registered
 SXL_API zBool xzCheckBase(const char* prefix, const char* name, const char* base, const char* rootBase);
 
@@ -157,6 +159,8 @@ SXL_API zResult zArray3_Zero(zArray3* array);
 // The destination takes the source's item type, shape and items; its data may move.
 SXL_API zResult zArray1_Assign(zArray1* destination, const zArray1* source);
 SXL_API zResult zArray2_Assign(zArray2* destination, const zArray2* source);
+SXL_API zResult xzArray1_Assign(zArray1* destination, const zArray1* source); // other names of the same
+SXL_API zResult xzArray2_Assign(zArray2* destination, const zArray2* source);
 
 // These take an array of any rank. Null reads as an empty array.
 SXL_API zType* zArray_ItemType(const void* array);

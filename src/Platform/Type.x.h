@@ -1,0 +1,30 @@
+// The records behind type handles.
+#pragma once
+
+#include "Platform/Class.h"
+
+constexpr z32s methodCount = 8;
+
+struct zType {
+    using Method = zResult (*)(void* object); // called through its true type
+
+    const char* name = "";
+    zType* base = nullptr;
+    z64u size = 0;        // of an instance, or of an item
+    bool isClass = false; // items are handles to its objects
+    Method methods[methodCount] = {};
+};
+
+extern zType zObjectRecord;
+
+// The record of a class that the layer itself brings. It needs no registration:
+//     static constinit zType zFileRecord = builtInClass<zFile>("zFile");
+//     zType* xxzFile_type = &zFileRecord;
+template <class T> constexpr zType builtInClass(const char* name, zType* base = &zObjectRecord) {
+    zType type{name, base, sizeof(T), true};
+    type.methods[zMethod_VRelease] = [](void* object) { return releaseFields(static_cast<T*>(object)); };
+    return type;
+}
+
+// The class's own method or an inherited one; null when there is neither.
+void (*findMethod(const zType* type, z32s slot))();
