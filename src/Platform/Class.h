@@ -162,9 +162,7 @@ public:
     zResult allocate(z64s count) {
         zMemFree(std::exchange(data_, nullptr));
         count_ = capacity_ = 0;
-        TRY(reserve(count)); // new memory is zeroed
-        count_ = count;
-        return 1;
+        return resize(count);
     }
     // Keeps the items; added ones are zero.
     zResult resize(z64s count) {
@@ -245,7 +243,7 @@ template <class T> Items<T> itemsOf(const zArrayList* list) {
     return {static_cast<T*>(zArrayList_Data(list)), zArrayList_Count(list)};
 }
 
-template <class T> zResult makeArray(Owned<zArray1>& array, z64s count) {
+template <class T, Destroy how> zResult makeArray(Owned<zArray1, how>& array, z64s count) {
     return zArray1_Construct(array.out(), typeOf<T>(), count, nullptr);
 }
 template <class T> zResult makeMap(Owned<zArray2>& array, z64s rows, z64s columns) {

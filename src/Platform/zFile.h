@@ -45,8 +45,9 @@ enum zFileMode : z32s {
 
 struct zStream : zObject {};
 struct zFile : zStream {
-    void* handle;
-    z32s lastUse;
+    ~zFile();
+    void* handle = nullptr;
+    z32s lastUse = 0;
 };
 SXL_API zType *xxzStream_type, *xxzFile_type;
 SXL_BASIC_TYPE(zStream);
@@ -95,7 +96,8 @@ SXL_API zResult zTextFile_Printf(zTextFile* file, const char* format, ...) Z_PRI
 SXL_API zResult zTextFile_ReadLine(zTextFile* file, char* line, z64u capacity);
 // Reads values across lines as scanf does and returns their number, -1 at the end of the file.
 SXL_API z32s zTextFile_Scanf(zTextFile* file, const char* format, ...) Z_SCANF(2, 3);
-SXL_API zBool zTextFile_AtEnd(const zTextFile* file); // nothing is left to read
+SXL_API zBool zTextFile_AtEnd(zTextFile* file);   // nothing is left to read
+SXL_API zResult zTextFile_Flush(zTextFile* file); // tells whether the system took everything written
 
 // ---- console and programs
 

@@ -1,0 +1,102 @@
+#include "Library.h"
+#include "Platform/zFile.h"
+#include "Scratch.h"
+
+namespace {
+
+class File : public testing::Test {
+protected:
+    zResult open(const char* name, z32s mode) {
+        return zFile_Construct(file.out(), scratch.path(name).c_str(), mode, nullptr);
+    }
+    std::string read(z64u size) {
+        std::string bytes(size, '?');
+        return zStream_Read(file, bytes.data(), size) == 1 ? bytes : "failure";
+    }
+    zResult write(const std::string& bytes) { return zStream_Write(file, bytes.data(), bytes.size()); }
+
+    Scratch scratch;
+    Owned<zFile> file;
+};
+
+}
+
+TEST_F(File, OpensOnlyWhatTheModeAllows) {
+    std::filesystem::create_directory(scratch.path("folder"));
+    for (const z32s mode : {zFileMode_Read, zFileMode_Create, zFileMode_Edit}) {
+        EXPECT_LT(open("folder", mode), 0);
+        EXPECT_LT(open("missing/a.bin", mode), 0);
+        EXPECT_EQ(file.get(), nullptr);
+    }
+    EXPECT_LT(open("a.bin", zFileMode_Read), 0);
+    EXPECT_LT(open("a.bin", zFileMode_Edit), 0);
+    EXPECT_FALSE(std::filesystem::exists(scratch.path("missing")));
+
+    scratch.write("a.bin", "old content");
+    EXPECT_EQ(open("a.bin", zFileMode_Create), 1);
+    EXPECT_EQ(zFile_Length(file), 0);
+}
+
+TEST_F(File, MixesReadingAndWriting) {
+    scratch.write("a.bin", "abcdefgh");
+    ASSERT_EQ(open("a.bin", zFileMode_Edit), 1);
+    EXPECT_EQ(read(2), "ab");
+    EXPECT_EQ(write("XY"), 1);
+    EXPECT_EQ(read(2), "ef");
+    EXPECT_EQ(write("-long end"), 1);
+    EXPECT_EQ(zFile_Length(file), 15);
+    EXPECT_EQ(zFile_Position(file), 15);
+    EXPECT_EQ(zStream_Flush(file), 1);
+    EXPECT_EQ(scratch.read("a.bin"), "abXYef-long end"); // others may read it meanwhile
+}
+
+TEST_F(File, ReadsAllOrFails) {
+    scratch.write("a.bin", "abc");
+    ASSERT_EQ(open("a.bin", zFileMode_Read), 1);
+    EXPECT_EQ(read(4), "failure");
+    EXPECT_EQ(zStream_SeekEnd(file, -2), 1);
+    EXPECT_EQ(read(2), "bc");
+    EXPECT_EQ(read(0), "");
+    EXPECT_LT(write("d"), 0);
+}
+
+TEST_F(File, SeeksBehindTheEnd) {
+    for (const z32s mode : {zFileMode_Read, zFileMode_Create, zFileMode_Edit}) {
+        scratch.write("a.bin", "abc");
+        ASSERT_EQ(open("a.bin", mode), 1);
+        const z64s length = zFile_Length(file);
+        constexpr z64s beyond = z64s(5) << 30;
+        EXPECT_EQ(zStream_Seek(file, beyond), 1);
+        EXPECT_EQ(zFile_Position(file), beyond);
+        EXPECT_EQ(read(1), "failure");
+        EXPECT_EQ(zFile_Length(file), length);
+        EXPECT_LT(zStream_Seek(file, -1), 0);
+        EXPECT_LT(zStream_SeekEnd(file, -10), 0);
+    }
+    EXPECT_EQ(zStream_Seek(file, 5), 1);
+    EXPECT_EQ(write("f"), 1);
+    file.reset();
+    EXPECT_EQ(scratch.read("a.bin"), std::string("abc\0\0f", 6));
+}
+
+TEST_F(File, LoadsRenamesAndDeletes) {
+    scratch.write("old.bin", "old");
+    scratch.write("new.bin", "newer");
+    const std::string path = scratch.path("old.bin"), newPath = scratch.path("new.bin");
+    EXPECT_EQ(zFile_Rename(newPath.c_str(), path.c_str()), 1);
+    EXPECT_EQ(zFile_Exists(newPath.c_str()), 0);
+    ASSERT_EQ(zFile_Size(path.c_str()), 5);
+    char bytes[6] = "";
+    EXPECT_EQ(zFile_LoadTo(path.c_str(), bytes, 5), 1);
+    EXPECT_STREQ(bytes, "newer");
+    EXPECT_EQ(zFile_Delete(path.c_str()), 1);
+
+    EXPECT_EQ(zFile_Size(path.c_str()), 0);
+    EXPECT_LT(zFile_LoadTo(path.c_str(), bytes, 5), 0);
+    EXPECT_LT(zFile_Delete(path.c_str()), 0);
+    EXPECT_LT(zFile_Rename(path.c_str(), newPath.c_str()), 0);
+    EXPECT_LT(zFile_Delete(scratch.path().c_str()), 0);
+    EXPECT_EQ(zFile_Exists(scratch.path().c_str()), 0);
+    EXPECT_EQ(zFile_Exists(""), 0);
+    EXPECT_EQ(zFile_Exists(nullptr), 0);
+}

@@ -1,0 +1,36 @@
+// A folder of its own for files that a test writes. It goes with the object.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <string>
+
+class Scratch {
+public:
+    Scratch()
+        : folder_(std::filesystem::temp_directory_path() / ("sxl" + std::to_string(std::random_device()()))) {
+        std::filesystem::create_directory(folder_);
+    }
+    ~Scratch() {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder_, ignored);
+    }
+    Scratch(const Scratch&) = delete;
+
+    std::string path(const std::string& name = "") const { return (folder_ / name).string(); }
+
+    void write(const std::string& name, const std::string& bytes) const {
+        std::ofstream(path(name), std::ios::binary) << bytes;
+    }
+    std::string read(const std::string& name) const {
+        std::ifstream file(path(name), std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+private:
+    std::filesystem::path folder_;
+};
