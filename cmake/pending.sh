@@ -8,18 +8,16 @@ nm=$1 objects=$2 source=$3 list=$4
 
 # Only the library's own names may be missing; any other one stays an error of the linker.
 "$nm" --extern-only --no-demangle --format=posix "@$objects" | awk '
-  NF < 2 || $1 ~ /:$/ { next }
+  NF < 2 || $2 == "w" || $2 == "v" { next } # file names and optional symbols
   # The platform layer, until all of it is there:
   $2 == "U" && /^(x*z[A-Z]|_Z13registerClass)/ { missing[$1]; next }
   $2 == "U" { if ($1 ~ /^(xx)?(Rvo|RVO|Rvl|RvO|GetElement_|DrawingContour|Polynomial32f_|SxlLib_)/ ||
                   $1 ~ /^(SetNewLabelWithIndex|SetAxisAffineLabel|getScaleLength)$/) missing[$1]; next }
   { built[$1] }
-  END { for (name in missing) if (!(name in built)) print name
-        if (!("sxlRegisterPending" in built)) print "sxlRegisterPending" }' | sort > "$list.new"
+  END { for (name in missing) if (!(name in built)) print name }' | sort > "$list.new"
 
 awk '
   BEGIN { print "// Generated: stand-ins for the functions that are not built yet.\n#include \"pending.h\"\n" }
-  /^sxlRegisterPending$/ { print "extern \"C\" std::int32_t " $0 "(void*, const char*) { return 0; }"; next }
   /^xx.*_Register$/ { print "PENDING_REGISTER(" $0 ", \"" substr($0, 3, length($0) - 11) "\")"; next }
   /^xx.*_type$/ { print "PENDING_TYPE(" $0 ")"; next }
   { print "PENDING(" $0 ")" }' "$list.new" > "$source.new"

@@ -4,12 +4,12 @@
 
 #include "Platform/Class.h"
 
-enum class ChannelType : z8u { None, Float32, Int32, Int16, Int8, Uint8 };
+enum class ChannelType : z8u { Float32, Int32, Int16, Int8, Uint8 };
 
 struct MapChannel {
-    ChannelType type = ChannelType::None;
-    z8u step = 0;  // channels of an item
-    z8u index = 0; // the filtered one
+    ChannelType type;
+    z8u step;  // channels of an item
+    z8u index; // the filtered one
 };
 
 constexpr MapChannel mapChannels[] = {
@@ -35,3 +35,43 @@ constexpr MapChannel mapChannels[] = {
     {ChannelType::Uint8, 1, 0},   // 19: z8u
 };
 constexpr z32s heightMode = 6;
+
+// One channel of a map. Pixels lie `step` values apart, rows `rowStep`.
+template <class T> struct Channel {
+    T* first;
+    z64s step, rowStep;
+
+    T* row(z64s y) const { return first + y * rowStep; }
+    Channel from(z64s y, z64s x) const { return {row(y) + x * step, step, rowStep}; }
+};
+
+// What filters write of a value: 8-bit maps with a sign never get -128.
+template <class T> T channelValue(z32s value) {
+    if constexpr (std::is_same_v<T, z8s>) return T(value < -127 ? -127 : value);
+    return T(value);
+}
+
+// Calls work(channel) with the type of the mode's channel. A mode outside the table is a success without a
+// call.
+template <class Work> zResult onChannel(const zArray2* map, z32s mode, Work&& work) {
+    if (mode < 0 || mode >= z32s(std::size(mapChannels))) return 1;
+    const MapChannel& channel = mapChannels[mode];
+    const auto call = [&]<class T>(T* data) -> zResult {
+        if (zArray_ItemSize(map) != z64s(sizeof(T)) * channel.step) return zFailure_BadArgument;
+        return work(Channel<T>{data + channel.index, channel.step, zArray_Length(map, 1) * channel.step});
+    };
+    void* data = zArray_Data(map);
+    switch (channel.type) {
+    case ChannelType::Float32:
+        return call(static_cast<z32f*>(data));
+    case ChannelType::Int32:
+        return call(static_cast<z32s*>(data));
+    case ChannelType::Int16:
+        return call(static_cast<z16s*>(data));
+    case ChannelType::Int8:
+        return call(static_cast<z8s*>(data));
+    case ChannelType::Uint8:
+        return call(static_cast<z8u*>(data));
+    }
+    return 1;
+}

@@ -162,7 +162,9 @@ public:
     zResult allocate(z64s count) {
         zMemFree(std::exchange(data_, nullptr));
         count_ = capacity_ = 0;
-        return resize(count);
+        TRY(reserve(count)); // new memory is zeroed
+        count_ = count;
+        return 1;
     }
     // Keeps the items; added ones are zero.
     zResult resize(z64s count) {

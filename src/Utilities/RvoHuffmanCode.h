@@ -107,18 +107,8 @@ SXL_API zResult RvoHuffmanCode_FillCalIndexTable(RvoHuffmanCode* codec, zFile* f
 SXL_API z32s RvoHuffmanCode_Check(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier,
                                   z32s lastIdentifier);
 
-// ---- single values and steps; whole runs go through ValueCode.h
+// ---- the steps between values and their differences. Single values: see ValueCode.h.
 
-// A code word: `extensionLength` one bits, then the low `wordLength` bits of the result. Both lengths are 0
-// for a value without a word.
-SXL_API z32u RvoHuffmanCode_EncodeValue(z32s value, z32u* extension, z16s* wordLength, z16s* extensionLength);
-// ORs a code word into zeroed bytes and returns the new byte index.
-SXL_API z32s RvoHuffmanCode_PackBits(z8u* bytes, z32s byteIndex, z16s* bitIndex, z32u word, z32u extension,
-                                     z16s wordLength, z16s extensionLength);
-// -67108864 for a position or a code that can't be. Reads no byte behind the code word's last one.
-SXL_API z32s RvoHuffmanCode_DecodeValue(const z8u* bytes, z32s* byteIndex, z16s* bitIndex);
-SXL_API z32s RvoHuffmanCode_ValueCodeLength(z32s value); // in bits; 50 for all magnitudes from 2^25
+// Replaces the values by the differences that are written, and stores their order in the header.
 SXL_API zResult RvoHuffmanCode_ChooseDifferenceOrder(RvoHuffmanCode* codec);
-SXL_API zResult RvoHuffmanCode_UndoDifference(RvoHuffmanCode* codec);
-// Integrates a map in place `order` times, along a path that runs back in every second row.
-SXL_API zResult RvoHuffmanCode_GetDifferenceMap(z32s* map, z32s width, z32s height, z32s order);
+SXL_API zResult RvoHuffmanCode_UndoDifference(RvoHuffmanCode* codec); // one level

@@ -1,0 +1,23 @@
+// Records and small functions that most of the library shares.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/RvoGeomTransform.h"
+
+// One sensor's maps of one frame, and how they lie in space.
+struct RvoSensorFrameBaseParams {
+    z32s sensorIndex = -1;
+    z32s frameIndex = -1; // the output code of an output map
+    zArray2* height = nullptr;
+    zArray2* mask = nullptr;
+    zArray2* intensity = nullptr;
+    z32s hasIntensity = 0;
+    zPoint3d64f scale = {0.1, 0.1, 0.001};
+    zPoint3d64f offset = {};
+    RvoTransform3D transform = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+    zBool ownsMaps = 0; // whoever fills the record again destroys them first
+};
+static_assert(sizeof(RvoSensorFrameBaseParams) == 192);
+
+SXL_API zResult
+RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* frame); // to the defaults
