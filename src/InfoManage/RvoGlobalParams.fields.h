@@ -175,6 +175,8 @@ FIELD(GET,  0x0EF8, z64f,         StickMarkerRadius, 4)
 FIELD(GET,  0x0F00, z64f,         StickMarkerThick, 0.12)
 FIELD(GET,  0x0F08, z32s,         StickMarkerRadiusEditable)
 FIELD(GET,  0x0F0C, z32s,         StickMarkerThickEditable)
+FIELD(EDIT_AS, z64f, StickMarkerRadius, StickMarkerRadius, StickMarkerRadiusEditable)
+FIELD(EDIT_AS, z64f, StickMarkerThick, StickMarkerThick, StickMarkerThickEditable)
 
 // ---- simulator
 FIELD(NONE, 0x0F10, RvoSimulatorParameter, Simulator)
@@ -260,6 +262,7 @@ FIELD(GET,  0x198C, z32s,         WorkingModeEditable)
 FIELD(SET,  0x1990, z32s,         CalibDependencyUsed)
 FIELD(EDIT, 0x1994, z32s,         RotationCenterUsed, RotationCenterEditable)
 FIELD(GET,  0x199C, z32s,         WorkingMode)                     // 0 resampling, 1 alignment
+FIELD(EDIT_AS, z32s, WorkingMode, WorkingMode, WorkingModeEditable)
 FIELD(EDIT, 0x19A0, z32s,         FrameResetUsed, FrameResetEditable)
 FIELD(SET,  0x19A8, z32s,         UseFrameIndexOutput)
 FIELD(SET,  0x19AC, z32s,         SupportedSensorType, 1)

@@ -207,7 +207,6 @@ SXL_API z32s RvoGlobalParams_IsGlobalVisible(RvoGlobalParams* params);
 SXL_API zResult RvoGlobalParams_SetUpdated(RvoGlobalParams* params, z32s value);
 SXL_API zResult RvoGlobalParams_SetInitDone(RvoGlobalParams* params);
 SXL_API zResult RvoGlobalParams_ReSetInitDoneStatus(RvoGlobalParams* params);
-SXL_API zResult RvoGlobalParams_SetWorkingMode(RvoGlobalParams* params, z32s mode, z32s editable);
 SXL_API zResult RvoGlobalParams_AddSensorLayout(RvoGlobalParams* params, z32s bits);
 SXL_API z32s RvoGlobalParams_IsCalibCoreNameChanged(RvoGlobalParams* params);
 SXL_API zResult RvoGlobalParams_ResetCalibCoreNameChanged(RvoGlobalParams* params);
@@ -227,14 +226,11 @@ SXL_API zArrayList* RvoGlobalParams_ReferenceSensorFrame(RvoGlobalParams* params
 SXL_API RvoSimulatorParameter* RvoGlobalParams_SimulatorParameter(RvoGlobalParams* params);
 SXL_API zResult RvoGlobalParams_SetSimulatorParameter(RvoGlobalParams* params,
                                                       const RvoSimulatorParameter* record);
-SXL_API zResult RvoGlobalParams_SetSensorMisalignment(RvoGlobalParams* params, z64f value, z32s editable);
 
 SXL_API z32s RvoGlobalParams_DisplayCalibrationBody(RvoGlobalParams* params,
                                                     z32s type); // the type's bit, or 0
 SXL_API zResult RvoGlobalParams_SetDisplayCalibrationBody(RvoGlobalParams* params, z32s type, z32s on);
 SXL_API z32s RvoGlobalParams_IsBaseCalibBody(RvoGlobalParams* params, z32s type); // the type's bit, or 0
-SXL_API zResult RvoGlobalParams_SetStickMarkerRadius(RvoGlobalParams* params, z64f radius, z32s editable);
-SXL_API zResult RvoGlobalParams_SetStickMarkerThick(RvoGlobalParams* params, z64f thickness, z32s editable);
 
 // Three dimensions of a body. The key is an RvoCalibrationBodyType, or 25 to 30 for what doesn't fit into
 // three numbers. A key without dimensions reads the square bar's and sets nothing.

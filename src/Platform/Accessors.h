@@ -17,10 +17,11 @@
 //
 // and these lines have other columns:
 //
-//     FIELD(GAP, 0x0AA4, 4)                                 unused bytes
-//     FIELD(GET_AS, z32s, SmoothUsed, Filter.SmoothingUsed) one more getter, here for a part of a field
-//     FIELD(PUT_AS, z64f, WorkingScaleX, WorkingScale.x)    one more setter
-//     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)        setters for X, Y, Z, A, B and C of a pose
+//     FIELD(GAP, 0x0AA4, 4)                                             unused bytes
+//     FIELD(GET_AS, z32s, SmoothingUsed, Filter.SmoothingUsed)          one more getter, here for a part
+//     FIELD(PUT_AS, z64f, WorkingScaleX, WorkingScale.x)                one more setter
+//     FIELD(EDIT_AS, z32s, Mode, WorkingMode, WorkingModeEditable)      one more setter with a flag
+//     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    setters for the X to C of a pose
 //
 // Everything else comes from including the table, each time with another meaning of FIELD(kind, ...):
 //
@@ -97,6 +98,7 @@ template <class T> void repairField(T& field) {
 #define BLOCK_GAP(USE, offset, size) USE(offset, z8u[size], gap##offset, )
 #define BLOCK_GET_AS(USE, ...)
 #define BLOCK_PUT_AS(USE, ...)
+#define BLOCK_EDIT_AS(USE, ...)
 #define BLOCK_PUT_POSE(USE, ...)
 
 #define MEMBER(offset, Type, Name, ...) std::type_identity_t<Type> Name{__VA_ARGS__};
@@ -105,28 +107,28 @@ template <class T> void repairField(T& field) {
 
 // ---- declarations
 
+// clang-format off
 #define DECLARE_GET_AS(Class, Type, Name, field) SXL_API Given<Type> Class##_##Name(Class* object);
 #define DECLARE_PUT_AS(Class, Type, Name, field)                                                             \
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value);
+#define DECLARE_EDIT_AS(Class, Type, Name, field, Flag)                                                      \
+    SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable);
 #define DECLARE_PUT_POSE(Class, Name, field)                                                                 \
-    DECLARE_PUT_AS(Class, z64f, Name##X, )                                                                   \
-    DECLARE_PUT_AS(Class, z64f, Name##Y, )                                                                   \
+    DECLARE_PUT_AS(Class, z64f, Name##X, ) DECLARE_PUT_AS(Class, z64f, Name##Y, )                            \
     DECLARE_PUT_AS(Class, z64f, Name##Z, ) DECLARE_PUT_AS(Class, z64f, Name##A, )                            \
-        DECLARE_PUT_AS(Class, z64f, Name##B, ) DECLARE_PUT_AS(Class, z64f, Name##C, )
+    DECLARE_PUT_AS(Class, z64f, Name##B, ) DECLARE_PUT_AS(Class, z64f, Name##C, )
 
 #define DECLARE_NONE(Class, ...)
 #define DECLARE_GAP(Class, ...)
-#define DECLARE_GET(Class, offset, Type, Name, ...) DECLARE_GET_AS(Class, Type, Name, Name)
-#define DECLARE_PUT(Class, offset, Type, Name, ...) DECLARE_PUT_AS(Class, Type, Name, Name)
+#define DECLARE_GET(Class, offset, Type, Name, ...) DECLARE_GET_AS(Class, Type, Name, )
+#define DECLARE_PUT(Class, offset, Type, Name, ...) DECLARE_PUT_AS(Class, Type, Name, )
 #define DECLARE_SET(Class, offset, Type, Name, ...)                                                          \
-    DECLARE_GET_AS(Class, Type, Name, Name) DECLARE_PUT_AS(Class, Type, Name, Name)
+    DECLARE_GET_AS(Class, Type, Name, ) DECLARE_PUT_AS(Class, Type, Name, )
 #define DECLARE_EDIT(Class, offset, Type, Name, Flag, ...)                                                   \
-    DECLARE_GET_AS(Class, Type, Name, Name)                                                                  \
-    DECLARE_GET_AS(Class, z32s, Flag, Flag)                                                                  \
-    SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable);
+    DECLARE_GET_AS(Class, Type, Name, ) DECLARE_GET_AS(Class, z32s, Flag, )                                  \
+    DECLARE_EDIT_AS(Class, Type, Name, , )
 #define DECLARE_REF(Class, offset, Type, Name, ...)                                                          \
-    SXL_API Type* Class##_##Name(Class* object);                                                             \
-    DECLARE_PUT_AS(Class, Type, Name, Name)
+    SXL_API Type* Class##_##Name(Class* object); DECLARE_PUT_AS(Class, Type, Name, )
 
 // ---- definitions. `in` is the member of the class that holds the fields.
 
@@ -140,11 +142,16 @@ template <class T> void repairField(T& field) {
         CHECK(object);                                                                                       \
         return storeField(object, object->in.field, value);                                                  \
     }
+#define DEFINE_EDIT_AS(Class, in, Type, Name, field, Flag)                                                   \
+    zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable) {                             \
+        CHECK(object);                                                                                       \
+        object->in.Flag = editable;                                                                          \
+        return storeField(object, object->in.field, value);                                                  \
+    }
 #define DEFINE_PUT_POSE(Class, in, Name, field)                                                              \
-    DEFINE_PUT_AS(Class, in, z64f, Name##X, field.X)                                                         \
-    DEFINE_PUT_AS(Class, in, z64f, Name##Y, field.Y)                                                         \
+    DEFINE_PUT_AS(Class, in, z64f, Name##X, field.X) DEFINE_PUT_AS(Class, in, z64f, Name##Y, field.Y)        \
     DEFINE_PUT_AS(Class, in, z64f, Name##Z, field.Z) DEFINE_PUT_AS(Class, in, z64f, Name##A, field.A)        \
-        DEFINE_PUT_AS(Class, in, z64f, Name##B, field.B) DEFINE_PUT_AS(Class, in, z64f, Name##C, field.C)
+    DEFINE_PUT_AS(Class, in, z64f, Name##B, field.B) DEFINE_PUT_AS(Class, in, z64f, Name##C, field.C)
 
 #define DEFINE_NONE(Class, in, ...)
 #define DEFINE_GAP(Class, in, ...)
@@ -155,14 +162,11 @@ template <class T> void repairField(T& field) {
 #define DEFINE_EDIT(Class, in, offset, Type, Name, Flag, ...)                                                \
     DEFINE_GET_AS(Class, in, Type, Name, Name)                                                               \
     DEFINE_GET_AS(Class, in, z32s, Flag, Flag)                                                               \
-    zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable) {                             \
-        CHECK(object);                                                                                       \
-        object->in.Flag = editable;                                                                          \
-        return storeField(object, object->in.Name, value);                                                   \
-    }
+    DEFINE_EDIT_AS(Class, in, Type, Name, Name, Flag)
 #define DEFINE_REF(Class, in, offset, Type, Name, ...)                                                       \
     Type* Class##_##Name(Class* object) {                                                                    \
         CHECK(object);                                                                                       \
         return &object->in.Name;                                                                             \
     }                                                                                                        \
     DEFINE_PUT_AS(Class, in, Type, Name, Name)
+// clang-format on
