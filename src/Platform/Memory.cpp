@@ -2,24 +2,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#ifdef __linux__
-#include <sys/mman.h>
-#endif
-
-// Large blocks get large pages, where the system has them: filling a map of 50 MB takes a tenth of the time
-// then.
-static void* allocateZeroed(z64u size) {
-    void* memory = std::calloc(1, size);
-#ifdef __linux__
-    constexpr z64u page = 2 << 20;
-    if (memory && size >= 2 * page) {
-        const z64u begin = reinterpret_cast<z64u>(memory);
-        const z64u first = (begin + page - 1) / page * page, last = (begin + size) / page * page;
-        madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
-    }
-#endif
-    return memory;
-}
 
 #if defined(__linux__)
 #include <sys/mman.h>
