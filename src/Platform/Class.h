@@ -168,8 +168,9 @@ public:
     }
     // Keeps the items; added ones are zero.
     zResult resize(z64s count) {
+        const bool isNew = count > capacity_; // new memory is zero already
         TRY(reserve(count));
-        if (count > count_) zMemSet(data_ + count_, 0, z64u(count - count_) * sizeof(T));
+        if (!isNew && count > count_) zMemSet(data_ + count_, 0, z64u(count - count_) * sizeof(T));
         count_ = count;
         return 1;
     }

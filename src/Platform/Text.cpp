@@ -130,7 +130,13 @@ template <class T> static zResult parse(const char** text, T* value) {
     const char* end = begin;
     while (isInNumber(*end)) ++end;
     T number;
-    const auto [rest, error] = std::from_chars(begin, end, number);
+    auto [rest, error] = std::from_chars(begin, end, number);
+    if constexpr (std::is_floating_point_v<T>)
+        if (error == std::errc::result_out_of_range) { // becomes 0 or infinite
+            const DecimalPoint point;
+            number = std::strtod(begin, nullptr);
+            error = {};
+        }
     if (error != std::errc()) return zFailure_BadFormat;
     *value = number;
     *text = rest;
