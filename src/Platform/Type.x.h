@@ -26,5 +26,17 @@ template <class T> constexpr zType builtInClass(const char* name, zType* base = 
     return type;
 }
 
+// Like construct, but a failure leaves the handle as it was: that is how the layer's own constructors do it.
+template <class T, class Init> zResult constructBuiltIn(T** handle, zAlloc* allocator, Init&& init) {
+    if (!handle) return zFailure_BadArgument;
+    T* made;
+    TRY(construct(&made, allocator, init));
+    *handle = made;
+    return 1;
+}
+template <class T> zResult constructBuiltIn(T** handle, zAlloc* allocator) {
+    return constructBuiltIn(handle, allocator, [](T&) -> zResult { return 1; });
+}
+
 // The class's own method or an inherited one; null when there is neither.
 void (*findMethod(const zType* type, z32s slot))();
