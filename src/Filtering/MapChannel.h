@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 
 enum class ChannelType : z8u { Float32, Int32, Int16, Int8, Uint8 };
 
@@ -45,8 +46,16 @@ template <class T> struct Channel {
     Channel from(z64s y, z64s x) const { return {row(y) + x * step, step, rowStep}; }
 };
 
-// What filters write of a value: 8-bit maps with a sign never get -128.
-template <class T> T channelValue(z32s value) {
+// Filters work on whole numbers. Floats count in steps of 0.0001, and 8-bit maps with a sign never get -128.
+template <class T> z32s valueOf(T pixel) {
+    if constexpr (std::is_floating_point_v<T>) {
+        const z64f steps = pixel / 0.0001;
+        return toInt32(steps > 0 ? steps + 0.5 : steps - 0.5);
+    }
+    return z32s(pixel);
+}
+template <class T> T pixelOf(z32s value) {
+    if constexpr (std::is_floating_point_v<T>) return T(value * 0.0001);
     if constexpr (std::is_same_v<T, z8s>) return T(value < -127 ? -127 : value);
     return T(value);
 }

@@ -2,6 +2,7 @@
 
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
+#include "Filtering/OldRows.h"
 
 #include <atomic>
 #include <cmath>
@@ -31,17 +32,11 @@ template <class T> struct Region {
     z16s lowestValid;
 
     const z16s* maskRow(z64s y) const { return mask + y * maskStride; }
-    void copyRow(z64s y, z32s* values) const {
-        const T* pixels = channel.row(y);
-        for (z64s x = 0; x < width; ++x) values[x] = pixels[x * channel.step];
-    }
 };
 
 struct Window {
     z64s radiusX, radiusY;
     bool fillInvalid; // give invalid pixels a mean as well
-
-    z64s rows() const { return 2 * radiusY + 1; }
 };
 
 // Adds the valid pixels of a row to the sums and counts of their columns, or takes them away with sign -1.
@@ -72,21 +67,11 @@ void divide(const z64f* sums, const z64f* counts, z64f offset, z64s width, z32s*
     }
 }
 
-// The rows around a band as they were before any was overwritten.
-struct KeptRows {
-    z32s* window; // the rows under the window, row y in slot y % rows
-    z32s* below;  // the first rows of the next band
-    z64s width, rows;
-
-    static z64s count(const Window& window) { return window.rows() + window.radiusY; }
-    z32s* slot(z64s y) const { return window + (y + rows) % rows * width; }
-};
-
 // Averages rows `begin` to `end - 1` in place. Moving the window down adds a row to the sums of its columns
 // and drops another one, and moving it right does the same with columns: its size costs nothing.
-template <class T>
+template <class T, class Rows>
 zResult averageRows(const Region<T>& region, const Window& window, z64f offset, z64s begin, z64s end,
-                    const KeptRows& kept) {
+                    Rows& rows) {
     const z64s width = region.width;
     Buffer<z64s> sums;
     Buffer<z32s> counts, means;
@@ -100,19 +85,14 @@ zResult averageRows(const Region<T>& region, const Window& window, z64f offset, 
     z32s* columnCounts = counts.data() + window.radiusX + 1;
     const auto add = [&](z64s y, z32s sign) {
         if (y >= 0 && y < region.height)
-            addRow(kept.slot(y), region.maskRow(y), region.lowestValid, sign, width, columnSums,
-                   columnCounts);
+            addRow(rows[y], region.maskRow(y), region.lowestValid, sign, width, columnSums, columnCounts);
     };
 
     for (z64s y = begin - window.radiusY - 1; y < begin + window.radiusY; ++y) add(y, 1);
     for (z64s y = begin; y < end; ++y) {
-        const z64s next = y + window.radiusY;
-        add(next - window.rows(), -1);
-        if (next < end)
-            region.copyRow(next, kept.slot(next));
-        else
-            std::copy_n(kept.below + (next - end) * width, width, kept.slot(next));
-        add(next, 1);
+        rows.moveTo(y);
+        add(y - window.radiusY - 1, -1);
+        add(y + window.radiusY, 1);
         addColumns(columnSums, window.radiusX, width, windowSums.data());
         addColumns(columnCounts, window.radiusX, width, windowCounts.data());
         divide(windowSums.data(), windowCounts.data(), offset, width, means.data());
@@ -121,56 +101,44 @@ zResult averageRows(const Region<T>& region, const Window& window, z64f offset, 
         const z16s* mask = region.maskRow(y);
         for (z64s x = 0; x < width; ++x)
             if (windowCounts[x] > 0 && (window.fillInvalid || mask[x] >= region.lowestValid))
-                pixels[x * region.channel.step] = channelValue<T>(means[x]);
+                pixels[x * region.channel.step] = pixelOf<T>(means[x]);
     }
     return 1;
 }
 
-// Adds the valid pixels of the rows to `sum` and `count`.
-template <class T>
-void sumValid(const Region<T>& region, z64s begin, z64s end, std::atomic<z64s>& sum,
-              std::atomic<z64s>& count) {
-    z64s bandSum = 0, bandCount = 0;
-    for (z64s y = begin; y < end; ++y) {
-        const T* pixels = region.channel.row(y);
-        const z16s* mask = region.maskRow(y);
-        for (z64s x = 0; x < region.width; ++x) {
-            const z32s valid = mask[x] >= region.lowestValid;
-            bandSum += z64s(pixels[x * region.channel.step]) * valid;
-            bandCount += valid;
-        }
-    }
-    sum += bandSum;
-    count += bandCount;
+template <class T> zResult meanOfValid(RvoJobQueue* queue, const Region<T>& region, z64s* mean) {
+    std::atomic<z64s> sum = 0, count = 0;
+    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, region.height,
+                   [&](z64s begin, z64s end) -> zResult {
+                       z64s bandSum = 0, bandCount = 0;
+                       for (z64s y = begin; y < end; ++y) {
+                           const T* pixels = region.channel.row(y);
+                           const z16s* mask = region.maskRow(y);
+                           for (z64s x = 0; x < region.width; ++x) {
+                               const z32s valid = mask[x] >= region.lowestValid;
+                               bandSum += z64s(pixels[x * region.channel.step]) * valid;
+                               bandCount += valid;
+                           }
+                       }
+                       sum += bandSum;
+                       count += bandCount;
+                       return 1;
+                   }));
+    *mean = count ? sum / count : 0;
+    return 1;
 }
 
-// One pass. Every band takes the rows around it before the first pixel is written.
 template <class T> zResult average(RvoJobQueue* queue, const Region<T>& region, const Window& window) {
-    const z64s width = region.width;
-    const z64s jobs =
-        std::clamp<z64s>(region.height / window.rows(), 1, std::max<z64s>(RvoJobQueue_ThreadCount(queue), 1));
-    Buffer<z32s> rows;
-    TRY(rows.allocate(jobs * KeptRows::count(window) * width));
-    const auto keptBy = [&](z64s job) {
-        z32s* first = rows.data() + job * KeptRows::count(window) * width;
-        return KeptRows{first, first + window.rows() * width, width, window.rows()};
+    z64s offset = 0;
+    if constexpr (sizeof(T) == sizeof(z32s)) TRY(meanOfValid(queue, region, &offset));
+    const auto load = [&](z64s y, z32s* values, z32s*) {
+        const T* pixels = region.channel.row(y);
+        for (z64s x = 0; x < region.width; ++x) values[x] = pixels[x * region.channel.step];
     };
-
-    std::atomic<z64s> sum = 0, count = 0;
-    TRY(runInBands(queue, jobs, 0, region.height, [&](z64s begin, z64s end, z64s job) -> zResult {
-        const KeptRows kept = keptBy(job);
-        for (z64s y = std::max<z64s>(begin - window.radiusY - 1, 0);
-             y < std::min(begin + window.radiusY, region.height); ++y)
-            region.copyRow(y, kept.slot(y));
-        for (z64s y = end; y < std::min(end + window.radiusY, region.height); ++y)
-            region.copyRow(y, kept.below + (y - end) * width);
-        if constexpr (sizeof(T) == sizeof(z32s)) sumValid(region, begin, end, sum, count);
-        return 1;
-    }));
-    const z64f offset = count ? z64f(sum / count) : 0.0;
-    return runInBands(queue, jobs, 0, region.height, [&](z64s begin, z64s end, z64s job) {
-        return averageRows(region, window, offset, begin, end, keptBy(job));
-    });
+    return replaceRows(queue, region.width, region.height, 0, region.height, window.radiusY + 1,
+                       window.radiusY, load, [&](z64s begin, z64s end, auto& rows) {
+                           return averageRows(region, window, z64f(offset), begin, end, rows);
+                       });
 }
 
 // ---- windows of many sizes over the same heights
