@@ -77,20 +77,10 @@ zResult writeValues(RvoHuffmanCode* codec, zStream* stream, const RvoHeightMapHe
     return zStream_Write(stream, output.data, z64u(size));
 }
 
-// ---- reading. A payload that reaches behind the end of the file is refused before memory is taken for it.
+// ---- reading
 
 zResult readHeader(RvoRecordHeader& header, zFile* file) {
     return zStream_Read(file, &header, sizeof header);
-}
-
-zResult readBytes(Owned<zArray1>& bytes, zFile* file, z64s count) {
-    bytes.reset();
-    if (count < 0 || count > zFile_Length(file) - zFile_Position(file)) return zFailure_BadFormat;
-    Owned<zArray1> read;
-    TRY(makeArray<z8u>(read, count));
-    TRY(zStream_Read(file, zArray_Data(read), z64u(count)));
-    bytes = std::move(read);
-    return 1;
 }
 
 zResult readValues(RvoHuffmanCode* codec, zFile* file, RvoHeightMapHeader* heightMap) {
@@ -100,7 +90,7 @@ zResult readValues(RvoHuffmanCode* codec, zFile* file, RvoHeightMapHeader* heigh
     if (size < 1 || header.count < 1) return 0;
     if (!canHoldValues(size, header.count) || header.order > maxDifferenceOrder) return zFailure_BadFormat;
     if (heightMap) TRY(zStream_Read(file, heightMap, sizeof *heightMap));
-    TRY(readBytes(codec->output, file, size));
+    TRY(readArray<z8u>(codec->output, file, size));
 
     Owned<zArray1> values;
     TRY(makeArray<z32s>(values, header.count));
@@ -120,7 +110,7 @@ zResult readPayload(RvoHuffmanCode* codec, zFile* file) {
     case intensityRecord:
         return readValues(codec, file, nullptr);
     default:
-        return readBytes(codec->output, file, codec->header.byteCount);
+        return readArray<z8u>(codec->output, file, codec->header.byteCount);
     }
 }
 
@@ -312,7 +302,7 @@ zResult RvoHuffmanCode_ReadImage(RvoHuffmanCode* codec, zImage* image, zStream* 
         return zStream_Read(file, zImage_Data(image), z64u(header.byteCount));
     case jpegImage: {
         Owned<zArray1> bytes;
-        TRY(readBytes(bytes, file, header.byteCount));
+        TRY(readArray<z8u>(bytes, file, header.byteCount));
         Owned<RvoJpegIO> coder;
         TRY(RvoJpegIO_Construct(coder.out(), nullptr));
         return RvoJpegIO_ReadBuffer(coder, bytes, image);
@@ -335,7 +325,7 @@ zResult findNextCalibration(RvoHuffmanCode* codec, zFile* file, z32s identifier,
     TRY(findRecord(codec, file, identifier, [=](const RvoRecordHeader& header) {
         return useId ? ((sensorIdOf(header) ^ sensorId) & 0xffffff) == 0 : header.sensor == sensorMode;
     }));
-    return readBytes(codec->output, file, codec->header.byteCount);
+    return readArray<z8u>(codec->output, file, codec->header.byteCount);
 }
 
 zResult RvoHuffmanCode_FindIdMode(RvoHuffmanCode* codec, zFile* file, z32s identifier, z32s sensorId,

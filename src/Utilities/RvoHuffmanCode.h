@@ -21,6 +21,16 @@ enum : z32s {
     calibrationRecord = 104
 };
 
+// The first 20 bytes of every record file. Settings follow, up to the record area.
+struct RvoRecordFileHead {
+    char tag[12];
+    z32u version;
+    z16u settingsSize;
+    z16u reserved;
+};
+static_assert(sizeof(RvoRecordFileHead) == 20);
+constexpr z32u oldestRecordFile = 20; // by its version; the tag isn't tested
+
 // Stands before the values of a height map.
 struct RvoHeightMapHeader {
     zPoint3d64f spacing = {}; // millimetres per count

@@ -14,7 +14,9 @@ protected:
 };
 
 // The sum over the terms, written down as it is defined.
-struct Sums { z64f value = 0, dx = 0, dy = 0; };
+struct Sums {
+    z64f value = 0, dx = 0, dy = 0;
+};
 Sums termByTerm(const z64f* c, int order, z64f x, z64f y) {
     Sums sums;
     for (int n = 0; n <= order; ++n)

@@ -1,0 +1,170 @@
+#include "Utilities/RvoSystemPool.h"
+
+#include "Utilities/RvoHuffmanCode.x.h"
+#include "Utilities/RvoSensorModel.h"
+
+#include <algorithm>
+#include <cstring>
+
+struct RvoSystemPool : zObject {
+    zText256 fileName = "";
+    Owned<zArray1> parameters; // z8u
+    Owned<zArrayList> index;   // RvoCalIndexEntry
+};
+DEFINE_CLASS(RvoSystemPool)
+
+namespace {
+
+constexpr RvoRecordFileHead poolHead{"TRV_SYS_2.0", 20, 232, 0};
+constexpr z64s settingsSize = 312; // although the head says otherwise; files have always been like this
+
+z32s seriesOf(z32s modelNumber) { return modelNumber / 1000; }
+
+// In bytes; 0 for a series whose sensors aren't kept in the pool.
+z64s blockSizeOf(z32s series) { return series == 2 ? 1192 : series == 3 ? 15376 : 0; }
+
+// What the pool knows of a sensor's block; the rest is the sensor's own.
+struct BlockStart {
+    z32s reserved;
+    z32s modelNumber;
+    z32s serialNumber;
+};
+BlockStart startOf(zArray1* block) {
+    const Items<z8u> bytes = itemsOf<z8u>(block);
+    BlockStart start{};
+    if (bytes.count >= z64s(sizeof start)) std::memcpy(&start, bytes.data, sizeof start);
+    return start;
+}
+
+// 0 for a file that is no pool.
+zResult openPool(RvoSystemPool* pool, z32s mode, Owned<zFile>& file) {
+    RvoRecordFileHead head;
+    TRY(zFile_Construct(file.out(), pool->fileName, mode, nullptr));
+    TRY(zStream_Read(file, &head, sizeof head));
+    return head.version >= oldestRecordFile ? 1 : 0;
+}
+
+zResult createPool(RvoSystemPool* pool) {
+    const z8u settings[settingsSize] = {};
+    Owned<zFile> file;
+    TRY(zFile_Construct(file.out(), pool->fileName, zFileMode_Create, nullptr));
+    TRY(zStream_Write(file, &poolHead, sizeof poolHead));
+    TRY(zStream_Write(file, settings, sizeof settings));
+    return zStream_Flush(file);
+}
+
+// Leaves the block in the codec's output. Records hold only 24 bits of a serial number, and sensors of
+// different series can have the same one: the block itself decides.
+zResult findBlock(RvoHuffmanCode* codec, zFile* file, z32s modelNumber, z32s serialNumber, bool bySerial) {
+    const z32s mode = RvoGeomCommon_SensorMode(modelNumber);
+    TRY(zStream_Seek(file, recordAreaStart));
+    while (true) {
+        TRY(findNextCalibration(codec, file, calibrationRecord, serialNumber, mode, bySerial));
+        const BlockStart found = startOf(RvoHuffmanCode_Output(codec));
+        if (seriesOf(found.modelNumber) == seriesOf(modelNumber) &&
+            (!bySerial || found.serialNumber == serialNumber))
+            return 1;
+    }
+}
+
+}
+
+zResult RvoSystemPool_Construct(RvoSystemPool** pool, zAlloc* allocator) {
+    return construct(pool, allocator,
+                     [](RvoSystemPool& made) { return makeList<RvoCalIndexEntry>(made.index); });
+}
+
+zResult RvoSystemPool_SetFileName(RvoSystemPool* pool, const char* path) {
+    CHECK(pool);
+    if (zStrLength(path) >= z64s(sizeof pool->fileName))
+        return zFailure_TextTooLong; // cut, it would name another file
+    TRY(zStrCopy(pool->fileName, sizeof pool->fileName, path));
+    if (!zFile_Exists(path)) return createPool(pool);
+    Owned<zFile> file;
+    const zResult status = openPool(pool, zFileMode_Read, file);
+    if (status != 0) return status;
+    file.reset();
+    return createPool(pool);
+}
+
+zResult RvoSystemPool_FindSensorCalibration(RvoSystemPool* pool, zArray1** parameters, z32s modelNumber,
+                                            z32s serialNumber, zBool serialOnly) {
+    CHECK(pool);
+    pool->parameters.reset();
+    Owned<zFile> file;
+    TRY(openPool(pool, zFileMode_Read, file));
+    if (zFile_Length(file) < recordAreaStart) return zFailure_CannotRead;
+    const z64s size = blockSizeOf(seriesOf(modelNumber));
+    if (size == 0) return 0;
+
+    Owned<RvoHuffmanCode> codec;
+    TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
+    zResult found = findBlock(codec, file, modelNumber, serialNumber, true);
+    if (found == 0 && !serialOnly) found = findBlock(codec, file, modelNumber, serialNumber, false);
+    if (found != 1 || !parameters) return found;
+
+    const Items<z8u> stored = itemsOf<z8u>(RvoHuffmanCode_Output(codec));
+    Owned<zArray1> block;
+    TRY(makeArray<z8u>(block, size));
+    std::copy_n(stored.data, std::min(stored.count, size), itemsOf<z8u>(block.get()).data);
+    *parameters = block.release();
+    return 1;
+}
+
+zResult RvoSystemPool_AddSensorCalibration(RvoSystemPool* pool, zArray1* block, z32s modelNumber) {
+    CHECK(pool);
+    const z32s series = seriesOf(modelNumber);
+    if (blockSizeOf(series) == 0) return 0;
+    const Items<z8u> bytes = itemsOf<z8u>(block);
+    const z64s size = series == 2 ? blockSizeOf(series) : bytes.count;
+    if (bytes.count < size || bytes.count < z64s(sizeof(BlockStart))) return zFailure_BadArgument;
+
+    const BlockStart start = startOf(block);
+    const zResult found =
+        RvoSystemPool_FindSensorCalibration(pool, nullptr, start.modelNumber, start.serialNumber, 1);
+    if (found != 0) return found;
+
+    Owned<zFile> file;
+    TRY(openPool(pool, zFileMode_Edit, file));
+    Owned<RvoHuffmanCode> codec;
+    TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
+    RvoHuffmanCode_SetIdent(codec, calibrationRecord);
+    RvoHuffmanCode_SetCount(codec, z32s(size));
+    RvoHuffmanCode_SetSensorID(codec, start.serialNumber);
+    RvoHuffmanCode_SetSensorMode(codec, RvoGeomCommon_SensorMode(modelNumber));
+    TRY(zStream_SeekEnd(file, 0));
+    TRY(RvoHuffmanCode_WriteDirect(codec, file, bytes.data));
+    return zStream_Flush(file);
+}
+
+zResult RvoSystemPool_FillIndexArray(RvoSystemPool* pool) {
+    CHECK(pool);
+    Owned<zFile> file;
+    TRY(openPool(pool, zFileMode_Read, file));
+    Owned<RvoHuffmanCode> codec;
+    TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
+    TRY(zArrayList_Clear(pool->index));
+    return RvoHuffmanCode_FillCalIndexTable(codec, file, calibrationRecord, pool->index);
+}
+
+zArrayList* RvoSystemPool_IndexArray(RvoSystemPool* pool) {
+    CHECK(pool);
+    return pool->index;
+}
+
+z32s RvoSystemPool_LoadItems(RvoSystemPool* pool, z32s index) {
+    CHECK(pool);
+    const Items<RvoCalIndexEntry> entries = itemsOf<RvoCalIndexEntry>(pool->index.get());
+    if (index < 0 || index >= entries.count) return 0;
+    const RvoCalIndexEntry entry = entries[index];
+    Owned<zFile> file;
+    TRY(openPool(pool, zFileMode_Read, file));
+    TRY(zStream_Seek(file, entry.position));
+    TRY(readArray<z8u>(pool->parameters, file, entry.byteCount));
+    return entry.sensorModel;
+}
+
+zArray1* RvoSystemPool_CalibrationParams(RvoSystemPool* pool) {
+    CHECK(pool);
+    return pool->parameters;
+}
