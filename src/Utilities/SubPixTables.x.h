@@ -1,0 +1,79 @@
+// What the two classes of sub-pixel weights have in common: the copies of the table, their building, the
+// accessors.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Platform/Numbers.h"
+
+#include <algorithm>
+
+struct SubPixTables {
+    static constexpr z32s maxCopies = 32;
+
+    Owned<zArray1> copies[maxCopies]; // z16s, equal; each worker reads its own
+    z32s count = 0;
+    bool areOutdated = true;
+    z16u WidthShift = 5;
+    z16u WeightPow = 512; // reported only
+    z16s MaxValue = 1024;
+
+    zArray1* copyAt(z32s index) const { return index >= 0 && index < count ? copies[index].get() : nullptr; }
+    bool areReady(z32s requested) const {
+        return !areOutdated && count == std::clamp(requested, 1, maxCopies);
+    }
+
+    void setMaxValue(z16s value) {
+        if (MaxValue != value) areOutdated = true;
+        MaxValue = value;
+        WeightPow = z16u(value / 2);
+    }
+
+    // Calls weight(dx, dy) with the distance between a cell and a sample, for the cells up to `reachX` and
+    // `reachY` around it and all positions, which begin at the middle of the cell or, if `centred`, half a
+    // cell before it.
+    template <class Weight>
+    zResult build(z32s requested, z32s reachX, z32s reachY, bool centred, Weight&& weight) {
+        constexpr z64s mostWeights = 1 << 30;
+        areOutdated = true;
+        count = 0;
+        for (Owned<zArray1>& copy : copies) copy.reset();
+        const z64s cells = z64s(2 * reachX + 1) * (2 * reachY + 1);
+        if (WidthShift > 15 || cells > mostWeights >> (2 * WidthShift)) return zFailure_BadArgument;
+
+        const z32s width = 1 << WidthShift;
+        const z32s middle = centred ? width / 2 : 0;
+        TRY(makeArray<z16s>(copies[0], cells * width * width));
+        z16s* next = itemsOf<z16s>(copies[0].get()).data;
+        for (z32s y = 0; y < width; ++y)
+            for (z32s x = 0; x < width; ++x)
+                for (z32s j = -reachY; j <= reachY; ++j)
+                    for (z32s i = -reachX; i <= reachX; ++i) {
+                        const z64f value = weight(i - z64f(x - middle) / width, j - z64f(y - middle) / width);
+                        *next++ = z16s(toInt32(value > 0 ? value + 0.5 : value - 0.5));
+                    }
+
+        const z32s wanted = std::clamp(requested, 1, maxCopies);
+        for (z32s copy = 1; copy < wanted; ++copy) {
+            TRY(makeArray<z16s>(copies[copy], 0));
+            TRY(zArray1_Assign(copies[copy], copies[0]));
+        }
+        count = wanted;
+        areOutdated = false;
+        return 1;
+    }
+};
+
+// The accessors of a parameter.
+#define GET_PARAMETER(Class, Name)                                                                           \
+    decltype(Class::Name) Class##_##Name(Class* lut) {                                                       \
+        CHECK(lut);                                                                                          \
+        return lut->Name;                                                                                    \
+    }
+#define SET_PARAMETER(Class, Name)                                                                           \
+    GET_PARAMETER(Class, Name)                                                                               \
+    zResult Class##_Set##Name(Class* lut, decltype(Class::Name) value) {                                     \
+        CHECK(lut);                                                                                          \
+        if (lut->Name != value) lut->areOutdated = true;                                                     \
+        lut->Name = value;                                                                                   \
+        return 1;                                                                                            \
+    }
