@@ -9,12 +9,9 @@
 #include "InfoManage/RvoJpgInfo.h"
 #include "InfoManage/RvoSimulatorParameter.h"
 #include "Platform/Accessors.h"
-#include "Platform/zXml.h"
 #include "Utilities/RvoGeomCommon.h"
 
 SXL_CLASS(RvoGlobalParams);
-
-constexpr z32s sensorLimit = 16, frameLimit = 100, cameraLimit = 8;
 
 // A switch of an output. A change of it also sets OutputChanged, which stays until it is reset.
 struct OutputSwitch : OwnNumber {
@@ -377,6 +374,8 @@ SXL_API zResult RvoGlobalParams_SetUseRescaling(RvoGlobalParams* params,
 
 // ---- XML files. Reading leaves a setting that the file doesn't name as it is.
 
+struct zXml;
+struct zXmlItem;
 SXL_API zResult RvoGlobalParams_WriteXmlFile(RvoGlobalParams* params, zXml* xml, zXmlItem* parent);
 SXL_API zResult RvoGlobalParams_ReadXmlFile(RvoGlobalParams* params, zXml* xml, zXmlItem* parent);
 SXL_API zResult RvoGlobalParams_StoreXmlFile(RvoGlobalParams* params, const char* fileName);

@@ -140,7 +140,7 @@ template <z32s limit> z32s entryOf(const z32s (&list)[limit], const Count<limit>
 
 template <z32s limit> bool append(z32s (&list)[limit], Count<limit>& count, z32s entry) {
     if (count < 0 || count >= limit) return false;
-    list[count.number++] = entry;
+    list[count.value++] = entry;
     return true;
 }
 

@@ -21,7 +21,8 @@
 //     FIELD(GET_AS, z32s, SmoothingUsed, Filter.SmoothingUsed)          one more getter, here for a part
 //     FIELD(PUT_AS, z64f, WorkingScaleX, WorkingScale.x)                one more setter
 //     FIELD(EDIT_AS, z32s, Mode, WorkingMode, WorkingModeEditable)      one more setter with a flag
-//     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    setters for the X to C of a pose
+//     FIELD(GET_POSE, SensorCoord, SensorCoordinate)                    six getters, X to C, for a pose
+//     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    six setters
 //
 // Everything else comes from including the table, each time with another meaning of FIELD(kind, ...):
 //
@@ -38,11 +39,12 @@
 
 #include <algorithm>
 
-// A number that is a type of its own, so that its field can have its own limits or its own setter.
+// A number that is a type of its own, so that its field can have limits or a setter of its own.
 struct OwnNumber {
-    constexpr OwnNumber(z32s number_ = 0) : number(number_) {}
-    constexpr operator z32s() const { return number; }
-    z32s number;
+    using Value = z32s;
+    constexpr OwnNumber(Value value_ = 0) : value(value_) {}
+    constexpr operator Value() const { return value; }
+    Value value;
 };
 // The used entries of a table that has `limit_` of them.
 template <z32s limit_> struct Count : OwnNumber {
@@ -50,11 +52,17 @@ template <z32s limit_> struct Count : OwnNumber {
     using OwnNumber::OwnNumber;
 };
 
-// What accessors give and take. Texts are pointers, records are given by value and taken by address.
+// What accessors give and take. Numbers go by value, small integers as z32s; a type of field that has a
+// `Value` goes as that. Records are given by value and taken by address, texts are pointers.
 template <class T> struct Accessed {
-    static constexpr bool isNumber = !std::is_class_v<T> || std::is_base_of_v<OwnNumber, T>;
-    using Given = std::conditional_t<std::is_base_of_v<OwnNumber, T>, z32s, T>;
-    using Taken = std::conditional_t<isNumber, Given, const T*>;
+    using Given = std::conditional_t<std::is_integral_v<T> && sizeof(T) < 4, z32s, T>;
+    using Taken = std::conditional_t<std::is_class_v<T>, const T*, Given>;
+};
+template <class T>
+requires requires { typename T::Value; }
+struct Accessed<T> {
+    using Given = typename T::Value;
+    using Taken = typename T::Value;
 };
 template <z64u capacity> struct Accessed<char[capacity]> {
     using Given = const char*;
@@ -66,12 +74,12 @@ template <class T> using Taken = typename Accessed<T>::Taken;
 // What every setter does. A type of field that needs more has an overload with its class in place of `void`.
 template <class T> zResult storeField(void*, T& field, Taken<T> value) {
     if constexpr (std::is_array_v<T>) {
-        zStrCopy(field, sizeof field, value);
-    } else if constexpr (Accessed<T>::isNumber) {
-        field = value;
-    } else {
+        return zStrCopy(field, sizeof field, value);
+    } else if constexpr (std::is_pointer_v<Taken<T>>) {
         if (!value) return zFailure_BadArgument;
         field = *value;
+    } else {
+        field = T(value);
     }
     return 1;
 }
@@ -99,24 +107,29 @@ template <class T> void repairField(T& field) {
 #define BLOCK_GET_AS(USE, ...)
 #define BLOCK_PUT_AS(USE, ...)
 #define BLOCK_EDIT_AS(USE, ...)
+#define BLOCK_GET_POSE(USE, ...)
 #define BLOCK_PUT_POSE(USE, ...)
 
 #define MEMBER(offset, Type, Name, ...) std::type_identity_t<Type> Name{__VA_ARGS__};
 #define PROVE(offset, Type, Name, ...) static_assert(offsetof(Block, Name) == offset, #Name " has moved");
 #define REPAIR(offset, Type, Name, ...) repairField(block.Name);
 
+// clang-format off
+// Hands each part of a pose to ACCESSOR(..., type, name, field).
+#define EACH_AXIS(ACCESSOR, Name, field, ...)                                                                \
+    ACCESSOR(__VA_ARGS__, z64f, Name##X, field.X) ACCESSOR(__VA_ARGS__, z64f, Name##Y, field.Y)              \
+    ACCESSOR(__VA_ARGS__, z64f, Name##Z, field.Z) ACCESSOR(__VA_ARGS__, z64f, Name##A, field.A)              \
+    ACCESSOR(__VA_ARGS__, z64f, Name##B, field.B) ACCESSOR(__VA_ARGS__, z64f, Name##C, field.C)
+
 // ---- declarations
 
-// clang-format off
 #define DECLARE_GET_AS(Class, Type, Name, field) SXL_API Given<Type> Class##_##Name(Class* object);
 #define DECLARE_PUT_AS(Class, Type, Name, field)                                                             \
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value);
 #define DECLARE_EDIT_AS(Class, Type, Name, field, Flag)                                                      \
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable);
-#define DECLARE_PUT_POSE(Class, Name, field)                                                                 \
-    DECLARE_PUT_AS(Class, z64f, Name##X, ) DECLARE_PUT_AS(Class, z64f, Name##Y, )                            \
-    DECLARE_PUT_AS(Class, z64f, Name##Z, ) DECLARE_PUT_AS(Class, z64f, Name##A, )                            \
-    DECLARE_PUT_AS(Class, z64f, Name##B, ) DECLARE_PUT_AS(Class, z64f, Name##C, )
+#define DECLARE_GET_POSE(Class, Name, field) EACH_AXIS(DECLARE_GET_AS, Name, field, Class)
+#define DECLARE_PUT_POSE(Class, Name, field) EACH_AXIS(DECLARE_PUT_AS, Name, field, Class)
 
 #define DECLARE_NONE(Class, ...)
 #define DECLARE_GAP(Class, ...)
@@ -148,10 +161,8 @@ template <class T> void repairField(T& field) {
         object->in.Flag = editable;                                                                          \
         return storeField(object, object->in.field, value);                                                  \
     }
-#define DEFINE_PUT_POSE(Class, in, Name, field)                                                              \
-    DEFINE_PUT_AS(Class, in, z64f, Name##X, field.X) DEFINE_PUT_AS(Class, in, z64f, Name##Y, field.Y)        \
-    DEFINE_PUT_AS(Class, in, z64f, Name##Z, field.Z) DEFINE_PUT_AS(Class, in, z64f, Name##A, field.A)        \
-    DEFINE_PUT_AS(Class, in, z64f, Name##B, field.B) DEFINE_PUT_AS(Class, in, z64f, Name##C, field.C)
+#define DEFINE_GET_POSE(Class, in, Name, field) EACH_AXIS(DEFINE_GET_AS, Name, field, Class, in)
+#define DEFINE_PUT_POSE(Class, in, Name, field) EACH_AXIS(DEFINE_PUT_AS, Name, field, Class, in)
 
 #define DEFINE_NONE(Class, in, ...)
 #define DEFINE_GAP(Class, in, ...)
