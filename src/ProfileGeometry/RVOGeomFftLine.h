@@ -28,10 +28,10 @@ SXL_API zResult RVOGeomFftLine_SetupWithFixLength(RVOGeomFftLine* fft, z32s leng
 SXL_API zResult RVOGeomFftLine_RunFixLength_FFT(RVOGeomFftLine* fft, zArray2* table);
 SXL_API zResult RVOGeomFftLine_RunFixLength_LowPass(RVOGeomFftLine* fft, z64f* signal);
 // The first `count` Fourier coefficients of a signal, and the signal that they make.
-zResult RVOGeomFftLine_RunFixLengthForward(RVOGeomFftLine* fft, const z64f* signal, z64f* sine, z64f* cosine,
-                                           z32s count);
-zResult RVOGeomFftLine_RunFixLengthBackward(RVOGeomFftLine* fft, z64f* signal, const z64f* sine,
-                                            const z64f* cosine, z32s count);
+SXL_API zResult RVOGeomFftLine_RunFixLengthForward(RVOGeomFftLine* fft, const z64f* signal, z64f* sine,
+                                                   z64f* cosine, z32s count);
+SXL_API zResult RVOGeomFftLine_RunFixLengthBackward(RVOGeomFftLine* fft, z64f* signal, const z64f* sine,
+                                                    const z64f* cosine, z32s count);
 
 // ---- lines of zPoint3d64f, of which one coordinate is processed: 1 x, 3 z, any other y
 

@@ -21,3 +21,10 @@ static_assert(sizeof(RvoSensorFrameBaseParams) == 192);
 
 SXL_API zResult
 RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* frame); // to the defaults
+
+// The length of a Fourier transform: the power of two from 2 to 65536 that holds `length` values.
+SXL_API z32s RvoGeomCommon_FFTWidth(z32u length);
+// Mean - factor * deviation and mean + factor * deviation of `count` numbers, from their sum and the sum of
+// their squares. Both are 0 without numbers.
+SXL_API zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s squareSum, z32s count,
+                                                z64f factor);

@@ -1,0 +1,23 @@
+#include "Utilities/RvoGeomCommon.h"
+
+#include "Platform/Numbers.h"
+
+#include <cmath>
+
+z32s RvoGeomCommon_FFTWidth(z32u length) {
+    z32s width = 2;
+    while (width < 65536 && z32u(width) < length) width *= 2;
+    return width;
+}
+
+zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s squareSum, z32s count,
+                                        z64f factor) {
+    if (!low || !high) return zFailure_BadArgument;
+    *low = *high = 0;
+    if (count <= 0) return 1;
+    const z64f mean = z64f(sum) / count;
+    const z64f deviation = factor * std::sqrt(std::abs(z64f(squareSum) / count - mean * mean));
+    *low = toInt64(mean - deviation);
+    *high = toInt64(mean + deviation);
+    return 1;
+}
