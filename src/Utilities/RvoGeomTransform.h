@@ -12,6 +12,16 @@ struct RvoTransform3D {
 };
 static_assert(sizeof(RvoTransform3D) == 96);
 
+constexpr zPoint3d64f originOf(const RvoTransform3D& t) { return {t.tx, t.ty, t.tz}; }
+constexpr zPoint3d64f axisX(const RvoTransform3D& t) { return {t.r00, t.r10, t.r20}; }
+constexpr zPoint3d64f axisY(const RvoTransform3D& t) { return {t.r01, t.r11, t.r21}; }
+constexpr zPoint3d64f axisZ(const RvoTransform3D& t) { return {t.r02, t.r12, t.r22}; }
+constexpr RvoTransform3D transformOf(zPoint3d64f axisX, zPoint3d64f axisY, zPoint3d64f axisZ,
+                                     zPoint3d64f origin) {
+    return {axisX.x, axisY.x,  axisZ.x, origin.x, axisX.y, axisY.y,
+            axisZ.y, origin.y, axisX.z, axisY.z,  axisZ.z, origin.z};
+}
+
 enum RvoCoordinateMode : z32u {
     RvoCoordinateMode_Standard =
         0, // A tilts the z axis, B is the tilt's direction, C turns about the tilted axis

@@ -1,0 +1,19 @@
+// Arithmetic with points and directions.
+#pragma once
+
+#include "Platform/zBase.h"
+
+#include <cmath>
+
+constexpr zPoint3d64f operator+(zPoint3d64f a, zPoint3d64f b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+constexpr zPoint3d64f operator-(zPoint3d64f a, zPoint3d64f b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+constexpr zPoint3d64f operator*(z64f factor, zPoint3d64f a) {
+    return {factor * a.x, factor * a.y, factor * a.z};
+}
+constexpr zPoint3d64f& operator+=(zPoint3d64f& a, zPoint3d64f b) { return a = a + b; }
+
+constexpr z64f dot(zPoint3d64f a, zPoint3d64f b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr zPoint3d64f cross(zPoint3d64f a, zPoint3d64f b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline z64f lengthOf(zPoint3d64f a) { return std::sqrt(dot(a, a)); }
