@@ -11,9 +11,8 @@ zType* xxzArray3_type = &zArray3Record;
 
 // ---- what arrays and lists share
 
-void xzCopyItems(const zType* itemType, void* destination, const void* source, z64u count) {
-    const z64u itemSize = itemType->isClass ? sizeof(void*) : itemType->size;
-    zMemCopy(destination, source, count * itemSize);
+void xzCopyItems(zType* itemType, void* destination, const void* source, z64u count) {
+    zMemCopy(destination, source, count * z64u(zType_Size(itemType)));
 }
 
 zResult makeStorage(Container& container, zType* itemType, z64s count) {
@@ -55,8 +54,10 @@ zResult zDestroyWithItems(void* container) {
 
 // ---- arrays
 
+namespace {
+
 template <class T>
-static zResult constructArray(T** array, zType* itemType, const z64s (&lengths)[3], zAlloc* allocator) {
+zResult constructArray(T** array, zType* itemType, const z64s (&lengths)[3], zAlloc* allocator) {
     if (!array) return zFailure_BadArgument;
     z64s count = 1;
     for (z64s length : lengths)
@@ -67,6 +68,19 @@ static zResult constructArray(T** array, zType* itemType, const z64s (&lengths)[
     std::copy(std::begin(lengths), std::end(lengths), made->lengths);
     *array = made;
     return 1;
+}
+
+zResult zero(Array* array) { return array ? zMemSet(array->data, 0, array->bytes()) : zFailure_BadArgument; }
+
+zResult assign(Array* destination, const Array* source) {
+    if (!destination || !source) return zFailure_BadArgument;
+    TRY(assignItems(*destination, *source));
+    std::copy(std::begin(source->lengths), std::end(source->lengths), destination->lengths);
+    return 1;
+}
+
+const Array* arrayAt(const void* array) { return static_cast<const Array*>(array); }
+
 }
 
 zResult zArray1_Construct(zArray1** array, zType* itemType, z64s count, zAlloc* allocator) {
@@ -80,27 +94,14 @@ zResult zArray3_Construct(zArray3** array, zType* itemType, z64s length0, z64s l
     return constructArray(array, itemType, {length0, length1, length2}, allocator);
 }
 
-static zResult zero(Array* array) {
-    return array ? zMemSet(array->data, 0, array->bytes()) : zFailure_BadArgument;
-}
-
 zResult zArray1_Zero(zArray1* array) { return zero(array); }
 zResult zArray2_Zero(zArray2* array) { return zero(array); }
 zResult zArray3_Zero(zArray3* array) { return zero(array); }
-
-static zResult assign(Array* destination, const Array* source) {
-    if (!destination || !source) return zFailure_BadArgument;
-    TRY(assignItems(*destination, *source));
-    std::copy(std::begin(source->lengths), std::end(source->lengths), destination->lengths);
-    return 1;
-}
 
 zResult zArray1_Assign(zArray1* destination, const zArray1* source) { return assign(destination, source); }
 zResult zArray2_Assign(zArray2* destination, const zArray2* source) { return assign(destination, source); }
 zResult xzArray1_Assign(zArray1* destination, const zArray1* source) { return assign(destination, source); }
 zResult xzArray2_Assign(zArray2* destination, const zArray2* source) { return assign(destination, source); }
-
-static const Array* arrayAt(const void* array) { return static_cast<const Array*>(array); }
 
 zType* zArray_ItemType(const void* array) { return array ? arrayAt(array)->itemType : nullptr; }
 z64s zArray_ItemSize(const void* array) { return array ? arrayAt(array)->itemSize : 0; }

@@ -62,6 +62,26 @@ template <> struct ClassRecord<zAssembly> {
     static zType* type() { return &zAssemblyRecord; }
 };
 
+namespace {
+
+zResult addClass(zAssembly* assembly, zType** handle, const char* name, zType* base, z64u instanceSize) {
+    if (!assembly || assembly->finished || !name || !base || instanceSize < base->size)
+        return zFailure_BadArgument;
+    RegisteredClass* added = reuseRecord(handle, name);
+    if (!added) added = makeRecord(handle, name);
+    if (!added) return zFailure_NoMemory;
+    added->type = {added->type.name, base, instanceSize, true};
+    added->nextInAssembly = std::exchange(assembly->classes, added);
+    if (handle) *handle = &added->type;
+    return 1;
+}
+
+const char* methodName(z32s slot) {
+    return slot == zMethod_VRelease ? "VRelease" : slot == zMethod_VInitClone ? "VInitClone" : "VSize";
+}
+
+}
+
 zResult zVersion_Parse(zVersion* version, const char* text) {
     if (!version || !text) return zFailure_BadArgument;
     zVersion parsed;
@@ -93,19 +113,6 @@ zResult xzAssembly_ConstructInternal(zAssembly** assembly, zAssembly** live, con
 zResult xzAssembly_AddType(zAssembly* assembly, zRegister registerFunction, const char*) {
     if (!assembly || !registerFunction) return zFailure_BadArgument;
     return registerFunction(assembly, nullptr);
-}
-
-static zResult addClass(zAssembly* assembly, zType** handle, const char* name, zType* base,
-                        z64u instanceSize) {
-    if (!assembly || assembly->finished || !name || !base || instanceSize < base->size)
-        return zFailure_BadArgument;
-    RegisteredClass* added = reuseRecord(handle, name);
-    if (!added) added = makeRecord(handle, name);
-    if (!added) return zFailure_NoMemory;
-    added->type = {added->type.name, base, instanceSize, true};
-    added->nextInAssembly = std::exchange(assembly->classes, added);
-    if (handle) *handle = &added->type;
-    return 1;
 }
 
 zResult xzAssembly_AddClass(zAssembly* assembly, zType** type, const char* name, zType* base, const char*,
@@ -144,10 +151,6 @@ zType* zAssembly_FindType(zAssembly* assembly, const char* name) {
 }
 
 zBool xzCheckBase(const char*, const char*, const char*, const char*) { return 1; }
-
-static const char* methodName(z32s slot) {
-    return slot == zMethod_VRelease ? "VRelease" : slot == zMethod_VInitClone ? "VInitClone" : "VSize";
-}
 
 zResult registerClass(zAssembly* assembly, zType** type, const char* name, z64u size,
                       std::initializer_list<Method> methods) {

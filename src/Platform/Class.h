@@ -162,9 +162,7 @@ public:
     zResult allocate(z64s count) {
         zMemFree(std::exchange(data_, nullptr));
         count_ = capacity_ = 0;
-        TRY(reserve(count)); // new memory is zeroed
-        count_ = count;
-        return 1;
+        return resize(count);
     }
     // Keeps the items; added ones are zero.
     zResult resize(z64s count) {

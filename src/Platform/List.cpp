@@ -5,9 +5,24 @@
 static constinit zType zArrayListRecord = builtInClass<zArrayList>("zArrayList");
 zType* xxzArrayList_type = &zArrayListRecord;
 
-static bool isItem(const zArrayList* list, z64s index) { return list && index >= 0 && index < list->count; }
+namespace {
 
-static char* itemAt(const zArrayList* list, z64s index) { return list->data + index * list->itemSize; }
+bool isItem(const zArrayList* list, z64s index) { return list && index >= 0 && index < list->count; }
+
+char* itemAt(const zArrayList* list, z64s index) { return list->data + index * list->itemSize; }
+
+// Moves the items to larger storage. The old one is left to the caller.
+zResult grow(zArrayList* list) {
+    const z64u capacity = std::max(list->capacity * 2, z64u(list->itemSize) * 8);
+    void* larger = allocateFrom(list->allocator, capacity);
+    if (!larger) return zFailure_NoMemory;
+    std::memcpy(larger, list->data, list->bytes());
+    list->data = static_cast<char*>(larger);
+    list->capacity = capacity;
+    return 1;
+}
+
+}
 
 zResult zArrayList_Construct(zArrayList** list, zType* itemType, z64s capacity, zAlloc* allocator) {
     if (!list) return zFailure_BadArgument;
@@ -16,17 +31,6 @@ zResult zArrayList_Construct(zArrayList** list, zType* itemType, z64s capacity, 
         return makeStorage(empty, itemType, std::max<z64s>(capacity, 0));
     }));
     *list = made;
-    return 1;
-}
-
-// Moves the items to larger storage. The old one is left to the caller.
-static zResult grow(zArrayList* list) {
-    const z64u capacity = std::max(list->capacity * 2, z64u(list->itemSize) * 8);
-    void* larger = allocateFrom(list->allocator, capacity);
-    if (!larger) return zFailure_NoMemory;
-    std::memcpy(larger, list->data, list->bytes());
-    list->data = static_cast<char*>(larger);
-    list->capacity = capacity;
     return 1;
 }
 

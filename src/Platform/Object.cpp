@@ -8,11 +8,17 @@
 constinit zType zObjectRecord{"zObject", nullptr, sizeof(zObject), true};
 zType* xxzObject_type = &zObjectRecord;
 
-// ---- life
+namespace {
 
-static std::atomic_ref<z32s> referencesOf(const void* object) {
+std::atomic_ref<z32s> referencesOf(const void* object) {
     return std::atomic_ref(const_cast<zObject*>(static_cast<const zObject*>(object))->references);
 }
+
+constinit std::atomic<zCastFailHandler> castFailHandler{nullptr};
+
+}
+
+// ---- life
 
 zResult xzObject_Allocate(zObject** object, zType* type, zAlloc* allocator) {
     if (!type) return zFailure_NotStarted;
@@ -67,8 +73,6 @@ zBool xzCastClass_ObjectIs(const void* object, zType* type) {
     while (own && own != type) own = own->base;
     return own != nullptr;
 }
-
-static constinit std::atomic<zCastFailHandler> castFailHandler{nullptr};
 
 zCastFailHandler xzBaseLib_SetCastFailHandler(zCastFailHandler handler) {
     return castFailHandler.exchange(handler);

@@ -15,8 +15,10 @@ struct zString : zObject {
 static constinit zType zStringRecord = builtInClass<zString>("zString");
 zType* xxzString_type = &zStringRecord;
 
+namespace {
+
 // Puts `count` bytes behind the first `kept` ones. They may be part of the string itself.
-static zResult write(zString& string, z64u kept, const char* bytes, z64u count) {
+zResult write(zString& string, z64u kept, const char* bytes, z64u count) {
     if (count > largestBlock) return zFailure_NoMemory;
     const z64u needed = kept + count + 1;
     char* outgrown = nullptr;
@@ -33,6 +35,8 @@ static zResult write(zString& string, z64u kept, const char* bytes, z64u count) 
     string.text[string.length] = 0;
     releaseTo(string.allocator, outgrown);
     return 1;
+}
+
 }
 
 zResult zString_Construct(zString** string, const char* text, zAlloc* allocator) {

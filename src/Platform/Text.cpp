@@ -28,18 +28,22 @@ lconv* (*importedPlainNumbers)() = plainNumbers;
 
 // ---- copies
 
+namespace {
+
 // The bytes of a text before its terminator, at most `limit`.
-static z64u lengthUpTo(const char* text, z64u limit) {
+z64u lengthUpTo(const char* text, z64u limit) {
     const void* end = std::memchr(text, 0, limit);
     return end ? z64u(static_cast<const char*>(end) - text) : limit;
 }
 
 // Writes the source behind the first `kept` bytes.
-static zResult place(char* destination, z64u capacity, z64u kept, const char* source) {
+zResult place(char* destination, z64u capacity, z64u kept, const char* source) {
     const z64u length = lengthUpTo(source, capacity - 1 - kept);
     std::memmove(destination + kept, source, length);
     destination[kept + length] = 0;
     return 1;
+}
+
 }
 
 zResult zStrCopy(char* destination, z64u capacity, const char* source) {
@@ -96,16 +100,20 @@ z32s zStrScanf(const char* text, const char* format, ...) {
 
 // ---- comparison
 
+namespace {
+
+int lower(char c) {
+    const auto code = static_cast<unsigned char>(c);
+    return code >= 'A' && code <= 'Z' ? code + ('a' - 'A') : code;
+}
+
+}
+
 z64s zStrLength(const char* text) { return text ? z64s(std::strlen(text)) : 0; }
 
 zBool zStrEquals(const char* a, const char* b) { return zStrCompare(a, b) == 0; }
 
 z32s zStrCompare(const char* a, const char* b) { return std::strcmp(a ? a : "", b ? b : ""); }
-
-static int lower(char c) {
-    const auto code = static_cast<unsigned char>(c);
-    return code >= 'A' && code <= 'Z' ? code + ('a' - 'A') : code;
-}
 
 z32s zStrCompareLower(const char* a, const char* b) {
     if (!a) a = "";
@@ -116,31 +124,37 @@ z32s zStrCompareLower(const char* a, const char* b) {
 
 // ---- numbers
 
-static bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+namespace {
 
-static bool isInNumber(char c) {
+bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
+bool isInNumber(char c) {
     return (c >= '0' && c <= '9') || (lower(c) >= 'a' && lower(c) <= 'z') || c == '.' || c == '-' || c == '+';
 }
 
-template <class T> static zResult parse(const char** text, T* value) {
+// Numbers too small or too large for their type: floats become 0 or infinite, whole ones are refused.
+bool outOfRange(const char* text, z64f* value) {
+    const DecimalPoint point;
+    *value = std::strtod(text, nullptr);
+    return true;
+}
+bool outOfRange(const char*, z64s*) { return false; }
+
+template <class T> zResult parse(const char** text, T* value) {
     if (!text || !*text || !value) return zFailure_BadArgument;
     const char* begin = *text;
     while (isBlank(*begin)) ++begin;
     if (*begin == '+' && begin[1] != '-') ++begin;
     const char* end = begin;
     while (isInNumber(*end)) ++end;
-    T number;
-    auto [rest, error] = std::from_chars(begin, end, number);
-    if constexpr (std::is_floating_point_v<T>)
-        if (error == std::errc::result_out_of_range) { // becomes 0 or infinite
-            const DecimalPoint point;
-            number = std::strtod(begin, nullptr);
-            error = {};
-        }
-    if (error != std::errc()) return zFailure_BadFormat;
-    *value = number;
+    const auto [rest, error] = std::from_chars(begin, end, *value);
+    const bool isRead =
+        error == std::errc::result_out_of_range ? outOfRange(begin, value) : error == std::errc();
+    if (!isRead) return zFailure_BadFormat;
     *text = rest;
     return 1;
+}
+
 }
 
 zResult zStrParse64f(const char** text, z64f* value) { return parse(text, value); }
