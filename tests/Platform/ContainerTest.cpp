@@ -132,14 +132,13 @@ TEST(ListTest, ItsOwnItemsCanBeInsertedAgainWhileItGrows) {
     ASSERT_EQ(makeList<z32s>(list, 1), 1);
     std::vector<z32s> expected;
     for (z32s value = 0; value < 200; ++value) {
-        const auto middle = expected.size() / 2;
-        ASSERT_EQ(zArrayList_Insert(list, z64s(middle), &value), 1);
-        expected.insert(expected.begin() + long(middle), value);
+        ASSERT_EQ(zArrayList_Add(list, &value), 1);
+        expected.push_back(value);
         // The last item lies behind the place of insertion and moves on, the first one doesn't.
-        for (const auto source : {expected.size() - 1, std::size_t(0)}) {
-            ASSERT_EQ(zArrayList_Insert(list, 1, zArrayList_Item(list, z64s(source))), 1);
-            const z32s copy = expected[source];
-            expected.insert(expected.begin() + 1, copy);
+        for (const z64s source : {zArrayList_Count(list) - 1, z64s(0)}) {
+            const z64s place = source ? source / 2 : 1;
+            ASSERT_EQ(zArrayList_Insert(list, place, zArrayList_Item(list, source)), 1);
+            expected.insert(expected.begin() + place, z32s(expected[z64u(source)]));
         }
     }
     EXPECT_EQ(numbersIn(list), expected);
