@@ -26,7 +26,7 @@ file(GENERATE OUTPUT objects.rsp CONTENT "$<JOIN:$<TARGET_OBJECTS:sxl_objects>,\
 add_custom_command(
   OUTPUT ${SXL_PENDING}
   COMMAND sh ${CMAKE_SOURCE_DIR}/cmake/pending.sh ${CMAKE_NM} ${CMAKE_BINARY_DIR}/objects.rsp ${SXL_PENDING}
-  DEPENDS sxl_objects $<TARGET_OBJECTS:sxl_objects> ${CMAKE_SOURCE_DIR}/cmake/pending.sh
+  DEPENDS sxl_objects $<TARGET_OBJECTS:sxl_objects> ${CMAKE_BINARY_DIR}/objects.rsp ${CMAKE_SOURCE_DIR}/cmake/pending.sh
   COMMENT "Looking for pending functions" VERBATIM)
 
 add_library(SxlLib SHARED $<TARGET_OBJECTS:sxl_objects> ${SXL_PENDING})
