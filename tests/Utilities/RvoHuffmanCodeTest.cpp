@@ -1,6 +1,7 @@
 #include "Library.h"
 #include "Scratch.h"
 
+#include "MeasureMarks/RvoJpegIO.h"
 #include "Utilities/RvoHuffmanCode.h"
 
 #include <cmath>
@@ -288,6 +289,49 @@ TEST_F(RecordTest, FindsCalibrationsBySensor) {
     EXPECT_EQ(entries[1].sensorId, 8388607);
     EXPECT_EQ(entries[1].position, recordAreaStart + 25 + 20);
     EXPECT_EQ(entries[1].byteCount, 5);
+}
+
+// ---- images
+
+// Smooth enough for a JPEG stream to keep it.
+Owned<zImage> imageOf(zType* pixelType, z64s width, z64s height, z32s slope) {
+    Owned<zImage> image;
+    EXPECT_EQ(zImage_Construct(image.out(), pixelType, width, height, nullptr), 1);
+    z8u* const bytes = static_cast<z8u*>(zImage_Data(image));
+    for (z64s i = 0; i < zImage_DataSize(image); ++i) bytes[i] = z8u(i * slope / width);
+    return image;
+}
+
+TEST_F(RecordTest, RawImagesComeBack) {
+    const struct {
+        zType* pixelType;
+        z32s identifier;
+    } cases[] = {{typeOf<z8u>(), 25}, {typeOf<z16u>(), 26}, {typeOf<zRgb>(), 27}};
+    for (const auto& [pixelType, identifier] : cases) {
+        const Owned<zImage> image = imageOf(pixelType, 7, 5, 9), other = imageOf(pixelType, 7, 5, 0);
+        ASSERT_EQ(RvoHuffmanCode_WriteImage(codec, image, open(zFileMode_Create)), 1);
+        EXPECT_EQ(RvoHuffmanCode_Ident(codec), identifier);
+        ASSERT_EQ(RvoHuffmanCode_ReadImage(codec, other, open(zFileMode_Read)), 1);
+        EXPECT_EQ(std::memcmp(zImage_Data(image), zImage_Data(other), size_t(zImage_DataSize(image))), 0);
+        EXPECT_EQ(zFile_Position(file), zFile_Length(file));
+        EXPECT_EQ(RvoHuffmanCode_ReadImage(codec, imageOf(pixelType, 7, 4, 0), open(zFileMode_Read)), 0);
+    }
+    const Owned<zImage> image = imageOf(typeOf<z8u>(), 4, 1, 0);
+    EXPECT_EQ(RvoHuffmanCode_ReadImage(codec, image, openWith(record(25, highest, 4, 0, "abcd"))), 0);
+    EXPECT_LT(RvoHuffmanCode_ReadImage(codec, image, openWith(record(25, 4, 4, 0, "abc"))), 1);
+    EXPECT_LT(RvoHuffmanCode_ReadImage(codec, image, openWith(record(28, highest, highest, 0, "abc"))), 1);
+}
+
+TEST_F(RecordTest, JpegImagesComeBackInTheirSize) {
+    Owned<RvoJpegIO> coder;
+    if (RvoJpegIO_Construct(coder.out(), nullptr) != 1) GTEST_SKIP() << "JPEG images are pending";
+    const Owned<zImage> image = imageOf(typeOf<z8u>(), 40, 24, 4), other = imageOf(typeOf<z8u>(), 1, 1, 0);
+    ASSERT_EQ(RvoHuffmanCode_WriteJpg(codec, image, open(zFileMode_Create)), 1);
+    ASSERT_EQ(RvoHuffmanCode_ReadImage(codec, other, open(zFileMode_Read)), 1);
+    ASSERT_EQ(zImage_Width(other), 40);
+    ASSERT_EQ(zImage_Height(other), 24);
+    for (z64s i = 0; i < 40 * 24; ++i)
+        EXPECT_NEAR(*static_cast<z8u*>(zImage_Pixel(other, i % 40, i / 40)), z8u(i * 4 / 40), 3) << i;
 }
 
 }
