@@ -1,6 +1,7 @@
 // The map filters on 4096 x 4096 heights with eight workers, beside a plain copy of the map.
 #include "ElementTree/SxlLib.h"
 #include "Filtering/RvoAverageMap.h"
+#include "Filtering/RvoFftGauss.h"
 #include "Filtering/RvoGeomMedian.h"
 
 #include <benchmark/benchmark.h>
@@ -66,5 +67,15 @@ void Median15x15On16Bit(benchmark::State& state) { median(state, maps().image, 7
 BENCHMARK(Median5x5OneThread)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Median5x5)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Median15x15On16Bit)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Works on one thread.
+void GaussianByFft(benchmark::State& state) {
+    Owned<RvoFftGauss> filter;
+    RvoFftGauss_Construct(filter.out(), nullptr);
+    RvoFftGauss_SetHeightMap(filter, maps().copy);
+    RvoFftGauss_SetFilterParams(filter, 10, 0, 2);
+    for (auto _ : state) RvoFftGauss_Run(filter, nullptr);
+}
+BENCHMARK(GaussianByFft)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }
