@@ -2,6 +2,8 @@
 #pragma once
 
 #include "Platform/Class.h"
+#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/RvoGeomSeries.h"
 #include "Utilities/RvoGeomTransform.h"
 
 // One sensor's maps of one frame, and how they lie in space.
