@@ -1,0 +1,621 @@
+#include "MeasureMarks/RvoImageConvert.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Utilities/RvoGeomMath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+struct RvoImageConvert : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoJobQueue* queue = nullptr;
+    zPoint3d32f colourFactors = {1, 1, 1}; // red, green, blue
+    zArray2* points = nullptr;             // the caller's, given last
+};
+DEFINE_CLASS(RvoImageConvert)
+
+namespace {
+
+// ---- frames
+
+enum class Content : z8u { Unknown, Grey, Mosaic, Colour };
+
+struct Layout {
+    Content content = Content::Unknown;
+    z8u bits =
+        0; // of a sample; those of 10 and 12 bits follow each other without gaps, the lowest bits first
+    z8u channels = 1; // of a colour pixel, the fourth one without colour
+    bool redFirst = false;
+};
+constexpr Layout layouts[] = {
+    {}, // by pixel format
+    {Content::Grey, 8},
+    {Content::Mosaic, 8},
+    {Content::Colour, 8, 4},
+    {},
+    {Content::Grey, 16},
+    {Content::Colour, 8, 3},
+    {Content::Colour, 8, 3, true},
+    {Content::Colour, 8, 4, true},
+    {Content::Colour, 16, 3},
+    {Content::Colour, 16, 4},
+    {Content::Colour, 16, 3, true},
+    {Content::Colour, 16, 4, true},
+    {Content::Grey, 10},
+    {Content::Grey, 12},
+    {Content::Mosaic, 10},
+    {Content::Mosaic, 12},
+    {Content::Mosaic, 16},
+};
+
+struct Frame {
+    const z8u* samples = nullptr; // null when the frame can't be converted
+    z64s width = 0, height = 0;
+    z32u colourFilter = 0;
+    Layout layout;
+
+    z64s count() const { return width * height; }
+    // A colour pixel, or its place when samples have 16 bits.
+    const z8u* pixel(z64s index) const { return samples + index * layout.channels * (layout.bits / 8); }
+};
+
+Frame frameOf(const RvoImageConvert* converter, z32s camera, z32s index) {
+    RVOElementSurfaceData* surface = converter->surface;
+    const z32u format = RVOElementSurfaceData_CameraPixelFormat(surface, camera);
+    Frame frame;
+    frame.width = RVOElementSurfaceData_CameraImageSizeX(surface, camera);
+    frame.height = RVOElementSurfaceData_CameraImageSizeY(surface, camera);
+    frame.colourFilter = RVOElementSurfaceData_CameraCfa(surface, camera);
+    if (format < std::size(layouts)) frame.layout = layouts[format];
+    if (frame.width > 16 && frame.height > 16)
+        frame.samples =
+            static_cast<const z8u*>(RVOElementSurfaceData_CameraImageBuffer(surface, camera, index));
+    return frame;
+}
+
+z32s sample16(const z8u* bytes, z32s index) { return bytes[2 * index] | bytes[2 * index + 1] << 8; }
+
+zResult RvoImageConvert_UnpackSamples(const Frame& frame, Buffer<z16u>& samples) {
+    TRY(samples.allocate(frame.count()));
+    const z64s bits = frame.layout.bits;
+    if (bits == 16) return zMemCopy(samples.data(), frame.samples, z64u(frame.count()) * 2);
+    const z32s mask = (1 << bits) - 1;
+    for (z64s i = 0; i < frame.count(); ++i) { // no sample touches a third byte
+        const z8u* bytes = frame.samples + i * bits / 8;
+        samples[i] = z16u((bytes[0] | bytes[1] << 8) >> (i * bits & 7) & mask);
+    }
+    return 1;
+}
+
+// ---- from 16 bits to 8: the range that 98 % of the samples lie in is stretched
+
+z8u toByte(z64f value) { return value < 0.5 ? 0 : value >= 254.5 ? 255 : z8u(value + 0.5); }
+
+struct Range {
+    z32s low = 0, high = 0;
+
+    z64f scale() const { return 255.0 / (high - low); }
+};
+
+// `total` counts all samples, those of value 0 too. They don't take part otherwise.
+Range rangeOf(const Buffer<z32u>& histogram, z64s end, z64s total, z64s channels) {
+    const z64s fewest = channels * z64s(z64f(total) * 0.01), most = channels * z64s(z64f(total) * 0.99);
+    Range range;
+    z64s sum = 0;
+    for (z64s level = 1; level < end; ++level) {
+        sum += histogram[level];
+        if (sum < fewest) range.low = z32s(level);
+        if (sum <= most) range.high = z32s(level);
+    }
+    return range;
+}
+Range widened(Range range, z64s levels) {
+    const z32s margin = z32s((range.high - range.low) * 0.01);
+    return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
+}
+
+zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& samples, z8u* bytes) {
+    const z64s levels = 1 << frame.layout.bits;
+    Buffer<z32u> histogram;
+    TRY(histogram.allocate(levels));
+    for (const z16u sample : samples) ++histogram[sample];
+    Range range = widened(rangeOf(histogram, levels, samples.size(), 1), levels);
+    range.high = std::max(range.high, range.low + 1);
+
+    Buffer<z8u> table;
+    TRY(table.allocate(levels));
+    for (z64s level = 0; level < levels; ++level)
+        table[level] = toByte(z64f(level - range.low) * range.scale());
+    for (z64s i = 0; i < samples.size(); ++i) bytes[i] = table[samples[i]];
+    return 1;
+}
+
+zResult RvoImageConvert_Color16Range(const Frame& frame, Range& range) {
+    constexpr z64s levels = 1 << 16;
+    Buffer<z32u> histogram;
+    TRY(histogram.allocate(levels));
+    for (z64s i = 0; i < frame.count(); ++i)
+        for (z32s c = 0; c < 3; ++c) ++histogram[sample16(frame.pixel(i), c)];
+    range = widened(rangeOf(histogram, levels, frame.count(), 3), levels);
+    range.high = std::max(range.high, range.low + 1);
+    return 1;
+}
+
+// ---- mosaics: each pixel has one colour, by the parities of its row and column
+
+enum Colour : z8u { Blue, Green, Red };
+constexpr Colour filters[5][4] = {{Green, Green, Green, Green}, // even row: even column, odd column; odd row
+                                  {Blue, Green, Green, Red},
+                                  {Green, Blue, Red, Green},
+                                  {Red, Green, Green, Blue},
+                                  {Green, Red, Blue, Green}};
+
+// Two positions that look alike are the green ones. The camera's filter is corrected when it says otherwise.
+z32u detectFilter(const Buffer<z32u> (&counts)[4], z64s levels, z32u filter, z64s& end) {
+    const auto difference = [&](z32s a, z32s b) {
+        z64s sum = 0, common = 0;
+        for (z64s level = 0; level < levels; ++level) {
+            if (counts[a][level] == 0 || counts[b][level] == 0) continue;
+            sum += std::abs(z64s(counts[a][level]) - z64s(counts[b][level]));
+            ++common;
+            end = std::max(end, level);
+        }
+        return common ? sum / common : -1;
+    };
+    const z64s diagonal = difference(0, 3), other = difference(1, 2);
+    if (diagonal < 0 || other < 0) return filter;
+    if (2 * other < diagonal) return filter == 1 ? 1 : 3;
+    if (2 * diagonal < other) return filter == 2 ? 2 : 4;
+    return filter;
+}
+
+zResult RvoImageConvert_StretchCfa16(const Frame& frame, zPoint3d32f colourFactors,
+                                     const Buffer<z16u>& samples, z8u* bytes, z32u& colourFilter) {
+    const z64s levels = 1 << frame.layout.bits, width = frame.width;
+    Buffer<z32u> counts[4];
+    for (Buffer<z32u>& histogram : counts) TRY(histogram.allocate(levels));
+    for (z64s y = 0; y < frame.height; ++y)
+        for (z64s x = 0; x < width; ++x) ++counts[y % 2 * 2 + x % 2][samples[y * width + x]];
+    z64s end = 0;
+    colourFilter = detectFilter(counts, levels, colourFilter, end);
+
+    const z32f byColour[3] = {colourFactors.z, colourFactors.y, colourFactors.x};
+    z32f factors[4] = {1, 1, 1, 1};
+    if (colourFilter >= 1 && colourFilter <= 4)
+        for (z32s p = 0; p < 4; ++p) factors[p] = byColour[filters[colourFilter][p]];
+
+    Buffer<z32u> combined;
+    TRY(combined.allocate(levels));
+    for (z32s p = 0; p < 4; ++p)
+        for (z64s level = 0; level < end; ++level)
+            combined[std::lround(z32f(level) * factors[p])] += counts[p][level];
+    const Range used = rangeOf(combined, end, frame.count(), 1);
+    Range range = widened(used, levels);
+    range.low = std::min(range.low, (used.high - used.low) / 64);
+    range.high = std::max(range.high, range.low + 1);
+
+    Buffer<z8u> tables[4];
+    for (z32s p = 0; p < 4; ++p) {
+        TRY(tables[p].allocate(levels));
+        const z32f scale = z32f(range.scale() * factors[p]);
+        for (z64s level = 0; level < levels; ++level)
+            tables[p][level] = toByte(z32f(level - range.low) * scale);
+    }
+    for (z64s y = 0; y < frame.height; ++y)
+        for (z64s x = 0; x < width; ++x)
+            bytes[y * width + x] = tables[y % 2 * 2 + x % 2][samples[y * width + x]];
+    return 1;
+}
+
+// The three colours of a row, each in a row of its own.
+struct ColourRow {
+    z8u* channels[3];
+
+    z32s sum(z64s x) const { return channels[Blue][x] + channels[Green][x] + channels[Red][x]; }
+};
+
+// Fills in what a row of a mosaic lacks from its neighbours: `row` holds green and one other colour, the rows
+// around it green and the third one.
+void demosaicRow(const z8u* mosaic, z64s width, z64s height, z64s y, const Colour* filter, ColourRow out) {
+    const z8u* row = mosaic + y * width;
+    const z8u* above = y > 0 ? row - width : row + width;
+    const z8u* below = y < height - 1 ? row + width : row - width;
+    const Colour* colours = filter + y % 2 * 2;
+    const z64s firstGreen = colours[0] == Green ? 0 : 1;
+    const Colour own = colours[1 - firstGreen];
+    z8u* __restrict green = out.channels[Green];
+    z8u* __restrict ofRow = out.channels[own];
+    z8u* __restrict ofOthers = out.channels[Red - own];
+
+    for (z64s x = 1; x < width - 1; ++x) {
+        const bool isGreen = (x & 1) == firstGreen;
+        const z32s sides = row[x - 1] + row[x + 1], column = above[x] + below[x];
+        const z32s corners = above[x - 1] + above[x + 1] + below[x - 1] + below[x + 1];
+        green[x] = isGreen ? row[x] : z8u((sides + column) / 4);
+        ofRow[x] = isGreen ? z8u(sides / 2) : row[x];
+        ofOthers[x] = isGreen ? z8u(column / 2) : z8u(corners / 4);
+    }
+    for (const z64s x : {z64s(0), width - 1}) {
+        const z64s inside = x == 0 ? 1 : x - 1;
+        const z32s column = above[x] + below[x], corners = above[inside] + below[inside];
+        if ((x & 1) == firstGreen) {
+            green[x] = x == 0 && y % 2 ? z8u((row[0] + corners) / 3) : row[x];
+            ofRow[x] = row[inside];
+            ofOthers[x] = z8u(column / 2);
+        } else {
+            green[x] = z8u((row[inside] + column) / 3);
+            ofRow[x] = row[x];
+            ofOthers[x] = z8u(corners / 2);
+        }
+    }
+}
+
+// Calls use(y, colours) for every `step`-th row of a mosaic frame. Nothing comes of an unknown colour filter.
+template <class Use>
+zResult demosaic(const RvoImageConvert* converter, const Frame& frame, z64s step, bool plainStretch,
+                 Use&& use) {
+    const z8u* mosaic = frame.samples;
+    z32u colourFilter = frame.colourFilter;
+    Buffer<z8u> bytes;
+    if (frame.layout.bits > 8) {
+        Buffer<z16u> samples;
+        TRY(RvoImageConvert_UnpackSamples(frame, samples));
+        TRY(bytes.allocate(frame.count()));
+        if (plainStretch)
+            TRY(RvoImageConvert_StretchGrey16(frame, samples, bytes.data()));
+        else
+            TRY(RvoImageConvert_StretchCfa16(frame, converter->colourFactors, samples, bytes.data(),
+                                             colourFilter));
+        mosaic = bytes.data();
+    }
+    if (colourFilter < 1 || colourFilter > 4) return 1;
+    Buffer<z8u> rows;
+    TRY(rows.allocate(3 * frame.width));
+    const ColourRow colours{{rows.data(), rows.data() + frame.width, rows.data() + 2 * frame.width}};
+    for (z64s y = 0; y < frame.height; y += step) {
+        demosaicRow(mosaic, frame.width, frame.height, y, filters[colourFilter], colours);
+        use(y, colours);
+    }
+    return 1;
+}
+
+// ---- the three results
+
+// Grey frames end up in bytes without gaps, in a map and in an image alike.
+zResult greyToBytes(const Frame& frame, z8u* bytes) {
+    if (frame.layout.bits == 8) return zMemCopy(bytes, frame.samples, z64u(frame.count()));
+    Buffer<z16u> samples;
+    TRY(RvoImageConvert_UnpackSamples(frame, samples));
+    return RvoImageConvert_StretchGrey16(frame, samples, bytes);
+}
+
+zResult convertToBytes(const RvoImageConvert* converter, const Frame& frame, z8u* bytes) {
+    switch (frame.layout.content) {
+    case Content::Unknown:
+        return 1;
+    case Content::Grey:
+        return greyToBytes(frame, bytes);
+    case Content::Mosaic:
+        return demosaic(converter, frame, 1, false, [&](z64s y, const ColourRow& colours) {
+            for (z64s x = 0; x < frame.width; ++x) bytes[y * frame.width + x] = z8u(colours.sum(x) / 3);
+        });
+    case Content::Colour:
+        break;
+    }
+    if (frame.layout.bits == 8) {
+        for (z64s i = 0; i < frame.count(); ++i) {
+            const z8u* pixel = frame.pixel(i);
+            bytes[i] = z8u((pixel[0] + pixel[1] + pixel[2]) / 3);
+        }
+        return 1;
+    }
+    Range range;
+    TRY(RvoImageConvert_Color16Range(frame, range));
+    const z64f scale = range.scale() / 3;
+    for (z64s i = 0; i < frame.count(); ++i) {
+        const z8u* pixel = frame.pixel(i);
+        const z32s sum = sample16(pixel, 0) + sample16(pixel, 1) + sample16(pixel, 2);
+        bytes[i] = toByte((sum - 3 * range.low) * scale);
+    }
+    return 1;
+}
+
+zResult convertToPixels(const RvoImageConvert* converter, const Frame& frame, zArgb* pixels) {
+    const Layout& layout = frame.layout;
+    if (layout.content == Content::Mosaic)
+        return demosaic(converter, frame, 1, false, [&](z64s y, const ColourRow& colours) {
+            const auto& c = colours.channels;
+            for (z64s x = 0; x < frame.width; ++x)
+                pixels[y * frame.width + x] = {c[Blue][x], c[Green][x], c[Red][x], 0};
+        });
+    if (layout.content != Content::Colour) return 1;
+
+    const z32s blue = layout.redFirst ? 2 : 0, red = 2 - blue;
+    if (layout.bits == 8) {
+        const bool copiesFourth = layout.channels == 4 && !layout.redFirst;
+        for (z64s i = 0; i < frame.count(); ++i) {
+            const z8u* pixel = frame.pixel(i);
+            pixels[i] = {pixel[blue], pixel[1], pixel[red], copiesFourth ? pixel[3] : z8u(0)};
+        }
+        return 1;
+    }
+    Range range;
+    TRY(RvoImageConvert_Color16Range(frame, range));
+    Buffer<z8u> table;
+    TRY(table.allocate(1 << 16));
+    for (z32s level = 0; level < 1 << 16; ++level) table[level] = toByte((level - range.low) * range.scale());
+    for (z64s i = 0; i < frame.count(); ++i) {
+        const z8u* pixel = frame.pixel(i);
+        pixels[i] = {table[sample16(pixel, blue)], table[sample16(pixel, 1)], table[sample16(pixel, red)], 0};
+    }
+    return 1;
+}
+
+// Point (x, y) takes pixel (x, y) * step. Points beyond the frame stay zero.
+zResult convertToPoints(const RvoImageConvert* converter, const Frame& frame, Map<zPoint3d32f> points) {
+    const z64s step = std::max<z64s>(frame.width / points.columns, 1);
+    const z64s rows = std::min(points.rows, (frame.height - 1) / step + 1);
+    const z64s columns = std::min(points.columns, (frame.width - 1) / step + 1);
+    const auto fill = [&](z64s y, auto&& greyAt) {
+        zPoint3d32f* row = points.row(y);
+        for (z64s x = 0; x < columns; ++x) row[x].x = row[x].z = greyAt(x * step);
+    };
+    if (frame.layout.content == Content::Mosaic)
+        return demosaic(converter, frame, step, true, [&](z64s y, const ColourRow& colours) {
+            if (y / step < rows) fill(y / step, [&](z64s x) { return z32f(colours.sum(x)) / 3; });
+        });
+
+    Buffer<z16u> samples;
+    const z32s bits = frame.layout.bits;
+    if (frame.layout.content == Content::Grey && bits > 8) TRY(RvoImageConvert_UnpackSamples(frame, samples));
+    for (z64s y = 0; y < rows; ++y) {
+        const z64s start = y * step * frame.width;
+        if (frame.layout.content == Content::Grey)
+            fill(y, [&](z64s x) { return z32f(bits > 8 ? samples[start + x] : frame.samples[start + x]); });
+        if (frame.layout.content == Content::Colour)
+            fill(y, [&](z64s x) {
+                const z8u* pixel = frame.pixel(start + x);
+                const z32s sum = bits == 8 ? pixel[0] + pixel[1] + pixel[2]
+                                           : sample16(pixel, 0) + sample16(pixel, 1) + sample16(pixel, 2);
+                return z32f(sum) / 3;
+            });
+    }
+    return 1;
+}
+
+// ---- filters of the point image
+
+template <class Work> zResult inBands(const RvoImageConvert* converter, z64s count, Work&& work) {
+    return runInBands(converter->queue, RvoJobQueue_ThreadCount(converter->queue), 0, count, work);
+}
+
+z32f median(z32f a, z32f centre, z32f b) { return std::clamp(centre, std::min(a, b), std::max(a, b)); }
+
+// The derivative of grey values that lie `stride` points apart: exact for a ramp, and steadier than a
+// difference.
+z32f derivativeAt(const zPoint3d32f* p, z64s stride) {
+    return 0.3356f * (p[stride].z - p[-stride].z) + 0.2645f * (p[2 * stride].z - p[-2 * stride].z) -
+           0.161f * (p[3 * stride].z - p[-3 * stride].z) + 0.0296f * (p[4 * stride].z - p[-4 * stride].z);
+}
+
+// Smoothes each derivative across its own direction with two box filters of three points; z is scratch.
+zResult smoothDerivatives(const RvoImageConvert* converter, Map<zPoint3d32f> points) {
+    const z64s columns = points.columns, rows = points.rows;
+    TRY(inBands(converter, columns, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = 1; y < rows - 1; ++y)
+            for (zPoint3d32f* p = points.row(y) + begin; p < points.row(y) + end; ++p)
+                p->z = (p[-columns].x + p->x + p[columns].x) / 3;
+        for (z64s y = 1; y < rows - 1; ++y)
+            for (zPoint3d32f* p = points.row(y) + begin; p < points.row(y) + end; ++p)
+                p->x = (p[-columns].z + p->z + p[columns].z) / 3;
+        return 1;
+    }));
+    return inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y) {
+            zPoint3d32f* row = points.row(y);
+            for (z64s x = 1; x < columns - 1; ++x) row[x].z = (row[x - 1].y + row[x].y + row[x + 1].y) / 3;
+            for (z64s x = 1; x < columns - 1; ++x) row[x].y = (row[x - 1].z + row[x].z + row[x + 1].z) / 3;
+        }
+        return 1;
+    });
+}
+
+// A parabola along the upper envelope of a profile, 1 in its middle.
+struct Envelope {
+    z64f c[3] = {};
+
+    z64f at(z64s i) const { return c[0] + c[1] * z64f(i) + c[2] * z64f(i) * z64f(i); }
+};
+
+// Entries below the fit are dropped after each round, so that it climbs. Entries up to 1 don't count.
+zResult RvoImageConvert_FitEnvelope(Buffer<z32f>& profile, z32s rounds, Envelope& envelope) {
+    for (z32s round = 0; round < rounds; ++round) {
+        z64f powers[5] = {}, right[3] = {};
+        for (z64s i = 0; i < profile.size(); ++i) {
+            if (!(profile[i] > 1.0f)) continue;
+            z64f power = 1;
+            for (z32s k = 0; k < 5; ++k, power *= z64f(i)) {
+                powers[k] += power;
+                if (k < 3) right[k] += power * profile[i];
+            }
+        }
+        z64f normal[9], inverse[9];
+        for (z32s k = 0; k < 9; ++k) normal[k] = powers[k / 3 + k % 3];
+        TRY(RvoGeomMath_Inverse(normal, inverse, 3));
+        for (z32s k = 0; k < 3; ++k)
+            envelope.c[k] =
+                inverse[3 * k] * right[0] + inverse[3 * k + 1] * right[1] + inverse[3 * k + 2] * right[2];
+        for (z64s i = 0; i < profile.size(); ++i)
+            if (profile[i] > 1.0f && envelope.at(i) > profile[i]) profile[i] = 0;
+    }
+    z64f middle = envelope.at(profile.size() / 2);
+    const z64f least = std::min({envelope.c[0], middle, envelope.at(profile.size())});
+    if (least <= 100) {
+        envelope.c[0] += std::abs(least) + 100;
+        middle += std::abs(least) + 100;
+    }
+    if (middle > 0)
+        for (z64f& c : envelope.c) c /= middle;
+    return 1;
+}
+
+}
+
+zResult RvoImageConvert_Construct(RvoImageConvert** converter, zAlloc* allocator) {
+    return construct(converter, allocator);
+}
+
+zResult RvoImageConvert_SetJobQueue(RvoImageConvert* converter, RvoJobQueue* queue) {
+    CHECK(converter);
+    converter->queue = queue;
+    return 1;
+}
+
+zResult RvoImageConvert_SetSurface(RvoImageConvert* converter, RVOElementSurfaceData* surface) {
+    CHECK(converter);
+    converter->surface = surface;
+    RvoSensorConfig* config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
+    if (!config) return 1;
+    const zPoint3d32f factors = RvoSensorConfig_CameraColorCorrection(config, 0);
+    const auto usable = [](z32f factor) { return factor > 0.2f && factor <= 5.0f; };
+    const z32f largest = std::max({factors.x, factors.y, factors.z});
+    if (usable(factors.x) && usable(factors.y) && usable(factors.z))
+        converter->colourFactors = {factors.x / largest, factors.y / largest, factors.z / largest};
+    else
+        converter->colourFactors = {1, 1, 1};
+    return 1;
+}
+
+zResult RvoImageConvert_ResampleBufferTo8u(RvoImageConvert* converter, zArray2** map, z32s camera,
+                                           z32s frame) {
+    CHECK(converter);
+    if (!converter->surface || !map) return 0;
+    const Frame source = frameOf(converter, camera, frame);
+    if (!source.samples) return 1;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, source.height, source.width));
+    TRY(convertToBytes(converter, source, mapOf<z8u>(made).data));
+    *map = made.release();
+    return 1;
+}
+
+zResult RvoImageConvert_ResampleBufferToImage(RvoImageConvert* converter, zImage** image, z32s camera,
+                                              z32s frame) {
+    CHECK(converter);
+    if (!converter->surface || !image) return 0;
+    const Frame source = frameOf(converter, camera, frame);
+    if (!source.samples) return 1;
+    const bool grey = source.layout.content == Content::Grey;
+    Owned<zImage> made;
+    TRY(zImage_Construct(made.out(), grey ? typeOf<z8u>() : typeOf<zArgb>(), source.width, source.height,
+                         nullptr));
+    TRY(zImage_SetPixelFormat(made, grey ? zPixelFormat_Grey8 : zPixelFormat_Bgrx));
+    if (grey)
+        TRY(greyToBytes(source, pixelsOf<z8u>(made).data));
+    else
+        TRY(convertToPixels(converter, source, pixelsOf<zArgb>(made).data));
+    *image = made.release();
+    return 1;
+}
+
+zResult RvoImageConvert_ResampleBufferToPoint3d32f(RvoImageConvert* converter, zArray2* points, z32s camera,
+                                                   z32s frame) {
+    CHECK(converter);
+    const Map<zPoint3d32f> map = mapOf<zPoint3d32f>(points);
+    if (!converter->surface || !map) return 0;
+    converter->points = points;
+    TRY(zArray2_Zero(points));
+    const Frame source = frameOf(converter, camera, frame);
+    return source.samples && map.count() > 0 ? convertToPoints(converter, source, map) : 1;
+}
+
+zResult RvoImageConvert_LowpassInputMapPoint3d32f(RvoImageConvert* converter, z32s count) {
+    CHECK(converter);
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(converter->points);
+    if (!points) return 0;
+    const z64s columns = points.columns;
+    for (z32s i = 0; i < count; ++i) {
+        // Along the rows into x, then down the columns back into z.
+        TRY(inBands(converter, points.rows, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y)
+                for (zPoint3d32f* p = points.row(y) + 2; p < points.row(y) + columns - 2; ++p)
+                    p->x = median(p[-2].z, median(p[-1].z, p->x, p[1].z), p[2].z);
+            return 1;
+        }));
+        TRY(inBands(converter, points.rows, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = std::max<z64s>(begin, 2); y < std::min(end, points.rows - 2); ++y)
+                for (zPoint3d32f* p = points.row(y); p < points.row(y) + columns; ++p)
+                    p->z = median(p[-2 * columns].x, median(p[-columns].x, p->z, p[columns].x),
+                                  p[2 * columns].x);
+            return 1;
+        }));
+    }
+    return 1;
+}
+
+zResult RvoImageConvert_CreateDerivativeImage(RvoImageConvert* converter, z32s smoothing, z64f factor) {
+    CHECK(converter);
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(converter->points);
+    if (!points) return 0;
+    const z64s columns = points.columns, rows = points.rows;
+    TRY(inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = std::max<z64s>(begin, 4); y < std::min(end, rows - 4); ++y)
+            for (zPoint3d32f* p = points.row(y) + 4; p < points.row(y) + columns - 4; ++p) {
+                p->x = derivativeAt(p, 1);
+                p->y = derivativeAt(p, columns);
+            }
+        return 1;
+    }));
+    for (z32s i = 0; i < smoothing; ++i) TRY(smoothDerivatives(converter, points));
+
+    constexpr z64s border = 6;
+    TRY(inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 0; x < columns; ++x) {
+                zPoint3d32f& p = points.at(y, x);
+                const bool inside = x >= border && x < columns - border && y >= border && y < rows - border;
+                p = inside ? zPoint3d32f{p.x, p.y, p.x * p.x + p.y * p.y} : zPoint3d32f{};
+            }
+        return 1;
+    }));
+    if (!(factor > 0)) return 1;
+
+    z64f sum = 0;
+    for (z64s i = 0; i < points.count(); ++i) sum += points.data[i].z;
+    const z64f threshold = sum / z64f(points.count()) * factor;
+    for (z64s i = 0; i < points.count(); ++i)
+        if (points.data[i].z < threshold) points.data[i] = {};
+    return 1;
+}
+
+zResult RvoImageConvert_NormalizeDerivativeImage(RvoImageConvert* converter) {
+    CHECK(converter);
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(converter->points);
+    if (!points) return 0;
+    Buffer<z32f> ofColumns, ofRows;
+    TRY(ofColumns.allocate(points.columns));
+    TRY(ofRows.allocate(points.rows));
+    constexpr z32s rounds = 3;
+
+    for (z64s y = 0; y < points.rows; ++y)
+        for (z64s x = 0; x < points.columns; ++x) ofColumns[x] += points.at(y, x).z;
+    Envelope envelope;
+    TRY(RvoImageConvert_FitEnvelope(ofColumns, rounds, envelope));
+    for (z64s x = 0; x < points.columns; ++x) {
+        const z64f gain = 1.2 / (0.2 + envelope.at(x)); // damped: a column at half the level isn't doubled
+        if (!(gain > 0) || !std::isfinite(gain)) continue;
+        for (z64s y = 0; y < points.rows; ++y) points.at(y, x).z = z32f(points.at(y, x).z * gain);
+    }
+
+    for (z64s y = 0; y < points.rows; ++y)
+        for (z64s x = 0; x < points.columns; ++x) ofRows[y] += points.at(y, x).z;
+    TRY(RvoImageConvert_FitEnvelope(ofRows, rounds, envelope));
+    for (z64s y = 0; y < points.rows; ++y) {
+        const z64f level = envelope.at(y);
+        if (!(level > 0)) continue;
+        for (z64s x = 0; x < points.columns; ++x) points.at(y, x).z = z32f(points.at(y, x).z / level);
+    }
+    return 1;
+}

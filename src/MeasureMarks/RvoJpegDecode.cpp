@@ -1,0 +1,848 @@
+// The JPEG decoder: a stream's segments, its entropy-coded scans, and the way from coefficients to pixels.
+//
+// Streams are untrusted. Reading past the end gives zeros, and what can't be decoded is reported and leaves
+// the rest of the picture as it was.
+
+#include "InfoManage/RvoGlobalParams.h"
+#include "MeasureMarks/RvoExifInfo.h"
+#include "MeasureMarks/RvoJpegIO.x.h"
+#include "Utilities/YCbCr.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// ---- tables and components
+
+constexpr z32s lookupBits = 9;
+
+// Codes of up to `lookupBits` bits are found by the next bits of the stream, longer ones by the last code of
+// their length.
+struct HuffmanTable {
+    struct Entry {
+        z8u length, symbol;
+    }; // length 0: the code is longer, or there is none
+    Entry lookup[1 << lookupBits] = {};
+    z32s lastCode[17]; // of each length, -1 when there is none
+    z32s offset[17];   // from a code of this length to its symbol's index
+    z8u symbols[256] = {};
+
+    HuffmanTable() { std::fill(lastCode, lastCode + 17, -1); }
+
+    // `counts` holds the number of codes of the lengths 1 to 16, at most 256 together.
+    void build(const z8u* counts) {
+        std::fill(lookup, lookup + (1 << lookupBits), Entry{});
+        z32s code = 0, index = 0;
+        for (z32s length = 1; length <= 16; ++length, code *= 2) {
+            const z32s count = counts[length - 1];
+            offset[length] = index - code;
+            lastCode[length] = count ? code + count - 1 : -1;
+            for (z32s i = 0; i < count; ++i, ++code, ++index) {
+                if (length > lookupBits || code >= 1 << length) continue;
+                const z32s unused = lookupBits - length;
+                std::fill_n(lookup + (code << unused), 1 << unused, Entry{z8u(length), symbols[index]});
+            }
+        }
+    }
+};
+
+struct Component {
+    z32s identifier = -1;
+    z32s h = 0, v = 0;           // samples for each MCU, in blocks
+    z32s hScale = 0, vScale = 0; // pixels for each sample
+    z32s quantTable = 0;
+    z32s dcTable = 0, acTable = 0;
+    z32s dcPredictor = 0;
+    z32s endOfBandRun = 0;                // blocks that are known to bring nothing more in this scan
+    z64s rows = 0, columns = 0;           // blocks that the picture covers
+    z64s blockRows = 0, blockColumns = 0; // blocks of all MCUs
+    z32f dequant[64] = {};                // fixed when its first scan begins
+    Buffer<z8u> samples;                  // rows of blockColumns * 8
+    Buffer<z16s> coefficients;            // of progressive frames: 64 for each block
+
+    z64s stride() const { return blockColumns * 8; }
+};
+
+// Coefficients are kept column by column: the inverse transform then needs to turn the block only once.
+constexpr struct Order {
+    z8u position[64];
+    constexpr Order() : position() {
+        for (z32s i = 0; i < 64; ++i) position[i] = z8u(zigzag[i] % 8 * 8 + zigzag[i] / 8);
+    }
+} order;
+
+// ---- reading bytes
+
+struct Bytes {
+    const z8u* cursor = nullptr;
+    const z8u* end = nullptr;
+    bool ended = false; // more was read than there is
+
+    z64s left() const { return end - cursor; }
+    z32s byte() {
+        if (cursor < end) return *cursor++;
+        ended = true;
+        return 0;
+    }
+    z32s word() {
+        const z32s high = byte();
+        return high << 8 | byte();
+    }
+    // The content of a segment, whose length comes first and counts itself. Goes on behind it.
+    Bytes segment() {
+        const z64s length = std::max(word() - 2, 0);
+        const Bytes content{cursor, cursor + std::min(length, left()), false};
+        cursor = content.end;
+        return content;
+    }
+};
+
+// ---- reading bits
+
+// Entropy-coded data: a byte FF is followed by 00, or else it begins a marker. The next 64 bits or so wait in
+// a register, and are filled up as long as ordinary data follows.
+struct Bits {
+    z64u next = 0; // the next bits, from the top; those behind `count` are zero or already right
+    z32s count = 0;
+    const z8u* cursor = nullptr;
+    const z8u* end = nullptr;
+    z32s problem = 0; // the message of the last one
+    bool ended = false;
+
+    void fill() {
+        if (end - cursor >= 8) {
+            z64u word;
+            std::memcpy(&word, cursor, 8);
+            constexpr z64u ones = 0x0101010101010101, tops = 0x8080808080808080;
+            if (!((~word - ones) & word & tops)) { // no byte is FF
+                next |= __builtin_bswap64(word) >> count;
+                cursor += (63 - count) >> 3;
+                count |= 56;
+                return;
+            }
+        }
+        fillByByte();
+    }
+
+    // At least `wanted` bits, 16 at most. Where the data ends they are 0. A marker in the data is reported
+    // and reads as eight ones.
+    void need(z32s wanted) {
+        if (count >= wanted) [[likely]]
+            return;
+        fill();
+        while (count < wanted) {
+            if (end - cursor < 2) {
+                ended = true;
+                cursor = end;
+                count = 64;
+                return;
+            }
+            problem = cursor[1] == 0xDC ? 38 : 39;
+            cursor += 2;
+            add(0xFF);
+            fillByByte();
+        }
+    }
+
+    void skip(z32s length) {
+        next <<= length;
+        count -= length;
+    }
+    z32s take(z32s length) { // 0 to 16
+        need(length);
+        const z32s value = z32s((next >> 1) >> (63 - length));
+        skip(length);
+        return value;
+    }
+    // A number of `size` bits whose upper half stands for itself and whose lower half for negative values.
+    z32s takeSigned(z32s size) {
+        const z32s value = take(size);
+        return value < 1 << size >> 1 ? value - (1 << size) + 1 : value;
+    }
+
+    z32s symbol(const HuffmanTable& table) {
+        if (count < 32) fill();
+        const HuffmanTable::Entry entry = table.lookup[next >> (64 - lookupBits)];
+        if (entry.length == 0 || entry.length > count) [[unlikely]]
+            return rareSymbol(table);
+        skip(entry.length);
+        return entry.symbol;
+    }
+
+    // Gives back the bytes that were read ahead; the rest of a byte that was begun is dropped.
+    const z8u* byteBehind() {
+        if (!ended)
+            for (; count >= 8; count -= 8) cursor -= cursor[-1] == 0 && cursor[-2] == 0xFF ? 2 : 1;
+        return cursor;
+    }
+
+private:
+    void add(z32s byte) {
+        next |= z64u(byte) << (56 - count);
+        count += 8;
+    }
+    [[gnu::noinline]] void fillByByte() {
+        while (count <= 56 && cursor < end) {
+            if (*cursor != 0xFF)
+                add(*cursor++);
+            else if (end - cursor < 2 || cursor[1] != 0)
+                return;
+            else {
+                add(0xFF);
+                cursor += 2;
+            }
+        }
+    }
+    [[gnu::noinline]] z32s rareSymbol(const HuffmanTable& table) {
+        for (z32s length = 1; length <= 16; ++length) {
+            need(length);
+            const z32s code = z32s(next >> (64 - length));
+            if (code > table.lastCode[length]) continue;
+            skip(length);
+            return table.symbols[(table.offset[length] + code) & 255];
+        }
+        skip(16);
+        problem = 30;
+        return 1;
+    }
+};
+
+// ---- the state of a stream that is being decoded
+
+struct Decoder {
+    RvoJpegIO* codec = nullptr;
+    Bytes bytes;
+    const z8u* start = nullptr;
+
+    HuffmanTable dcTables[4], acTables[4];
+    z32f quantTables[4][64] = {}; // what a coefficient is multiplied by, in the decoder's order
+    Component components[3];
+    Component* scan[3] = {};
+    z32s componentCount = 0, scanCount = 0;
+
+    bool frameRead = false, progressive = false, endOfImage = false;
+    z64s width = 0, height = 0;
+    z32s maxH = 0, maxV = 0;
+    z64s mcuRows = 0, mcuColumns = 0;
+    z32s restartInterval = 0;                    // in MCUs, 0 without restart markers
+    z32s first = 0, last = 0, high = 0, low = 0; // of a progressive scan: its coefficients and their bits
+    z64s blocksToVisit = 0;                      // by progressive scans, before the stream counts as hostile
+
+    zResult report(z32s code, z32s kind = 2) {
+        codec->position = z32s(std::min<z64s>(bytes.cursor - start, 0x7FFFFFFF));
+        return RvoJpegIO_SetError(codec, code, kind);
+    }
+    Component* find(z32s identifier) {
+        for (z32s i = 0; i < componentCount; ++i)
+            if (components[i].identifier == identifier) return &components[i];
+        return nullptr;
+    }
+};
+
+// ---- the inverse transform
+
+// Four numbers at a time: x86-64 has registers of that size everywhere.
+using Vector = z32f __attribute__((vector_size(16)));
+using Lanes = z32s __attribute__((vector_size(16)));
+
+// Transforms eight values, of four columns at once.
+inline void inverseDct8(Vector (&x)[8]) {
+    constexpr z32f cos4 = dctCos4, cos8 = dctCos8, cos38 = dctCos38;
+    const Vector sum26 = x[2] + x[6], sum35 = x[5] + x[3], sum17 = x[1] + x[7];
+    const Vector a = cos8 * (x[1] - x[7]), b = cos38 * (x[5] - x[3]);
+    const Vector odd4 = cos4 * (a + b);
+    const Vector odd5 = odd4 + cos4 * (sum17 - sum35);
+    const Vector odd6 = cos4 * (sum17 - sum35) + odd4 + a - b;
+    const Vector odd7 = odd4 + a - b + sum35 + sum17;
+    const Vector even2 = cos4 * (x[2] - x[6]), even3 = even2 + sum26;
+    const Vector sum04 = x[0] + x[4], difference04 = x[0] - x[4];
+    const Vector h0 = sum04 + even3, h1 = difference04 + even2, h2 = difference04 - even2, h3 = sum04 - even3;
+    x[0] = h0 + odd7;
+    x[1] = h1 + odd6;
+    x[2] = h2 + odd5;
+    x[3] = h3 + odd4;
+    x[4] = h3 - odd4;
+    x[5] = h2 - odd5;
+    x[6] = h1 - odd6;
+    x[7] = h0 - odd7;
+}
+
+inline void transpose4(Vector& a, Vector& b, Vector& c, Vector& d) {
+    const Vector ac0 = __builtin_shuffle(a, c, Lanes{0, 4, 1, 5}),
+                 ac1 = __builtin_shuffle(a, c, Lanes{2, 6, 3, 7});
+    const Vector bd0 = __builtin_shuffle(b, d, Lanes{0, 4, 1, 5}),
+                 bd1 = __builtin_shuffle(b, d, Lanes{2, 6, 3, 7});
+    a = __builtin_shuffle(ac0, bd0, Lanes{0, 4, 1, 5});
+    b = __builtin_shuffle(ac0, bd0, Lanes{2, 6, 3, 7});
+    c = __builtin_shuffle(ac1, bd1, Lanes{0, 4, 1, 5});
+    d = __builtin_shuffle(ac1, bd1, Lanes{2, 6, 3, 7});
+}
+
+z8u sampleOf(z32f value) {
+    value += 128.5f;
+    return z8u(z32s(value < 0.0f ? 0.0f : value > 255.0f ? 255.0f : value));
+}
+
+// Many blocks have nothing but their mean.
+bool isFlat(const z16s* coefficients) {
+    z64u words[16], any = 0;
+    std::memcpy(words, coefficients, sizeof words);
+    words[0] &= ~z64u(0xFFFF);
+    for (const z64u word : words) any |= word;
+    return any == 0;
+}
+
+// Writes the samples of a block, whose rows lie `stride` bytes apart.
+void inverseDct(const z16s* __restrict coefficients, const z32f* __restrict dequant, z8u* __restrict samples,
+                z64s stride) {
+    if (isFlat(coefficients)) {
+        const z8u sample = sampleOf(z32f(coefficients[0]) * dequant[0]);
+        for (z32s y = 0; y < 8; ++y) std::memset(samples + y * stride, sample, 8);
+        return;
+    }
+    alignas(16) z32f values[64];
+    for (z32s i = 0; i < 64; ++i) values[i] = z32f(coefficients[i]) * dequant[i];
+    Vector upper[8], lower[8]; // the vertical frequencies 0 to 3 and 4 to 7
+    for (z32s u = 0; u < 8; ++u) {
+        std::memcpy(&upper[u], values + u * 8, sizeof(Vector));
+        std::memcpy(&lower[u], values + u * 8 + 4, sizeof(Vector));
+    }
+    inverseDct8(upper);
+    inverseDct8(lower);
+    for (z32s x = 0; x < 8; x += 4) {
+        transpose4(upper[x], upper[x + 1], upper[x + 2], upper[x + 3]);
+        transpose4(lower[x], lower[x + 1], lower[x + 2], lower[x + 3]);
+        Vector column[8] = {upper[x], upper[x + 1], upper[x + 2], upper[x + 3],
+                            lower[x], lower[x + 1], lower[x + 2], lower[x + 3]};
+        inverseDct8(column);
+        for (z32s y = 0; y < 8; ++y) std::memcpy(values + y * 8 + x, &column[y], sizeof(Vector));
+    }
+    for (z32s y = 0; y < 8; ++y)
+        for (z32s x = 0; x < 8; ++x) samples[y * stride + x] = sampleOf(values[y * 8 + x]);
+}
+
+zResult makeSamples(Component& component) {
+    return component.samples.allocate(component.blockRows * component.blockColumns * 64);
+}
+
+void writeSamples(Component& component, z64s row, z64s column, const z16s* coefficients) {
+    const z64s stride = component.stride();
+    inverseDct(coefficients, component.dequant, component.samples.data() + row * 8 * stride + column * 8,
+               stride);
+}
+
+// ---- blocks. Each of these decodes one block of a kind of scan; `bits` is the caller's copy of the reader.
+
+bool decodeBlock(Bits& bits, Component& component, const HuffmanTable& dcTable, const HuffmanTable& acTable,
+                 z16s* block) {
+    const z32s size = bits.symbol(dcTable);
+    if (size > 15) {
+        bits.problem = 31;
+        return false;
+    }
+    component.dcPredictor = z32s(z32u(component.dcPredictor) + z32u(bits.takeSigned(size)));
+    block[0] = z16s(component.dcPredictor);
+    for (z32s p = 1; p < 64; ++p) {
+        const z32s symbol = bits.symbol(acTable);
+        const z32s run = symbol >> 4, bitCount = symbol & 15;
+        if (bitCount == 0) {
+            if (run != 15) break;
+            p += 15;
+            continue;
+        }
+        p += run;
+        if (p > 63) {
+            bits.problem = 31;
+            return false;
+        }
+        block[order.position[p]] = z16s(bits.takeSigned(bitCount));
+    }
+    return true;
+}
+
+void decodeDcFirst(Bits& bits, Component& component, const HuffmanTable& table, z32s low, z16s* block) {
+    const z32s size = bits.symbol(table);
+    if (size > 15) {
+        bits.problem = 31;
+        return;
+    }
+    component.dcPredictor = z32s(z32u(component.dcPredictor) + z32u(bits.takeSigned(size)));
+    block[0] = z16s(z32u(component.dcPredictor) << low);
+}
+
+void decodeAcFirst(Bits& bits, const Decoder& decoder, Component& component, z16s* block) {
+    if (component.endOfBandRun > 0) {
+        --component.endOfBandRun;
+        return;
+    }
+    const HuffmanTable& table = decoder.acTables[component.acTable];
+    for (z32s p = decoder.first; p <= decoder.last; ++p) {
+        const z32s symbol = bits.symbol(table);
+        const z32s run = symbol >> 4, size = symbol & 15;
+        if (size == 0) {
+            if (run != 15) {
+                component.endOfBandRun = (1 << run) - 1 + bits.take(run);
+                return;
+            }
+            p += 15;
+            continue;
+        }
+        p += run;
+        if (p > 63) {
+            bits.problem = 33;
+            return;
+        }
+        block[order.position[p]] = z16s(z32u(bits.takeSigned(size)) << decoder.low);
+    }
+}
+
+// Adds one more bit to the coefficients that already have a value. New ones come with a run that counts only
+// the coefficients without a value.
+void refineAc(Bits& bits, const Decoder& decoder, Component& component, z16s* block) {
+    const HuffmanTable& table = decoder.acTables[component.acTable];
+    const z32s bit = 1 << decoder.low;
+    const auto refine = [&](z16s& value) {
+        if (bits.take(1)) value = z16s(value > 0 ? value + bit : value - bit);
+    };
+    z32s p = decoder.first;
+    while (component.endOfBandRun == 0 && p <= decoder.last) {
+        if (bits.ended) return;
+        const z32s symbol = bits.symbol(table);
+        const z32s size = symbol & 15;
+        z32s run = symbol >> 4;
+        if (size > 1) {
+            bits.problem = 36;
+            continue;
+        }
+        if (size == 0 && run < 15) {
+            component.endOfBandRun = (1 << run) + bits.take(run);
+            break;
+        }
+        const z32s value = size == 0 ? 0 : bits.take(1) ? bit : -bit;
+        for (;; ++p) {
+            if (p > decoder.last) {
+                if (value) bits.problem = 35;
+                return;
+            }
+            z16s& coefficient = block[order.position[p]];
+            if (coefficient != 0)
+                refine(coefficient);
+            else if (run-- == 0) {
+                coefficient = z16s(value);
+                ++p;
+                break;
+            }
+        }
+    }
+    if (component.endOfBandRun == 0) return;
+    if (!isFlat(block))
+        for (; p <= decoder.last; ++p)
+            if (z16s& coefficient = block[order.position[p]]; coefficient != 0) refine(coefficient);
+    --component.endOfBandRun;
+}
+
+// ---- scans
+
+void resetPredictors(Decoder& decoder) {
+    for (z32s i = 0; i < decoder.scanCount; ++i)
+        decoder.scan[i]->dcPredictor = decoder.scan[i]->endOfBandRun = 0;
+}
+
+void readRestartMarker(Bits& bits, z32s expected) {
+    bits.cursor = bits.byteBehind();
+    bits.next = 0;
+    bits.count = 0;
+    if (bits.ended) return;
+    const z8u* marker = bits.cursor;
+    while (marker < bits.end && *marker == 0xFF) ++marker;
+    if (marker == bits.cursor || marker == bits.end || (*marker & 0xF8) != 0xD0) {
+        bits.problem = 24;
+        return;
+    }
+    if ((*marker & 7) != expected) bits.problem = 25;
+    bits.cursor = marker + 1;
+}
+
+// Calls step(bits, component, row, column) for the blocks of a scan in the order of the stream: those of one
+// component row by row, those of several ones MCU by MCU.
+template <class Step> zResult forEachBlock(Decoder& decoder, Step&& step) {
+    Bits bits;
+    bits.cursor = decoder.bytes.cursor;
+    bits.end = decoder.bytes.end;
+    resetPredictors(decoder);
+    z32s left = decoder.restartInterval, expected = 0;
+    const auto beginUnit = [&] {
+        if (decoder.restartInterval == 0) return;
+        if (left == 0) {
+            readRestartMarker(bits, expected);
+            resetPredictors(decoder);
+            expected = (expected + 1) % 8;
+            left = decoder.restartInterval;
+        }
+        --left;
+    };
+
+    if (decoder.scanCount == 1) {
+        Component& component = *decoder.scan[0];
+        for (z64s row = 0; row < component.rows; ++row)
+            for (z64s column = 0; column < component.columns; ++column) {
+                beginUnit();
+                step(bits, component, row, column);
+            }
+    } else {
+        for (z64s row = 0; row < decoder.mcuRows; ++row)
+            for (z64s column = 0; column < decoder.mcuColumns; ++column) {
+                beginUnit();
+                for (z32s i = 0; i < decoder.scanCount; ++i) {
+                    Component& component = *decoder.scan[i];
+                    for (z32s v = 0; v < component.v; ++v)
+                        for (z32s h = 0; h < component.h; ++h)
+                            step(bits, component, row * component.v + v, column * component.h + h);
+                }
+            }
+    }
+
+    decoder.bytes.cursor = bits.byteBehind();
+    if (bits.problem) TRY(decoder.report(bits.problem));
+    if (bits.ended) TRY(decoder.report(5));
+    // What is left of the data, up to the next marker, is padding.
+    Bytes& bytes = decoder.bytes;
+    while (bytes.left() >= 2 && (bytes.cursor[0] != 0xFF || bytes.cursor[1] == 0)) ++bytes.cursor;
+    return 1;
+}
+
+zResult RvoJpegDecode_SequentialScan(Decoder& decoder) {
+    return forEachBlock(decoder, [&](Bits& reader, Component& component, z64s row, z64s column) {
+        alignas(16) z16s block[64] = {};
+        Bits bits = reader; // a copy that the compiler keeps in registers
+        const bool whole = decodeBlock(bits, component, decoder.dcTables[component.dcTable],
+                                       decoder.acTables[component.acTable], block);
+        reader = bits;
+        if (whole) writeSamples(component, row, column, block);
+    });
+}
+
+zResult RvoJpegDecode_ProgressiveScan(Decoder& decoder) {
+    const auto blockOf = [](Component& component, z64s row, z64s column) {
+        return component.coefficients.data() + (row * component.blockColumns + column) * 64;
+    };
+    if (decoder.first == 0) {
+        if (decoder.last != 0) return decoder.report(32);
+        return forEachBlock(decoder, [&](Bits& bits, Component& component, z64s row, z64s column) {
+            z16s* block = blockOf(component, row, column);
+            if (decoder.high == 0)
+                decodeDcFirst(bits, component, decoder.dcTables[component.dcTable], decoder.low, block);
+            else if (bits.take(1))
+                block[0] = z16s(block[0] | 1 << decoder.low);
+        });
+    }
+    if (decoder.scanCount != 1 || decoder.first > decoder.last || decoder.last > 63)
+        return decoder.report(35);
+
+    // A scan may say with a few bytes that it changes nothing. Many thousands of them would keep us busy for
+    // hours.
+    decoder.blocksToVisit -= decoder.scan[0]->rows * decoder.scan[0]->columns;
+    if (decoder.blocksToVisit < 0) return decoder.report(35);
+    return forEachBlock(decoder, [&](Bits& bits, Component& component, z64s row, z64s column) {
+        z16s* block = blockOf(component, row, column);
+        if (decoder.high == 0)
+            decodeAcFirst(bits, decoder, component, block);
+        else
+            refineAc(bits, decoder, component, block);
+    });
+}
+
+// ---- segments
+
+zResult RvoJpegDecode_ReadHuffmanTables(Decoder& decoder) {
+    Bytes segment = decoder.bytes.segment();
+    while (segment.left() > 0) {
+        const z32s selector = segment.byte();
+        if ((selector & 15) > 3) return decoder.report(14);
+        HuffmanTable& table = (selector >> 4 ? decoder.acTables : decoder.dcTables)[selector & 15];
+        z8u counts[16];
+        z32s total = 0;
+        for (z8u& count : counts) total += count = z8u(segment.byte());
+        if (total > 256) return decoder.report(37);
+        std::fill(table.symbols, table.symbols + 256, z8u(0));
+        for (z32s i = 0; i < total; ++i) table.symbols[i] = z8u(segment.byte());
+        table.build(counts);
+    }
+    return segment.ended ? decoder.report(5) : 1;
+}
+
+zResult RvoJpegDecode_ReadQuantTables(Decoder& decoder) {
+    Bytes segment = decoder.bytes.segment();
+    while (segment.left() > 0) {
+        const z32s selector = segment.byte();
+        if ((selector & 15) > 3) return decoder.report(15);
+        if (selector >> 4 > 1) return 1; // neither bytes nor words: their number isn't known
+        z32s values[64];
+        for (z32s& value : values) value = selector >> 4 ? segment.word() : segment.byte();
+        if (segment.ended) return decoder.report(5);
+        if (std::count(values, values + 64, 0) > 0) continue; // not a usable table: the old one stays
+        z32f* table = decoder.quantTables[selector & 15];
+        for (z32s i = 0; i < 64; ++i)
+            table[order.position[i]] =
+                z32f(values[i] / (8 * dctScale[zigzag[i] / 8] * dctScale[zigzag[i] % 8]));
+    }
+    return 1;
+}
+
+zResult RvoJpegDecode_ReadFrame(Decoder& decoder, z32s marker) {
+    Bytes segment = decoder.bytes.segment();
+    for (Component& component : decoder.components) component = {};
+    decoder.componentCount = 0;
+    decoder.frameRead = false;
+    decoder.progressive = marker == 0xC2;
+
+    const z32s precision = segment.byte();
+    decoder.height = segment.word();
+    decoder.width = segment.word();
+    const z32s count = segment.byte();
+    if (precision != 8) return decoder.report(16);
+    if (count != 1 && count != 3) return decoder.report(17);
+    if (segment.left() != 3 * count) return decoder.report(18);
+
+    decoder.maxH = decoder.maxV = 0;
+    for (z32s i = 0; i < count; ++i) {
+        Component& component = decoder.components[i];
+        const z32s identifier = segment.byte();
+        if (decoder.find(identifier)) return decoder.report(20);
+        component.identifier = identifier;
+        const z32s sampling = segment.byte();
+        component.h = sampling >> 4;
+        component.v = sampling & 15;
+        component.quantTable = segment.byte();
+        if (component.quantTable > 3) return decoder.report(21);
+        decoder.maxH = std::max(decoder.maxH, component.h);
+        decoder.maxV = std::max(decoder.maxV, component.v);
+        decoder.componentCount = i + 1;
+    }
+
+    // Even an empty picture takes a bit for each block of its finest component.
+    const z64s pixels = decoder.width * decoder.height;
+    const z64s streamSize = decoder.bytes.end - decoder.start;
+    if (pixels == 0 || pixels > 1 << 28 || pixels > streamSize * 1024) return decoder.report(18);
+    for (z32s i = 0; i < count; ++i) {
+        Component& component = decoder.components[i];
+        if (component.h < 1 || component.h > 4 || decoder.maxH % component.h) return decoder.report(41);
+        if (component.v < 1 || component.v > 4 || decoder.maxV % component.v) return decoder.report(42);
+    }
+    const auto ceilDivide = [](z64s size, z64s by) { return (size - 1) / by + 1; };
+    decoder.mcuRows = ceilDivide(decoder.height, 8 * decoder.maxV);
+    decoder.mcuColumns = ceilDivide(decoder.width, 8 * decoder.maxH);
+    decoder.blocksToVisit = 1 << 24;
+    for (z32s i = 0; i < count; ++i) {
+        Component& component = decoder.components[i];
+        component.hScale = decoder.maxH / component.h;
+        component.vScale = decoder.maxV / component.v;
+        component.rows = ceilDivide(decoder.height, 8 * component.vScale);
+        component.columns = ceilDivide(decoder.width, 8 * component.hScale);
+        component.blockRows = decoder.mcuRows * component.v;
+        component.blockColumns = decoder.mcuColumns * component.h;
+        decoder.blocksToVisit += 32 * component.rows * component.columns;
+    }
+    decoder.frameRead = true;
+    return 1;
+}
+
+zResult RvoJpegDecode_ReadScan(Decoder& decoder) {
+    if (!decoder.frameRead) return decoder.report(22);
+    Bytes& bytes = decoder.bytes;
+    bytes.word();
+    const z32s count = bytes.byte();
+    if (count < 1 || count > 3) return decoder.report(23);
+    for (z32s i = 0; i < count; ++i) {
+        Component* component = decoder.find(bytes.byte());
+        if (!component) return decoder.report(26);
+        const z32s tables = bytes.byte();
+        if (tables >> 4 > 3) return decoder.report(28);
+        if ((tables & 15) > 3) return decoder.report(29);
+        component->dcTable = tables >> 4;
+        component->acTable = tables & 15;
+        decoder.scan[i] = component;
+    }
+    decoder.scanCount = count;
+    decoder.first = bytes.byte();
+    decoder.last = bytes.byte();
+    const z32s approximation = bytes.byte();
+    decoder.high = approximation >> 4;
+    decoder.low = approximation & 15;
+    if (bytes.ended) return decoder.report(5);
+    if (decoder.progressive && (decoder.high > 13 || decoder.low > 13)) return decoder.report(44);
+
+    for (z32s i = 0; i < count; ++i) {
+        Component& component = *decoder.scan[i];
+        if (!component.samples.empty() || !component.coefficients.empty()) continue;
+        std::copy_n(decoder.quantTables[component.quantTable], 64, component.dequant);
+        if (decoder.progressive)
+            TRY(component.coefficients.allocate(component.blockRows * component.blockColumns * 64));
+        else
+            TRY(makeSamples(component));
+    }
+    return decoder.progressive ? RvoJpegDecode_ProgressiveScan(decoder)
+                               : RvoJpegDecode_SequentialScan(decoder);
+}
+
+// The first segment says what kind of file this is, and may know something about the camera.
+zResult RvoJpegDecode_ReadAppMarker(Decoder& decoder) {
+    Bytes& bytes = decoder.bytes;
+    constexpr z32s codes[4] = {1, 2, 3, 4};
+    constexpr z8u lowest[4] = {0xFF, 0xD8, 0xFF, 0xE0}, highest[4] = {0xFF, 0xD8, 0xFF, 0xE9};
+    for (z32s i = 0; i < 4; ++i) {
+        const z32s byte = bytes.byte();
+        if (byte < lowest[i] || byte > highest[i]) return decoder.report(codes[i]);
+    }
+    if (bytes.left() < 17) return decoder.report(5, 1);
+
+    const z8u* segment = bytes.cursor;
+    RvoGlobalParams* params = decoder.codec->params;
+    if (std::memcmp(segment + 2, "Exif", 4) == 0) {
+        const z64s length = std::min<z64s>(segment[0] << 8 | segment[1], bytes.left());
+        Owned<RvoExifInfo> exif;
+        TRY(RvoExifInfo_Construct(exif.out(), nullptr));
+        TRY(RvoExifInfo_ReadInfo(exif, segment, z32s(length)));
+        if (params) TRY(RvoGlobalParams_SetJpgInfo(params, RvoExifInfo_JpgInfo(exif)));
+    } else if (std::memcmp(segment + 2, "JFIF", 4) == 0) {
+        if (params) TRY(RvoGlobalParams_SetJpgInfo(params, RvoJpgInfo{}));
+    } else
+        return decoder.report(6, 3);
+    bytes.segment();
+    return 1;
+}
+
+zResult RvoJpegDecode_ReadMarker(Decoder& decoder) {
+    Bytes& bytes = decoder.bytes;
+    z32s marker = 0xFF;
+    while (marker == 0xFF && bytes.left() > 0) marker = bytes.byte();
+    switch (marker) {
+    case 0xC0:
+    case 0xC1:
+    case 0xC2:
+        return RvoJpegDecode_ReadFrame(decoder, marker);
+    case 0xC3:
+        return decoder.report(8);
+    case 0xC4:
+        return RvoJpegDecode_ReadHuffmanTables(decoder);
+    case 0xC5:
+        return decoder.report(9);
+    case 0xC6:
+        return decoder.report(10);
+    case 0xC7:
+        return decoder.report(11);
+    case 0xC9:
+    case 0xCA:
+    case 0xCB:
+    case 0xCD:
+    case 0xCE:
+    case 0xCF:
+        return decoder.report(12);
+    case 0xD8:
+        return 1;
+    case 0xDA:
+        return RvoJpegDecode_ReadScan(decoder);
+    case 0xDB:
+        return RvoJpegDecode_ReadQuantTables(decoder);
+    case 0xDD:
+        decoder.restartInterval = bytes.segment().word();
+        return 1;
+    case 0xDE:
+        return decoder.report(7);
+    case 0xFE:
+        bytes.segment();
+        return 1;
+    case 0xFF:
+        return decoder.report(5);
+    default:
+        if (marker >= 0xE0 && marker <= 0xEF)
+            bytes.segment();
+        else
+            decoder.endOfImage = true; // the regular one, and anything unknown
+        return 1;
+    }
+}
+
+// ---- from samples to pixels
+
+// A row of the picture, `width` samples. `line` is used when samples have to be repeated.
+const z8u* rowOf(const Component& component, z64s y, z64s width, z8u* line) {
+    const z8u* samples = component.samples.data() + y / component.vScale * component.stride();
+    const z64s scale = component.hScale;
+    if (scale == 1) return samples;
+    const z64s count = (width - 1) / scale + 1;
+    if (scale == 2)
+        for (z64s x = 0; x < count; ++x) line[2 * x] = line[2 * x + 1] = samples[x];
+    else
+        for (z64s x = 0; x < count; ++x) std::fill_n(line + x * scale, scale, samples[x]);
+    return line;
+}
+
+// Writes pixels of the bytes blue, green, red and 0.
+void colourRow(const z8u* __restrict y, const z8u* __restrict cb, const z8u* __restrict cr, z64s width,
+               z32u* __restrict pixels) {
+    for (z64s x = 0; x < width; ++x)
+        pixels[x] = z32u(blueOf(y[x], cb[x], cr[x]) | greenOf(y[x], cb[x], cr[x]) << 8 |
+                         redOf(y[x], cb[x], cr[x]) << 16);
+}
+
+zResult RvoJpegDecode_Finish(Decoder& decoder) {
+    if (!decoder.frameRead) return 1;
+    const bool grey = decoder.componentCount == 1;
+    Owned<zImage>& image = decoder.codec->image;
+    TRY(zImage_Construct(image.out(), grey ? typeOf<z8u>() : typeOf<zArgb>(), decoder.width, decoder.height,
+                         nullptr));
+    TRY(zImage_SetPixelFormat(image, grey ? zPixelFormat_Grey8 : zPixelFormat_Bgrx));
+
+    for (z32s i = 0; i < decoder.componentCount; ++i) {
+        Component& component = decoder.components[i];
+        if (!component.coefficients.empty()) {
+            TRY(makeSamples(component));
+            const z16s* block = component.coefficients.data();
+            for (z64s row = 0; row < component.blockRows; ++row)
+                for (z64s column = 0; column < component.blockColumns; ++column, block += 64)
+                    writeSamples(component, row, column, block);
+            component.coefficients = {};
+        }
+        if (component.samples.empty()) return 1; // no scan reached it
+    }
+
+    const z64s width = decoder.width;
+    if (grey) {
+        for (z64s y = 0; y < decoder.height; ++y)
+            std::memcpy(zImage_Row(image, y), rowOf(decoder.components[0], y, width, nullptr), z64u(width));
+        return 1;
+    }
+    Buffer<z8u> lines;
+    const z64s capacity = width + 4;
+    TRY(lines.allocate(3 * capacity));
+    for (z64s y = 0; y < decoder.height; ++y) {
+        const z8u* rows[3];
+        for (z32s i = 0; i < 3; ++i)
+            rows[i] = rowOf(decoder.components[i], y, width, lines.data() + i * capacity);
+        colourRow(rows[0], rows[1], rows[2], width, static_cast<z32u*>(zImage_Row(image, y)));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoJpegDecode_ReadImage(RvoJpegIO* codec, const z8u* data, z64s size) {
+    codec->image.reset();
+    codec->ok = true;
+    Decoder decoder;
+    decoder.codec = codec;
+    decoder.start = data;
+    decoder.bytes = {data, data + size, false};
+    TRY(RvoJpegDecode_ReadAppMarker(decoder));
+    Bytes& bytes = decoder.bytes;
+    while (codec->ok && !decoder.endOfImage) {
+        const z32s byte = bytes.byte(); // between segments anything else is skipped
+        if (bytes.ended)
+            TRY(decoder.report(5, 0));
+        else if (byte == 0xFF)
+            TRY(RvoJpegDecode_ReadMarker(decoder));
+    }
+    return RvoJpegDecode_Finish(decoder);
+}

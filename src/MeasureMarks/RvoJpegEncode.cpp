@@ -1,0 +1,395 @@
+// The JPEG encoder: baseline streams with Huffman tables made for the image.
+//
+// All coefficients are computed first. The scan is then walked twice: to count its symbols and to write them.
+
+#include "MeasureMarks/RvoJpegIO.x.h"
+#include "Utilities/YCbCr.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+// ---- quantisation
+
+// For quality 50, row by row: the example tables of the standard.
+constexpr z8u lumaTable[64] = {16, 11, 10, 16, 24,  40,  51,  61,  12, 12, 14, 19, 26,  58,  60,  55,
+                               14, 13, 16, 24, 40,  57,  69,  56,  14, 17, 22, 29, 51,  87,  80,  62,
+                               18, 22, 37, 56, 68,  109, 103, 77,  24, 35, 55, 64, 81,  104, 113, 92,
+                               49, 64, 78, 87, 103, 121, 120, 101, 72, 92, 95, 98, 112, 100, 103, 99};
+constexpr z8u chromaTable[64] = {17, 18, 24, 47, 99, 99, 99, 99, 18, 21, 26, 66, 99, 99, 99, 99,
+                                 24, 26, 56, 99, 99, 99, 99, 99, 47, 66, 99, 99, 99, 99, 99, 99,
+                                 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99,
+                                 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99};
+
+// What the transform leaves to the quantisation: close to 1 / (8 a(u) a(v)), where a(0) = 1 and
+// a(n) = sqrt(2) cos(n pi / 16). Changing a digit changes the files that are written.
+constexpr z64f transformScale[64] = {
+    0.12500, 0.09012, 0.09568, 0.10630, 0.12500, 0.15909, 0.23097, 0.45306, //
+    0.09012, 0.06497, 0.06897, 0.07664, 0.09012, 0.11470, 0.16652, 0.32664, //
+    0.09568, 0.06897, 0.07322, 0.08136, 0.09568, 0.12177, 0.17678, 0.34676, //
+    0.10630, 0.07664, 0.08136, 0.09040, 0.10630, 0.13530, 0.19642, 0.38530, //
+    0.12500, 0.09012, 0.09568, 0.10630, 0.12500, 0.15909, 0.23097, 0.45306, //
+    0.15909, 0.11470, 0.12177, 0.13530, 0.15909, 0.20249, 0.29397, 0.57664, //
+    0.23097, 0.16652, 0.17678, 0.19642, 0.23097, 0.29397, 0.42678, 0.83715, //
+    0.45306, 0.32665, 0.34676, 0.38530, 0.45306, 0.57664, 0.83715, 1.64213};
+
+struct Quantisation {
+    z8u values[64];   // in the order of the stream
+    z64f factors[64]; // of the transform's results, column by column
+};
+
+// The step doubles with every 8.33 less of quality.
+Quantisation quantisationOf(const z8u* table, z32s quality) {
+    const z64f scale = std::exp((50 - quality) * 6 / 50.0 * std::log(2.0));
+    Quantisation made;
+    for (z32s i = 0; i < 64; ++i) {
+        const z32s position = zigzag[i];
+        made.values[i] = z8u(std::clamp(z32s(table[position] * scale + 0.5), 1, 255));
+        made.factors[position % 8 * 8 + position / 8] = transformScale[position] / made.values[i];
+    }
+    return made;
+}
+
+// ---- the forward transform
+
+// Transforms the columns of an 8 x 8 block. It needs five multiplications, and leaves scaling to what comes
+// next.
+void forwardDct8(z64f* x) {
+    for (z32s c = 0; c < 8; ++c) {
+        const z64f sum07 = x[c] + x[c + 56], sum16 = x[c + 8] + x[c + 48], sum25 = x[c + 16] + x[c + 40];
+        const z64f sum34 = x[c + 24] + x[c + 32], a4 = x[c + 24] - x[c + 32], a5 = x[c + 16] - x[c + 40];
+        const z64f a6 = x[c + 8] - x[c + 48], a7 = x[c] - x[c + 56];
+        const z64f b0 = sum07 + sum34, b1 = sum16 + sum25, b2 = sum16 - sum25, b3 = sum07 - sum34;
+        const z64f c4 = a4 + a5, c5 = a5 + a6, c6 = a6 + a7;
+        const z64f e2 = dctCos4 * (b2 + b3), e4 = dctCos4 * (c4 + c6), e5 = dctCos4 * c5;
+        const z64f g4 = dctCos8 * (e4 + c6), g5 = a7 - e5, g6 = dctCos38 * (e4 - c6), g7 = e5 + a7;
+        x[c] = b0 + b1;
+        x[c + 8] = g4 + g7;
+        x[c + 16] = e2 + b3;
+        x[c + 24] = g5 - g6;
+        x[c + 32] = b0 - b1;
+        x[c + 40] = g5 + g6;
+        x[c + 48] = b3 - e2;
+        x[c + 56] = g7 - g4;
+    }
+}
+
+// Writes the quantised coefficients in the order of the stream.
+void forwardDct(const z8u* samples, z64s stride, const Quantisation& quantisation, z16s* coefficients) {
+    z64f rows[64], columns[64];
+    for (z32s y = 0; y < 8; ++y)
+        for (z32s x = 0; x < 8; ++x) rows[y * 8 + x] = samples[y * stride + x] - 128;
+    forwardDct8(rows);
+    for (z32s v = 0; v < 8; ++v)
+        for (z32s x = 0; x < 8; ++x) columns[x * 8 + v] = rows[v * 8 + x];
+    forwardDct8(columns);
+    z16s quantised[64];
+    for (z32s i = 0; i < 64; ++i) {
+        const z64f value = columns[i] * quantisation.factors[i];
+        quantised[i] = z16s(z32s(value + (value > 0 ? 0.5 : -0.5)));
+    }
+    for (z32s i = 0; i < 64; ++i) coefficients[i] = quantised[zigzag[i] % 8 * 8 + zigzag[i] / 8];
+}
+
+// ---- Huffman tables
+
+struct HuffmanTable {
+    z32u counts[257] = {}; // of each symbol; the last one keeps the code of all ones free
+    z8u lengths[16] = {};  // how many codes there are of 1 to 16 bits
+    z8u symbols[256] = {}; // in the order of their codes
+    z32s size = 0;         // number of codes
+    z8u length[256] = {};  // of each symbol's code
+    z16u code[256] = {};
+
+    void build();
+};
+
+// The best code with at most 16 bits, built as the standard does.
+void HuffmanTable::build() {
+    z64u weights[257];
+    z32s depth[257] = {}, next[257];
+    std::copy_n(counts, 256, weights);
+    weights[256] = 1;
+    std::fill_n(next, 257, -1);
+    for (;;) {
+        z32s least = -1, second = -1; // of equal weights the last ones
+        for (z32s i = 0; i < 257; ++i) {
+            if (weights[i] == 0) continue;
+            if (least < 0 || weights[i] <= weights[least]) {
+                second = least;
+                least = i;
+            } else if (second < 0 || weights[i] <= weights[second])
+                second = i;
+        }
+        if (second < 0) break;
+        weights[least] += weights[second];
+        weights[second] = 0;
+        z32s last = least; // both chains of symbols go one level deeper and are joined
+        for (z32s i = least; i >= 0; i = next[i]) {
+            ++depth[i];
+            last = i;
+        }
+        next[last] = second;
+        for (z32s i = second; i >= 0; i = next[i]) ++depth[i];
+    }
+
+    z32s ofDepth[258] = {};
+    for (const z32s d : depth) ++ofDepth[d];
+    ofDepth[0] = 0;
+    for (z32s d = 256; d > 16; --d)
+        while (ofDepth[d] >
+               0) { // a pair moves up: one takes its parent's place, one shares that of a shorter code
+            z32s shorter = d - 2;
+            while (ofDepth[shorter] == 0) --shorter;
+            ofDepth[d] -= 2;
+            ++ofDepth[d - 1];
+            ofDepth[shorter + 1] += 2;
+            --ofDepth[shorter];
+        }
+    z32s longest = 16;
+    while (ofDepth[longest] == 0) --longest;
+    --ofDepth[longest];
+
+    size = 0;
+    for (z32s d = 1; d <= 256; ++d)
+        for (z32s i = 0; i < 256; ++i)
+            if (depth[i] == d) symbols[size++] = z8u(i);
+    z32s index = 0, value = 0;
+    for (z32s d = 1; d <= 16; ++d, value *= 2) {
+        lengths[d - 1] = z8u(ofDepth[d]);
+        for (z32s i = 0; i < ofDepth[d]; ++i, ++index, ++value) {
+            length[symbols[index]] = z8u(d);
+            code[symbols[index]] = z16u(value);
+        }
+    }
+}
+
+// ---- the stream
+
+struct Component {
+    Quantisation* quantisation;
+    HuffmanTable *dc, *ac;
+    Buffer<z16s> coefficients; // 64 for each block, in the order of the stream
+};
+
+struct Encoder {
+    z64s width = 0, height = 0, blockRows = 0, blockColumns = 0;
+    z32s componentCount = 0;
+    z64s restartInterval = 0; // in blocks of each component
+    Quantisation quantisations[2];
+    HuffmanTable dcTables[2], acTables[2]; // for the luminance and for the colours
+    Component components[3] = {{&quantisations[0], &dcTables[0], &acTables[0]},
+                               {&quantisations[1], &dcTables[1], &acTables[1]},
+                               {&quantisations[1], &dcTables[1], &acTables[1]}};
+
+    z32s tableCount() const { return componentCount == 1 ? 1 : 2; }
+};
+
+// The samples of 8 rows of the picture. The last row and column are repeated to fill whole blocks.
+void takeStrip(const zImage* image, const Encoder& encoder, z64s firstRow, z8u* strip) {
+    const z64s stride = encoder.blockColumns * 8, plane = stride * 8;
+    const z64s pixelSize = zImage_PixelSize(image);
+    for (z64s y = 0; y < 8; ++y) {
+        z8u* row = strip + y * stride;
+        const bool below = firstRow + y >= encoder.height;
+        const z8u* pixels = below ? nullptr : static_cast<const z8u*>(zImage_Row(image, firstRow + y));
+        if (pixels && encoder.componentCount == 1) std::memcpy(row, pixels, z64u(encoder.width));
+        if (pixels && encoder.componentCount == 3)
+            for (z64s x = 0; x < encoder.width; ++x, pixels += pixelSize) {
+                const z32s b = pixels[0], g = pixels[1], r = pixels[2];
+                row[x] = z8u(lumaOf(r, g, b));
+                row[x + plane] = z8u(blueChromaOf(r, g, b));
+                row[x + 2 * plane] = z8u(redChromaOf(r, g, b));
+            }
+        for (z32s i = 0; i < encoder.componentCount; ++i, row += plane) {
+            if (below)
+                std::memcpy(row, row - stride, z64u(stride));
+            else
+                std::fill(row + encoder.width, row + stride, row[encoder.width - 1]);
+        }
+    }
+}
+
+zResult computeCoefficients(const zImage* image, Encoder& encoder) {
+    const z64s stride = encoder.blockColumns * 8;
+    Buffer<z8u> strip;
+    TRY(strip.allocate(encoder.componentCount * stride * 8));
+    for (z32s i = 0; i < encoder.componentCount; ++i)
+        TRY(encoder.components[i].coefficients.allocate(encoder.blockRows * encoder.blockColumns * 64));
+    for (z64s row = 0; row < encoder.blockRows; ++row) {
+        takeStrip(image, encoder, row * 8, strip.data());
+        for (z32s i = 0; i < encoder.componentCount; ++i) {
+            Component& component = encoder.components[i];
+            z16s* coefficients = component.coefficients.data() + row * encoder.blockColumns * 64;
+            for (z64s column = 0; column < encoder.blockColumns; ++column)
+                forwardDct(strip.data() + i * stride * 8 + column * 8, stride, *component.quantisation,
+                           coefficients + column * 64);
+        }
+    }
+    return 1;
+}
+
+// Hands the scan's symbols to `sink`, each with the bits that follow its code, and tells it where restart
+// markers are.
+template <class Sink> void walkScan(const Encoder& encoder, Sink& sink) {
+    const auto put = [&](HuffmanTable& table, z32s run, z32s value) {
+        const z32s size = std::bit_width(z32u(std::abs(value)));
+        sink.put(table, run << 4 | size, z32u(value < 0 ? value - 1 : value) & ((1u << size) - 1), size);
+    };
+    z32s predictors[3] = {};
+    const z64s blocks = encoder.blockRows * encoder.blockColumns;
+    for (z64s block = 0; block < blocks; ++block) {
+        if (block > 0 && block % encoder.restartInterval == 0) {
+            sink.restart(z32s(block / encoder.restartInterval - 1) % 8);
+            std::fill_n(predictors, 3, 0);
+        }
+        for (z32s i = 0; i < encoder.componentCount; ++i) {
+            const Component& component = encoder.components[i];
+            const z16s* coefficients = component.coefficients.data() + block * 64;
+            put(*component.dc, 0, coefficients[0] - predictors[i]);
+            predictors[i] = coefficients[0];
+            z32s run = 0;
+            for (z32s p = 1; p < 64; ++p) {
+                if (coefficients[p] == 0) {
+                    ++run;
+                    continue;
+                }
+                for (; run >= 16; run -= 16) sink.put(*component.ac, 0xF0, 0, 0);
+                put(*component.ac, run, coefficients[p]);
+                run = 0;
+            }
+            if (run > 0) sink.put(*component.ac, 0, 0, 0);
+        }
+    }
+}
+
+struct Counter {
+    void put(HuffmanTable& table, z32s symbol, z32u, z32s) { ++table.counts[symbol]; }
+    void restart(z32s) {}
+};
+
+// Writes where there is room for it all. A byte FF of the data is followed by 00.
+struct BitWriter {
+    z8u* cursor;
+    z64u bits = 0; // the last `count` ones wait to be written
+    z32s count = 0;
+
+    void put(const HuffmanTable& table, z32s symbol, z32u extra, z32s size) {
+        bits = (bits << table.length[symbol] | table.code[symbol]) << size | extra;
+        count += table.length[symbol] + size;
+        for (; count >= 8; count -= 8) putByte(z8u(bits >> (count - 8)));
+    }
+    void finish() {
+        if (count > 0) putByte(z8u(bits << (8 - count) | 0xFF >> count));
+        count = 0;
+    }
+    void restart(z32s index) {
+        finish();
+        *cursor++ = 0xFF;
+        *cursor++ = z8u(0xD0 + index);
+    }
+
+private:
+    void putByte(z8u byte) {
+        *cursor++ = byte;
+        if (byte == 0xFF) *cursor++ = 0;
+    }
+};
+
+zResult append(Buffer<z8u>& stream, std::initializer_list<z64s> bytes) {
+    for (const z64s byte : bytes) TRY(stream.append(z8u(byte)));
+    return 1;
+}
+zResult appendWord(Buffer<z8u>& stream, z64s word) { return append(stream, {word >> 8, word}); }
+
+zResult writeHeaders(const Encoder& encoder, Buffer<z8u>& stream) {
+    const z32s count = encoder.componentCount;
+    TRY(append(stream, {0xFF, 0xD8, 0xFF, 0xE0, 0, 16, 'J', 'F', 'I', 'F', 0, 1, 1, 0, 0, 1, 0, 1, 0, 0}));
+
+    TRY(append(stream, {0xFF, 0xC0, 0, 8 + 3 * count, 8}));
+    TRY(appendWord(stream, encoder.height));
+    TRY(appendWord(stream, encoder.width));
+    TRY(append(stream, {count}));
+    for (z32s i = 0; i < count; ++i) TRY(append(stream, {i + 1, 0x11, i > 0}));
+
+    TRY(append(stream, {0xFF, 0xDB, 0, 2 + 65 * encoder.tableCount()}));
+    for (z32s i = 0; i < encoder.tableCount(); ++i) {
+        TRY(append(stream, {i}));
+        for (const z8u value : encoder.quantisations[i].values) TRY(append(stream, {value}));
+    }
+
+    TRY(append(stream, {0xFF, 0xDD, 0, 4}));
+    return appendWord(stream, encoder.restartInterval);
+}
+
+zResult writeHuffmanTables(const Encoder& encoder, Buffer<z8u>& stream) {
+    z32s length = 2;
+    for (z32s i = 0; i < encoder.tableCount(); ++i)
+        length += 34 + encoder.dcTables[i].size + encoder.acTables[i].size;
+    TRY(append(stream, {0xFF, 0xC4}));
+    TRY(appendWord(stream, length));
+    for (z32s i = 0; i < 2 * encoder.tableCount(); ++i) {
+        const HuffmanTable& table = i % 2 ? encoder.acTables[i / 2] : encoder.dcTables[i / 2];
+        TRY(append(stream, {i % 2 << 4 | i / 2}));
+        for (const z8u count : table.lengths) TRY(append(stream, {count}));
+        for (z32s s = 0; s < table.size; ++s) TRY(append(stream, {table.symbols[s]}));
+    }
+    return 1;
+}
+
+// Bytes that the scan takes at most: every one of them might be FF.
+z64s scanCapacity(const Encoder& encoder) {
+    z64s bits = 0;
+    for (z32s i = 0; i < encoder.tableCount(); ++i)
+        for (const HuffmanTable* table : {&encoder.dcTables[i], &encoder.acTables[i]})
+            for (z32s s = 0; s < 256; ++s) bits += z64s(table->counts[s]) * (table->length[s] + (s & 15));
+    const z64s restarts = encoder.blockRows * encoder.blockColumns / encoder.restartInterval;
+    return 2 * (bits / 8) + 4 * (restarts + 1);
+}
+
+zResult writeScan(Encoder& encoder, Buffer<z8u>& stream) {
+    Counter counter;
+    walkScan(encoder, counter);
+    for (z32s i = 0; i < encoder.tableCount(); ++i) {
+        encoder.dcTables[i].build();
+        encoder.acTables[i].build();
+    }
+    TRY(writeHuffmanTables(encoder, stream));
+
+    const z32s count = encoder.componentCount;
+    TRY(append(stream, {0xFF, 0xDA, 0, 6 + 2 * count, count}));
+    for (z32s i = 0; i < count; ++i) TRY(append(stream, {i + 1, i > 0 ? 0x11 : 0}));
+    TRY(append(stream, {0, 63, 0}));
+
+    const z64s begin = stream.size();
+    TRY(stream.resize(begin + scanCapacity(encoder)));
+    BitWriter writer{stream.data() + begin};
+    walkScan(encoder, writer);
+    writer.finish();
+    return stream.resize(writer.cursor - stream.data());
+}
+
+}
+
+zResult RvoJpegEncode_WriteImage(RvoJpegIO* codec, const zImage* image, Buffer<z8u>& stream) {
+    Encoder encoder;
+    encoder.width = zImage_Width(image);
+    encoder.height = zImage_Height(image);
+    const bool grey = zImage_PixelType(image) == typeOf<z8u>();
+    if (encoder.width < 1 || encoder.height < 1 || encoder.width > 65535 || encoder.height > 65535) return 0;
+    if (!grey && zImage_PixelSize(image) < 3) return 0;
+    encoder.componentCount = grey ? 1 : 3;
+    encoder.blockRows = (encoder.height + 7) / 8;
+    encoder.blockColumns = (encoder.width + 7) / 8;
+    encoder.restartInterval = 4 * encoder.blockColumns;
+    encoder.quantisations[0] = quantisationOf(lumaTable, codec->quality);
+    encoder.quantisations[1] = quantisationOf(chromaTable, codec->quality);
+
+    TRY(computeCoefficients(image, encoder));
+    TRY(writeHeaders(encoder, stream));
+    TRY(writeScan(encoder, stream));
+    return append(stream, {0xFF, 0xD9});
+}
