@@ -19,7 +19,7 @@ template <> constexpr ValueKind kindOf<z64f> = ValueKind::float64;
 
 zDataItem* findChild(const zDataItem* parent, std::string_view name) {
     zDataItem* child = parent->firstChild;
-    while (child && name != child->name.data()) child = child->next;
+    while (child && name != nameOf(*child)) child = child->next;
     return child;
 }
 

@@ -21,6 +21,10 @@ struct zDataItem {
     zDataItem* next = nullptr;
 };
 
+inline std::string_view nameOf(const zDataItem& item) {
+    return {item.name.data(), z64u(item.name.size() - 1)};
+}
+
 struct zDataTree : zObject {
     Pool<zDataItem> items; // the root first, and parents before their children
 };

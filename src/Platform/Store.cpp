@@ -8,8 +8,8 @@
 // A check sum of everything that isn't packed ends the file; packed items bring their own. Numbers are
 // little-endian.
 #include "Platform/DataTree.x.h"
-#include "Platform/Deflate.h"
 #include "Platform/ObjectCopy.h"
+#include "Platform/PackedItems.h"
 
 #include <algorithm>
 
@@ -85,12 +85,6 @@ private:
     }
     template <class T> zResult put(const T& value) { return putBytes(&value, sizeof value); }
 
-    zResult pack(const void* bytes, z64s count) {
-        TRY(packer_.begin());
-        TRY(packer_.add(bytes, count));
-        return packer_.finish();
-    }
-
     zResult putData(const void* object) {
         if (xzCastClass_ObjectIs(object, xxzImage_type)) return putImage(static_cast<const zImage*>(object));
         if (xzCastClass_ObjectIs(object, xxzString_type))
@@ -105,20 +99,23 @@ private:
         for (z32s i = 0; i < 3; ++i) shape.lengths[i] = zArray_Length(array, i);
         TRY(put(code));
         TRY(put(shape));
-        return pack(zArray_Data(array), zArray_Count(array) * zArray_ItemSize(array));
+        return packItems(packer_, zArray_Data(array), zArray_Count(array), shape.itemSize);
     }
 
     zResult putImage(const zImage* image) {
-        Shape shape = {.lengths = {zImage_Height(image), zImage_Width(image), 1}};
+        const z64s width = zImage_Width(image), height = zImage_Height(image);
+        Shape shape = {.lengths = {height, width, 1}};
         TRY(describeItem(zImage_PixelType(image), shape));
+        Owned<zObject> unpadded;
+        if (zImage_RowSize(image) != width * shape.itemSize) {
+            TRY(copyObject(unpadded.out(), image, nullptr));
+            image = reinterpret_cast<const zImage*>(unpadded.get());
+        }
         TRY(put(ClassCode::image));
         TRY(put(zImage_PixelFormat(image)));
         TRY(put(zImage_ColourFilter(image)));
         TRY(put(shape));
-        TRY(packer_.begin());
-        for (z64s y = 0; y < zImage_Height(image); ++y) // which may be padded
-            TRY(packer_.add(zImage_Row(image, y), zImage_Width(image) * zImage_PixelSize(image)));
-        return packer_.finish();
+        return packItems(packer_, zImage_Data(image), width * height, shape.itemSize);
     }
 
     zResult putString(const zString* string) {
@@ -222,7 +219,7 @@ private:
         TRY(getShape(&shape, &itemType));
         Owned<zObject> array;
         TRY(makeArray(array.out(), rank, itemType, shape.lengths, allocator_));
-        TRY(unpack(bytes_, Wrapping::Zlib, zArray_Data(array), zArray_Count(array) * shape.itemSize));
+        TRY(unpackItems(bytes_, zArray_Data(array), zArray_Count(array), shape.itemSize));
         *object = array.release();
         return 1;
     }
@@ -238,7 +235,7 @@ private:
         TRY(zImage_Construct(image.out(), pixelType, shape.lengths[1], shape.lengths[0], allocator_));
         zImage_SetPixelFormat(image, pixelFormat);
         zImage_SetColourFilter(image, colourFilter);
-        TRY(unpack(bytes_, Wrapping::Zlib, zImage_Data(image), zImage_DataSize(image)));
+        TRY(unpackItems(bytes_, zImage_Data(image), shape.lengths[0] * shape.lengths[1], shape.itemSize));
         *object = asObject(image.release());
         return 1;
     }
