@@ -58,16 +58,14 @@ namespace {
 
 template <class T>
 zResult constructArray(T** array, zType* itemType, const z64s (&lengths)[3], zAlloc* allocator) {
-    if (!array) return zFailure_BadArgument;
     z64s count = 1;
     for (z64s length : lengths)
         if (length < 0 || __builtin_mul_overflow(count, length, &count)) return zFailure_BadArgument;
-    T* made;
-    TRY(construct(&made, allocator, [&](T& empty) { return makeStorage(empty, itemType, count); }));
-    made->count = count;
-    std::copy(std::begin(lengths), std::end(lengths), made->lengths);
-    *array = made;
-    return 1;
+    return constructBuiltIn(array, allocator, [&](T& made) {
+        made.count = count;
+        std::copy(std::begin(lengths), std::end(lengths), made.lengths);
+        return makeStorage(made, itemType, count);
+    });
 }
 
 zResult zero(Array* array) { return array ? zMemSet(array->data, 0, array->bytes()) : zFailure_BadArgument; }

@@ -25,13 +25,9 @@ zResult grow(zArrayList* list) {
 }
 
 zResult zArrayList_Construct(zArrayList** list, zType* itemType, z64s capacity, zAlloc* allocator) {
-    if (!list) return zFailure_BadArgument;
-    zArrayList* made;
-    TRY(construct(&made, allocator, [&](zArrayList& empty) {
+    return constructBuiltIn(list, allocator, [&](zArrayList& empty) {
         return makeStorage(empty, itemType, std::max<z64s>(capacity, 0));
-    }));
-    *list = made;
-    return 1;
+    });
 }
 
 zResult zArrayList_Insert(zArrayList* list, z64s index, const void* item) {

@@ -52,11 +52,13 @@ bool isPlausible(const Buffer<z8u>& file) {
     if (height > bestDeflateRatio * file.size() / rowSize) return false;
 
     reader.take(4); // the header's check sum
-    while (reader.left() > 0) {
+    for (;;) {
         z32u length;
-        if (reader.read(&length) != 1 || !reader.take(z64s(bigEndian(length)) + 8)) return false;
+        char type[4];
+        if (reader.read(&length) != 1 || reader.read(&type) != 1) return false;
+        if (!reader.take(z64s(bigEndian(length)) + 4)) return false;
+        if (std::memcmp(type, "IEND", 4) == 0) return true;
     }
-    return true;
 }
 
 struct FreeDecoded {

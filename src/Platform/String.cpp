@@ -40,12 +40,8 @@ zResult write(zString& string, z64u kept, const char* bytes, z64u count) {
 }
 
 zResult zString_Construct(zString** string, const char* text, zAlloc* allocator) {
-    if (!string) return zFailure_BadArgument;
-    zString* made;
-    TRY(construct(&made, allocator,
-                  [&](zString& empty) { return write(empty, 0, text, z64u(zStrLength(text))); }));
-    *string = made;
-    return 1;
+    return constructBuiltIn(string, allocator,
+                            [&](zString& empty) { return write(empty, 0, text, z64u(zStrLength(text))); });
 }
 
 zResult zString_Set(zString* string, const char* text) {

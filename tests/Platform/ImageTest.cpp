@@ -72,7 +72,7 @@ TEST(ImageTest, TakesPaddedRowsOfTheCallerAndCopiesThemWithoutPadding) {
     EXPECT_EQ(memory[0][0], 1);
 }
 
-// The files come from another program.
+// The files come from another program. Their names say what they are, but nobody looks at those.
 TEST(ImageFileTest, ReadsTheKindsOfBmpAndPng) {
     const Bytes inColour = bytesOf(colours), inGrey = bytesOf(greys);
     Bytes withAlpha = inColour;
@@ -97,10 +97,11 @@ TEST(ImageFileTest, ReadsTheKindsOfBmpAndPng) {
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.name);
+        Bytes bytes = readFile((std::string("tests/Platform/files/") + file.name).c_str());
+        bytes.resize(bytes.size() + 5); // what lies behind the image doesn't matter
+        writeFile("longer", bytes);
         Owned<zImage> image;
-        ASSERT_EQ(
-            zImage_Import(image.out(), (std::string("tests/Platform/files/") + file.name).c_str(), nullptr),
-            1);
+        ASSERT_EQ(zImage_Import(image.out(), "longer", nullptr), 1);
         EXPECT_EQ(zImage_Width(image), 3);
         EXPECT_EQ(zImage_Height(image), 2);
         EXPECT_EQ(zImage_PixelType(image), file.type);
