@@ -81,5 +81,5 @@ SXL_API zResult zArchive_Find(const zArchive* archive, const char* name, z64s* e
 SXL_API z64s zArchive_Count(const zArchive* archive);
 SXL_API const char* zArchive_FileName(const zArchive* archive, z64s entry); // folders end in "/"
 SXL_API z64s zArchive_FileSize(const zArchive* archive, z64s entry);        // unpacked; 0 for folders
-// Unpacked, valid as long as the archive, without a terminator. Null when the entry is damaged.
+// Unpacked, valid as long as the archive, without a terminator. Null when the entry is empty or damaged.
 SXL_API const char* zArchive_FileData(zArchive* archive, z64s entry);

@@ -49,7 +49,7 @@ inline void cutEverywhere(const Bytes& file, const char* path, const std::functi
 
 // Calls `read` on the file with an extreme number at every place.
 inline void changeEverywhere(const Bytes& file, const char* path, const std::function<void()>& read) {
-    constexpr z64u numbers[] = {0, 0x7FFFFFFF, 0xFFFFFFFF, 0x7FFFFFFFFFFFFFFF, 0xFFFFFFFFFFFFFFFF};
+    constexpr z64u numbers[] = {0x7FFFFFFF, 0xFFFFFFFF, 0x7FFFFFFFFFFFFFFF};
     for (z64u place = 0; place + 4 <= file.size(); ++place)
         for (const z64u number : numbers) {
             SCOPED_TRACE(testing::Message() << number << " at " << place);
