@@ -81,7 +81,8 @@ TEST_F(XmlTest, AnyTextIsAName) {
 }
 
 TEST_F(XmlTest, NumbersReadBackBitForBit) {
-    constexpr z64f doubles[] = {0.1, -0.0, 1e-320, std::numeric_limits<z64f>::max(), 640, 3.141592653589793, 1e22};
+    constexpr z64f doubles[] = {0.1, -0.0, 1e-320, std::numeric_limits<z64f>::max(), 640, 3.141592653589793,
+                                1e22};
     constexpr z32f floats[] = {0.1f, 1e-45f, std::numeric_limits<z32f>::lowest(), 16777216};
     for (const z64f value : doubles) zXml_SetChild64f(xml, root, "Double", value);
     for (const z32f value : floats) zXml_SetChild32f(xml, root, "Float", value);
