@@ -14,6 +14,7 @@
 //     EDIT    both, for the field and the flag behind it, which says whether the host may change the field:
 //             the setter takes the two of them, and each has a getter
 //     REF     both; the getter gives the record's address, so that its parts can be changed in place
+//     VALUE   both; the setter takes the record by value
 //
 // and these lines have other columns:
 //
@@ -23,6 +24,8 @@
 //     FIELD(EDIT_AS, z32s, Mode, WorkingMode, WorkingModeEditable)      one more setter with a flag
 //     FIELD(GET_POSE, SensorCoord, SensorCoordinate)                    six getters, X to C, for a pose
 //     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    six setters
+//     FIELD(GET_SIZE, Dimension, Dimension)                             three getters, X to Z, for a
+//     zPoint3d64f FIELD(PUT_SIZE, Dimension, Dimension)                             three setters
 //
 // Everything else comes from including the table, each time with another meaning of FIELD(kind, ...):
 //
@@ -75,7 +78,7 @@ template <class T> using Taken = typename Accessed<T>::Taken;
 template <class T> zResult storeField(void*, T& field, Taken<T> value) {
     if constexpr (std::is_array_v<T>) {
         return zStrCopy(field, sizeof field, value);
-    } else if constexpr (std::is_pointer_v<Taken<T>>) {
+    } else if constexpr (std::is_class_v<T> && std::is_pointer_v<Taken<T>>) {
         if (!value) return zFailure_BadArgument;
         field = *value;
     } else {
@@ -101,6 +104,7 @@ template <class T> void repairField(T& field) {
 #define BLOCK_PUT BLOCK_NONE
 #define BLOCK_SET BLOCK_NONE
 #define BLOCK_REF BLOCK_NONE
+#define BLOCK_VALUE BLOCK_NONE
 #define BLOCK_EDIT(USE, offset, Type, Name, Flag, ...)                                                       \
     USE(offset, Type, Name, __VA_ARGS__) USE(offset + sizeof(Type), z32s, Flag, )
 #define BLOCK_GAP(USE, offset, size) USE(offset, z8u[size], gap##offset, )
@@ -109,17 +113,22 @@ template <class T> void repairField(T& field) {
 #define BLOCK_EDIT_AS(USE, ...)
 #define BLOCK_GET_POSE(USE, ...)
 #define BLOCK_PUT_POSE(USE, ...)
+#define BLOCK_GET_SIZE(USE, ...)
+#define BLOCK_PUT_SIZE(USE, ...)
 
 #define MEMBER(offset, Type, Name, ...) std::type_identity_t<Type> Name{__VA_ARGS__};
 #define PROVE(offset, Type, Name, ...) static_assert(offsetof(Block, Name) == offset, #Name " has moved");
 #define REPAIR(offset, Type, Name, ...) repairField(block.Name);
 
 // clang-format off
-// Hands each part of a pose to ACCESSOR(..., type, name, field).
+// These hand each part of a pose or a size to ACCESSOR(..., type, name, field).
 #define EACH_AXIS(ACCESSOR, Name, field, ...)                                                                \
     ACCESSOR(__VA_ARGS__, z64f, Name##X, field.X) ACCESSOR(__VA_ARGS__, z64f, Name##Y, field.Y)              \
     ACCESSOR(__VA_ARGS__, z64f, Name##Z, field.Z) ACCESSOR(__VA_ARGS__, z64f, Name##A, field.A)              \
     ACCESSOR(__VA_ARGS__, z64f, Name##B, field.B) ACCESSOR(__VA_ARGS__, z64f, Name##C, field.C)
+#define EACH_SIZE(ACCESSOR, Name, field, ...)                                                                \
+    ACCESSOR(__VA_ARGS__, z64f, Name##X, field.x) ACCESSOR(__VA_ARGS__, z64f, Name##Y, field.y)              \
+    ACCESSOR(__VA_ARGS__, z64f, Name##Z, field.z)
 
 // ---- declarations
 
@@ -130,6 +139,8 @@ template <class T> void repairField(T& field) {
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable);
 #define DECLARE_GET_POSE(Class, Name, field) EACH_AXIS(DECLARE_GET_AS, Name, field, Class)
 #define DECLARE_PUT_POSE(Class, Name, field) EACH_AXIS(DECLARE_PUT_AS, Name, field, Class)
+#define DECLARE_GET_SIZE(Class, Name, field) EACH_SIZE(DECLARE_GET_AS, Name, field, Class)
+#define DECLARE_PUT_SIZE(Class, Name, field) EACH_SIZE(DECLARE_PUT_AS, Name, field, Class)
 
 #define DECLARE_NONE(Class, ...)
 #define DECLARE_GAP(Class, ...)
@@ -142,6 +153,8 @@ template <class T> void repairField(T& field) {
     DECLARE_EDIT_AS(Class, Type, Name, , )
 #define DECLARE_REF(Class, offset, Type, Name, ...)                                                          \
     SXL_API Type* Class##_##Name(Class* object); DECLARE_PUT_AS(Class, Type, Name, )
+#define DECLARE_VALUE(Class, offset, Type, Name, ...)                                                        \
+    DECLARE_GET_AS(Class, Type, Name, ) SXL_API zResult Class##_Set##Name(Class* object, Type value);
 
 // ---- definitions. `in` is the member of the class that holds the fields.
 
@@ -163,6 +176,8 @@ template <class T> void repairField(T& field) {
     }
 #define DEFINE_GET_POSE(Class, in, Name, field) EACH_AXIS(DEFINE_GET_AS, Name, field, Class, in)
 #define DEFINE_PUT_POSE(Class, in, Name, field) EACH_AXIS(DEFINE_PUT_AS, Name, field, Class, in)
+#define DEFINE_GET_SIZE(Class, in, Name, field) EACH_SIZE(DEFINE_GET_AS, Name, field, Class, in)
+#define DEFINE_PUT_SIZE(Class, in, Name, field) EACH_SIZE(DEFINE_PUT_AS, Name, field, Class, in)
 
 #define DEFINE_NONE(Class, in, ...)
 #define DEFINE_GAP(Class, in, ...)
@@ -180,4 +195,10 @@ template <class T> void repairField(T& field) {
         return &object->in.Name;                                                                             \
     }                                                                                                        \
     DEFINE_PUT_AS(Class, in, Type, Name, Name)
+#define DEFINE_VALUE(Class, in, offset, Type, Name, ...)                                                     \
+    DEFINE_GET_AS(Class, in, Type, Name, Name)                                                               \
+    zResult Class##_Set##Name(Class* object, Type value) {                                                   \
+        CHECK(object);                                                                                       \
+        return storeField(object, object->in.Name, &value);                                                  \
+    }
 // clang-format on

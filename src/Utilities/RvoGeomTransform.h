@@ -40,6 +40,14 @@ struct RvoCoordinate {
 };
 static_assert(sizeof(RvoCoordinate) == 56);
 
+// A box that is turned by C degrees about the vertical line through its centre.
+struct RvoRegion3d {
+    zPoint3d64f corner = {}; // the lowest one, before the turn
+    zPoint3d64f size = {};
+    z64f C = 0;
+};
+static_assert(sizeof(RvoRegion3d) == 56);
+
 // ---- for loops over points
 
 constexpr RvoTransform3D unitTransform = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
