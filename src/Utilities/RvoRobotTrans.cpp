@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr RvoTransform3D identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
-
 struct RobotPose {
     RvoCoordinate robot;
     z64f parameter = 0; // the frame it belongs to, counted from the first pose's
@@ -37,7 +35,7 @@ struct RvoRobotTrans : zObject {
     Buffer<RobotPose> poses;
     zPoint3d64f directionSum = {}; // of the frames' z axes
     zPoint3d64f positionSum = {};
-    RvoTransform3D heightMapFrame = identity;
+    RvoTransform3D heightMapFrame = unitTransform;
 };
 DEFINE_CLASS(RvoRobotTrans)
 
