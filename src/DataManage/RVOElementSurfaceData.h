@@ -8,6 +8,10 @@ struct RvoSensorConfig;
 
 SXL_CLASS(RVOElementSurfaceData);
 
+SXL_API zResult RVOElementSurfaceData_Construct(RVOElementSurfaceData** surface, zAlloc* allocator);
+SXL_API zResult RVOElementSurfaceData_SetRvoSensorConfig(RVOElementSurfaceData* surface,
+                                                         RvoSensorConfig* config);
+
 SXL_API RvoSensorConfig* RVOElementSurfaceData_RvoSensorConfig(RVOElementSurfaceData* surface); // not owned
 SXL_API RvoJobQueue* RVOElementSurfaceData_JobQueue(RVOElementSurfaceData* surface);            // not owned
 

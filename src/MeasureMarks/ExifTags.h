@@ -60,7 +60,7 @@ constexpr ExifTag lens(z16u number, z32s which, const char* label) {
     return {number, ExifKind::Real, unsignedRational, 4, 4, which, 1, label};
 }
 // Shown in the line of the next tag.
-constexpr ExifTag letter(z16u number) { return {number, ExifKind::Letter, 1 << Ascii, 2, 2, 0, 1, ""}; }
+constexpr ExifTag letter(z16u number) { return {number, ExifKind::Letter, 1 << Ascii, 2, 2, 0, 2, ""}; }
 constexpr ExifTag special(z16u number, ExifKind kind, z32u types, const char* label) {
     return {number, kind, types, 1, many, 0, 1, label};
 }

@@ -429,7 +429,8 @@ struct Envelope {
     z64f at(z64s i) const { return c[0] + c[1] * z64f(i) + c[2] * z64f(i) * z64f(i); }
 };
 
-// Entries below the fit are dropped after each round, so that it climbs. Entries up to 1 don't count.
+// Entries below the fit, by more than rounding, are dropped after each round, so that it climbs. Entries up
+// to 1 don't count.
 zResult RvoImageConvert_FitEnvelope(Buffer<z32f>& profile, z32s rounds, Envelope& envelope) {
     for (z32s round = 0; round < rounds; ++round) {
         z64f powers[5] = {}, right[3] = {};
@@ -448,7 +449,7 @@ zResult RvoImageConvert_FitEnvelope(Buffer<z32f>& profile, z32s rounds, Envelope
             envelope.c[k] =
                 inverse[3 * k] * right[0] + inverse[3 * k + 1] * right[1] + inverse[3 * k + 2] * right[2];
         for (z64s i = 0; i < profile.size(); ++i)
-            if (profile[i] > 1.0f && envelope.at(i) > profile[i]) profile[i] = 0;
+            if (profile[i] > 1.0f && envelope.at(i) > profile[i] * 1.000001) profile[i] = 0;
     }
     z64f middle = envelope.at(profile.size() / 2);
     const z64f least = std::min({envelope.c[0], middle, envelope.at(profile.size())});
