@@ -9,8 +9,6 @@ nm=$1 objects=$2 source=$3 list=$4
 # Only the library's own names may be missing; any other one stays an error of the linker.
 "$nm" --extern-only --no-demangle --format=posix "@$objects" | awk '
   NF < 2 || $2 == "w" || $2 == "v" { next } # file names and optional symbols
-  # The platform layer, until all of it is there:
-  $2 == "U" && /^(x*z[A-Z]|_Z13registerClass)/ { missing[$1]; next }
   $2 == "U" { if ($1 ~ /^(xx)?(Rvo|RVO|Rvl|RvO|GetElement_|DrawingContour|Polynomial32f_|SxlLib_)/ ||
                   $1 ~ /^(SetNewLabelWithIndex|SetAxisAffineLabel|getScaleLength)$/) missing[$1]; next }
   { built[$1] }
