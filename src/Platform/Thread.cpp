@@ -118,6 +118,7 @@ zResult waitFor(std::condition_variable& change, std::unique_lock<std::mutex>& g
         change.wait(guard, ready);
         return 1;
     }
+    if (timeout == 0) return ready() ? 1 : zFailure_TimeOut; // even an empty wait gives the processor away
     return change.wait_for(guard, std::chrono::microseconds(timeout), ready) ? 1 : zFailure_TimeOut;
 }
 

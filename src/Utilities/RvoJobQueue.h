@@ -14,7 +14,8 @@ SXL_API zResult RvoJobQueue_Construct(RvoJobQueue** queue, z64u threadCount, zAl
 SXL_API zResult RvoJobQueue_VInitClone(RvoJobQueue* queue, RvoJobQueue* source, zAlloc* allocator);
 
 // Calls function(context, i) for every i below `count` on the workers and waits for all of them. Returns 1,
-// or what the first failing job returned; the others run nevertheless.
+// or what the first failing job returned; the others run nevertheless. When a job can't be queued the call
+// returns at once, and RvoJobQueue_End waits for the jobs before it.
 SXL_API zResult RvoJobQueue_RunIndexedBatch(RvoJobQueue* queue, RvoJobFunction function, void* context,
                                             z64u count);
 
@@ -51,7 +52,9 @@ template <class Work> zResult runInBands(RvoJobQueue* queue, z64s jobs, z64s fir
         const z64s begin = first + job * band;
         return call(begin, std::min(begin + band, last), job);
     };
-    return RvoJobQueue_RunIndexedBatch(
+    const zResult status = RvoJobQueue_RunIndexedBatch(
         queue, [](void* context, z64u job) { return (*static_cast<decltype(runBand)*>(context))(z64s(job)); },
         &runBand, z64u(jobs));
+    if (status != 1) RvoJobQueue_End(queue); // jobs that still run need runBand
+    return status;
 }
