@@ -4,19 +4,21 @@
 #include "Platform/zBase.h"
 
 // Texts go into a buffer of `capacity` characters. A given name holds over the type's own.
-SXL_API zResult RVOElemUtilities_SetDefaultItemTitle(char* text, z64u capacity, const char* name, z32s itemType);
+SXL_API zResult RVOElemUtilities_SetDefaultItemTitle(char* text, z64u capacity, const char* name,
+                                                     z32s itemType);
 SXL_API zResult RVOElemUtilities_SetDefaultItemIndexTitle(char* text, z64u capacity, const char* name,
                                                           z32s itemType, z32s index);
-SXL_API zResult RVOElemUtilities_SetDefaultItemLabel(char* text, z64u capacity, const char* name, z32s itemType);
-SXL_API zResult RVOElemUtilities_SetDefaultGroupName(char* text, z64u capacity, const char* name, z32s itemType,
-                                                     z32s childType);
-SXL_API zResult RVOElemUtilities_SetDefaultGroupLabel(char* text, z64u capacity, const char* name, z32s itemType,
-                                                      z32s childType);
+SXL_API zResult RVOElemUtilities_SetDefaultItemLabel(char* text, z64u capacity, const char* name,
+                                                     z32s itemType);
+SXL_API zResult RVOElemUtilities_SetDefaultGroupName(char* text, z64u capacity, const char* name,
+                                                     z32s itemType, z32s childType);
+SXL_API zResult RVOElemUtilities_SetDefaultGroupLabel(char* text, z64u capacity, const char* name,
+                                                      z32s itemType, z32s childType);
 SXL_API zResult RVOElemUtilities_SetGroupeTitle(char* text, z64u capacity, const char* name, z32s keepName);
 SXL_API zResult RVOElemUtilities_SetItemLabel(const char* prefix, const char* name, char* text, z64u capacity,
                                               z32s index);
 
-SXL_API z32u RVOElemUtilities_DefaultColor(z32u n);              // 0xAARRGGBB
+SXL_API z32u RVOElemUtilities_DefaultColor(z32u n); // 0xAARRGGBB
 SXL_API z32s RVOElemUtilities_CommandCount(z32s itemType);
 SXL_API z32s RVOElemUtilities_CheckCommandNeedChild(z32s command); // 1 or 0
 // Gives every element of the mask that isn't 0 the value.
@@ -28,3 +30,8 @@ SXL_API z32s RVOElemUtilities_SetTextID_To_z32s(const char* text, z32s length);
 SXL_API zResult RVOElemUtilities_CommandLabel(char* text, z64u capacity, z32s command, z32s index);
 // Labels the n-th command of an item type and returns its code, or 0 when there is none.
 SXL_API z32s RVOElemUtilities_CommandLabelFromType(char* text, z64u capacity, z32s itemType, z32s n);
+
+// ---- features. Names and labels are numbered with the index.
+SXL_API zResult RVOElemUtilities_DefaultFeatureName(char* text, z64u capacity, z32s featureType, z32s index);
+SXL_API zResult RVOElemUtilities_DefaultFeatureLabel(char* text, z64u capacity, z32s featureType, z32s index);
+SXL_API const char* RVOElemUtilities_FeatureUnitLabel(z32s unit); // "mm"; empty for none

@@ -1,0 +1,13 @@
+// Definitions from inside.
+#pragma once
+
+#include "InfoManage/RvoElemDefine.h"
+
+struct RvoElemDefine : zObject {
+    RvoElemDefineParams block;
+    Owned<zArrayList> OptionsInt;    // of zText64
+    Owned<zArrayList> OptionsNumber; // of z32s; null without codes
+};
+
+// Makes a block from a file safe to use.
+void repairStoredDefinition(RvoElemDefineParams& block);

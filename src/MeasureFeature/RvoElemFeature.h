@@ -1,0 +1,55 @@
+// One result of a job: a named value with its unit and tolerances, computed from element items.
+//
+// Most functions read or write one field and are made from the table RvoElemFeature.fields.h.
+#pragma once
+
+#include "Platform/Accessors.h"
+
+struct RvoElementItem;
+
+SXL_CLASS(RvoElemFeature);
+
+enum RvoFeatureStatus : z8u {
+    RvoFeatureStatus_Measured = 0x01,
+    RvoFeatureStatus_Reference = 0x02, // there is a reference value
+    RvoFeatureStatus_Processed = 0x08, // isn't evaluated again
+    RvoFeatureStatus_Active = 0x20,
+    RvoFeatureStatus_Used = 0x40,
+    RvoFeatureStatus_Hidden = 0x80
+};
+
+// The line that the display draws for a distance.
+struct RvoAuxiliaryLine {
+    zPoint3d32f start = {}, end = {}, middle = {};
+    z32f length = 0;
+    z8u kind = 0; // 3: between two points
+    z8u reserved[3] = {};
+};
+static_assert(sizeof(RvoAuxiliaryLine) == 44);
+
+struct RvoElemFeatureParams {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
+#include "MeasureFeature/RvoElemFeature.fields.h"
+};
+static_assert(sizeof(RvoElemFeatureParams) == 256);
+
+#define FIELD(kind, ...) DECLARE_##kind(RvoElemFeature, __VA_ARGS__)
+#include "MeasureFeature/RvoElemFeature.fields.h"
+
+SXL_API zResult RvoElemFeature_Construct(RvoElemFeature** feature, zAlloc* allocator);
+// Copies what is stored and the IDs of the references, when the source has any.
+SXL_API zResult RvoElemFeature_Assign(RvoElemFeature* feature, RvoElemFeature* source);
+SXL_API RvoElemFeatureParams RvoElemFeature_Params(RvoElemFeature* feature);
+SXL_API zResult RvoElemFeature_SetParams(RvoElemFeature* feature, const RvoElemFeatureParams* params);
+
+// ---- the items that it is computed from. The lists are the feature's own, the items aren't.
+
+SXL_API zArrayList* RvoElemFeature_RefTab(RvoElemFeature* feature);      // of RvoElementItem*
+SXL_API zArrayList* RvoElemFeature_RefIndexTab(RvoElemFeature* feature); // their IDs, z16s
+
+// ---- status. Measured means processed too.
+
+SXL_API z32s RvoElemFeature_IsUsed(RvoElemFeature* feature);
+SXL_API zResult RvoElemFeature_SetUseStatus(RvoElemFeature* feature, z32s on);
+SXL_API zResult RvoElemFeature_SetMeasureStatus(RvoElemFeature* feature, z32s on);
+SXL_API zResult RvoElemFeature_CopyToReference(RvoElemFeature* feature); // the value, when it was measured
