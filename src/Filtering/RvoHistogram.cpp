@@ -58,9 +58,9 @@ void spreadLabels(const Surface& surface, z64s y, z64s next) {
         if (row[x] > 0) row[x] = std::max({row[x], row[x - 1], other[x], other[x - 1]});
 }
 
-// Joins the labels of connected pixels, all below `labelCount`, and numbers the areas from 1 that have at least a
-// fifth of the largest one's pixels; the others lose their label. With a count below 10 the labels stay as they
-// are, and there are no areas.
+// Joins the labels of connected pixels, all below `labelCount`, and numbers the areas from 1 that have at
+// least a fifth of the largest one's pixels; the others lose their label. With a count below 10 the labels
+// stay as they are, and there are no areas.
 zResult keepLargeAreas(const Surface& surface, z32s labelCount, z32s sweeps, z32s* areas) {
     const MapRegion& region = surface.region;
     *areas = 0;
