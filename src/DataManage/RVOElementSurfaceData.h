@@ -12,6 +12,8 @@ SXL_API zResult RVOElementSurfaceData_Construct(RVOElementSurfaceData** surface,
 SXL_API zResult RVOElementSurfaceData_SetRvoSensorConfig(RVOElementSurfaceData* surface,
                                                          RvoSensorConfig* config);
 
+SXL_API zResult RVOElementSurfaceData_Construct(RVOElementSurfaceData** surface, zAlloc* allocator);
+SXL_API zResult RVOElementSurfaceData_SetJobQueue(RVOElementSurfaceData* surface, RvoJobQueue* queue);
 SXL_API RvoSensorConfig* RVOElementSurfaceData_RvoSensorConfig(RVOElementSurfaceData* surface); // not owned
 SXL_API RvoJobQueue* RVOElementSurfaceData_JobQueue(RVOElementSurfaceData* surface);            // not owned
 
@@ -32,7 +34,10 @@ SXL_API z32s RVOElementSurfaceData_CameraFrameCount(RVOElementSurfaceData* surfa
 // ---- the current sensor's current frame. Its maps stay its own; they are null when there are none.
 SXL_API zArray2* RVOElementSurfaceData_HeightMap(RVOElementSurfaceData* surface); // z32s
 SXL_API zArray2* RVOElementSurfaceData_MaskMap(RVOElementSurfaceData* surface);   // z16s, valid above 0
+SXL_API zResult RVOElementSurfaceData_SetHeightMap(RVOElementSurfaceData* surface, zArray2* map); // takes it
+SXL_API zResult RVOElementSurfaceData_SetMaskMap(RVOElementSurfaceData* surface, zArray2* map);   // takes it
 SXL_API zResult RVOElementSurfaceData_SetNormalMap(RVOElementSurfaceData* surface, zArray2* map); // takes it
+SXL_API zResult RVOElementSurfaceData_SetScale(RVOElementSurfaceData* surface, zPoint3d64f scale);
 SXL_API zPoint3d64f RVOElementSurfaceData_Scale(RVOElementSurfaceData* surface, z32s sensor);
 SXL_API zPoint3d64f RVOElementSurfaceData_Offset(RVOElementSurfaceData* surface, z32s sensor);
 
