@@ -286,7 +286,7 @@ bool findStrip(ExifItems& items, z64s fileLength, bool mosaic, Strip& strip) {
 
     if (items.counts[samplesPerPixel]) strip.samples = z32s(number(samplesPerPixel));
     z64s bits = number(bitsPerSample);
-    if (bits != 8 && bits != 10 && bits != 12 && bits != 14) {
+    if (bits != 8 && bits != 10 && bits != 12 && bits != 14 && bits != 16) {
         bits = strip.size * 8 / strip.height / strip.width / std::max(strip.samples, 1);
         *items.numbersOf(bitsPerSample) = z64f(bits);
     }
