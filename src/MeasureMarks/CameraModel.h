@@ -1,0 +1,107 @@
+// Where a point in space appears in the image of a calibrated camera.
+//
+// A pinhole camera looks down its z axis from `centreDistance`. What its lens adds is measured at calibration
+// and given by polynomials of the place on the sensor: the distortion, measured minus ideal place in pixels,
+// and the shift of the centre, in mm at the object. They are evaluated once, on a grid.
+#pragma once
+
+#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RvoPolynomial.h"
+
+#include <algorithm>
+
+// What the grid of corrections is made from.
+struct CameraOptics {
+    z32s width = 0, height = 0;
+    z64f pixelX = 0, pixelY = 0, constant = 0; // mm
+    z32f polynomials[4][21] = {};              // distortion x, y in pixels; centre x, y in mm at the object
+
+    bool operator==(const CameraOptics&) const = default;
+};
+
+struct CameraCorrection {
+    z32f distortionX, distortionY, centreX, centreY;
+};
+
+struct CameraGrid {
+    z32s step = 8; // pixels from node to node
+    z64s columns = 0, rows = 0;
+    Buffer<CameraCorrection> nodes;
+};
+
+inline zResult makeCameraGrid(const CameraOptics& optics, CameraGrid& grid) {
+    grid.step = 8;
+    grid.columns = optics.width / 8;
+    grid.rows = optics.height / 8;
+    if (std::min(grid.columns, grid.rows) < 200) {
+        grid.step = 4;
+        grid.columns *= 2;
+        grid.rows *= 2;
+    }
+    grid.columns += 2;
+    grid.rows += 2;
+    TRY(grid.nodes.allocate(grid.columns * grid.rows));
+
+    Owned<RvoPolynomial> polynomials[4];
+    for (z32s i = 0; i < 4; ++i) {
+        TRY(RvoPolynomial_Construct(polynomials[i].out(), nullptr));
+        TRY(RvoPolynomial_SetCoefficients32f_(polynomials[i], optics.polynomials[i], 5));
+    }
+    const auto value = [&](z32s i, z64f x, z64f y) { return RvoPolynomial_Value(polynomials[i], x, y); };
+    for (z64s row = 0; row < grid.rows; ++row)
+        for (z64s column = 0; column < grid.columns; ++column) {
+            const z64f x = z64f(column * grid.step - optics.width / 2) * optics.pixelX;
+            const z64f y = z64f(row * grid.step - optics.height / 2) * optics.pixelY;
+            // The polynomials belong to the measured position, which the first evaluation comes close to.
+            const z64f measuredX = x + value(0, x, y) * optics.pixelX,
+                       measuredY = y + value(1, x, y) * optics.pixelY;
+            grid.nodes[row * grid.columns + column] = {
+                z32f(value(0, measuredX, measuredY)), z32f(value(1, measuredX, measuredY)),
+                z32f(value(2, measuredX, measuredY)), z32f(value(3, measuredX, measuredY))};
+        }
+    return 1;
+}
+
+struct CameraProjection {
+    z64f facing, depth;
+    z64f u, v;        // pixels
+    z64s column, row; // cell of the grid
+};
+
+struct CameraProjector {
+    const CameraOptics& optics;
+    const CameraGrid& grid;
+    RvoTransform3D pose;
+    z64f centreDistance;
+    bool reversedY;
+
+    // False when the point doesn't face the camera or lies outside its view.
+    bool project(zPoint3d32f point, zPoint3d32f normal, CameraProjection& found) const {
+        found.facing = dot(axisZ(pose), toDouble(normal));
+        if (!(z32f(found.facing) > 0.1f)) return false;
+        const zPoint3d64f p = pointToInner(pose, toDouble(point));
+        found.depth = centreDistance - p.z;
+        if (!(found.depth > 0)) return false;
+        const z64f scaleX = optics.constant / (found.depth * optics.pixelX); // pixels per mm
+        const z64f scaleY = optics.constant / (found.depth * optics.pixelY);
+        const z64f u = p.x * scaleX + optics.width / 2;
+        const z64f v = (reversedY ? p.y : -p.y) * scaleY + optics.height / 2;
+        const z64f gridX = u / grid.step, gridY = v / grid.step;
+        if (!(gridX >= 0 && gridX < z64f(grid.columns - 1) && gridY >= 0 && gridY < z64f(grid.rows - 1)))
+            return false;
+        found.column = z64s(gridX);
+        found.row = z64s(gridY);
+        const z64f right = gridX - z64f(found.column), down = gridY - z64f(found.row);
+        const CameraCorrection* node = grid.nodes.data() + found.row * grid.columns + found.column;
+        const auto at = [&](z32f CameraCorrection::*part) {
+            const auto along = [&](const CameraCorrection* n) {
+                return n[0].*part + (n[1].*part - n[0].*part) * right;
+            };
+            const z64f upper = along(node);
+            return upper + (along(node + grid.columns) - upper) * down;
+        };
+        found.u = u + at(&CameraCorrection::distortionX) - at(&CameraCorrection::centreX) * scaleX;
+        found.v = v + at(&CameraCorrection::distortionY) - at(&CameraCorrection::centreY) * scaleY;
+        return true;
+    }
+};

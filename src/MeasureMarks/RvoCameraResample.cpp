@@ -1,0 +1,313 @@
+#include "MeasureMarks/RvoCameraResample.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "MeasureMarks/CameraModel.h"
+#include "MeasureMarks/RvoImageConvert.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Utilities/RvoGeomCommon.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace {
+
+constexpr z32s mostFrames = 8, mostJobs = 32;
+
+struct Region {
+    z64s x0 = 0, x1 = 0, y0 = 0, y1 = 0;
+
+    z64s width() const { return std::max<z64s>(x1 - x0, 0); }
+    z64s height() const { return std::max<z64s>(y1 - y0, 0); }
+    void add(const Region& other) {
+        x0 = std::min(x0, other.x0);
+        x1 = std::max(x1, other.x1);
+        y0 = std::min(y0, other.y0);
+        y1 = std::max(y1, other.y1);
+    }
+};
+
+struct CameraFrame {
+    RvoTransform3D transform = unitTransform;
+    Owned<zImage> image;
+    Region used;          // of the image, by the mesh
+    z64s firstColumn = 0; // of the texture
+};
+
+}
+
+struct RvoCameraResample : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    z32s camera = 0;
+    bool used = false;
+    z64f toleranceZ = 1.0;
+
+    CameraOptics optics;
+    CameraGrid grid;
+    RvoTransform3D rigid = unitTransform;
+    z64f centreDistance = 0;
+    bool reversedY = false;
+
+    z32s frameCount = 0;
+    CameraFrame frames[mostFrames];
+    Owned<RvoImageConvert> converter;
+    Owned<zImage> output;
+};
+DEFINE_CLASS(RvoCameraResample)
+
+namespace {
+
+// ---- the model of the camera
+
+// Where the moving axis puts the camera in the middle of each frame.
+void setFrameTransforms(RvoCameraResample& resample) {
+    RvoSensorConfig* config = resample.config;
+    for (CameraFrame& frame : resample.frames) frame.transform = unitTransform;
+    const z32s recorded = resample.surface ? RVOElementSurfaceData_CameraFrameCount(resample.surface) : 0;
+    if (resample.frameCount != recorded) return;
+    constexpr z32s linear = 1, rotary = 3;
+    const z32s axis = RvoSensorConfig_AxisUsed(config, linear) ? linear : rotary;
+    if (!RvoSensorConfig_AxisUsed(config, axis)) return;
+    for (z32s f = 0; f < std::min(resample.frameCount, mostFrames); ++f) {
+        RvoTransform3D& transform = resample.frames[f].transform;
+        const z64f position = (RvoSensorConfig_FrameProfileStartPosition(config, f, axis) +
+                               RvoSensorConfig_FrameProfileEndPosition(config, f, axis)) /
+                              2;
+        if (axis == linear) {
+            transform.ty = position;
+            continue;
+        }
+        const z64f angle = position * std::numbers::pi / 180;
+        transform.r00 = transform.r11 = std::cos(angle);
+        transform.r10 = std::sin(angle);
+        transform.r01 = -transform.r10;
+    }
+}
+
+CameraOptics opticsOf(RvoSensorConfig* config, z32s camera) {
+    const zPoint3d64f scale = RvoSensorConfig_CameraScale(config, camera);
+    CameraOptics optics{RvoSensorConfig_CameraSizeX(config, camera),
+                        RvoSensorConfig_CameraSizeY(config, camera), scale.x, scale.y, scale.z};
+    const z32f* const sources[4] = {
+        RvoSensorConfig_CameraDistortionX(config, camera), RvoSensorConfig_CameraDistortionY(config, camera),
+        RvoSensorConfig_CameraCenterX(config, camera), RvoSensorConfig_CameraCenterY(config, camera)};
+    for (z32s i = 0; i < 4; ++i)
+        if (sources[i]) std::copy_n(sources[i], 21, optics.polynomials[i]);
+    return optics;
+}
+
+// ---- texturing. The vertex map holds facing, u, v, depth and the cell, -1 for vertices that aren't seen.
+
+struct Mesh {
+    Items<zPoint3d32f> vertices, normals;
+    Items<RvoBcdVertexRecord> records;
+    Items<zPoint32f> coordinates;
+    z64s count;
+};
+
+// The nearest depth around each node hides what lies behind it. Workers share the grid.
+void lowerTo(z32f& node, z32f depth) {
+    const std::atomic_ref<z32f> shared(node);
+    z32f nearest = shared.load(std::memory_order_relaxed);
+    while (depth < nearest && !shared.compare_exchange_weak(nearest, depth, std::memory_order_relaxed)) {
+    }
+}
+
+Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProjector& projector,
+                       const zImage* image, z32f* depths) {
+    const z64s width = zImage_Width(image), height = zImage_Height(image), columns = projector.grid.columns;
+    Region used{width, 0, height, 0};
+    for (z64s i = begin; i < end; ++i) {
+        CameraProjection p{};
+        RvoBcdVertexRecord& record = mesh.records[i];
+        const bool inView = projector.project(mesh.vertices[i], mesh.normals[i], p);
+        record = {{z32f(p.facing), z32f(p.u), z32f(p.v), z32f(p.depth)}, -1};
+        if (!inView || !(p.u >= 0 && p.u < z64f(width) && p.v >= 0 && p.v < z64f(height))) continue;
+        record.index = z32s(p.row * columns + p.column);
+        if (p.depth > projector.centreDistance / 3) // nearer than that, it hides nothing
+            for (const z64s node : {z64s(0), z64s(1), columns, columns + 1})
+                lowerTo(depths[record.index + node], z32f(p.depth));
+        const z64s x = z64s(p.u), y = z64s(p.v);
+        used.add({x - 1, x + 2, y - 1, y + 2});
+    }
+    return used;
+}
+
+zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, CameraFrame& frame,
+                        z32s rowOffset) {
+    RvoJobQueue* queue = RVOElementSurfaceData_JobQueue(resample.surface);
+    const z64s jobs = std::min<z64s>(RvoJobQueue_ThreadCount(queue), mostJobs);
+    const CameraGrid& grid = resample.grid;
+    const zImage* image = frame.image;
+    const z64s width = zImage_Width(image), height = zImage_Height(image);
+    const CameraProjector projector{resample.optics, grid,
+                                    RvoGeomCommon_Matrix_AxB(frame.transform, resample.rigid),
+                                    resample.centreDistance, resample.reversedY};
+
+    Buffer<z32f> depths;
+    TRY(depths.allocate(grid.nodes.size()));
+    std::fill(depths.begin(), depths.end(), std::numeric_limits<z32f>::max());
+    Region regions[mostJobs];
+    std::fill_n(regions, mostJobs, Region{width, 0, height, 0});
+    TRY(runInBands(queue, jobs, 0, mesh.count, [&](z64s begin, z64s end, z64s job) -> zResult {
+        regions[job] = projectVertices(mesh, begin, end, projector, image, depths.data());
+        return 1;
+    }));
+    Region& used = frame.used;
+    used = regions[0];
+    for (const Region& region : regions) used.add(region);
+    used = {std::max<z64s>(used.x0, 0), std::min(used.x1, width), std::max<z64s>(used.y0, 0),
+            std::min(used.y1, height)};
+
+    return runInBands(queue, jobs, 0, mesh.count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            zPoint32f& coordinate = mesh.coordinates[i];
+            const RvoBcdVertexRecord& record = mesh.records[i];
+            const bool textured = coordinate.x >= 0.01f && coordinate.y >= 0.01f;
+            if (textured || record.index < 0) continue;
+            if (!(record.values[3] < depths[record.index] + resample.toleranceZ)) continue;
+            coordinate = {record.values[1] - z32f(used.x0) + z32f(frame.firstColumn),
+                          record.values[2] - z32f(used.y0) + z32f(rowOffset)};
+        }
+        return 1;
+    });
+}
+
+// The used regions side by side.
+zResult assembleTexture(RvoCameraResample& resample, z64s width, z64s height) {
+    resample.output.reset();
+    CameraFrame& first = resample.frames[0];
+    if (resample.frameCount == 1 && width == zImage_Width(first.image) &&
+        height == zImage_Height(first.image)) {
+        resample.output = std::move(first.image);
+        return 1;
+    }
+    if (width == 0 || height == 0) return 1;
+    TRY(zImage_Construct(resample.output.out(), typeOf<zArgb>(), width, height, nullptr));
+    const Map<zArgb> texture = pixelsOf<zArgb>(resample.output);
+    for (z32s f = 0; f < resample.frameCount; ++f) {
+        CameraFrame& frame = resample.frames[f];
+        const Region& used = frame.used;
+        const Map<zArgb> colours = pixelsOf<zArgb>(frame.image);
+        const Map<z8u> greys = pixelsOf<z8u>(frame.image);
+        for (z64s y = 0; y < used.height(); ++y) {
+            zArgb* row = texture.row(y) + frame.firstColumn;
+            for (z64s x = 0; x < used.width(); ++x)
+                if (colours)
+                    row[x] = colours.at(used.y0 + y, used.x0 + x);
+                else if (const z8u grey = greys.at(used.y0 + y, used.x0 + x))
+                    row[x] = {grey, grey, grey, 0};
+        }
+        frame.image.reset();
+    }
+    return 1;
+}
+
+}
+
+zResult RvoCameraResample_Construct(RvoCameraResample** resample, zAlloc* allocator) {
+    return construct(resample, allocator);
+}
+
+zResult RvoCameraResample_SetSurface(RvoCameraResample* resample, RVOElementSurfaceData* surface) {
+    CHECK(resample);
+    resample->surface = surface;
+    return 1;
+}
+
+zResult RvoCameraResample_SetSensorConfig(RvoCameraResample* resample, RvoSensorConfig* config) {
+    CHECK(resample);
+    resample->config = config;
+    return 1;
+}
+
+zResult RvoCameraResample_SetToleranceZ(RvoCameraResample* resample, z64f tolerance) {
+    CHECK(resample);
+    resample->toleranceZ = tolerance;
+    return 1;
+}
+
+zResult RvoCameraResample_Setup(RvoCameraResample* resample, z32s camera) {
+    CHECK(resample);
+    RvoSensorConfig* config = resample->config;
+    if (!config) return 1;
+    resample->used = false;
+    if (camera < 0 || camera > 7) return 0;
+    resample->camera = camera;
+    resample->frameCount = std::max(RvoGlobalParams_FrameCount(RvoSensorConfig_GlobalParams(config)), 1);
+    setFrameTransforms(*resample);
+    resample->frameCount = std::min(resample->frameCount, mostFrames);
+
+    const RvoCoordinate rigid = RvoSensorConfig_CameraRigidCoord(config, camera);
+    resample->rigid = RvoGeomCommon_Transform3dWithMode(rigid, rigid.Mode);
+    resample->centreDistance = RvoSensorConfig_CameraCenterR(config, camera);
+    resample->reversedY = RvoSensorConfig_CameraReversedY(config, camera) != 0;
+    const CameraOptics optics = opticsOf(config, camera);
+    if (resample->grid.nodes.empty() || !(optics == resample->optics)) {
+        resample->optics = {};
+        TRY(makeCameraGrid(optics, resample->grid));
+        resample->optics = optics;
+    }
+    if (!resample->converter) TRY(RvoImageConvert_Construct(resample->converter.out(), nullptr));
+    TRY(RvoImageConvert_SetSurface(resample->converter, resample->surface));
+    resample->used = RvoSensorConfig_CameraCalbStatus(config, camera) >= 2;
+    return 1;
+}
+
+zBool RvoCameraResample_CameraUsed(RvoCameraResample* resample) {
+    CHECK(resample);
+    return resample->used;
+}
+
+zResult RvoCameraResample_AddMeshTexture(RvoCameraResample* resample, RvoGeomBcd* mesh, z32s rowOffset) {
+    CHECK(resample);
+    CHECK(mesh);
+    if (!resample->converter || !resample->surface) return 0;
+    for (z32s f = 0; f < resample->frameCount; ++f)
+        TRY(RvoImageConvert_ResampleBufferToImage(resample->converter, resample->frames[f].image.out(),
+                                                  resample->camera, f));
+
+    Mesh arrays{itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)),
+                itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh)),
+                itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh)),
+                itemsOf<zPoint32f>(RvoGeomBcd_TextureUV(mesh)), RvoGeomBcd_VertexCount(mesh)};
+    arrays.count = std::min({arrays.count, arrays.vertices.count, arrays.normals.count, arrays.records.count,
+                             arrays.coordinates.count});
+    if (arrays.count < 1) return 0;
+    z64s width = 0, height = 0;
+    for (z32s f = 0; f < resample->frameCount; ++f) {
+        CameraFrame& frame = resample->frames[f];
+        frame.firstColumn = width;
+        TRY(textureVertices(*resample, arrays, frame, rowOffset));
+        width += frame.used.width();
+        height = std::max(height, frame.used.height());
+    }
+    return assembleTexture(*resample, width, height);
+}
+
+z32s RvoCameraResample_ImageSizeX(RvoCameraResample* resample) {
+    CHECK(resample);
+    return z32s(zImage_Width(resample->output));
+}
+
+z32s RvoCameraResample_ImageSizeY(RvoCameraResample* resample) {
+    CHECK(resample);
+    return z32s(zImage_Height(resample->output));
+}
+
+zResult RvoCameraResample_OutputImage(RvoCameraResample* resample, zImage** image, zBool handOver) {
+    CHECK(resample);
+    if (!image) return zFailure_BadArgument;
+    *image = handOver ? resample->output.release() : resample->output.get();
+    return 1;
+}
+
+zResult RvoCameraResample_Run(RvoCameraResample* resample, void*) {
+    CHECK(resample);
+    return 1;
+}
