@@ -302,7 +302,7 @@ SXL_API void* RvoElementItem_ReferenceProfileData(RvoElementItem* item);
 SXL_API zResult RvoElementItem_SetProfileData(RvoElementItem* item, void* container,
                                               z32s dataType); // 0: empty
 SXL_API void* RvoElementItem_ProfileArrayData(RvoElementItem* item);
-SXL_API z32s RvoElementItem_ProfileArrayCount(RvoElementItem* item);
+SXL_API z64s RvoElementItem_ProfileArrayCount(RvoElementItem* item);
 // Describes the profile for a file that has it at this offset. Gives the offset behind it.
 SXL_API z32u RvoElementItem_CheckProfileData(RvoElementItem* item, z32u offset);
 

@@ -25,6 +25,26 @@ struct RvoElementItem : zObject {
     Owned<zArray1> OutputData;
 };
 
+// The references, of which some may be null.
+inline Items<RvoElementItem*> referencesOf(const RvoElementItem& item) {
+    return itemsOf<RvoElementItem*>(item.RefTab.get());
+}
+
+// The items of a list or of an array of any rank.
+struct ContainerItems {
+    RvoProfileContainerKind kind = RvoProfileContainer_None;
+    void* data = nullptr;
+    z64s count = 0;
+    z64s itemSize = 0;
+};
+ContainerItems itemsInside(const zObject* container);
+
+// Puts a copy of the list or array in the place of the target's. Without a source the target keeps its own.
+zResult copyContainer(Owned<zObject>& target, const zObject* source);
+zResult copyList(Owned<zArrayList>& target, const zArrayList* source);
+
+constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
+
 // Makes a block from a file safe to use.
 void repairStoredItem(RvoElementItemParams& block);
 

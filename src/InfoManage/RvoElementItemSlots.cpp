@@ -1,0 +1,372 @@
+// Which settings and results of an item the host sees. Every item has the same 70 edit slots; a slot stands
+// for the same setting in all of them.
+//
+//      2 RefItemCount        12 MaxCount           22 FilterWidth             43 Status
+//      3 Decision            13 Filter             23 DetectionOrder          47 nominal coordinate
+//      4 Sensitivity1        14 Decision2          24, 25 filter mode, on     48 axis dependence
+//      5 SearchMode          15 Sensitivity3       26 to 28 Dimension         49 extra parameters
+//      6 DetectionMode       16 Threshold          29 to 34 Coordinate        50 to 52 ReferenceDim
+//      7 StartAngle          17 LowThreshold       35 Deviation               53 to 58 ReferenceCoord
+//      8 Decision1           18 HighThreshold      36 DisplayMode             59 RefDev
+//      9 Sensitivity2        19 Decision3          37 DataType                60 to 62 NominalDim
+//     10 AngleMin            20 Decision4          38 ProfileMode             63 to 68 NominalCoord
+//     11 AngleMax            21 Sensitivity4       39 RefPixelCount           69 VerifyIndicator
+//
+// Slot 1 edits the item's children, 40 its region and 41 the region as a box.
+#include "InfoManage/RvoElementItem.x.h"
+
+namespace {
+
+constexpr z8u offered = RvoEditSlot_Offered;
+constexpr z8u offeredAndShown = RvoEditSlot_Offered | RvoEditSlot_Shown;
+constexpr z8u offeredButHidden = RvoEditSlot_Offered | RvoEditSlot_Suppressed;
+constexpr z8u shownWithDecision = offeredAndShown | 0x40;
+
+constexpr z32s childrenSlot = 1, childCountSlot = 2, decisionSlot = 3, detectionModeSlot = 6,
+               dimensionSlot = 26, positionSlot = 29, directionSlot = 32, dataTypeSlot = 37, regionSlot = 40,
+               boxSlot = 41, nominalSlot = 47, extraSlot = 49;
+
+// Null outside the slots.
+z8u* slotOf(RvoElementItem* item, z32s slot) {
+    return slot >= 0 && slot < editSlotCount ? &item->block.EditItemValue[slot] : nullptr;
+}
+
+z32s flagsOf(RvoElementItem* item, z32s slot, z32s mask) {
+    CHECK(item);
+    const z8u* flags = slotOf(item, slot);
+    return flags ? *flags & mask : 0;
+}
+
+zResult setFlag(RvoElementItem* item, z32s slot, z8u flag, z32s on) {
+    CHECK(item);
+    if (z8u* flags = slotOf(item, slot)) *flags = z8u(on ? *flags | flag : *flags & ~flag);
+    return 1;
+}
+
+}
+
+z32s RvoElementItem_EditItemValue(RvoElementItem* item, z32s slot) { return flagsOf(item, slot, 0xFF); }
+z32s RvoElementItem_OptionItemStatus(RvoElementItem* item, z32s slot) { return flagsOf(item, slot, 0xFF); }
+z32s RvoElementItem_IsEditItemUsed(RvoElementItem* item, z32s slot) {
+    return flagsOf(item, slot, RvoEditSlot_Offered);
+}
+z32s RvoElementItem_EditItemReserved(RvoElementItem* item, z32s slot) {
+    return flagsOf(item, slot, RvoEditSlot_Reserved);
+}
+z32s RvoElementItem_IstOptionVisible(RvoElementItem* item, z32s slot) {
+    return flagsOf(item, slot, offeredAndShown) == offeredAndShown;
+}
+z32s RvoElementItem_IsEditItemContentEnabled(RvoElementItem* item) {
+    return flagsOf(item, childrenSlot, RvoEditSlot_ContentEnabled);
+}
+
+zResult RvoElementItem_SetEditItemValue(RvoElementItem* item, z32s slot, z32s flags) {
+    CHECK(item);
+    if (z8u* stored = slotOf(item, slot)) *stored = z8u(flags);
+    return 1;
+}
+zResult RvoElementItem_SetOptionItemStatus(RvoElementItem* item, z32s slot, z32s flags) {
+    return RvoElementItem_SetEditItemValue(item, slot, flags);
+}
+zResult RvoElementItem_SetEditItemReserved(RvoElementItem* item, z32s slot, z32s on) {
+    return setFlag(item, slot, RvoEditSlot_Reserved, on);
+}
+zResult RvoElementItem_SetEditItemContent(RvoElementItem* item, z32s on) {
+    return setFlag(item, childrenSlot, RvoEditSlot_ContentEnabled, on);
+}
+zResult RvoElementItem_SetRegionEditContent(RvoElementItem* item, z32s on) {
+    return setFlag(item, regionSlot, RvoEditSlot_ContentEnabled, on);
+}
+
+zResult RvoElementItem_SetEditChildCount(RvoElementItem* item, z32s on) {
+    return RvoElementItem_SetEditItemValue(item, childCountSlot, on ? offeredAndShown : 0);
+}
+z32s RvoElementItem_EditChildCountNotUsed(RvoElementItem* item) {
+    CHECK(item);
+    return item->block.EditItemValue[childCountSlot] == 0;
+}
+
+zResult RvoElementItem_ClearEditItems(RvoElementItem* item) {
+    CHECK(item);
+    for (z8u& flags : item->block.EditItemValue) flags = 0;
+    return 1;
+}
+
+// ---- showing and hiding
+
+zResult RvoElementItem_UpdateEditTable(RvoElementItem* item, z32s slot, z32s show) {
+    return flagsOf(item, slot, RvoEditSlot_Offered) ? setFlag(item, slot, RvoEditSlot_Shown, show) : 1;
+}
+
+zResult RvoElementItem_ChangeEditItemVisibleStatus(RvoElementItem* item, z32s slot, z32s show) {
+    const bool suppressed = flagsOf(item, slot, RvoEditSlot_Suppressed);
+    return RvoElementItem_UpdateEditTable(item, slot, show && !suppressed);
+}
+
+zResult RvoElementItem_CheckRegion3dStatus(RvoElementItem* item) {
+    CHECK(item);
+    const z8u region = item->block.EditItemValue[regionSlot];
+    if (item->block.Type != RvoItemType_Region || region & RvoEditSlot_Suppressed) return 1;
+    constexpr z8u edited = offeredAndShown | RvoEditSlot_ContentEnabled;
+    item->block.EditItemValue[boxSlot] = (region & edited) == edited ? offeredAndShown : offered;
+    return 1;
+}
+
+zResult RvoElementItem_CheckRegionGridVisibleStatus(RvoElementItem* item) {
+    CHECK(item);
+    constexpr z32s slots[] = {4, 9, 15, 21, 17, 18, 7, 10, 11, 22};
+    constexpr bool shown[][std::size(slots)] = {
+        {},
+        {1, 0, 0, 0, 1, 0, 0, 0, 0, 0}, // DetectionMode 1
+        {0, 1, 0, 0, 0, 1, 0, 0, 0, 0},
+        {1, 1, 0, 0, 1, 1, 0, 0, 0, 0},
+        {0, 0, 1, 0, 0, 0, 1, 1, 0, 1},
+        {0, 0, 0, 1, 0, 0, 1, 0, 1, 1},
+    };
+    z32s mode = item->block.DetectionMode;
+    if (mode < 0 || mode >= z32s(std::size(shown)) ||
+        !RvoElementItem_IstOptionVisible(item, detectionModeSlot))
+        mode = 0;
+    for (z64u i = 0; i < std::size(slots); ++i)
+        TRY(RvoElementItem_ChangeEditItemVisibleStatus(item, slots[i], shown[mode][i]));
+    return 1;
+}
+
+namespace {
+
+constexpr z32s maskCommand = 14501, unwrapCommand = 7048;
+
+// Settings that matter only with certain values of others.
+bool isRelevant(const RvoElementItemParams& block, z32s slot) {
+    const bool visible = block.DescribeMode & RvoItemDescribe_Visible;
+    if (block.Command == maskCommand) switch (slot) {
+        case 12:
+            return block.SearchMode == 2;
+        case 10:
+        case 11:
+            return block.SearchMode == 5 || block.SearchMode == 6; // the rings
+        default:
+            return visible;
+        }
+    if (block.Command == unwrapCommand && visible) switch (slot) {
+        case 10:
+            return block.Sensitivity1 > 0;
+        case 11:
+            return block.Sensitivity1 == 2 && block.Sensitivity3 > 0;
+        case 12:
+            return block.Sensitivity1 > 1;
+        case 7:
+        case 17:
+            return block.Sensitivity1 > 1 && block.MaxCount > 0;
+        case 18:
+            return block.Sensitivity3 > 0;
+        case 21:
+        case 69:
+            return block.Sensitivity1 == 2;
+        default:
+            return true;
+        }
+    return visible;
+}
+
+}
+
+z32s RvoElementItem_CheckItemDisplayBit(RvoElementItem* item, z32s slot) {
+    CHECK(item);
+    const RvoElementItemParams& block = item->block;
+    if (slot < 0) return 0;
+    if (slot >= editSlotCount)
+        return block.EditItemValue[extraSlot] & RvoEditSlot_Suppressed ? 0 : block.ExtraDisplyed.byte;
+    const z8u flags = block.EditItemValue[slot];
+    if (flags & RvoEditSlot_Suppressed || !isRelevant(block, slot)) return 0;
+    return (flags & (RvoEditSlot_Shown | RvoEditSlot_ContentEnabled)) != 0;
+}
+
+// ---- what new items offer
+
+namespace {
+
+struct DefaultOptions {
+    RvoItemType type;
+    bool editable;
+    bool hasDataSource;     // when the item's builder offers one
+    z8u referenceSlots[18]; // up to the first 0
+};
+constexpr DefaultOptions defaultOptions[] = {
+    {RvoItemType_Point, false, true, {7, 10, 11, 17, 18, 35, 39, 43, 50, 51, 52, 53, 54, 55, 56, 57, 58}},
+    {RvoItemType_Line, false, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Plane, false, false, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Circle, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Rectangle, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_StickMarker, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Ellipse, true, true, {43, 50, 51, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Contour, false, true, {}},
+    {RvoItemType_Edge, true, false, {}},
+    {RvoItemType_Sphere, true, false, {43, 50, 53, 54, 55, 59}},
+    {RvoItemType_Cylinder, true, false, {43, 50, 52, 53, 54, 55, 56, 57, 59}},
+    {RvoItemType_Transform, false, false, {43, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Surface, true, false, {}},
+    {RvoItemType_Group, true, false, {}},
+};
+
+void setSlots(RvoElementItemParams& block, std::initializer_list<z32s> slots, z8u flags) {
+    for (z32s slot : slots) block.EditItemValue[slot] = flags;
+}
+
+void offerRegion(RvoElementItemParams& block) {
+    block.Decision = 1;
+    setSlots(block, {regionSlot, boxSlot}, offeredAndShown);
+    const z32s command = block.Command;
+    if (command == 502 || command == 503 || command == 505 || command == 506) { // masks and regions to choose
+        setSlots(block, {decisionSlot}, offeredAndShown);
+        setSlots(block, {regionSlot, boxSlot}, shownWithDecision);
+    }
+    if (command == 509) setSlots(block, {regionSlot}, 0); // found by the segmentation
+}
+
+}
+
+zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReference) {
+    CHECK(item);
+    RvoElementItemParams& block = item->block;
+    block.Status = 0;
+    block.RefItemCount = 0;
+    block.DataType = 0;
+    TRY(RvoElementItem_SetItemUsed(item, 1));
+    TRY(RvoElementItem_SetItemVisible(item, 1));
+
+    if (block.Type == RvoItemType_Region) offerRegion(block);
+    if (block.Type == RvoItemType_Edge) setSlots(block, {4, 5, 6, 13, 16, 36, dataTypeSlot}, offeredAndShown);
+    if (block.Type == RvoItemType_Group && block.Command == 8530)
+        setSlots(block, {3, 4, 9, 17, 18, 22}, offeredAndShown);
+
+    const auto* options = std::ranges::find(defaultOptions, block.Type, &DefaultOptions::type);
+    if (options == std::end(defaultOptions)) return 1;
+    if (options->editable) block.DescribeMode |= RvoItemDescribe_Editable;
+    const bool offersSource =
+        block.EditDataSource || (block.Type == RvoItemType_Contour && withReference == 1);
+    if (options->hasDataSource && offersSource) setSlots(block, {dataTypeSlot}, offered);
+    if (block.UseReference || withReference == 1)
+        for (const z8u* slot = options->referenceSlots; *slot; ++slot)
+            setSlots(block, {*slot}, offeredButHidden);
+    return 1;
+}
+
+// ---- what geometry an item yields
+
+namespace {
+
+enum Axes : z8u { None = 0, X = 1, Y = 2, Z = 4, XY = X | Y, XZ = X | Z, XYZ = X | Y | Z };
+
+struct Geometry {
+    Axes dimension;
+    bool position;
+    Axes direction; // angles A, B and C
+};
+// Indexed by item type.
+constexpr Geometry geometries[] = {
+    {None, false, None}, // none
+    {XYZ, true, XYZ},    // Region
+    {None, true, None},  // Point
+    {Z, true, XY},       // Line
+    {X, true, XY},       // Circle
+    {XYZ, true, XYZ},    // Ellipse
+    {XYZ, true, XYZ},    // Rectangle
+    {XYZ, true, XYZ},    // Contour
+    {Z, true, XY},       // Edge
+    {XYZ, true, XYZ},    // Plane
+    {X, true, None},     // Sphere
+    {XZ, true, XY},      // Cylinder
+    {XYZ, true, XY},     // Cone
+    {XYZ, false, None},  // Contour3D
+    {None, false, None}, // Transform
+    {XYZ, false, None},  // Surface
+    {None, false, None}, // Volume
+    {None, true, None},  // Group
+    {None, false, None}, // Polynomial
+    {None, true, XYZ},   // Coordinate
+    {XZ, true, XY},      // StickMarker
+    {XYZ, true, XYZ},    // Box
+    {None, true, None},  // 22
+    {None, true, None},  // Area
+    {XYZ, true, XYZ},    // Pyramid
+    {XYZ, true, XYZ},    // Checkerboard
+    {XYZ, true, XY},     // BallBar
+    {XYZ, true, XY},     // ConvexCone
+    {XYZ, true, XY},     // ConcaveCone
+    {None, true, None},  // Mask
+    {XYZ, true, None},   // 30
+};
+constexpr Geometry otherGeometry = {None, true, None};
+
+const Geometry& geometryOf(const RvoElementItemParams& block) {
+    const z32s type = block.Type;
+    return type >= 0 && type < z32s(std::size(geometries)) ? geometries[type] : otherGeometry;
+}
+
+// Transforms and surfaces that have a pose, unlike others of their type.
+constexpr z32s singleView = 7091, uniformSurface = 7525, rawSurface = 7526;
+
+bool hasPose(const RvoElementItemParams& block) {
+    return (block.Type == RvoItemType_Transform && block.Command == singleView) ||
+           (block.Type == RvoItemType_Surface &&
+            (block.Command == uniformSurface || block.Command == rawSurface));
+}
+
+void reserve(RvoElementItem* item, z32s firstSlot, Axes axes) {
+    for (z32s i = 0; i < 3; ++i) setFlag(item, firstSlot + i, RvoEditSlot_Reserved, axes >> i & 1);
+}
+
+bool isOneOf(z32s value, std::initializer_list<z32s> values) {
+    return std::ranges::find(values, value) != values.end();
+}
+
+}
+
+z32s RvoElementItem_HasPoint(RvoElementItem* item) {
+    CHECK(item);
+    return isOneOf(item->block.Type, {RvoItemType_Point, RvoItemType_Circle, RvoItemType_Ellipse,
+                                      RvoItemType_Sphere, RvoItemType_StickMarker});
+}
+
+z32s RvoElementItem_HasLine(RvoElementItem* item) {
+    CHECK(item);
+    return isOneOf(item->block.Type, {RvoItemType_Line, RvoItemType_Cylinder});
+}
+
+z32s RvoElementItem_HasPlane(RvoElementItem* item) {
+    CHECK(item);
+    return isOneOf(item->block.Type, {RvoItemType_Circle, RvoItemType_Ellipse, RvoItemType_Rectangle,
+                                      RvoItemType_Contour, RvoItemType_Plane});
+}
+
+// A single view lists its dimensions X and Z, but has none to measure.
+z32s RvoElementItem_HasDimension(RvoElementItem* item) {
+    CHECK(item);
+    const RvoElementItemParams& block = item->block;
+    const Axes axes = geometryOf(block).dimension;
+    reserve(item, dimensionSlot, block.Type == RvoItemType_Transform && hasPose(block) ? XZ : axes);
+    return axes != None;
+}
+
+z32s RvoElementItem_HasPosition(RvoElementItem* item) {
+    CHECK(item);
+    const bool has = geometryOf(item->block).position || hasPose(item->block);
+    reserve(item, positionSlot, has ? XYZ : None);
+    return has;
+}
+
+z32s RvoElementItem_HasDirection(RvoElementItem* item) {
+    CHECK(item);
+    Axes axes = geometryOf(item->block).direction;
+    if (axes == None && isOneOf(item->block.Command, {singleView, uniformSurface, rawSurface})) axes = XYZ;
+    reserve(item, directionSlot, axes);
+    return axes != None;
+}
+
+z32s RvoElementItem_HasNominalCoord(RvoElementItem* item) {
+    CHECK(item);
+    if (!isOneOf(item->block.Command, {3514, 3515, 3516, uniformSurface, rawSurface, 9531})) return 0;
+    for (z32s slot : {63, 64, 65, 66, 67, 68, nominalSlot}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
+    return 1;
+}
