@@ -21,3 +21,9 @@ zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s sq
     *high = toInt64(mean + deviation);
     return 1;
 }
+
+zResult RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* frame) {
+    if (!frame) return zFailure_BadArgument;
+    *frame = {};
+    return 1;
+}

@@ -18,7 +18,7 @@ SXL_API zBool RvoGeomCommon_OrderFacetCornersWithValues(zPoint3d32f* a, zPoint3d
 SXL_API z32s RvoGeomCommon_NearestTriangleCorner(const zPoint3d32f* points, const z32s* facet, z32s x,
                                                  z32s y); // a vertex index
 
-// Draws a plane rectangle into a map of z32f heights and its mask of z16s.
+// Draws a plane rectangle into a height map and its mask.
 SXL_API zResult RvoGeomCommon_DrawHeightRect(zArray2* heights, zArray2* mask, const zPoint3d32f* corners,
                                              z16s maskValue);
 

@@ -14,6 +14,9 @@ SXL_API z64f RvoGeomMath_Asin(z64f x);
 SXL_API z64f RvoGeomMath_Atan2InDeg(z64f y, z64f x);
 SXL_API z64f RvoGeomMath_AcosInDeg(z64f x);
 SXL_API z64f RvoGeomMath_AsinInDeg(z64f x);
+// The direction of (x, y) above -pi and up to pi: rounding and signed zeros never turn half a turn into its
+// negative.
+z64f angleOf(z64f y, z64f x);
 
 // ---- polynomials
 

@@ -51,6 +51,7 @@ static_assert(sizeof(RvoRegion3d) == 56);
 // ---- for loops over points
 
 constexpr RvoTransform3D unitTransform = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+constexpr z64f radiansPerDegree = 0.017453292519943295, degreesPerRadian = 57.29577951308232;
 
 constexpr zPoint3d64f axisX(const RvoTransform3D& m) { return {m.r00, m.r10, m.r20}; }
 constexpr zPoint3d64f axisY(const RvoTransform3D& m) { return {m.r01, m.r11, m.r21}; }
@@ -75,6 +76,28 @@ constexpr zPoint3d64f pointToOuter(const RvoTransform3D& m, zPoint3d64f p) { // 
 constexpr zPoint3d64f pointToInner(const RvoTransform3D& m, zPoint3d64f p) { // R' (p - t)
     return vectorToInner(m, p - originOf(m));
 }
+// Applying a product is applying its last factor first.
+constexpr RvoTransform3D operator*(const RvoTransform3D& a, const RvoTransform3D& b) {
+    return transformOf(vectorToOuter(a, axisX(b)), vectorToOuter(a, axisY(b)), vectorToOuter(a, axisZ(b)),
+                       pointToOuter(a, originOf(b)));
+}
+constexpr RvoTransform3D rigidInverse(const RvoTransform3D& a) {
+    return transformOf({a.r00, a.r01, a.r02}, {a.r10, a.r11, a.r12}, {a.r20, a.r21, a.r22},
+                       -vectorToInner(a, originOf(a)));
+}
+
+inline RvoTransform3D aboutX(z64f angle) { // these three in radians
+    const z64f c = std::cos(angle), s = std::sin(angle);
+    return {1, 0, 0, 0, 0, c, -s, 0, 0, s, c, 0};
+}
+inline RvoTransform3D aboutY(z64f angle) {
+    const z64f c = std::cos(angle), s = std::sin(angle);
+    return {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0};
+}
+inline RvoTransform3D aboutZ(z64f angle) {
+    const z64f c = std::cos(angle), s = std::sin(angle);
+    return {c, -s, 0, 0, s, c, 0, 0, 0, 0, 1, 0};
+}
 
 // ---- points and vectors
 
@@ -89,7 +112,7 @@ SXL_API zPoint3d32f RvoGeomCommon_TransFormVector32fT(const RvoTransform3D& tran
 // The vector or its negative, whichever has a positive largest component.
 SXL_API zPoint3d64f RvoGeomCommon_CheckVerctorDirection(zPoint3d64f vector);
 
-// ---- products and inverses. Applying a product is applying its last factor first.
+// ---- products and inverses
 
 SXL_API RvoTransform3D RvoGeomCommon_UnitTransformZeroMatrx();
 SXL_API RvoTransform3D RvoGeomCommon_Matrix_AxB(const RvoTransform3D& a, const RvoTransform3D& b);
@@ -214,7 +237,8 @@ SXL_API RvoTransform3D RvoGeomCommon_Transform2d(RvoCoordinate record, z32u isTo
 
 // The standard mode's angles; they are 0 for a transform without a z axis.
 SXL_API RvoCoordinate RvoGeomCommon_CoordinateParams(const RvoTransform3D& transform);
-// The same angles. 0 for a transform without a z axis; else its z axis has length 1 afterwards.
+// The same angles: A from 0 to 180, B and C above -180 and up to 180; B is 0 for a tilt of 0 or 180. Returns
+// 0 for a transform without a z axis; else that has length 1 afterwards.
 SXL_API zResult RvoGeomCommon_ABCfromTransform3D(z64f* a, z64f* b, z64f* c, RvoTransform3D* transform);
 // Modes 6, 7 and 9 have no way back: their records hold nothing but the mode.
 SXL_API RvoCoordinate RvoGeomCommon_SetCoordinateUseMode(const RvoTransform3D& transform, z32u mode);
@@ -226,7 +250,8 @@ SXL_API RvoCoordinate RvoGeomCommon_SetYZXCoordinate(const RvoTransform3D& trans
 SXL_API zResult RvoGeomCommon_ChangeCoordinateFormat(RvoCoordinate* record, z32u mode);
 SXL_API RvoCoordinate
 RvoGeomCommon_InvertCoordinate(RvoCoordinate record); // half a turn about its own y axis
-// Replaces the record by the rotation through its point that turns axis 0, 1 or 2 onto its z axis.
+// Replaces the record by the rotation R that turns axis 0, 1 or 2 onto its z axis, moved by p - R' p for its
+// point p.
 SXL_API zResult RvoGeomCommon_AlignSystemCoordinate(RvoCoordinate* record, z32u axis);
 
 // ---- lines, planes and boxes. A line's record has a point of the line and the angles of its direction, a
