@@ -97,6 +97,20 @@ TEST_F(ElementItemTest, ReservedIntegersHaveLimits) {
     EXPECT_EQ(RvoElementItem_AxisOrder(item), 7);
 }
 
+TEST_F(ElementItemTest, CommandsBringTheirHint) {
+    const std::pair<z32s, const char*> hints[] = {
+        {1001, "Create a point drawn directly in the current view coordinate system"},
+        {1030, "Create a projected point from a selected point on cylinder surface"},
+        {1031, "Not implemented yet! Command Index: 1031"},
+        {-3, "Not implemented yet! Command Index: -3"},
+        {99999, "Not implemented yet! Command Index: 99999"}};
+    for (const auto& [command, hint] : hints) {
+        EXPECT_EQ(RvoElementItem_SetCommand(item, command), 1);
+        EXPECT_EQ(RvoElementItem_Command(item), command);
+        EXPECT_STREQ(RvoElementItem_Hint(item), hint);
+    }
+}
+
 // ---- status
 
 TEST_F(ElementItemTest, MeasuredItemsStayProcessed) {
