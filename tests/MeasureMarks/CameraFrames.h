@@ -5,14 +5,24 @@
 
 #include <gtest/gtest.h>
 
-// The surface data is still pending: until it is built, these tests are skipped. Take this away then.
+// The surface data is still pending. Until it is built, these tests are skipped; take SURFACE_DATA away then.
+#ifdef _WIN32
+#define SURFACE_DATA 0
+#else
+#define SURFACE_DATA 1
 #pragma weak RVOElementSurfaceData_Construct
+#endif
 
 class CameraFramesTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!RVOElementSurfaceData_Construct) GTEST_SKIP() << "surface data is pending";
-        ASSERT_EQ(RVOElementSurfaceData_Construct(surface.out(), nullptr), 1);
+#if SURFACE_DATA
+        if (RVOElementSurfaceData_Construct) {
+            ASSERT_EQ(RVOElementSurfaceData_Construct(surface.out(), nullptr), 1);
+            return;
+        }
+#endif
+        GTEST_SKIP() << "surface data is pending";
     }
 
     // The bytes stay the caller's.

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <numbers>
 #include <random>
 
 namespace {
@@ -59,8 +60,8 @@ z64f sampleOf(const JpegBlock& block, const int (&quant)[64], int x, int y) {
     for (int v = 0; v < 8; ++v)
         for (int u = 0; u < 8; ++u)
             sum += (u ? 1 : std::sqrt(0.5)) * (v ? 1 : std::sqrt(0.5)) * block[size_t(v * 8 + u)] *
-                   quant[v * 8 + u] * std::cos((2 * x + 1) * u * M_PI / 16) *
-                   std::cos((2 * y + 1) * v * M_PI / 16);
+                   quant[v * 8 + u] * std::cos((2 * x + 1) * u * std::numbers::pi / 16) *
+                   std::cos((2 * y + 1) * v * std::numbers::pi / 16);
     return std::clamp(sum / 4 + 128, 0.0, 255.0);
 }
 
