@@ -55,6 +55,49 @@ TEST_F(ItemOutlinesTest, RegionsAreGivenByTheirCorner) {
     EXPECT_EQ(back.C, 30);
 }
 
+TEST_F(ItemOutlinesTest, CoordinatesGoIntoAnotherFrame) {
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d({.X = 1, .Y = 2, .Z = 3, .C = 90});
+    place({.X = 1, .Y = 3, .Z = 3, .Mode = 1}, {});
+    ASSERT_EQ(RvoElementItem_UpdateCoordinate(item, frame), 1);
+    const RvoCoordinate inside = RvoElementItem_Coordinate(item);
+    expectAt({z32f(inside.X), z32f(inside.Y), z32f(inside.Z)}, {1, 0, 0});
+    EXPECT_EQ(inside.Mode, 0u);
+    RvoElementItem_SetCommand(item, 4524);
+    ASSERT_EQ(RvoElementItem_UpdateCoordinate(item, frame), 1);
+    EXPECT_EQ(RvoElementItem_CoordinateX(item), inside.X);
+}
+
+TEST_F(ItemOutlinesTest, RectanglesLieFlat) {
+    place({.X = 1, .Y = 2, .Z = 5, .C = 90}, {10, 4, 0});
+    ASSERT_EQ(RvoElementItem_CreateRegionRectangle(item), 1);
+    ASSERT_EQ(outline().count, 5);
+    const zPoint3d64f corners[] = {{3, -3, 0}, {3, 7, 0}, {-1, 7, 0}, {-1, -3, 0}, {3, -3, 0}};
+    for (z64s i = 0; i < 5; ++i) expectAt(outline()[i], corners[i]);
+}
+
+// With A = 90 the axes of an item point to -z, y and x.
+TEST_F(ItemOutlinesTest, BodiesAreTilted) {
+    place({.X = 1, .Y = 2, .Z = 3, .A = 90}, {10, 4, 6});
+    ASSERT_EQ(RvoElementItem_CreateRegionBox(item), 1);
+    ASSERT_EQ(outline().count, 10);
+    expectAt(outline()[0], {-2, 0, 8});
+    expectAt(outline()[2], {-2, 4, -2});
+    expectAt(outline()[4], {-2, 0, 8});
+    expectAt(outline()[5], {4, 0, 8});
+
+    ASSERT_EQ(RvoElementItem_CreateCircleContour(item, 2, 0), 1);
+    ASSERT_EQ(outline().count, 181);
+    expectAt(outline()[0], {1, 2, 1});
+    expectAt(outline()[45], {1, 4, 3});
+
+    ASSERT_EQ(RvoElementItem_CreateCylinderContour(item, 2), 1);
+    ASSERT_EQ(outline().count, 553);
+    const std::pair<z64s, zPoint3d64f> points[] = {{0, {1, 2, 1}},    {181, {4, 2, 1}},  {362, {-2, 2, 1}},
+                                                   {543, {-2, 2, 1}}, {544, {-2, 2, 5}}, {545, {4, 2, 5}},
+                                                   {546, {4, 2, 1}},  {547, {-2, 2, 1}}, {548, {-2, 4, 3}}};
+    for (const auto& [i, point] : points) expectAt(outline()[i], point);
+}
+
 TEST_F(ItemOutlinesTest, EdgesAreLinesAboutTheirMiddle) {
     place({.X = 1, .Y = 2, .Z = 3, .A = 45, .C = 90}, {10, 0, 0});
     ASSERT_EQ(RvoElementItem_CreateEdgeLine(item), 1);
