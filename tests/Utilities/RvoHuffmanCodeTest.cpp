@@ -1,7 +1,6 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "MeasureMarks/RvoJpegIO.h"
 #include "Utilities/RvoHuffmanCode.h"
 
 #include <cmath>
@@ -323,8 +322,6 @@ TEST_F(RecordTest, RawImagesComeBack) {
 }
 
 TEST_F(RecordTest, JpegImagesComeBackInTheirSize) {
-    Owned<RvoJpegIO> coder;
-    if (RvoJpegIO_Construct(coder.out(), nullptr) != 1) GTEST_SKIP() << "JPEG images are pending";
     const Owned<zImage> image = imageOf(typeOf<z8u>(), 40, 24, 4), other = imageOf(typeOf<z8u>(), 1, 1, 0);
     ASSERT_EQ(RvoHuffmanCode_WriteJpg(codec, image, open(zFileMode_Create)), 1);
     ASSERT_EQ(RvoHuffmanCode_ReadImage(codec, other, open(zFileMode_Read)), 1);

@@ -16,7 +16,6 @@ RvoCoordinate pose(z64f x, z64f y, z64f z, z64f a, z64f b, z64f c) {
 class RobotTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (RvoGeomCommon_GetZYX_Trans({}).r00 != 1) GTEST_SKIP() << "transforms are pending";
         ASSERT_EQ(RvoRobotTrans_Construct(robot.out(), nullptr), 1);
         ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
         RvoRobotTrans_SetGlobalParams(robot, params);
@@ -86,6 +85,17 @@ TEST_F(RobotTest, TheSensorRidesOnTheRobotOrLooksAtThePart) {
     mount(sensor, false);
     ASSERT_TRUE(setup(3));
     expectFrame(0, RvoGeomCommon_Matrix_ATxB(flange, mounting));
+}
+
+TEST_F(RobotTest, RobotsMayUseAnyAngles) {
+    for (const z32u mode :
+         {RvoCoordinateMode_Standard, RvoCoordinateMode_EulerXYZ, RvoCoordinateMode_Top2D}) {
+        const RvoCoordinate start = {10, 20, 30, 40, 50, 60, mode}, end = {90, 20, 30, 40, 50, 60, mode};
+        setPoses(1, start, {}, end);
+        ASSERT_TRUE(setup(3));
+        expectFrame(0, RvoGeomCommon_Transform3dUseMode(start, mode));
+        expectFrame(2, RvoGeomCommon_Transform3dUseMode(end, mode));
+    }
 }
 
 TEST_F(RobotTest, ThreePosesGiveAnArcInAnyPlane) {
