@@ -24,8 +24,21 @@
 //     FIELD(EDIT_AS, z32s, Mode, WorkingMode, WorkingModeEditable)      one more setter with a flag
 //     FIELD(GET_POSE, SensorCoord, SensorCoordinate)                    six getters, X to C, for a pose
 //     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    six setters
-//     FIELD(GET_SIZE, Dimension, Dimension)                             three getters, X to Z, for a
-//     zPoint3d64f FIELD(PUT_SIZE, Dimension, Dimension)                             three setters
+//     FIELD(GET_SIZE, Dimension, Dimension)                             three getters, X to Z, for a size
+//     FIELD(PUT_SIZE, Dimension, Dimension)                             three setters
+//
+// A block may hold tables of records. The table of a record's fields has these lines for their accessors,
+// which take an index and go by one of the rules `clamped`, `orFirst` and `checked` when it lies outside:
+//
+//     FIELD(GET_AT, clamped, z64f, SensorZRange, ZRange)                getter(object, index)
+//     FIELD(PUT_AT, checked, z64f, SensorZRange, ZRange)                setter(object, index, value)
+//     FIELD(PUT_OF, checked, z64f, SensorZRange, ZRange)                setter(object, value, index)
+//     FIELD(SET_AT, clamped, z64f, SensorZRange, ZRange)                GET_AT and PUT_AT; the setter checks
+//     FIELD(SET_OF, clamped, z64f, SensorZRange, ZRange)                GET_AT and PUT_OF; the setter checks
+//     FIELD(REF_AT, orFirst, RvoCoordinate, FramePose, Pose)            as SET_AT, but both go by address
+//     FIELD(POSE_OF, clamped, SensorCoord, Coordinate)                  SET_OF for the parts X to C of a pose
+//
+// They take and give records by value.
 //
 // Everything else comes from including the table, each time with another meaning of FIELD(kind, ...):
 //
@@ -97,6 +110,26 @@ template <class T> void repairField(T& field) {
         field = std::clamp<z32s>(field, 0, T::limit);
 }
 
+// ---- tables of records: what an index outside the table means
+
+template <class T, z64u count> T* checked(T (&records)[count], z32s index) { // none
+    return index >= 0 && z64u(index) < count ? records + index : nullptr;
+}
+template <class T, z64u count> T* orFirst(T (&records)[count], z32s index) {
+    return index >= 0 && z64u(index) < count ? records + index : records;
+}
+template <class T, z64u count> T* clamped(T (&records)[count], z32s index) { // the nearest one
+    return records + std::clamp<z32s>(index, 0, count - 1);
+}
+
+template <class T, class V> zResult storePart(T& part, const V& value) {
+    if constexpr (std::is_array_v<T>)
+        return zStrCopy(part, sizeof part, value);
+    else
+        part = static_cast<T>(value);
+    return 1;
+}
+
 // ---- the fields of a block, each handed to USE(offset, type, name, default)
 
 #define BLOCK_NONE(USE, offset, Type, Name, ...) USE(offset, Type, Name, __VA_ARGS__)
@@ -115,6 +148,13 @@ template <class T> void repairField(T& field) {
 #define BLOCK_PUT_POSE(USE, ...)
 #define BLOCK_GET_SIZE(USE, ...)
 #define BLOCK_PUT_SIZE(USE, ...)
+#define BLOCK_GET_AT(USE, ...)
+#define BLOCK_PUT_AT(USE, ...)
+#define BLOCK_PUT_OF(USE, ...)
+#define BLOCK_SET_AT(USE, ...)
+#define BLOCK_SET_OF(USE, ...)
+#define BLOCK_REF_AT(USE, ...)
+#define BLOCK_POSE_OF(USE, ...)
 
 #define MEMBER(offset, Type, Name, ...) std::type_identity_t<Type> Name{__VA_ARGS__};
 #define PROVE(offset, Type, Name, ...) static_assert(offsetof(Block, Name) == offset, #Name " has moved");
@@ -155,6 +195,19 @@ template <class T> void repairField(T& field) {
     SXL_API Type* Class##_##Name(Class* object); DECLARE_PUT_AS(Class, Type, Name, )
 #define DECLARE_VALUE(Class, offset, Type, Name, ...)                                                        \
     DECLARE_GET_AS(Class, Type, Name, ) SXL_API zResult Class##_Set##Name(Class* object, Type value);
+
+#define DECLARE_GET_AT(Class, rule, Type, Name, part)                                                        \
+    SXL_API Given<Type> Class##_##Name(Class* object, z32s index);
+#define DECLARE_PUT_AT(Class, rule, Type, Name, part)                                                        \
+    SXL_API zResult Class##_Set##Name(Class* object, z32s index, Given<Type> value);
+#define DECLARE_PUT_OF(Class, rule, Type, Name, part)                                                        \
+    SXL_API zResult Class##_Set##Name(Class* object, Given<Type> value, z32s index);
+#define DECLARE_SET_AT(Class, ...) DECLARE_GET_AT(Class, __VA_ARGS__) DECLARE_PUT_AT(Class, __VA_ARGS__)
+#define DECLARE_SET_OF(Class, ...) DECLARE_GET_AT(Class, __VA_ARGS__) DECLARE_PUT_OF(Class, __VA_ARGS__)
+#define DECLARE_REF_AT(Class, rule, Type, Name, part)                                                        \
+    SXL_API Type* Class##_##Name(Class* object, z32s index);                                                 \
+    SXL_API zResult Class##_Set##Name(Class* object, z32s index, const Type* value);
+#define DECLARE_POSE_OF(Class, rule, Name, part) EACH_AXIS(DECLARE_SET_OF, Name, part, Class, rule)
 
 // ---- definitions. `in` is the member of the class that holds the fields.
 
@@ -201,4 +254,38 @@ template <class T> void repairField(T& field) {
         CHECK(object);                                                                                       \
         return storeField(object, object->in.Name, &value);                                                  \
     }
+
+// Here `in` is the table of the records.
+#define DEFINE_GET_AT(Class, in, rule, Type, Name, part)                                                     \
+    Given<Type> Class##_##Name(Class* object, z32s index) {                                                  \
+        CHECK(object);                                                                                       \
+        const auto* record = rule(object->in, index);                                                        \
+        return record ? Given<Type>(record->part) : Given<Type>{};                                           \
+    }
+#define DEFINE_PUT_IN(Class, in, rule, Name, part, ...)                                                      \
+    zResult Class##_Set##Name(Class* object, __VA_ARGS__) {                                                  \
+        CHECK(object);                                                                                       \
+        auto* record = rule(object->in, index);                                                              \
+        return record ? storePart(record->part, value) : 1;                                                  \
+    }
+#define DEFINE_PUT_AT(Class, in, rule, Type, Name, part)                                                     \
+    DEFINE_PUT_IN(Class, in, rule, Name, part, z32s index, Given<Type> value)
+#define DEFINE_PUT_OF(Class, in, rule, Type, Name, part)                                                     \
+    DEFINE_PUT_IN(Class, in, rule, Name, part, Given<Type> value, z32s index)
+#define DEFINE_SET_AT(Class, in, rule, ...)                                                                  \
+    DEFINE_GET_AT(Class, in, rule, __VA_ARGS__) DEFINE_PUT_AT(Class, in, checked, __VA_ARGS__)
+#define DEFINE_SET_OF(Class, in, rule, ...)                                                                  \
+    DEFINE_GET_AT(Class, in, rule, __VA_ARGS__) DEFINE_PUT_OF(Class, in, checked, __VA_ARGS__)
+#define DEFINE_REF_AT(Class, in, rule, Type, Name, part)                                                     \
+    Type* Class##_##Name(Class* object, z32s index) {                                                        \
+        CHECK(object);                                                                                       \
+        auto* record = rule(object->in, index);                                                              \
+        return record ? &record->part : nullptr;                                                             \
+    }                                                                                                        \
+    zResult Class##_Set##Name(Class* object, z32s index, const Type* value) {                                \
+        CHECK(object);                                                                                       \
+        auto* record = checked(object->in, index);                                                           \
+        return record ? storeField(object, record->part, value) : 1;                                         \
+    }
+#define DEFINE_POSE_OF(Class, in, rule, Name, part) EACH_AXIS(DEFINE_SET_OF, Name, part, Class, in, rule)
 // clang-format on
