@@ -1,0 +1,234 @@
+// The surface data from inside.
+//
+// What stands in a ...Settings struct is copied by RVOElementSurfaceData_Assign, everything else stays.
+#pragma once
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/RvoAverageMap.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Utilities/RvoSubPixEllipseLut.h"
+
+constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
+constexpr z32s surfaceCameras = 8;
+constexpr z16s noHeight = -32768; // in inputs, points and outputs
+
+// An object that is owned or borrowed.
+template <class T> class Held {
+public:
+    void set(T* object, bool owned) {
+        if (object != object_) owned_.reset();
+        owned_.release();
+        object_ = object;
+        if (owned) owned_.reset(object);
+    }
+    T* get() const { return object_; }
+    bool isOwned() const { return owned_.get() != nullptr; }
+
+private:
+    T* object_ = nullptr;
+    Owned<T> owned_;
+};
+
+// What the host handed in. The buffers are the host's.
+struct RvoSurfaceDataStream {
+    z32u DataSource = 0; // 0 top, 1 bottom
+    zBool InputPresent = 0;
+    zBool IntensityPresent = 0;
+    const z8u* Intensity = nullptr; // one for each height or point
+    RvoRegion3d Region;
+
+    const z16s* UniformInput = nullptr;
+    z32s UniformSizeX = 0, UniformSizeY = 0;
+    zPoint3d64f UniformScale = {}, UniformOffset = {};
+
+    const zPoint3d16s* RawInput = nullptr;
+    const zPoint16s* RawProfile = nullptr;
+    const zArray2* PartEnds = nullptr; // see RVOElementSurfaceData_SetRawSurfaceInput
+    z32s RawSizeX = 0, RawSizeY = 0;
+    zPoint3d64f RawScale = {}, RawOffset = {};
+};
+
+struct RvoSurfaceFrameSettings {
+    z32s ImageSizeX = 0, ImageSizeY = 0; // columns and rows of the working maps
+    z32s ValidPixelCount = 0;
+    z32s ValidMinZ = 0, ValidMaxZ = 0;
+    zPoint3d64f Scale = {0.02, 0.02, 0.001};
+    zPoint3d64f Offset = {};
+    zBool XReversed = 0, YReversed = 0, ZReversed = 0; // how the maps lie; YReversed includes Invert Y
+};
+
+struct RvoSurfaceDataFrame : RvoSurfaceFrameSettings {
+    zText64 Label = "";
+    Owned<zArray2> HeightMap;    // z32s
+    Owned<zArray2> MaskMap;      // z16s, valid above 0
+    Owned<zArray2> NormalMap;    // zPoint3d16s
+    Owned<zArray2> IntensityMap; // z8u
+    zBool WorkingDataExists = 0;
+    // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
+    // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
+    zBool OwnGrid = 0;
+    z32s ActiveSensorIndex = 0; // the configured sensor that this one stands for
+    zBool BackTransformUsed = 0;
+    RvoTransform3D Transform = unitTransform;
+    RvoTransform3D BackTransform = unitTransform;
+    z32s PartColumn = 0, PartColumns = 0, PartRow = 0, PartRows = 0; // the part of the raw input
+    z32s ImageSizeZ = 0;
+    zBool AffineCorrected = 0;
+    z32u TimeStamp = 0; // see RVOElementSurfaceData_WorkingTimeStemp
+    z32s UnitX = 10, UnitY = 10, UnitZ = 10;
+
+    void dropMaps();
+};
+
+struct RvoSurfaceSlotSettings {
+    zPoint3d64f Offset = {};
+    zPoint3d64f Scale = {0.02, 0.02, 0.001};
+};
+
+// An output slot of a sensor.
+struct RvoSurfaceDataSlot : RvoSurfaceSlotSettings {
+    Owned<zArray2> SurfaceMap; // z16s or zPoint3d16s
+    Owned<zArray2> IntensityMap;
+    Owned<zArray1> Profile;
+    Owned<zArray1> ProfileIntensity;
+    z32s State = 0;
+    zBool Exists = 0; // has been filled
+    zPoint3d64f Range = {};
+    z32s Starts[surfaceParts] = {}; // of the parts that were joined
+    z32s FrameCount = 0;            // the parts in use
+
+    void dropMaps();
+};
+
+struct RvoSurfaceSensorSettings {
+    z32s InputDataSource = 0;
+    zBool IntensityPresent = 0;
+    z32s InputSizeX = 0, InputSizeY = 0; // of the input heights, or of the sensor's part of them
+    z32s PartSizeX = 0, PartSizeY = 0;
+    z32s InputPCSizeX = 0, InputPCSizeY = 0; // of the point cloud
+    zPoint3d64f CloudScale = {}, CloudOffset = {};
+    zPoint3d64f InputScale = {0.02, 0.02, 0.001};
+    zPoint3d64f InputOffset = {};
+    z16u CurrentMask = 1;
+    z32s NormalMode = 0;
+    RvoCoordinate Coordinate;
+};
+
+struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
+    z32s StreamIdentifier = 0; // the data source again; -1 when no stream feeds the sensor
+    const z16s* InputHeight = nullptr;
+    const z8u* InputIntensity = nullptr;
+    const zPoint3d16s* PointCloud = nullptr;
+    const zPoint16s* InputRawProfile = nullptr;
+    // Resampling a cloud puts the working intensity in the place of the input's and keeps that here. It
+    // counts as long as nobody has set another input.
+    const z8u* ResampledIntensity = nullptr;
+    const z8u* PointIntensity = nullptr;
+    z32s PartStartX = 0, PartStartY = 0;
+    RvoRegion3d Region;
+    z64f SensorWidth = 0, SensorLength = 0;
+    zPoint3d64f InputMapScale = {};
+    zBool SensorUsed = 0;
+    RvoTransform3D AffineMatrix = {};
+    z32s LastSlot = 0;           // whose surface or intensity map was set last
+    zBool MaskIntensityUsed = 0; // the mesh's flag
+    z32s OutputSizeX = 0, OutputSizeY = 0;
+    Owned<zArray2> CameraBuffers[2]; // z8u
+    z32s CameraBufferSizeX = 0, CameraBufferSizeY = 0;
+    z8u CameraBufferKinds = 0, CameraBufferReady = 0;
+    RvoSurfaceDataSlot slots[surfaceSlots];
+    RvoSurfaceDataFrame frames[surfaceFrames];
+
+    // One value for each point of the input.
+    const z8u* pointIntensity() const {
+        return InputIntensity && InputIntensity == ResampledIntensity ? PointIntensity : InputIntensity;
+    }
+    void setOutputOffsets(zPoint3d64f offset) {
+        for (auto& slot : slots) slot.Offset = offset;
+    }
+};
+
+struct RvoSurfaceDataCamera {
+    z32u ImageSizeX = 0, ImageSizeY = 0;
+    z32u PaddingSize = 0; // bytes behind each row
+    z32u PixelFormat = 0;
+    z32u Cfa = 0;
+    void* ImageBuffers[surfaceFrames] = {};
+    zImage* Images[surfaceFrames] = {};
+    Held<zImage> OutputImage;
+};
+
+struct RvoSurfaceSettings {
+    z32s SensorIndex = 0;
+    z32s DebugMode = 0;
+    zBool UseFixParams = 0;
+    z16u StartMask = 1;
+    RvoTransform3D RotationTrans = unitTransform;
+    zBool IntensityUsed = 0;
+    z32s IntensityOutputMode = 0;
+    zPoint3d64f Anchor = {};
+    zPoint3d64f AnchorAngles = {}; // C in half-turns
+    z32s DataType = 1;
+    RvoRegion3d InputRegion;
+    z32s SurfaceOutCount = 0;
+    zBool ParamsInvertY = 0; // of the global parameters when they were linked
+    z32s TotalCount = 20;
+    z32s FrameCount = 1;
+    z32s ResampleMode = 0;
+    z64f WorkingResampleRate = 1;
+    z64f OutputResampleRate = 1;
+    z32s SurfaceOutModes[surfaceSlots] = {}; // RvoSurfaceOutputType
+    zBool SurfaceOutEnabled[surfaceSlots] = {};
+    RvoCoordinate BodyCoordinate = {.A = 45, .B = 270};
+    zPoint3d64f BodyDimension = {40, 40, 40};
+    z64f StepDistance = 0;
+};
+
+struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
+    RvoGlobalParams* GlobalParams = nullptr;
+    RvoJobQueue* JobQueue = nullptr;
+    RvoSensorConfig* SensorConfig = nullptr;
+    RvoElementItem* TransItem = nullptr;
+    RvoElementMapIO* ElementMapIO = nullptr;
+    RvoSimulator* Simulator = nullptr;
+
+    z32s FrameIndex = 0;
+    z32s StreamCount = 0;
+    z32s CameraFrameCount = 0;
+    z32s CameraCount = 0;
+    z32s InputSurfaceMode = 0;
+    zBool AutoScale = 1;
+    z64f Tolerance = 0;
+    z32s ErrorCode = -1;
+    zBool OutputTransformed = 0;
+    z64f Width = 0, Length = 0, Height = 0; // extent of the working surface or mesh
+    zPoint3d64f Centre = {};                // of the uniform input
+    z32s PointOutputRows = 10;
+    z64f ResampleFactor = 1; // of the last point cloud
+    z64s FrameTime = 0;
+    z64s StampTime = 0;
+    z64s StampEncode = 0;
+
+    RvoSurfaceDataStream streams[surfaceSensors];
+    RvoSurfaceDataSensor sensors[surfaceSensors];
+    RvoSurfaceDataCamera cameras[surfaceCameras];
+
+    Held<RvoGeomBcd> mesh;
+    Held<RvoGeomBcd> templateMesh;
+    RvoTransform3D MeshTransform = unitTransform; // the last one
+    Owned<RvoSubPixEllipseLut> SplatTable;        // for resampling point clouds
+    Owned<RvoAverageMap> GapFilter;
+
+    // Owns what its items refer to.
+    struct ArrayedData {
+        Owned<zArrayList> items; // of RvoArrayedDataItem
+        void clear();
+        ~ArrayedData() { clear(); }
+    } arrayed;
+
+    RVOElementSurfaceData& all() { return *this; }
+    RvoSurfaceDataSensor& sensor() { return sensors[SensorIndex]; }
+    RvoSurfaceDataFrame& frame() { return sensor().frames[FrameIndex]; }
+    RvoSurfaceDataFrame& frameOf(z32s sensorIndex) { return sensors[sensorIndex].frames[FrameIndex]; }
+};
