@@ -1,6 +1,7 @@
 #include "Filtering/RvoGeomPreFilter.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
 #include "InfoManage/RvoGlobalParams.h"
@@ -14,7 +15,6 @@ DEFINE_CLASS(RvoGeomPreFilter)
 namespace {
 
 constexpr z32s passes = 2;
-constexpr z32s heightMode = 6; // of the map filters
 
 struct Surface {
     RvoJobQueue* queue;

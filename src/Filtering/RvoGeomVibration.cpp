@@ -5,6 +5,7 @@
 #include "Filtering/RvoGeomVibration.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Numbers.h"
@@ -115,7 +116,7 @@ zResult smoothHeights(Vibration& run) {
     TRY(RvoAverageMap_SetRange(filter, z32s(run.box.x0), z32s(run.box.y0), z32s(run.box.x1),
                                z32s(run.box.y1)));
     TRY(RvoAverageMap_SetMaskMap(filter, run.maskMap, validMark));
-    TRY(RvoAverageMap_Run(filter, run.work, smoothingRadius, smoothingRadius, 6));
+    TRY(RvoAverageMap_Run(filter, run.work, smoothingRadius, smoothingRadius, heightMode));
     run.residual = mapOf<z32s>(run.work);
     return run.inRows(0, run.heights.rows, [&](z64s y) {
         for (z64s i = y * run.heights.columns; i < (y + 1) * run.heights.columns; ++i) {

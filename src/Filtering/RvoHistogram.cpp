@@ -1,5 +1,6 @@
 #include "Filtering/RvoHistogram.h"
 
+#include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/RvoGeomMedian.h"
 #include "Platform/Numbers.h"
@@ -164,7 +165,7 @@ zResult removeSpikes(const RvoHistogram* histogram, zArray2* map) {
     TRY(RvoGeomMedian_Construct(median.out(), nullptr));
     TRY(RvoGeomMedian_SetROI(median, region.x0, region.y0, region.x1, region.y1));
     TRY(RvoGeomMedian_SetJobQueue(median, histogram->queue));
-    return RvoGeomMedian_Run(median, map, 2, 2, 6);
+    return RvoGeomMedian_Run(median, map, 2, 2, heightMode);
 }
 
 // ---- the bowl

@@ -1,5 +1,3 @@
-#if __has_include("DataManage/RVOElementSurfaceData.cpp")
-
 #include "Filtering/TestSurface.h"
 
 #include "Filtering/RvoGeomPreFilter.h"
@@ -7,6 +5,7 @@
 
 #include <cmath>
 
+#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 namespace {
 
 constexpr z64s rows = 70, columns = 90;
@@ -73,7 +72,6 @@ TEST_F(PreFilterTest, DoesNothingWhenEverythingIsOff) {
 
 }
 
-#else // the surface data isn't built yet
-#include <gtest/gtest.h>
-TEST(PreFilterTest, NeedsSurfaceData) { GTEST_SKIP(); }
+#else // __TIME__ keeps the compiler cache from bringing this back later
+TEST(PreFilterTest, NeedsSurfaceData) { GTEST_SKIP() << "There was no surface data at " __TIME__; }
 #endif

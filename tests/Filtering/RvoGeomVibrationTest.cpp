@@ -1,5 +1,3 @@
-#if __has_include("DataManage/RVOElementSurfaceData.cpp")
-
 #include "Filtering/TestSurface.h"
 
 #include "Filtering/RvoGeomVibration.h"
@@ -7,6 +5,7 @@
 
 #include <cmath>
 
+#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 namespace {
 
 constexpr z64s rows = 440, columns = 400;
@@ -87,7 +86,6 @@ TEST_F(VibrationTest, LeavesTooSmallAnAreaAlone) {
 
 }
 
-#else // the surface data isn't built yet
-#include <gtest/gtest.h>
-TEST(VibrationTest, NeedsSurfaceData) { GTEST_SKIP(); }
+#else // __TIME__ keeps the compiler cache from bringing this back later
+TEST(VibrationTest, NeedsSurfaceData) { GTEST_SKIP() << "There was no surface data at " __TIME__; }
 #endif

@@ -26,7 +26,7 @@ template <class T> std::vector<T> valuesOf(const zArray2* array) {
 // The same numbers in every run.
 class Random {
 public:
-    z32s operator()(z32s low, z32s high) { return low + z32s(engine_() % (z32u(high) - z32u(low) + 1)); }
+    z32s operator()(z64s low, z64s high) { return z32s(low + z64s(engine_()) % (high - low + 1)); }
 
 private:
     std::mt19937 engine_{7};

@@ -5,6 +5,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 
+#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 struct TestSurface {
     // All pixels are valid but those where isGap(y, x).
     template <class Height, class IsGap>
@@ -19,3 +20,4 @@ struct TestSurface {
 
     Owned<RVOElementSurfaceData> data;
 };
+#endif
