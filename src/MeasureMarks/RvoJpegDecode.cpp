@@ -590,6 +590,37 @@ zResult RvoJpegDecode_ReadQuantTables(Decoder& decoder) {
     return 1;
 }
 
+// How the frame is divided into blocks. Refuses sizes that the rest of the stream can't fill.
+zResult RvoJpegDecode_FrameMcuSize(Decoder& decoder) {
+    const z64s pixels = decoder.width * decoder.height;
+    if (pixels == 0 || pixels > 1 << 28) return decoder.report(18);
+    for (z32s i = 0; i < decoder.componentCount; ++i) {
+        const Component& component = decoder.components[i];
+        if (component.h < 1 || component.h > 4 || decoder.maxH % component.h) return decoder.report(41);
+        if (component.v < 1 || component.v > 4 || decoder.maxV % component.v) return decoder.report(42);
+    }
+    const auto ceilDivide = [](z64s size, z64s by) { return (size - 1) / by + 1; };
+    decoder.mcuRows = ceilDivide(decoder.height, 8 * decoder.maxV);
+    decoder.mcuColumns = ceilDivide(decoder.width, 8 * decoder.maxH);
+    z64s blocks = 0;
+    for (z32s i = 0; i < decoder.componentCount; ++i) {
+        Component& component = decoder.components[i];
+        component.hScale = decoder.maxH / component.h;
+        component.vScale = decoder.maxV / component.v;
+        component.rows = ceilDivide(decoder.height, 8 * component.vScale);
+        component.columns = ceilDivide(decoder.width, 8 * component.hScale);
+        component.blockRows = decoder.mcuRows * component.v;
+        component.blockColumns = decoder.mcuColumns * component.h;
+        blocks += component.rows * component.columns;
+    }
+    decoder.blocksToVisit = 32 * blocks + (1 << 24);
+    // Even an empty block takes a bit for its mean, and in sequential frames one for its end.
+    const z64s fewestBits = blocks * (decoder.progressive ? 1 : 2);
+    if (pixels > 1 << 16 && fewestBits > 8 * decoder.bytes.left()) return decoder.report(5);
+    decoder.frameRead = true;
+    return 1;
+}
+
 zResult RvoJpegDecode_ReadFrame(Decoder& decoder, z32s marker) {
     Bytes segment = decoder.bytes.segment();
     for (Component& component : decoder.components) component = {};
@@ -621,31 +652,7 @@ zResult RvoJpegDecode_ReadFrame(Decoder& decoder, z32s marker) {
         decoder.componentCount = i + 1;
     }
 
-    // Even an empty picture takes a bit for each block of its finest component.
-    const z64s pixels = decoder.width * decoder.height;
-    const z64s streamSize = decoder.bytes.end - decoder.start;
-    if (pixels == 0 || pixels > 1 << 28 || pixels > streamSize * 1024) return decoder.report(18);
-    for (z32s i = 0; i < count; ++i) {
-        Component& component = decoder.components[i];
-        if (component.h < 1 || component.h > 4 || decoder.maxH % component.h) return decoder.report(41);
-        if (component.v < 1 || component.v > 4 || decoder.maxV % component.v) return decoder.report(42);
-    }
-    const auto ceilDivide = [](z64s size, z64s by) { return (size - 1) / by + 1; };
-    decoder.mcuRows = ceilDivide(decoder.height, 8 * decoder.maxV);
-    decoder.mcuColumns = ceilDivide(decoder.width, 8 * decoder.maxH);
-    decoder.blocksToVisit = 1 << 24;
-    for (z32s i = 0; i < count; ++i) {
-        Component& component = decoder.components[i];
-        component.hScale = decoder.maxH / component.h;
-        component.vScale = decoder.maxV / component.v;
-        component.rows = ceilDivide(decoder.height, 8 * component.vScale);
-        component.columns = ceilDivide(decoder.width, 8 * component.hScale);
-        component.blockRows = decoder.mcuRows * component.v;
-        component.blockColumns = decoder.mcuColumns * component.h;
-        decoder.blocksToVisit += 32 * component.rows * component.columns;
-    }
-    decoder.frameRead = true;
-    return 1;
+    return RvoJpegDecode_FrameMcuSize(decoder);
 }
 
 zResult RvoJpegDecode_ReadScan(Decoder& decoder) {
