@@ -1,6 +1,6 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/RvoElementItem.x.h"
 
 DEFINE_CLASS(RvoElemFeature)
 
@@ -55,21 +55,76 @@ zArrayList* RvoElemFeature_RefIndexTab(RvoElemFeature* feature) {
     return feature->RefIndexTab;
 }
 
-z32s RvoElemFeature_IsUsed(RvoElemFeature* feature) {
+RvoElementItem* RvoElemFeature_ReferenceItem(RvoElemFeature* feature, z32s itemType, z32s n) {
     CHECK(feature);
-    return feature->block.Status & RvoFeatureStatus_Used;
+    for (RvoElementItem* item : referencesOf(*feature)) {
+        if (!item || item->block.Type != itemType || !RvoElementItem_ItemUsed(item)) continue;
+        if (n-- == 0) return item;
+    }
+    return nullptr;
 }
+
+const char* RvoElemFeature_Hint(RvoElemFeature*) { return ""; }
+
+// ---- tolerances
+
+static void updateTolerance(RvoElemFeatureParams& block) {
+    block.Tolerance = std::max(std::abs(block.TolMax), std::abs(block.TolMin));
+}
+
+zResult RvoElemFeature_SetTolerance(RvoElemFeature* feature, z64f tolerance) {
+    CHECK(feature);
+    RvoElemFeatureParams& block = feature->block;
+    block.Tolerance = block.TolMax = std::abs(tolerance);
+    block.TolMin = -block.TolMax;
+    return 1;
+}
+
+zResult RvoElemFeature_SetTolMax(RvoElemFeature* feature, z64f limit) {
+    CHECK(feature);
+    feature->block.TolMax = limit;
+    updateTolerance(feature->block);
+    return 1;
+}
+
+zResult RvoElemFeature_SetTolMin(RvoElemFeature* feature, z64f limit) {
+    CHECK(feature);
+    feature->block.TolMin = limit;
+    updateTolerance(feature->block);
+    return 1;
+}
+
+// ---- status
 
 static void setStatus(RvoElemFeature* feature, z32s bits, z32s on) {
     z8u& status = feature->block.Status;
     status = z8u(on ? status | bits : status & ~bits);
 }
 
-zResult RvoElemFeature_SetUseStatus(RvoElemFeature* feature, z32s on) {
-    CHECK(feature);
-    setStatus(feature, RvoFeatureStatus_Used, on);
-    return 1;
-}
+#define STATUS_GETTER(Name, test)                                                                            \
+    z32s RvoElemFeature_##Name(RvoElemFeature* feature) {                                                    \
+        CHECK(feature);                                                                                      \
+        return feature->block.Status & test;                                                                 \
+    }
+#define STATUS_SETTER(Name, bit)                                                                             \
+    zResult RvoElemFeature_##Name(RvoElemFeature* feature, z32s on) {                                        \
+        CHECK(feature);                                                                                      \
+        setStatus(feature, bit, on);                                                                         \
+        return 1;                                                                                            \
+    }
+
+// clang-format off
+STATUS_GETTER(IsMeasured,       RvoFeatureStatus_Measured)
+STATUS_GETTER(TemplateExists,   RvoFeatureStatus_Reference)
+STATUS_GETTER(IsProcessed,      RvoFeatureStatus_Processed)
+STATUS_SETTER(SetProcesseStatus, RvoFeatureStatus_Processed)
+STATUS_GETTER(IsActive,         RvoFeatureStatus_Active ? 1 : 0)
+STATUS_SETTER(SetActiveStatus,  RvoFeatureStatus_Active)
+STATUS_GETTER(IsUsed,           RvoFeatureStatus_Used)
+STATUS_SETTER(SetUseStatus,     RvoFeatureStatus_Used)
+STATUS_GETTER(IsHidden,         RvoFeatureStatus_Hidden ? 1 : 0)
+STATUS_SETTER(SetHiddenStatus,  RvoFeatureStatus_Hidden)
+// clang-format on
 
 zResult RvoElemFeature_SetMeasureStatus(RvoElemFeature* feature, z32s on) {
     CHECK(feature);
@@ -83,4 +138,24 @@ zResult RvoElemFeature_CopyToReference(RvoElemFeature* feature) {
     feature->block.RefValue = feature->block.Value;
     setStatus(feature, RvoFeatureStatus_Reference, 1);
     return 1;
+}
+
+// ---- values of several runs
+
+z32s RvoElemFeature_UseArrayedValues(RvoElemFeature* feature) {
+    CHECK(feature);
+    return feature->ValueList ? 1 : 0;
+}
+
+zResult RvoElemFeature_SetUseArrayedValues(RvoElemFeature* feature, z32s on) {
+    CHECK(feature);
+    if (on)
+        return feature->ValueList ? zArrayList_Clear(feature->ValueList) : makeList<z64f>(feature->ValueList);
+    feature->ValueList.reset();
+    return 1;
+}
+
+zArrayList* RvoElemFeature_ValueList(RvoElemFeature* feature) {
+    CHECK(feature);
+    return feature->ValueList;
 }

@@ -3,6 +3,7 @@
 // Most functions read or write one field and are made from the table RvoElemFeature.fields.h.
 #pragma once
 
+#include "MeasureFeature/RvoFeatureType.h"
 #include "Platform/Accessors.h"
 
 struct RvoElementItem;
@@ -42,14 +43,38 @@ SXL_API zResult RvoElemFeature_Assign(RvoElemFeature* feature, RvoElemFeature* s
 SXL_API RvoElemFeatureParams RvoElemFeature_Params(RvoElemFeature* feature);
 SXL_API zResult RvoElemFeature_SetParams(RvoElemFeature* feature, const RvoElemFeatureParams* params);
 
+SXL_API const char* RvoElemFeature_Hint(RvoElemFeature* feature); // empty
+
+// ---- tolerances. They are limits of the difference from the nominal value.
+
+SXL_API zResult RvoElemFeature_SetTolerance(RvoElemFeature* feature, z64f tolerance); // to both sides
+SXL_API zResult RvoElemFeature_SetTolMax(RvoElemFeature* feature, z64f limit);
+SXL_API zResult RvoElemFeature_SetTolMin(RvoElemFeature* feature, z64f limit);
+
 // ---- the items that it is computed from. The lists are the feature's own, the items aren't.
 
 SXL_API zArrayList* RvoElemFeature_RefTab(RvoElemFeature* feature);      // of RvoElementItem*
 SXL_API zArrayList* RvoElemFeature_RefIndexTab(RvoElemFeature* feature); // their IDs, z16s
+// The n-th used item of a type, or null.
+SXL_API RvoElementItem* RvoElemFeature_ReferenceItem(RvoElemFeature* feature, z32s itemType, z32s n);
 
-// ---- status. Measured means processed too.
+// ---- status. The getters give the bit where it stands, except for two.
 
+SXL_API z32s RvoElemFeature_IsMeasured(RvoElemFeature* feature);
+SXL_API z32s RvoElemFeature_TemplateExists(RvoElemFeature* feature); // there is a reference value
+SXL_API z32s RvoElemFeature_IsProcessed(RvoElemFeature* feature);
+SXL_API z32s RvoElemFeature_IsActive(RvoElemFeature* feature); // 1
 SXL_API z32s RvoElemFeature_IsUsed(RvoElemFeature* feature);
+SXL_API z32s RvoElemFeature_IsHidden(RvoElemFeature* feature);                     // 1
+SXL_API zResult RvoElemFeature_SetMeasureStatus(RvoElemFeature* feature, z32s on); // on means processed too
+SXL_API zResult RvoElemFeature_SetProcesseStatus(RvoElemFeature* feature, z32s on);
+SXL_API zResult RvoElemFeature_SetActiveStatus(RvoElemFeature* feature, z32s on);
 SXL_API zResult RvoElemFeature_SetUseStatus(RvoElemFeature* feature, z32s on);
-SXL_API zResult RvoElemFeature_SetMeasureStatus(RvoElemFeature* feature, z32s on);
+SXL_API zResult RvoElemFeature_SetHiddenStatus(RvoElemFeature* feature, z32s on);
 SXL_API zResult RvoElemFeature_CopyToReference(RvoElemFeature* feature); // the value, when it was measured
+
+// ---- values of several runs, which the host collects. There is a list, of z64f, while they are in use.
+
+SXL_API z32s RvoElemFeature_UseArrayedValues(RvoElemFeature* feature);
+SXL_API zResult RvoElemFeature_SetUseArrayedValues(RvoElemFeature* feature, z32s on); // empties the list
+SXL_API zArrayList* RvoElemFeature_ValueList(RvoElemFeature* feature);

@@ -1,0 +1,9 @@
+// Sends a feature to the evaluator of its type.
+#pragma once
+
+#include "ElementTree/RvoElement.h"
+
+struct RvoElemFeature;
+
+// Does nothing for a feature that isn't used or was evaluated in this run already.
+SXL_API zResult RvoElement_EvaluateFeature(RvoElement* element, RvoElemFeature* feature);

@@ -1,0 +1,130 @@
+// What a feature measures.
+#pragma once
+
+#include "Platform/zBase.h"
+
+enum RvoFeatureType : z32s {
+    RvoFeatureType_TiltAngle = 1,
+    RvoFeatureType_DirectionAngle,
+    RvoFeatureType_RotationAngle,
+    RvoFeatureType_ConeAngle,
+    RvoFeatureType_ConeHalfAngle,
+    RvoFeatureType_AngleBetweenPlane,
+    RvoFeatureType_AngleBetweenVector,
+    RvoFeatureType_Diameter,
+    RvoFeatureType_Diameter2,
+    RvoFeatureType_Radius,
+    RvoFeatureType_Radius2,
+    RvoFeatureType_LongHoleWidth,
+    RvoFeatureType_LongHoleDepth,
+    RvoFeatureType_CylinderHeight,
+    RvoFeatureType_UnwrapHeight, // of an unwrapped cylinder
+    RvoFeatureType_PointToPoint,
+    RvoFeatureType_PointToLine,
+    RvoFeatureType_PointToPlane,
+    RvoFeatureType_LineToLine,
+    RvoFeatureType_PlaneToPlane,
+    RvoFeatureType_LineLineAngle, // half the acute angle
+    RvoFeatureType_LinePlaneAngle,
+    RvoFeatureType_PlanePlaneAngle,
+    RvoFeatureType_ClosestDistance,
+    RvoFeatureType_ZeroDistance,
+    RvoFeatureType_HeightDifference,
+    RvoFeatureType_DistanceSym,
+    RvoFeatureType_Distance2D,
+    RvoFeatureType_DistanceParallel,      // across the line
+    RvoFeatureType_DistancePerpendicular, // along the line
+    RvoFeatureType_Distance3D,
+    RvoFeatureType_Average,
+    RvoFeatureType_PositionX,
+    RvoFeatureType_PositionY,
+    RvoFeatureType_PositionZ,
+    RvoFeatureType_PolarPositionR,
+    RvoFeatureType_PolarPositionA,
+    RvoFeatureType_PolarPositionH,
+    RvoFeatureType_DistanceX,
+    RvoFeatureType_DistanceY,
+    RvoFeatureType_DistanceZ,
+
+    // ---- of the children of a group
+    RvoFeatureType_Count = 42,
+    RvoFeatureType_AverageHeight,
+    RvoFeatureType_MaxHeight,
+    RvoFeatureType_MinHeight,
+    RvoFeatureType_AverageWidth,
+    RvoFeatureType_MaxWidth,
+    RvoFeatureType_MinWidth,
+    RvoFeatureType_AverageLength,
+    RvoFeatureType_MaxLength,
+    RvoFeatureType_MinLength,
+    RvoFeatureType_AverageAngleA,
+    RvoFeatureType_AverageAngleB,
+    RvoFeatureType_AverageAngleC,
+    RvoFeatureType_AverageDeviation,
+    RvoFeatureType_AverageCenterX,
+    RvoFeatureType_MaxCenterX,
+    RvoFeatureType_MinCenterX,
+    RvoFeatureType_AverageCenterY,
+    RvoFeatureType_MaxCenterY,
+    RvoFeatureType_MinCenterY,
+    RvoFeatureType_AverageCenterZ,
+    RvoFeatureType_MaxCenterZ,
+    RvoFeatureType_MinCenterZ,
+    RvoFeatureType_Area,
+    RvoFeatureType_AverageArea,
+    RvoFeatureType_MaxArea,
+    RvoFeatureType_MinArea,
+    RvoFeatureType_Volume,
+    RvoFeatureType_AverageVolume,
+    RvoFeatureType_MaxVolume,
+    RvoFeatureType_MinVolume,
+    RvoFeatureType_TemplateIndex = 83, // of the template that most parts match
+    RvoFeatureType_TemplateVotes,      // the number of those parts
+
+    // ---- of one item
+    RvoFeatureType_AverageDepth = 85,
+    RvoFeatureType_MaxDepth,
+    RvoFeatureType_SliceOffset,
+    RvoFeatureType_SliceVolume,
+    RvoFeatureType_AngleX,
+    RvoFeatureType_AngleY,
+    RvoFeatureType_AngleZ,
+    RvoFeatureType_Transform, // the first of 9 elements of the rotation, row by row,
+    RvoFeatureType_TranslationX = 101,
+    RvoFeatureType_TranslationY,
+    RvoFeatureType_TranslationZ,
+    RvoFeatureType_NormalX,
+    RvoFeatureType_NormalY,
+    RvoFeatureType_NormalZ,
+    RvoFeatureType_Flatness,
+    RvoFeatureType_StepDistance,
+    RvoFeatureType_Deviation,
+    RvoFeatureType_StandardDeviation,
+    RvoFeatureType_HistogramMinimum, // then the levels 5, 10 ... 95 percent
+    RvoFeatureType_HistogramMaximum = 131,
+    RvoFeatureType_ReferenceDeviation,
+    RvoFeatureType_Ridge, // the first of 10 statistics
+    RvoFeatureType_DimensionX = 144,
+    RvoFeatureType_DimensionY,
+    RvoFeatureType_DimensionZ,
+    RvoFeatureType_ArealRoughness = 168, // the first of 16
+    RvoFeatureType_ArealRoughnessLast = 183,
+    RvoFeatureType_ProfileRoughness = 185, // the first of 89
+    RvoFeatureType_ProfileRoughnessLast = 273,
+    RvoFeatureType_SurfaceArea = 275,
+    RvoFeatureType_MeshVolume,
+    RvoFeatureType_MoveUncertainty,
+    RvoFeatureType_GapLeft = 280,
+    RvoFeatureType_GapTop,
+    RvoFeatureType_GapRight,
+    RvoFeatureType_GapBottom,
+    RvoFeatureType_FrontGapBefore = 286,
+    RvoFeatureType_ReverseGapBefore,
+    RvoFeatureType_FrontGapAfter,
+    RvoFeatureType_ReverseGapAfter,
+
+    // ---- of the measuring system
+    RvoFeatureType_Uncertainty = 1001,
+    RvoFeatureType_AxisParameter = 1100, // + 5 * axis + parameter
+    RvoFeatureType_SensorPose = 1200     // + 16 * (0 to 5 for X to C) + sensor
+};
