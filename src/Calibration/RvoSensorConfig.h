@@ -40,6 +40,10 @@ enum RvoFrameScanMode : z32s {
     RvoFrameScanMode_Curve
 };
 
+struct RvoHousingFacet {
+    z32s a, b, c; // vertices of a triangle, counter-clockwise
+};
+
 struct RvoCameraDistortion {
     z64f Xo, Yo, A1, A2, A3, B1, B2, C1, C2;
 };
@@ -71,6 +75,8 @@ static_assert(sizeof(RvoRobotParams) == 336 && offsetof(RvoRobotParams, LinkOffs
 #define FIELD(kind, ...) DECLARE_##kind(RvoSensorConfig, __VA_ARGS__)
 #include "Calibration/RvoSensorConfig.fields.h"
 #define FIELD(kind, ...) DECLARE_##kind(RvoSensorConfig, __VA_ARGS__)
+#include "Calibration/RvoSensorConfig.state.h"
+#define FIELD(kind, ...) DECLARE_##kind(RvoSensorConfig, __VA_ARGS__)
 #include "Calibration/RvoSensorConfigSensor.fields.h"
 #define FIELD(kind, ...) DECLARE_##kind(RvoSensorConfig, __VA_ARGS__)
 #include "Calibration/RvoSensorConfigAxis.fields.h"
@@ -97,19 +103,12 @@ SXL_API z32s RvoSensorConfig_SensorCount(RvoSensorConfig* config);
 SXL_API z32s RvoSensorConfig_FrameCount(RvoSensorConfig* config);
 SXL_API z32s RvoSensorConfig_InputSurfaceMode(RvoSensorConfig* config);
 
-SXL_API z32s RvoSensorConfig_IsUpdate(RvoSensorConfig* config); // a file was read and not taken over yet
 SXL_API zResult RvoSensorConfig_ResetUpdate(RvoSensorConfig* config);
-SXL_API z32s RvoSensorConfig_HasConfigFile(RvoSensorConfig* config);
-SXL_API z32s RvoSensorConfig_IsIdentical(RvoSensorConfig* config);
 SXL_API zResult RvoSensorConfig_SetInitDone(RvoSensorConfig* config); // a ready-made job has set it up
 SXL_API zResult RvoSensorConfig_ResetInitDone(RvoSensorConfig* config);
-SXL_API z32s RvoSensorConfig_InitDone(RvoSensorConfig* config);
 
-SXL_API zResult RvoSensorConfig_SetSensorIndex(RvoSensorConfig* config, z32s sensor);
-SXL_API z32s RvoSensorConfig_SensorIndex(RvoSensorConfig* config);
 SXL_API zResult RvoSensorConfig_SetFrameIndex(RvoSensorConfig* config,
                                               z32s frame); // the frame count: no frame
-SXL_API z32s RvoSensorConfig_FrameIndex(RvoSensorConfig* config);
 
 // Which positions of an axis become features.
 SXL_API zResult RvoSensorConfig_SetOutputAxisCoordA(RvoSensorConfig* config, z32s used, z32s axis);
@@ -138,7 +137,7 @@ SXL_API zResult RvoSensorConfig_ResetSensorTypeChanged(RvoSensorConfig* config);
 // These first give a sensor whose used range is none or too large a default one in the middle of its field.
 SXL_API z64f RvoSensorConfig_SensorXRange(RvoSensorConfig* config, z32s sensor);
 SXL_API z64f RvoSensorConfig_SensorStartX(RvoSensorConfig* config, z32s sensor);
-// The housing's outline: zPoint32f along its length and height, and triangles of three z32s. Its point
+// The housing's outline: zPoint32f along its length and height, and RvoHousingFacet. Its point
 // (SizeY / 2, SizeZ / 2) lies at the sensor's origin.
 SXL_API zBool RvoSensorConfig_SensorContourExists(RvoSensorConfig* config, z32s sensor);
 SXL_API zArrayList* RvoSensorConfig_SensorContourVertex(RvoSensorConfig* config, z32s sensor);
@@ -183,8 +182,6 @@ SXL_API zResult RvoSensorConfig_MultiScanSensorCoordinate(RvoSensorConfig* confi
 SXL_API zResult RvoSensorConfig_SetResetCalibration(RvoSensorConfig* config, z32s reset); // and computes them
 // Moves and turns the sensors in use at random, by up to the two amounts.
 SXL_API zResult RvoSensorConfig_AddSensorMisalignment(RvoSensorConfig* config);
-SXL_API zResult RvoSensorConfig_SetSensorMisalignment(RvoSensorConfig* config, z64f degrees);
-SXL_API zResult RvoSensorConfig_SetDisplacementError(RvoSensorConfig* config, z64f millimetres);
 
 // ---- calibration
 
@@ -300,8 +297,6 @@ SXL_API z64f RvoSensorConfig_X1X2Y_AxseTargetR(RvoSensorConfig* config, z32s tar
 SXL_API z64f RvoSensorConfig_X1X2Y_AxseTargetThetaX1(RvoSensorConfig* config, z32s target);
 SXL_API z64f RvoSensorConfig_X1X2Y_AxseTargetThetaX2(RvoSensorConfig* config, z32s target);
 SXL_API z64f RvoSensorConfig_X1X2Y_AxseTargetThetaY(RvoSensorConfig* config, z32s target);
-SXL_API zResult RvoSensorConfig_SetDisplayAxseX1X2YParams(RvoSensorConfig* config, z32s shown);
-SXL_API z32s RvoSensorConfig_DisplayAxseX1X2YParams(RvoSensorConfig* config);
 
 // ---- axis move plan and five-axis machines
 

@@ -34,6 +34,11 @@ struct RvoSensorConfigBlock {
 };
 static_assert(sizeof(RvoSensorConfigBlock) == 93216);
 
+struct RvoSensorConfigState {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
+#include "Calibration/RvoSensorConfig.state.h"
+};
+
 // What belongs to a sensor and isn't stored with its record.
 struct RvoSensorState {
     Owned<zArray1> CalibrationParams;  // of z8u
@@ -46,19 +51,15 @@ struct RvoSensorState {
 struct RvoSensorConfig : zObject {
     RvoGlobalParams* GlobalParams = nullptr; // not owned
     RvoSensorConfigBlock block;
+    RvoSensorConfigState state;
     RvoSensorState sensorStates[16];
     Owned<zArrayList> DefaultSensorType; // of zText32
 
-    z32s SensorIndex = 0, FrameIndex = 0; // the current ones
-    z32s IsUpdate = 0, HasConfigFile = 0, IsIdentical = 1, InitDone = 0;
-    z32s ResetCalibration = 0;
-    z64f SensorMisalignment = 0, DisplacementError = 0;
     z32s ActiveSensorIndex[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
     z32s SensorGroups[16] = {}; // bits
 
     z64f AxisCurrentPositions[11] = {};
     z64f AxisWorkPositions[11] = {};
-    z32s DisplayAxseX1X2YParams = 0;
     z32s AxesOrderTable[11] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
     z32s AxesOrderCount = 0;
     RvoTransform3D XYZTransform = unitTransform; // its columns are the directions of the axes X, Y and Z
@@ -71,6 +72,8 @@ struct RvoSensorConfig : zObject {
     Owned<zFile> cameraFile;
     Owned<zXml> xml; // while a file is read or written
 };
+
+void repairField(RvoSensorConfigCamera& record); // for a record that comes from outside
 
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use. The sensors
 // lose their calibration parameters.
