@@ -28,12 +28,11 @@ SXL_API zPoint3d32f RvoGeomCommon_ChangeOutputPosition(zPoint3d32f position, z32
 SXL_API RvoCoordinate RvoGeomCommon_ChangeTransform6Position(RvoCoordinate record, z32u mode);
 SXL_API zPoint3d64f RvoGeomCommon_ChangeVectorOrientation(zPoint3d64f vector, z32s mode);
 
-// ---- smoothing with the kernel (1, weight, 1) / (weight + 2). `work` takes the shape of what is smoothed.
+// ---- smoothing with the kernel (1, weight, 1) / (weight + 2). Ends and borders stay; `work` takes the shape
+// of what is smoothed.
 
-// Twice a round. The ends stay.
-SXL_API zResult RvoGeomCommon_SmoothLine32F(zArray1* line, zArray1* work, z32u weight, z32s rounds);
-// Along the rows, then along the columns. The first and last rows stay; the outer columns are smoothed along
-// themselves only.
+SXL_API zResult RvoGeomCommon_SmoothLine32F(zArray1* line, zArray1* work, z32u weight,
+                                            z32s rounds); // twice a round
 SXL_API zResult RvoGeomCommon_SmoothMap32f(zArray2* map, zArray2* work, z32u weight, z32s rounds);
 
 // ---- series of poses

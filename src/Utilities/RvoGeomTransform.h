@@ -120,12 +120,12 @@ SXL_API RvoTransform3D RvoGeomCommon_Matrix_T(const RvoTransform3D& a); // the r
 SXL_API RvoTransform3D RvoGeomCommon_Matrix_ATxB(const RvoTransform3D& a, const RvoTransform3D& b);
 SXL_API RvoTransform3D RvoGeomCommon_Matrix_AxBT(const RvoTransform3D& a, const RvoTransform3D& b);
 SXL_API RvoTransform3D RvoGeomCommon_Matrix_ATxBT(const RvoTransform3D& a, const RvoTransform3D& b);
-// b a, and b times the rigid inverse of a.
-SXL_API RvoTransform3D RvoGeomCommon_MT_EQ_MAT_X_MBT(const RvoTransform3D& a, const RvoTransform3D& b);
-SXL_API RvoTransform3D RvoGeomCommon_MT_EQ_MA_X_MBT(const RvoTransform3D& a, const RvoTransform3D& b);
+SXL_API RvoTransform3D RvoGeomCommon_MT_EQ_MAT_X_MBT(const RvoTransform3D& a, const RvoTransform3D& b); // b a
+SXL_API RvoTransform3D
+RvoGeomCommon_MT_EQ_MA_X_MBT(const RvoTransform3D& a,
+                             const RvoTransform3D& b); // b times the rigid inverse of a
 // The inverse of any transform; the rigid one when there is none.
 SXL_API RvoTransform3D RvoGeomCommon_Affine_T(const RvoTransform3D& a);
-// transform := outer * transform
 SXL_API zResult RvoGeomCommon_AddTransMatrix(RvoTransform3D* transform, const RvoTransform3D& outer);
 // sum := sum * transform, with its axes made orthonormal again. 0 when the third row vanishes.
 SXL_API zResult RvoGeomCommon_LogTransformInfo(RvoTransform3D* sum, const RvoTransform3D& transform);
@@ -138,14 +138,14 @@ SXL_API zResult RvoGeomCommon_RectifyTransFormT(RvoTransform3D* transform, z32u 
 
 // ---- motions
 
-// Along the transform's z axis.
-SXL_API RvoTransform3D RvoGeomCommon_AxisMove(const RvoTransform3D& transform, z64f distance);
-// About the transform's z axis, with a lift along it.
+SXL_API RvoTransform3D RvoGeomCommon_AxisMove(const RvoTransform3D& transform,
+                                              z64f distance); // along its z axis
+// Turns about the transform's z axis and lifts along it.
 SXL_API RvoTransform3D RvoGeomCommon_AxisRotation(const RvoTransform3D& transform, z64f angle, z64f lift);
-// Right-handed, through the origin, by an angle in radians.
-SXL_API RvoTransform3D RvoGeomCommon_RotationAroundAxis(zPoint3d64f axis, z64f angle);
-// The transform after half a turn about its own y axis.
-SXL_API RvoTransform3D RvoGeomCommon_MirrorY(const RvoTransform3D& transform);
+SXL_API RvoTransform3D RvoGeomCommon_RotationAroundAxis(zPoint3d64f axis,
+                                                        z64f angle); // in radians, right-handed
+SXL_API RvoTransform3D
+RvoGeomCommon_MirrorY(const RvoTransform3D& transform); // half a turn about its own y axis
 
 // ---- directions. A direction's angles are its tilt A from the z axis and the tilt's direction B in the x-y
 // plane.
@@ -166,22 +166,23 @@ SXL_API RvoTransform3D RvoGeomCommon_TiltTransform3DFromABInDeg(z64f a, z64f b, 
 // Turns y onto a direction that is nearest to the y axis, z onto any other.
 SXL_API RvoTransform3D RvoGeomCommon_DirectionTransform3D(z64f x, z64f y, z64f z);
 
-// ---- rotations from Euler angles. The translation stays as it is.
-//     ZYX: Rz(a) Ry(b) Rx(c)      ZYZ: Rz(a) Ry(b) Rz(c)      YZX: Ry(a) Rz(-b) Rx(-c)
-//     XYZ: Rx(a) Ry(b) Rz(c)      ZXZ: Rz(a) Rx(b) Rz(c)      XZY: Rz(b) Rx(a) Ry(c)
+// ---- Euler angles. The builders leave the translation alone; the others give angles that build the same
+// rotation.
 
-SXL_API zResult RvoGeomCommon_TransToZYX_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-SXL_API zResult RvoGeomCommon_TransToXYZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-SXL_API zResult RvoGeomCommon_TransToZYZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-SXL_API zResult RvoGeomCommon_TransToZXZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-SXL_API zResult RvoGeomCommon_TransToYZX_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-SXL_API zResult RvoGeomCommon_TransToXZY_EulerAngles(RvoTransform3D* transform, z64f a, z64f b, z64f c);
+SXL_API zResult RvoGeomCommon_TransToZYX_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Rz(a) Ry(b) Rx(c)
 SXL_API zResult RvoGeomCommon_TransToZYX_EulerAnglesRad(RvoTransform3D* transform, z64f a, z64f b, z64f c);
+SXL_API zResult RvoGeomCommon_TransToXYZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Rx(a) Ry(b) Rz(c)
+SXL_API zResult RvoGeomCommon_TransToZYZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Rz(a) Ry(b) Rz(c)
+SXL_API zResult RvoGeomCommon_TransToZXZ_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Rz(a) Rx(b) Rz(c)
+SXL_API zResult RvoGeomCommon_TransToYZX_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Ry(a) Rz(-b) Rx(-c)
+SXL_API zResult RvoGeomCommon_TransToXZY_EulerAngles(RvoTransform3D* transform, z64f a, z64f b,
+                                                     z64f c); // Rz(b) Rx(a) Ry(c)
 SXL_API zResult RvoGeomCommon_TransToXZY_EulerAnglesRad(RvoTransform3D* transform, z64f a, z64f b, z64f c);
-
-// ---- Euler angles from rotations. The angles build the same rotation again. Where the middle rotation makes
-// the axes of the outer ones coincide, only their sum or difference is defined, and the left one's angle is
-// 0.
 
 // In radians.
 SXL_API zResult RvoGeomCommon_ZYX_EulerAnglesFromTrans(z64f* a, z64f* b, z64f* c,
@@ -225,8 +226,8 @@ SXL_API RvoTransform3D RvoGeomCommon_Transform3d(RvoCoordinate record); // the s
 SXL_API RvoTransform3D RvoGeomCommon_Transform3dWithMode(RvoCoordinate record, z32u mode);
 SXL_API RvoTransform3D RvoGeomCommon_Transform3dUseMode(RvoCoordinate record, z32u mode);
 SXL_API RvoTransform3D RvoGeomCommon_SensorTransform3dWithMode(RvoCoordinate record, z32u mode);
-// The inverse of what WithMode gives.
-SXL_API RvoTransform3D RvoGeomCommon_BackTransform3dWithMode(RvoCoordinate record, z32u mode);
+SXL_API RvoTransform3D RvoGeomCommon_BackTransform3dWithMode(RvoCoordinate record,
+                                                             z32u mode);            // WithMode's inverse
 SXL_API RvoTransform3D RvoGeomCommon_GetZYX_Trans(RvoCoordinate record);            // mode 1
 SXL_API RvoTransform3D RvoGeomCommon_SetAffineMatrix(RvoCoordinate record);         // mode 5, affine
 SXL_API RvoTransform3D RvoGeomCommon_SetSensorAffineMatrix(RvoCoordinate record);   // mode 5 as a rotation
@@ -247,8 +248,8 @@ SXL_API RvoCoordinate RvoGeomCommon_SetAffineCoordinate(const RvoTransform3D& tr
 SXL_API RvoCoordinate RvoGeomCommon_SetYZXCoordinate(const RvoTransform3D& transform);    // mode 8
 // Gives a record another mode for the same pose. Modes 6, 7 and 9 keep the angles as they are.
 SXL_API zResult RvoGeomCommon_ChangeCoordinateFormat(RvoCoordinate* record, z32u mode);
-// The record after half a turn about its own y axis, in the standard mode.
-SXL_API RvoCoordinate RvoGeomCommon_InvertCoordinate(RvoCoordinate record);
+SXL_API RvoCoordinate
+RvoGeomCommon_InvertCoordinate(RvoCoordinate record); // half a turn about its own y axis
 // Replaces the record by the rotation R that turns axis 0, 1 or 2 onto its z axis, moved by p - R' p for its
 // point p.
 SXL_API zResult RvoGeomCommon_AlignSystemCoordinate(RvoCoordinate* record, z32u axis);
@@ -260,9 +261,8 @@ SXL_API zResult RvoGeomCommon_AlignSystemCoordinate(RvoCoordinate* record, z32u 
 // other.
 SXL_API zResult RvoGeomMath_SectionPoint_LineLine(RvoCoordinate* point, RvoCoordinate line1,
                                                   RvoCoordinate line2);
-// 0 when the points coincide.
 SXL_API zResult RvoGeomMath_LineFromTwoPoints(RvoCoordinate* line, zPoint3d64f* size, zPoint3d64f point1,
-                                              zPoint3d64f point2);
+                                              zPoint3d64f point2); // 0 when they coincide
 // The perpendicular from a point to a line. 0 when the point lies on the line.
 SXL_API zResult RvoGeomMath_LotLineFromLinePoint(RvoCoordinate* perpendicular, zPoint3d64f* size,
                                                  RvoCoordinate line, zPoint3d64f point);

@@ -132,6 +132,12 @@ public:
         next_ = payload_ + header_.byteCount;
         return 1;
     }
+    // The identifier of a header that the end of the file cuts off.
+    zResult nextIdentifier() {
+        if (next_ >= length_) return 1;
+        TRY(zStream_Seek(file_, next_));
+        return zStream_Read(file_, &header_.identifier, sizeof header_.identifier);
+    }
     z64s payload() const { return payload_; }
     bool isComplete() const { return next_ <= length_; }
 
@@ -368,6 +374,21 @@ z32s RvoHuffmanCode_Check(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifi
         if (identifier == 0 || identifier > lastIdentifier) return count;
     }
     return found == 0 ? count : found;
+}
+
+zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z32s lastIdentifierChecked) {
+    TRY(zStream_Seek(file, recordAreaStart));
+    const RvoRecordHeader& header = codec->header;
+    RecordScan scan(file, codec->header);
+    zResult found;
+    do {
+        codec->header = {};
+        found = scan.next();
+        if (found == 0) TRY(scan.nextIdentifier());
+        if (header.identifier < firstIdentifier || header.identifier > lastIdentifierChecked) continue;
+        if (found == 0 || !scan.isComplete() || header.count != header.byteCount) return zFailure_BadFormat;
+    } while (found == 1 && header.identifier != 0 && header.identifier <= lastIdentifier);
+    return found == 0 ? 1 : found;
 }
 
 zResult RvoHuffmanCode_ChooseDifferenceOrder(RvoHuffmanCode* codec) {

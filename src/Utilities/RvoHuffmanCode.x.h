@@ -1,4 +1,4 @@
-// The record codec's search for calibrations, for the pool.
+// The record codec's searches for other parts of the library.
 #pragma once
 
 #include "Utilities/RvoHuffmanCode.h"
@@ -7,3 +7,6 @@
 // record.
 zResult findNextCalibration(RvoHuffmanCode* codec, zFile* file, z32s identifier, z32s sensorId,
                             z32s sensorMode, zBool useId);
+
+// Fails when a record of these identifiers is damaged or cut off. For files whose records are all raw.
+zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z32s lastIdentifier);

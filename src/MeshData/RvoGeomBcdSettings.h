@@ -1,0 +1,45 @@
+// What a mesh says about itself: 232 bytes behind the head of every mesh file. Lengths are in millimetres.
+#pragma once
+
+#include "Utilities/RvoGeomTransform.h"
+
+// What a mesh holds, and a file of it.
+enum RvoBcdContent : z8u {
+    RvoBcdContent_FacetNormals = 1,
+    RvoBcdContent_VertexNormals = 2,
+    RvoBcdContent_TextureUV = 4,
+    RvoBcdContent_TextureImage = 8,
+    RvoBcdContent_TextureFacets = 16,
+    RvoBcdContent_VertexColours = 32,
+    RvoBcdContent_VertexCurvature = 64
+};
+
+struct RvoGeomBcdSettings {
+    z32s vertexCount = 0;
+    z32s facetCount = 0;
+    z32f DigResolution = 0.0001f; // vertices are stored as multiples of it
+    z32f LateralScale = 0.01f;    // x and y step of the mesh's height maps
+    zPoint3d32f scale = {0.01f, 0.01f, 0.0001f};
+    zPoint32s fieldSize = {1280, 1024}; // pixels
+    z32s ImageSizeX = 1280;             // of the texture
+    z32s ImageSizeY = 1024;
+    z16u reserved1 = 0;
+    z16u oldImageCount = 0;
+    z16u frameCount = 0; // this and the next two: of the job that the mesh was stored with
+    z16u elementCount = 0;
+    z16u reserved2 = 0;
+    z8u sensorCount = 0;
+    z8u TextureMode = 0; // 1 grey, 3 colour
+    z8u DataInitMode = RvoBcdContent_FacetNormals;
+    z8u sortMode = 0; // 1: the facets are sorted
+    z8u reserved3[6] = {};
+    RvoTransform3D transform = unitTransform;
+    z32u TextureUVCount = 0;
+    z8u reserved4[68] = {};
+};
+static_assert(sizeof(RvoGeomBcdSettings) == 232 && offsetof(RvoGeomBcdSettings, frameCount) == 48 &&
+              offsetof(RvoGeomBcdSettings, DataInitMode) == 56 &&
+              offsetof(RvoGeomBcdSettings, transform) == 64 &&
+              offsetof(RvoGeomBcdSettings, TextureUVCount) == 160);
+
+SXL_API zResult RvoGeomBcd_DefaultSettings(RvoGeomBcdSettings* settings);
