@@ -1,0 +1,58 @@
+// A map with items to test on.
+#pragma once
+
+#include "Library.h"
+
+#include "InfoManage/RvoElemDefine.h"
+#include "InfoManage/RvoElementMapIO.h"
+#include "MeasureFeature/RvoElemFeature.h"
+
+class MapStore : public Owned<RvoElementMapIO> {
+public:
+    MapStore() { EXPECT_EQ(RvoElementMapIO_Construct(out(), nullptr), 1); }
+
+    RvoElementItem* add(z32s itemType = RvoItemType_Point, z32s command = 0) {
+        RvoElementItem* made = nullptr;
+        z32s count = 0;
+        EXPECT_EQ(RvoElementMapIO_AddNewElementItem(RvoElementMapIO_ElementMap(get()), &made, "", itemType, 0,
+                                                    RvoElementMapIO_GlobalParams(get()),
+                                                    RvoElementMapIO_SensorConfig(get()), &count, 1),
+                  1);
+        EXPECT_EQ(RvoElementItem_SetCommand(made, command), 1);
+        return made;
+    }
+    RvoElemFeature* addFeature(RvoElementItem* from, z32s type = 1) {
+        Owned<RvoElemFeature> made;
+        EXPECT_EQ(RvoElemFeature_Construct(made.out(), nullptr), 1);
+        RvoElemFeature* feature = made.release();
+        RvoElemFeature_SetType(feature, type);
+        RvoElemFeature_SetID(feature, z32s(features().count));
+        zArrayList_Add(RvoElementMapIO_FeatureMap(get()), &feature);
+        zArrayList_Add(RvoElemFeature_RefTab(feature), &from);
+        zArrayList_Add(RvoElementItem_FeatureTab(from), &feature);
+        return feature;
+    }
+    RvoElemDefine* addDefinition(z32s key, const char* name = "") {
+        RvoElemDefine* made = nullptr;
+        EXPECT_EQ(RvoElemDefine_Construct(&made, nullptr), 1);
+        RvoElemDefine_SetKey(made, key);
+        RvoElemDefine_SetName(made, name);
+        RvoElemDefine_SetVisible(made, 1);
+        zArrayList_Add(RvoElementMapIO_OrderMap(get()), &made);
+        return made;
+    }
+
+    Items<RvoElementItem*> items() const {
+        return itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(get()));
+    }
+    Items<RvoElemFeature*> features() const {
+        return itemsOf<RvoElemFeature*>(RvoElementMapIO_FeatureMap(get()));
+    }
+    Items<RvoElemDefine*> definitions() const {
+        return itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(get()));
+    }
+};
+
+inline Items<RvoElementItem*> references(RvoElementItem* item) {
+    return itemsOf<RvoElementItem*>(RvoElementItem_RefTab(item));
+}
