@@ -20,9 +20,10 @@ constexpr z32s lookupBits = 9;
 // Codes of up to `lookupBits` bits are found by the next bits of the stream, longer ones by the last code of
 // their length.
 struct HuffmanTable {
+    // Length 0: the code is longer, or there is none.
     struct Entry {
         z8u length, symbol;
-    }; // length 0: the code is longer, or there is none
+    };
     Entry lookup[1 << lookupBits] = {};
     z32s lastCode[17]; // of each length, -1 when there is none
     z32s offset[17];   // from a code of this length to its symbol's index

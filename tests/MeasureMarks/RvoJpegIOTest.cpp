@@ -4,6 +4,7 @@
 #include "JpegStream.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Scratch.h"
+#include "TiffData.h"
 
 #include <cmath>
 #include <cstring>
@@ -326,6 +327,28 @@ TEST_F(RvoJpegIOTest, ImagesThatCannotBeCodedAreRefused) {
 }
 
 // ---- files and messages
+
+TEST_F(RvoJpegIOTest, TheJobKnowsTheCameraOfTheLastPicture) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    TiffData tags(false);
+    tags.add(272, "X1");
+    const std::string jfif = dataFile("baseline.jpg");
+    const std::string exif = "\xFF\xD8\xFF\xE1" + tags.segment(tags.endDirectory()) + jfif.substr(20);
+    const Scratch scratch;
+    scratch.write("jfif.jpg", jfif);
+    scratch.write("exif.jpg", exif);
+    const auto camera = [&] { return std::string(RvoGlobalParams_JpgInfo(params).camera); };
+
+    Owned<zImage> image;
+    EXPECT_EQ(Rvo_LoadJpegImage(scratch.path("exif.jpg").c_str(), image.out(), params), 1);
+    EXPECT_EQ(zImage_Width(image), 53);
+    EXPECT_EQ(camera(), "X1");
+    EXPECT_EQ(Rvo_LoadJpegImage(scratch.path("jfif.jpg").c_str(), image.out(), params), 1);
+    EXPECT_EQ(camera(), "");
+    EXPECT_EQ(Rvo_LoadJpegExifInfo(scratch.path("exif.jpg").c_str(), params), 1);
+    EXPECT_EQ(camera(), "X1");
+}
 
 TEST_F(RvoJpegIOTest, FilesWithoutAPictureGiveNone) {
     const Scratch scratch;
