@@ -366,4 +366,48 @@ TEST_F(RvoJpegIOTest, FilesWithoutAPictureGiveNone) {
     EXPECT_NEAR(pixelsOf<z8u>(loaded).at(29, 10), 59, 1);
 }
 
+// Messages are still pending: until they are built, this test is skipped. Take these lines away then.
+#ifndef _WIN32
+#pragma weak RvoGlobalParams_HasErrorMessage
+#pragma weak RvoGlobalParams_ErrorMessage
+#pragma weak RvoGlobalParams_ResetErrorMessage
+TEST_F(RvoJpegIOTest, ProblemsAreReported) {
+    if (!RvoGlobalParams_HasErrorMessage) GTEST_SKIP() << "messages are pending";
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    RvoJpegIO_SetGlobalParams(codec, params);
+    const std::string good = dataFile("baseline.jpg");
+    const auto changed = [&](const char* marker, size_t offset, int value) {
+        std::string bytes = good;
+        bytes[bytes.find(marker) + offset] = char(value);
+        return bytes;
+    };
+    const struct {
+        std::string bytes;
+        zResult result;
+        z32s kind;
+        const char* message;
+    } cases[] = {
+        {changed("\xFF\xE0", 1, 0xEE), 0, 2, "Error: Missing JFIF APP0 Marker"},
+        {changed("JFIF", 0, 'X'), 0, 3, "Error: Not a JFIF file"},
+        {changed("\xFF\xC0", 1, 0xC9), 0, 2,
+         "Error: Cannot read image - Arithmetic Coding covered by patents"},
+        {changed("\xFF\xC0", 4, 12), 0, 2, "Error: Only 8-bit data supported"},
+        {changed("\xFF\xC0", 14, 0x31), 0, 2, "Error: Fractional Horizontal Sampling"},
+        {changed("\xFF\xC4", 4, 5), 1, 2, "Error: Huffman Table Index outside range [0..3]"},
+        {changed("\xFF\xDA", 5, 9), 1, 2, "Error: Component Not Defined"},
+        {good.substr(0, good.size() * 3 / 4), 1, 2, "Error: Unexpected end of file"},
+    };
+    for (const auto& c : cases) {
+        RvoGlobalParams_ResetErrorMessage(params);
+        decode(c.bytes, c.result);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), c.kind) << c.message;
+        EXPECT_NE(std::strstr(RvoGlobalParams_ErrorMessage(params), c.message), nullptr) << c.message;
+    }
+    RvoGlobalParams_ResetErrorMessage(params);
+    EXPECT_EQ(RvoJpegIO_SetError(codec, 76, 3), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0);
+}
+#endif
+
 }
