@@ -57,8 +57,11 @@ private:
 template <class Load, class Work>
 zResult replaceRows(RvoJobQueue* queue, z64s width, z64s height, z64s first, z64s last, z64s above,
                     z64s below, const Load& load, Work&& work) {
+    // Several bands for each worker keep all of them busy to the end, but every band loads the rows around it
+    // anew.
     const z64s threads = std::max<z64s>(RvoJobQueue_ThreadCount(queue), 1);
-    const z64s jobs = std::clamp<z64s>((last - first) / (above + below + 1), 1, threads);
+    const z64s most = std::max<z64s>((last - first) / (above + below + 1), 1);
+    const z64s jobs = std::clamp(most / 8, std::min(threads, most), threads == 1 ? 1 : 4 * threads);
     const z64s size = OldRows<Load>::rowsOfMemory(above, below) * width;
     Buffer<z32s> memory;
     TRY(memory.allocate(jobs * size));
