@@ -34,4 +34,7 @@ SXL_API z32s RVOElemUtilities_CommandLabelFromType(char* text, z64u capacity, z3
 // ---- features. Names and labels are numbered with the index.
 SXL_API zResult RVOElemUtilities_DefaultFeatureName(char* text, z64u capacity, z32s featureType, z32s index);
 SXL_API zResult RVOElemUtilities_DefaultFeatureLabel(char* text, z64u capacity, z32s featureType, z32s index);
+// "Feature" and the type; 0 and an empty text for a type without such a label.
+SXL_API zResult RVOElemUtilities_FeatureTypeLabel(char* text, z64u capacity, z32s featureType);
+SXL_API zResult RVOElemUtilities_FeatureLabel(char* text, z64u capacity, z32s featureType); // always empty
 SXL_API const char* RVOElemUtilities_FeatureUnitLabel(z32s unit); // "mm"; empty for none

@@ -1,7 +1,5 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 
-#include "InfoManage/RvoElementItem.x.h"
-
 DEFINE_CLASS(RvoElemFeature)
 
 namespace blockLayout {

@@ -1,6 +1,7 @@
 // Features from inside.
 #pragma once
 
+#include "InfoManage/RvoElementItem.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
 
 struct RvoElemFeature : zObject {
@@ -13,6 +14,22 @@ struct RvoElemFeature : zObject {
 // The items that it is computed from, of which some may be null.
 inline Items<RvoElementItem*> referencesOf(const RvoElemFeature& feature) {
     return itemsOf<RvoElementItem*>(feature.RefTab.get());
+}
+
+inline bool isMeasured(const RvoElementItem* item) {
+    return item && item->block.Status & RvoItemStatus_Measured;
+}
+inline RvoElementItem* itemAt(const RvoElemFeature& feature, z64s index) { // null when there is none
+    const Items<RvoElementItem*> items = referencesOf(feature);
+    return index < items.count ? items[index] : nullptr;
+}
+inline RvoElementItem* measuredItem(const RvoElemFeature& feature, z64s index) {
+    RvoElementItem* item = itemAt(feature, index);
+    return isMeasured(item) ? item : nullptr;
+}
+inline void setMeasured(RvoElemFeature& feature, z64f value) {
+    feature.block.Value = value;
+    feature.block.Status |= RvoFeatureStatus_Measured | RvoFeatureStatus_Processed;
 }
 
 // Makes a block from a file safe to use.

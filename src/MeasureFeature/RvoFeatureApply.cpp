@@ -1,0 +1,309 @@
+// Values of single items, distances and angles.
+#include "MeasureFeature/RvoFeatureApply.h"
+
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Utilities/RvoGeomMath.h"
+
+namespace {
+
+constexpr z32s bowlVolume = 8001; // the command of the tool that measures a bowl
+
+// ---- one item
+
+template <class Value> zResult evaluateItem(RvoElemFeature* feature, Value value) {
+    CHECK(feature);
+    if (const RvoElementItem* item = measuredItem(*feature, 0)) setMeasured(*feature, value(item->block));
+    return 1;
+}
+
+template <class Value> zResult evaluateBowl(RvoElemFeature* feature, Value value) {
+    CHECK(feature);
+    const RvoElementItem* item = measuredItem(*feature, 0);
+    if (item && item->block.Command == bowlVolume) setMeasured(*feature, value(item->block.Dimension));
+    return 1;
+}
+
+z64f dimensionOf(const RvoElementItemParams& item, z32s featureType) {
+    const zPoint3d64f& size = item.Dimension;
+    const z64f sidesPerRadius = item.Type == RvoItemType_Rectangle ? 1 : 2; // a rectangle has no diameter
+    switch (featureType) {
+    case RvoFeatureType_Diameter:
+    case RvoFeatureType_DimensionX:
+        return size.x;
+    case RvoFeatureType_Diameter2:
+    case RvoFeatureType_DimensionY:
+        return size.y;
+    case RvoFeatureType_Radius:
+        return size.x / sidesPerRadius;
+    case RvoFeatureType_Radius2:
+        return size.y / sidesPerRadius;
+    case RvoFeatureType_CylinderHeight:
+    case RvoFeatureType_DimensionZ:
+        return size.z;
+    default:
+        return 0;
+    }
+}
+
+z64f poseValueOf(const RvoCoordinate& pose, z32s featureType) {
+    switch (featureType) {
+    case RvoFeatureType_TiltAngle:
+    case RvoFeatureType_AngleX:
+        return pose.A;
+    case RvoFeatureType_DirectionAngle:
+    case RvoFeatureType_AngleY:
+        return pose.B;
+    case RvoFeatureType_RotationAngle:
+    case RvoFeatureType_AngleZ:
+        return pose.C;
+    case RvoFeatureType_PositionX:
+        return pose.X;
+    case RvoFeatureType_PositionY:
+        return pose.Y;
+    case RvoFeatureType_PositionZ:
+        return pose.Z;
+    default:
+        return 0;
+    }
+}
+
+z64f matrixValueOf(const RvoTransform3D& m, z32s featureType) {
+    const z64f values[] = {m.r00, m.r01, m.r02, m.r10, m.r11, m.r12, m.r20, m.r21, m.r22, m.tx, m.ty, m.tz};
+    const z32s index = featureType - RvoFeatureType_Transform;
+    return index >= 0 && index < z32s(std::size(values)) ? values[index] : 0;
+}
+
+// ---- two items
+
+struct Line {
+    zPoint3d64f point, direction;
+    z64f distance(zPoint3d64f p) const { return lengthOf(cross(point - p, direction)); }
+};
+Line lineFrom(const RvoCoordinate& record) { return {positionOf(record), RvoGeomCommon_Normale(record)}; }
+
+zPoint3d64f positionOf(const RvoElementItem& item) { return positionOf(item.block.Coordinate); }
+
+struct MeasuredPair {
+    RvoElementItem* first;
+    RvoElementItem* second;
+    explicit MeasuredPair(const RvoElemFeature& feature)
+        : first(measuredItem(feature, 0)), second(measuredItem(feature, 1)) {}
+    explicit operator bool() const { return first && second; }
+    bool arePlanes() const {
+        return *this && RvoElementItem_HasPlane(first) && RvoElementItem_HasPlane(second);
+    }
+};
+
+// ---- points and lines, wherever they stand among the references
+
+// Finds the first `count` used items of a type. When there are fewer, a point may also be the centre of a
+// circle or of a sphere, and a line the axis of a cylinder.
+bool findItems(const RvoElemFeature& feature, z32s type, z32s (*isSuch)(RvoElementItem*), z32s count,
+               RvoElementItem** found) {
+    for (const bool exactly : {true, false}) {
+        z32s n = 0;
+        for (RvoElementItem* item : referencesOf(feature)) {
+            if (n == count) break;
+            if (!item || !RvoElementItem_ItemUsed(item)) continue;
+            if (exactly ? item->block.Type == type : isSuch(item) != 0) found[n++] = item;
+        }
+        if (n == count) return true;
+    }
+    return false;
+}
+
+template <z32s pointCount, z32s lineCount, class Value>
+zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
+    CHECK(feature);
+    if (!RvoElemFeature_IsUsed(feature)) return 1;
+    RvoElementItem *pointItems[2] = {}, *lineItems[2] = {};
+    if (findItems(*feature, RvoItemType_Point, RvoElementItem_HasPoint, pointCount, pointItems) &&
+        findItems(*feature, RvoItemType_Line, RvoElementItem_HasLine, lineCount, lineItems)) {
+        zPoint3d64f points[2] = {};
+        Line lines[2] = {};
+        for (z32s i = 0; i < pointCount; ++i) points[i] = positionOf(*pointItems[i]);
+        for (z32s i = 0; i < lineCount; ++i) lines[i] = lineFrom(lineOf(*lineItems[i]).coordinate);
+        setMeasured(*feature, value(points, lines));
+    }
+    return RvoElemFeature_SetProcesseStatus(feature, 1);
+}
+
+}
+
+// ---- one item
+
+zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
+    CHECK(feature);
+    const RvoElementItem* item = measuredItem(*feature, 0);
+    if (!item) return 1;
+    RvoCoordinate pose = item->block.Coordinate;
+    TRY(RvoGeomCommon_ChangeCoordinateFormat(&pose, z32u(mode)));
+    setMeasured(*feature, poseValueOf(pose, feature->block.Type));
+    return 1;
+}
+
+zResult RvoElement_FeatureDimension(RvoElemFeature* feature) {
+    return evaluateItem(feature, [&](const auto& item) { return dimensionOf(item, feature->block.Type); });
+}
+
+zResult RvoElement_FeatureTransform(RvoElemFeature* feature) {
+    return evaluateItem(feature, [&](const auto& item) {
+        const RvoCoordinate& pose = item.Coordinate;
+        return matrixValueOf(RvoGeomCommon_Transform3dUseMode(pose, pose.Mode), feature->block.Type);
+    });
+}
+
+zResult RvoElement_FeatureNormal(RvoElemFeature* feature) {
+    return evaluateItem(feature, [&](const auto& item) {
+        const zPoint3d64f normal = RvoGeomCommon_Normale(item.Coordinate);
+        switch (feature->block.Type) {
+        case RvoFeatureType_NormalX:
+            return normal.x;
+        case RvoFeatureType_NormalY:
+            return normal.y;
+        case RvoFeatureType_NormalZ:
+            return normal.z;
+        default:
+            return 0.0;
+        }
+    });
+}
+
+zResult RvoElement_FeatureConeAngle(RvoElemFeature* feature) {
+    return evaluateItem(feature, [&](const auto& item) {
+        const zPoint3d64f& size = item.Dimension; // two diameters and the height
+        const z64f half = RvoGeomMath_Atan2InDeg(std::abs(size.x - size.y) / 2, size.z);
+        return feature->block.Type == RvoFeatureType_ConeAngle ? 2 * half : half;
+    });
+}
+
+zResult RvoElement_FeatureVolume(RvoElemFeature* feature) {
+    return evaluateBowl(feature, [](const zPoint3d64f& results) { return results.z; });
+}
+
+zResult RvoElement_FeatureAverageDepth(RvoElemFeature* feature) {
+    return evaluateBowl(feature, [](const zPoint3d64f& results) { return results.y; });
+}
+
+zResult RvoElement_FeatureMaximumDepth(RvoElemFeature* feature) {
+    return evaluateBowl(feature, [](const zPoint3d64f& results) { return results.x; });
+}
+
+zResult RvoElement_FeatureStandardDeviation(RvoElemFeature* feature, z32s ofReference) {
+    return evaluateItem(feature,
+                        [&](const auto& item) { return ofReference ? item.RefDev : item.Deviation; });
+}
+
+zResult RvoElement_FeatureVerifyIndicator(RvoElemFeature* feature) {
+    CHECK(feature);
+    if (const RvoElementItem* item = measuredItem(*feature, 0))
+        feature->block.Value = item->block.VerifyIndicator;
+    return 1;
+}
+
+// ---- distances and angles between items
+
+zResult RvoElement_FeatureDistance3d(RvoElemFeature* feature) {
+    CHECK(feature);
+    const MeasuredPair pair(*feature);
+    if (pair) setMeasured(*feature, lengthOf(positionOf(*pair.first) - positionOf(*pair.second)));
+    return 1;
+}
+
+zResult RvoElement_FeatureDistance2D(RvoElemFeature* feature) {
+    return RvoElement_FeatureDistance3d(feature);
+}
+
+zResult evaluateAxisDistance(RvoElemFeature* feature) {
+    CHECK(feature);
+    const MeasuredPair pair(*feature);
+    if (!pair) return 1;
+    const zPoint3d64f difference = positionOf(*pair.first) - positionOf(*pair.second);
+    const z32s type = feature->block.Type;
+    setMeasured(*feature, std::abs(type == RvoFeatureType_DistanceX   ? difference.x
+                                   : type == RvoFeatureType_DistanceY ? difference.y
+                                                                      : difference.z));
+    return 1;
+}
+
+zResult RvoElement_FeatureDistancePointPoint(RvoElemFeature* feature) {
+    CHECK(feature);
+    const Items<RvoElementItem*> items = referencesOf(*feature);
+    if (items.count < 2 || !items[0] || !items[1]) return 1;
+    RvoAuxiliaryLine& line = feature->block.AuxiliaryLine;
+    line = {.start = toFloat(positionOf(*items[0])), .end = toFloat(positionOf(*items[1])), .kind = 3};
+    const zPoint3d32f &a = line.start, &b = line.end;
+    line.middle = {(a.x + b.x) / 2, (a.y + b.y) / 2, (a.z + b.z) / 2};
+    const z64f distance = lengthOf(toDouble({a.x - b.x, a.y - b.y, a.z - b.z}));
+    line.length = z32f(distance);
+    for (z32s i : {0, 1}) TRY(RvoElementItem_SetAxisOrder(items[i], 0));
+    setMeasured(*feature, distance);
+    return 1;
+}
+
+// The mean of the distances of each plane's point from the other plane, weighted with the planes' sizes.
+zResult RvoElement_FeatureDistanceBetweenElements(RvoElemFeature* feature) {
+    CHECK(feature);
+    const MeasuredPair pair(*feature);
+    if (!pair.arePlanes()) return 1;
+    const RvoElementItemParams &a = pair.first->block, &b = pair.second->block;
+    const z64f weights = a.Dimension.x + b.Dimension.x;
+    if (!(weights > 0)) return 1;
+    const zPoint3d64f difference = positionOf(a.Coordinate) - positionOf(b.Coordinate);
+    const z64f fromA = std::abs(dot(difference, RvoGeomCommon_Normale(a.Coordinate)));
+    const z64f fromB = std::abs(dot(difference, RvoGeomCommon_Normale(b.Coordinate)));
+    setMeasured(*feature, (fromA * a.Dimension.x + fromB * b.Dimension.x) / weights);
+    return 1;
+}
+
+zResult RvoElement_FeatureAngleBetweenElements(RvoElemFeature* feature) {
+    CHECK(feature);
+    const MeasuredPair pair(*feature);
+    if (!pair.arePlanes()) return 1;
+    const zPoint3d64f a = RvoGeomCommon_Normale(pair.first->block.Coordinate);
+    const zPoint3d64f b = RvoGeomCommon_Normale(pair.second->block.Coordinate);
+    const z64f angle = RvoGeomMath_Atan2InDeg(lengthOf(cross(a, b)), dot(a, b));
+    setMeasured(*feature, std::min(angle, 180 - angle));
+    return 1;
+}
+
+zResult evaluatePointPlaneDistance(RvoElemFeature* feature) {
+    CHECK(feature);
+    const MeasuredPair pair(*feature);
+    if (!pair) return 1;
+    RvoElementItem *point = pair.first, *plane = pair.second;
+    if (!RvoElementItem_HasPoint(point) || !RvoElementItem_HasPlane(plane)) std::swap(point, plane);
+    if (!RvoElementItem_HasPoint(point) || !RvoElementItem_HasPlane(plane)) return 1;
+    const zPoint3d64f normal = RvoGeomCommon_Normale(plane->block.Coordinate);
+    setMeasured(*feature, std::abs(dot(positionOf(*point) - positionOf(*plane), normal)));
+    return 1;
+}
+
+zResult RvoElement_FeaturePointLineDistance(RvoElemFeature* feature) {
+    return evaluatePointsAndLines<1, 1>(
+        feature, [](const auto& points, const auto& lines) { return lines[0].distance(points[0]); });
+}
+
+zResult RvoElement_FeatureLineLineDistance(RvoElemFeature* feature) {
+    return evaluatePointsAndLines<0, 2>(feature, [](const auto&, const auto& lines) {
+        return (lines[0].distance(lines[1].point) + lines[1].distance(lines[0].point)) / 2;
+    });
+}
+
+zResult RvoElement_FeatureLineLineAngle(RvoElemFeature* feature) {
+    return evaluatePointsAndLines<0, 2>(feature, [](const auto&, const auto& lines) {
+        return RvoGeomMath_AcosInDeg(std::abs(dot(lines[0].direction, lines[1].direction))) / 2;
+    });
+}
+
+zResult RvoElement_FeatureParallelDistance2D(RvoElemFeature* feature) {
+    return evaluatePointsAndLines<2, 1>(feature, [](const auto& points, const auto& lines) {
+        return lengthOf(cross(points[1] - points[0], lines[0].direction));
+    });
+}
+
+zResult RvoElement_FeaturePerpendicularDistance2D(RvoElemFeature* feature) {
+    return evaluatePointsAndLines<2, 1>(feature, [](const auto& points, const auto& lines) {
+        return std::abs(dot(points[1] - points[0], lines[0].direction));
+    });
+}
