@@ -191,7 +191,8 @@ SXL_API zResult RvoSensorConfig_SetCalibrationStatus(RvoSensorConfig* config, z3
 SXL_API zResult RvoSensorConfig_SetCalibrationDate(RvoSensorConfig* config, const char* date);
 SXL_API zResult RvoSensorConfig_SetSensorCalibTimeStamp(RvoSensorConfig* config, z32s sensor); // to now
 SXL_API zResult RvoSensorConfig_SetBodyOrderIndex(RvoSensorConfig* config, z8s order);
-// A sensor's calibration as bytes, or null. Set takes the array over, Copy leaves it to the caller.
+// A sensor's calibration as bytes, or null. Set takes the array over, Copy leaves it to the caller. 0 when
+// there is no such sensor: the array stays the caller's.
 SXL_API zArray1* RvoSensorConfig_CalibrationParams(RvoSensorConfig* config, z32s sensor);
 SXL_API zResult RvoSensorConfig_SetCalibrationParams(RvoSensorConfig* config, zArray1* params, z32s sensor);
 SXL_API zResult RvoSensorConfig_CopyCalibrationParams(RvoSensorConfig* config, const zArray1* params,

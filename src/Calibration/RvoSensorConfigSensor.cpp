@@ -166,41 +166,23 @@ RvoTransform3D RvoSensorConfig_SensorDisplayTransformMatrix(RvoSensorConfig* con
     return placed(config, index, RvoGeomCommon_SensorTransform3dWithMode);
 }
 
-RvoCoordinate RvoSensorConfig_AffineCoordinate(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).Affine;
-}
-
-RvoCoordinate RvoSensorConfig_RigidCoordinate(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).Rigid;
-}
-
-RvoCoordinate RvoSensorConfig_PoseCoordinate(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).Pose;
-}
-
-RvoCoordinate RvoSensorConfig_InputCoordinate(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).InputCoordinate;
-}
+#define DEFINE_OF_SENSOR_IN_USE(Type, Name, part)                                                            \
+    Type RvoSensorConfig_##Name(RvoSensorConfig* config, z32s index) {                                       \
+        CHECK(config);                                                                                       \
+        return sensorInUse(config, index).part;                                                              \
+    }
+DEFINE_OF_SENSOR_IN_USE(RvoCoordinate, AffineCoordinate, Affine)
+DEFINE_OF_SENSOR_IN_USE(RvoCoordinate, RigidCoordinate, Rigid)
+DEFINE_OF_SENSOR_IN_USE(RvoCoordinate, PoseCoordinate, Pose)
+DEFINE_OF_SENSOR_IN_USE(RvoCoordinate, InputCoordinate, InputCoordinate)
+DEFINE_OF_SENSOR_IN_USE(RvoTransform3D, SensorAffineTransformation, AffineTransformation)
+DEFINE_OF_SENSOR_IN_USE(RvoTransform3D, SensorRigidTransformation, RigidTransformation)
 
 zResult RvoSensorConfig_SetInputCoordinate(RvoSensorConfig* config, RvoCoordinate coordinate, z32s index) {
     CHECK(config);
     if (index >= 0 && index < RvoSensorConfig_SensorCount(config))
         config->block.sensors[index].InputCoordinate = coordinate;
     return 1;
-}
-
-RvoTransform3D RvoSensorConfig_SensorAffineTransformation(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).AffineTransformation;
-}
-
-RvoTransform3D RvoSensorConfig_SensorRigidTransformation(RvoSensorConfig* config, z32s index) {
-    CHECK(config);
-    return sensorInUse(config, index).RigidTransformation;
 }
 
 zResult RvoSensorConfig_SetSensorCameraCoord(RvoSensorConfig* config, RvoCoordinate coordinate, z32s index,
