@@ -101,9 +101,12 @@ struct Gaussian {
 
 private:
     static void fillAxis(Buffer<z32f>& values, z64s n, z64f step) {
+        constexpr z64f negligible = 1e-12; // exact zeros need no work
         z64f r = 0;
-        for (z64s i = 0; i < n / 2; ++i, r += step)
-            values[i] = values[n - 1 - i] = z32f(std::exp(-0.69314818 * r * r));
+        for (z64s i = 0; i < n / 2; ++i, r += step) {
+            const z64f value = std::exp(-0.69314818 * r * r);
+            values[i] = values[n - 1 - i] = value < negligible ? 0 : z32f(value);
+        }
     }
 };
 
@@ -170,6 +173,10 @@ public:
     void filterColumns(const Weights& weights) {
         for (z64s x = 0; x <= n_ / 2; x += lanes) {
             z32f* columns = bin(x, 0);
+            if (weights.low.mirroredX[x] == 0) { // and so are all weights from here on
+                std::fill_n(columns, n_ * group, 0.0f);
+                continue;
+            }
             transform(columns, true);
             for (z64s y = 0; y < n_; ++y) weighRow(weights, n_, y, x, columns + y * group);
             transform(columns, false);
