@@ -40,6 +40,10 @@ using Block = RvoSensorConfigBlock;
 #include "Calibration/RvoSensorConfig.fields.h"
 #define FIELD(kind, ...) DEFINE_##kind(RvoSensorConfig, state, __VA_ARGS__)
 #include "Calibration/RvoSensorConfig.state.h"
+#define FIELD(kind, ...) DEFINE_##kind(RvoSensorConfig, block.frames, __VA_ARGS__)
+#include "Calibration/RvoSensorConfigFrame.fields.h"
+#define FIELD(kind, ...) DEFINE_##kind(RvoSensorConfig, block.cameras, __VA_ARGS__)
+#include "Calibration/RvoSensorConfigCamera.fields.h"
 
 // ---- the object
 

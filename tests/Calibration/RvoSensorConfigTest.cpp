@@ -138,6 +138,15 @@ TEST_F(SensorConfigTest, SettersReachTheirFieldInTheirOrderOfArguments) {
     EXPECT_EQ(stored<z32s>(78304 + 44), 0);
     RvoSensorConfig_SetSensorID(config, 2, std::string(70, 'x').c_str());
     EXPECT_EQ(zStrLength(RvoSensorConfig_SensorID(config, 2)), 63);
+    RvoSensorConfig_SetFrameScanMode(config, 2, 4); // value, frame
+    EXPECT_EQ(stored<z32s>(48 + 496 * 4 + 136), 2);
+    RvoSensorConfig_SetFrameProfileCount(config, 0, 50); // frame, value
+    EXPECT_EQ(RvoSensorConfig_FrameProfileCount(config, 100), 50);
+    const RvoCoordinate robot = {1, 2, 3};
+    RvoSensorConfig_SetFrameRobotCoordinate(config, 4, &robot);
+    EXPECT_EQ(RvoSensorConfig_FrameRobotCoordinate(config, 4)->Y, 2);
+    RvoSensorConfig_SetCameraFocus(config, 7, 8.5);
+    EXPECT_EQ(stored<z32f>(cameraAt(7) + 140), 8.5f);
     RvoSensorConfig_SetBodyOrderIndex(config, -1);
     EXPECT_EQ(RvoSensorConfig_BodyOrderIndex(config), -1);
 }
