@@ -24,6 +24,10 @@ SXL_API z32s RvoElement_OutputSurfaceCount(RvoElement* element);
 SXL_API z32s RvoElement_DefaultFeatureUnit(RvoElement* element, z32s featureType);
 SXL_API zResult RvoElement_SetFeatureDefault(RvoElement* element, RvoElemFeature* feature); // does nothing
 
+// The same in one step, for features that are computed from one item.
+zResult addItemFeature(RvoElement* element, RvoElementItem* item, const char* label, z32s featureType,
+                       z32s unit = 0, z64f value = 0);
+
 // ---- poses. The bits of `components` are 1 X, 2 Y, 4 Z, 8 A, 16 B, 32 C. An index above 0 ends the labels.
 
 SXL_API zResult RvoElement_AddEFeatureTransMatrix(RvoElement* element, RvoElementItem* item);
@@ -61,6 +65,7 @@ SXL_API zResult RvoElement_AddFeatureProfileRoughness(RvoElement* element, RvoEl
 // `unit` as it is; one that is no profile roughness writes nothing.
 SXL_API zResult RvoElement_FeatureProfileRoughnessLabel(z32s featureType, z32s profileKind, char* text,
                                                         z64u capacity, z32s* unit);
+constexpr z32s gapsPerSide = 20; // features, of which the item uses some
 // These note the ID of the first gap in the item: in Sensitivity4, in SearchMode.
 SXL_API zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeatureFreeFormStepGaps(RvoElement* element, RvoElementItem* item);

@@ -53,6 +53,11 @@ zArrayList* RvoElemFeature_RefIndexTab(RvoElemFeature* feature) {
     return feature->RefIndexTab;
 }
 
+zResult linkFeature(RvoElemFeature* feature, RvoElementItem* item) {
+    TRY(zArrayList_Add(feature->RefTab, &item));
+    return zArrayList_Add(item->FeatureTab, &feature);
+}
+
 RvoElementItem* RvoElemFeature_ReferenceItem(RvoElemFeature* feature, z32s itemType, z32s n) {
     CHECK(feature);
     for (RvoElementItem* item : referencesOf(*feature)) {

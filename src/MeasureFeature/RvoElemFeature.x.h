@@ -27,6 +27,8 @@ inline RvoElementItem* measuredItem(const RvoElemFeature& feature, z64s index) {
     RvoElementItem* item = itemAt(feature, index);
     return isMeasured(item) ? item : nullptr;
 }
+// Lets the two refer to each other.
+zResult linkFeature(RvoElemFeature* feature, RvoElementItem* item);
 inline void setMeasured(RvoElemFeature& feature, z64f value) {
     feature.block.Value = value;
     feature.block.Status |= RvoFeatureStatus_Measured | RvoFeatureStatus_Processed;

@@ -122,6 +122,15 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_ReverseGapBefore,
     RvoFeatureType_FrontGapAfter,
     RvoFeatureType_ReverseGapAfter,
+    RvoFeatureType_UnwrapRadius, // these, too, are results of a cylinder unwrap
+    RvoFeatureType_UnwrapReferenceHeight,
+    RvoFeatureType_Cylindricity,
+    RvoFeatureType_Coaxiality,
+    RvoFeatureType_TotalRunOut,
+    RvoFeatureType_Parallelity,
+    RvoFeatureType_Perpendicularity,
+    RvoFeatureType_UnwrapValueCount,
+    RvoFeatureType_UnwrapValue,
 
     // ---- of the measuring system
     RvoFeatureType_Uncertainty = 1001,
