@@ -30,6 +30,10 @@ private:
     Owned<T> owned_;
 };
 
+inline bool haveSameSize(const zArray2* a, const zArray2* b) { // a missing map has no pixels
+    return zArray_Length(a, 0) == zArray_Length(b, 0) && zArray_Length(a, 1) == zArray_Length(b, 1);
+}
+
 // What the host handed in. The buffers are the host's.
 struct RvoSurfaceDataStream {
     z32u DataSource = 0; // 0 top, 1 bottom
@@ -75,10 +79,16 @@ struct RvoSurfaceDataFrame : RvoSurfaceFrameSettings {
     z32s PartColumn = 0, PartColumns = 0, PartRow = 0, PartRows = 0; // the part of the raw input
     z32s ImageSizeZ = 0;
     zBool AffineCorrected = 0;
-    z32u TimeStamp = 0; // see RVOElementSurfaceData_WorkingTimeStemp
+    z32u TimeStamp = 0; // new with every height map; see RVOElementSurfaceData_WorkingTimeStemp
     z32s UnitX = 10, UnitY = 10, UnitZ = 10;
 
+    // Every new height map comes in here: drops the normal map, and an intensity map of another size.
+    void takeHeights(zArray2* map);
+    void takeMask(zArray2* map);
     void dropMaps();
+    // The columns and rows of the input that become the working maps.
+    void usePart(z32s column, z32s columns, z32s rows); // has data when it is larger than 4 by 4
+    void useWholeInput(z32s columns, z32s rows);        // has data
 };
 
 struct RvoSurfaceSlotSettings {
@@ -142,7 +152,11 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
 
     // One value for each point of the input.
     const z8u* pointIntensity() const {
-        return InputIntensity && InputIntensity == ResampledIntensity ? PointIntensity : InputIntensity;
+        return ResampledIntensity && InputIntensity == ResampledIntensity ? PointIntensity : InputIntensity;
+    }
+    void setIntensity(const z8u* intensity) {
+        InputIntensity = intensity;
+        ResampledIntensity = nullptr; // its address may come again for another buffer
     }
     void setOutputOffsets(zPoint3d64f offset) {
         for (auto& slot : slots) slot.Offset = offset;
@@ -178,8 +192,10 @@ struct RvoSurfaceSettings {
     z32s ResampleMode = 0;
     z64f WorkingResampleRate = 1;
     z64f OutputResampleRate = 1;
-    z32s SurfaceOutModes[surfaceSlots] = {}; // RvoSurfaceOutputType
-    zBool SurfaceOutEnabled[surfaceSlots] = {};
+    struct {
+        z32s Mode = 0; // RvoSurfaceOutputType
+        zBool Enabled = 0;
+    } SurfaceOuts[surfaceSlots];
     RvoCoordinate BodyCoordinate = {.A = 45, .B = 270};
     zPoint3d64f BodyDimension = {40, 40, 40};
     z64f StepDistance = 0;
@@ -231,4 +247,60 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     RvoSurfaceDataSensor& sensor() { return sensors[SensorIndex]; }
     RvoSurfaceDataFrame& frame() { return sensor().frames[FrameIndex]; }
     RvoSurfaceDataFrame& frameOf(z32s sensorIndex) { return sensors[sensorIndex].frames[FrameIndex]; }
+    RvoSurfaceDataStream& stream() { return streams[SensorIndex]; } // with the current sensor's index
+
+    z32s usedSensors();                                       // configured or detected, 0 to 16
+    void selectFrame(z32s index);                             // modulo 100
+    RvoSurfaceDataSensor& sensorOrCurrent(z32s sensorIndex) { // the current one when it isn't in use
+        return sensorIndex >= 0 && sensorIndex < usedSensors() ? sensors[sensorIndex] : sensor();
+    }
+    // How the sensor's current frame lies, from the configuration.
+    void orientFrame(z32s sensorIndex);
 };
+
+z32u timeStampNow(); // for RvoSurfaceDataFrame::TimeStamp
+
+// Tell the user why an input can't be used, and give -997.
+zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);
+zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
+zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
+
+// Calls work(begin, end) for bands of a map's rows.
+template <class Work> zResult inRowBands(RVOElementSurfaceData* surface, z64s rows, Work&& work) {
+    return runInBands(surface->JobQueue, RvoJobQueue_ThreadCount(surface->JobQueue), 0, rows, work);
+}
+
+// ---- steps of the set-up that other inputs share. Streams feed sensors; one that gets nothing isn't used.
+
+// Gives each sensor the uniform stream with its index.
+zResult feedUniformStreams(RVOElementSurfaceData* surface);
+// Gives each sensor its columns of the uniform stream that the configuration names.
+zResult feedUniformParts(RVOElementSurfaceData* surface);
+// Gives the sensor `columns` of a raw stream from `first` on.
+zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stream, z32s sensor, z32s first,
+                  z32s columns);
+// Switches the sensor's X and Z reversal on when it looks at the bottom surface.
+zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor);
+// Makes the working maps of the current frame of each sensor in use with build(sensor).
+template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
+    bool any = false;
+    for (z32s s = 0; s < count; ++s) {
+        surface->SensorIndex = s;
+        if (!surface->sensor().SensorUsed) {
+            surface->frame().WorkingDataExists = 0;
+            continue;
+        }
+        any = true;
+        TRY(build(s));
+    }
+    surface->SensorIndex = 0;
+    return any ? 1 : refuseEmptyInput(surface);
+}
+bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps
+// The current sensor's input heights as working maps.
+zResult buildUniform(RVOElementSurfaceData* surface, z32u addItem);
+
+// These mirror the working maps of a frame and drop its normal map. The offset stays.
+zResult mirrorColumns(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame);
+zResult mirrorRows(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame);
+zResult negateHeights(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // the valid ones

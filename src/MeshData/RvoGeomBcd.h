@@ -17,3 +17,6 @@ SXL_API zArray1* RvoGeomBcd_Vertex(RvoGeomBcd* mesh);       // zPoint3d32f
 SXL_API zArray1* RvoGeomBcd_VertexNormal(RvoGeomBcd* mesh); // zPoint3d32f
 SXL_API zArray1* RvoGeomBcd_VertexMap(RvoGeomBcd* mesh);    // RvoBcdVertexRecord
 SXL_API zArray1* RvoGeomBcd_TextureUV(RvoGeomBcd* mesh);    // zPoint32f, in pixels
+
+SXL_API z32f RvoGeomBcd_LateralScale(RvoGeomBcd* mesh);  // mm
+SXL_API z32f RvoGeomBcd_DigResolution(RvoGeomBcd* mesh); // mm

@@ -3,6 +3,7 @@
 #include "Platform/Numbers.h"
 
 #include <cmath>
+#include <span>
 
 z32s RvoGeomCommon_FFTWidth(z32u length) {
     z32s width = 2;
@@ -25,5 +26,12 @@ zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s sq
 zResult RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* frame) {
     if (!frame) return zFailure_BadArgument;
     *frame = {};
+    return 1;
+}
+
+zResult RvoGeomCommon_CheckScale(z64f* scale) {
+    if (!scale) return zFailure_BadArgument;
+    for (z64f& factor : std::span(scale, 3))
+        if (!(factor > 1e-9)) factor = 1e-9; // also for what is no number
     return 1;
 }

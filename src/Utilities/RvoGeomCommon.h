@@ -30,3 +30,6 @@ SXL_API z32s RvoGeomCommon_FFTWidth(z32u length);
 // their squares. Both are 0 without numbers.
 SXL_API zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s squareSum, z32s count,
                                                 z64f factor);
+
+// Raises each of three scale factors to at least 1e-9, so that they can divide.
+SXL_API zResult RvoGeomCommon_CheckScale(z64f* scale);

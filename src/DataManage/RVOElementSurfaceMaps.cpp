@@ -1,0 +1,118 @@
+// The working maps of a frame: how they are made and how they are finished after heights have been filled in.
+#include "DataManage/RVOElementSurfaceData.x.h"
+
+zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    RvoSurfaceDataSensor& sensor = surface->sensor();
+    RvoSurfaceDataFrame& frame = surface->frame();
+    surface->IntensityUsed = sensor.pointIntensity() != nullptr;
+    frame.dropMaps();
+    TRY(makeMap<z16s>(frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
+    TRY(makeMap<z32s>(frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
+    if (surface->IntensityUsed) TRY(makeMap<z8u>(frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
+
+    for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
+        const z32s mode = surface->SurfaceOuts[i].Mode;
+        if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Mask) continue;
+        RvoSurfaceDataSlot& slot = sensor.slots[i];
+        TRY(makeMap<z16s>(slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
+        const auto map = mapOf<z16s>(slot.SurfaceMap);
+        std::fill_n(map.data, map.count(), noHeight);
+        slot.Exists = 0;
+    }
+    frame.TimeStamp = timeStampNow();
+    frame.OwnGrid = 0;
+    frame.WorkingDataExists = 1;
+    surface->OutputTransformed = 0;
+    return 1;
+}
+
+zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    RvoSurfaceDataFrame& frame = surface->frame();
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const auto mask = mapOf<z16s>(frame.MaskMap);
+    if (!haveSameSize(frame.HeightMap, frame.MaskMap)) return 1;
+    const z32s below = --frame.ValidMinZ - 1;
+    Buffer<z32s> counts; // of the rows
+    TRY(counts.allocate(heights.rows));
+    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y) {
+            z32s* height = heights.row(y);
+            const z16s* valid = mask.row(y);
+            z32s count = 0;
+            for (z64s x = 0; x < heights.columns; ++x) {
+                count += valid[x] != 0;
+                height[x] = valid[x] ? height[x] : below;
+            }
+            counts[y] = count;
+        }
+        return 1;
+    }));
+    frame.ValidPixelCount = 0;
+    for (const z32s count : counts) frame.ValidPixelCount += count;
+    return 1;
+}
+
+// A reversed axis changes the sign of that coordinate of every point. The grid still runs from its smallest
+// to its largest one.
+zResult RVOElementSurfaceData_ReverseWorkingMaps(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    RvoSurfaceDataFrame& frame = surface->frame();
+    if (frame.YReversed) {
+        TRY(mirrorRows(surface, frame));
+        frame.Offset.y = -(frame.Offset.y + (frame.ImageSizeY - 1) * frame.Scale.y);
+    }
+    if (frame.XReversed) {
+        TRY(mirrorColumns(surface, frame));
+        frame.Offset.x = -(frame.Offset.x + (frame.ImageSizeX - 1) * frame.Scale.x);
+    }
+    if (frame.ZReversed) {
+        TRY(negateHeights(surface, frame));
+        frame.Offset.z = -frame.Offset.z;
+    }
+    return 1;
+}
+
+// ---- mirrors
+
+// Calls mirror(map) with the typed view of each map that shows the surface.
+template <class Mirror> static zResult mirrorMaps(RvoSurfaceDataFrame& frame, Mirror&& mirror) {
+    frame.NormalMap.reset();
+    TRY(mirror(mapOf<z32s>(frame.HeightMap)));
+    TRY(mirror(mapOf<z16s>(frame.MaskMap)));
+    return mirror(mapOf<z8u>(frame.IntensityMap));
+}
+
+zResult mirrorColumns(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
+    return mirrorMaps(frame, [&](auto map) {
+        return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y) std::reverse(map.row(y), map.row(y) + map.columns);
+            return 1;
+        });
+    });
+}
+
+zResult mirrorRows(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
+    return mirrorMaps(frame, [&](auto map) {
+        return inRowBands(surface, map.rows / 2, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y)
+                std::swap_ranges(map.row(y), map.row(y) + map.columns, map.row(map.rows - 1 - y));
+            return 1;
+        });
+    });
+}
+
+zResult negateHeights(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
+    frame.NormalMap.reset();
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const auto mask = mapOf<z16s>(frame.MaskMap);
+    if (!haveSameSize(frame.HeightMap, frame.MaskMap) || !mask) return 1;
+    return inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+        z32s* height = heights.row(begin);
+        const z16s* valid = mask.row(begin);
+        const z64s count = (end - begin) * heights.columns;
+        for (z64s i = 0; i < count; ++i) height[i] = valid[i] > 0 ? z32s(-z32u(height[i])) : height[i];
+        return 1;
+    });
+}

@@ -1,0 +1,439 @@
+// From the host's streams to the inputs of the sensors, and on to the working maps.
+//
+// A stream feeds one sensor, or several that lie side by side in it.
+#include "DataManage/RVOElementSurfaceData.x.h"
+
+#include "Platform/Numbers.h"
+
+#include <cmath>
+
+constexpr z32u mostPoints = std::numeric_limits<z32s>::max(); // in a row or column
+
+// ---- messages
+
+zResult refuse(RVOElementSurfaceData* surface, z32s kind, const char* text) {
+    if (surface->GlobalParams) TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, kind, "%s", text));
+    return -997;
+}
+zResult refuseInput(RVOElementSurfaceData* surface) {
+    return refuse(surface, 3, "Error: Unexpected input data, the operation cannot be performed.");
+}
+zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
+    return refuse(surface, 2, "The input data are empty, the operation cannot be performed.");
+}
+
+// ---- streams. The sensor with a stream's index shows most of its values at once.
+
+zResult RVOElementSurfaceData_SetUniformSurfaceInput(RVOElementSurfaceData* surface, const z16s* heights,
+                                                     const z8u* intensity, zBool useIntensity,
+                                                     z32u dataSource, z32s stream) {
+    CHECK(surface);
+    RvoSurfaceDataStream* input = checked(surface->streams, stream);
+    if (!input) return zFailure_BadArgument;
+    input->UniformInput = heights;
+    input->InputPresent = heights != nullptr;
+    input->DataSource = dataSource;
+    input->Intensity = useIntensity ? intensity : nullptr;
+    input->IntensityPresent = input->Intensity != nullptr;
+    input->RawInput = nullptr;
+    input->RawProfile = nullptr;
+    surface->StreamCount = std::max(surface->StreamCount, stream + 1);
+    return 1;
+}
+
+zResult RVOElementSurfaceData_SetUniformSurfaceInputInfos(RVOElementSurfaceData* surface, zPoint3d64f scale,
+                                                          zPoint3d64f offset, z32u columns, z32u rows,
+                                                          z32s stream) {
+    CHECK(surface);
+    RvoSurfaceDataStream* input = checked(surface->streams, stream);
+    if (!input || columns > mostPoints || rows > mostPoints) return zFailure_BadArgument;
+    RvoSurfaceDataSensor& sensor = surface->sensors[stream];
+    input->UniformSizeX = sensor.InputSizeX = sensor.PartSizeX = z32s(columns);
+    input->UniformSizeY = sensor.InputSizeY = sensor.PartSizeY = z32s(rows);
+    input->UniformOffset = sensor.InputOffset = offset;
+    input->UniformScale = sensor.InputScale = scale;
+    TRY(RvoGeomCommon_CheckScale(&input->UniformScale.x));
+    surface->Centre = {offset.x + columns * input->UniformScale.x / 2,
+                       offset.y + rows * input->UniformScale.y / 2, 0};
+    surface->StreamCount = stream + 1;
+    return 1;
+}
+
+zResult RVOElementSurfaceData_SetInputInfos(RVOElementSurfaceData* surface, zPoint3d64f scale,
+                                            zPoint3d64f offset, RvoRegion3d region, z32s stream) {
+    CHECK(surface);
+    RvoSurfaceDataStream* input = checked(surface->streams, stream);
+    if (!input) return zFailure_BadArgument;
+    RvoSurfaceDataSensor& sensor = surface->sensors[stream];
+    input->UniformScale = sensor.InputScale = scale;
+    input->UniformOffset = sensor.InputOffset = offset;
+    input->Region = sensor.Region = region;
+    return 1;
+}
+
+zResult RVOElementSurfaceData_SetRawSurfaceInput(RVOElementSurfaceData* surface, const zPoint3d16s* points,
+                                                 const z8u* intensity, const zArray2* partEnds,
+                                                 z32u dataSource, z32s stream) {
+    CHECK(surface);
+    RvoSurfaceDataStream* input = checked(surface->streams, stream);
+    if (!input) return zFailure_BadArgument;
+    input->RawInput = points;
+    input->InputPresent = points != nullptr;
+    input->DataSource = dataSource;
+    input->Intensity = intensity;
+    input->IntensityPresent = intensity != nullptr;
+    input->PartEnds = partEnds;
+    input->UniformInput = nullptr;
+    input->RawProfile = nullptr;
+
+    RvoSurfaceDataSensor& sensor = surface->sensors[stream];
+    sensor.PointCloud = points;
+    sensor.InputDataSource = z32s(dataSource);
+    sensor.setIntensity(intensity);
+    sensor.IntensityPresent = input->IntensityPresent;
+    sensor.InputHeight = nullptr;
+    sensor.InputRawProfile = nullptr;
+    surface->StreamCount = stream + 1;
+    return 1;
+}
+
+zResult RVOElementSurfaceData_SetRawSurfaceInputInfos(RVOElementSurfaceData* surface, zPoint3d64f scale,
+                                                      zPoint3d64f offset, RvoRegion3d region, z32u columns,
+                                                      z32u rows, z32s stream) {
+    CHECK(surface);
+    RvoSurfaceDataStream* input = checked(surface->streams, stream);
+    if (!input || columns > mostPoints || rows > mostPoints) return zFailure_BadArgument;
+    input->UniformScale = input->RawScale = scale;
+    input->UniformOffset = input->RawOffset = offset;
+    input->Region = region;
+    input->RawSizeX = z32s(columns);
+    input->RawSizeY = z32s(rows);
+    TRY(RvoGeomCommon_CheckScale(&input->UniformScale.x));
+
+    RvoSurfaceDataSensor& sensor = surface->sensors[stream];
+    sensor.InputOffset = sensor.CloudOffset = offset;
+    sensor.setOutputOffsets(offset);
+    sensor.InputScale = sensor.CloudScale = input->UniformScale;
+    sensor.InputPCSizeX = z32s(columns);
+    sensor.InputPCSizeY = z32s(rows);
+    sensor.SensorUsed = 1;
+    surface->frameOf(stream).useWholeInput(z32s(columns), z32s(rows));
+    surface->StreamCount = stream + 1;
+    return 1;
+}
+
+zResult RVOElementSurfaceData_ResetInputSurface(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    for (auto& stream : surface->streams) {
+        stream.UniformInput = nullptr;
+        stream.Intensity = nullptr;
+        stream.InputPresent = 0;
+    }
+    for (auto& sensor : surface->sensors) {
+        sensor.InputHeight = nullptr;
+        sensor.setIntensity(nullptr);
+    }
+    return 1;
+}
+
+zResult RVOElementSurfaceData_ResetSurfaceOutMap(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s count = std::min(surface->SurfaceOutCount, surfaceSlots);
+    for (z32s i = 0; i < count; ++i) {
+        RvoSurfaceDataSlot& slot = surface->sensor().slots[i];
+        const z32s mode = surface->SurfaceOuts[i].Mode;
+        const auto map = mapOf<z16s>(slot.SurfaceMap);
+        slot.Exists = 0;
+        if (map && mode >= RvoSurfaceOutputType_Processed && mode <= RvoSurfaceOutputType_Mask) {
+            std::fill_n(map.data, map.count(), noHeight);
+        } else if (slot.SurfaceMap) {
+            slot.SurfaceMap.reset();
+            slot.IntensityMap.reset();
+        }
+    }
+    surface->OutputTransformed = 0;
+    return 1;
+}
+
+// ---- steps
+
+void RvoSurfaceDataFrame::useWholeInput(z32s columns, z32s rows) {
+    usePart(0, columns, rows);
+    WorkingDataExists = 1;
+}
+
+void RvoSurfaceDataFrame::usePart(z32s column, z32s columns, z32s rows) {
+    PartColumn = column;
+    PartRow = 0;
+    PartColumns = ImageSizeX = columns;
+    PartRows = ImageSizeY = rows;
+    WorkingDataExists = columns > 4 && rows > 4;
+}
+
+zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor) {
+    if (surface->sensors[sensor].InputDataSource != 1) return 1;
+    if (RvoSensorConfig_EditZReversed(surface->SensorConfig)) return 1; // the user says how it lies
+    if (!RvoGlobalParams_HasTopBottomSurface(surface->GlobalParams)) return 1;
+    TRY(RvoSensorConfig_SetSensorZReversed(surface->SensorConfig, 1, sensor));
+    return RvoSensorConfig_SetSensorXReversed(surface->SensorConfig, 1, sensor);
+}
+
+namespace {
+
+void takeUniform(RvoSurfaceDataSensor& sensor, const RvoSurfaceDataStream& stream) {
+    sensor.InputHeight = stream.UniformInput;
+    sensor.setIntensity(stream.Intensity);
+    sensor.IntensityPresent = stream.IntensityPresent;
+    sensor.InputOffset = stream.UniformOffset;
+    sensor.InputScale = stream.UniformScale;
+    sensor.PartSizeX = sensor.InputSizeX = stream.UniformSizeX;
+    sensor.PartSizeY = sensor.InputSizeY = stream.UniformSizeY;
+    sensor.InputDataSource = sensor.StreamIdentifier = z32s(stream.DataSource);
+}
+
+// All of the stream for one sensor.
+zResult feedUniform(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stream, z32s index) {
+    RvoSurfaceDataSensor& sensor = surface->sensors[index];
+    takeUniform(sensor, stream);
+    sensor.PointCloud = nullptr;
+    sensor.InputRawProfile = nullptr;
+    sensor.SensorUsed = stream.UniformInput != nullptr;
+    RvoSurfaceDataFrame& frame = surface->frameOf(index);
+    frame.useWholeInput(sensor.InputSizeX, sensor.InputSizeY);
+    frame.Offset = sensor.InputOffset;
+    return reverseBottomSensor(surface, index);
+}
+
+// Where the frame lies, and its part of the input.
+void placeFrame(RVOElementSurfaceData* surface, z32s index, z32s rows) {
+    RvoSensorConfig* config = surface->SensorConfig;
+    const RvoSurfaceDataSensor& sensor = surface->sensors[index];
+    RvoSurfaceDataFrame& frame = surface->frameOf(index);
+    const RvoCoordinate coordinate = RvoSensorConfig_SensorCoordinate(config, index);
+    const z32u mode = z32u(RvoSensorConfig_SensorTransMode(config, index));
+    frame.usePart(sensor.PartStartX, sensor.InputSizeX, rows);
+    frame.Transform = RvoGeomCommon_Transform3dWithMode(coordinate, mode);
+    frame.BackTransform = RvoGeomCommon_BackTransform3dWithMode(coordinate, mode);
+    frame.BackTransformUsed = RvoSensorConfig_SensorBackTransform(config, index);
+    surface->orientFrame(index);
+}
+
+const RvoSurfaceDataStream* streamFrom(RVOElementSurfaceData* surface, z32s dataSource) {
+    for (z32s t = 0; t < surface->StreamCount; ++t)
+        if (z32s(surface->streams[t].DataSource) == dataSource) return &surface->streams[t];
+    return nullptr;
+}
+
+z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scale)); }
+
+}
+
+zResult feedUniformStreams(RVOElementSurfaceData* surface) {
+    RVOElementSurfaceData_ResetSensor(surface);
+    for (z32s s = 0; s < surface->StreamCount; ++s) {
+        const RvoSurfaceDataStream& stream = surface->streams[s];
+        const zPoint3d64f scale = stream.UniformScale;
+        TRY(feedUniform(surface, stream, s));
+        if (!surface->SensorConfig) continue;
+        TRY(RvoSensorConfig_SetInputScale(surface->SensorConfig, scale));
+        TRY(RvoSensorConfig_SetInputRange(
+            surface->SensorConfig,
+            {stream.UniformSizeX * scale.x, stream.UniformSizeY * scale.y, 64000 * scale.z}));
+    }
+    return 1;
+}
+
+zResult feedUniformParts(RVOElementSurfaceData* surface) {
+    RvoSensorConfig* config = surface->SensorConfig;
+    const z32s count = std::clamp(RvoGlobalParams_SensorCount(surface->GlobalParams), 0, surfaceSensors);
+    bool anyUsed = false;
+    RVOElementSurfaceData_ResetSensor(surface);
+    for (z32s s = 0; s < count; ++s) {
+        RvoSurfaceDataSensor& sensor = surface->sensors[s];
+        const RvoSurfaceDataStream* stream =
+            streamFrom(surface, RvoSensorConfig_SensorStreamIndex(config, s));
+        if (!stream) continue;
+        takeUniform(sensor, *stream);
+        TRY(reverseBottomSensor(surface, s));
+        const z64f start = RvoSensorConfig_SensorStartX(config, s);
+        sensor.PartStartX = pixelsIn(RvoSensorConfig_SensorOffsetX(config, s) + start - sensor.InputOffset.x,
+                                     sensor.InputScale.x);
+        sensor.InputSizeX = pixelsIn(RvoSensorConfig_SensorXRange(config, s), sensor.InputScale.x);
+        sensor.InputOffset.x = start;
+        TRY(RvoSensorConfig_SetInputScale(config, stream->UniformScale));
+        sensor.SensorUsed = sensor.InputHeight && sensor.InputSizeX > 4 && sensor.InputSizeY > 4;
+        anyUsed = anyUsed || sensor.SensorUsed;
+    }
+    if (!anyUsed) return refuseInput(surface);
+    for (z32s s = 0; s < count; ++s) {
+        if (!surface->sensors[s].SensorUsed) continue;
+        placeFrame(surface, s, surface->sensors[s].PartSizeY);
+        surface->frameOf(s).Offset = surface->sensors[s].InputOffset;
+    }
+    return RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, count);
+}
+
+zResult buildUniform(RVOElementSurfaceData* surface, z32u addItem) {
+    surface->orientFrame(surface->SensorIndex);
+    return RVOElementSurfaceData_ResampleHeightMap(surface, surface->WorkingResampleRate,
+                                                   surface->frame().YReversed, z32s(addItem));
+}
+
+// ---- uniform streams
+
+zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
+    CHECK(surface);
+    const z32s count = surface->usedSensors();
+    surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
+    if (count == 1 && surface->InputSurfaceMode == 4) surface->InputSurfaceMode = 0;
+
+    if (surface->InputSurfaceMode == 3) { // one stream for the current sensor
+        TRY(feedUniform(surface, surface->streams[0], surface->SensorIndex));
+        if (!surface->sensor().SensorUsed) {
+            surface->frame().WorkingDataExists = 0;
+            return refuseEmptyInput(surface);
+        }
+        TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, 1));
+        TRY(buildUniform(surface, addItem));
+        return RVOElementSurfaceData_CheckDebugInput(surface);
+    }
+    if (surface->InputSurfaceMode == 4) { // sensors side by side
+        TRY(feedUniformParts(surface));
+        TRY(buildSensors(surface, count, [&](z32s) -> zResult {
+            TRY(RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0));
+            return RVOElementSurfaceData_CheckDebugPartHeightInput(surface);
+        }));
+        return RVOElementSurfaceData_CheckDebugInput(surface);
+    }
+    TRY(feedUniformStreams(surface));
+    return buildSensors(surface, count, [&](z32s) -> zResult {
+        TRY(buildUniform(surface, addItem));
+        return RVOElementSurfaceData_CheckDebugInput(surface);
+    });
+}
+
+// ---- raw streams
+
+zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stream, z32s index, z32s first,
+                  z32s columns) {
+    RvoSurfaceDataSensor& sensor = surface->sensors[index];
+    sensor.PartStartX = first;
+    sensor.PartStartY = 0;
+    sensor.PartSizeX = sensor.InputSizeX = columns;
+    sensor.PartSizeY = sensor.InputSizeY = stream.RawSizeY;
+    sensor.InputPCSizeX = stream.RawSizeX;
+    sensor.InputPCSizeY = stream.RawSizeY;
+    sensor.PointCloud = stream.RawInput;
+    sensor.InputRawProfile = stream.RawProfile;
+    sensor.InputHeight = stream.UniformInput;
+    sensor.setIntensity(stream.Intensity);
+    sensor.IntensityPresent = stream.IntensityPresent;
+    sensor.InputOffset = stream.UniformOffset;
+    sensor.CloudOffset = stream.RawOffset;
+    sensor.InputScale = stream.UniformScale;
+    sensor.CloudScale = stream.RawScale;
+    sensor.InputDataSource = sensor.StreamIdentifier = z32s(stream.DataSource);
+    sensor.SensorUsed = stream.RawInput != nullptr;
+    return reverseBottomSensor(surface, index);
+}
+
+bool taskReadsClouds(RVOElementSurfaceData* surface) {
+    constexpr z32s tasks[] = {7017, 7020, 7057, 7060, 7063, 7064, 7073, 7074};
+    const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
+    return std::find(std::begin(tasks), std::end(tasks), task) != std::end(tasks);
+}
+
+namespace {
+
+// The unwrapping of a cylinder does so with several sensors that aren't calibrated.
+bool taskReadsClouds(RVOElementSurfaceData* surface, z32s sensors) {
+    const bool unwraps = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) == 7048;
+    return taskReadsClouds(surface) ||
+           (unwraps && sensors > 1 && !RvoSensorConfig_CalibrationStatus(surface->SensorConfig));
+}
+
+// Tasks that take as many sensors as the input has.
+bool taskTakesAnyCount(RVOElementSurfaceData* surface) {
+    const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
+    return task == 7063 || task == 7064 || task == 7029 || task == 7028;
+}
+
+zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
+    z32s detected = 0;
+    for (z32s s = 0; s < surface->StreamCount; ++s)
+        TRY(RVOElementSurfaceData_CheckOffsetXPointCloudSensorCount(surface, s, &detected));
+    TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, detected));
+    if (count == 0 || taskTakesAnyCount(surface)) count = detected;
+    if (count == detected) return 1;
+    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3,
+                                        "Error: The number of sensors detected ( %d ) does not match the "
+                                        "configuration ( %d ).",
+                                        detected, count));
+    return -997;
+}
+
+zResult feedClouds(RVOElementSurfaceData* surface) {
+    z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
+    RVOElementSurfaceData_ResetSensor(surface);
+    if (count == surface->StreamCount || surface->InputSurfaceMode == 3) {
+        for (z32s s = 0; s < surface->StreamCount; ++s) {
+            TRY(RVOElementSurfaceData_CheckPointCloudInputScale(surface, s));
+            TRY(feedCloud(surface, surface->streams[s], s, 0, surface->streams[s].RawSizeX));
+        }
+    } else {
+        TRY(splitStreams(surface, count));
+    }
+    for (z32s s = 0; s < std::min(count, surfaceSensors); ++s)
+        if (surface->sensors[s].SensorUsed) placeFrame(surface, s, surface->sensors[s].InputSizeY);
+    return 1;
+}
+
+zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
+    surface->InputSurfaceMode = mode;
+    return RvoGlobalParams_SetInputSurfaceMode(surface->GlobalParams, mode, 0);
+}
+
+}
+
+zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
+    CHECK(surface);
+    z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
+    if (count == 0) count = RvoGlobalParams_SensorMaxCount(surface->GlobalParams);
+    count = std::clamp(count, 0, surfaceSensors);
+    const z32s mode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
+    surface->InputSurfaceMode = mode;
+
+    if (mode == 3) { // only the first sensor
+        surface->SensorIndex = 0;
+        TRY(feedClouds(surface));
+        RvoSurfaceDataFrame& frame = surface->frame();
+        if (!surface->sensor().SensorUsed) frame.WorkingDataExists = 0;
+        if (frame.WorkingDataExists && !taskReadsClouds(surface, count)) {
+            frame.useWholeInput(frame.ImageSizeX, frame.ImageSizeY);
+            TRY(RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem)));
+        }
+        return RVOElementSurfaceData_CheckDebugInput(surface);
+    }
+    if (count == surface->StreamCount || mode == 0 || mode == 1) {
+        TRY(feedClouds(surface));
+        TRY(setInputMode(surface, 1));
+        TRY(buildSensors(surface, count, [&](z32s) -> zResult {
+            surface->frame().useWholeInput(surface->frame().ImageSizeX, surface->frame().ImageSizeY);
+            if (taskReadsClouds(surface, count)) return 1;
+            return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
+        }));
+        TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, surface->StreamCount));
+        return RVOElementSurfaceData_CheckDebugInput(surface);
+    }
+    if ((mode != 4 && mode != 5) || count < 2) return 1;
+
+    TRY(setInputMode(surface, 5)); // the sensors of the streams, each with its part
+    TRY(feedClouds(surface));
+    const z32s found = surface->usedSensors();
+    if (!taskReadsClouds(surface, found))
+        TRY(buildSensors(surface, found, [&](z32s) -> zResult {
+            surface->frame().WorkingDataExists = 1;
+            return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
+        }));
+    return RVOElementSurfaceData_CheckDebugInput(surface);
+}

@@ -1,0 +1,16 @@
+// The scan simulator: what sensors would see of a scene.
+#pragma once
+
+#include "Platform/Class.h"
+
+SXL_CLASS(RvoSimulator);
+
+SXL_API z32s RvoSimulator_RvoDataSource(RvoSimulator* simulator); // 0 top, 1 bottom, 4 both
+
+// The maps of the sensors 0 to 5, which stay the simulator's. Null when there is none. Slots have a grid of
+// their own, which may differ from that of the configured sensors.
+SXL_API zArray2* RvoSimulator_SlotRange(RvoSimulator* simulator, z32s slot);
+SXL_API zArray2* RvoSimulator_SlotRawRange(RvoSimulator* simulator, z32s slot);
+SXL_API zArray2* RvoSimulator_SlotIntensity(RvoSimulator* simulator, z32s slot);
+SXL_API zPoint3d64f RvoSimulator_SlotScale(RvoSimulator* simulator, z32s slot);
+SXL_API zPoint3d64f RvoSimulator_SlotOffset(RvoSimulator* simulator, z32s slot);
