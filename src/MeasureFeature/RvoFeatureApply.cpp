@@ -214,7 +214,7 @@ zResult RvoElement_FeatureDistance2D(RvoElemFeature* feature) {
     return RvoElement_FeatureDistance3d(feature);
 }
 
-zResult evaluateAxisDistance(RvoElemFeature* feature) {
+zResult RvoElement_FeatureAxisDistance(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
     if (!pair) return 1;
@@ -267,7 +267,7 @@ zResult RvoElement_FeatureAngleBetweenElements(RvoElemFeature* feature) {
     return 1;
 }
 
-zResult evaluatePointPlaneDistance(RvoElemFeature* feature) {
+zResult RvoElement_FeaturePointPlaneDistance(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
     if (!pair) return 1;

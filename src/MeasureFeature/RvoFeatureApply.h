@@ -40,8 +40,8 @@ SXL_API zResult
 RvoElement_FeatureDistancePointPoint(RvoElemFeature* feature); // measured or not; draws a line
 SXL_API zResult RvoElement_FeatureDistanceBetweenElements(RvoElemFeature* feature); // of planes
 SXL_API zResult RvoElement_FeatureAngleBetweenElements(RvoElemFeature* feature);    // of planes, 0 to 90
-zResult evaluatePointPlaneDistance(RvoElemFeature* feature);
-zResult evaluateAxisDistance(RvoElemFeature* feature); // along x, y or z
+SXL_API zResult RvoElement_FeaturePointPlaneDistance(RvoElemFeature* feature);
+SXL_API zResult RvoElement_FeatureAxisDistance(RvoElemFeature* feature); // along x, y or z
 // These take the first used points and lines that the feature refers to, measured or not, and mark the
 // feature as processed when there are none.
 SXL_API zResult RvoElement_FeaturePointLineDistance(RvoElemFeature* feature);

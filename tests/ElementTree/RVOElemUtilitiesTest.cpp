@@ -31,8 +31,14 @@ TEST(ItemVocabularyTest, NamesItemsAndGroups) {
 }
 
 TEST(ItemVocabularyTest, LabelsTheItemsOfAGroup) {
-    const struct { const char* prefix; z32s index; const char* label; } cases[] = {
-        {"Job", 3, "Job Circle3"}, {"Job", 0, "Job Circle"}, {nullptr, 3, "Circle 3"}, {nullptr, -1, "Circle"}};
+    const struct {
+        const char* prefix;
+        z32s index;
+        const char* label;
+    } cases[] = {{"Job", 3, "Job Circle3"},
+                 {"Job", 0, "Job Circle"},
+                 {nullptr, 3, "Circle 3"},
+                 {nullptr, -1, "Circle"}};
     for (const auto& [prefix, index, label] : cases) {
         char text[64];
         EXPECT_EQ(RVOElemUtilities_SetItemLabel(prefix, "Circle", text, sizeof text, index), 1);
@@ -50,6 +56,33 @@ TEST(ItemVocabularyTest, LabelsCommands) {
     EXPECT_STREQ(text, "unchanged");
     EXPECT_EQ(RVOElemUtilities_CommandLabelFromType(text, sizeof text, 2, 1), 1001);
     EXPECT_STREQ(text, "Manually defined Point");
+}
+
+TEST(FeatureVocabularyTest, NamesFeatures) {
+    const struct {
+        z32s type;
+        const char *name, *label;
+    } cases[] = {{1, "TiltAngle_5", "Tilt Angle_5"},
+                 {29, "distance2D_5", "Distance Parallel_5"},
+                 {19, "lineToline_5", "Unknown_5"},
+                 {15, "Unknown_5", "Unknown_5"},
+                 {1001, "CalibrationUncertainty_5", "Unknown_5"},
+                 {2000, "Unknown_5", "Unknown_5"},
+                 {291, "cylinderRefernceHeight_5", "Reference Height_5"}};
+    for (const auto& [type, name, label] : cases) {
+        EXPECT_EQ(textOf(RVOElemUtilities_DefaultFeatureName, type, 5), name);
+        EXPECT_EQ(textOf(RVOElemUtilities_DefaultFeatureLabel, type, 5), label);
+    }
+    EXPECT_EQ(textOf(RVOElemUtilities_FeatureTypeLabel, 1119), "Feature 1119");
+    char text[64] = "old";
+    EXPECT_EQ(RVOElemUtilities_FeatureTypeLabel(text, sizeof text, 15), 0);
+    EXPECT_STREQ(text, "");
+}
+
+TEST(FeatureVocabularyTest, NamesUnits) {
+    EXPECT_STREQ(RVOElemUtilities_FeatureUnitLabel(14), "um");
+    EXPECT_STREQ(RVOElemUtilities_FeatureUnitLabel(41), "rad");
+    for (z32s unit : {0, 2, 15, 99}) EXPECT_STREQ(RVOElemUtilities_FeatureUnitLabel(unit), "");
 }
 
 TEST(ItemVocabularyTest, ReadsTheNumberAtTheEndOfAnIdentifier) {
