@@ -39,10 +39,13 @@ RvoCoordinate withNormal(RvoCoordinate record, zPoint3d64f normal) {
 
 // ---- sections. False when there is none.
 
+// Directions come from angles in degrees, so parallel ones differ in their last digits.
+constexpr z64f parallel = 1e-12;
+
 bool cutLinePlane(const Element& line, const Element& plane, RvoCoordinate& result) {
     zPoint3d64f p = pointToInner(plane.frame, line.origin);
     const zPoint3d64f d = vectorToInner(plane.frame, line.axis);
-    if (!(std::abs(d.z) > 0)) return false;
+    if (!(std::abs(d.z) > parallel)) return false;
     p = {p.x - d.x * p.z / d.z, p.y - d.y * p.z / d.z, 0};
     result = moveTo(plane.coordinate, pointToOuter(plane.frame, p));
     return true;
@@ -58,7 +61,7 @@ bool cutCirclePlane(const Element& circle, const Element& plane, RvoCoordinate (
     const z64f large = solveX ? n.x : n.y, small = solveX ? n.y : n.x;
     const z64f a = n.x * n.x + n.y * n.y, b = d * small;
     const z64f discriminant = b * b - a * (d * d - large * large * r * r);
-    if (!(discriminant > 0)) return false;
+    if (!(discriminant > 0 && std::abs(large) > parallel)) return false;
     const z64f root = std::sqrt(discriminant);
     for (z32s i = 0; i < 2; ++i) {
         const z64f first = (b + (i == 0 ? root : -root)) / a, second = (d - small * first) / large;

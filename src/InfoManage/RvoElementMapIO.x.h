@@ -75,3 +75,10 @@ zResult linkFeatures(Items<RvoElementItem*> items, Items<RvoElemFeature*> featur
 // Features have their positions as IDs, except in jobs whose tools or drawings name features by ID: there an
 // ID never changes.
 bool keepsFeatureIds(const RvoElementMapIO* store);
+
+// ---- contours and plans of axis moves
+
+z64f axisTimeStep(const RvoElementItem& item); // the unit of a plan's times
+// The points of a contour or a sensor's profile; none for an item with another kind of profile.
+Items<RvoProfilePoint> profilePointsOf(const RvoElementItem& item);
+z64f distanceBetween(const RvoProfilePoint& a, const RvoProfilePoint& b);
