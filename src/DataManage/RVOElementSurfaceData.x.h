@@ -13,23 +13,6 @@ constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surf
 constexpr z32s surfaceCameras = 8;
 constexpr z16s noHeight = -32768; // in inputs, points and outputs
 
-// An object that is owned or borrowed.
-template <class T> class Held {
-public:
-    void set(T* object, bool owned) {
-        if (object != object_) owned_.reset();
-        owned_.release();
-        object_ = object;
-        if (owned) owned_.reset(object);
-    }
-    T* get() const { return object_; }
-    bool isOwned() const { return owned_.get() != nullptr; }
-
-private:
-    T* object_ = nullptr;
-    Owned<T> owned_;
-};
-
 inline bool haveSameSize(const zArray2* a, const zArray2* b) { // a missing map has no pixels
     return zArray_Length(a, 0) == zArray_Length(b, 0) && zArray_Length(a, 1) == zArray_Length(b, 1);
 }

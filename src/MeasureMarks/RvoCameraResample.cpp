@@ -126,12 +126,12 @@ Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProje
         CameraProjection p{};
         RvoBcdVertexRecord& record = mesh.records[i];
         const bool inView = projector.project(mesh.vertices[i], mesh.normals[i], p);
-        record = {{z32f(p.facing), z32f(p.u), z32f(p.v), z32f(p.depth)}, -1};
+        record = {z32f(p.facing), z32f(p.u), z32f(p.v), z32f(p.depth), -1};
         if (!inView || !(p.u >= 0 && p.u < z64f(width) && p.v >= 0 && p.v < z64f(height))) continue;
-        record.index = z32s(p.row * columns + p.column);
+        record.State = z32s(p.row * columns + p.column);
         if (p.depth > projector.centreDistance / 3) // nearer than that, it hides nothing
             for (const z64s node : {z64s(0), z64s(1), columns, columns + 1})
-                lowerTo(depths[record.index + node], z32f(p.depth));
+                lowerTo(depths[record.State + node], z32f(p.depth));
         const z64s x = z64s(p.u), y = z64s(p.v);
         used.add({x - 1, x + 2, y - 1, y + 2});
     }
@@ -169,10 +169,10 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
             zPoint32f& coordinate = mesh.coordinates[i];
             const RvoBcdVertexRecord& record = mesh.records[i];
             const bool textured = coordinate.x >= 0.01f && coordinate.y >= 0.01f;
-            if (textured || record.index < 0) continue;
-            if (!(record.values[3] < depths[record.index] + resample.toleranceZ)) continue;
-            coordinate = {record.values[1] - z32f(used.x0) + z32f(frame.firstColumn),
-                          record.values[2] - z32f(used.y0) + z32f(rowOffset)};
+            if (textured || record.State < 0) continue;
+            if (!(record.Z < depths[record.State] + resample.toleranceZ)) continue;
+            coordinate = {record.X - z32f(used.x0) + z32f(frame.firstColumn),
+                          record.Y - z32f(used.y0) + z32f(rowOffset)};
         }
         return 1;
     });

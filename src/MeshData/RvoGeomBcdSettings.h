@@ -14,6 +14,13 @@ enum RvoBcdContent : z8u {
     RvoBcdContent_VertexCurvature = 64
 };
 
+enum RvoBcdDeviation : z8u {
+    RvoBcdDeviation_None = 0,
+    RvoBcdDeviation_Smoothing = 1, // how far it moved a vertex
+    RvoBcdDeviation_Curvature = 2,
+    RvoBcdDeviation_Template = 3 // the distance to a template
+};
+
 struct RvoGeomBcdSettings {
     z32s vertexCount = 0;
     z32s facetCount = 0;
@@ -35,11 +42,14 @@ struct RvoGeomBcdSettings {
     z8u reserved3[6] = {};
     RvoTransform3D transform = unitTransform;
     z32u TextureUVCount = 0;
-    z8u reserved4[68] = {};
+    z8u reserved4[2] = {};
+    z8u DeviationContent = 0; // what the values of the vertices are: RvoBcdDeviation
+    z8u reserved5[65] = {};
 };
 static_assert(sizeof(RvoGeomBcdSettings) == 232 && offsetof(RvoGeomBcdSettings, frameCount) == 48 &&
               offsetof(RvoGeomBcdSettings, DataInitMode) == 56 &&
               offsetof(RvoGeomBcdSettings, transform) == 64 &&
-              offsetof(RvoGeomBcdSettings, TextureUVCount) == 160);
+              offsetof(RvoGeomBcdSettings, TextureUVCount) == 160 &&
+              offsetof(RvoGeomBcdSettings, DeviationContent) == 166);
 
 SXL_API zResult RvoGeomBcd_DefaultSettings(RvoGeomBcdSettings* settings);

@@ -139,6 +139,23 @@ private:
 };
 template <class T> using OwnedWithItems = Owned<T, Destroy::WithItems>;
 
+// An object that is owned or borrowed.
+template <class T> class Held {
+public:
+    void set(T* object, bool owned) {
+        if (object != object_) owned_.reset();
+        owned_.release();
+        object_ = object;
+        if (owned) owned_.reset(object);
+    }
+    T* get() const { return object_; }
+    bool isOwned() const { return owned_.get() != nullptr; }
+
+private:
+    T* object_ = nullptr;
+    Owned<T> owned_;
+};
+
 // ---- scratch memory
 
 // A growable block of plain items that reports a failing allocation as a status.

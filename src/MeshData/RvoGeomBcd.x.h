@@ -1,0 +1,143 @@
+// A mesh from inside. Its arrays are made when they are needed: go through the functions that give them.
+#pragma once
+
+#include "MeshData/RvoGeomBcd.h"
+
+// The mesh's element is edited in the view as a window over it. Frames map the element's frame to the mesh.
+struct RvoBcdEditState {
+    RvoTransform3D EditTransform = {};
+    RvoTransform3D EditStartTransform = {}; // seen along z
+    RvoTransform3D EditTransformY = {};     // seen along y
+    RvoTransform3D EditTransformX = {};     // seen along x
+    z64f EditSizeFactor = 1;
+    z64f EditWindowAngle = 0; // radians
+    z32f EditWindow[4] = {};  // left, top, right, bottom; pixels
+    z32s EditHandleSize = 0;
+    zPoint3d64f EditDimension = {};
+    z16s EditElementType = 0;
+    z32s EditHandle = 0;
+    z32s EditBox[6] = {}; // lowest and highest column, row and depth
+    z32s EditWindowDrawPart = 1;
+    z32s EditWindowChanged = 0;
+};
+
+// The pose and size of the view. Copies of a mesh show the same picture.
+struct RvoBcdViewState {
+    RvoTransform3D ViewTransform = unitTransform;      // mesh to view, mm
+    RvoTransform3D VertexMapTransform = unitTransform; // mesh to pixels and depth steps
+    RvoTransform3D ViewImageTransforms[2] = {unitTransform, unitTransform};
+    zPoint3d64f ViewScale = {}; // mm for a column, a row and a depth step
+    zPoint32s ViewOrigin = {};  // the host's
+    z32s ViewWidth = 1280, ViewHeight = 1024;
+    z32s ScaleRect[4] = {}; // of the colour bar
+    z32s ViewCoordinate = 0;
+    z32s BackgroundMode = 1; // 0: white
+    z32s DisplayFinal = 0;
+    z32s ProjectionMode = -1;
+    z32f ViewDepthRange[2] = {}; // lowest and highest z of the vertex map
+    z32f ViewRange[4] = {};      // lowest and highest x, then y
+};
+
+struct RvoBcdRange {
+    z32f minimumX = 0, maximumX = 0, minimumY = 0, maximumY = 0, minimumZ = 0, maximumZ = 0;
+};
+
+struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
+    RvoGeomBcd& all() { return *this; }
+    ~RvoGeomBcd();
+
+    // ---- the surface
+    RvoGeomBcdSettings Params;
+    Owned<RvoGeomBcdCore> Core;
+    RvoBcdRange VertexRange;
+    Owned<zArray1> FacetDev, FacetMap, ViewPoint, VertexMap;
+    Owned<zArray1> VertexBack, VertexNormalBack;
+    z32s BackupVertexCount = 0; // above 0, the backup holds only vertices with a number below it
+    OwnedWithItems<zArray1> VertexNet;
+    Owned<zArray1> VertexLinkFacets; // z32s; the view points' X and Z say where a vertex's facets are in it
+    Owned<zArray1> TextureUV, TextureFacet;
+    Owned<zImage> TextureImage;
+    z32s TextureUVCount = 0;
+    z32s VertexNormalState = 0, FacetNormalState = 0, VertexCurvatureState = 0; // 1: they are current
+    z32s OrientationCheck = 0; // 1: the next vertex normals turn facets that oppose them
+    z32s SegmentCount = 1;
+    z32s Step = 1, StepX = 1, StepY = 1;
+    z32s VertexOffset = 0;
+
+    // ---- parallel passes
+    RvoJobQueue* JobQueue = nullptr;
+    z32s JobQueueCount = 1;
+    z32s ParallelSorted = 0;  // for passes that need much work to gain from the queue
+    z32s ParallelGeneral = 0; // for the others
+    RvoGeomBcdJobRecord JobRecords[bcdJobs];
+
+    // ---- smoothing and repair
+    z64f MaxSmooth = 0.2;
+    z64f NormalSmoothWeight = 0.75, LateralSmoothWeight = 0;
+    z64f MaxEdgeLength = 0, MeanEdgeLength = 0;
+    z32s SmoothLevel = 0;
+    z32s LateralCorrection = 0;
+    Owned<zArray1> MeshNode;
+    z32s MeshNodeValid = 0;
+
+    // ---- height maps
+    Owned<zArray2> HeightMap, HeightMap1, HeightMap2, MaskMap, MaskMap1, MaskMap2;
+    zPoint3d64f HeightMapScale = {}, HeightMapOffset = {};
+    zPoint32s HeightMapSize = {};
+    zPoint32f ProjectionPixelScale = {};
+    z32s ProjectionSegmentMode = 0;
+    z32s MaskIntensityUsed = 0;
+    Owned<zArray1> MovingPlanTransforms; // RvoTransform3D, one for each row
+
+    // ---- view
+    RvoTransform3D DrawTransform = unitTransform; // the view transform, and the moved body with sensors
+    z32s ViewImageMode = 0;
+    z32s DrawMode = 0;
+    z32s MeshHidden = 0, AxesUsed = 0, UseLastDisplay = 0;
+    z32s ElementDisplayMode = 1; // 0 none, 1 the element map, 2 new items, 3 the active element
+    z32s SensorDisplayMode = -1;
+    z32s CoordinateMode = 0x3C7, CornerCoordinateMode = 7;
+    z32s CursorMode = 1;
+    z32s EditState = 0;
+    z32s DeviationAutoRange = 1;
+    z32s DisplayEmptyDepth = -2147483548;
+    zPoint3d64f RotationCenter = {}, RotationCenterView = {};
+    z32s HasRotationCenter = 0;
+    z64f OverlayWeight = 0.12, OriginLabelOffset = 6, MarkerSize = 3, CornerAxisLength = 65; // pixels
+    Owned<zArray2> DisplayMap;
+    Held<zArray2> ViewBmp;
+    Held<RvoPalette> Palette;
+    RvoAuxiliaryLine AuxiliaryLine;
+    Owned<zArrayList> Marking; // RvoGeomBcdMarking
+
+    // ---- elements
+    Held<RvoElementMapIO> ElementMapIO;
+    RvoElementItem* ActiveElement = nullptr;
+    z32s ActiveElementIndex = 0;
+    Owned<RvoElementItem> SurfaceElement; // in the making
+    RvoElementItem* NewElement = nullptr; // the last one
+    z32s ElementCounter = 0;              // ID for the next one
+    z64f CreationValues[3] = {};          // for the creators of elements
+    z32s CreationCounts[2] = {};
+    Owned<zArray1> ContourWork; // becomes a new item's profile
+    Owned<zObject> Scratch;     // an array or list of whoever runs
+    Owned<zArray2> SensorProfiles;
+    RvoCoordinate ProfileAxisCoordinate;
+
+    // ---- matching
+    struct RvoMeshParams* MatchParams = nullptr;
+    Owned<zArray1> DeviationHistogram; // zPoint3d32f: value, vertices, percentage up to it
+    Owned<zArray1> DrawStates;
+    z32s DrawMapIndex = 0;
+};
+
+inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
+    const z32u count = z32u(vertexCount);
+    return facet.a != facet.b && facet.b != facet.c && facet.c != facet.a && z32u(facet.a) < count &&
+           z32u(facet.b) < count && z32u(facet.c) < count;
+}
+
+// For passes that gain from the queue only when the mesh is large, by ParallelSorted or ParallelGeneral.
+inline RvoJobQueue* queueWhen(z32s parallel, const RvoGeomBcd* mesh) {
+    return parallel ? mesh->JobQueue : nullptr;
+}
