@@ -1,7 +1,7 @@
 // Sends a feature to the evaluator of its type.
 #pragma once
 
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 
 struct RvoElemFeature;
 

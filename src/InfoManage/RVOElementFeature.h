@@ -5,7 +5,7 @@
 // default unit of their type.
 #pragma once
 
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 #include "MeasureFeature/RvoElemFeature.h"
 
 // ---- single features

@@ -1,6 +1,6 @@
 #include "InfoManage/RvoElementMapIO.x.h"
 
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 
 #include <algorithm>
 

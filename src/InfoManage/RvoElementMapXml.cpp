@@ -1,6 +1,6 @@
 // The settings of a job as an XML file: those of the measuring system, the job's own, and the values of its
 // items' definitions.
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomUnits.h"

@@ -1,6 +1,6 @@
 #include "InfoManage/RvoElementModify.h"
 
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 
 #include <utility>

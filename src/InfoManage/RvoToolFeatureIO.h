@@ -1,7 +1,7 @@
 // Alignment frames from the elements that the host hands in.
 #pragma once
 
-#include "ElementTree/RvoElement.h"
+#include "ElementTree/RVOElement.h"
 #include "Utilities/RvoGeomTransform.h"
 
 // The first plane gives the z axis, the first line the x axis, the first point the origin, as far as they are

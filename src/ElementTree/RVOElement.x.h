@@ -1,0 +1,105 @@
+// The job from inside: everything that an element owns.
+#pragma once
+
+#include "ElementTree/RVOElement.h"
+
+struct RvoAxesX1X2Y;
+struct RvoBcdBBoxNew;
+struct RvoCameraCheckerAlign;
+struct RvoCameraCheckerCal;
+struct RvoCuboidGaugePlate;
+struct RvoCylindicalUnwrap;
+struct RvoHeightMapMerge;
+struct RvoInclinedPyramid;
+struct RvoMatrixAX_XB;
+struct RvoMeshDifference;
+struct RvoMeshMatching;
+struct RvoPlaneLineRaw;
+struct RvoProfileRoughness;
+struct RvoPyramidGrid;
+struct RvoQcSensorCalib;
+struct RVOElemRawDataFiles;
+struct RvoSidePyramid;
+struct RvoSimulator;
+struct RvoSphereArrayPlate;
+struct RvoStitchOverlapHeitmap;
+struct RvoSystemPool;
+struct RvoWedgePyramid;
+
+// The fields are released from the last one to the first: tools before the data that they work on, the items
+// and settings at the very end.
+struct RvoElement : zObject {
+    ~RvoElement();
+
+    z32s VersionNumber = 25;
+
+    // ---- always there
+    Owned<RvoElementMapIO> ElementMapIO;
+    RvoGlobalParams* GlobalParams = nullptr; // the map store's
+    Owned<RvoSensorConfig> SensorConfig;     // the map store and the surface data have links to it
+    Owned<RvoPalette> Palette;
+
+    // ---- made when the job needs them
+    Owned<RvoAxesX1X2Y> AxesX1X2Y; // the map store has a link to it
+    Owned<RvoJobQueue> JobQueue;   // null when everything runs on the host's thread
+    Owned<RVOElementSurfaceData> SurfaceData;
+    Owned<RvoElemDefine> Define;                        // what RvoElement_Define gave last
+    Owned<zArray1> DefineOrderTable, MeasureOrderTable; // z16s
+    Owned<RVOElementInputFiles> InputFiles, TemplateFiles, CalibrationFiles;
+    Owned<RVOElementInputDirs> InputDirs;
+    Owned<RVOElemRawDataFiles> RawDataFiles;
+    Owned<RvoSystemPool> SystemPool;
+    Owned<RvoSimulator> Simulator;
+
+    // ---- meshes. The surface data and the mesh tools borrow them.
+    Held<RvoGeomBcd> MeasuredBcdFile, TemplateBcdFile;
+    Owned<RvoGeomBcd> TemplateDefineBcd; // gets what is cut out while a template is defined
+
+    // ---- calibration bodies
+    Owned<RvoPyramidGrid> PyramidGrid;
+    Owned<RvoSidePyramid> SidePyramid;
+    Owned<RvoSphereArrayPlate> SphereArrayPlate;
+    Owned<RvoInclinedPyramid> InclinedPyramid;
+    Owned<RvoWedgePyramid> WedgePyramid;
+    Owned<RvoCuboidGaugePlate> CuboidPlate;
+
+    // ---- tools that keep something from one run to the next. The first run makes them.
+    Owned<RvoMatrixAX_XB> HandEyeSolver;
+    Owned<RvoPlaneLineRaw> PlaneLineRaw;
+    Owned<RvoProfileRoughness> ProfileRoughness;
+    Owned<RvoCylindicalUnwrap> CylindicalUnwrap;
+    Owned<zObject> FiveAxesTool; // RvoBallPlate5AxesCalib, RvoMultiFrameMatching or RvoExternalAlign
+    z32s FiveAxesToolCommand = 0;
+    // These have links to the job queue, the surface data or the sensor configuration: see renewLinks.
+    Owned<RvoHeightMapMerge> HeightMapMerge;
+    Owned<RvoStitchOverlapHeitmap> StitchOverlap;
+    Owned<RvoQcSensorCalib> QcSensorCalib;
+    Owned<RvoCameraCheckerCal> CameraCheckerCal;
+    Owned<RvoCameraCheckerAlign> CameraCheckerAlign;
+    Owned<RvoBcdBBoxNew> BBoxNew;
+    Owned<RvoMeshMatching> MeshMatching;
+    Owned<RvoMeshDifference> MeshDifference;
+
+    // ---- transforms
+    RvoElementItem* MainTransformItem = nullptr; // one of the items
+    RvoTransform3D TransformMatrix = {};         // what the last transformation gave
+
+    // ---- state
+    zText256 CalibFilePath = "", DatedCalibFilePath = ""; // where the sensor configuration was stored last
+    z32s ExternalFileCount = 0;                           // files in the input list
+    z32s ExternalFileLoaded = 0;                          // the input came from a file or folder list
+    z32s ExternalBcd = 0;                                 // the measured mesh is the host's input
+    z32s BcdUsed = 0;                                     // a mesh is the input
+    z32s HeightmapsToBcdPending = 0;                      // the next step on height maps makes a mesh of them
+    z32s CalibrationMeasured = 0;
+    z32s DescribedItemIndex = -1; // whose definitions were built last
+    z32s ToolFeatureCount = 0;    // names the next feature of a tool
+    z32s AnchorEnabled = 1;
+    z32s StartStressTest = 0;
+    z32s StressTestCount = 1000;
+};
+
+// To be called whenever the job queue, the surface data or the sensor configuration has been destroyed or
+// replaced, but not when the first one was made: destroys the tools that knew the old one and gives the new
+// ones, or null, to the items and to everything else that keeps links.
+zResult renewLinks(RvoElement* element);
