@@ -113,9 +113,8 @@ zResult RVOElementSurfaceData_ExportHeightMapToAsc(RVOElementSurfaceData* surfac
     CHECK(surface);
     Owned<zTextFile> file(zTextFile_Open(fileName, "wt"));
     const auto notSaved = [&]() -> zResult {
-        if (surface->GlobalParams)
-            TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3, "Saving the file failed: \"%s\".",
-                                                fileName ? fileName : ""));
+        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3, "Saving the file failed: \"%s\".",
+                                        fileName ? fileName : "");
         return 0;
     };
     if (!file) return notSaved();

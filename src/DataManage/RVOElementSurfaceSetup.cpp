@@ -12,7 +12,7 @@ constexpr z32u mostPoints = std::numeric_limits<z32s>::max(); // in a row or col
 // ---- messages
 
 zResult refuse(RVOElementSurfaceData* surface, z32s kind, const char* text) {
-    if (surface->GlobalParams) TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, kind, "%s", text));
+    RvoGlobalParams_SetErrorMessage(surface->GlobalParams, kind, "%s", text);
     return -997;
 }
 zResult refuseInput(RVOElementSurfaceData* surface) {
@@ -365,10 +365,10 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
     TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, detected));
     if (count == 0 || taskTakesAnyCount(surface)) count = detected;
     if (count == detected) return 1;
-    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3,
-                                        "Error: The number of sensors detected ( %d ) does not match the "
-                                        "configuration ( %d ).",
-                                        detected, count));
+    RvoGlobalParams_SetErrorMessage(
+        surface->GlobalParams, 3,
+        "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).", detected,
+        count);
     return -997;
 }
 
