@@ -1,0 +1,14 @@
+#include "InfoManage/RvoCircleParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoCircleParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoCircleParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoCircleParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoCircleParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoCircleParams.fields.h"

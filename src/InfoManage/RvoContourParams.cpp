@@ -1,0 +1,14 @@
+#include "InfoManage/RvoContourParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoContourParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoContourParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoContourParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoContourParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoContourParams.fields.h"

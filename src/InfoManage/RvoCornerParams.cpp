@@ -1,0 +1,14 @@
+#include "InfoManage/RvoCornerParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoCornerParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoCornerParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoCornerParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoCornerParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoCornerParams.fields.h"

@@ -1,0 +1,14 @@
+// The settings of corners, which are points. InfoManage/ToolParams.h explains the lines.
+// clang-format off
+
+FIELD(SET,      z32s,  Command)
+FIELD(COUNTS,   Count, MaxCount)
+FIELD(EDITABLE, z32s,  DetectionMode)
+FIELD(EDITABLE, z64f,  Radius, 1)
+FIELD(EDITABLE, zBool, UsePlaneAlign)
+FIELD(EDITABLE, zBool, UseIntensity)
+FIELD(EDITABLE, z32s,  ExportFeature)
+FIELD(SET,      zBool, UseEditBox, 1)
+FIELD(SET,      z32s,  SensorIndex)
+
+#undef FIELD

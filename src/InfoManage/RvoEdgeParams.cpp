@@ -1,0 +1,14 @@
+#include "InfoManage/RvoEdgeParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoEdgeParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoEdgeParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoEdgeParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoEdgeParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoEdgeParams.fields.h"

@@ -1,0 +1,13 @@
+// The settings of edges, which are lines. InfoManage/ToolParams.h explains the lines.
+// clang-format off
+
+FIELD(SET,      z32s,  Command)
+FIELD(COUNTS,   Count, MaxCount)
+FIELD(EDITABLE, z32s,  DetectionMode)   // 0 border, 1 to 3 strong to weak rise, 4 ridge, 5 valley, 6 step
+FIELD(EDITABLE, zBool, UseIntensity)
+FIELD(EDITABLE, z32s,  ExportFeature)
+FIELD(SET,      zBool, UseEditBox, 1)
+FIELD(SET,      z32s,  SensorIndex)
+FIELD(EDITABLE, z32s,  SearchDirection) // 0 any, 1 horizontal, 2 45 degrees, 3 vertical, 4 135 degrees
+
+#undef FIELD

@@ -1,0 +1,8 @@
+// The settings of a whole job. InfoManage/ToolParams.h explains the lines.
+// clang-format off
+
+FIELD(SET, z32s,  Command)
+FIELD(SET, zBool, OutputTransMatrix) // nothing reads it; see the transform set
+FIELD(SET, zBool, OutputTransParams) // nothing reads it
+
+#undef FIELD

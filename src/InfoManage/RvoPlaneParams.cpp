@@ -1,0 +1,14 @@
+#include "InfoManage/RvoPlaneParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoPlaneParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoPlaneParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoPlaneParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoPlaneParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoPlaneParams.fields.h"

@@ -1,0 +1,14 @@
+#include "InfoManage/RvoPolynomialParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoPolynomialParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoPolynomialParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoPolynomialParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoPolynomialParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoPolynomialParams.fields.h"

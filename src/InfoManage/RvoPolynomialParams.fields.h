@@ -1,0 +1,17 @@
+// The settings of polynomial surfaces. InfoManage/ToolParams.h explains the lines.
+// clang-format off
+
+FIELD(SET,      z32s,  Command)
+FIELD(COUNTS,   Count, MaxCount)
+FIELD(EDITABLE, zBool, RegionOnly)    // nothing reads it
+FIELD(EDITABLE, z32s,  Order, 5)
+FIELD(EDITABLE, z32s,  OutputMode, 1) // 0 keep the surface, 1 take the difference, 2 the polynomial
+FIELD(EDITABLE, z32s,  Step, 2)       // every 2^Step-th grid point is used
+FIELD(EDITABLE, z32s,  ExcludingFeature)
+FIELD(EDITABLE, z64f,  NegativeArea)  // percent
+FIELD(EDITABLE, z64f,  PositiveArea)  // percent
+FIELD(EDITABLE_PAIR, Repeat, z32s, Repeat, 1, z32s, MaxRepeat, 3) // the host may choose 0 to MaxRepeat - 1
+FIELD(SET,      zBool, UseEditBox, 1)
+FIELD(SET,      z32s,  SensorIndex)
+
+#undef FIELD

@@ -1,0 +1,14 @@
+#include "InfoManage/RvoRegionParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoRegionParams : zObject {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoRegionParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS(RvoRegionParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoRegionParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoRegionParams.fields.h"

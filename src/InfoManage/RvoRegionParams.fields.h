@@ -1,0 +1,22 @@
+// The settings of the regions in which a tool looks for its item. InfoManage/ToolParams.h explains the lines.
+// clang-format off
+
+FIELD(SET,      z32s,  Command, 502)
+FIELD(COUNTS,   Count, MaxCount)       // of 2 or more, only the labels follow the settings below
+FIELD(SET,      z32s,  UseRegion)      // 2: the label is just "Region"; else that of the item stands in front
+FIELD(EDITABLE, z64f,  TiledAngle)     // angle A of the region
+FIELD(EDITABLE, z64f,  DirectionAngle) // angle B
+FIELD(EDITABLE, z32s,  GridMode)       // 0 none, 1 X, 2 Y, 3 both, 4 around a circle, 5 along a radius
+FIELD(EDITABLE, z32s,  CountX, 1)
+FIELD(EDITABLE, z32s,  CountY, 1)
+FIELD(EDITABLE, z32s,  RadiusCount, 1)
+FIELD(EDITABLE, z32s,  AngleCount, 1)
+FIELD(EDITABLE, z64f,  StepX)
+FIELD(EDITABLE, z64f,  StepY)
+FIELD(EDITABLE, z64f,  StartAngle)
+FIELD(EDITABLE, z64f,  AngleStep)
+FIELD(EDITABLE, z64f,  StartRadius)
+FIELD(EDITABLE, z64f,  RadiusStep)
+FIELD(SET,      zBool, UseEditBox, 1)  // nothing reads it
+
+#undef FIELD

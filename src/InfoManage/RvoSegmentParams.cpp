@@ -1,0 +1,14 @@
+#include "InfoManage/RvoSegmentParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoSegmentParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoSegmentParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoSegmentParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoSegmentParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoSegmentParams.fields.h"

@@ -1,0 +1,14 @@
+#include "InfoManage/RvoSphereParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoSphereParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoSphereParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoSphereParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoSphereParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoSphereParams.fields.h"

@@ -1,0 +1,14 @@
+#include "InfoManage/RvoTransformParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoTransformParams : zObject {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoTransformParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS(RvoTransformParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoTransformParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoTransformParams.fields.h"

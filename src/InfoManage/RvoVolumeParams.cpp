@@ -1,0 +1,14 @@
+#include "InfoManage/RvoVolumeParams.h"
+
+#include "InfoManage/ToolParams.x.h"
+
+struct RvoVolumeParams : ParamsWithRegion {
+    struct {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, , __VA_ARGS__)
+#include "InfoManage/RvoVolumeParams.fields.h"
+    } settings;
+};
+DEFINE_TOOL_PARAMS_WITH_REGION(RvoVolumeParams)
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoVolumeParams, settings, , __VA_ARGS__)
+#include "InfoManage/RvoVolumeParams.fields.h"
