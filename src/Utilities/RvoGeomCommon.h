@@ -2,9 +2,14 @@
 #pragma once
 
 #include "Platform/Class.h"
+#include "Utilities/RvoArrayValue.h"
+#include "Utilities/RvoGeomDraw.h"
 #include "Utilities/RvoGeomFacet.h"
+#include "Utilities/RvoGeomInterpolate.h"
+#include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoGeomSeries.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RvoGeomUnits.h"
 
 // One sensor's maps of one frame, and how they lie in space.
 struct RvoSensorFrameBaseParams {
@@ -30,6 +35,26 @@ SXL_API z32s RvoGeomCommon_FFTWidth(z32u length);
 // their squares. Both are 0 without numbers.
 SXL_API zResult RvoGeomCommon_CalculateRange64s(z64s* low, z64s* high, z64s sum, z64s squareSum, z32s count,
                                                 z64f factor);
+SXL_API z32s RvoGeomCommon_MedianValue32S(z32s a, z32s b, z32s c);
+SXL_API z32s RvoGeomCommon_GetBit(z32s n); // the place of the highest bit; 0 for numbers below 1
+// The highest order, up to 8, of a polynomial in x and y that has at most this many coefficients.
+SXL_API z32s RvoGeomCommon_Polyn2dOrder(z32s coefficientCount);
 
+// Clamps a range to 0 ... size. One narrower than 2 becomes the whole, with 0 as the result.
+SXL_API zBool RvoGeomCommon_CheckRangeLimit(z32s size, z32s* start, z32s* end);
+// Moves the start of block `index` to the next multiple of the step in the whole, and shortens the block.
+SXL_API zResult RvoGeomCommon_AdjustStartAndSizeForSamplingStep(z32s index, z64u blockSize, z32s step,
+                                                                z32u* start, z32u* size);
 // Raises each of three scale factors to at least 1e-9, so that they can divide.
 SXL_API zResult RvoGeomCommon_CheckScale(z64f* scale);
+// Moves a value outside of +- half a period by one period.
+SXL_API z32f RvoGeomCommon_CheckPhaseRange(z32f value, z32f halfPeriod);
+
+SXL_API z8u RvoGeomCommon_SetBitStatus8u(z8u status, z8u flag, z32u set); // clears single bits only
+// Writes the bits as eight digits, behind the text's first character.
+SXL_API zResult RvoGeomCommon_SetBitToString(z8u value, char* text);
+SXL_API zResult RvoGeomCommon_StrUpper(char* text); // a to z alone
+
+// Corner, size, and no turn.
+SXL_API zResult RvoGeomCommon_RegionInit(RvoRegion3d* region, z64f x, z64f y, z64f z, z64f sizeX, z64f sizeY,
+                                         z64f sizeZ);

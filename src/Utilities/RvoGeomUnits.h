@@ -1,5 +1,5 @@
-// Units of values. Inside the library, lengths, areas and volumes are in millimetres, angles in degrees and
-// times in milliseconds.
+// Units of values, and the scales of axes. Inside the library, lengths, areas and volumes are in millimetres,
+// angles in degrees and times in milliseconds.
 #pragma once
 
 #include "Platform/zBase.h"
@@ -7,3 +7,19 @@
 // To the unit of a code, and back. Codes without a unit leave the value as it is.
 SXL_API z64f RvoGeomCommon_FeatureUnitConversion(z64f value, z32u unit);
 SXL_API z64f RvoGeomCommon_FeatureUnitBackConversion(z64f value, z32u unit);
+
+// An axis of a plot. Its numbers are in the power of ten that the label names.
+struct RvoScaleRange {
+    z64f start = 0, end = 0;
+    z64f firstTick = 0, tickStep = 0;
+    z16s divisionCount = 0;
+    z16s decimalCount = 0; // that a tick's label needs
+    zText32 unitLabel = "";
+};
+static_assert(offsetof(RvoScaleRange, unitLabel) == 36 && sizeof(RvoScaleRange) == 72);
+
+SXL_API zResult RvoGeomCommon_FitScaleRange(RvoScaleRange* scale, z64f minimum, z64f maximum,
+                                            const char* unit);
+// The next round number above a positive length: 40 for 34. `exponent` is the power of ten that brings the
+// length to between 1 and 10.
+SXL_API z64f getScaleLength(z64f length, z32s* exponent);

@@ -1,0 +1,22 @@
+// The names of output files.
+#pragma once
+
+#include "Platform/zBase.h"
+
+// These make the folder when it is missing. Texts are cut to the capacity, paths fail.
+
+// The path of a mesh file that doesn't exist yet: "core.bcd", then "core_000.bcd" and on, `count` of them.
+// When all exist it is the first of these, without a count the plain one. The core is the base name of a
+// file, or "output" without one. 0 when there is no folder.
+SXL_API zResult RvoGeomCommon_SetOutputBcdFileName(char* path, z32s capacity, const char* folder,
+                                                   const char* coreName, z32s count);
+// The same for the core and the extension of the file name in `path`. Without the folder there is a path,
+// too.
+SXL_API zResult RvoGeomCommon_SetOutputIndexFileName(char* path, z32s capacity, const char* folder,
+                                                     z32s count);
+SXL_API zResult RvoGeomCommon_TemplateFileName(char* path, z32s capacity, const char* name, z32s index);
+SXL_API zResult RvoGeomCommon_SetCalibrationReportName(const char* folder, char* path, z32s capacity);
+
+SXL_API zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char* path); // "b" of "a/b.xml"
+SXL_API zResult RvoGeomCommon_ResetOldPath(char* path);                                 // / to backslash
+SXL_API zBool RvoGeomCommon_FileBackUpUsed(); // 1: a stored calibration leaves its old file as a backup
