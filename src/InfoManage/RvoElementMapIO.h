@@ -11,6 +11,7 @@
 struct RvoAxesX1X2Y;
 struct RvoElement;
 struct RvoElemFeature;
+struct RvoGeomBcd;
 
 SXL_CLASS(RvoElementMapIO);
 
@@ -172,6 +173,7 @@ SXL_API zResult RvoElementMapIO_Export3dContour(RvoElementItem* item, const char
 
 // Leads a sensor along the contour that the item refers to.
 SXL_API zResult RvoElementMapIO_CalculateAxesMoveProfile(RvoElementItem* item, RvoSensorConfig* config);
+SXL_API zResult RvoElementMapIO_CalculateAxesSensorMoveProfile(RvoGeomBcd* mesh, RvoElementItem* item);
 // Smooths the components in `columns`. Levels go from 1, weak, to 6, a polynomial.
 SXL_API zResult RvoElementMapIO_TiefpassdProfileTransform6f(zArrayList* plan, z64f timeStep, z32s level,
                                                             z32s columns, z32s iterations);

@@ -1,0 +1,13 @@
+// Prepares a job for its next run: its threads, its surface data, its measuring system.
+#pragma once
+
+#include "ElementTree/RVOElement.h"
+
+// Makes the job queue match the settings; a job for one thread has none.
+SXL_API zResult RvoElement_SetupjobQueue(RvoElement* element);
+// Makes the surface data when there is none, links it and gives it the settings. Hosts call it again after
+// they have changed outputs or resampling.
+SXL_API zResult RvoElement_SetupSurfaceData(RvoElement* element);
+SXL_API zResult RvoElement_UpdateSurfaceDataConfig(RvoElement* element); // links the sensor configuration
+SXL_API zResult RvoElement_TransferGlobalParams(RvoElement* element);    // at the start of a recording
+SXL_API zResult RvoElement_SetAnchorState(RvoElement* element, z32s state);
