@@ -108,21 +108,19 @@ constexpr char axisNames[] = {'X', 'Y', 'Z', 'R'};
 
 // ---- poses
 
-// The columns of the rotation are the images of the axes.
+// Column by column: the images I, J and K of the axes, and the translation T.
 zResult RvoElement_AddEFeatureTransMatrix(RvoElement* element, RvoElementItem* item) {
-    return addFeatures(element, item,
-                       {{"Ix", 92},
-                        {"Iy", 95},
-                        {"Iz", 98},
-                        {"Jx", 93},
-                        {"Jy", 96},
-                        {"Jz", 99},
-                        {"Kx", 94},
-                        {"Ky", 97},
-                        {"Kz", 100},
-                        {"Tx", 101},
-                        {"Ty", 102},
-                        {"Tz", 103}});
+    CHECK(element);
+    CHECK(item);
+    for (z32s column = 0; column < 4; ++column) {
+        for (z32s row = 0; row < 3; ++row) {
+            const char label[] = {"IJKT"[column], "xyz"[row], 0};
+            const z32s type = column < 3 ? RvoFeatureType_Transform + 3 * row + column // its rows come first
+                                         : RvoFeatureType_TranslationX + row;
+            TRY(addItemFeature(element, item, label, type));
+        }
+    }
+    return 1;
 }
 
 zResult RvoElement_AddSensorTransParams(RvoElement* element, RvoElementItem* item, z32s index,
