@@ -21,12 +21,15 @@ zResult coordinate(RvoElement* element, RvoElemFeature* feature) {
                                         RvoGlobalParams_OutputTransMode(RvoElement_GlobalParams(element)));
 }
 
+// A published setting has had its value from the start.
+zResult setting(RvoElement*, RvoElemFeature* feature) { return RvoElemFeature_SetMeasureStatus(feature, 1); }
+
 struct Evaluator {
     z32s first, last; // feature types
     Evaluate evaluate;
 };
 
-// The other types are set by the tool that measures them, or when the feature is made.
+// The other types are set by the tools that measure them.
 // clang-format off
 constexpr Evaluator evaluators[] = {
     {1, 3, coordinate},
@@ -73,7 +76,9 @@ constexpr Evaluator evaluators[] = {
     {111, 131, items<RvoElement_FeatureHistogramDev21>},
     {132, 132, deviation<1>},
     {133, 142, items<RvoElement_FeatureBandContourGoemetry>},
+    {143, 143, setting},
     {144, 146, items<RvoElement_FeatureDimension>},
+    {147, 165, setting},
     {168, 183, items<RvoElement_FeatureSurfaceRoughness>},
     {185, 273, items<RvoElement_FeatureProfileRoughness>},
     {277, 277, deviation<1>},
