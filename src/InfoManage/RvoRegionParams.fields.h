@@ -2,7 +2,7 @@
 // clang-format off
 
 FIELD(SET,      z32s,  Command, 502)
-FIELD(COUNTS,   Count, MaxCount)       // of 2 or more, only the labels follow the settings below
+FIELD(COUNTS,   Count, MaxCount)       // with 2 or more, only UseRegion counts of what follows
 FIELD(SET,      z32s,  UseRegion)      // 2: the label is just "Region"; else that of the item stands in front
 FIELD(EDITABLE, z64f,  TiledAngle)     // angle A of the region
 FIELD(EDITABLE, z64f,  DirectionAngle) // angle B

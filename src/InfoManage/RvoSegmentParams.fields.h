@@ -3,7 +3,7 @@
 
 FIELD(SET,      z32s,  Command)
 FIELD(EDITABLE, z64f,  OffsetHeight)   // mm
-FIELD(EDITABLE, z64f,  MinArea)        // mm²
+FIELD(EDITABLE, z64f,  MinArea)
 FIELD(EDITABLE, z64f,  FilterWidth, 5) // smoothing of the contours, mm
 FIELD(EDITABLE, zBool, UseEllipse, 1)
 FIELD(EDITABLE, z32s,  JumpGain, 5)    // 0 to 9

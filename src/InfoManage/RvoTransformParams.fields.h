@@ -4,7 +4,7 @@
 FIELD(SET,      z32s,        Command)
 FIELD(EDITABLE, zBool,       PerformTransform)
 FIELD(EDITABLE, zBool,       UseInputCoord)              // transform by the item's coordinate
-FIELD(SET,      zBool,       PositionXEditable)          // parts of the item's coordinate
+FIELD(SET,      zBool,       PositionXEditable)          // flags alone, for the parts of that coordinate
 FIELD(SET,      zBool,       PositionYEditable)
 FIELD(SET,      zBool,       PositionZEditable)
 FIELD(SET,      zBool,       AngleAEditable)
@@ -12,7 +12,7 @@ FIELD(SET,      zBool,       AngleBEditable)
 FIELD(SET,      zBool,       AngleCEditable)
 FIELD(EDITABLE, zBool,       UseOutputROI)               // the item gets an output region
 FIELD(EDITABLE, zBool,       FineMatching)
-FIELD(EDITABLE, z32s,        OriginMode)                 // ball at 0: 0 bottom, 1 highest, 2 biggest
+FIELD(EDITABLE, z32s,        OriginMode)                 // its ball: 0 lowest, 1 highest, 2 biggest
 FIELD(EDITABLE, z32s,        ProjectionMode)
 FIELD(SET,      zBool,       OutputTransMatrix)          // 12 features
 FIELD(SET,      zBool,       OutputTransParams)          // 6 features, unless there is the matrix
