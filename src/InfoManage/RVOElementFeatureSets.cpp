@@ -9,13 +9,23 @@ namespace {
 
 constexpr z8u noUnit = 2, percent = 3, millimetre = 10, micrometre = 14; // 0 is the default unit of the type
 
+// Stores the ID of a set's first feature in its item.
+using NoteFirst = zResult (*)(RvoElementItem* item, z32s id);
+
 zResult addFeature(RvoElement* element, RvoElementItem* item, const char* label, z32s type, z32s unit,
-                   zResult (*noteFirst)(RvoElementItem* item, z32s id) = nullptr) {
+                   NoteFirst note = nullptr) {
     RvoElemFeature* feature = nullptr;
     TRY(RvoElement_AddElementFeature(element, &feature, label, type, unit, 0, 0));
-    if (noteFirst) TRY(noteFirst(item, z16s(RvoElemFeature_ID(feature))));
+    if (note) TRY(note(item, z16s(RvoElemFeature_ID(feature))));
     TRY(linkFeature(feature, item));
     return RvoElement_CheckParticularFeatureUsed(element, feature);
+}
+
+zResult addGap(RvoElement* element, RvoElementItem* item, const char* name, z32s number, z32s type,
+               NoteFirst note) {
+    zText64 label;
+    TRY(zStrPrintf(label, sizeof label, "%s%d", name, number));
+    return addFeature(element, item, label, type, millimetre, note);
 }
 
 struct ArealParameter {
@@ -200,15 +210,10 @@ zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementI
     CHECK(element);
     CHECK(item);
     constexpr const char* sides[] = {"Gap Left", "Gap Top", "Gap Right", "Gap Bottom"};
-    for (z32s side = 0; side < 4; ++side) {
-        for (z32s n = 0; n < gapsPerSide; ++n) {
-            zText64 label;
-            TRY(zStrPrintf(label, sizeof label, "%s%d", sides[side], n + 1));
-            const bool isFirst = side == 0 && n == 0;
-            TRY(addFeature(element, item, label, RvoFeatureType_GapLeft + side, millimetre,
-                           isFirst ? RvoElementItem_SetSensitivity4 : nullptr));
-        }
-    }
+    NoteFirst note = RvoElementItem_SetSensitivity4;
+    for (z32s side = 0; side < 4; ++side)
+        for (z32s n = 1; n <= gapsPerSide; ++n, note = nullptr)
+            TRY(addGap(element, item, sides[side], n, RvoFeatureType_GapLeft + side, note));
     return 1;
 }
 
@@ -217,14 +222,9 @@ zResult RvoElement_AddFeatureFreeFormStepGaps(RvoElement* element, RvoElementIte
     CHECK(item);
     constexpr const char* gaps[] = {"Front Gap Before", "Reverse Gap Before", "Front Gap After",
                                     "Reverse Gap After"};
-    for (z32s step = 0; step < 16; ++step) {
-        for (z32s gap = 0; gap < 4; ++gap) {
-            zText64 label;
-            TRY(zStrPrintf(label, sizeof label, "%s%d", gaps[gap], step + 1));
-            const bool isFirst = step == 0 && gap == 0;
-            TRY(addFeature(element, item, label, RvoFeatureType_FrontGapBefore + gap, millimetre,
-                           isFirst ? RvoElementItem_SetSearchMode : nullptr));
-        }
-    }
+    NoteFirst note = RvoElementItem_SetSearchMode;
+    for (z32s step = 1; step <= 16; ++step)
+        for (z32s gap = 0; gap < 4; ++gap, note = nullptr)
+            TRY(addGap(element, item, gaps[gap], step, RvoFeatureType_FrontGapBefore + gap, note));
     return 1;
 }

@@ -54,8 +54,7 @@ zResult createElement(RvoElementMapIO* store, RvoElementItem** item, RvoElementI
 zResult addFeature(RvoElementMapIO* store, RvoElementItem* item, const char* label, z32s featureType) {
     RvoElemFeature* feature;
     TRY(RvoElementMapIO_AddElementFeature(store, &feature, label, featureType, 0, 0, 0));
-    TRY(zArrayList_Add(feature->RefTab, &item));
-    return zArrayList_Add(item->FeatureTab, &feature);
+    return linkFeature(feature, item);
 }
 
 }
