@@ -232,6 +232,47 @@ TEST_F(ElementMapTest, NewItemsHaveNumberedNamesAndLabels) {
     EXPECT_EQ(references(item)[0], child);
 }
 
+TEST_F(ElementMapTest, NewFeaturesHaveTheUnitInTheirLabel) {
+    const auto add = [&](const char* label, z32s type, z32s unit) {
+        RvoElemFeature* feature = nullptr;
+        EXPECT_EQ(RvoElementMapIO_AddElementFeature(job, &feature, label, type, unit, 2.5, 1), 1);
+        return feature;
+    };
+    RvoElemFeature* plain = add("Gap", 20, 10);
+    EXPECT_STREQ(RvoElemFeature_Label(plain), "Gap");
+    EXPECT_EQ(RvoElemFeature_Status(plain), 0x49);
+    RvoGlobalParams_SetDisplayFeatureUnit(RvoElementMapIO_GlobalParams(job), 1);
+    EXPECT_STREQ(RvoElemFeature_Label(add("Gap", 20, 10)), "Gap (mm)");
+    EXPECT_STREQ(RvoElemFeature_Label(add("Gap", 20, 2)), "Gap");
+    EXPECT_EQ(RvoElemFeature_Unit(add(nullptr, 20, 0)),
+              RvoGlobalParams_DefaultFeatureUnit(RvoElementMapIO_GlobalParams(job), 20));
+    EXPECT_EQ(RvoElemFeature_ID(job.features()[3]), 3);
+
+    // Tools find features of type 286 by their IDs, which therefore outlive a removal.
+    RvoElemFeature* lasting = add("Front Gap", 286, 10);
+    RvoElemFeature_SetUseStatus(job.features()[0], 0);
+    ASSERT_EQ(RvoElementMapIO_CleanItems(job), 1);
+    EXPECT_EQ(RvoElemFeature_ID(lasting), 4);
+    EXPECT_EQ(RvoElemFeature_ID(add("Gap", 20, 10)), 5);
+}
+
+TEST_F(ElementMapTest, VolumeElementsHaveTheirFeatures) {
+    for (const auto& [command, count] : {std::pair{7054, 3}, {8002, 1}}) {
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoElementMapIO_CreateVolumeElement(job, &item, nullptr, command, 1), 1);
+        const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(item));
+        ASSERT_EQ(features.count, count);
+        EXPECT_EQ(RvoElemFeature_Type(features[0]), 69);
+        EXPECT_EQ(itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(features[0]))[0], item);
+    }
+    RvoElementItem* group = nullptr;
+    ASSERT_EQ(RvoElementMapIO_CreateGroupBorderContour(job, &group, 2, 0), 1);
+    EXPECT_STREQ(RvoElementItem_Label(group), "Border Contour");
+    EXPECT_EQ(references(group).count, 2);
+    EXPECT_EQ(RvoElementItem_Command(references(group)[1]), 6502);
+    EXPECT_EQ(job.items().count, 2); // the group isn't in the map yet
+}
+
 TEST_F(ElementMapTest, SensorsAndFramesAreFoundByTheirIndex) {
     RvoElementItem *second = nullptr, *first = nullptr, *again = nullptr, *frame = nullptr;
     ASSERT_EQ(RvoElementMapIO_AddSensorGroupItem(job, &second, 1), 1);
