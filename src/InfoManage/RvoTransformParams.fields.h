@@ -12,7 +12,7 @@ FIELD(SET,      zBool,       AngleBEditable)
 FIELD(SET,      zBool,       AngleCEditable)
 FIELD(EDITABLE, zBool,       UseOutputROI)               // the item gets an output region
 FIELD(EDITABLE, zBool,       FineMatching)
-FIELD(EDITABLE, z32s,        OriginMode)                 // its ball: 0 lowest, 1 highest, 2 biggest
+FIELD(EDITABLE, z32s,        OriginMode)                 // origin ball: 0 lowest, 1 highest, 2 biggest
 FIELD(EDITABLE, z32s,        ProjectionMode)
 FIELD(SET,      zBool,       OutputTransMatrix)          // 12 features
 FIELD(SET,      zBool,       OutputTransParams)          // 6 features, unless there is the matrix

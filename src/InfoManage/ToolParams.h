@@ -5,13 +5,15 @@
 // set.
 //
 // Each set lists its settings in a table, `<Class>.fields.h`. Platform/Accessors.h explains most lines; there
-// are no offsets here. These have a flag that says whether the host may change the value in the items:
+// are no offsets here. More kinds of lines are
 //
-//     FIELD(EDITABLE, z64f, Tolerance, 0.2)         Tolerance and ToleranceEditable, set together; records go
-//     by value FIELD(EDITABLE_PAIR, WaveLength, z64f, MinWaveLength, 0, z64f, MaxWaveLength, 0)
-//                                                   two settings and WaveLengthEditable, all set by
-//                                                   SetWaveLength
-//     FIELD(COUNTS, Count, MaxCount)                two numbers, both set by SetCount
+//     FIELD(COUNTS, Count, MaxCount)             two numbers, both set by SetCount
+//     FIELD(EDITABLE, z64f, Tolerance, 0.2)      Tolerance, and ToleranceEditable, which says whether the host
+//                                                may change the value in the items; SetTolerance takes both
+//     FIELD(EDITABLE_PAIR, WaveLength, z64f, MinWaveLength, 0, z64f, MaxWaveLength, 0)
+//                                                two settings and WaveLengthEditable; SetWaveLength takes all
+//
+// and all of them take and give records by value.
 //
 // Settings that many sets have:
 //
