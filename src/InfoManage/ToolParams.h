@@ -8,7 +8,7 @@
 // are no offsets here. More kinds of lines are
 //
 //     FIELD(COUNTS, Count, MaxCount)             two numbers, both set by SetCount
-//     FIELD(EDITABLE, z64f, Tolerance, 0.2)      Tolerance, and ToleranceEditable, which says whether the host
+//     FIELD(EDITABLE, z64f, Tolerance, 0.2)      Tolerance, and ToleranceEditable, which says if the host
 //                                                may change the value in the items; SetTolerance takes both
 //     FIELD(EDITABLE_PAIR, WaveLength, z64f, MinWaveLength, 0, z64f, MaxWaveLength, 0)
 //                                                two settings and WaveLengthEditable; SetWaveLength takes all
