@@ -109,7 +109,6 @@ struct RvoSurfaceSensorSettings {
 };
 
 struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
-    z32s StreamIdentifier = 0; // the data source again; -1 when no stream feeds the sensor
     const z16s* InputHeight = nullptr;
     const z8u* InputIntensity = nullptr;
     const zPoint3d16s* PointCloud = nullptr;
@@ -136,6 +135,10 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     // One value for each point of the input.
     const z8u* pointIntensity() const {
         return ResampledIntensity && InputIntensity == ResampledIntensity ? PointIntensity : InputIntensity;
+    }
+    void replaceIntensity(const z8u* resampled) {
+        PointIntensity = pointIntensity();
+        InputIntensity = ResampledIntensity = resampled;
     }
     void setIntensity(const z8u* intensity) {
         InputIntensity = intensity;

@@ -113,12 +113,12 @@ zResult RVOElementSurfaceData_CopyInputHeightmap(RVOElementSurfaceData* surface)
 
     const auto heights = mapOf<z32s>(frame.HeightMap);
     const auto intensity = mapOf<z8u>(frame.IntensityMap);
+    const z8u* inputIntensity = sensor.pointIntensity();
     return inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64s source = (frame.YReversed ? heights.rows - 1 - y : y) * heights.columns;
             std::copy_n(sensor.InputHeight + source, heights.columns, heights.row(y));
-            if (intensity && sensor.InputIntensity)
-                std::copy_n(sensor.InputIntensity + source, heights.columns, intensity.row(y));
+            if (intensity) std::copy_n(inputIntensity + source, heights.columns, intensity.row(y));
         }
         return 1;
     });

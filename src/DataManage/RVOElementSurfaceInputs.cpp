@@ -11,7 +11,6 @@ zResult RVOElementSurfaceData_SetupExternalHeightmap(RVOElementSurfaceData* surf
     if (!sensor.InputHeight) return frame.HeightMap ? 1 : refuseEmptyInput(surface);
     frame.ImageSizeX = sensor.InputSizeX;
     frame.ImageSizeY = sensor.InputSizeY;
-    frame.TimeStamp = timeStampNow();
     return buildUniform(surface, addItem);
 }
 

@@ -188,7 +188,7 @@ void takeUniform(RvoSurfaceDataSensor& sensor, const RvoSurfaceDataStream& strea
     sensor.InputScale = stream.UniformScale;
     sensor.PartSizeX = sensor.InputSizeX = stream.UniformSizeX;
     sensor.PartSizeY = sensor.InputSizeY = stream.UniformSizeY;
-    sensor.InputDataSource = sensor.StreamIdentifier = z32s(stream.DataSource);
+    sensor.InputDataSource = z32s(stream.DataSource);
 }
 
 // All of the stream for one sensor.
@@ -332,7 +332,7 @@ zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& st
     sensor.CloudOffset = stream.RawOffset;
     sensor.InputScale = stream.UniformScale;
     sensor.CloudScale = stream.RawScale;
-    sensor.InputDataSource = sensor.StreamIdentifier = z32s(stream.DataSource);
+    sensor.InputDataSource = z32s(stream.DataSource);
     sensor.SensorUsed = stream.RawInput != nullptr;
     return reverseBottomSensor(surface, index);
 }

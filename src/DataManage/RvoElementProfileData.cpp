@@ -79,7 +79,8 @@ zResult RVOElementSurfaceData_CopyInputUniformProfile(RVOElementSurfaceData* sur
     Owned<zArray2> heightMap, maskMap, intensityMap;
     TRY(makeMap<z32s>(heightMap, sensor.InputSizeY, sensor.InputSizeX));
     TRY(makeMap<z16s>(maskMap, sensor.InputSizeY, sensor.InputSizeX));
-    if (sensor.InputIntensity) TRY(makeMap<z8u>(intensityMap, sensor.InputSizeY, sensor.InputSizeX));
+    const z8u* inputIntensity = sensor.pointIntensity();
+    if (inputIntensity) TRY(makeMap<z8u>(intensityMap, sensor.InputSizeY, sensor.InputSizeX));
     TRY(RVOElementSurfaceData_SetRawProfileRange(surface));
 
     RvoSurfaceDataFrame& frame = surface->frame();
@@ -91,7 +92,7 @@ zResult RVOElementSurfaceData_CopyInputUniformProfile(RVOElementSurfaceData* sur
     z32s lowest = 32767;
     for (z64s i = 0; i < width; ++i) {
         const z64s target = frame.XReversed ? width - 1 - i : i;
-        if (intensity) intensity[target] = sensor.InputIntensity[i];
+        if (intensity) intensity[target] = inputIntensity[i];
         if (sensor.InputHeight[i] == noHeight) continue;
         const z32s value = z32s(z32u(sensor.InputHeight[i]) + z32u(offset));
         height[target] = frame.ZReversed ? z32s(-z32u(value)) : value;

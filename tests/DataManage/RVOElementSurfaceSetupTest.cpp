@@ -181,6 +181,21 @@ TEST_F(SurfaceSetupTest, RefusesAnotherNumberOfSensorsThanConfigured) {
     EXPECT_EQ(RvoGlobalParams_ActualSensorCount(params), 3);
 }
 
+// A resampled cloud shows the working map's intensity, which the next set-up frees.
+TEST_F(SurfaceSetupTest, TheIntensityOfThePointsOutlivesResampling) {
+    const z8u ofPoints[] = {1, 2, 3}, other[] = {4, 5, 6};
+    Owned<zArray2> working(numberedMap<z8u>(1, 3));
+    RVOElementSurfaceData_SetInputIntensity(surface, ofPoints);
+    for (z32s twice = 0; twice < 2; ++twice)
+        surface->sensor().replaceIntensity(itemsOf<z8u>(working.get()).data);
+    EXPECT_EQ(RVOElementSurfaceData_RawSensorInputIntensity(surface, 0), itemsOf<z8u>(working.get()).data);
+    EXPECT_EQ(RVOElementSurfaceData_RawSensorPointIntensity(surface, 0), ofPoints);
+    for (const z8u* given : {other, static_cast<const z8u*>(nullptr)}) {
+        RVOElementSurfaceData_SetInputIntensity(surface, given);
+        EXPECT_EQ(RVOElementSurfaceData_RawSensorPointIntensity(surface, 0), given);
+    }
+}
+
 // ---- uniform streams
 
 TEST_F(SurfaceSetupTest, CutsSensorsOutOfASharedStream) {
