@@ -216,7 +216,10 @@ SXL_API zResult RvoSensorConfig_SetSensorAxisOrderIndex(RvoSensorConfig* config,
 
 // ---- motion axes 0 to 10
 
+// As axis 9 it reaches the own axes of all sensors.
+SXL_API zResult RvoSensorConfig_SetAxisUsed(RvoSensorConfig* config, z32s axis, z32s used);
 // These also reach the own axis of the sensor on display, as axis 9.
+SXL_API z32s RvoSensorConfig_AxisUsed(RvoSensorConfig* config, z32s axis);
 SXL_API zResult RvoSensorConfig_SetAxisStart(RvoSensorConfig* config, z32s axis, z64f position);
 SXL_API zResult RvoSensorConfig_SetAxisEnd(RvoSensorConfig* config, z32s axis, z64f position);
 SXL_API z64f RvoSensorConfig_AxisStart(RvoSensorConfig* config,

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "Calibration/RvoSensorConfig.h"
-#include "Platform/zFile.h"
 
 struct RvoSensorConfigAxis {
 #define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
@@ -65,12 +64,9 @@ struct RvoSensorConfig : zObject {
     RvoTransform3D XYZTransform = unitTransform; // its columns are the directions of the axes X, Y and Z
     RvoTransform3D XYZTransformInverse = unitTransform;
     Buffer<RvoCoordinate> AxisMovePlan; // empty without a plan
-    z64f AxisMovePlanStep = 0;
 
     RvoSensorConfigFrame LiveFrame;
     OwnedWithItems<zArrayList> CameraCal; // of zArray1; null until it is loaded
-    Owned<zFile> cameraFile;
-    Owned<zXml> xml; // while a file is read or written
 };
 
 void repairField(RvoSensorConfigCamera& record); // for a record that comes from outside

@@ -25,7 +25,6 @@ FIELD(NONE, 224, z64f[5], AxisCorrX)
 FIELD(NONE, 264, z64f[5], AxisCorrY)
 FIELD(NONE, 304, z64f[5], AxisCorrZ)
 
-FIELD(AXIS, 0,   z32s,    AxisUsed, Used)
 FIELD(AXIS, 0,   z64f,    AxisStartPosition, Start)
 FIELD(AXIS, 0,   z64f,    AxisEndPosition, End)
 FIELD(AXIS, 0,   z64f,    AxisZeroPosition, Zero_Position)
