@@ -1,0 +1,163 @@
+#include "InfoManage/RvoElemDefineTables.h"
+
+#include "InfoManage/RvoElementItem.h"
+#include "Utilities/RvoGeomUnits.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+namespace {
+
+// As many as a stored map can count.
+constexpr z32s mostOptions = 0xFFFF;
+
+constexpr Setting unlisted = {{}, nullptr};
+
+constexpr SettingOptions searchModes = {{"Direction X", "Direction Y", "X & Y Directions", "Any Direction",
+                                         "Direction X Revers", "Direction Y Revers", "Circle", "Arc",
+                                         "Matching"}};
+constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"}};
+constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
+                                       "Ridge Contour", "Valley Contour", "Flat Step"}};
+constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
+
+// Calls add(number) for the numbers from `first` on.
+template <class Add> zResult addSeries(z32s first, z32s count, Add&& add) {
+    for (z32s i = 0; i < std::min(count, mostOptions); ++i) TRY(add(first + i));
+    return 1;
+}
+
+}
+
+const Setting& settingFor(std::span<const Setting> table, z32s code) {
+    const auto holdsCode = [&](const Setting& row) {
+        return row.codes.size() == 0 || std::ranges::any_of(row.codes, [&](const CodeRange& range) {
+                   return code >= range.first && code <= range.last;
+               });
+    };
+    const auto found = std::ranges::find_if(table, holdsCode);
+    return found == table.end() ? unlisted : *found;
+}
+
+// ---- steps
+
+void setPlace(RvoElemDefine& definition, z32s key, z32s ident, z32s visible) {
+    RvoElemDefineParams& block = definition.block;
+    block.Key = key;
+    block.Ident = ident;
+    block.Optional = 1;
+    block.Visible = visible;
+    block.Mode =
+        z8u(visible ? block.Mode | RvoEditSlot_Offered | RvoEditSlot_Shown : block.Mode & ~RvoEditSlot_Shown);
+}
+
+zResult setTexts(RvoElemDefine& definition, const char* name, const char* label) {
+    if (name) TRY(RvoElemDefine_SetName(&definition, name));
+    return label ? RvoElemDefine_SetLabel(&definition, label) : 1;
+}
+
+void setSwitch(RvoElemDefine& definition, z32s on) {
+    definition.block.Type = RvoDefineType_Bool;
+    definition.block.Unit = none;
+    definition.block.BoolValue = on;
+}
+
+void setNumber(RvoElemDefine& definition, z64f value, z32s unit) {
+    definition.block.Type = RvoDefineType_Float;
+    definition.block.Unit = unit;
+    definition.block.FloatValue = RvoGeomCommon_FeatureUnitConversion(value, z32u(unit));
+}
+
+zResult setChoice(RvoElemDefine& definition, z32s value, z32s unit, const SettingOptions& options) {
+    RvoElemDefineParams& block = definition.block;
+    block.Type = RvoDefineType_Int;
+    block.Unit = unit;
+    block.OptionOffset = z16s(options.offset);
+    block.IntValue = z32s(z64s(value) - options.offset);
+    return addOptions(definition, options);
+}
+
+// ---- options
+
+zResult startCodes(RvoElemDefine& definition) {
+    if (definition.OptionsNumber) return zArrayList_Clear(definition.OptionsNumber);
+    return makeList<z32s>(definition.OptionsNumber);
+}
+
+zResult addOption(RvoElemDefine& definition, const char* label) {
+    return addFormatted(definition, "%s", label);
+}
+
+zResult addOption(RvoElemDefine& definition, const char* label, z32s code) {
+    TRY(addOption(definition, label));
+    return zArrayList_Add(definition.OptionsNumber, &code);
+}
+
+zResult addFormatted(RvoElemDefine& definition, const char* format, ...) {
+    zText64 text = "";
+    va_list values;
+    va_start(values, format);
+    const zResult status = zStrPrintfV(text, sizeof text, format, values);
+    va_end(values);
+    TRY(status);
+    return zArrayList_Add(definition.OptionsInt, &text);
+}
+
+zResult addOptions(RvoElemDefine& definition, const SettingOptions& options) {
+    const bool hasCodes = options.list.size() > 0 && options.list.begin()->code != SettingOption::noCode;
+    if (hasCodes) TRY(startCodes(definition));
+    for (const SettingOption& option : options.list)
+        TRY(hasCodes ? addOption(definition, option.label, option.code)
+                     : addOption(definition, option.label));
+    return options.word ? RvoElemDefine_AddIndexedOptions(&definition, options.word, options.count)
+                        : RvoElemDefine_AddNumberOptions(&definition, options.count);
+}
+
+zResult RvoElemDefine_AddNumberOptions(RvoElemDefine* definition, z32s count) {
+    CHECK(definition);
+    return addSeries(definition->block.OptionOffset, count,
+                     [&](z32s number) { return addFormatted(*definition, "%d", number); });
+}
+
+zResult RvoElemDefine_AddIndexedOptions(RvoElemDefine* definition, const char* word, z32s count) {
+    CHECK(definition);
+    return addSeries(definition->block.OptionOffset, count,
+                     [&](z32s number) { return addFormatted(*definition, "%s %d", word, number); });
+}
+
+zResult RvoElemDefine_AddCountOptions(RvoElemDefine* definition, const char* word, z32s count,
+                                      z32s automatic) {
+    CHECK(definition);
+    return addSeries(definition->block.OptionOffset, count, [&](z32s number) {
+        if (number == 0) return addOption(*definition, automatic == 1 ? "Auto Detection" : "Not used");
+        return addFormatted(*definition, "%d %s%s", number, word, number == 1 ? "" : "s");
+    });
+}
+
+zResult RvoElemDefine_AddSelectionOptions(RvoElemDefine* definition, const char* word, z32s count) {
+    CHECK(definition);
+    if (count < 0) return 1;
+    TRY(addFormatted(*definition, "%s Selection", word));
+    if (count == 1) return addOption(*definition, word);
+    return addSeries(1, count, [&](z32s number) { return addFormatted(*definition, "%s %d", word, number); });
+}
+
+zResult RvoElemDefine_AddSearchModeOptions(RvoElemDefine* definition) {
+    CHECK(definition);
+    return addOptions(*definition, searchModes);
+}
+
+zResult RvoElemDefine_AddCircleDetectionOptions(RvoElemDefine* definition) {
+    CHECK(definition);
+    return addOptions(*definition, circleKinds);
+}
+
+zResult RvoElemDefine_AddEdgeDetectionOptions(RvoElemDefine* definition) {
+    CHECK(definition);
+    return addOptions(*definition, edgeKinds);
+}
+
+zResult RvoElemDefine_AddDetectionSourceOptions(RvoElemDefine* definition) {
+    CHECK(definition);
+    return addOptions(*definition, detectionSources);
+}
