@@ -2,6 +2,7 @@
 #include "Scratch.h"
 
 #include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementItem.x.h"
 
 #include <chrono>
@@ -78,6 +79,8 @@ void fillJob(MapStore& job) {
         zStrCopy(text, sizeof text, label);
         zArrayList_Add(RvoElemDefine_OptionsInt(choice), text);
     }
+    ASSERT_EQ(makeList<z32s>(choice->OptionsNumber), 1);
+    for (z32s code : {100, 205}) zArrayList_Add(choice->OptionsNumber, &code);
 }
 
 TEST_F(MapFileTest, HasTheLayoutOfEveryVersion) {
@@ -150,8 +153,39 @@ TEST_F(MapFileTest, StoredLoadedAndStoredAgainIsTheSame) {
     EXPECT_EQ(RvoElementItem_ProfileData(loaded.items()[2]), nullptr);
     ASSERT_EQ(loaded.definitions().count, 2);
     EXPECT_STREQ(itemsOf<zText64>(RvoElemDefine_OptionsInt(loaded.definitions()[1]))[1], "on");
+    EXPECT_EQ(itemsOf<z32s>(RvoElemDefine_OptionsNumber(loaded.definitions()[1]))[1], 205);
+    EXPECT_EQ(RvoElemDefine_OptionsNumber(loaded.definitions()[0]), nullptr);
 
     EXPECT_EQ(store(loaded, "again.bcd"), file);
+}
+
+TEST_F(MapFileTest, SensorsComeWithTheirCalibration) {
+    Owned<RvoSensorConfig> config, loadedConfig;
+    MapStore job, loaded;
+    for (auto [map, made] : {std::pair{&job, &config}, {&loaded, &loadedConfig}}) {
+        ASSERT_EQ(RvoSensorConfig_Construct(made->out(), nullptr), 1);
+        RvoSensorConfig_SetGlobalParams(*made, RvoElementMapIO_GlobalParams(*map));
+        RvoElementMapIO_SetSensorConfig(*map, *made);
+    }
+    RvoGlobalParams_SetSensorCount(RvoElementMapIO_GlobalParams(job), 3);
+    for (z32s sensor : {0, 2}) {
+        Owned<zArray1> bytes;
+        ASSERT_EQ(makeArray<z8u>(bytes, 100 + sensor), 1);
+        itemsOf<z8u>(bytes.get())[7] = 42;
+        RvoSensorConfig_SetCalibrationParams(config, bytes.release(), sensor);
+    }
+    std::string file = store(job);
+    ASSERT_EQ(load(loaded, file), 1);
+    EXPECT_EQ(RvoSensorConfig_CalibrationParams(loadedConfig, 1), nullptr);
+    const Items<z8u> calibration = itemsOf<z8u>(RvoSensorConfig_CalibrationParams(loadedConfig, 2));
+    ASSERT_EQ(calibration.count, 102);
+    EXPECT_EQ(calibration[7], 42);
+    EXPECT_EQ(store(loaded, "again.bcd"), file);
+
+    file[sectionsOf(file)[62].start - 20] = 75; // the calibration is lost
+    ASSERT_EQ(load(loaded, file), 1);
+    EXPECT_EQ(RvoSensorConfig_CalibrationParamsUsed(loadedConfig, 2), 0);
+    EXPECT_NE(RvoSensorConfig_CalibrationParamsUsed(loadedConfig, 0), 0);
 }
 
 TEST_F(MapFileTest, TakesAMapOnce) {
@@ -272,6 +306,8 @@ TEST_F(MapFileTest, WrongNumbersAreHarmless) {
         if (section == 53)
             for (size_t i = 200; i < 212; i += 2) places.push_back(record.start + i);
         if (section == 54)
+            for (size_t i = 0; i < size_t(record.size); i += 2) places.push_back(record.start + i);
+        if (section == 59)
             for (size_t i = 0; i < size_t(record.size); i += 2) places.push_back(record.start + i);
         if (section == 57) places.insert(places.end(), {record.start + 496 + 232, record.start + 496 + 234});
     }
