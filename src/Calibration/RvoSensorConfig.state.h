@@ -6,7 +6,8 @@ FIELD(SET,  COPY, z32s, SensorIndex)                         // the current one
 FIELD(GET,  COPY, z32s, FrameIndex)                          // the current one
 FIELD(GET,  KEEP, z32s, IsUpdate)                            // a file was read and isn't taken over yet
 FIELD(GET,  COPY, z32s, HasConfigFile)
-FIELD(GET,  KEEP, z32s, IsIdentical, 1)
+FIELD(GET,  KEEP, z32s, IsIdentical, 1)                      // always: reading a file brings the counts into line
+FIELD(NONE, KEEP, z32s, CheckIdentical)                      // and leaves the global parameters alone if they are
 FIELD(GET,  KEEP, z32s, InitDone)                            // a ready-made job has set the system up
 FIELD(NONE, KEEP, z32s, ResetCalibration)
 FIELD(PUT,  COPY, z64f, SensorMisalignment)                  // of simulated sensors, at most: degrees
