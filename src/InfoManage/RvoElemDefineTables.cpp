@@ -1,6 +1,5 @@
 #include "InfoManage/RvoElemDefineTables.h"
 
-#include "InfoManage/RvoElementItem.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>
@@ -13,30 +12,69 @@ constexpr z32s mostOptions = 0xFFFF;
 
 constexpr Setting unlisted = {{}, nullptr};
 
-constexpr SettingOptions searchModes = {{"Direction X", "Direction Y", "X & Y Directions", "Any Direction",
-                                         "Direction X Revers", "Direction Y Revers", "Circle", "Arc",
-                                         "Matching"}};
-constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"}};
-constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
-                                       "Ridge Contour", "Valley Contour", "Flat Step"}};
-constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
-
 // Calls add(number) for the numbers from `first` on.
 template <class Add> zResult addSeries(z32s first, z32s count, Add&& add) {
     for (z32s i = 0; i < std::min(count, mostOptions); ++i) TRY(add(first + i));
     return 1;
 }
 
+const Setting& firstRow(std::span<const Setting> table, z32s code, z32s otherCode) {
+    const auto isIn = [](const CodeRange& codes, z32s code) {
+        return code >= codes.first && code <= codes.last;
+    };
+    for (const Setting& row : table) {
+        if (row.codes.size() == 0) return row;
+        for (const CodeRange& codes : row.codes)
+            if (isIn(codes, code) || isIn(codes, otherCode)) return row;
+    }
+    return unlisted;
 }
 
-const Setting& settingFor(std::span<const Setting> table, z32s code) {
-    const auto holdsCode = [&](const Setting& row) {
-        return row.codes.size() == 0 || std::ranges::any_of(row.codes, [&](const CodeRange& range) {
-                   return code >= range.first && code <= range.last;
-               });
-    };
-    const auto found = std::ranges::find_if(table, holdsCode);
-    return found == table.end() ? unlisted : *found;
+zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, z32s ident, z32s visible) {
+    setPlace(definition, group.key, ident, visible);
+    const Setting& setting = settingFor(group.settings, ident);
+    return setTexts(definition, setting.name, setting.label);
+}
+
+}
+
+const Setting& settingFor(std::span<const Setting> table, z32s code) { return firstRow(table, code, code); }
+
+const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& item) {
+    return firstRow(table, item.block.Command, item.block.Type);
+}
+
+zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
+                     const char* label) {
+    RvoElemDefineParams& block = definition.block;
+    TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%s", item.block.Name, word));
+    return zStrPrintf(block.Label, sizeof block.Label, label, item.block.Label);
+}
+
+// ---- groups
+
+zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s on, z32s visible) {
+    CHECK(definition);
+    TRY(startSetting(*definition, group, ident, visible));
+    setSwitch(*definition, on);
+    return 1;
+}
+
+zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s value,
+                   z32s visible) {
+    CHECK(definition);
+    TRY(startSetting(*definition, group, ident, visible));
+    const Setting& setting = settingFor(group.settings, ident);
+    return setChoice(*definition, value, setting.unit, setting.options);
+}
+
+zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z64f value, z32s unit,
+                   z32s visible) {
+    CHECK(definition);
+    TRY(startSetting(*definition, group, ident, visible));
+    const Setting& setting = settingFor(group.settings, ident);
+    setNumber(*definition, value, setting.unit == given ? unit : setting.unit);
+    return 1;
 }
 
 // ---- steps
@@ -46,6 +84,7 @@ void setPlace(RvoElemDefine& definition, z32s key, z32s ident, z32s visible) {
     block.Key = key;
     block.Ident = ident;
     block.Optional = 1;
+    block.OptionOffset = 0;
     block.Visible = visible;
     block.Mode =
         z8u(visible ? block.Mode | RvoEditSlot_Offered | RvoEditSlot_Shown : block.Mode & ~RvoEditSlot_Shown);
@@ -105,7 +144,7 @@ zResult addFormatted(RvoElemDefine& definition, const char* format, ...) {
 
 zResult addOptions(RvoElemDefine& definition, const SettingOptions& options) {
     const bool hasCodes = options.list.size() > 0 && options.list.begin()->code != SettingOption::noCode;
-    if (hasCodes) TRY(startCodes(definition));
+    if (hasCodes || options.hasNoCodes) TRY(startCodes(definition));
     for (const SettingOption& option : options.list)
         TRY(hasCodes ? addOption(definition, option.label, option.code)
                      : addOption(definition, option.label));
@@ -144,7 +183,7 @@ zResult RvoElemDefine_AddSelectionOptions(RvoElemDefine* definition, const char*
 
 zResult RvoElemDefine_AddSearchModeOptions(RvoElemDefine* definition) {
     CHECK(definition);
-    return addOptions(*definition, searchModes);
+    return addOptions(*definition, searchDirections);
 }
 
 zResult RvoElemDefine_AddCircleDetectionOptions(RvoElemDefine* definition) {

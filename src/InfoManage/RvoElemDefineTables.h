@@ -3,7 +3,7 @@
 // One setting means something else for each command of an item, and a group has many numbered settings. A
 // table lists what the host sees, in a row for the codes (commands, numbers of settings...) that share it:
 //
-//     {{2004, {4502, 4505}}, "Tolerance", length},           two numbers in braces are a range
+//     {{2004, range(4502, 4505)}, "Tolerance", given},
 //     {{3513}, "Filter", none, {{"Gaussian", "Spline"}}},    options that stand for 0, 1...
 //     {{3514}, "Steps", none, {{{"5", 5}, {"10", 10}}}},     options with codes
 //     {{7044}, "Count", none, numbers(2, 10)},               options "2" to "10"
@@ -11,15 +11,20 @@
 #pragma once
 
 #include "InfoManage/RvoElemDefine.x.h"
+#include "InfoManage/RvoElementItem.x.h"
 
 #include <initializer_list>
 #include <span>
 
 struct CodeRange {
     constexpr CodeRange(z32s only) : first(only), last(only) {}
-    constexpr CodeRange(z32s first_, z32s last_) : first(first_), last(last_) {}
     z32s first, last;
 };
+constexpr CodeRange range(z32s first, z32s last) {
+    CodeRange codes = first;
+    codes.last = last;
+    return codes;
+}
 
 struct SettingOption {
     static constexpr z32s noCode = -0x7FFFFFFF;
@@ -33,6 +38,7 @@ struct SettingOptions {
     z32s offset = 0;            // what the first option stands for
     z32s count = 0;             // of options that are numbers
     const char* word = nullptr; // in front of each number
+    bool hasNoCodes = false;    // although the host is shown a list of codes
 };
 constexpr SettingOptions numbers(z32s first, z32s last, const char* word = nullptr) {
     return {{}, first, last - first + 1, word};
@@ -55,10 +61,47 @@ struct Setting {
     const char* name = nullptr; // where it isn't the same for all rows
 };
 
-// The row for a code. When the table has none, one without a label.
+// The first row for a code. When the table has none, one without a label.
 const Setting& settingFor(std::span<const Setting> table, z32s code);
 
-// ---- steps. Those that can fail keep what they have done.
+// Options that several settings offer.
+inline constexpr SettingOptions searchDirections = {{"Direction X", "Direction Y", "X & Y Directions",
+                                                     "Any Direction", "Direction X Revers",
+                                                     "Direction Y Revers", "Circle", "Arc", "Matching"}};
+inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"}};
+inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
+                                              "Ridge Contour", "Valley Contour", "Flat Step"}};
+inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
+inline constexpr SettingOptions orientations = {{"Original coordinate", "Flip horizontally",
+                                                 "Flip vertically", "Rotate 180", "Flipped 90 left",
+                                                 "Rotate 90 left", "Flipped 90 right", "Rotate 90 right"}};
+inline constexpr SettingOptions networkOptimizations = {
+    {"Not used", "Basic", "Analyze Neighbor Mesh", "Elaborate Analysis"}};
+inline constexpr SettingOptions surfaceSources = {{"Uniform Heightmap", "Raw Point Cloud"}};
+
+// ---- settings of an item. Its table goes by the command, or by the type.
+
+// The first row for the item's command or type. Commands begin at 500, behind all types.
+const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& item);
+// The name is the item's and the word behind it. "%s" in the label stands for the item's label.
+zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
+                     const char* label);
+
+// ---- groups of settings. The codes of the table are the idents.
+
+struct SettingGroup {
+    z32s key;
+    std::span<const Setting> settings;
+};
+zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s on,
+                   z32s visible = 1);
+zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s value,
+                   z32s visible = 1);
+// `unit` is for settings whose unit is `given`.
+zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z64f value, z32s unit,
+                   z32s visible = 1);
+
+// ---- the steps of these
 
 // Places a setting in a group of the host's list. A hidden one stays offered.
 void setPlace(RvoElemDefine& definition, z32s key, z32s ident, z32s visible);
