@@ -1,0 +1,271 @@
+#include "DataManage/RVOSurfaceResampleUniform.x.h"
+
+#include <cmath>
+#include <cstring>
+
+// ---- grids
+
+zPoint3d64f pitchOfMode(zPoint3d64f input, z32s mode) {
+    const auto square = [&](z64f pitch) -> zPoint3d64f { return {pitch, pitch, input.z}; };
+    switch (mode) {
+    case 1:
+        return square(std::min(input.x, input.y));
+    case 2:
+        return square(std::max(input.x, input.y));
+    case 3:
+        return input;
+    default:
+        return square(std::sqrt(std::abs(input.x * input.y)));
+    }
+}
+
+// How many points `pitch` apart cover `count` ones that are `input` apart. Nearly the same pitch becomes the
+// same. 0 when the pitches make no sense.
+static z32s pointsAt(z64f& pitch, z32s count, z64f input, z64f tolerance) {
+    if (std::abs(pitch - input) < tolerance) {
+        pitch = input;
+        return count;
+    }
+    const z64f points = count * input / pitch;
+    return points > 0 && points < std::numeric_limits<z32s>::max() - 3 ? (z32s(points) + 3) / 4 * 4 : 0;
+}
+
+zResult makeUniformGrids(RVOElementSurfaceData* surface, zPoint3d64f working, zPoint3d64f output,
+                         z32s columns, z32s rows) {
+    RvoSurfaceDataSensor& sensor = surface->sensor();
+    RvoSurfaceDataFrame& frame = surface->frame();
+    const zPoint3d64f input = sensor.InputScale;
+    const z64f tolerance = input.z * 0.001;
+    frame.ImageSizeX = pointsAt(working.x, columns, input.x, tolerance);
+    frame.ImageSizeY = pointsAt(working.y, rows, input.y, tolerance);
+    frame.Scale = working;
+    sensor.OutputSizeX = pointsAt(output.x, sensor.InputSizeX, input.x, tolerance);
+    sensor.OutputSizeY = pointsAt(output.y, sensor.InputSizeY, input.y, tolerance);
+    for (auto& slot : sensor.slots) slot.Scale = output;
+    sensor.setOutputOffsets(sensor.InputOffset);
+    surface->Width = frame.ImageSizeX * working.x;
+    surface->Length = frame.ImageSizeY * working.y;
+    if (!canCount(frame.ImageSizeX, frame.ImageSizeY) || !canCount(sensor.OutputSizeX, sensor.OutputSizeY))
+        return refuseInput(surface);
+    return RVOElementSurfaceData_CreateWorkingMaps(surface);
+}
+
+zResult GridAxis::copy(z64s count, z64s first, z64s oldCount) {
+    TRY(points.allocate(count));
+    isCopy = true;
+    begin = std::clamp<z64s>(-first, 0, count);
+    end = std::clamp<z64s>(oldCount - first, begin, count);
+    for (z64s i = begin; i < end; ++i) points[i].before = points[i].after = z32s(first + i);
+    return 1;
+}
+
+zResult GridAxis::spread(z64s count, z64f first, z64f step, z64s oldCount, End behaviour) {
+    TRY(points.allocate(count));
+    isCopy = false;
+    begin = end = 0;
+    const z64s last = oldCount - 1;
+    z64f position = first; // grows by addition: these are the grid's positions to the last bit
+    for (z64s i = 0; i < count; ++i, position += step) {
+        if (position < 0) {
+            begin = end = i + 1;
+            continue;
+        }
+        if (behaviour == End::Repeated ? last < 0
+                                       : !(position < z64f(behaviour == End::Open ? last : oldCount)))
+            break;
+        const z64s before = position < z64f(last) ? z64s(position) : last;
+        points[i] = {z32s(before), z32s(std::min(before + 1, last)), position - z64f(before)};
+        end = i + 1;
+    }
+    return 1;
+}
+
+// ---- interpolation
+
+namespace {
+
+// The fraction of the way from height a to height b. Where one of them is missing, the other one counts.
+z64f fractionWithGaps(z16s a, z16s b, z64f fraction) {
+    return b == noHeight ? 0 : a == noHeight ? 1 : fraction;
+}
+template <class T> T between(T a, T b, z64f fraction) { return T(z32s(a + (b - a) * fraction)); }
+
+struct Line {
+    const z16s* heights;
+    const z8u* intensity; // or null
+};
+
+struct OwnLine {
+    Buffer<z16s> heights;
+    Buffer<z8u> intensity;
+    z64s y = -1; // of the old map
+
+    zResult allocate(z64s width, bool hasIntensity) {
+        TRY(heights.allocate(width));
+        return hasIntensity ? intensity.allocate(width) : 1;
+    }
+    operator Line() const { return {heights.data(), intensity.data()}; }
+};
+
+// Makes the lines of the new map, from the column columns.begin on. They have to be asked for from top to
+// bottom: each old line is then resampled once.
+class Lines {
+public:
+    Lines(const UniformInput& input, const GridAxis& columns)
+        : input_(input), columns_(columns), width_(columns.end - columns.begin) {}
+
+    zResult allocate() {
+        for (OwnLine* line : {&old_[0], &old_[1], &between_})
+            TRY(line->allocate(width_, input_.intensity != nullptr));
+        return 1;
+    }
+    Line at(const GridAxis::Point& row) {
+        const Line a = oldLine(row.before);
+        if (row.after == row.before) return a;
+        const Line b = oldLine(row.after);
+        z16s* heights = between_.heights.data();
+        for (z64s x = 0; x < width_; ++x)
+            heights[x] = between(a.heights[x], b.heights[x],
+                                 fractionWithGaps(a.heights[x], b.heights[x], row.fraction));
+        if (!input_.intensity) return between_;
+        z8u* intensity = between_.intensity.data();
+        for (z64s x = 0; x < width_; ++x)
+            intensity[x] = between(a.intensity[x], b.intensity[x],
+                                   input_.intensityNeedsHeight
+                                       ? fractionWithGaps(a.heights[x], b.heights[x], row.fraction)
+                                       : row.fraction);
+        return between_;
+    }
+
+private:
+    // An old line at the new columns.
+    Line oldLine(z64s y) {
+        const z16s* heights = input_.heights.row(y);
+        const z8u* intensity = input_.intensity ? input_.intensity + y * input_.heights.columns : nullptr;
+        if (width_ == 0) return {heights, intensity};
+        const GridAxis::Point* points = &columns_.points[columns_.begin];
+        if (columns_.isCopy)
+            return {heights + points->before, intensity ? intensity + points->before : nullptr};
+
+        OwnLine& line = old_[y % 2]; // neighbours take turns
+        if (line.y == y) return line;
+        line.y = y;
+        for (z64s x = 0; x < width_; ++x) {
+            const auto [before, after, fraction] = points[x];
+            const z16s a = heights[before], b = heights[after];
+            line.heights[x] = between(a, b, fractionWithGaps(a, b, fraction));
+        }
+        if (!intensity) return line;
+        for (z64s x = 0; x < width_; ++x) {
+            const auto [before, after, fraction] = points[x];
+            line.intensity[x] = between(intensity[before], intensity[after],
+                                        input_.intensityNeedsHeight
+                                            ? fractionWithGaps(heights[before], heights[after], fraction)
+                                            : fraction);
+        }
+        return line;
+    }
+
+    const UniformInput& input_;
+    const GridAxis& columns_;
+    const z64s width_;
+    OwnLine old_[2], between_;
+};
+
+HeightRange storeHeights(const z16s* line, z64s width, z32s* heights, z16s* mask) {
+    z16s lowest = 32767, highest = noHeight;
+    for (z64s x = 0; x < width; ++x) {
+        const z16s height = line[x];
+        const bool valid = height != noHeight;
+        heights[x] = valid ? height : 0;
+        mask[x] = valid;
+        lowest = std::min<z16s>(lowest, valid ? height : 32767);
+        highest = std::max(highest, height);
+    }
+    return {lowest, highest};
+}
+
+}
+
+zResult fillWorkingMaps(RVOElementSurfaceData* surface, const UniformInput& input, const GridAxis& columns,
+                        const GridAxis& rows, HeightRange& range) {
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const auto mask = mapOf<z16s>(frame.MaskMap);
+    const auto intensity = mapOf<z8u>(frame.IntensityMap);
+    const z64s width = columns.end - columns.begin;
+    surface->StartMask = 1;
+    range = {};
+    if (!input.heights) return 1;
+
+    Buffer<HeightRange> ranges; // of the rows
+    TRY(ranges.allocate(heights.rows));
+    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+        Lines lines(input, columns);
+        TRY(lines.allocate());
+        for (z64s y = std::max(begin, rows.begin); y < std::min(end, rows.end); ++y) {
+            const Line line = lines.at(rows.points[y]);
+            ranges[y] = storeHeights(line.heights, width, heights.row(y) + columns.begin,
+                                     mask.row(y) + columns.begin);
+            if (!line.intensity || !intensity) continue;
+            z8u* grey = intensity.row(y) + columns.begin;
+            std::memcpy(grey, line.intensity, z64u(width));
+            if (!input.intensityNeedsHeight) continue;
+            for (z64s x = 0; x < width; ++x) grey[x] = line.heights[x] == noHeight ? 0 : grey[x];
+        }
+        return 1;
+    }));
+    for (z64s y = rows.begin; y < rows.end; ++y)
+        range = {std::min(range.lowest, ranges[y].lowest), std::max(range.highest, ranges[y].highest)};
+    return 1;
+}
+
+// ---- the whole input of a sensor
+
+zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, z64f, zBool, zBool addItem) {
+    CHECK(surface);
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    RvoSurfaceDataFrame& frame = surface->frame();
+    const zPoint3d64f input = sensor.InputScale;
+    const z32s width = sensor.InputSizeX, height = sensor.InputSizeY;
+
+    constexpr z32s fixedSize = 5;
+    const zPoint3d64f pitch =
+        surface->ResampleMode == fixedSize ? input : pitchOfMode(input, surface->ResampleMode);
+    const zPoint3d64f output = withLateral(pitch, surface->OutputResampleRate);
+    zPoint3d64f working = withLateral(pitch, surface->WorkingResampleRate);
+    if (surface->ResampleMode == fixedSize) {
+        working = {input.x * width / 1024, input.y * height / 1024, input.z};
+        surface->WorkingResampleRate = surface->OutputResampleRate = 1;
+    }
+    frame.Offset = sensor.InputOffset;
+    TRY(makeUniformGrids(surface, working, output, width, height));
+
+    const bool sameColumns = frame.ImageSizeX == width, sameRows = frame.ImageSizeY == height;
+    const auto endOfRows = sameColumns ? GridAxis::End::Repeated : GridAxis::End::Open;
+    GridAxis columns, rows;
+    TRY(sameColumns
+            ? columns.copy(width, 0, width)
+            : columns.spread(frame.ImageSizeX, 0, frame.Scale.x / input.x, width, GridAxis::End::Closed));
+    TRY(sameRows ? rows.copy(height, 0, height)
+                 : rows.spread(frame.ImageSizeY, 0, frame.Scale.y / input.y, height, endOfRows));
+
+    HeightRange range;
+    TRY(fillWorkingMaps(surface, {{sensor.InputHeight, height, width}, sensor.pointIntensity()}, columns,
+                        rows, range));
+    frame.ValidMinZ = range.lowest;
+    frame.ValidMaxZ = range.highest;
+    if (range.lowest > range.highest) {
+        if (frame.IntensityMap) TRY(zArray2_Zero(frame.IntensityMap));
+        return refuseEmptyInput(surface);
+    }
+    TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
+    TRY(RVOElementSurfaceData_ReverseWorkingMaps(surface));
+    TRY(RVOElementSurfaceData_TraceStep(surface, "Start"));
+    return addItem ? RVOElementSurfaceData_AddUniformSurfaceItem(surface) : 1;
+}
+
+zResult RVOElementSurfaceData_TraceStep(RVOElementSurfaceData* surface, const char*) {
+    CHECK(surface);
+    return 1;
+}
