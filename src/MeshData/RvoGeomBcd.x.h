@@ -2,6 +2,7 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcdCore.x.h"
 
 // The mesh's element is edited in the view as a window over it. Frames map the element's frame to the mesh.
 struct RvoBcdEditState {
@@ -130,6 +131,13 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     Owned<zArray1> DrawStates;
     z32s DrawMapIndex = 0;
 };
+
+// The items in use. Counts that come from outside may be too large.
+template <class T> Items<T> inUse(const zArray1* array, z64u count) {
+    Items<T> items = itemsOf<T>(array);
+    items.count = z64s(std::min(count, z64u(items.count)));
+    return items;
+}
 
 inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
     const z32u count = z32u(vertexCount);

@@ -4,6 +4,7 @@
 // is made, zeroed, when it is first asked for. Nothing here knows geometry.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 
 SXL_CLASS(RvoGeomBcdCore);
@@ -65,7 +66,3 @@ SXL_API RvoTransform3D RvoGeomBcdCore_TransformMatrix(RvoGeomBcdCore* core);
 SXL_API zResult RvoGeomBcdCore_SetOffset(RvoGeomBcdCore* core, zPoint3d64f offset);
 SXL_API zResult RvoGeomBcdCore_SetRange(RvoGeomBcdCore* core, zPoint3d64f range);
 SXL_API zResult RvoGeomBcdCore_SetTransformMatrix(RvoGeomBcdCore* core, const RvoTransform3D& transform);
-
-// Lengthens an array; the added items are zero. The count wraps: one that is negative as a signed number
-// shortens the array, which keeps its storage. The data may move.
-SXL_API zResult zArray1_Append(zArray1* array, z64u count);

@@ -96,6 +96,25 @@ zResult zArray1_Zero(zArray1* array) { return zero(array); }
 zResult zArray2_Zero(zArray2* array) { return zero(array); }
 zResult zArray3_Zero(zArray3* array) { return zero(array); }
 
+zResult zArray1_Append(zArray1* array, z64u count) {
+    if (!array) return zFailure_BadArgument;
+    const z64s length = z64s(z64u(array->count) + count);
+    z64s bytes;
+    if (length < 0 || __builtin_mul_overflow(length, array->itemSize, &bytes)) return zFailure_BadArgument;
+    const z64u used = array->bytes();
+    if (z64u(bytes) > array->capacity) {
+        void* larger = allocateFrom(array->allocator, z64u(bytes));
+        if (!larger) return zFailure_NoMemory;
+        zMemCopy(larger, array->data, used);
+        releaseTo(array->allocator, std::exchange(array->data, static_cast<char*>(larger)));
+        array->capacity = z64u(bytes);
+    } else if (z64u(bytes) > used) {
+        zMemSet(array->data + used, 0, z64u(bytes) - used);
+    }
+    array->count = array->lengths[0] = length;
+    return 1;
+}
+
 zResult zArray1_Assign(zArray1* destination, const zArray1* source) { return assign(destination, source); }
 zResult zArray2_Assign(zArray2* destination, const zArray2* source) { return assign(destination, source); }
 zResult xzArray1_Assign(zArray1* destination, const zArray1* source) { return assign(destination, source); }

@@ -156,6 +156,9 @@ SXL_API zResult zArray3_Construct(zArray3** array, zType* itemType, z64s length0
 SXL_API zResult zArray1_Zero(zArray1* array);
 SXL_API zResult zArray2_Zero(zArray2* array);
 SXL_API zResult zArray3_Zero(zArray3* array);
+// Lengthens the array; the added items are zero. The count wraps: one that is negative as a signed number
+// shortens the array, which keeps its storage. The data may move.
+SXL_API zResult zArray1_Append(zArray1* array, z64u count);
 // The destination takes the source's item type, shape and items; its data may move.
 SXL_API zResult zArray1_Assign(zArray1* destination, const zArray1* source);
 SXL_API zResult zArray2_Assign(zArray2* destination, const zArray2* source);

@@ -1,0 +1,346 @@
+// Normals of facets and vertices, and the facets around each vertex.
+//
+// A vertex's normal is the sum of the normals of its facets, normalised. Sums over the facets of a vertex go
+// by ascending facet. Each job takes a range of vertices and looks at all facets, so the sums don't depend on
+// the number of jobs; the areas are added up in a fixed number of slices for the same reason.
+#include "MeshData/RvoGeomBcd.x.h"
+
+namespace {
+
+struct Surface {
+    const zPoint3d32f* vertices;
+    zPoint3d32f* vertexNormals; // null where they aren't needed
+    RvoBcdFacet* facets;
+    zPoint3d32f* normals;
+    RvoBcdFacetDev* records;
+    z64s facetCount;
+    z32s vertexCount;
+};
+
+// The arrays are made when they are missing.
+zResult surfaceOf(RvoGeomBcd* mesh, Surface& surface, bool withVertexNormals) {
+    const RvoGeomBcdCore& core = *mesh->Core;
+    const auto vertices = inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), core.VertexCount);
+    const auto facets = inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), core.FacetCount);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), core.FacetCount);
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), core.FacetCount);
+    Items<zPoint3d32f> vertexNormals{nullptr, vertices.count};
+    if (withVertexNormals)
+        vertexNormals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), core.VertexCount);
+    if (core.VertexCount > 0 && core.FacetCount > 0 &&
+        !(vertices.data && facets.data && normals.data && records.data &&
+          (vertexNormals.data || !withVertexNormals)))
+        return zFailure_NoMemory;
+    surface = {vertices.data,
+               vertexNormals.data,
+               facets.data,
+               normals.data,
+               records.data,
+               std::min({facets.count, normals.count, records.count}),
+               z32s(std::min(vertices.count, vertexNormals.count))};
+    return 1;
+}
+
+zPoint3d32f sum(zPoint3d32f a, zPoint3d32f b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+zPoint3d32f negative(zPoint3d32f a) { return {-a.x, -a.y, -a.z}; }
+z32f product(zPoint3d32f a, zPoint3d32f b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+
+// Twice the facet's area as a vector along its normal.
+zPoint3d32f areaOf(const Surface& s, const RvoBcdFacet& facet) {
+    const zPoint3d32f a = s.vertices[facet.a], b = s.vertices[facet.b], c = s.vertices[facet.c];
+    const zPoint3d32f u = {b.x - a.x, b.y - a.y, b.z - a.z}, v = {c.x - a.x, c.y - a.y, c.z - a.z};
+    return {u.y * v.z - u.z * v.y, u.z * v.x - u.x * v.z, u.x * v.y - u.y * v.x};
+}
+
+zPoint3d32f divided(zPoint3d32f vector, z64f length) {
+    return {z32f(vector.x / length), z32f(vector.y / length), z32f(vector.z / length)};
+}
+
+zPoint3d32f cornerNormals(const Surface& s, const RvoBcdFacet& facet) {
+    return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
+}
+
+// Calls use(vertex, facet) for every corner of a valid facet whose vertex is from `begin` to `end`.
+template <class Use> void eachCorner(const Surface& s, z64s begin, z64s end, Use&& use) {
+    const z32u first = z32u(begin), count = z32u(end - begin);
+    for (z64s f = 0; f < s.facetCount; ++f) {
+        const RvoBcdFacet facet = s.facets[f];
+        if (!isValid(facet, s.vertexCount)) continue;
+        for (const z32s vertex : {facet.a, facet.b, facet.c})
+            if (z32u(vertex) - first < count) use(vertex, f);
+    }
+}
+
+template <class Work>
+zResult overVertices(RvoGeomBcd* mesh, RvoJobQueue* queue, const Surface& s, Work&& work) {
+    return runInBands(queue, mesh->JobQueueCount, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
+        work(begin, end);
+        return 1;
+    });
+}
+
+zResult addFacetNormals(RvoGeomBcd* mesh, const Surface& s) {
+    return overVertices(mesh, queueWhen(mesh->ParallelSorted, mesh), s, [&](z64s begin, z64s end) {
+        eachCorner(s, begin, end, [&](z32s vertex, z64s facet) {
+            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
+        });
+    });
+}
+
+zResult normaliseVertexNormals(RvoGeomBcd* mesh, const Surface& s) {
+    return overVertices(mesh, mesh->JobQueue, s, [&](z64s begin, z64s end) {
+        for (z64s i = begin; i < end; ++i) {
+            const z64f length = lengthOf(toDouble(s.vertexNormals[i]));
+            s.vertexNormals[i] = length > 0 ? divided(s.vertexNormals[i], length) : zPoint3d32f{};
+        }
+    });
+}
+
+// ---- facets
+
+// Computes normals and areas of the slice, takes facets without area out of use, and adds up areas. With
+// vertex normals, the facet normals are turned to agree with them.
+void computeFacets(const Surface& s, z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+    record.count = 0;
+    record.area = 0;
+    for (z64s f = begin; f < end; ++f) {
+        RvoBcdFacet& facet = s.facets[f];
+        if (!isValid(facet, s.vertexCount)) {
+            facet = {};
+            continue;
+        }
+        const zPoint3d32f area = areaOf(s, facet);
+        const z64f length = lengthOf(toDouble(area));
+        s.records[f].Area = z32f(length);
+        if (!(length > 0)) {
+            s.records[f].Area = 0;
+            facet = {};
+            continue;
+        }
+        const zPoint3d32f normal = divided(area, length);
+        const bool opposed = s.vertexNormals && product(normal, cornerNormals(s, facet)) < 0;
+        s.normals[f] = opposed ? negative(normal) : normal;
+        record.area += length;
+        ++record.count;
+    }
+}
+
+zResult computeAllFacets(RvoGeomBcd* mesh, const Surface& s) {
+    const z64s slice = s.facetCount / bcdJobs + 1;
+    RvoGeomBcdJobRecord* records = mesh->JobRecords;
+    TRY(runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, bcdJobs,
+                   [&](z64s begin, z64s end) -> zResult {
+                       for (z64s i = begin; i < end; ++i)
+                           computeFacets(s, i * slice, std::min((i + 1) * slice, s.facetCount), records[i]);
+                       return 1;
+                   }));
+    for (z32s i = 1; i < bcdJobs; ++i) {
+        records[0].count += records[i].count;
+        records[0].area += records[i].area;
+    }
+    if (records[0].count > 0) records[0].area /= 2.0 * records[0].count;
+    mesh->FacetNormalState = 1;
+    return 1;
+}
+
+// ---- vertices
+
+// Makes facets agree with the normals of their corners.
+void turnOpposedFacets(const Surface& s) {
+    for (z64s f = 0; f < s.facetCount; ++f) {
+        RvoBcdFacet& facet = s.facets[f];
+        if (!isValid(facet, s.vertexCount)) continue;
+        if (!(product(s.normals[f], cornerNormals(s, facet)) < 0)) continue;
+        const zPoint3d32f normal = s.normals[f] = negative(s.normals[f]);
+        std::swap(facet.b, facet.c);
+        for (const z32s vertex :
+             {facet.a, facet.b, facet.c}) // the old normal's share goes, the new one's comes
+            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], sum(normal, normal));
+    }
+}
+
+zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
+    TRY(normaliseVertexNormals(mesh, s));
+    TRY(runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, s.facetCount,
+                   [&](z64s begin, z64s end) -> zResult {
+                       for (z64s f = begin; f < end; ++f) {
+                           if (!isValid(s.facets[f], s.vertexCount)) continue;
+                           const zPoint3d32f mean = sum(s.normals[f], cornerNormals(s, s.facets[f]));
+                           const z64f length = lengthOf(toDouble(mean));
+                           s.normals[f] = length > 0 ? divided(mean, length) : mean;
+                       }
+                       return 1;
+                   }));
+    return addFacetNormals(mesh, s);
+}
+
+zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
+    if (!hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_InitVertexNormal(mesh));
+    if (!mesh->Core->FacetNormal || !mesh->FacetNormalState) TRY(RvoGeomBcd_SetFaceNormal(mesh));
+    Surface s;
+    TRY(surfaceOf(mesh, s, true));
+    TRY(zArray1_Zero(mesh->Core->VertexNormal));
+    for (z64s f = 0; f < s.facetCount; ++f)
+        if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
+    TRY(addFacetNormals(mesh, s));
+    if (repair && mesh->OrientationCheck) {
+        turnOpposedFacets(s);
+        mesh->OrientationCheck = 0;
+    }
+    for (z32s pass = 0; passes > 1 && pass < passes; ++pass) TRY(smooth(mesh, s));
+    TRY(normaliseVertexNormals(mesh, s));
+    mesh->VertexNormalState = 1;
+    return 1;
+}
+
+}
+
+zResult RvoGeomBcd_SetFaceNormal(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_InitFacetNormal(mesh));
+    Surface s;
+    TRY(surfaceOf(mesh, s, false));
+    return computeAllFacets(mesh, s);
+}
+
+zResult RvoGeomBcd_CheckFacetNormal(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!mesh->Core->FacetNormal) return RvoGeomBcd_SetFaceNormal(mesh);
+    Surface s;
+    TRY(surfaceOf(mesh, s, false));
+    for (z64s f = 0; f < s.facetCount; ++f) {
+        RvoBcdFacet& facet = s.facets[f];
+        if (!isValid(facet, s.vertexCount)) continue;
+        const zPoint3d32f area = areaOf(s, facet);
+        const z64f length = lengthOf(toDouble(area));
+        if (!(length > 0)) continue;
+        const bool opposed = product(s.normals[f], area) < 0;
+        s.normals[f] = divided(opposed ? negative(area) : area, length);
+        if (opposed) std::swap(facet.b, facet.c);
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_SetVertexNormal(RvoGeomBcd* mesh, z32s passes) {
+    CHECK(mesh);
+    return computeVertices(mesh, true, passes);
+}
+
+zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    return computeVertices(mesh, false, 1);
+}
+
+zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    if (!mesh->Core->VertexNormal || !mesh->VertexNormalState) return RvoGeomBcd_SetVertexNormal(mesh, 1);
+    Surface s;
+    TRY(surfaceOf(mesh, s, true));
+    TRY(computeAllFacets(mesh, s));
+    mesh->VertexNormalState = 1;
+    return 1;
+}
+
+zResult RvoGeomBcd_InversSurface(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    Surface s;
+    TRY(surfaceOf(mesh, s, false));
+    for (z64s f = 0; f < s.facetCount; ++f) {
+        std::swap(s.facets[f].a, s.facets[f].b);
+        s.normals[f] = negative(s.normals[f]);
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_CheckVertexNormal(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    zBool unchanged;
+    TRY(RvoGeomBcdCore_InitVertexNormal(mesh->Core, &unchanged));
+    if (mesh->VertexNormalState && mesh->FacetNormalState && unchanged) return 1;
+    return RvoGeomBcd_SetVertexNormal(mesh, 1);
+}
+
+zResult RvoGeomBcd_UpdateNormal(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    mesh->VertexNormalState = 0;
+    TRY(RvoGeomBcd_CheckFacetNormal(mesh));
+    return RvoGeomBcd_SetVertexNormal(mesh, 1);
+}
+
+// ---- the facets around each vertex
+
+zResult RvoGeomBcd_InitVertexNet(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 0;
+    const z64s count = mesh->Params.vertexCount;
+    if (zArray_Count(mesh->VertexNet) >= count) return 1;
+    TRY(makeArray<zArrayList*>(mesh->VertexNet, count));
+    const Items<zArrayList*> lists = itemsOf<zArrayList*>(mesh->VertexNet.get());
+    return runInBands(mesh->JobQueue, mesh->JobQueueCount, 0, count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) TRY(zArrayList_Construct(&lists[i], typeOf<z32s>(), 6, nullptr));
+        return 1;
+    });
+}
+
+zResult RvoGeomBcd_SetVertexNet(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 0;
+    if (mesh->VertexNet) return 1;
+    TRY(RvoGeomBcd_InitVertexNet(mesh));
+    Surface s;
+    TRY(surfaceOf(mesh, s, false));
+    const Items<zArrayList*> lists = itemsOf<zArrayList*>(mesh->VertexNet.get());
+    return runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0,
+                      std::min<z64s>(s.vertexCount, lists.count), [&](z64s begin, z64s end) -> zResult {
+                          zResult status = 1;
+                          eachCorner(s, begin, end, [&](z32s vertex, z64s facet) {
+                              const z32s item = z32s(facet);
+                              if (status == 1) status = zArrayList_Add(lists[vertex], &item);
+                          });
+                          return status;
+                      });
+}
+
+zArray1* RvoGeomBcd_VertexNet(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    return RvoGeomBcd_SetVertexNet(mesh) == 1 ? mesh->VertexNet.get() : nullptr;
+}
+
+zResult RvoGeomBcd_DeleteVertexNet(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    mesh->VertexNet.reset();
+    return 1;
+}
+
+// ---- samples
+
+zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_SetFaceNormal(mesh)); // the areas
+    Surface s;
+    TRY(surfaceOf(mesh, s, false));
+    const Items<RvoBcdVertexRecord> weights = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
+    const Items<RvoBcdViewPoint> points = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    const z64s count = std::min({z64s(s.vertexCount), weights.count, points.count});
+    if (count == 0) return zFailure_NoMemory;
+    TRY(zArray1_Zero(mesh->VertexMap));
+    eachCorner(s, 0, count, [&](z32s vertex, z64s facet) { weights[vertex].Value += s.records[facet].Area; });
+
+    // A running sum in single precision would stand still on a large mesh.
+    z64f total = 0;
+    for (z64s i = 0; i < count; ++i) total += weights[i].Value;
+    const z64f step = total * mesh->Step / z64f(count);
+    z64f sum = 0, next = 0;
+    z32s samples = 0;
+    for (z64s i = 0; i < count; ++i) {
+        sum += weights[i].Value;
+        points[i].State = sum >= next ? samples++ : -1;
+        if (points[i].State >= 0) next = sum + step;
+    }
+    mesh->BackupVertexCount = samples + 1;
+    return 1;
+}

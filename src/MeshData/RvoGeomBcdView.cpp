@@ -1,0 +1,205 @@
+// The state of a mesh's 3-D view, as the host sets it.
+#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include "Platform/Numbers.h"
+#include "Utilities/RvoGeomUnits.h"
+
+namespace {
+
+enum ImageMode : z32s { imageDepth = 1, imagePointDepth = 4, imageValues = 5, imageSegments = 9 };
+
+// Makes the view as wide as the mesh, its origin in the middle.
+zResult resetView(RvoGeomBcd* mesh) {
+    mesh->ViewTransform = unitTransform;
+    if (!hasData(*mesh->Core)) TRY(RvoGeomBcd_SetElementRange(mesh));
+    const RvoBcdRange& range = mesh->VertexRange;
+    const auto scaleFor = [&](z32f low, z32f high, z32s pixels) {
+        return (2 * std::max(std::abs(low), std::abs(high)) + mesh->Params.LateralScale) / z32f(pixels);
+    };
+    const z32f scale = std::max(scaleFor(range.minimumX, range.maximumX, mesh->ViewWidth),
+                                scaleFor(range.minimumY, range.maximumY, mesh->ViewHeight));
+    const z64f margin = 1.2;
+    mesh->ViewScale = {scale * margin, scale * margin, scale * margin / 1000};
+    mesh->HasRotationCenter = 0;
+    return 1;
+}
+
+zResult applyEdit(RvoGeomBcd* mesh) {
+    RvoElementItem* element = mesh->ActiveElement;
+    if (!element) return 1;
+    TRY(RvoElementItem_SetCoordinate(element, RvoGeomCommon_CoordinateParams(mesh->EditTransform)));
+    return RvoElementItem_SetDimension(element, mesh->EditDimension);
+}
+
+}
+
+zResult RvoGeomBcd_SetDrawMode(RvoGeomBcd* mesh, z32s mode) {
+    CHECK(mesh);
+    switch (mode) {
+    case RvoBcdDrawMode_ResetView:
+        TRY(resetView(mesh));
+        mode = 0;
+        break;
+    case RvoBcdDrawMode_ResetPose:
+        mesh->ViewTransform = unitTransform;
+        mesh->HasRotationCenter = 0;
+        break;
+    case RvoBcdDrawMode_ClearMarking:
+        TRY(RvoGeomBcd_ClearMarking(mesh));
+        mode = 0;
+        break;
+    case RvoBcdDrawMode_ClearSurfaceMarks:
+        TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)));
+        mesh->EditState = 0;
+        mode = 0;
+        break;
+    case RvoBcdDrawMode_EditAlongZ:
+    case RvoBcdDrawMode_EditAlongY:
+    case RvoBcdDrawMode_EditAlongX:
+        mesh->DrawMode = mode; // the window depends on it
+        return mesh->ActiveElement ? RvoGeomBcd_UpdateEditWindow(mesh) : 1;
+    case RvoBcdDrawMode_ApplyEdit:
+    case RvoBcdDrawMode_LeaveEdit:
+        mesh->DrawMode = 0;
+        if (mode == RvoBcdDrawMode_ApplyEdit) TRY(applyEdit(mesh));
+        mesh->ElementDisplayMode = 1;
+        mesh->HasRotationCenter = 0;
+        return 1;
+    }
+    mesh->DrawMode = mode;
+    return 1;
+}
+
+zResult RvoGeomBcd_CheckViewMode(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    mesh->ViewImageMode = mesh->Params.DataInitMode & RvoBcdContent_VertexCurvature ? imageValues : 0;
+    return 1;
+}
+
+zResult RvoGeomBcd_SetViewTransform(RvoGeomBcd* mesh, const RvoTransform3D& transform) {
+    CHECK(mesh);
+    mesh->ViewTransform = transform;
+    return 1;
+}
+
+zResult RvoGeomBcd_SetRotationCenter(RvoGeomBcd* mesh, z32s x, z32s y) {
+    CHECK(mesh);
+    zPoint3d64f normal;
+    z32s facet;
+    mesh->HasRotationCenter =
+        RvoGeomBcd_PickSurfacePoint(mesh, &mesh->RotationCenter, &normal, &facet, x, y, 0);
+    mesh->RotationCenterView = pointToOuter(mesh->ViewTransform, mesh->RotationCenter);
+    return 1;
+}
+
+z32s RvoGeomBcd_EditWindow(RvoGeomBcd* mesh, z32f* left, z32f* top, z32f* right, z32f* bottom, z64f* angle,
+                           z32s* handleSize) {
+    CHECK(mesh);
+    if (!left || !top || !right || !bottom || !angle || !handleSize) return 0;
+    *left = mesh->EditWindow[0];
+    *top = mesh->EditWindow[1];
+    *right = mesh->EditWindow[2];
+    *bottom = mesh->EditWindow[3];
+    *angle = mesh->EditWindowAngle;
+    *handleSize = mesh->EditHandleSize;
+    return mesh->EditWindowChanged;
+}
+
+// ---- colours and scale
+
+zBool RvoGeomBcd_HasPlatte(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const z32s mode = mesh->ViewImageMode;
+    return mode == imageDepth || mode == imagePointDepth || mode == imageValues || mode == imageSegments;
+}
+
+zResult RvoGeomBcd_InitPalette(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (mesh->Palette.get()) return 1;
+    RvoPalette* palette = nullptr;
+    TRY(RvoPalette_Construct(&palette, nullptr));
+    mesh->Palette.set(palette, true);
+    return 1;
+}
+
+RvoPalette* RvoGeomBcd_Palette(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    RvoGeomBcd_InitPalette(mesh);
+    return mesh->Palette.get();
+}
+
+zResult RvoGeomBcd_SetPalette(RvoGeomBcd* mesh, RvoPalette* palette) {
+    CHECK(mesh);
+    if (palette != mesh->Palette.get()) mesh->Palette.set(palette, false);
+    return 1;
+}
+
+zResult RvoGeomBcd_PlatteRange(RvoGeomBcd* mesh, z64f* minimum, z64f* maximum) {
+    CHECK(mesh);
+    if (!minimum || !maximum) return zFailure_BadArgument;
+    if (mesh->ViewImageMode == imageValues) {
+        *minimum = RvoGeomBcd_DeviationRangeMin(mesh);
+        *maximum = RvoGeomBcd_DeviationRangeMax(mesh);
+    } else if (mesh->ViewImageMode == imageSegments) {
+        *minimum = 0;
+        *maximum = mesh->SegmentCount;
+    } else {
+        *minimum = mesh->JobRecords[0].viewMinimum.z * mesh->ViewScale.z;
+        *maximum = mesh->JobRecords[0].viewMaximum.z * mesh->ViewScale.z;
+    }
+    return 1;
+}
+
+// The rows of the bitmap run the other way.
+zResult RvoGeomBcd_SetScaleRect(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1, z32s y1) {
+    CHECK(mesh);
+    const z32s last = mesh->ViewHeight - 1;
+    const z32s rectangle[] = {x0, last - std::max(y0, y1), x1, last - std::min(y0, y1)};
+    std::copy_n(rectangle, 4, mesh->ScaleRect);
+    return 1;
+}
+
+z64f RvoGeomBcd_ScaleLength(RvoGeomBcd* mesh, z32s* pixels, z32s* exponent) {
+    CHECK(mesh);
+    const z64f length = pixels ? *pixels * mesh->ViewScale.x : 0;
+    if (!exponent || !(length > 0)) return 0;
+    const z64f round = getScaleLength(length, exponent);
+    *pixels = toInt32(*pixels * round / length + 0.5);
+    return round;
+}
+
+// ---- bitmap and display map, as large as the view
+
+zResult RvoGeomBcd_InitBmpArray(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const Map<z8u> bitmap = mapOf<z8u>(mesh->ViewBmp.get());
+    const z64s rows = mesh->ViewHeight, columns = 3 * z64s(mesh->ViewWidth);
+    if (bitmap && bitmap.rows == rows && bitmap.columns == columns) return 1;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, rows, columns));
+    mesh->ViewBmp.set(made.release(), true);
+    return 1;
+}
+
+zArray2* RvoGeomBcd_BmpArray(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!mesh->ViewBmp.get()) RvoGeomBcd_InitBmpArray(mesh);
+    return mesh->ViewBmp.get();
+}
+
+zResult RvoGeomBcd_InitDisplayMap(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const z32s rows = mesh->ViewHeight, columns = mesh->ViewWidth;
+    if (rows < 4 || columns < 4) return 1;
+    const Map<RvoBcdDisplayPixel> map = mapOf<RvoBcdDisplayPixel>(mesh->DisplayMap);
+    return map && map.rows == rows && map.columns == columns
+               ? 1
+               : makeMap<RvoBcdDisplayPixel>(mesh->DisplayMap, rows, columns);
+}
+
+zArray2* RvoGeomBcd_DisplayMap(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!mesh->DisplayMap) RvoGeomBcd_InitDisplayMap(mesh);
+    return mesh->DisplayMap;
+}
