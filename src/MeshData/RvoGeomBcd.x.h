@@ -99,7 +99,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SensorDisplayMode = -1;
     z32s CoordinateMode = 0x3C7, CornerCoordinateMode = 7;
     z32s CursorMode = 1;
-    z32s EditState = 0;
+    z32s MarkedOnly = 0; // 1: curvature keeps to the marked vertices
     z32s DeviationAutoRange = 1;
     z32s DisplayEmptyDepth = -2147483548;
     zPoint3d64f RotationCenter = {}, RotationCenterView = {};

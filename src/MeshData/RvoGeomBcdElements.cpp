@@ -99,7 +99,7 @@ zResult RvoGeomBcd_ClearActiveElement(RvoGeomBcd* mesh) {
     mesh->NewElement = nullptr;
     mesh->SurfaceElement.reset();
     TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)));
-    mesh->EditState = 0;
+    mesh->MarkedOnly = 0;
     return 1;
 }
 

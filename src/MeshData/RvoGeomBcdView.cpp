@@ -51,7 +51,7 @@ zResult RvoGeomBcd_SetDrawMode(RvoGeomBcd* mesh, z32s mode) {
         break;
     case RvoBcdDrawMode_ClearSurfaceMarks:
         TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)));
-        mesh->EditState = 0;
+        mesh->MarkedOnly = 0;
         mode = 0;
         break;
     case RvoBcdDrawMode_EditAlongZ:
@@ -104,6 +104,17 @@ z32s RvoGeomBcd_EditWindow(RvoGeomBcd* mesh, z32f* left, z32f* top, z32f* right,
     *angle = mesh->EditWindowAngle;
     *handleSize = mesh->EditHandleSize;
     return mesh->EditWindowChanged;
+}
+
+zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    for (RvoBcdFacetDev& record : inUse<RvoBcdFacetDev>(mesh->FacetDev, mesh->Core->FacetCount))
+        record.State &= mask;
+    for (RvoBcdViewPoint& point : inUse<RvoBcdViewPoint>(mesh->ViewPoint, mesh->Core->VertexCount))
+        point.State &= z32s(mask);
+    mesh->MarkedOnly = 0;
+    return 1;
 }
 
 // ---- colours and scale

@@ -69,10 +69,9 @@ TEST_F(MeshViewTest, APolygonKeepsItsCornersAroundItsCentre) {
 
 TEST_F(MeshViewTest, ResettingTheViewFitsTheMesh) {
     ASSERT_EQ(RvoGeomBcd_SetDrawMode(mesh, RvoBcdDrawMode_ResetView), 1);
-    z32s pixels = 1000, exponent = 0; // 1.2 * 10.25 / 1024 mm each
-    EXPECT_NEAR(RvoGeomBcd_ScaleLength(mesh, &pixels, &exponent), 20, 1e-9);
-    EXPECT_EQ(exponent, -1);
-    EXPECT_EQ(pixels, 1665);
+    RvoGeomBcd_AddMarking(mesh, 0, 0, 1280, 1024, nullptr, RvoItemType_Ellipse, 0);
+    EXPECT_NEAR(last().size.x, 1.2 * 10.25 / 1024 * 1280, 1e-5); // the height is what fits tighter
+    EXPECT_NEAR(last().size.y, 1.2 * 10.25, 1e-5);
 }
 
 TEST_F(MeshViewTest, TheBitmapAndTheDisplayMapFitTheView) {
@@ -96,6 +95,17 @@ TEST_F(MeshViewTest, APaletteIsOwnedOrBorrowed) {
     EXPECT_EQ(zObject_References(borrowed), 1);
 }
 
+TEST(MeshMarkTest, MarksAreClearedAndOtherFlagsStay) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(5, 5, [](z32s, z32s) { return 0; });
+    RvoBcdFacetDev& facet = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh))[31];
+    RvoBcdViewPoint& point = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh))[24];
+    facet.State = RvoBcdFlag_Marked | RvoBcdFlag_HasDeviation;
+    point.State = RvoBcdFlag_Marked | RvoBcdFlag_Drawn;
+    EXPECT_EQ(RvoGeomBcd_SetDrawMode(mesh, RvoBcdDrawMode_ClearSurfaceMarks), 1);
+    EXPECT_EQ(facet.State, RvoBcdFlag_HasDeviation);
+    EXPECT_EQ(point.State, RvoBcdFlag_Drawn);
+}
+
 // ---- elements
 
 class MeshElementTest : public testing::Test {
@@ -109,6 +119,7 @@ protected:
                           RvoElementMapIO_GlobalParams(store), nullptr, &count, 1),
                       1);
         RvoElementItem_SetDimension(made[1], {20, 8, 2});
+        RvoElementItem_SetStatus(made[1], RvoItemStatus_Measured);
     }
 
     Owned<RvoElementMapIO> store;

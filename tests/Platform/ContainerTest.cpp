@@ -77,6 +77,20 @@ TEST(ArrayTest, AssigningTakesTypeShapeAndItemsAndSharesNothing) {
     EXPECT_EQ(mapOf<z32s>(to).at(2, 3), 12);
 }
 
+TEST(ArrayTest, AppendedItemsAreZeroAndANegativeCountShortens) {
+    Owned<zArray1> array;
+    ASSERT_EQ(makeArray<z32s>(array, 3), 1);
+    std::fill_n(itemsOf<z32s>(array.get()).data, 3, 7);
+    for (const z64s change : {-2, 1, 5}) ASSERT_EQ(zArray1_Append(array, z64u(change)), 1);
+    const Items<z32s> items = itemsOf<z32s>(array.get());
+    ASSERT_EQ(items.count, 7);
+    EXPECT_EQ(zArray_Length(array, 0), 7);
+    for (z32s i = 0; i < 7; ++i) EXPECT_EQ(items[i], i == 0 ? 7 : 0);
+    EXPECT_NE(zArray1_Append(array, z64u(-8)), 1);
+    EXPECT_NE(zArray1_Append(array, z64u(1) << 62), 1);
+    EXPECT_EQ(zArray_Count(array), 7);
+}
+
 TEST(ArrayTest, ContainersOfDifferentKindAreNotOfEachOthersClass) {
     zType* const types[] = {xxzArray1_type, xxzArray2_type, xxzArray3_type, xxzArrayList_type};
     Owned<zObject> objects[4];
