@@ -60,40 +60,30 @@ zPoint3d32f cornerNormals(const Surface& s, const RvoBcdFacet& facet) {
     return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
 }
 
-// Calls use(vertex, facet) for every corner of a valid facet whose vertex is from `begin` to `end`.
-template <class Use> void eachCorner(const Surface& s, z64s begin, z64s end, Use&& use) {
-    const z32u first = z32u(begin), count = z32u(end - begin);
+// Calls use(vertex, facet) for every corner of a valid facet, by ascending facet.
+template <class Use> void eachCorner(const Surface& s, Use&& use) {
     for (z64s f = 0; f < s.facetCount; ++f) {
         const RvoBcdFacet facet = s.facets[f];
         if (!isValid(facet, s.vertexCount)) continue;
-        for (const z32s vertex : {facet.a, facet.b, facet.c})
-            if (z32u(vertex) - first < count) use(vertex, f);
+        for (const z32s vertex : {facet.a, facet.b, facet.c}) use(vertex, f);
     }
 }
 
-template <class Work>
-zResult overVertices(RvoGeomBcd* mesh, RvoJobQueue* queue, const Surface& s, Work&& work) {
-    return runInBands(queue, mesh->JobQueueCount, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
-        work(begin, end);
-        return 1;
-    });
-}
-
-zResult addFacetNormals(RvoGeomBcd* mesh, const Surface& s) {
-    return overVertices(mesh, queueWhen(mesh->ParallelSorted, mesh), s, [&](z64s begin, z64s end) {
-        eachCorner(s, begin, end, [&](z32s vertex, z64s facet) {
-            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
-        });
+void addFacetNormals(const Surface& s) {
+    eachCorner(s, [&](z32s vertex, z64s facet) {
+        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
     });
 }
 
 zResult normaliseVertexNormals(RvoGeomBcd* mesh, const Surface& s) {
-    return overVertices(mesh, mesh->JobQueue, s, [&](z64s begin, z64s end) {
-        for (z64s i = begin; i < end; ++i) {
-            const z64f length = lengthOf(toDouble(s.vertexNormals[i]));
-            s.vertexNormals[i] = length > 0 ? divided(s.vertexNormals[i], length) : zPoint3d32f{};
-        }
-    });
+    return runInBands(
+        mesh->JobQueue, mesh->JobQueueCount, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) {
+                const z64f length = lengthOf(toDouble(s.vertexNormals[i]));
+                s.vertexNormals[i] = length > 0 ? divided(s.vertexNormals[i], length) : zPoint3d32f{};
+            }
+            return 1;
+        });
 }
 
 // ---- facets
@@ -171,7 +161,8 @@ zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
                        }
                        return 1;
                    }));
-    return addFacetNormals(mesh, s);
+    addFacetNormals(s);
+    return 1;
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
@@ -183,7 +174,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     TRY(zArray1_Zero(mesh->Core->VertexNormal));
     for (z64s f = 0; f < s.facetCount; ++f)
         if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
-    TRY(addFacetNormals(mesh, s));
+    addFacetNormals(s);
     if (repair && mesh->OrientationCheck) {
         turnOpposedFacets(s);
         mesh->OrientationCheck = 0;
@@ -293,15 +284,14 @@ zResult RvoGeomBcd_SetVertexNet(RvoGeomBcd* mesh) {
     Surface s;
     TRY(surfaceOf(mesh, s, false));
     const Items<zArrayList*> lists = itemsOf<zArrayList*>(mesh->VertexNet.get());
-    return runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0,
-                      std::min<z64s>(s.vertexCount, lists.count), [&](z64s begin, z64s end) -> zResult {
-                          zResult status = 1;
-                          eachCorner(s, begin, end, [&](z32s vertex, z64s facet) {
-                              const z32s item = z32s(facet);
-                              if (status == 1) status = zArrayList_Add(lists[vertex], &item);
-                          });
-                          return status;
-                      });
+    if (lists.count < s.vertexCount) return zFailure_BadArgument; // the counts exceed the room
+    zResult status = 1;
+    eachCorner(s, [&](z32s vertex, z64s facet) {
+        const z32s item = z32s(facet);
+        if (status == 1) status = zArrayList_Add(lists[vertex], &item);
+    });
+    if (status != 1) mesh->VertexNet.reset(); // half a net would pass for a whole one
+    return status;
 }
 
 zArray1* RvoGeomBcd_VertexNet(RvoGeomBcd* mesh) {
@@ -325,10 +315,10 @@ zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh) {
     TRY(surfaceOf(mesh, s, false));
     const Items<RvoBcdVertexRecord> weights = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
     const Items<RvoBcdViewPoint> points = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
-    const z64s count = std::min({z64s(s.vertexCount), weights.count, points.count});
-    if (count == 0) return zFailure_NoMemory;
+    const z64s count = s.vertexCount;
+    if (weights.count < count || points.count < count) return zFailure_NoMemory;
     TRY(zArray1_Zero(mesh->VertexMap));
-    eachCorner(s, 0, count, [&](z32s vertex, z64s facet) { weights[vertex].Value += s.records[facet].Area; });
+    eachCorner(s, [&](z32s vertex, z64s facet) { weights[vertex].Value += s.records[facet].Area; });
 
     // A running sum in single precision would stand still on a large mesh.
     z64f total = 0;
