@@ -18,7 +18,6 @@ protected:
         RvoSensorConfig_SetGlobalParams(config, params);
         RvoGlobalParams_SetCameraCount(params, 3);
         RvoGlobalParams_SetSettingPath(params, scratch.path().c_str());
-        if (!RvoGlobalParams_SettingPath(params)) GTEST_SKIP() << "there are no folders yet";
     }
     std::string file() { return scratch.read("TeCamCal.sys"); }
     static std::string header(z32u version, z16s size) {
@@ -44,6 +43,7 @@ protected:
 };
 
 TEST_F(CameraTest, CalibratedCamerasAreRememberedByName) {
+    if (!RvoGlobalParams_SettingPath(params)) GTEST_SKIP() << "there are no folders yet";
     EXPECT_EQ(listed(), 0);
     EXPECT_EQ(RvoSensorConfig_SetCameraCalbStatus(config, 0, 1), 1); // without a name
     EXPECT_FALSE(std::filesystem::exists(scratch.path("TeCamCal.sys")));
@@ -76,6 +76,7 @@ TEST_F(CameraTest, CalibratedCamerasAreRememberedByName) {
 }
 
 TEST_F(CameraTest, FilesOfOtherVersionsAndDamagedOnesAreReadAsFarAsTheyGo) {
+    if (!RvoGlobalParams_SettingPath(params)) GTEST_SKIP() << "there are no folders yet";
     const struct {
         const char* what;
         z32u version;
