@@ -83,9 +83,16 @@ inline constexpr SettingOptions surfaceSources = {{"Uniform Heightmap", "Raw Poi
 
 // The first row for the item's command or type. Commands begin at 500, behind all types.
 const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& item);
-// The name is the item's and the word behind it. "%s" in the label stands for the item's label.
+// The name is the item's and the word behind it. "%s" in the label stands for the item's label. Null texts
+// leave the field as it is.
 zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
                      const char* label);
+zResult showItemChoice(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z32s value,
+                       std::span<const Setting> table);
+// `unit` is for rows whose unit is `given`. A name in the row stands in for the word; a row without a label
+// leaves both texts as they are.
+zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
+                       const Setting& row, z32s unit);
 
 // ---- groups of settings. The codes of the table are the idents.
 
