@@ -222,15 +222,25 @@ constexpr Setting anglesC[] = {
     {rotationCommands, "Rotation Angle", given},
 };
 
-constexpr Setting modesA[] = {{{0, 9, 10}, "Tilt Angle", given}, {{1, 5, 8}, "Pitch", given}, {{}, "X Angle",
-    given}};
-constexpr Setting modesB[] = {{{0, 9, 10}, "Direction Angle", given}, {{1, 5, 8}, "Roll", given}, {{},
-    "Y Angle", given}};
-constexpr Setting modesC[] = {{{0, 9, 10}, "Rotation Angle", given}, {{1, 5, 8}, "Yaw", given}, {{},
-    "Z Angle", given}};
+// Codes are an RvoCoordinateMode.
+constexpr Setting modesA[] = {
+    {{0, 9, 10}, "Tilt Angle", given},
+    {{1, 5, 8}, "Pitch", given},
+    {{}, "X Angle", given},
+};
+constexpr Setting modesB[] = {
+    {{0, 9, 10}, "Direction Angle", given},
+    {{1, 5, 8}, "Roll", given},
+    {{}, "Y Angle", given},
+};
+constexpr Setting modesC[] = {
+    {{0, 9, 10}, "Rotation Angle", given},
+    {{1, 5, 8}, "Yaw", given},
+    {{}, "Z Angle", given},
+};
 // clang-format on
 
-constexpr z32s slicedVolume = 8001, bandContour = 3509;
+constexpr z32s slicedVolume = 8001, positiveBand = 3509;
 
 // These have a radius each when several were found together.
 constexpr z32s radiusCommands[] = {5002, 5003, 5502, 5503, 5504};
@@ -255,7 +265,7 @@ zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const c
 // The extra value that a definition shows, or null.
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
-    if (command != slicedVolume && command != bandContour) return nullptr;
+    if (command != slicedVolume && command != positiveBand) return nullptr;
     if (item.block.ExtraType != RvoItemDataType_zPoint64f) return nullptr;
     const auto values = itemsOf<zPoint64f>(item.ExtraParams.get());
     const z64s index = z64s(definition.block.Ident) - editSlotCount;

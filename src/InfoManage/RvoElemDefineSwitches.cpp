@@ -89,9 +89,10 @@ constexpr Setting parameters[] = {
 };
 constexpr Setting regionParameters[] = {{{}, "%s Parameters"}};
 constexpr Setting filterSwitches[] = {{{}, "Filter Enabled"}};
+constexpr z32s slicedVolume = 8001;
 constexpr Setting extraParameters[] = {
     {{3509}, "Show Parameters"},
-    {{8001}, "Show Sliced Volumes"},
+    {{slicedVolume}, "Show Sliced Volumes"},
 };
 // clang-format on
 
@@ -125,7 +126,7 @@ zResult RvoElemDefine_SetParameterExtra(RvoElemDefine* definition, RvoElementIte
     CHECK(definition);
     CHECK(item);
     if (!item->ExtraParams || !settingFor(extraParameters, *item).label) return 1;
-    const bool isOpen = item->block.Command == 8001 && item->block.ExtraDisplyed;
+    const bool isOpen = item->block.Command == slicedVolume && item->block.ExtraDisplyed;
     return showItemSwitch(*definition, *item, "Additional", isOpen, extraParameters);
 }
 

@@ -1,0 +1,387 @@
+#include "Definitions.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numbers>
+#include <tuple>
+
+namespace {
+
+using Labels = std::vector<std::string>;
+using Codes = std::vector<z32s>;
+
+class ItemDefinitionTest : public testing::Test {
+protected:
+    // An item called "P1" and labelled "Part", and a new definition.
+    void start(z32s command, z32s type = 0) {
+        definition = makeDefinition();
+        item = makeItem(type ? type : command / 500);
+        RvoElementItem_SetCommand(item, command);
+        RvoElementItem_SetName(item, "P1");
+        RvoElementItem_SetLabel(item, "Part");
+    }
+    void addReferences(z32s count) {
+        for (z32s i = 0; i < count; ++i) {
+            references.push_back(makeItem());
+            ASSERT_EQ(RvoElementItem_AddChildItem(item, references.back()), 1);
+        }
+        RvoElementItem_SetRefItemCount(item, count);
+    }
+
+    std::vector<Owned<RvoElementItem>> references;
+    Owned<RvoElementItem> item;
+    Owned<RvoElemDefine> definition;
+    const z32s units[6] = {2, 14, 20, 31, 41, 50}; // um, mm2, cm3, rad, ms
+};
+
+using Build = zResult (*)(RvoElemDefine*, RvoElementItem*);
+using Set = zResult (*)(RvoElementItem*, z32s);
+
+TEST_F(ItemDefinitionTest, ChoicesGoByTheCommand) {
+    const struct {
+        Build build;
+        Set set;
+        z32s command, value;
+        const char *name, *label;
+        z32s offset, unit;
+        size_t optionCount;
+        const char* chosen; // its label; none when the value is edited as a number
+    } choices[] = {
+        {RvoElemDefine_SetSearchMode, RvoElementItem_SetSearchMode, 1503, 2, "P1SearchMode",
+         "Search Direction", 0, 2, 5, "45 Deg"},
+        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, 4500, 3, "P1DetectionMode",
+         "Part Detection Mode", 0, 2, 5, "Eliminating outliers"},
+        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, 4506, 3, "P1DetectionMode",
+         "Detection Mode", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetSearchDetectionOrder, RvoElementItem_SetDetectionOrder, 4509, 7, "P1DetectionOrder",
+         "Search Direction", 0, 2, 8, "All Directions"},
+        {RvoElemDefine_SetAngleMaxCount, RvoElementItem_SetMaxCount, 7073, 30, "P1MaxCount", "Contour Count",
+         0, 2, 31, "30"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 2004, 7, "P1Sensitivity",
+         "Sensitivity1", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 8534, 3, "P1Sensitivity",
+         "Curvature Strength", 1, 2, 10, "Level 3"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 7071, 3, "P1Sensitivity",
+         "Weighting Factor", 0, 3, 0, nullptr},
+        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, 7044, 5, "P1Sensitivity2",
+         "Search Steps", 2, 2, 9, "5"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 7019, 3, "P1Sensitivity3",
+         "Sampling Step", 0, 2, 5, "8"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 4506, 4, "P1Sensitivity3",
+         "Sensitivity3", 0, 2, 10, "4"},
+        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, 4505, 2, "P1Sensitivity4",
+         "Output Deviation", 0, 2, 6, "Min/25% steps/Max"},
+        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, 1001, 3, "P1Filter", "Part Filter", 0, 2, 7,
+         "Custom Index"},
+        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, 4500, 3, "P1Filter", "Part Filter", 0, 2, 0,
+         nullptr},
+        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, 8540, 1, "P1Threshold", "Standard", 0, 2, 8,
+         "ISO 4287"},
+        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, 8538, 1, "P1Threshold", "Threshold", 0, 2,
+         0, nullptr},
+        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, 4500, 6, "P1ProfileType",
+         "Part Profile Type", 0, 2, 8, "Border Circle"},
+        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, 5500, 4, "P1ProfileType",
+         "Part Profile Type", 0, 2, 5, "Border Contour"},
+        {RvoElemDefine_SetDisplayMode, RvoElementItem_SetDisplayMode, 1501, 2, "P1DisplayMode",
+         "Part Display Mode", 0, 2, 4, "Display Profile"},
+    };
+    for (const auto& choice : choices) {
+        SCOPED_TRACE(std::string(choice.name) + " " + std::to_string(choice.command));
+        start(choice.command);
+        choice.set(item, choice.value);
+        ASSERT_EQ(choice.build(definition, item), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), choice.name);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), choice.label);
+        EXPECT_EQ(RvoElemDefine_Type(definition), RvoDefineType_Int);
+        EXPECT_EQ(RvoElemDefine_Unit(definition), choice.unit);
+        EXPECT_EQ(RvoElemDefine_OptionOffset(definition), choice.offset);
+        EXPECT_EQ(RvoElemDefine_IntValue(definition), choice.value - choice.offset);
+        const Labels labels = labelsOf(definition);
+        ASSERT_EQ(labels.size(), choice.optionCount);
+        if (choice.chosen) {
+            EXPECT_EQ(labels.at(choice.value - choice.offset), choice.chosen);
+        }
+        EXPECT_EQ(RvoElemDefine_OptionsNumber(definition), nullptr);
+    }
+}
+
+TEST_F(ItemDefinitionTest, OptionsWithCodesKeepTheValue) {
+    const struct {
+        Build build;
+        Set set;
+        z32s command, value;
+        const char* chosen;
+    } choices[] = {
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 3513, 8, "8"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 4521, 12, "2X2 (Inhomogeneous)"},
+        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, 8540, 4, "Roughness Calibration"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 7069, 50, "50"},
+        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, 4521, 383, "Height + Stratified"},
+    };
+    for (const auto& choice : choices) {
+        start(choice.command);
+        choice.set(item, choice.value);
+        ASSERT_EQ(choice.build(definition, item), 1);
+        EXPECT_EQ(RvoElemDefine_IntValue(definition), choice.value);
+        const Codes codes = codesOf(definition);
+        const Labels labels = labelsOf(definition);
+        ASSERT_EQ(codes.size(), labels.size());
+        const auto position = std::ranges::find(codes, choice.value) - codes.begin();
+        EXPECT_EQ(labels.at(position), choice.chosen);
+    }
+    // Another setting's codes are gone.
+    RvoElementItem_SetCommand(item, 7019);
+    ASSERT_EQ(RvoElemDefine_SetSensitivity4(definition, item), 1);
+    EXPECT_EQ(codesOf(definition), (Codes{0, 1, 2, 3, 4, 5}));
+}
+
+TEST_F(ItemDefinitionTest, IterativeStepsFollowTheDetectionMode) {
+    for (const auto& [mode, count] : {std::pair{4, 4u}, {0, 0u}, {-5, 0u}, {0x7FFFFFFF, 0xFFFFu}}) {
+        start(9002);
+        RvoElementItem_SetDetectionMode(item, mode);
+        ASSERT_EQ(RvoElemDefine_SetThreshold(definition, item), 1);
+        EXPECT_EQ(labelsOf(definition).size(), count);
+    }
+}
+
+TEST_F(ItemDefinitionTest, ReferencesAreCountedByTheirName) {
+    const struct {
+        z32s command, references;
+        const char* label;
+        Labels options;
+    } counts[] = {
+        {4500, 3, "Part Number of Regions", {"Not used", "1 Region", "2 Regions", "3 Regions"}},
+        {8507, 1, "Ellipse Count", {"Not used", "1 Ellipse"}},
+        {8538, 3, "Number of Regions", {"0", "1"}},
+        {8538, 1, "Number of Regions", {}},
+        {7022, 1, "Part Count", {"0", "1"}},
+        {4500, 0, "", {}},
+    };
+    for (const auto& count : counts) {
+        start(count.command);
+        addReferences(count.references);
+        ASSERT_EQ(RvoElemDefine_SetParameterReferenceCount(definition, item), 1);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), count.label);
+        EXPECT_EQ(labelsOf(definition), count.options);
+        EXPECT_EQ(RvoElemDefine_IntValue(definition), count.references);
+    }
+}
+
+TEST_F(ItemDefinitionTest, RoughnessRegionsFollowTheReferences) {
+    start(8538);
+    RvoElementItem_SetRefItemCount(item, 3);
+    RvoElementItem_SetSensitivity1(item, 1);
+    ASSERT_EQ(RvoElemDefine_SetSensitivity1(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), 2);
+    const Labels labels = {"Region Selection", "Region 1", "Region 2", "Region 3", "Roughness Target"};
+    EXPECT_EQ(labelsOf(definition), labels);
+    EXPECT_EQ(codesOf(definition), (Codes{0, 1, 2, 3, 5}));
+    EXPECT_STREQ(RvoElemDefine_Label(definition), "Configration");
+
+    RvoElementItem_SetRefItemCount(item, 1); // the region is gone
+    ASSERT_EQ(RvoElemDefine_UpdateSensitivity1(definition, item), 1);
+    EXPECT_EQ(RvoElementItem_Sensitivity1(item), -1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), 0);
+    EXPECT_EQ(labelsOf(definition), (Labels{"Region Selection", "Region", "Roughness Target"}));
+    EXPECT_EQ(codesOf(definition), (Codes{0, 1, 3}));
+
+    RvoElementItem_SetCommand(item, 7044);
+    EXPECT_EQ(RvoElemDefine_UpdateSensitivity1(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_UpdateSensitivity1(definition, nullptr), 1);
+    EXPECT_EQ(codesOf(definition), (Codes{0, 1, 3}));
+}
+
+TEST_F(ItemDefinitionTest, NumbersAreShownInTheUnitOfTheirMeaning) {
+    using BuildNumber = zResult (*)(RvoElemDefine*, RvoElementItem*, const z32s*);
+    using SetNumber = zResult (*)(RvoElementItem*, z64f);
+    const struct {
+        BuildNumber build;
+        SetNumber set;
+        z32s command;
+        z64f value;
+        const char *name, *label;
+        z32s unit;
+        z64f shown;
+    } values[] = {
+        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, 4503, 0.5, "P1StartAngle",
+         "Plane Tolerance", 14, 500},
+        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, 4511, 180, "P1StartAngle", "Start Angle",
+         41, std::numbers::pi},
+        {RvoElemDefine_SetAngleMax, RvoElementItem_SetAngleMax, 501, 2, "P1MaxAngle", "Step", 14, 2000},
+        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, 501, 180, "P1MinAngle", "Step", 41,
+         std::numbers::pi},
+        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, 4503, 9, "P1MinAngle", "", 0, 0}, // not used
+        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, 4503, 7, "P1FilterWidth",
+         "Minimum Area", 20, 7},
+        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, 3504, 7, "P1FilterWidth",
+         "Search Width   ", 14, 7000},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 8538, 0.0005, "P1LowThreshold",
+         "Sa Background", 14, 0.5},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 4507, 5, "P1LowThreshold",
+         "Part Outlier Elimination", 3, 5},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 7076, 0.7, "P1LowThreshold",
+         "Score Threshold", 2, 0.7},
+        {RvoElemDefine_SetHighThreshold, RvoElementItem_SetHighThreshold, 4507, 5, "P1HighThreshold",
+         "High Threshold", 14, 5000},
+    };
+    for (const auto& value : values) {
+        SCOPED_TRACE(std::string(value.name) + " " + std::to_string(value.command));
+        start(value.command);
+        value.set(item, value.value);
+        ASSERT_EQ(value.build(definition, item, units), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), value.name);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), value.label);
+        EXPECT_EQ(RvoElemDefine_Type(definition), RvoDefineType_Float);
+        EXPECT_EQ(RvoElemDefine_Unit(definition), value.unit);
+        EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), value.shown);
+    }
+}
+
+TEST_F(ItemDefinitionTest, SiblingsHaveANumberedRadius) {
+    for (const auto& [command, siblings, label] : {std::tuple{5502, 3, "Nominal Radius 2"},
+                                                   {5502, 1, "Nominal Radius"},
+                                                   {8518, 3, "Nominal Radius"}}) {
+        start(command);
+        RvoElementItem_SetSiblingCount(item, siblings);
+        RvoElementItem_SetSiblingIndex(item, 1);
+        ASSERT_EQ(RvoElemDefine_SetLowThreshold(definition, item, units), 1);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), label);
+    }
+}
+
+TEST_F(ItemDefinitionTest, SizesAndPosesAreNamedAfterWhatTheyAre) {
+    using BuildNumber = zResult (*)(RvoElemDefine*, RvoElementItem*, z32s);
+    constexpr z32s centimetres = 11, radians = 41;
+    const struct {
+        BuildNumber build;
+        z32s command, mode, unit;
+        const char *name, *label;
+        z32s shownUnit;
+        z64f shown;
+    } values[] = {
+        {RvoElemDefine_SetDimensionX, 2001, 0, centimetres, "P1Radius", "Part Radius", 11, 0.1},
+        {RvoElemDefine_SetDimensionY, 2001, 0, centimetres, "P1Coverage", "Coverage", 3, 2},
+        {RvoElemDefine_SetDimensionX, 4521, 0, centimetres, "P1Width", "Margin X", 11, 0.1},
+        {RvoElemDefine_SetDimensionX, 5501, 0, centimetres, "P1diameter", "Diameter", 11, 0.1},
+        {RvoElemDefine_SetDimensionZ, 5500, 0, centimetres, "P1Height", "Part Height", 11, 0.3},
+        {RvoElemDefine_SetDimensionZ, 3001, 0, centimetres, "P1Height", "Height", 11, 0.3},
+        {RvoElemDefine_SetDimensionY, 7525, 0, centimetres, "P1Length", "Y Resolution", 11, 0.2},
+        {RvoElemDefine_SetDimensionY, 7500, 0, centimetres, "", "", 11, 0.2},
+        {RvoElemDefine_SetDimensionY, 8543, 0, centimetres, "P1diameter", "Diameter (Bottom)", 11, 0.2},
+        {RvoElemDefine_SetDeviation, 509, 0, centimetres, "P1Deviation", "TBD", 1, 9},
+        {RvoElemDefine_SetDeviation, 4500, 0, centimetres, "P1Deviation", "Deviation", 11, 0.9},
+        {RvoElemDefine_SetCoordinateX, 5001, 0, centimetres, "P1CenterX", "Center X", 11, 0.4},
+        {RvoElemDefine_SetCoordinateY, 7052, 0, centimetres, "P1CenterY", "Origin Y", 11, 0.5},
+        {RvoElemDefine_SetCoordinateZ, 7052, 0, centimetres, "P1CenterZ", "Z Offset", 11, 0.6},
+        {RvoElemDefine_SetCoordinateZ, 8543, 0, centimetres, "P1CenterZ", "Radial Offset (Bottom)", 11, 0.6},
+        {RvoElemDefine_SetCoordinateA, 4500, 1, radians, "P1TiledAngle", "Pitch", 41, std::numbers::pi / 2},
+        {RvoElemDefine_SetCoordinateA, 4500, 2, radians, "P1TiledAngle", "X Angle", 41, std::numbers::pi / 2},
+        {RvoElemDefine_SetCoordinateA, 7054, 2, radians, "P1TiledAngle", "Tilt Angle", 41,
+         std::numbers::pi / 2},
+        {RvoElemDefine_SetCoordinateB, 4500, 0, radians, "P1DirectionAngle", "Direction Angle", 41,
+         std::numbers::pi},
+        {RvoElemDefine_SetCoordinateC, 7106, 1, radians, "P1RotationAngle", "Rotation Angle", 41,
+         2 * std::numbers::pi},
+        {RvoElemDefine_SetCoordinateC, 509, 1, radians, "P1RotationAngle", "Yaw", 41, 2 * std::numbers::pi},
+    };
+    for (const auto& value : values) {
+        SCOPED_TRACE(std::string(value.label) + " " + std::to_string(value.command));
+        start(value.command);
+        RvoElementItem_SetDimension(item, {1, 2, 3});
+        RvoElementItem_SetCoordinate(item, {4, 5, 6, 90, 180, 360, z32u(value.mode)});
+        RvoElementItem_SetDeviation(item, 9);
+        ASSERT_EQ(value.build(definition, item, value.unit), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), value.name);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), value.label);
+        EXPECT_EQ(RvoElemDefine_Unit(definition), value.shownUnit);
+        EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), value.shown);
+    }
+}
+
+TEST_F(ItemDefinitionTest, SwitchesGoByTheCommand) {
+    const struct {
+        Build build;
+        z32s command;
+        const char *name, *label;
+        z32s on;
+    } switches[] = {
+        {RvoElemDefine_SetDecision, 505, "P1Decision", "Use Part", 1},
+        {RvoElemDefine_SetDecision, 504, "P1Decision", "Decision", 1},
+        {RvoElemDefine_SetDecision1, 4506, "P1Decision1", "Decision 1", 0},
+        {RvoElemDefine_SetDecision2, 4519, "P1Decision2", "Trimming Border", 0},
+        {RvoElemDefine_SetDecision3, 4506, "P1Decision3", "Use Planar Alignment", 1},
+        {RvoElemDefine_SetDecision4, 7044, "P1Decision4", "Decision 4", 0},
+        {RvoElemDefine_SetParameterEditItem, 9002, "P1Edit", "Show Advanced Parameters", 0},
+        {RvoElemDefine_SetParameterEditItem, 9001, "P1Edit", "Part Parameters", 0},
+    };
+    for (const auto& given : switches) {
+        start(given.command);
+        RvoElementItem_SetDecision(item, 5);
+        RvoElementItem_SetDecision3(item, 1);
+        ASSERT_EQ(given.build(definition, item), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), given.name);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), given.label);
+        EXPECT_EQ(RvoElemDefine_Type(definition), RvoDefineType_Bool);
+        EXPECT_EQ(RvoElemDefine_BoolValue(definition), given.on);
+    }
+}
+
+TEST_F(ItemDefinitionTest, ExtraValuesAreShownAndWrittenBack) {
+    start(8001);
+    ASSERT_EQ(RvoElemDefine_SetParameterExtra(definition, item), 1);
+    EXPECT_STREQ(RvoElemDefine_Name(definition), ""); // there are none
+    ASSERT_EQ(RvoElementItem_CreateExtraType(item, RvoItemDataType_zPoint64f, 3), 1);
+    for (const zPoint64f& value : {zPoint64f{1000, -1}, {2000, -2}, {3000, -3}})
+        ASSERT_EQ(zArrayList_Add(RvoElementItem_ExtraParams(item), &value), 1);
+
+    RvoElemDefine_SetIdent(definition, 71);
+    ASSERT_EQ(RvoElemDefine_SetExtraItemValue(definition, item, units), 1);
+    EXPECT_STREQ(RvoElemDefine_Name(definition), "Additional1");
+    EXPECT_STREQ(RvoElemDefine_Label(definition), "Sliced Volume 1");
+    EXPECT_EQ(RvoElemDefine_Unit(definition), 31);
+    EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), 2);
+
+    RvoElemDefine_SetFloatValue(definition, 2.5);
+    ASSERT_EQ(RvoElemDefine_UpdateExtraItemValue(definition, item), 1);
+    const auto values = itemsOf<zPoint64f>(RvoElementItem_ExtraParams(item));
+    EXPECT_DOUBLE_EQ(values[1].x, 2500);
+    EXPECT_EQ(values[1].y, -2);
+
+    for (const z32s ident : {73, 69, -0x7FFFFFFF - 1}) { // no such value
+        const auto other = makeDefinition();
+        RvoElemDefine_SetIdent(other, ident);
+        EXPECT_EQ(RvoElemDefine_SetExtraItemValue(other, item, units), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(other), "");
+        EXPECT_EQ(RvoElemDefine_UpdateExtraItemValue(other, item), 1);
+    }
+    EXPECT_DOUBLE_EQ(values[0].x, 1000);
+    EXPECT_DOUBLE_EQ(values[2].x, 3000);
+}
+
+TEST_F(ItemDefinitionTest, StatusIsHiddenAndRegionsAreBoxes) {
+    start(501);
+    RvoElemDefine_SetVisible(definition, 1);
+    RvoElemDefine_SetMode(definition, 3);
+    RvoElementItem_SetStatus(item, 200);
+    ASSERT_EQ(RvoElemDefine_SetStatus(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), 200);
+    EXPECT_EQ(RvoElemDefine_Visible(definition), 0);
+    EXPECT_EQ(RvoElemDefine_Mode(definition), 3);
+    RvoElementItem_SetDataType(item, 0xFF);
+    ASSERT_EQ(RvoElemDefine_SetDataSource(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), -1);
+
+    RvoElementItem_SetCoordinate(item, {10, 20, 30, 0, 0, 45, 0});
+    RvoElementItem_SetDimension(item, {4, 6, 8});
+    ASSERT_EQ(RvoElemDefine_SetRegion3d(definition, item), 1);
+    EXPECT_STREQ(RvoElemDefine_Name(definition), "P1");
+    EXPECT_STREQ(RvoElemDefine_Label(definition), "Part");
+    EXPECT_EQ(RvoElemDefine_Type(definition), RvoDefineType_Region);
+    const RvoRegion3d region = RvoElemDefine_Reg3dValue(definition);
+    RvoRegion3d expected;
+    ASSERT_EQ(RvoElementItem_RegionValue(item, &expected), 1);
+    EXPECT_EQ(std::memcmp(&region, &expected, sizeof region), 0);
+}
+
+}
