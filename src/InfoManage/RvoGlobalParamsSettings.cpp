@@ -449,7 +449,6 @@ zResult RvoGlobalParams_SetJpgInfo(RvoGlobalParams* params, RvoJpgInfo info) {
     CHECK(params);
     repairField(info.camera);
     params->state.JpgInfo = info;
-    constexpr z32s printingDebugMode = 13;
     if (params->block.UseDebugMode != printingDebugMode) return 1;
 
     const auto has = [&](z32u flag) { return (info.flags & flag) != 0; };
@@ -459,5 +458,11 @@ zResult RvoGlobalParams_SetJpgInfo(RvoGlobalParams* params, RvoJpgInfo info) {
     if (has(RvoJpgInfo_Aperture)) zConsole_Printf("aperture:\t%f\n", info.aperture);
     if (has(RvoJpgInfo_Distance)) zConsole_Printf("distance:\t%f\n", info.distance);
     if (has(RvoJpgInfo_PixelSize)) zConsole_Printf("pixelSize:\t%f\n\n", info.pixelSize);
+    return 1;
+}
+
+zResult RvoGlobalParams_IncreaseDebugApplyIndex(RvoGlobalParams* params) {
+    CHECK(params);
+    ++params->state.DebugApplyIndex;
     return 1;
 }

@@ -1,4 +1,0 @@
-// The old name of this header.
-#pragma once
-
-#include "ElementTree/RVOElement.h"

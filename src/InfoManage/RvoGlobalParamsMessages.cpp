@@ -1,0 +1,36 @@
+// The last message for the user.
+#include "InfoManage/RvoGlobalParams.x.h"
+#include "Platform/zFile.h"
+
+#include <cstdarg>
+
+zResult RvoGlobalParams_SetErrorMessage(RvoGlobalParams* params, z32s kind, const char* format, ...) {
+    CHECK(params);
+    RvoUserMessage& message = params->message;
+    va_list arguments;
+    va_start(arguments, format);
+    const zResult formatted = zString_Setvf(message.ErrorMessageString, format, arguments);
+    va_end(arguments);
+    const char* body = formatted == 1 ? zString_Text(message.ErrorMessageString) : format;
+    zStrPrintf(message.ErrorMessage, sizeof message.ErrorMessage, "[ %s ]   %s", params->block.AppLabel, body);
+    if (params->block.UseDebugMode == printingDebugMode) zConsole_Printf("%s\n", message.ErrorMessage);
+    message.ErrorMessageKind = kind;
+    return 1;
+}
+
+z32s RvoGlobalParams_HasErrorMessage(RvoGlobalParams* params) {
+    CHECK(params);
+    return params->message.ErrorMessageKind;
+}
+
+const char* RvoGlobalParams_ErrorMessage(RvoGlobalParams* params) {
+    CHECK(params);
+    return params->message.ErrorMessage;
+}
+
+zResult RvoGlobalParams_ResetErrorMessage(RvoGlobalParams* params) {
+    CHECK(params);
+    params->message.ErrorMessage[0] = 0;
+    params->message.ErrorMessageKind = 0;
+    return 1;
+}
