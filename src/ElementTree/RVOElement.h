@@ -119,10 +119,6 @@ SXL_API zResult RvoElement_SetElementReference(RvoElement* element);      // of 
 SXL_API zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_SetMainTransformItem(RvoElement* element, RvoElementItem* item);
 
-// Writes a definition's value into its item.
-SXL_API zResult RvoElement_SetElementItemValue(RvoElementItem* item, RvoElemDefine* definition,
-                                               RvoGlobalParams* params);
-
 // ---- what it holds
 
 SXL_API RvoElementMapIO* RvoElement_ElementMapIO(RvoElement* element);

@@ -29,8 +29,6 @@ struct RvoWedgePyramid;
 // The fields are released from the last one to the first: tools before the data that they work on, the items
 // and settings at the very end.
 struct RvoElement : zObject {
-    ~RvoElement();
-
     z32s VersionNumber = 25;
 
     // ---- always there
@@ -68,8 +66,6 @@ struct RvoElement : zObject {
     Owned<RvoPlaneLineRaw> PlaneLineRaw;
     Owned<RvoProfileRoughness> ProfileRoughness;
     Owned<RvoCylindicalUnwrap> CylindicalUnwrap;
-    Owned<zObject> FiveAxesTool; // RvoBallPlate5AxesCalib, RvoMultiFrameMatching or RvoExternalAlign
-    z32s FiveAxesToolCommand = 0;
     // These have links to the job queue, the surface data or the sensor configuration: see renewLinks.
     Owned<RvoHeightMapMerge> HeightMapMerge;
     Owned<RvoStitchOverlapHeitmap> StitchOverlap;
@@ -79,6 +75,8 @@ struct RvoElement : zObject {
     Owned<RvoBcdBBoxNew> BBoxNew;
     Owned<RvoMeshMatching> MeshMatching;
     Owned<RvoMeshDifference> MeshDifference;
+    Owned<zObject> FiveAxesTool; // RvoBallPlate5AxesCalib, RvoMultiFrameMatching or RvoExternalAlign
+    z32s FiveAxesToolCommand = 0;
 
     // ---- transforms
     RvoElementItem* MainTransformItem = nullptr; // one of the items
@@ -92,6 +90,7 @@ struct RvoElement : zObject {
     z32s BcdUsed = 0;                                     // a mesh is the input
     z32s HeightmapsToBcdPending = 0;                      // the next step on height maps makes a mesh of them
     z32s CalibrationMeasured = 0;
+    z32u RunPass = 0;             // counts the runs of items with their references
     z32s DescribedItemIndex = -1; // whose definitions were built last
     z32s ToolFeatureCount = 0;    // names the next feature of a tool
     z32s AnchorEnabled = 1;
@@ -99,7 +98,19 @@ struct RvoElement : zObject {
     z32s StressTestCount = 1000;
 };
 
-// To be called whenever the job queue, the surface data or the sensor configuration has been destroyed or
-// replaced, but not when the first one was made: destroys the tools that knew the old one and gives the new
-// ones, or null, to the items and to everything else that keeps links.
+// ---- changes that others must hear of
+
+// After the job queue, the surface data or the sensor configuration was destroyed or replaced, but not when
+// the first one was made: destroys the tools that knew the old one and gives the new ones, or null, to the
+// items and to everything else that keeps links.
 zResult renewLinks(RvoElement* element);
+// Puts another sensor configuration into the job.
+zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
+// Puts a mesh, or null, into the template's place.
+zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
+
+// Whether the setting of an item shows reference values, which are always read back.
+constexpr bool isReferenceSetting(z32s ident) { return ident == 43 || (ident >= 50 && ident <= 59); }
+
+// The mesh of the surface data, when a mesh is the input of the job; else null.
+RvoGeomBcd* meshInUse(RvoElement* element);

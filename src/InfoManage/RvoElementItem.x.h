@@ -3,6 +3,8 @@
 
 #include "InfoManage/RvoElementItem.h"
 
+#include <iterator>
+
 struct RvoElementItem : zObject {
     RvoElementItemParams block;
 
@@ -13,6 +15,7 @@ struct RvoElementItem : zObject {
     } links;
     RvoElementItem* ParentItem = nullptr; // the item whose RefTab holds this one
     z32s ItemRegistered = 1;
+    z32u RunPass = 0; // the last run that has reached the item
 
     Owned<zArrayList> RefTab;      // of RvoElementItem*
     Owned<zArrayList> RefIndexTab; // of z16s: the ID of each
@@ -44,6 +47,17 @@ zResult copyContainer(Owned<zObject>& target, const zObject* source);
 zResult copyList(Owned<zArrayList>& target, const zArrayList* source);
 
 constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
+
+// Where a search on a mesh looks: the tilt from the z axis and its direction, in degrees.
+struct SearchDirection {
+    z64f A, B;
+};
+// The one that the item's DetectionOrder names, else its angles.
+inline SearchDirection searchDirectionOf(const RvoElementItemParams& block) {
+    constexpr SearchDirection named[] = {{0, 0}, {180, 0}, {90, 0}, {90, 180}, {90, 90}, {90, 270}};
+    const bool isNamed = block.DetectionOrder >= 0 && z64u(block.DetectionOrder) < std::size(named);
+    return isNamed ? named[block.DetectionOrder] : SearchDirection{block.AngleMax, block.AngleMin};
+}
 
 // Makes a block from a file safe to use.
 void repairStoredItem(RvoElementItemParams& block);

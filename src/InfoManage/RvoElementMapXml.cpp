@@ -2,6 +2,7 @@
 // items' definitions.
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomUnits.h"
 

@@ -7,6 +7,27 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.h"
 
+// Puts a feature of an item, or a definition, at the end of a map.
+inline RvoElemFeature* addFeatureTo(RvoElementMapIO* store, RvoElementItem* from, z32s type = 1) {
+    RvoElemFeature* feature = nullptr;
+    EXPECT_EQ(RvoElemFeature_Construct(&feature, nullptr), 1);
+    RvoElemFeature_SetType(feature, type);
+    RvoElemFeature_SetID(feature, z32s(zArrayList_Count(RvoElementMapIO_FeatureMap(store))));
+    zArrayList_Add(RvoElementMapIO_FeatureMap(store), &feature);
+    zArrayList_Add(RvoElemFeature_RefTab(feature), &from);
+    zArrayList_Add(RvoElementItem_FeatureTab(from), &feature);
+    return feature;
+}
+inline RvoElemDefine* addDefinitionTo(RvoElementMapIO* store, z32s key, const char* name = "") {
+    RvoElemDefine* made = nullptr;
+    EXPECT_EQ(RvoElemDefine_Construct(&made, nullptr), 1);
+    RvoElemDefine_SetKey(made, key);
+    RvoElemDefine_SetName(made, name);
+    RvoElemDefine_SetVisible(made, 1);
+    zArrayList_Add(RvoElementMapIO_OrderMap(store), &made);
+    return made;
+}
+
 class MapStore : public Owned<RvoElementMapIO> {
 public:
     MapStore() { EXPECT_EQ(RvoElementMapIO_Construct(out(), nullptr), 1); }
@@ -22,24 +43,10 @@ public:
         return made;
     }
     RvoElemFeature* addFeature(RvoElementItem* from, z32s type = 1) {
-        Owned<RvoElemFeature> made;
-        EXPECT_EQ(RvoElemFeature_Construct(made.out(), nullptr), 1);
-        RvoElemFeature* feature = made.release();
-        RvoElemFeature_SetType(feature, type);
-        RvoElemFeature_SetID(feature, z32s(features().count));
-        zArrayList_Add(RvoElementMapIO_FeatureMap(get()), &feature);
-        zArrayList_Add(RvoElemFeature_RefTab(feature), &from);
-        zArrayList_Add(RvoElementItem_FeatureTab(from), &feature);
-        return feature;
+        return addFeatureTo(get(), from, type);
     }
     RvoElemDefine* addDefinition(z32s key, const char* name = "") {
-        RvoElemDefine* made = nullptr;
-        EXPECT_EQ(RvoElemDefine_Construct(&made, nullptr), 1);
-        RvoElemDefine_SetKey(made, key);
-        RvoElemDefine_SetName(made, name);
-        RvoElemDefine_SetVisible(made, 1);
-        zArrayList_Add(RvoElementMapIO_OrderMap(get()), &made);
-        return made;
+        return addDefinitionTo(get(), key, name);
     }
 
     Items<RvoElementItem*> items() const {

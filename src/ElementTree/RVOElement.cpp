@@ -1,0 +1,171 @@
+#include "ElementTree/RVOElement.x.h"
+
+#include "Calibration/RvoAxesX1X2Y.h"
+#include "Calibration/RvoCuboidGaugePlate.h"
+#include "Calibration/RvoPyramidGrid.h"
+#include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoWedgePyramid.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/RvoElementMapIO.x.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementInputFiles.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "InputManage/RVOElemRawDataFiles.h"
+#include "MeshData/RvoMeshDifference.h"
+#include "MeshData/RvoMeshMatching.h"
+#include "Simulator/RvoSimulator.h"
+#include "Utilities/RvoPalette.h"
+
+DEFINE_CLASS(RvoElement)
+
+zResult RvoElement_Construct(RvoElement** element, zAlloc* allocator) {
+    return construct(element, allocator, [](RvoElement& made) -> zResult {
+        TRY(RvoElementMapIO_Construct(made.ElementMapIO.out(), nullptr));
+        TRY(RvoElementMapIO_SetElement(made.ElementMapIO, &made));
+        made.GlobalParams = RvoElementMapIO_GlobalParams(made.ElementMapIO);
+        TRY(RvoElement_CreateSensorConfigration(&made));
+        return RvoPalette_Construct(made.Palette.out(), nullptr);
+    });
+}
+
+// ---- copies
+
+namespace {
+
+// Puts a copy of the source's object, if it has one, into the place of the target's.
+template <class T> zResult copyOwned(Owned<T>& target, const Owned<T>& source, zResult (*clone)(T*, T**)) {
+    if (!source) return 1;
+    target.reset();
+    return clone(source, target.out());
+}
+
+// The target's settings may say that it has no such list.
+template <class T>
+zResult copyFileList(RvoElement* element, Owned<T>& target, const Owned<T>& source,
+                     zResult (*create)(RvoElement*), zResult (*assign)(T*, T*)) {
+    if (!source) return 1;
+    TRY(create(element));
+    return target ? assign(target, source) : 1;
+}
+
+zResult copyBodies(RvoElement* element, const RvoElement& source) {
+    TRY(copyOwned(element->PyramidGrid, source.PyramidGrid, RvoPyramidGrid_Clone));
+    TRY(copyOwned(element->CuboidPlate, source.CuboidPlate, RvoCuboidGaugePlate_Clone));
+    if (source.CuboidPlate)
+        TRY(RvoCuboidGaugePlate_SetGlobalParams(element->CuboidPlate, element->GlobalParams));
+    TRY(copyOwned(element->WedgePyramid, source.WedgePyramid, RvoWedgePyramid_Clone));
+    return copyOwned(element->SidePyramid, source.SidePyramid, RvoSidePyramid_Clone);
+}
+
+// These two are made from the settings, which have been copied.
+zResult makeBodies(RvoElement* element, const RvoElement& source) {
+    if (source.SphereArrayPlate) {
+        element->SphereArrayPlate.reset();
+        TRY(RvoElement_CreateSphereArrayPlate(element));
+    }
+    if (source.InclinedPyramid) {
+        element->InclinedPyramid.reset();
+        TRY(RvoElement_CreateInclinedPyramid(element));
+    }
+    return 1;
+}
+
+zResult copyFileLists(RvoElement* element, const RvoElement& source) {
+    TRY(copyFileList(element, element->InputFiles, source.InputFiles, RvoElement_CreateInputFileList,
+                     RVOElementInputFiles_Assign));
+    TRY(copyFileList(element, element->TemplateFiles, source.TemplateFiles, RvoElement_CreateTemplateFileList,
+                     RVOElementInputFiles_Assign));
+    TRY(copyFileList(element, element->CalibrationFiles, source.CalibrationFiles,
+                     RvoElement_CreateCalibrationFileList, RVOElementInputFiles_Assign));
+    return copyFileList(element, element->InputDirs, source.InputDirs, RvoElement_CreateGroupFileDirs,
+                        RVOElementInputDirs_Assign);
+}
+
+}
+
+zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
+    CHECK(element);
+    CHECK(source);
+    if (element == source) return 1;
+    TRY(RvoElement_Clean(source));
+    TRY(RvoElement_FillItemRefIndexTable(source)); // copied references are found by their numbers
+    TRY(RvoElementMapIO_Clear(element->ElementMapIO));
+    element->ToolFeatureCount = source->ToolFeatureCount;
+    element->StartStressTest = source->StartStressTest;
+    element->StressTestCount = source->StressTestCount;
+
+    if (source->SensorConfig) {
+        Owned<RvoSensorConfig> config;
+        TRY(RvoSensorConfig_Clone(source->SensorConfig, config.out()));
+        TRY(replaceSensorConfig(element, std::move(config)));
+    }
+    if (source->AxesX1X2Y) {
+        TRY(copyOwned(element->AxesX1X2Y, source->AxesX1X2Y, RvoAxesX1X2Y_Clone));
+        TRY(RvoElementMapIO_SetAxesX1X2Y(element->ElementMapIO, element->AxesX1X2Y));
+    }
+    TRY(copyBodies(element, *source));
+    TRY(RvoElementMapIO_Assign(element->ElementMapIO, source->ElementMapIO));
+    TRY(makeBodies(element, *source));
+    if (source->TemplateBcdFile.get()) TRY(replaceTemplate(element, source->TemplateBcdFile.get(), false));
+    TRY(copyFileLists(element, *source));
+    return RvoElement_UpdateSurfaceDataConfig(element);
+}
+
+// ---- changes that others must hear of
+
+zResult renewLinks(RvoElement* element) {
+    element->HeightMapMerge.reset();
+    element->StitchOverlap.reset();
+    element->QcSensorCalib.reset();
+    element->CameraCheckerCal.reset();
+    element->CameraCheckerAlign.reset();
+    element->BBoxNew.reset();
+    element->MeshMatching.reset();
+    element->MeshDifference.reset();
+    element->FiveAxesTool.reset();
+    element->FiveAxesToolCommand = 0;
+
+    for (const zArrayList* list :
+         {element->ElementMapIO->ElementMap.get(), element->ElementMapIO->NewItemMap.get()})
+        for (RvoElementItem* item : itemsIn(list))
+            if (item) item->links = {element->SurfaceData, element->GlobalParams, element->SensorConfig};
+
+    if (element->RawDataFiles) {
+        TRY(RVOElemRawDataFiles_SetSensorConfig(element->RawDataFiles, element->SensorConfig));
+        TRY(RVOElemRawDataFiles_SetSurfaceData(element->RawDataFiles, element->SurfaceData));
+        TRY(RVOElemRawDataFiles_SetJobQueue(element->RawDataFiles, element->JobQueue));
+    }
+    if (element->InputDirs) TRY(RVOElementInputDirs_SetSurface(element->InputDirs, element->SurfaceData));
+    if (!element->Simulator) return 1;
+    TRY(RvoSimulator_SetSensorConfig(element->Simulator, element->SensorConfig));
+    return RvoSimulator_SetJobQueue(element->Simulator, element->JobQueue);
+}
+
+zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config) {
+    std::swap(element->SensorConfig, config); // the old one lives until nobody knows it any more
+    TRY(RvoElementMapIO_SetSensorConfig(element->ElementMapIO, element->SensorConfig));
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    return config ? renewLinks(element) : 1;
+}
+
+zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    if (element->MeshMatching) TRY(RvoMeshMatching_SetTemplate(element->MeshMatching, nullptr));
+    if (element->MeshDifference) TRY(RvoMeshDifference_SetTemplate(element->MeshDifference, nullptr));
+    if (RVOElementSurfaceData* const surface = element->SurfaceData) {
+        if (mesh && RVOElementSurfaceData_BcdFile(surface) == mesh) { // it isn't the measured one any more
+            RVOElementSurfaceData_ResetBcdFile(surface, 0);
+            TRY(RVOElementSurfaceData_SetBcdFile(surface, element->MeasuredBcdFile.get(), 0));
+        }
+        TRY(RVOElementSurfaceData_SetTemplateBcdFile(surface, mesh, 0));
+    }
+    element->TemplateBcdFile.set(mesh, owned);
+    return 1;
+}
+
+zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    if (element->MainTransformItem == item) element->MainTransformItem = nullptr;
+    if (!element->SurfaceData || RVOElementSurfaceData_TransItem(element->SurfaceData) != item) return 1;
+    return RVOElementSurfaceData_SetTransItem(element->SurfaceData, nullptr);
+}

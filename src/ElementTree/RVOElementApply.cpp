@@ -1,0 +1,210 @@
+// Runs a job: every usable item after those that it refers to, then the features.
+#include "Calibration/RvoCameraCheckerCal.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/CommandRuns.h"
+#include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RvoFeatureEvaluation.h"
+#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+
+#include <utility>
+
+namespace {
+
+constexpr z32s recordingOnly = 5; // the recording state in which nothing is measured
+
+void linkToJob(RvoElement* element, RvoElementItem* item) {
+    item->links = {element->SurfaceData, element->GlobalParams, element->SensorConfig};
+}
+
+// An item leaves its sensor or frame open with a negative index, which stands for the active one. Written
+// past the setters: they would make it the item's own for all later runs.
+void resolve(z8s& index, z32s active) {
+    if (index < 0) index = z8s(active);
+}
+
+// What the measuring system doesn't have can't be measured.
+zResult selectSource(RvoGlobalParams* params, RvoElementItem* item) {
+    RvoElementItemParams& block = item->block;
+    if (block.SensorIndex >= RvoGlobalParams_SensorMaxCount(params)) TRY(RvoElementItem_SetItemUsed(item, 0));
+    resolve(block.SensorIndex, RvoGlobalParams_ActiveSensor(params));
+    if (!isUsed(item)) return 1;
+    if (block.FrameIndex >= RvoGlobalParams_FrameCount(params)) return RvoElementItem_SetItemUsed(item, 0);
+    resolve(block.FrameIndex, RvoGlobalParams_FrameIndex(params));
+    return 1;
+}
+
+// ---- one item
+
+zResult runTool(RvoElement* element, RvoElementItem* item) {
+    RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
+    if (!run) return 1;
+    if (element->SurfaceData)
+        TRY(RVOElementSurfaceData_SetSensorIndex(element->SurfaceData, item->block.SensorIndex));
+    // Tools that move the mesh now move only items that were measured.
+    const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
+    const zResult status = run(element, item);
+    element->ElementMapIO->ItemRunning = wasRunning;
+    return status;
+}
+
+// References may share items and even lead in circles: each item is reached once.
+zResult runAfterReferences(RvoElement* element, RvoElementItem* first) {
+    struct Open {
+        RvoElementItem* item;
+        z64s next; // among its references
+    };
+    Buffer<Open> open;
+    const z32u pass = ++element->RunPass;
+    first->RunPass = pass;
+    TRY(open.append({first, 0}));
+    while (!open.empty()) {
+        Open& last = open[open.size() - 1];
+        const Items<RvoElementItem*> references = referencesOf(*last.item);
+        if (last.next < references.count) {
+            RvoElementItem* const reference = references[last.next++];
+            if (!reference || reference->RunPass == pass || !RvoElementItem_CanRun(reference)) continue;
+            reference->RunPass = pass;
+            TRY(open.append({reference, 0}));
+        } else {
+            RvoElementItem* const item = last.item;
+            TRY(open.resize(open.size() - 1));
+            TRY(runTool(element, item));
+        }
+    }
+    return 1;
+}
+
+}
+
+zResult RvoElement_RunItem(RvoElement* element, RvoElementItem* item, z32s withReferences) {
+    CHECK(element);
+    CHECK(item);
+    if (!isUsed(item)) return 1;
+    return withReferences == 1 ? runAfterReferences(element, item) : runTool(element, item);
+}
+
+// ---- the item whose settings the host is changing
+
+namespace {
+
+// The list of one item's settings has only placeholders for the reference values and for what follows them.
+constexpr bool isListed(z32s ident) { return ident < 50 || (ident > 62 && ident < 69); }
+
+// The host's whole list shows the same setting once more.
+void copyToOrderMap(const RvoElementMapIO* store, const RvoElemDefineParams& changed) {
+    for (RvoElemDefine* definition : definitionsIn(store->OrderMap)) {
+        if (!definition) continue;
+        RvoElemDefineParams& block = definition->block;
+        if (block.Key != changed.Key || block.Ident != changed.Ident) continue;
+        block.IntValue = changed.IntValue;
+        block.FloatValue = changed.FloatValue;
+        block.BoolValue = changed.BoolValue;
+        block.Reg3dValue = changed.Reg3dValue;
+        zStrCopy(block.StringValue, sizeof block.StringValue, changed.StringValue);
+    }
+}
+
+zResult runEdited(RvoElement* element, RvoElementItem* item) {
+    if (!isUsed(item)) return 1;
+    if (item->block.Command >= 1033 && item->block.Command <= 1065)
+        TRY(RvoElementItem_SetCommand(item, 1032));
+    RvoElement_SurfaceData(element); // the tools need one
+    linkToJob(element, item);
+    TRY(selectSource(element->GlobalParams, item));
+    return RvoElement_RunItem(element, item, 0);
+}
+
+}
+
+zResult RvoElement_UpdateItemDefineMap(RvoElement* element, z32s index) {
+    CHECK(element);
+    const RvoElementMapIO* store = element->ElementMapIO;
+    const Items<RvoElemDefine*> definitions = definitionsIn(store->ItemOrderMap);
+    if (index < 0 || element->DescribedItemIndex != index || !definitions.count) return 1;
+    const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
+    for (RvoElemDefine* definition : definitions) {
+        if (!definition || !isListed(definition->block.Ident)) continue;
+        RvoElementItem* item = itemAt(items, definition->block.Key);
+        if (!item) continue;
+        TRY(RvoElement_SetElementItemValue(item, definition, element->GlobalParams));
+        copyToOrderMap(store, definition->block);
+    }
+    TRY(runEdited(element, itemAt(items, index)));
+    element->DescribedItemIndex = -1;
+    return 1;
+}
+
+// ---- all items
+
+zResult RvoElement_ResetElementItems(RvoElement* element) {
+    CHECK(element);
+    const z32s matching = RvoGlobalParams_MatchingOption(element->GlobalParams);
+    for (RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap)) {
+        if (!item) continue;
+        item->block.MatchingOption = z8u(matching);
+        item->block.Status &= ~(RvoItemStatus_Measured | RvoItemStatus_Processed);
+        linkToJob(element, item);
+        TRY(RvoElementItem_ResetSourceIndex(item));
+    }
+    for (RvoElemFeature* feature : featuresIn(element->ElementMapIO->FeatureMap))
+        if (feature) feature->block.Status &= ~(RvoFeatureStatus_Measured | RvoFeatureStatus_Processed);
+    return 1;
+}
+
+zResult RvoElement_RunProcess(RvoElement* element) {
+    CHECK(element);
+    element->CalibrationMeasured = 1;
+    const zArrayList* map = element->ElementMapIO->ElementMap;
+    for (RvoElementItem* item : itemsIn(map))
+        if (item) TRY(selectSource(element->GlobalParams, item));
+    // Tools may append items, which run too.
+    for (z64s i = 0; i < zArrayList_Count(map); ++i) {
+        RvoElementItem* item = itemsIn(map)[i];
+        if (item && RvoElementItem_CanRun(item)) TRY(RvoElement_RunItem(element, item, 1));
+    }
+    return RvoElement_UpdateFeatures(element);
+}
+
+zResult RvoElement_UpdateFeatures(RvoElement* element) {
+    CHECK(element);
+    const zArrayList* map = element->ElementMapIO->FeatureMap;
+    for (z64s i = 0; i < zArrayList_Count(map); ++i)
+        if (RvoElemFeature* feature = featuresIn(map)[i]) TRY(RvoElement_EvaluateFeature(element, feature));
+    return 1;
+}
+
+static zResult process(RvoElement* element) {
+    TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
+    TRY(RvoElement_ResetElementItems(element));
+    TRY(RvoElement_CheckSensorConfig(element));
+    TRY(RvoElement_UpdateCalibrationBodyItems(element));
+    TRY(RvoElement_RunProcess(element));
+    return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
+}
+
+zResult RvoElement_StartProcess(RvoElement* element) {
+    CHECK(element);
+    // Items that a run adds get no settings: new definitions would lose the names that the host has given.
+    const z32s definitionsChanged = RvoGlobalParams_DefineChanged(element->GlobalParams);
+    const zResult status = process(element);
+    TRY(RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, definitionsChanged));
+    return status;
+}
+
+zResult RvoElement_Apply(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoElement_CheckStoreBcdTemplate(element));
+    if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
+    if (!RvoGlobalParams_StartEenabled(params)) {
+        if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
+        return RvoGlobalParams_SetDebugApplyIndex(params, 0);
+    }
+    if (RvoGlobalParams_ProfileRecordingState(params) == recordingOnly) return 1;
+    TRY(RvoElement_StartProcess(element));
+    const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
+    return debugMode == 1 || debugMode == 2 ? RvoGlobalParams_IncreaseDebugApplyIndex(params) : 1;
+}

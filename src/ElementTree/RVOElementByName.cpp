@@ -1,0 +1,134 @@
+// Features and settings by name.
+#include "Calibration/RvoSensorConfig.h"
+#include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
+#include "Utilities/RvoGeomUnits.h"
+
+#include <cstring>
+#include <limits>
+
+namespace {
+
+z64f valueInUnit(const RvoElemFeature& feature) {
+    return RvoGeomCommon_FeatureUnitConversion(feature.block.Value, feature.block.Unit);
+}
+
+template <class T, class Test> T* firstNamed(const zArrayList* list, const char* name, Test&& suits) {
+    if (!name) return nullptr;
+    for (T* entry : itemsOf<T*>(list))
+        if (entry && !std::strcmp(entry->block.Name, name) && suits(*entry)) return entry;
+    return nullptr;
+}
+
+RvoElemFeature* firstFeature(RvoElement* element, const char* name) {
+    return firstNamed<RvoElemFeature>(element->ElementMapIO->FeatureMap, name, [](auto&) { return true; });
+}
+
+RvoElemDefine* firstDefinition(RvoElement* element, const char* name, RvoDefineType type) {
+    return firstNamed<RvoElemDefine>(
+        element->ElementMapIO->OrderMap, name,
+        [=](const RvoElemDefine& definition) { return definition.block.Type == type; });
+}
+
+// What the first option stands for in the host's numbers. The counts of calibration bodies are stored as they
+// are, though their options begin at 4.
+z32s shownOffset(const RvoElemDefineParams& block) {
+    const bool isPlainCount =
+        (block.Key == -32 && block.Ident == 36) || (block.Key == -31 && block.Ident == 56);
+    return isPlainCount ? 0 : block.OptionOffset;
+}
+
+// Takes the changed definition over into the job, as if the host had changed it in its user interface.
+zResult writeBack(RvoElement* element, RvoElemDefine* definition) {
+    TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 0));
+    TRY(RvoElement_UpdateDefineValue(element, definition));
+    // The ranges of a new sensor model may be set from now on.
+    if (element->SensorConfig) TRY(RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig));
+    return RvoGlobalParams_SetUpdated(element->GlobalParams, 1);
+}
+
+}
+
+// ---- features
+
+z32s GetElement_FeatureCount(RvoElement* element) {
+    CHECK(element);
+    return z32s(zArrayList_Count(element->ElementMapIO->FeatureMap));
+}
+
+RvoElemFeature* GetElement_FeatureItem(RvoElement* element, z32s index) {
+    CHECK(element);
+    const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
+    return index >= 0 && index < features.count ? features[index] : nullptr;
+}
+
+zResult RvoElement_FeatureValue(RvoElement* element, z64f* value, z32s index) {
+    CHECK(element);
+    if (!value) return zFailure_BadArgument;
+    RvoElemFeature* feature = GetElement_FeatureItem(element, index);
+    const bool measured = feature && RvoElemFeature_IsMeasured(feature);
+    *value = measured ? valueInUnit(*feature) : 0;
+    return measured;
+}
+
+z64f GetElement_FeatureValue(RvoElement* element, const char* name) {
+    CHECK(element);
+    const RvoElemFeature* feature =
+        firstNamed<RvoElemFeature>(element->ElementMapIO->FeatureMap, name, [](RvoElemFeature& candidate) {
+            return RvoElemFeature_IsMeasured(&candidate) != 0;
+        });
+    return feature ? valueInUnit(*feature) : std::numeric_limits<z64f>::lowest();
+}
+
+const char* GetElement_FeatureLabel(RvoElement* element, const char* name) {
+    if (!element) return "";
+    const RvoElemFeature* feature = firstFeature(element, name);
+    return feature ? feature->block.Label : "";
+}
+
+const char* GetElement_FeatureUnit(RvoElement* element, const char* name) {
+    if (!element) return "";
+    const RvoElemFeature* feature = firstFeature(element, name);
+    return feature ? RVOElemUtilities_FeatureUnitLabel(feature->block.Unit) : "";
+}
+
+// ---- settings
+
+z32s GetElement_DefineCount(RvoElement* element) {
+    CHECK(element);
+    return z32s(zArrayList_Count(element->ElementMapIO->OrderMap));
+}
+
+RvoElemDefine* GetElement_DefineItem(RvoElement* element, z32s index) {
+    CHECK(element);
+    const Items<RvoElemDefine*> definitions = definitionsIn(element->ElementMapIO->OrderMap);
+    return index >= 0 && index < definitions.count ? definitions[index] : nullptr;
+}
+
+#define READ_SETTING(Name, Value, type, shown)                                                               \
+    zResult GetElement_GetDefine##Name(RvoElement* element, const char* name, Value* value) {                \
+        CHECK(element);                                                                                      \
+        const RvoElemDefine* definition = firstDefinition(element, name, type);                              \
+        if (!definition) return 0;                                                                           \
+        const RvoElemDefineParams& block = definition->block;                                                \
+        *value = shown;                                                                                      \
+        return 1;                                                                                            \
+    }
+#define WRITE_SETTING(Name, Value, type, field, stored)                                                      \
+    zResult GetElement_SetDefine##Name(RvoElement* element, const char* name, Value value) {                 \
+        CHECK(element);                                                                                      \
+        RvoElemDefine* definition = firstDefinition(element, name, type);                                    \
+        if (!definition) return 0;                                                                           \
+        RvoElemDefineParams& block = definition->block;                                                      \
+        block.field = stored;                                                                                \
+        return writeBack(element, definition);                                                               \
+    }
+READ_SETTING(Boolean, z32s, RvoDefineType_Bool, block.BoolValue)
+READ_SETTING(Int, z32s, RvoDefineType_Int, block.IntValue + shownOffset(block))
+READ_SETTING(Float, z64f, RvoDefineType_Float, block.FloatValue)
+WRITE_SETTING(Boolean, z32s, RvoDefineType_Bool, BoolValue, value)
+WRITE_SETTING(Int, z32s, RvoDefineType_Int, IntValue, value - shownOffset(block))
+WRITE_SETTING(Float, z64f, RvoDefineType_Float, FloatValue, value)
+WRITE_SETTING(Region, RvoRegion3d, RvoDefineType_Region, Reg3dValue, value)

@@ -1,0 +1,97 @@
+// What the host fetches after a run beside features: the mesh as a file, a point cloud, the state of the
+// maps.
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InputManage/RVOElementIO.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/zFile.h"
+
+namespace {
+
+constexpr z32s surfaceMergeTask = 7020, pointCloudOutput = 6;
+
+RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh) ? mesh : nullptr; }
+
+// The measured mesh, the input's, or one that is made from the height maps; null when there is none.
+zResult findMesh(RvoElement* element, RvoGeomBcd** mesh) {
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    *mesh = withData(element->MeasuredBcdFile.get());
+    if (*mesh || !surface) return 1;
+    *mesh = withData(RVOElementSurfaceData_BcdFile(surface));
+    if (*mesh || RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != surfaceMergeTask ||
+        !RVOElementSurfaceData_HeightMap(surface) || RvoElement_CreateBcdFromHeightMap(element, 0, 0, 0) != 1)
+        return 1;
+    *mesh = withData(RVOElementSurfaceData_BcdFile(surface));
+    return *mesh ? RvoGeomBcd_SmoothFast(*mesh, 5, 0.75, 0) : 1;
+}
+
+zResult storeNumbered(RvoElement* element, RvoGeomBcd* mesh) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (RvoGlobalParams_SetCurrentBcdFileName(params, 0) != 1) return 1;
+    TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO)); // is stored with it
+    const char* path = RvoGlobalParams_CurrentBcdFileName(params);
+    zText256 name;
+    TRY(zPath_BaseName(name, sizeof name, path));
+    if (RvoGeomBcd_Store(mesh, path, 1) != 1)
+        return RvoGlobalParams_SetErrorMessage(params, 3, "Saving the file failed: \"%s\".", name);
+    return RvoGlobalParams_SetErrorMessage(params, 1, "The file \"%s\" has been saved successfully.", name);
+}
+
+// A mesh that can't be shown isn't a failure.
+void showInViewer(RvoGlobalParams* params, RvoGeomBcd* mesh) {
+    if (RvoGlobalParams_SetCurrentBcdFileName(params, 1) != 1) return;
+    const char* path = RvoGlobalParams_CurrentBcdFileName(params);
+    if (RvoGeomBcd_Store(mesh, path, 1) != 1) return;
+    zProcess_Start(RvoGlobalParams_BcdViewerName(params), path, "protocol");
+}
+
+}
+
+zResult RvoElement_StoreMeasurementBcdFile(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool store = RvoGlobalParams_StoreBcdFile(params),
+               show = RvoGlobalParams_UseBcdViewerEnabled(params);
+    if (!RvoGlobalParams_StartEenabled(params) || RvoElement_RecordingState(element) == 5) return 1;
+    if (!store && !show) return 1;
+    RvoGeomBcd* mesh = nullptr;
+    TRY(findMesh(element, &mesh));
+    if (mesh && store) TRY(storeNumbered(element, mesh));
+    if (mesh && show) showInViewer(params, mesh);
+    return 1;
+}
+
+zArray2* RvoElement_OutputPointCloud(RvoElement* element, zPoint3d64f* scale, zPoint3d64f* offset) {
+    CHECK(element);
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    if (!surface) return nullptr;
+    const z32s slots = RvoGlobalParams_UsedSurfaceOutputCount(element->GlobalParams);
+    for (z32s slot = 0; slot < slots; ++slot) {
+        const RvoOutputItem* output = RvoGlobalParams_SurfaceOutputItem(element->GlobalParams, slot, 1);
+        if (!output || output->Type != pointCloudOutput) continue;
+        zArray2* const cloud = RVOElementSurfaceData_SurfaceOutputMap(surface, slot);
+        if (!cloud || zArray_ItemType(cloud) != xxzPoint3d16s_type) return nullptr;
+        *scale = RVOElementSurfaceData_OutputScale(surface, slot);
+        *offset = RVOElementSurfaceData_OutputOffset(surface, slot);
+        return cloud;
+    }
+    return nullptr;
+}
+
+zBool RvoElement_IsAffineCorrected(RvoElement* element) {
+    CHECK(element);
+    const z32s sensors = RvoGlobalParams_SensorCount(element->GlobalParams);
+    const z32s frames = RvoGlobalParams_FrameCount(element->GlobalParams);
+    for (z32s sensor = 0; sensor < sensors; ++sensor)
+        for (z32s frame = 0; frame < frames; ++frame)
+            if (!RVOElementSurfaceData_AffineCorrected(element->SurfaceData, sensor, frame)) return 0;
+    return 1;
+}
+
+zBool RvoElement_HasCalibrationFile(RvoElement* element) {
+    CHECK(element);
+    return RvoSensorConfig_CalibrationStatus(element->SensorConfig);
+}

@@ -1,0 +1,168 @@
+#include "InputManage/RVOElementIO.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoSphereArrayPlate.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RvoElementMapIO.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "Platform/zFile.h"
+#include "Platform/zThread.h"
+
+// ---- sensor configuration
+
+zResult RvoElement_CreateSensorConfigration(RvoElement* element) {
+    CHECK(element);
+    Owned<RvoSensorConfig> config;
+    TRY(RvoSensorConfig_Construct(config.out(), nullptr));
+    return replaceSensorConfig(element, std::move(config));
+}
+
+zResult RvoElement_CheckSensorConfig(RvoElement* element) {
+    CHECK(element);
+    return element->SensorConfig ? 1 : RvoElement_CreateSensorConfigration(element);
+}
+
+RvoSensorConfig* RvoElement_SensorConfig(RvoElement* element) {
+    CHECK(element);
+    RvoElement_CheckSensorConfig(element);
+    return element->SensorConfig;
+}
+
+// ---- calibration bodies
+
+namespace {
+
+RvoElementItem* itemOf(RvoElement* element, z32s command) {
+    return RvoElementMapIO_ItemAfterCommand(element->ElementMapIO, command, 0);
+}
+
+// Bodies whose dimensions are those of an item.
+struct BodyItem {
+    z32s body, command;
+};
+constexpr BodyItem bodyItems[] = {
+    {RvoCalibrationBodyType_SquareBar, 10501},    {RvoCalibrationBodyType_Cylinder, 5501},
+    {RvoCalibrationBodyType_Sphere, 5001},        {RvoCalibrationBodyType_Cone, 6001},
+    {RvoCalibrationBodyType_Pyramid, 12001},      {RvoCalibrationBodyType_BallBar, 13001},
+    {RvoCalibrationBodyType_Checkerboard, 12501},
+};
+
+zResult copyDimensions(RvoElement* element, z32s body) {
+    for (const BodyItem& entry : bodyItems) {
+        if (entry.body != body) continue;
+        RvoElementItem* const item = itemOf(element, entry.command);
+        if (!item) return 1;
+        return RvoElementItem_SetDimension(item,
+                                           RvoGlobalParams_CalibrationBody(element->GlobalParams, body));
+    }
+    return 1;
+}
+
+zResult copyCone(RvoElement* element, z32s command,
+                 zResult (*dimensions)(RvoGlobalParams*, zPoint3d64f*, zPoint3d64f*)) {
+    RvoElementItem* const item = itemOf(element, command);
+    if (!item) return 1;
+    zPoint3d64f dimension, nominal;
+    TRY(dimensions(element->GlobalParams, &dimension, &nominal));
+    TRY(RvoElementItem_SetDimension(item, dimension));
+    return RvoElementItem_SetNominalDim(item, nominal);
+}
+
+zResult makeSidePyramid(RvoElement* element) {
+    if (element->SidePyramid) return 1;
+    TRY(RvoElement_CreateSidePyramid(element));
+    return RvoSidePyramid_SetPyramidParameter(element->SidePyramid,
+                                              RvoGlobalParams_SidePyramidParams(element->GlobalParams));
+}
+
+// The plate carries a checker board.
+zResult makeSphereArrayPlate(RvoElement* element) {
+    if (!element->SphereArrayPlate) {
+        TRY(RvoElement_CreateSphereArrayPlate(element));
+        TRY(RvoSphereArrayPlate_SetParameter(element->SphereArrayPlate,
+                                             RvoGlobalParams_SphereArrayPlate(element->GlobalParams)));
+    }
+    return copyDimensions(element, RvoCalibrationBodyType_Checkerboard);
+}
+
+}
+
+zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
+    CHECK(element);
+    const z32s body = RvoGlobalParams_CalibrationBodyType(element->GlobalParams);
+    switch (body) {
+    case RvoCalibrationBodyType_ConvexCone:
+        return copyCone(element, 13501, RvoGlobalParams_ConvexBodyDimesion);
+    case RvoCalibrationBodyType_ConcaveCone:
+        return copyCone(element, 14001, RvoGlobalParams_ConcaveBodyDimesion);
+    case RvoCalibrationBodyType_CubiodGauge:
+        return element->CuboidPlate ? 1 : RvoElement_CreateCuboidPlate(element);
+    case RvoCalibrationBodyType_WedgePyramid:
+        return element->WedgePyramid ? 1 : RvoElement_CreateWedgePyramid(element);
+    case RvoCalibrationBodyType_SidePyramid:
+        return makeSidePyramid(element);
+    case RvoCalibrationBodyType_SphereArrayPlate:
+        return makeSphereArrayPlate(element);
+    default:
+        return copyDimensions(element, body);
+    }
+}
+
+// ---- meshes
+
+namespace {
+
+constexpr z32s templateMatchingTask = 7049, storeTemplate = 2;
+
+zResult storeMeasuredAsTemplate(RvoElement* element) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
+    const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
+    zText256 name;
+    TRY(zPath_BaseName(name, sizeof name, path));
+    if (RvoGeomBcd_Store(measured, path, 1) != 1) {
+        TRY(RvoGlobalParams_SetErrorMessage(params, 3, "Saving the file failed: \"%s\".", name));
+        return 0;
+    }
+    TRY(RvoGlobalParams_SetErrorMessage(params, 1, "The file \"%s\" has been saved successfully.", name));
+    TRY(RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now()));
+    TRY(RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params)));
+    if (!element->TemplateBcdFile.get()) {
+        Owned<RvoGeomBcd> copy;
+        TRY(RvoGeomBcd_Clone(measured, copy.out()));
+        TRY(RvoGeomBcd_SetJobQueue(copy, element->JobQueue));
+        TRY(replaceTemplate(element, copy.release(), true));
+    }
+    TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, name, 1));
+    return RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "");
+}
+
+}
+
+zResult RvoElement_CheckStoreBcdTemplate(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (RvoGlobalParams_ProfileRecordingMode(params) != templateMatchingTask) return 1;
+    if (element->MeasuredBcdFile.get() && RvoGlobalParams_StoreBcdTemplate(params) == storeTemplate)
+        TRY(storeMeasuredAsTemplate(element));
+    if (element->TemplateBcdFile.get()) return 1;
+    return RvoElement_LoadTemplateBcdFile(element, RvoGlobalParams_BcdTemplateName(params));
+}
+
+zResult RvoElement_AttachElementMapToBcdFile(RvoElement* element) {
+    CHECK(element);
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    RvoGeomBcd* const mesh = surface ? RVOElementSurfaceData_BcdFile(surface) : nullptr;
+    if (mesh) { // it may be the measured one already
+        const bool wasOurs = mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
+        const bool owned = wasOurs || surface->mesh.isOwned();
+        RVOElementSurfaceData_ResetBcdFile(surface, 0);
+        element->MeasuredBcdFile.set(mesh, owned);
+        TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO));
+    }
+    element->BcdUsed = element->MeasuredBcdFile.get() != nullptr;
+    return 1;
+}
