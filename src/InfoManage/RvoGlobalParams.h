@@ -13,6 +13,8 @@
 
 SXL_CLASS(RvoGlobalParams);
 
+constexpr z32s printingDebugMode = 13; // the UseDebugMode in which the library writes to the console
+
 // A switch of an output. A change of it also sets OutputChanged, which stays until it is reset.
 struct OutputSwitch : OwnNumber {
     using OwnNumber::OwnNumber;

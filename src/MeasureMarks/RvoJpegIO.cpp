@@ -224,7 +224,7 @@ zResult Rvo_LoadJpegExifInfo(const char* path, RvoGlobalParams* params) {
     TRY(RvoExifInfo_Load(exif, path));
     if (!params) return 1;
     TRY(RvoGlobalParams_SetJpgInfo(params, RvoExifInfo_JpgInfo(exif)));
-    return RvoGlobalParams_UseDebugMode(params) == 13 ? RvoExifInfo_DisplayItems(exif) : 1;
+    return RvoGlobalParams_UseDebugMode(params) == printingDebugMode ? RvoExifInfo_DisplayItems(exif) : 1;
 }
 
 zResult Rvo_LoadTiffImage(const char* path, zImage** image, RVOElementSurfaceData* surface) {

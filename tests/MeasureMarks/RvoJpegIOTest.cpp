@@ -366,13 +366,7 @@ TEST_F(RvoJpegIOTest, FilesWithoutAPictureGiveNone) {
     EXPECT_NEAR(pixelsOf<z8u>(loaded).at(29, 10), 59, 1);
 }
 
-// Messages are still pending: until they are built, this test is skipped. Take these lines away then.
-#ifndef _WIN32
-#pragma weak RvoGlobalParams_HasErrorMessage
-#pragma weak RvoGlobalParams_ErrorMessage
-#pragma weak RvoGlobalParams_ResetErrorMessage
 TEST_F(RvoJpegIOTest, ProblemsAreReported) {
-    if (!RvoGlobalParams_HasErrorMessage) GTEST_SKIP() << "messages are pending";
     Owned<RvoGlobalParams> params;
     ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
     RvoJpegIO_SetGlobalParams(codec, params);
@@ -408,6 +402,5 @@ TEST_F(RvoJpegIOTest, ProblemsAreReported) {
     EXPECT_EQ(RvoJpegIO_SetError(codec, 76, 3), 0);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0);
 }
-#endif
 
 }
