@@ -333,6 +333,8 @@ SXL_API RvoSensorConfig* RvoGeomBcd_SensorConfig(RvoGeomBcd* mesh);
 SXL_API zArrayList* RvoGeomBcd_ElementMap(RvoGeomBcd* mesh);
 SXL_API zArrayList* RvoGeomBcd_FeatureMap(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_SetElementRange(RvoGeomBcd* mesh); // the mesh's range, from the elements
+SXL_API zResult RvoGeomBcd_UpdateElementCoordinate(RvoGeomBcd* mesh,
+                                                   const RvoTransform3D& moved); // as the mesh was
 
 SXL_API zResult RvoGeomBcd_ClearSelectedItems(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_AddSelectedItem(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -58,6 +58,12 @@ zResult RvoGeomBcd_SetElementRange(RvoGeomBcd* mesh) {
                                     &range.minimumZ, &range.maximumX, &range.maximumY, &range.maximumZ);
 }
 
+zResult RvoGeomBcd_UpdateElementCoordinate(RvoGeomBcd* mesh, const RvoTransform3D& moved) {
+    CHECK(mesh);
+    RvoElementMapIO* store = mesh->ElementMapIO.get();
+    return store ? RvoElementMapIO_UpdateElementCoordinate(store, moved) : 1;
+}
+
 // ---- selection and active element
 
 zResult RvoGeomBcd_ClearSelectedItems(RvoGeomBcd* mesh) {

@@ -13,3 +13,6 @@ SXL_API zResult RvoMeshDifference_SetTemplate(RvoMeshDifference* tool,
                                               RvoGeomBcd* mesh); // borrowed; null drops it
 SXL_API zResult RvoMeshDifference_Run(RvoMeshDifference* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                       RvoElementItem* item);
+// With a tool of its own.
+SXL_API zResult RvoGeomMesh_RunDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                             RvoElementItem* item);

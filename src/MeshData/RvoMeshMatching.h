@@ -13,3 +13,5 @@ SXL_API zResult RvoMeshMatching_SetTemplate(RvoMeshMatching* tool,
                                             RvoGeomBcd* mesh); // borrowed; null drops it
 SXL_API zResult RvoMeshMatching_Run(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                     RvoElementItem* item);
+// With a tool of its own.
+SXL_API zResult RvoGeomMesh_RunFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item);

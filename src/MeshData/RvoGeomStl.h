@@ -1,0 +1,33 @@
+// STL files: text, and binary with 32-bit or 64-bit floats. Vertices as lines of text.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoGeomBcd;
+
+enum RvoStlKind : z32s {
+    RvoStlKind_None = 0,
+    RvoStlKind_Text = 1,
+    RvoStlKind_Binary = 2,
+    RvoStlKind_Binary64 = 3
+};
+
+// Gives a new mesh in which equal corners share a vertex. A mesh of more than 10 facets is refined towards
+// `targetFacetCount` when it has fewer. A file of no known kind gives an empty mesh.
+SXL_API zResult RvoGeomBcd_LoadStl(RvoGeomBcd** mesh, const char* path, z32s targetFacetCount);
+SXL_API zResult RvoGeomBcd_StoreStl(RvoGeomBcd* mesh, const char* path, z32s kind);
+SXL_API zResult RvoGeomBcd_StoreSCV(RvoGeomBcd* mesh, const char* path); // "x,y,z" for each vertex
+
+// A corner of a facet. Its keys are its coordinates in steps of the mesh's DigResolution.
+struct RvoStlCorner {
+    z32s x, y, z;
+    z32s facet;
+    z32s corner; // 0 to 2
+    z32s vertex; // filled by the merging
+    zRgb colour;
+};
+static_assert(sizeof(RvoStlCorner) == 28);
+// Gives corners with equal keys one vertex, from number `firstVertex` on, and writes the mesh's vertices,
+// their colours and the facets' indexes. The corners are sorted by their keys afterwards.
+SXL_API zResult RvoGeomBcd_StlMergeVertices(RvoGeomBcd* mesh, zArray1* corners, z32s cornerCount,
+                                            z32s firstVertex);
