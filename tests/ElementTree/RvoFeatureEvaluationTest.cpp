@@ -1,15 +1,15 @@
-#include "InfoManage/Elements.h"
+#include "InfoManage/FeatureJob.h"
 
 #include "ElementTree/RvoFeatureEvaluation.h"
 
 namespace {
 
 TEST(FeatureEvaluationTest, EvaluatesOpenFeaturesOnly) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Point);
     RvoElementItem_SetMeasureStatus(item, 1);
     RvoElementItem_SetCoordinateX(item, 3);
-    RvoElemFeature* feature = element.addFeature(RvoFeatureType_PositionX, {item});
+    RvoElemFeature* feature = element.addFeatureOver({item}, RvoFeatureType_PositionX);
     const struct {
         z32s status;
         z64f value;
@@ -26,7 +26,7 @@ TEST(FeatureEvaluationTest, EvaluatesOpenFeaturesOnly) {
 
 // Two planes with every number different, so that each type shows which evaluator it went to.
 TEST(FeatureEvaluationTest, GoesByTheFeatureType) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* items[2];
     for (RvoElementItem*& item : items) {
         item = element.addItem(RvoItemType_Plane);
@@ -51,7 +51,7 @@ TEST(FeatureEvaluationTest, GoesByTheFeatureType) {
                  {237, 52},    {273, 88},   {274, none}, {276, none}, {277, 0.25}, {999, none}, {1001, 0.5},
                  {1297, none}, {-5, none}};
     for (const auto& [type, value] : cases) {
-        RvoElemFeature* feature = element.addFeature(type, {items[0], items[1]}, none);
+        RvoElemFeature* feature = element.addFeatureOver({items[0], items[1]}, type, none);
         ASSERT_EQ(RvoElement_EvaluateFeature(element, feature), 1);
         EXPECT_NEAR(RvoElemFeature_Value(feature), value, 1e-9) << type;
         EXPECT_EQ(RvoElemFeature_IsMeasured(feature) != 0, value != none) << type;
@@ -59,7 +59,7 @@ TEST(FeatureEvaluationTest, GoesByTheFeatureType) {
 }
 
 TEST(FeatureEvaluationTest, MakesPublishedSettingsReadable) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Plane);
     RvoElementItem_SetSensitivity2(item, 6);
     ASSERT_EQ(RvoElement_AddElementDefineFeature(element, nullptr, 0, 9, 0), 1);

@@ -1,4 +1,4 @@
-#include "InfoManage/Elements.h"
+#include "InfoManage/FeatureJob.h"
 
 #include "Calibration/RvoSensorConfig.h"
 #include "InfoManage/RVOElementFeature.h"
@@ -10,7 +10,7 @@ namespace {
 // ---- single features
 
 TEST(ElementFeatureTest, PublishesSettingsOfItems) {
-    const TestElement element;
+    FeatureJob element;
     element.addItem(RvoItemType_Plane);
     RvoElementItem* item = element.addItem(RvoItemType_Plane);
     RvoElementItem_SetDimensionZ(item, 2.5);
@@ -31,12 +31,12 @@ TEST(ElementFeatureTest, PublishesSettingsOfItems) {
 }
 
 TEST(ElementFeatureTest, EvaluatesAFeatureOverTheSelectionAtOnce) {
-    const TestElement element;
+    FeatureJob element;
     EXPECT_EQ(RvoElement_CreateNewFeature(element, RvoFeatureType_Distance3D), 0);
     for (z64f x : {1, 4}) {
         RvoElementItem* item = element.addItem(RvoItemType_Point);
         RvoElementItem_SetCoordinateX(item, x);
-        RvoElementMapIO_AddSelectedItem(element.store(), item);
+        RvoElementMapIO_AddSelectedItem(RvoElement_ElementMapIO(element), item);
     }
     ASSERT_EQ(RvoElement_CreateNewFeature(element, RvoFeatureType_Distance3D), 1);
     ASSERT_EQ(RvoElement_FeatureCount(element), 1);
@@ -46,7 +46,7 @@ TEST(ElementFeatureTest, EvaluatesAFeatureOverTheSelectionAtOnce) {
 // ---- poses
 
 TEST(ElementFeatureTest, AddsTheComponentsOfPoses) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Transform);
     const auto added = [&](auto* add, auto... arguments) {
         const z64s before = element.features().count;
@@ -77,7 +77,7 @@ TEST(ElementFeatureTest, AddsTheComponentsOfPoses) {
 // ---- the measuring system
 
 TEST(ElementFeatureTest, PublishesTheMeasuringSystem) {
-    const TestElement element;
+    FeatureJob element;
     RvoSensorConfig* config = RvoElement_SensorConfig(element);
     RvoGlobalParams_SetSensorCountEdit(element.params(), 1, 2, 1);
     RvoSensorConfig_SetOutputSensorCoord(config, 0);
@@ -95,7 +95,7 @@ TEST(ElementFeatureTest, PublishesTheMeasuringSystem) {
 }
 
 TEST(ElementFeatureTest, ReadsTheMeasuringSystem) {
-    const TestElement element;
+    FeatureJob element;
     RvoSensorConfig* config = RvoElement_SensorConfig(element);
     const RvoCoordinate sensor = {.X = 1, .Y = 2, .Z = 3, .C = 30};
     RvoSensorConfig_SetSensorCoordinate(config, 1, sensor);
@@ -108,7 +108,7 @@ TEST(ElementFeatureTest, ReadsTheMeasuringSystem) {
     for (const z32s success : {0, 1}) {
         RvoSensorConfig_SetCalibrationSuccess(config, success);
         for (const auto& [type, value] : cases) {
-            RvoElemFeature* feature = element.addFeature(type);
+            RvoElemFeature* feature = element.addFeatureOver({}, type);
             ASSERT_EQ(RvoElement_FeatureSensorConfig(element, feature), 1);
             EXPECT_NEAR(RvoElemFeature_Value(feature), value, 1e-9) << type;
             EXPECT_EQ(RvoElemFeature_IsMeasured(feature), success);
@@ -120,7 +120,7 @@ TEST(ElementFeatureTest, ReadsTheMeasuringSystem) {
 
 // The used types of a set, when the item is set up like this.
 template <class Add, class SetUp> std::string usedTypes(Add* add, SetUp setUp) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Plane);
     setUp(item);
     if constexpr (std::is_invocable_v<Add*, RvoElement*, RvoElementItem*>)
@@ -140,7 +140,7 @@ TEST(ElementFeatureTest, UsesHistogramLevelsAsDetailed) {
         EXPECT_EQ(usedTypes(RvoElement_AddFeatureDeviationHistogram,
                             [&](RvoElementItem* item) { RvoElementItem_SetSensitivity4(item, detail); }),
                   expected[detail]);
-    const TestElement element;
+    FeatureJob element;
     RvoElement_AddFeatureDeviationHistogram(element, element.addItem(RvoItemType_Plane));
     ASSERT_EQ(element.features().count, 22);
     EXPECT_STREQ(RvoElemFeature_Label(element.features()[11]), "Deviation (50 %)");
@@ -181,7 +181,7 @@ TEST(ElementFeatureTest, LabelsRoughnessParameters) {
         EXPECT_STREQ(text, label);
         EXPECT_EQ(givenUnit, unit) << label;
     }
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Plane);
     RvoElementItem_SetReservedInt(item, 2, 15);
     ASSERT_EQ(RvoElement_AddFeatureSurfaceRoughness(element, item, 2), 1);
@@ -199,10 +199,10 @@ TEST(ElementFeatureTest, GivesTheLongerSidesMoreGaps) {
         z32s left, top;
     } cases[] = {{0, 0, 3, 1}, {500, 100, 1, 3}, {100, -500, 3, 1}};
     for (const auto& [x, y, left, top] : cases) {
-        const TestElement element;
+        FeatureJob element;
         const RvoCoordinate pose = {.X = x, .Y = y};
         RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(element), 0, pose);
-        element.addFeature(1); // the gaps' IDs needn't start at 0
+        element.addFeatureOver({}, 1); // the gaps' IDs needn't start at 0
         RvoElementItem* item = element.addItem(RvoItemType_Transform);
         RvoElementItem_SetSensitivity1(item, 3);
         RvoElementItem_SetSensitivity2(item, 1);
@@ -219,7 +219,7 @@ TEST(ElementFeatureTest, GivesTheLongerSidesMoreGaps) {
 }
 
 TEST(ElementFeatureTest, AddsTheGapsOfSteps) {
-    const TestElement element;
+    FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Transform);
     ASSERT_EQ(RvoElement_AddFeatureFreeFormStepGaps(element, item), 1);
     ASSERT_EQ(element.features().count, 64);
@@ -230,10 +230,10 @@ TEST(ElementFeatureTest, AddsTheGapsOfSteps) {
 }
 
 TEST(ElementFeatureTest, KeepsTheHeightDifferenceOfPlanes) {
-    const TestElement element;
+    FeatureJob element;
     for (const z32s type : {RvoItemType_Plane, RvoItemType_Transform}) {
         RvoElemFeature* feature =
-            element.addFeature(RvoFeatureType_HeightDifference, {element.addItem(type)});
+            element.addFeatureOver({element.addItem(type)}, RvoFeatureType_HeightDifference);
         ASSERT_EQ(RvoElement_CheckParticularFeatureUsed(element, feature), 1);
         EXPECT_EQ(RvoElemFeature_IsUsed(feature) != 0, type == RvoItemType_Plane);
     }

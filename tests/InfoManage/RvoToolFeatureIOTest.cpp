@@ -1,4 +1,4 @@
-#include "InfoManage/Elements.h"
+#include "InfoManage/FeatureJob.h"
 
 #include "InfoManage/RvoGlobalParams.h"
 #include "InfoManage/RvoToolFeatureIO.h"
@@ -55,7 +55,7 @@ TEST(ToolFeatureTest, AlignsToTheElementsOfTheHost) {
          {{1, 0, 0}, {0, h, -h}, {0, h, h}, {1, 2, 3}}},
     };
     for (z64s i = 0; i < z64s(std::size(cases)); ++i) {
-        const TestElement element;
+        FeatureJob element;
         for (const RvoInputFeatureRecord& record : cases[i].given)
             ASSERT_EQ(RvoGlobalParams_AddInputFeature(element.params(), &record), 1);
         RvoTransform3D frame;
@@ -67,7 +67,7 @@ TEST(ToolFeatureTest, AlignsToTheElementsOfTheHost) {
 }
 
 TEST(ToolFeatureTest, ReversesLinesAndPlanes) {
-    const TestElement element;
+    FeatureJob element;
     const RvoInputFeatureRecord ground = plane({0, 0, 1}, 4), edge = line({}, {1, 0, 0});
     RvoTransform3D frame;
     ASSERT_EQ(RvoGlobalParams_AddInputFeature(element.params(), &ground), 1);
