@@ -15,8 +15,6 @@ struct RvoGlobalParamsState {
 #include "InfoManage/RvoGlobalParams.state.h"
 };
 
-constexpr z32s printingDebugMode = 13;
-
 struct RvoUserMessage {
     zText256 ErrorMessage = "";
     z32s ErrorMessageKind = 0;
