@@ -1,122 +1,19 @@
 // The measuring system in XML files.
 //
-// Each `describe` names the elements of a record once, for both directions: with an XmlWriter it adds them,
-// with an XmlReader it takes those that are there into the record. Names are those of existing files,
-// misspelt ones too.
+// Names are those of existing files, misspelt ones too.
 #include "Calibration/RvoSensorConfig.x.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoSensorModel.h"
+#include "Utilities/XmlRecords.h"
 
 #include <algorithm>
 #include <iterator>
 
 namespace {
 
-// ---- the two directions. After a failure both do nothing more.
-
-class XmlWriter {
-public:
-    static constexpr bool reads = false;
-    XmlWriter(zXml* xml, zXmlItem* item) : xml_(xml), item_(item) {}
-
-    template <class T> bool value(const char* name, const T& value) {
-        if (status == 1) status = set(name, value);
-        return false; // nothing was read
-    }
-    template <class Body> void element(const char* name, Body&& body) {
-        zXmlItem* child = nullptr;
-        if (status == 1) status = zXml_AddItem(xml_, item_, name, &child);
-        if (status != 1 || !child) return;
-        XmlWriter inner(xml_, child);
-        body(inner);
-        status = inner.status;
-    }
-
-    zResult status = 1;
-
-private:
-    zResult set(const char* name, z32s value) { return zXml_SetChild32s(xml_, item_, name, value); }
-    zResult set(const char* name, z64s value) { return zXml_SetChild64s(xml_, item_, name, value); }
-    zResult set(const char* name, z32f value) { return zXml_SetChild32f(xml_, item_, name, value); }
-    zResult set(const char* name, z64f value) { return zXml_SetChild64f(xml_, item_, name, value); }
-    zResult set(const char* name, const char* text) { return zXml_SetChildText(xml_, item_, name, text); }
-
-    zXml* xml_;
-    zXmlItem* item_;
-};
-
-enum class Missing { IsFine, EndsReading };
-
-class XmlReader {
-public:
-    static constexpr bool reads = true;
-    XmlReader(zXml* xml, zXmlItem* item, Missing missing = Missing::IsFine)
-        : xml_(xml), item_(item), missing_(missing) {}
-
-    template <class T> bool value(const char* name, T& value) { // whether it was there
-        if (status != 1) return false;
-        const bool isRead = get(name, value) == 1;
-        if (!isRead && missing_ == Missing::EndsReading) status = 0;
-        return isRead;
-    }
-    template <class Body> void element(const char* name, Body&& body) {
-        elementAt(zXml_Child(xml_, item_, name), body);
-    }
-    template <class Body> void lastElement(const char* name, Body&& body) {
-        zXmlItem* last = nullptr;
-        for (zXmlItem* child = first(name); child; child = next(child, name)) last = child;
-        elementAt(last, body);
-    }
-    void secondValue(const char* name, z64f& value) {
-        if (zXmlItem* child = first(name); child && status == 1)
-            zXml_Item64f(xml_, next(child, name), &value);
-    }
-
-    zResult status = 1;
-
-private:
-    template <class Body> void elementAt(zXmlItem* child, Body&& body) {
-        if (status != 1 || !child) return;
-        XmlReader inner(xml_, child, missing_);
-        body(inner);
-        status = inner.status;
-    }
-    zXmlItem* first(const char* name) { return zXml_Child(xml_, item_, name); }
-    zXmlItem* next(zXmlItem* child, const char* name) {
-        zText64 found;
-        do child = zXml_NextSibling(xml_, child);
-        while (child && (zXml_ItemName(xml_, child, found, sizeof found) != 1 || !zStrEquals(found, name)));
-        return child;
-    }
-    zResult get(const char* name, z32s& value) { return zXml_Child32s(xml_, item_, name, &value); }
-    zResult get(const char* name, z64s& value) { return zXml_Child64s(xml_, item_, name, &value); }
-    zResult get(const char* name, z32f& value) { return zXml_Child32f(xml_, item_, name, &value); }
-    zResult get(const char* name, z64f& value) { return zXml_Child64f(xml_, item_, name, &value); }
-    template <z64u capacity> zResult get(const char* name, char (&text)[capacity]) {
-        return zXml_ChildText(xml_, item_, name, text, capacity);
-    }
-
-    zXml* xml_;
-    zXmlItem* item_;
-    Missing missing_;
-};
-
-// "%s%d" with a number
-class NumberedName {
-public:
-    NumberedName(const char* name, z32s number) { zStrPrintf(text_, sizeof text_, "%s%d", name, number); }
-    operator const char*() const { return text_; }
-
-private:
-    zText32 text_;
-};
-
 // ---- poses. A file may give one in any convention; each record is held in that which its users read.
 
-zResult toStandard(RvoCoordinate& pose) {
-    return RvoGeomCommon_ChangeCoordinateFormat(&pose, RvoCoordinateMode_Standard);
-}
 zResult toAffine(RvoCoordinate& pose) {
     return RvoGeomCommon_ChangeCoordinateFormat(&pose, RvoCoordinateMode_AffineYZX);
 }
@@ -130,22 +27,6 @@ zResult toCamera(RvoCoordinate& pose) {
     constexpr z32u cameraMode = 11; // a convention of the camera tools' own
     pose.Mode = cameraMode;
     return 1;
-}
-
-template <class Xml>
-void describe(Xml& xml, const char* name, RvoCoordinate& pose, zResult (*convert)(RvoCoordinate&)) {
-    xml.element(name, [&](Xml& element) {
-        element.value("CenterX", pose.X);
-        element.value("CenterY", pose.Y);
-        element.value("CenterZ", pose.Z);
-        element.value("Pitch", pose.A);
-        element.value("Roll", pose.B);
-        element.value("Yaw", pose.C);
-        z32s mode = z32s(pose.Mode);
-        if (!element.value("Mode", mode)) return;
-        pose.Mode = z32u(mode);
-        element.status = convert(pose);
-    });
 }
 
 // ---- axes
@@ -192,7 +73,7 @@ template <class Xml> void describe(Xml& xml, RvoSensorConfigAxis& axis) {
     if (corrections & 1) describeNumbered(xml, "AxisCorrX_", axis.AxisCorrX);
     if (corrections & 2) describeNumbered(xml, "AxisCorrY_", axis.AxisCorrY);
     if (corrections & 4) describeNumbered(xml, "AxisCorrZ_", axis.AxisCorrZ);
-    describe(xml, "Coordinate", axis.Coordinate, toStandard);
+    describePose(xml, "Coordinate", axis.Coordinate, toStandard);
 }
 
 template <class Xml> void describeAxes(Xml& xml, RvoSensorConfig& config) {
@@ -248,9 +129,9 @@ template <class Xml> void describeSensor(Xml& xml, RvoSensorConfig& config, z32s
     xml.value("YReversed", sensor.YReversed);
     xml.value("ZReversed", sensor.ZReversed);
     if constexpr (!Xml::reads) xml.value("OrderIndex", sensor.OrderIndex);
-    describe(xml, "Affine", sensor.Affine, toAffine);
-    describe(xml, "Rigid", sensor.Rigid, toStandard);
-    describe(xml, "Pose", sensor.Pose, toStandard);
+    describePose(xml, "Affine", sensor.Affine, toAffine);
+    describePose(xml, "Rigid", sensor.Rigid, toStandard);
+    describePose(xml, "Pose", sensor.Pose, toStandard);
     xml.value("RangeX", sensor.RangeX);
     xml.value("StartX", sensor.StartX);
     xml.value("RangeY", sensor.RangeY);
@@ -265,7 +146,7 @@ template <class Xml> void describeSensor(Xml& xml, RvoSensorConfig& config, z32s
     if (sensor.Axis_Y.Used > 0)
         xml.element("Axis_Y", [&](Xml& element) {
             describeTravel(element, sensor.Axis_Y);
-            describe(element, "Coordinate", sensor.Axis_Y.Coordinate, toStandard);
+            describePose(element, "Coordinate", sensor.Axis_Y.Coordinate, toStandard);
         });
 }
 
@@ -292,9 +173,9 @@ template <class Xml> void describeCamera(Xml& xml, RvoSensorConfig& config, z32s
     xml.value("XReversed", camera.XReversed);
     xml.value("YReversed", camera.YReversed);
     xml.value("ZReversed", camera.ZReversed);
-    describe(xml, "CameraCoord", camera.CameraCoord, toCamera);
-    describe(xml, "Rigid", camera.Rigid, toStandard);
-    describe(xml, "Pose", camera.Pose, toStandard);
+    describePose(xml, "CameraCoord", camera.CameraCoord, toCamera);
+    describePose(xml, "Rigid", camera.Rigid, toStandard);
+    describePose(xml, "Pose", camera.Pose, toStandard);
     const auto describePolynomial = [&](const char* name, z32f(&coefficients)[21]) {
         xml.element(name, [&](Xml& element) { describeNumbered(element, "Params", coefficients); });
     };
@@ -313,8 +194,8 @@ template <class Xml> void describeFrame(Xml& xml, RvoSensorConfig& config, z32s 
     xml.value("ProfileOffset", frame.ProfileOffset);
     xml.value("ProfileCount", frame.ProfileCount);
     xml.value("FrameSensors", frame.FrameSensors);
-    describe(xml, "Sensor", frame.Sensor, toAffine);
-    describe(xml, "Pose", frame.Pose, toFramePose);
+    describePose(xml, "Sensor", frame.Sensor, toAffine);
+    describePose(xml, "Pose", frame.Pose, toFramePose);
     xml.value("ScanMode", frame.ScanMode);
     xml.value("FileName", frame.FileName);
     describePositions(xml, config.block, frame);
@@ -370,7 +251,7 @@ template <class Xml> void describeInput(Xml& xml, RvoSensorConfig& config, Count
 
 template <class Xml> void describeBody(Xml& xml, RvoSensorConfig& config) {
     xml.value("OrderIndex", config.block.BodyOrderIndex);
-    describe(xml, "Coordinate", config.block.CalibBodyCoord, toStandard);
+    describePose(xml, "Coordinate", config.block.CalibBodyCoord, toStandard);
 }
 
 template <class Xml> void describeStage(Xml& xml, RvoSensorConfig& config) {
@@ -545,11 +426,6 @@ zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* name) {
         isSaved ? "The file \"%s\" has been saved successfully." : "Saving the file failed: \"%s\".", name);
 }
 
-zResult makeDocument(Owned<zXml>& xml, zXmlItem** root) {
-    TRY(zXml_Construct(xml.out(), nullptr));
-    return zXml_AddItem(xml, nullptr, "Configuration", root);
-}
-
 }
 
 zResult RvoSensorConfig_LoadXmlFile(RvoSensorConfig* config, const char* path, z32s checkIdentical) {
@@ -575,7 +451,7 @@ zResult RvoSensorConfig_StoreXmlFile(RvoSensorConfig* config, const char* path) 
     RvoGlobalParams* params = config->GlobalParams;
     Owned<zXml> xml;
     zXmlItem* root = nullptr;
-    TRY(makeDocument(xml, &root));
+    TRY(makeConfiguration(xml, &root));
     TRY(RvoSensorConfig_WriteXmlFile(config, xml, root));
     if (params) TRY(RvoGlobalParams_WriteXmlFile(params, xml, root));
     const zResult saved = zXml_Save(xml, path);
@@ -597,7 +473,7 @@ zResult RvoSensorConfig_StoreLiveFrameXmlFile(RvoSensorConfig* config, const cha
     CHECK(config);
     Owned<zXml> xml;
     zXmlItem* root = nullptr;
-    TRY(makeDocument(xml, &root));
+    TRY(makeConfiguration(xml, &root));
     TRY(RvoSensorConfig_WriteLiveFrameXmlFile(config, xml, root));
     TRY(zXml_Save(xml, path));
     zText256 name;

@@ -3,8 +3,8 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
-#include "Platform/zXml.h"
 #include "Utilities/RvoGeomUnits.h"
+#include "Utilities/XmlRecords.h"
 
 namespace {
 
@@ -107,8 +107,7 @@ zResult RvoElementMapIO_StoreXmlFile(RvoElementMapIO* store, const char* path) {
     CHECK(store);
     Owned<zXml> xml;
     zXmlItem* root;
-    TRY(zXml_Construct(xml.out(), nullptr));
-    TRY(zXml_AddItem(xml, nullptr, "Configuration", &root));
+    TRY(makeConfiguration(xml, &root));
     if (store->links.SensorConfig) TRY(RvoSensorConfig_WriteXmlFile(store->links.SensorConfig, xml, root));
     TRY(RvoGlobalParams_WriteXmlFile(store->GlobalParams, xml, root));
     TRY(RvoElementMapIO_WriteXmlFile(store, xml, root));
