@@ -9,7 +9,10 @@
 inline z32s toInt32(z64f value) {
     return value > -2147483649.0 && value < 2147483648.0 ? z32s(value) : std::numeric_limits<z32s>::min();
 }
+// Rounds halves away from zero.
+inline z32s roundInt32(z64f value) { return toInt32(value > 0 ? value + 0.5 : value - 0.5); }
 inline z64s toInt64(z64f value) {
-    return value >= -9223372036854775808.0 && value < 9223372036854775808.0 ? z64s(value)
-                                                                              : std::numeric_limits<z64s>::min();
+    return value >= -9223372036854775808.0 && value < 9223372036854775808.0
+               ? z64s(value)
+               : std::numeric_limits<z64s>::min();
 }
