@@ -1,5 +1,10 @@
 #include "Utilities/RvoGeomUnits.h"
 
+#include "Utilities/RvoGeomTransform.h"
+
+#include <cmath>
+#include <iterator>
+
 namespace {
 
 // One unit of the display is `size` units of the library, or `parts` of them are one of the library's.
@@ -7,26 +12,25 @@ struct Unit {
     z32u code;
     z64f size, parts;
 };
-constexpr z64f radiansPerDegree = 0.017453292519943295;
 constexpr Unit units[] = {
-    {11, 1e1, 1},
-    {12, 1e2, 1},
-    {13, 1e3, 1},
-    {14, 1, 1e3}, // cm, dm, m, um
-    {21, 1e2, 1},
-    {22, 1e4, 1},
-    {23, 1e6, 1},
-    {24, 1, 1e6}, // their squares
-    {31, 1e3, 1},
-    {32, 1e6, 1},
-    {33, 1e9, 1},
-    {34, 1, 1e9},              // and cubes
+    {11, 1e1, 1},              // cm
+    {12, 1e2, 1},              // dm
+    {13, 1e3, 1},              // m
+    {14, 1, 1e3},              // um
+    {21, 1e2, 1},              // cm2
+    {22, 1e4, 1},              // dm2
+    {23, 1e6, 1},              // m2
+    {24, 1, 1e6},              // um2
+    {31, 1e3, 1},              // cm3
+    {32, 1e6, 1},              // dm3
+    {33, 1e9, 1},              // m3
+    {34, 1, 1e9},              // um3
     {41, 1, radiansPerDegree}, // rad
-    {51, 1, 1e3},
-    {52, 1e3, 1},
-    {53, 6e4, 1},
-    {54, 36e5, 1},
-    {55, 864e5, 1} // us, s, min, h, days
+    {51, 1, 1e3},              // us
+    {52, 1e3, 1},              // s
+    {53, 6e4, 1},              // min
+    {54, 36e5, 1},             // h
+    {55, 864e5, 1},            // days
 };
 
 Unit unitOf(z32u code) {
@@ -45,4 +49,77 @@ z64f RvoGeomCommon_FeatureUnitConversion(z64f value, z32u unit) {
 z64f RvoGeomCommon_FeatureUnitBackConversion(z64f value, z32u unit) {
     const Unit shown = unitOf(unit);
     return value * shown.size / shown.parts;
+}
+
+// ---- axes
+
+namespace {
+
+// What suits an axis whose span, scaled to above 10 and up to 100, is at most `span`.
+struct Division {
+    z64f span;
+    z16s count;
+    z64f step;
+};
+constexpr Division divisions[] = {{12, 6, 2},  {14, 7, 2},  {16, 8, 2},   {20, 10, 2}, {25, 5, 5},
+                                  {30, 6, 5},  {40, 8, 5},  {50, 10, 5},  {60, 6, 10}, {70, 7, 10},
+                                  {80, 8, 10}, {90, 9, 10}, {100, 10, 10}};
+
+// A label names the power of ten that its exponents have in common.
+struct AxisLabel {
+    z32s lowest; // exponent
+    z32s power;
+    const char* format;
+};
+constexpr AxisLabel axisLabels[] = {{9, 9, "10^9 [%s]"},       {6, 6, "10^6 [%s]"},    {3, 3, "10^3 [%s]"},
+                                    {-2, 0, "     %s"},        {-5, -3, "10^-3 [%s]"}, {-8, -6, "10^-6 [%s]"},
+                                    {-32768, -9, "10^-9 [%s]"}};
+
+}
+
+zResult RvoGeomCommon_FitScaleRange(RvoScaleRange* scale, z64f minimum, z64f maximum, const char* unit) {
+    if (!scale) return zFailure_BadArgument;
+    *scale = {};
+    if (!std::isfinite(maximum - minimum)) minimum = maximum = 0;
+    scale->start = minimum;
+    scale->end = maximum;
+    z64f* const values[] = {&scale->start, &scale->end, &scale->firstTick, &scale->tickStep};
+    const auto multiply = [&] {
+        for (z64f* value : values) *value *= 10;
+    };
+    const auto divide = [&] {
+        for (z64f* value : values) *value /= 10;
+    };
+
+    z32s exponent = 0;
+    z64f span = std::fmax(maximum - minimum, 1e-10);
+    for (; span > 100; ++exponent) span /= 10, divide();
+    for (; span <= 10; --exponent) span *= 10, multiply();
+
+    const Division* division = divisions;
+    while (span > division->span && division + 1 < std::end(divisions)) ++division;
+    scale->divisionCount = division->count;
+    scale->tickStep = division->step;
+    scale->firstTick = std::trunc(scale->start / division->step) * division->step;
+
+    const AxisLabel* label = axisLabels;
+    while (exponent < label->lowest) ++label;
+    zStrPrintf(scale->unitLabel, sizeof scale->unitLabel, label->format, unit ? unit : "");
+    exponent -= label->power;
+    for (; exponent > 0; --exponent) multiply();
+    for (; exponent < 0; ++exponent, ++scale->decimalCount) divide();
+    return 1;
+}
+
+z64f getScaleLength(z64f length, z32s* exponent) {
+    z32s power = 0;
+    if (length > 0 && std::isfinite(length)) {
+        for (; length < 1; ++power) length *= 10;
+        for (; length >= 10; --power) length /= 10;
+        length = std::trunc(length) + 1;
+        for (z32s i = power; i > 0; --i) length /= 10;
+        for (z32s i = power; i < 0; ++i) length *= 10;
+    }
+    if (exponent) *exponent = power;
+    return length;
 }

@@ -1,0 +1,194 @@
+#include "Utilities/RvoGeomDraw.h"
+
+#include "Platform/Class.h"
+#include "Platform/Numbers.h"
+#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <algorithm>
+
+zResult RvoGeomCommon_CheckRegion(RvoPixelRect* region, z32s mapWidth, z32s mapHeight) {
+    if (!region) return zFailure_BadArgument;
+    RvoPixelRect& r = *region;
+    if (r.width > 0 && r.height > 0) {
+        r.x = std::max(r.x, 0);
+        r.y = std::max(r.y, 0);
+        r.width = std::min(r.width, mapWidth - r.x);
+        r.height = std::min(r.height, mapHeight - r.y);
+    }
+    if (r.width <= 0 || r.height <= 0) r = {0, 0, mapWidth, mapHeight};
+    return 1;
+}
+
+// ---- triangles
+
+namespace {
+
+// A triangle covers a range of rows in each column: between its long edge from a to c and one of the edges
+// from a to b and from b to c. Corners are whole pixels, by ascending x.
+struct Corner {
+    z32s x, y;
+};
+struct RowRange {
+    z32s top, bottom; // both included
+};
+
+z32f edgeAt(Corner from, Corner to, z32s x, z32f ifUpright) {
+    if (to.x == from.x) return ifUpright;
+    return z32f(from.y) +
+           (z32f(x) - z32f(from.x)) * (z32f(to.y) - z32f(from.y)) / (z32f(to.x) - z32f(from.x));
+}
+
+struct Triangle {
+    Corner a, b, c;
+
+    RowRange rowsAt(z32s x) const {
+        RowRange rows{std::numeric_limits<z32s>::max(), std::numeric_limits<z32s>::min()};
+        const auto add = [&](z32f y1, z32f y2) {
+            rows.top = std::min(rows.top, roundInt32(std::min(y1, y2)));
+            rows.bottom = std::max(rows.bottom, roundInt32(std::max(y1, y2)));
+        };
+        if (x <= b.x) add(edgeAt(a, b, x, z32f(b.y)), edgeAt(a, c, x, z32f(a.y)));
+        if (x < b.x) return rows;
+        if (c.x > b.x) {
+            const z32f atB = edgeAt(a, c, b.x, z32f(a.y)); // the long edge's
+            const z32f part = z32f(x) - z32f(b.x), width = z32f(c.x) - z32f(b.x);
+            add(edgeAt(b, c, x, 0), atB + part * (z32f(c.y) - atB) / width);
+        } else {
+            add(z32f(b.y), z32f(c.y));
+        }
+        return rows;
+    }
+};
+
+// Calls paint(y, x, isInside) for the pixels of the map around the triangle, where `isInside` tells whether
+// it covers them. It goes by blocks of columns and there by rows, as the map lies in memory.
+template <class Paint> void fill(const Triangle& triangle, z32s width, z32s height, const Paint& paint) {
+    constexpr z32s blockWidth = 32;
+    const z32s end = std::min(triangle.c.x, width - 1) + 1;
+    for (z32s x0 = std::max(triangle.a.x, 0); x0 < end; x0 += blockWidth) {
+        const z32s columns = std::min(blockWidth, end - x0);
+        z32s tops[blockWidth], bottoms[blockWidth];
+        RowRange all{height, -1};
+        for (z32s i = 0; i < columns; ++i) {
+            const RowRange rows = triangle.rowsAt(x0 + i);
+            tops[i] = rows.top;
+            bottoms[i] = rows.bottom;
+            all = {std::min(all.top, rows.top), std::max(all.bottom, rows.bottom)};
+        }
+        for (z32s y = std::max(all.top, 0); y <= std::min(all.bottom, height - 1); ++y)
+            for (z32s i = 0; i < columns; ++i) paint(y, x0 + i, (y >= tops[i]) & (y <= bottoms[i]));
+    }
+}
+
+Triangle triangleOf(const zPoint3d32f (&corners)[3]) {
+    const auto whole = [](zPoint3d32f p) { return Corner{roundInt32(p.x), roundInt32(p.y)}; };
+    return {whole(corners[0]), whole(corners[1]), whole(corners[2])};
+}
+
+}
+
+zResult RvoGeomCommon_DrawMaskTriangle(z16s* mask, z32s width, z32s height, zPoint32f a, zPoint32f b,
+                                       zPoint32f c, z16s value) {
+    if (!mask) return zFailure_BadArgument;
+    zPoint3d32f corners[] = {{a.x, a.y, 0}, {b.x, b.y, 0}, {c.x, c.y, 0}};
+    RvoGeomCommon_SortTriangle(corners);
+    fill(triangleOf(corners), width, height, [=](z64s y, z64s x, bool isInside) {
+        z16s& pixel = mask[y * width + x];
+        pixel = isInside & (pixel > 0) ? value : pixel;
+    });
+    return 1;
+}
+
+zResult RvoGeomCommon_DrawHeightTriangle(zArray2* heights, zArray2* mask, zPoint3d32f* corners,
+                                         z16s maskValue) {
+    const Map<z32s> map = mapOf<z32s>(heights);
+    const Map<z16s> masks = mapOf<z16s>(mask);
+    if (!corners || !map || masks.rows != map.rows || masks.columns != map.columns)
+        return zFailure_BadArgument;
+    RvoGeomCommon_SortTriangle(corners);
+    const zPoint3d32f a = corners[0], b = corners[1], c = corners[2];
+
+    // The plane z = p x + q y + r through the corners; their mean height when they lie on a line.
+    const zPoint3d32f u{b.x - a.x, b.y - a.y, b.z - a.z}, v{c.x - a.x, c.y - a.y, c.z - a.z};
+    const z32f d = v.x * u.y - u.x * v.y;
+    z32f p = 0, q = 0, r = (a.z + b.z + c.z) / 3;
+    if (std::abs(d) > 1e-10f) {
+        p = (v.z * u.y - u.z * v.y) / d;
+        q = (u.z * v.x - v.z * u.x) / d;
+        r = r - p * ((a.x + b.x + c.x) / 3) - q * ((a.y + b.y + c.y) / 3);
+    }
+    fill(triangleOf({a, b, c}), z32s(map.columns), z32s(map.rows), [=](z32s y, z32s x, bool isInside) {
+        if (!isInside) return;
+        const z32f z = p * z32f(x) + q * z32f(y) + r;
+        z32s& height = map.at(y, x);
+        z16s& pixel = masks.at(y, x);
+        if (pixel && !(z32f(height) < z)) return;
+        height = roundInt32(z);
+        pixel = maskValue;
+    });
+    return 1;
+}
+
+// ---- rectangles
+
+zResult RvoGeomCommon_DrawMaskRect(z16s* mask, z32s width, z32s height, zPoint32s start, zPoint32s end,
+                                   z16s value) {
+    if (!mask) return zFailure_BadArgument;
+    const z64s left = std::max(start.x, 0), right = std::min(end.x, width);
+    for (z64s y = std::max(start.y, 0); y < std::min(end.y, height); ++y)
+        for (z64s x = left; x < right; ++x) {
+            z16s& pixel = mask[y * width + x];
+            pixel = pixel > 0 ? value : pixel;
+        }
+    return 1;
+}
+
+zResult RvoGeomCommon_DrawRotateMaskRect(zArray2* mask, zPoint32s start, zPoint32s end, z64f angle,
+                                         z16s value) {
+    const Map<z16s> map = mapOf<z16s>(mask);
+    if (!map) return zFailure_BadArgument;
+    const z32s width = z32s(map.columns), height = z32s(map.rows);
+    if (std::abs(angle) < 0.01) return RvoGeomCommon_DrawMaskRect(map.data, width, height, start, end, value);
+
+    const z32f middleX = z32f((start.x + end.x) / 2), middleY = z32f((start.y + end.y) / 2);
+    const z32f c = z32f(std::cos(angle * radiansPerDegree)), s = z32f(std::sin(angle * radiansPerDegree));
+    const auto turned = [&](z32s x, z32s y) {
+        const z32f dx = z32f(x) - middleX, dy = z32f(y) - middleY;
+        return zPoint32f{middleX + c * dx + s * dy, middleY - s * dx + c * dy};
+    };
+    const zPoint32f p0 = turned(start.x, start.y), p1 = turned(end.x, start.y), p2 = turned(end.x, end.y),
+                    p3 = turned(start.x, end.y);
+    TRY(RvoGeomCommon_DrawMaskTriangle(map.data, width, height, p0, p1, p2, value));
+    return RvoGeomCommon_DrawMaskTriangle(map.data, width, height, p0, p2, p3, value);
+}
+
+// ---- spheres
+
+zResult RvoGeomCommon_DrawHeightSphereSurface(zArray2* heights, zArray2* mask, const zPoint3d64f* centre,
+                                              z64f radius, const zPoint3d64f* scale, z16s maskValue) {
+    const Map<z32s> map = mapOf<z32s>(heights);
+    const Map<z16s> masks = mapOf<z16s>(mask);
+    if (!centre || !scale || !map || masks.rows != map.rows || masks.columns != map.columns)
+        return zFailure_BadArgument;
+    const auto place = [](z64s size, z64f position, z64f step) {
+        return std::clamp<z64s>(toInt32(z64f(size / 2) + position / step), 0, size);
+    };
+    const z64s x0 = place(map.columns, centre->x - radius, scale->x),
+               x1 = place(map.columns, centre->x + radius, scale->x),
+               y0 = place(map.rows, centre->y - radius, scale->y),
+               y1 = place(map.rows, centre->y + radius, scale->y);
+    for (z64s y = y0; y < y1; ++y) {
+        const z64f dy = (z64f(y) - z64f(map.rows) / 2) * scale->y - centre->y;
+        z64f dx = (z64f(x0) - z64f(map.columns) / 2) * scale->x - centre->x;
+        for (z64s x = x0; x < x1; ++x, dx += scale->x) {
+            const z64f square = radius * radius - dy * dy - dx * dx;
+            if (!(square > 0)) continue;
+            const z64f z = (std::sqrt(square) + centre->z) / scale->z;
+            if (masks.at(y, x) && !(map.at(y, x) < z)) continue;
+            map.at(y, x) = roundInt32(z);
+            masks.at(y, x) = maskValue;
+        }
+    }
+    return 1;
+}
