@@ -3,7 +3,19 @@
 
 #include "Platform/Class.h"
 
+struct zImage;
+
 SXL_CLASS(RvoSurfaceOmc);
+
+// Of a map whose items and component a code of RvoArrayValue.h names.
+SXL_API zResult RvoSurfaceOmc_Array2ToOmc(RvoSurfaceOmc** omc, const zArray2* map, zPoint3d64f scale,
+                                          z32s code);
+SXL_API zResult RvoSurfaceOmc_SaveArray2ToOmc(const zArray2* map, const char* path, zPoint3d64f scale,
+                                              z32s code); // without a map it writes nothing
+// A new image of zArgb with the 256 colours (z32u) over the range of heights in physical units, or over that
+// of the map when it is empty.
+SXL_API zResult RvoSurfaceOmc_UpdateViewImage(RvoSurfaceOmc* omc, zImage** image, const zArray1* colours,
+                                              z64f low, z64f high, z32s flip);
 
 SXL_API zArray2* RvoSurfaceOmc_Data(RvoSurfaceOmc* omc);    // z32s; stays its own
 SXL_API zArray2* RvoSurfaceOmc_MaskMap(RvoSurfaceOmc* omc); // z16s; stays its own

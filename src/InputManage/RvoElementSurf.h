@@ -1,0 +1,15 @@
+// The reader of DIGITAL SURF files: a height map, or a profile when the file has one line.
+#pragma once
+
+#include "Platform/Class.h"
+
+SXL_CLASS(RvoElementSurf);
+
+// 0 for a missing file. Heights are z32s with a mask if asked for, else z16s with -32768 where there is no
+// data.
+SXL_API zResult RvoElementSurf_Load(RvoElementSurf** surface, const char* path, zBool as32s);
+SXL_API zResult RvoElementSurf_SetUnitScale(RvoElementSurf* surface, z64f scale); // of all the file's lengths
+SXL_API zPoint3d64f RvoElementSurf_Scale(RvoElementSurf* surface);
+SXL_API zPoint3d64f RvoElementSurf_Offset(RvoElementSurf* surface); // of the centred map
+// Null for a profile. Without `keep` the map belongs to the caller.
+SXL_API zArray2* RvoElementSurf_Heightmap(RvoElementSurf* surface, zBool keep);
