@@ -258,7 +258,7 @@ zResult store(const z32f* grid, z64s n, z64f mean, const Axis& x, const Axis& y,
         sampleRow(source, x, y.cells[row], y.fractions[row], column.data(), values.data());
         for (z64s i = std::max<z64s>(-x0, 0); i < std::min(values.size(), map.columns - x0); ++i) {
             const z64f height = values[i] + mean;
-            map.at(y0 + row, x0 + i) = toInt32(height > 0 ? height + 0.5 : height - 0.5);
+            map.at(y0 + row, x0 + i) = roundInt32(height);
         }
     }
     return 1;

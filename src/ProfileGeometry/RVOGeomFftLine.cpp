@@ -127,7 +127,7 @@ struct Coordinates {
 void loadResampled(RVOGeomFftLine* fft) {
     const Coordinates line(fft->line, fft->component);
     const z64f margin = z64f(line.count) * fft->marginRatio;
-    fft->margin = toInt32(margin > 0 ? margin + 0.5 : margin - 0.5);
+    fft->margin = roundInt32(margin);
     const z64f step = z64f(line.count + 2 * fft->margin - 1) / z64f(fft->width - 1);
     z64f* real = Spectrum(fft).real;
     z64f position = -z64f(fft->margin);

@@ -19,23 +19,23 @@ struct ArrayComponent {
 // By the codes of RvoArrayValueCode.
 constexpr ArrayComponent arrayComponents[] = {
     {ComponentType::Float32, 1, 0},        // 32f
-    {ComponentType::Float32, 2, 0},        // Point32f
-    {ComponentType::Float32, 2, 1},        //
-    {ComponentType::Float32, 3, 0},        // Point3d32f
-    {ComponentType::Float32, 3, 1},        //
-    {ComponentType::Float32, 3, 2},        //
+    {ComponentType::Float32, 2, 0},        // Point32f, x
+    {ComponentType::Float32, 2, 1},        // y
+    {ComponentType::Float32, 3, 0},        // Point3d32f, x
+    {ComponentType::Float32, 3, 1},        // y
+    {ComponentType::Float32, 3, 2},        // z
     {ComponentType::Int32, 1, 0},          // 32s
-    {ComponentType::Int32, 2, 0},          // Point32s
-    {ComponentType::Int32, 2, 1},          //
-    {ComponentType::Int32, 3, 0},          // Point3d32s
-    {ComponentType::Int32, 3, 1},          //
-    {ComponentType::Int32, 3, 2},          //
+    {ComponentType::Int32, 2, 0},          // Point32s, x
+    {ComponentType::Int32, 2, 1},          // y
+    {ComponentType::Int32, 3, 0},          // Point3d32s, x
+    {ComponentType::Int32, 3, 1},          // y
+    {ComponentType::Int32, 3, 2},          // z
     {ComponentType::Int16, 1, 0},          // 16s
-    {ComponentType::Int16, 2, 0},          // Point16s
-    {ComponentType::Int16, 2, 1},          //
-    {ComponentType::Int16, 3, 0},          // Point3d16s
-    {ComponentType::Int16, 3, 1},          //
-    {ComponentType::Int16, 3, 2},          //
+    {ComponentType::Int16, 2, 0},          // Point16s, x
+    {ComponentType::Int16, 2, 1},          // y
+    {ComponentType::Int16, 3, 0},          // Point3d16s, x
+    {ComponentType::Int16, 3, 1},          // y
+    {ComponentType::Int16, 3, 2},          // z
     {ComponentType::Int8, 1, 0},           // 8s
     {ComponentType::Uint8, 1, 0},          // 8u
     {ComponentType::Int16, 3, 2, true},    // whole points: Point3d16s

@@ -14,16 +14,12 @@ namespace {
 
 enum class Spread { Positive, Both };
 
-template <Spread spread> z32s linked(z32s own, z32s before, z32s beside, z32s diagonal) {
-    const z32s highest = std::max(std::max(own, before), std::max(beside, diagonal));
-    if constexpr (spread == Spread::Positive) return own > 0 ? highest : own;
-    const z32s lowest = std::min(std::min(own, before), std::min(beside, diagonal));
-    return own > 0 ? highest : own < 0 ? lowest : own;
-}
-
 // Which pixels may link: all of them, or those of one class.
 struct AllLinked {
     AllLinked rows(z64s, z64s) const { return *this; }
+    bool leavesOut(z64s) const { return false; }
+    bool inRow(z64s, z64s) const { return true; }
+    bool toBeside(z64s, z64s) const { return true; }
 };
 template <class Class> struct ClassLinked {
     const Class* data;
@@ -34,30 +30,31 @@ template <class Class> struct ClassLinked {
     ClassLinked rows(z64s y, z64s other) const {
         return {data, columns, withZero, data + y * columns, data + other * columns};
     }
+    bool leavesOut(z64s x) const { return !withZero && !row[x]; }
+    bool inRow(z64s x, z64s other) const { return row[x] == row[other]; }
+    bool toBeside(z64s x, z64s other) const { return row[x] == beside[other]; }
 };
 
-// The pixels from `first` to before `end`, of which the first one follows the column `before`.
-template <Spread spread>
-void sweep(z32s* row, const z32s* beside, AllLinked, z64s before, z64s first, z64s end, z64s step) {
-    z32s last = row[before], lastBeside = beside[before];
-    for (z64s x = first; x != end; x += step) {
-        const z32s next = beside[x];
-        row[x] = last = linked<spread>(row[x], last, next, lastBeside);
-        lastBeside = next;
-    }
-}
-
-template <Spread spread, class Class>
-void sweep(z32s* row, const z32s* beside, const ClassLinked<Class>& classes, z64s before, z64s first,
-           z64s end, z64s step) {
+// The pixels from `first` to before `end`, of which the first one follows the column `before`. What a pixel
+// takes from the one before it is that label, limited to a range; only this step has to wait for the last
+// pixel.
+template <Spread spread, class Linked>
+void sweep(z32s* row, const z32s* beside, const Linked& links, z64s before, z64s first, z64s end, z64s step) {
+    z32s last = row[before];
     for (z64s x = first; x != end; before = x, x += step) {
-        const Class own = classes.row[x];
-        if (!own && !classes.withZero) continue;
-        const auto label = [&](const z32s* labels, const Class* kinds, z64s column) {
-            return kinds[column] == own ? labels[column] : row[x];
-        };
-        row[x] = linked<spread>(row[x], label(row, classes.row, before), label(beside, classes.beside, x),
-                                label(beside, classes.beside, before));
+        const z32s own = row[x];
+        const z32s across = links.toBeside(x, x) ? beside[x] : own;
+        const z32s diagonal = links.toBeside(x, before) ? beside[before] : own;
+        const z32s linked = links.inRow(x, before) ? last : own;
+        if (links.leavesOut(x))
+            last = own;
+        else if (own > 0)
+            last = std::max(linked, std::max(own, std::max(across, diagonal)));
+        else if (spread == Spread::Both && own < 0)
+            last = std::min(linked, std::min(own, std::min(across, diagonal)));
+        else
+            last = own;
+        row[x] = last;
     }
 }
 

@@ -49,7 +49,7 @@ struct SubPixTables {
                 for (z32s j = -reachY; j <= reachY; ++j)
                     for (z32s i = -reachX; i <= reachX; ++i) {
                         const z64f value = weight(i - z64f(x - middle) / width, j - z64f(y - middle) / width);
-                        *next++ = z16s(toInt32(value > 0 ? value + 0.5 : value - 0.5));
+                        *next++ = z16s(roundInt32(value));
                     }
 
         const z32s wanted = std::clamp(requested, 1, maxCopies);
