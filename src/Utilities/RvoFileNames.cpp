@@ -75,11 +75,8 @@ zResult RvoGeomCommon_SetCalibrationReportName(const char* folder, char* path, z
 
 zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char* path) {
     if (!core || capacity <= 0) return zFailure_BadArgument;
-    *core = 0;
-    if (!path || !*path) return 1;
-    zPath_BaseName(core, z64u(capacity), path);
-    zPath_StripExtension(core, z64u(capacity), core);
-    return 1;
+    TRY(zPath_BaseName(core, z64u(capacity), path));
+    return zPath_StripExtension(core, z64u(capacity), core);
 }
 
 zResult RvoGeomCommon_ResetOldPath(char* path) {

@@ -43,7 +43,6 @@ protected:
 };
 
 TEST_F(CameraTest, CalibratedCamerasAreRememberedByName) {
-    if (!RvoGlobalParams_SettingPath(params)) GTEST_SKIP() << "there are no folders yet";
     EXPECT_EQ(listed(), 0);
     EXPECT_EQ(RvoSensorConfig_SetCameraCalbStatus(config, 0, 1), 1); // without a name
     EXPECT_FALSE(std::filesystem::exists(scratch.path("TeCamCal.sys")));
@@ -76,7 +75,6 @@ TEST_F(CameraTest, CalibratedCamerasAreRememberedByName) {
 }
 
 TEST_F(CameraTest, FilesOfOtherVersionsAndDamagedOnesAreReadAsFarAsTheyGo) {
-    if (!RvoGlobalParams_SettingPath(params)) GTEST_SKIP() << "there are no folders yet";
     const struct {
         const char* what;
         z32u version;

@@ -67,6 +67,9 @@ TEST_F(FileNamesTest, NamesReports) {
     zText32 core = "old";
     RvoGeomCommon_SetCoreName(core, sizeof core, "");
     EXPECT_STREQ(core, "");
+    zStrCopy(core, sizeof core, "run7"); // names are often set to what they are
+    RvoGeomCommon_SetCoreName(core, sizeof core, core);
+    EXPECT_STREQ(core, "run7");
     char old[] = "c:/a/b\\c";
     RvoGeomCommon_ResetOldPath(old);
     EXPECT_STREQ(old, "c:\\a\\b\\c");
