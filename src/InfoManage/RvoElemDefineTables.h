@@ -125,6 +125,6 @@ zResult setChoice(RvoElemDefine& definition, z32s value, z32s unit = none,
 zResult addOption(RvoElemDefine& definition, const char* label);
 zResult addOption(RvoElemDefine& definition, const char* label, z32s code);
 zResult addFormatted(RvoElemDefine& definition, const char* format, ...) Z_PRINTF(2, 3);
-zResult addOptions(RvoElemDefine& definition,
-                   const SettingOptions& options); // codes in place of earlier ones
-zResult startCodes(RvoElemDefine& definition);     // an empty list of codes
+// Codes replace those that are there.
+zResult addOptions(RvoElemDefine& definition, const SettingOptions& options);
+zResult startCodes(RvoElemDefine& definition); // with an empty list, for the addOption above
