@@ -5,7 +5,6 @@
 
 #include <cmath>
 
-#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 namespace {
 
 constexpr z64s rows = 70, columns = 90;
@@ -71,7 +70,3 @@ TEST_F(PreFilterTest, DoesNothingWhenEverythingIsOff) {
 }
 
 }
-
-#else // __TIME__ keeps the compiler cache from bringing this back later
-TEST(PreFilterTest, NeedsSurfaceData) { GTEST_SKIP() << "There was no surface data at " __TIME__; }
-#endif

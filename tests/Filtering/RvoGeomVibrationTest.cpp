@@ -5,7 +5,6 @@
 
 #include <cmath>
 
-#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 namespace {
 
 constexpr z64s rows = 440, columns = 400;
@@ -85,7 +84,3 @@ TEST_F(VibrationTest, LeavesTooSmallAnAreaAlone) {
 }
 
 }
-
-#else // __TIME__ keeps the compiler cache from bringing this back later
-TEST(VibrationTest, NeedsSurfaceData) { GTEST_SKIP() << "There was no surface data at " __TIME__; }
-#endif

@@ -5,7 +5,6 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 
-#if __has_include("DataManage/RVOElementSurfaceData.cpp")
 struct TestSurface {
     // All pixels are valid but those where isGap(y, x).
     template <class Height, class IsGap>
@@ -20,4 +19,3 @@ struct TestSurface {
 
     Owned<RVOElementSurfaceData> data;
 };
-#endif

@@ -5,25 +5,9 @@
 
 #include <gtest/gtest.h>
 
-// The surface data is still pending. Until it is built, these tests are skipped; take SURFACE_DATA away then.
-#ifdef _WIN32
-#define SURFACE_DATA 0
-#else
-#define SURFACE_DATA 1
-#pragma weak RVOElementSurfaceData_Construct
-#endif
-
 class CameraFramesTest : public testing::Test {
 protected:
-    void SetUp() override {
-#if SURFACE_DATA
-        if (RVOElementSurfaceData_Construct) {
-            ASSERT_EQ(RVOElementSurfaceData_Construct(surface.out(), nullptr), 1);
-            return;
-        }
-#endif
-        GTEST_SKIP() << "surface data is pending";
-    }
+    void SetUp() override { ASSERT_EQ(RVOElementSurfaceData_Construct(surface.out(), nullptr), 1); }
 
     // The bytes stay the caller's.
     void setFrame(std::string& bytes, int width, int height, int format, int colourFilter = 0, int camera = 0,

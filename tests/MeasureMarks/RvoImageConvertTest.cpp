@@ -2,7 +2,6 @@
 
 #include "CameraFrames.h"
 #include "MeasureMarks/RvoImageConvert.h"
-#include "Utilities/RvoGeomMath.h"
 
 #include <cmath>
 #include <random>
@@ -217,8 +216,6 @@ TEST_F(RvoImageConvertTest, WorkersGiveTheSameBytes) {
 }
 
 TEST_F(RvoImageConvertTest, NormalisingEvensOutTheSides) {
-    z64f one = 1;
-    if (RvoGeomMath_Inverse(&one, &one, 1) != 1) GTEST_SKIP() << "matrices are pending";
     std::string bytes(200 * 150, '\0');
     setFrame(bytes, 200, 150, 1);
     const Map<zPoint3d32f> map = points(150, 200);
