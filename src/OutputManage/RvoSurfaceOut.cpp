@@ -1,0 +1,8 @@
+#include "OutputManage/RvoSurfaceOut.h"
+
+struct RvoSurfaceOut : zObject {};
+DEFINE_CLASS(RvoSurfaceOut)
+
+zResult RvoSurfaceOut_Construct(RvoSurfaceOut** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}

@@ -1,0 +1,13 @@
+// Goes through the 16-bit input heights of an item's surface data. There is nothing to update in them so far.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+
+SXL_CLASS(RvoUpdateInput);
+
+SXL_API zResult RvoUpdateInput_Construct(RvoUpdateInput** tool, zAlloc* allocator);
+SXL_API zResult RvoUpdateInput_SetMaskRange(RvoUpdateInput* tool, z16s minimum,
+                                            z16s maximum); // from 1 on
+SXL_API zResult RvoUpdateInput_Run(RvoUpdateInput* tool, RvoElementItem* item);
