@@ -1,0 +1,31 @@
+// What a run of a job costs beyond its tools: items that are only marked as measured, each with two
+// references.
+
+#include "ElementTree/RVOElement.h"
+#include "ElementTree/SxlLib.h"
+#include "InfoManage/RvoElementItem.h"
+
+#include <benchmark/benchmark.h>
+
+namespace {
+
+void runMarkedItems(benchmark::State& state) {
+    Owned<zAssembly> library;
+    Owned<RvoElement> job;
+    SxlLib_Construct(library.out());
+    RvoElement_Construct(job.out(), nullptr);
+    RvoElementItem* last[2] = {};
+    for (z64s i = 0; i < state.range(0); ++i) {
+        RvoElementItem* item = nullptr;
+        RvoElement_AddElementItem(job, &item, nullptr, RvoItemType_Transform);
+        RvoElementItem_SetCommand(item, 7003);
+        for (RvoElementItem* reference : last)
+            if (reference) zArrayList_Add(RvoElementItem_RefTab(item), &reference);
+        last[i % 2] = item;
+    }
+    for (auto _ : state)
+        if (RvoElement_Apply(job) != 1) state.SkipWithError("the run failed");
+}
+BENCHMARK(runMarkedItems)->ArgName("items")->Arg(1000)->Unit(benchmark::kMicrosecond);
+
+}

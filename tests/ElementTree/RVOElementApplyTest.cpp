@@ -1,0 +1,169 @@
+#include "ElementTree/Job.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+
+namespace {
+
+constexpr z32s onlyMarks = 7003, doesNothing = 7030, projectsOnPlane = 1026;
+
+class ApplyTest : public testing::Test {
+protected:
+    RvoElementItem* plane(RvoCoordinate place) {
+        RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+        RvoElementItem_SetCoordinate(item, place);
+        return item;
+    }
+    void apply() { EXPECT_EQ(RvoElement_Apply(job), 1); }
+    static bool ran(RvoElementItem* item) { return RvoElementItem_IsMeasured(item) != 0; }
+
+    Job job;
+};
+
+TEST_F(ApplyTest, RunsItemsAfterThoseTheyReferTo) {
+    // The last point is projected onto three planes, one after the other; the list has them in reverse.
+    RvoElementItem* third = job.add(RvoItemType_Point, projectsOnPlane);
+    RvoElementItem* second = job.add(RvoItemType_Point, projectsOnPlane);
+    RvoElementItem* first = job.add(RvoItemType_Point, projectsOnPlane);
+    RvoElementItem* start = job.add(RvoItemType_Point, 1001);
+    RvoElementItem_SetCoordinate(start, {.X = 7, .Y = 8, .Z = 9});
+    const struct {
+        RvoElementItem *point, *from, *plane;
+    } steps[] = {{third, second, plane({.Z = 3})},
+                 {second, first, plane({.X = 1, .A = 90})},
+                 {first, start, plane({.Y = 2, .A = 90, .B = 90})}};
+    for (const auto& step : steps)
+        for (RvoElementItem* reference : {step.from, step.plane})
+            zArrayList_Add(RvoElementItem_RefTab(step.point), &reference);
+    RvoElemFeature* height = job.addFeature(third, 35);
+
+    for (z32s run = 0; run < 2; ++run) { // the second one measures everything again
+        RvoElementItem_SetCoordinate(start, {.X = 7, .Y = 8, .Z = 9});
+        RvoElementItem_SetCoordinate(third, {});
+        apply();
+        const RvoCoordinate result = RvoElementItem_Coordinate(third);
+        EXPECT_NEAR(result.X, 1, 1e-12);
+        EXPECT_NEAR(result.Y, 2, 1e-12);
+        EXPECT_NEAR(result.Z, 3, 1e-12);
+        EXPECT_TRUE(RvoElemFeature_IsMeasured(height));
+        EXPECT_NEAR(RvoElemFeature_Value(height), 3, 1e-12);
+    }
+}
+
+TEST_F(ApplyTest, CommandsMarkOrLeaveTheirItems) {
+    const struct {
+        z32s type, command;
+        bool measured;
+    } cases[] = {{RvoItemType_Transform, onlyMarks, true},
+                 {RvoItemType_Transform, 7200, true},
+                 {RvoItemType_Transform, doesNothing, false},
+                 {RvoItemType_Transform, 7106, false},
+                 {RvoItemType_Transform, 7054, false},
+                 {RvoItemType_Region, 510, false},
+                 {RvoItemType_Plane, 4508, false},
+                 {RvoItemType_Plane, onlyMarks, false},
+                 {RvoItemType_Coordinate, 9501, false},
+                 {RvoItemType_ConcaveCone, 14001, false}};
+    for (const auto& test : cases) job.add(test.type, test.command);
+    apply();
+    for (z32s i = 0; i < z32s(std::size(cases)); ++i)
+        EXPECT_EQ(ran(RvoElement_FindElemetItemIndex(job, i)), cases[i].measured) << cases[i].command;
+}
+
+TEST_F(ApplyTest, ItemsFollowTheActiveSensorAndFrame) {
+    RvoElement_SetSensorCount(job, 3, 3, 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 4, 4, 1);
+    RvoElementItem* open = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem_SetSensorIndex(open, -1);
+    RvoElementItem_SetFrameIndex(open, -1);
+    for (const z32s active : {2, 1}) {
+        RvoGlobalParams_SetActiveSensor(job.params(), active, 1);
+        RvoGlobalParams_SetFrameIndex(job.params(), active + 1);
+        apply();
+        EXPECT_TRUE(ran(open));
+        EXPECT_EQ(RvoElementItem_SensorIndex(open), active);
+        EXPECT_EQ(RvoElementItem_FrameIndex(open), active + 1);
+    }
+    EXPECT_EQ(RVOElementSurfaceData_SensorIndex(RvoElement_SurfaceData(job)), 1);
+}
+
+TEST_F(ApplyTest, WhatTheMeasuringSystemLacksIsNotRun) {
+    RvoElement_SetSensorCount(job, 2, 2, 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 3, 3, 1);
+    RvoElementItem* noSensor = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem* noFrame = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem* child = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem* last = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem_SetSensorIndex(noSensor, 2);
+    RvoElementItem_SetFrameIndex(noFrame, 3);
+    RvoElementItem_SetParentItem(child, noSensor);
+    RvoElementItem_SetSensorIndex(last, 1);
+    RvoElementItem_SetFrameIndex(last, 2);
+    apply();
+    EXPECT_FALSE(ran(noSensor) || ran(noFrame) || ran(child));
+    EXPECT_FALSE(RvoElementItem_ItemUsed(noSensor) || RvoElementItem_ItemUsed(noFrame));
+    EXPECT_TRUE(ran(last));
+}
+
+TEST_F(ApplyTest, RunsOnlyWhenTheJobIsEnabled) {
+    RvoElementItem* item = job.add(RvoItemType_Transform, onlyMarks);
+    RvoGlobalParams_SetUseDebugMode(job.params(), 1, 1);
+    apply();
+    apply();
+    EXPECT_EQ(RvoGlobalParams_DebugApplyIndex(job.params()), 2);
+    RvoElementItem_SetMeasureStatus(item, 0);
+
+    RvoElement_SetRecordingState(job, 5);
+    apply();
+    EXPECT_FALSE(ran(item));
+    EXPECT_EQ(RvoGlobalParams_DebugApplyIndex(job.params()), 2);
+}
+
+TEST_F(ApplyTest, ItemsThatReferToEachOtherEndTheRun) {
+    // Every item refers to every item, and none of them is ever marked as processed.
+    std::vector<RvoElementItem*> items;
+    for (z32s i = 0; i < 40; ++i) items.push_back(job.add(RvoItemType_Box, 10501));
+    for (RvoElementItem* item : items)
+        for (RvoElementItem* reference : items) zArrayList_Add(RvoElementItem_RefTab(item), &reference);
+    RvoElementItem* marked = job.add(RvoItemType_Transform, onlyMarks, {items[0]});
+    apply();
+    EXPECT_TRUE(ran(marked));
+}
+
+TEST_F(ApplyTest, LongChainsOfReferences) {
+    RvoElementItem* last = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem* first = last;
+    for (z32s i = 0; i < 30000; ++i) first = job.add(RvoItemType_Transform, onlyMarks, {first});
+    RvoElement_ResetElementItems(job);
+    EXPECT_EQ(RvoElement_RunItem(job, first, 1), 1);
+    EXPECT_TRUE(ran(last) && ran(first));
+}
+
+TEST_F(ApplyTest, RunsOneItemAlone) {
+    RvoElementItem* reference = job.add(RvoItemType_Transform, onlyMarks);
+    RvoElementItem* item = job.add(RvoItemType_Transform, onlyMarks, {reference});
+    EXPECT_EQ(RvoElement_RunItem(job, item, 0), 1);
+    EXPECT_TRUE(ran(item));
+    EXPECT_FALSE(ran(reference));
+}
+
+TEST_F(ApplyTest, ARunDoesNotAskForNewDefinitions) {
+    RvoGlobalParams_SetDefineChangeStatus(job.params(), 0);
+    job.add(RvoItemType_Transform, onlyMarks);
+    EXPECT_EQ(RvoGlobalParams_DefineChanged(job.params()), 1);
+    for (const z32s changed : {0, 1}) {
+        RvoGlobalParams_SetDefineChangeStatus(job.params(), changed);
+        apply();
+        EXPECT_EQ(RvoGlobalParams_DefineChanged(job.params()), changed);
+    }
+}
+
+TEST_F(ApplyTest, MissingMeshesAreReported) {
+    job.add(RvoItemType_Transform, 7044);
+    EXPECT_EQ(RvoElement_Apply(job), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 3);
+    EXPECT_NE(
+        std::string(RvoGlobalParams_ErrorMessage(job.params())).find("template mesh data was not found"),
+        std::string::npos);
+}
+
+}
