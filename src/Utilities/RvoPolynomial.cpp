@@ -18,10 +18,7 @@ constexpr z32s term(z32s powerX, z32s powerY) {
     return degree * (degree + 1) / 2 + powerY;
 }
 
-z32s usedTerms(const RvoPolynomial* polynomial) {
-    const z32s order = polynomial->order;
-    return order < 0 ? 0 : std::min((order + 1) * (order + 2) / 2, polynomialTerms);
-}
+z32s usedTerms(const RvoPolynomial* polynomial) { return polynomialTermsOf(polynomial->order); }
 
 // The evaluators are nested Horner forms: in y, of polynomials in x. Their loops have constant bounds and unroll
 // completely, so a map can be evaluated pixel by pixel.

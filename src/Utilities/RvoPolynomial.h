@@ -9,6 +9,9 @@
 SXL_CLASS(RvoPolynomial);
 
 constexpr z32s polynomialTerms = 45;
+constexpr z32s polynomialTermsOf(z32s order) {
+    return order < 0 ? 0 : order >= 8 ? polynomialTerms : (order + 1) * (order + 2) / 2;
+}
 
 SXL_API zResult RvoPolynomial_Construct(RvoPolynomial** polynomial, zAlloc* allocator);
 SXL_API zResult RvoPolynomial_Clone(RvoPolynomial* source, RvoPolynomial** polynomial);

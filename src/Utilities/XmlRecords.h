@@ -106,6 +106,18 @@ private:
     zText32 text_;
 };
 
+// Names and values in turn: describeValues(xml, "Width", body.x, "Length", body.y).
+template <class Xml> void describeValues(Xml&) {}
+template <class Xml, class T, class... Rest>
+void describeValues(Xml& xml, const char* name, T& value, Rest&... rest) {
+    xml.value(name, value);
+    describeValues(xml, rest...);
+}
+template <class Xml, class... Values>
+void describeElement(Xml& xml, const char* name, Values&... namesAndValues) {
+    xml.element(name, [&](Xml& element) { describeValues(element, namesAndValues...); });
+}
+
 struct PoseNames {
     const char *x = "CenterX", *y = "CenterY", *z = "CenterZ", *a = "Pitch", *b = "Roll", *c = "Yaw";
 };
