@@ -166,6 +166,8 @@ zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     if (element->MainTransformItem == item) element->MainTransformItem = nullptr;
+    // The items behind it move up, and an edit would reach another one.
+    if (item && z16s(item->block.ID) <= element->DescribedItemIndex) element->DescribedItemIndex = -1;
     if (!element->SurfaceData || RVOElementSurfaceData_TransItem(element->SurfaceData) != item) return 1;
     return RVOElementSurfaceData_SetTransItem(element->SurfaceData, nullptr);
 }

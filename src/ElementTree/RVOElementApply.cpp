@@ -111,7 +111,7 @@ zResult runEdited(RvoElement* element, RvoElementItem* item) {
     if (!isUsed(item)) return 1;
     if (item->block.Command >= 1033 && item->block.Command <= 1065)
         TRY(RvoElementItem_SetCommand(item, 1032));
-    RvoElement_SurfaceData(element); // the tools need one
+    if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     linkToJob(element, item);
     TRY(selectSource(element->GlobalParams, item));
     return RvoElement_RunItem(element, item, 0);

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr z32s surfaceMergeTask = 7020, pointCloudOutput = 6;
+constexpr z32s surfaceMergeTask = 7020;
 
 RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh) ? mesh : nullptr; }
 
@@ -71,7 +71,7 @@ zArray2* RvoElement_OutputPointCloud(RvoElement* element, zPoint3d64f* scale, zP
     const z32s slots = RvoGlobalParams_UsedSurfaceOutputCount(element->GlobalParams);
     for (z32s slot = 0; slot < slots; ++slot) {
         const RvoOutputItem* output = RvoGlobalParams_SurfaceOutputItem(element->GlobalParams, slot, 1);
-        if (!output || output->Type != pointCloudOutput) continue;
+        if (!output || output->Type != RvoSurfaceOutputType_PointCloud) continue;
         zArray2* const cloud = RVOElementSurfaceData_SurfaceOutputMap(surface, slot);
         if (!cloud || zArray_ItemType(cloud) != xxzPoint3d16s_type) return nullptr;
         *scale = RVOElementSurfaceData_OutputScale(surface, slot);
