@@ -222,6 +222,12 @@ MAP(MaskMap)
 MAP(MaskMap1)
 MAP(MaskMap2)
 
+void clearWildFacets(RvoGeomBcd* mesh) {
+    const z64u vertices = mesh->Core->VertexCount;
+    for (RvoBcdFacet& f : inUse<RvoBcdFacet>(mesh->Core->Facet, mesh->Core->FacetCount))
+        if (z32u(f.a) >= vertices || z32u(f.b) >= vertices || z32u(f.c) >= vertices) f = {};
+}
+
 static std::atomic<z64s> templateReadTime = 0;
 
 zResult RvoGeomBcd_SetBcdTemplateReadTimeStamp(z64s time) {
@@ -241,15 +247,6 @@ void widen(RvoBcdRange& range, const RvoBcdRange& by) {
     range.maximumY = std::max(range.maximumY, by.maximumY);
     range.minimumZ = std::min(range.minimumZ, by.minimumZ);
     range.maximumZ = std::max(range.maximumZ, by.maximumZ);
-}
-
-RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count) {
-    RvoBcdRange range = {points->x, points->x, points->y, points->y, points->z, points->z};
-    for (z64s i = 1; i < count; ++i) {
-        const zPoint3d32f p = points[i];
-        widen(range, {p.x, p.x, p.y, p.y, p.z, p.z});
-    }
-    return range;
 }
 
 // Cells of a grid along a length, in whole groups of four.
@@ -272,6 +269,29 @@ zResult eachVertex(RvoGeomBcd* mesh, auto&& change) {
                       });
 }
 
+}
+
+RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count) {
+    RvoBcdRange range = {points->x, points->x, points->y, points->y, points->z, points->z};
+    for (z64s i = 1; i < count; ++i) {
+        const zPoint3d32f p = points[i];
+        widen(range, {p.x, p.x, p.y, p.y, p.z, p.z});
+    }
+    return range;
+}
+
+void measureRange(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = inUse<zPoint3d32f>(mesh->Core->Vertex, mesh->Core->VertexCount);
+    if (vertices.count > 0) mesh->VertexRange = rangeOf(vertices.data, vertices.count);
+}
+
+bool fitGrid(RvoGeomBcd* mesh) {
+    const RvoBcdRange& range = mesh->VertexRange;
+    const z64f x = range.maximumX - range.minimumX, y = range.maximumY - range.minimumY;
+    const z32f scale = z32f(std::max(x, y) / 2000);
+    if (!(scale > 0)) return false;
+    setGrid(mesh, scale);
+    return true;
 }
 
 zPoint3d64f RvoGeomBcd_Scale(RvoGeomBcd* mesh) {
@@ -329,9 +349,7 @@ zResult RvoGeomBcd_Scaling(RvoGeomBcd* mesh, z32f factor) {
     if (!hasData(*mesh->Core)) return 1;
     TRY(eachVertex(mesh, [=](zPoint3d32f& p) { p = {p.x * factor, p.y * factor, p.z * factor}; }));
     TRY(RvoGeomBcd_SetRange(mesh));
-    const RvoBcdRange& range = mesh->VertexRange;
-    const z32f extent = std::max(range.maximumX - range.minimumX, range.maximumY - range.minimumY);
-    if (extent / 2000 > 0) setGrid(mesh, extent / 2000);
+    fitGrid(mesh);
     return 1;
 }
 
@@ -352,9 +370,8 @@ zResult RvoGeomBcd_NewScaling(RvoGeomBcd* mesh, z32s command, z64f factor) {
 namespace {
 
 void setColourRange(RvoGeomBcd* mesh, z64f lowSteps, z64f highSteps) {
-    const auto rounded = [](z64f steps) { return toInt32(steps > 0 ? steps + 0.5 : steps - 0.5); };
-    mesh->JobRecords[0].rangeMinimum = rounded(lowSteps) - 1;
-    mesh->JobRecords[0].rangeMaximum = rounded(highSteps) + 1;
+    mesh->JobRecords[0].rangeMinimum = roundInt32(lowSteps) - 1;
+    mesh->JobRecords[0].rangeMaximum = roundInt32(highSteps) + 1;
 }
 
 }

@@ -22,6 +22,14 @@ struct RvoBcdEditState {
     z32s EditWindowChanged = 0;
 };
 
+// What the colours of the view mean. Other modes have no colour scale.
+enum RvoBcdImageMode : z32s {
+    RvoBcdImageMode_Depth = 1,
+    RvoBcdImageMode_PointDepth = 4,
+    RvoBcdImageMode_Values = 5,
+    RvoBcdImageMode_Segments = 9
+};
+
 // The pose and size of the view. Copies of a mesh show the same picture.
 struct RvoBcdViewState {
     RvoTransform3D ViewTransform = unitTransform;      // mesh to view, mm
@@ -64,6 +72,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SegmentCount = 1;
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
+    z32f GridEdgeLimit = 0; // facets of point grids have no longer edges, by axis
 
     // ---- parallel passes
     RvoJobQueue* JobQueue = nullptr;
@@ -92,7 +101,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
 
     // ---- view
     RvoTransform3D DrawTransform = unitTransform; // the view transform, and the moved body with sensors
-    z32s ViewImageMode = 0;
+    z32s ViewImageMode = 0;                       // RvoBcdImageMode
     z32s DrawMode = 0;
     z32s MeshHidden = 0, AxesUsed = 0, UseLastDisplay = 0;
     z32s ElementDisplayMode = 1; // 0 none, 1 the element map, 2 new items, 3 the active element
@@ -137,6 +146,23 @@ template <class T> Items<T> inUse(const zArray1* array, z64u count) {
     Items<T> items = itemsOf<T>(array);
     items.count = z64s(std::min(count, z64u(items.count)));
     return items;
+}
+
+// At least one point.
+RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count);
+// Measures all vertices in use, also of a mesh that is too small for RvoGeomBcd_SetRange.
+void measureRange(RvoGeomBcd* mesh);
+// A grid of 2000 cells for the longer side of the range. Without extent there is none: false, and nothing
+// changed.
+bool fitGrid(RvoGeomBcd* mesh);
+
+// Facets of files may name vertices that there aren't. They become (0, 0, 0).
+void clearWildFacets(RvoGeomBcd* mesh);
+
+// How many texture coordinates hold data: one for each vertex, unless the mesh has counted them.
+inline z64s textureCount(const RvoGeomBcd* mesh) {
+    const z64s count = mesh->TextureUVCount > 0 ? mesh->TextureUVCount : z64s(mesh->Core->VertexCount);
+    return std::min(count, zArray_Count(mesh->TextureUV));
 }
 
 inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {

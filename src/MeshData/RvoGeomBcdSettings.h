@@ -32,9 +32,9 @@ struct RvoGeomBcdSettings {
     z32s ImageSizeY = 1024;
     z16u reserved1 = 0;
     z16u oldImageCount = 0;
-    z16u frameCount = 0; // this and the next two: of the job that the mesh was stored with
+    z16u frameCount = 0; // these four: of the job that the mesh was stored with
     z16u elementCount = 0;
-    z16u reserved2 = 0;
+    z16u featureCount = 0;
     z8u sensorCount = 0;
     z8u TextureMode = 0; // 1 grey, 3 colour
     z8u DataInitMode = RvoBcdContent_FacetNormals;

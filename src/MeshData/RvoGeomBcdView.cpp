@@ -7,8 +7,6 @@
 
 namespace {
 
-enum ImageMode : z32s { imageDepth = 1, imagePointDepth = 4, imageValues = 5, imageSegments = 9 };
-
 // Makes the view as wide as the mesh, its origin in the middle.
 zResult resetView(RvoGeomBcd* mesh) {
     mesh->ViewTransform = unitTransform;
@@ -73,7 +71,8 @@ zResult RvoGeomBcd_SetDrawMode(RvoGeomBcd* mesh, z32s mode) {
 
 zResult RvoGeomBcd_CheckViewMode(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    mesh->ViewImageMode = mesh->Params.DataInitMode & RvoBcdContent_VertexCurvature ? imageValues : 0;
+    mesh->ViewImageMode =
+        mesh->Params.DataInitMode & RvoBcdContent_VertexCurvature ? RvoBcdImageMode_Values : 0;
     return 1;
 }
 
@@ -122,7 +121,8 @@ zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask) {
 zBool RvoGeomBcd_HasPlatte(RvoGeomBcd* mesh) {
     CHECK(mesh);
     const z32s mode = mesh->ViewImageMode;
-    return mode == imageDepth || mode == imagePointDepth || mode == imageValues || mode == imageSegments;
+    return mode == RvoBcdImageMode_Depth || mode == RvoBcdImageMode_PointDepth ||
+           mode == RvoBcdImageMode_Values || mode == RvoBcdImageMode_Segments;
 }
 
 zResult RvoGeomBcd_InitPalette(RvoGeomBcd* mesh) {
@@ -149,10 +149,10 @@ zResult RvoGeomBcd_SetPalette(RvoGeomBcd* mesh, RvoPalette* palette) {
 zResult RvoGeomBcd_PlatteRange(RvoGeomBcd* mesh, z64f* minimum, z64f* maximum) {
     CHECK(mesh);
     if (!minimum || !maximum) return zFailure_BadArgument;
-    if (mesh->ViewImageMode == imageValues) {
+    if (mesh->ViewImageMode == RvoBcdImageMode_Values) {
         *minimum = RvoGeomBcd_DeviationRangeMin(mesh);
         *maximum = RvoGeomBcd_DeviationRangeMax(mesh);
-    } else if (mesh->ViewImageMode == imageSegments) {
+    } else if (mesh->ViewImageMode == RvoBcdImageMode_Segments) {
         *minimum = 0;
         *maximum = mesh->SegmentCount;
     } else {

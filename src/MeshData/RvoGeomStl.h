@@ -27,7 +27,7 @@ struct RvoStlCorner {
     zRgb colour;
 };
 static_assert(sizeof(RvoStlCorner) == 28);
-// Gives corners with equal keys one vertex, from number `firstVertex` on, and writes the mesh's vertices,
-// their colours and the facets' indexes. The corners are sorted by their keys afterwards.
+// Gives corners with equal keys one vertex, from number `firstVertex` on and by ascending keys, and writes
+// the mesh's vertices, their colours and the facets' indexes.
 SXL_API zResult RvoGeomBcd_StlMergeVertices(RvoGeomBcd* mesh, zArray1* corners, z32s cornerCount,
                                             z32s firstVertex);
