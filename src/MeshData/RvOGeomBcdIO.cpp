@@ -81,7 +81,6 @@ constexpr Group textureFacetGroup = {30, 3};
 constexpr z8u firstImageRecord = 25, jpegRecord = 28;
 
 z32f zPoint3d32f::*const axes[] = {&zPoint3d32f::x, &zPoint3d32f::y, &zPoint3d32f::z};
-z32s RvoBcdFacet::*const corners[] = {&RvoBcdFacet::a, &RvoBcdFacet::b, &RvoBcdFacet::c};
 z8u zRgb::*const colours[] = {&zRgb::red, &zRgb::green, &zRgb::blue};
 z32f zPoint32f::*const uv[] = {&zPoint32f::x, &zPoint32f::y};
 
@@ -142,7 +141,7 @@ zResult readFacets(RvoGeomBcd* mesh, zFile* file) {
                       count = std::min(count, values.count);
                       for (z64s i = 0; i < count; ++i)
                           if (corner < 3)
-                              facets[i].*corners[corner] = values[i];
+                              facets[i].*facetCorners[corner] = values[i];
                           else
                               records[i] = {values[i], values[i] ? RvoBcdFlag_HasDeviation : 0u, 0, 0};
                   }));
@@ -173,7 +172,7 @@ zResult readTextureFacets(RvoGeomBcd* mesh, zFile* file) {
     z64s count = facets.count;
     TRY(readGroup(file, textureFacetGroup, [&](z32s corner, Items<z32s> values) {
         count = std::min(count, values.count);
-        for (z64s i = 0; i < count; ++i) facets[i].*corners[corner] = values[i];
+        for (z64s i = 0; i < count; ++i) facets[i].*facetCorners[corner] = values[i];
     }));
     return RvoGeomBcd_SetFacetCount(mesh, z32s(count));
 }
@@ -214,7 +213,7 @@ zResult readTexture(RvoGeomBcd* mesh, zFile* file) {
     if (content & RvoBcdContent_TextureFacets) TRY(readTextureFacets(mesh, file));
     if (content & RvoBcdContent_TextureUV) TRY(readTextureUV(mesh, file));
     for (RvoBcdFacet& f : itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()))
-        for (const auto corner : corners)
+        for (const auto corner : facetCorners)
             if (f.*corner < 0 || f.*corner >= textureCount(mesh)) f.*corner = 0;
     return readTextureImage(mesh, file);
 }
@@ -230,7 +229,7 @@ zResult spreadDeviations(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(mesh->FacetDev.get());
     for (z64s i = 0; i < facets.count; ++i) {
         if (records[i].Value == 0 || !isValid(facets[i], vertices)) continue;
-        for (const auto corner : corners) {
+        for (const auto corner : facetCorners) {
             RvoBcdViewPoint& point = points[facets[i].*corner];
             point.Value = z32s(z32u(point.Value) + z32u(records[i].Value));
             ++point.State;
@@ -314,7 +313,7 @@ zResult writeMesh(RvoGeomBcd* mesh, zFile* file) {
     TRY(writeGroup(file, vertexGroup, vertexCount,
                    [=](z64s i, z32s axis) { return toSteps(vertices[i].*axes[axis], step); }));
     TRY(writeGroup(file, facetGroup, facetCount,
-                   [=](z64s i, z32s corner) { return facets[i].*corners[corner]; }));
+                   [=](z64s i, z32s corner) { return facets[i].*facetCorners[corner]; }));
     if (content & RvoBcdContent_VertexCurvature) {
         const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
         TRY(writeGroup(file, {10, 1}, facetCount, [=](z64s i, z32s) { return storedDeviation(records[i]); }));
@@ -330,7 +329,7 @@ zResult writeMesh(RvoGeomBcd* mesh, zFile* file) {
     if (content & RvoBcdContent_TextureFacets) {
         const Items<RvoBcdFacet> textures = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get());
         TRY(writeGroup(file, textureFacetGroup, facetCount,
-                       [=](z64s i, z32s corner) { return textures[i].*corners[corner]; }));
+                       [=](z64s i, z32s corner) { return textures[i].*facetCorners[corner]; }));
     }
     if (content & RvoBcdContent_TextureUV) {
         const Items<zPoint32f> points = itemsOf<zPoint32f>(mesh->TextureUV.get());

@@ -263,7 +263,7 @@ SXL_API zResult RvoGeomBcd_DeleteVertexNet(RvoGeomBcd* mesh);
 // Numbers vertices in steps of equal area, in the view points' State; -1 for the others.
 SXL_API zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh);
 
-// ---- segments between edges (RvOGeomBcdNormal)
+// ---- segments between edges (RvOGeomBcdSegments); the normals must be current
 
 SXL_API zResult RvoGeomBcd_CreateEdgeSegmentSurfaces(RvoGeomBcd* mesh, z64f cosine); // all steps below
 SXL_API zResult RvoGeomBcd_SetVertexInitialValue(RvoGeomBcd* mesh);

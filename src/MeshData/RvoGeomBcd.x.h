@@ -165,6 +165,14 @@ inline z64s textureCount(const RvoGeomBcd* mesh) {
     return std::min(count, zArray_Count(mesh->TextureUV));
 }
 
+inline Items<zPoint3d32f> verticesOf(RvoGeomBcd* mesh) {
+    return inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), mesh->Core->VertexCount);
+}
+inline Items<RvoBcdFacet> facetsOf(RvoGeomBcd* mesh) {
+    return inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), mesh->Core->FacetCount);
+}
+
+constexpr z32s RvoBcdFacet::*facetCorners[] = {&RvoBcdFacet::a, &RvoBcdFacet::b, &RvoBcdFacet::c};
 inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
     const z32u count = z32u(vertexCount);
     return facet.a != facet.b && facet.b != facet.c && facet.c != facet.a && z32u(facet.a) < count &&

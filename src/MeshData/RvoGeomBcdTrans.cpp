@@ -12,10 +12,6 @@
 
 namespace {
 
-Items<zPoint3d32f> verticesOf(RvoGeomBcd* mesh) {
-    return inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), mesh->Core->VertexCount);
-}
-
 template <class Change> zResult inSlices(RvoGeomBcd* mesh, z64s count, Change&& change) {
     return runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, count,
                       [&](z64s begin, z64s end) -> zResult {
@@ -79,7 +75,7 @@ zResult RvoGeomBcd_WeightedCentralize(RvoGeomBcd* mesh, RvoTransform3D* applied)
     *applied = unitTransform;
     TRY(RvoGeomBcd_SetFaceNormal(mesh)); // the areas
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> facets = inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), mesh->Core->FacetCount);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     zPoint3d64f sum = {};
     z64f weight = 0;

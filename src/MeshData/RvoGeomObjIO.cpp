@@ -344,7 +344,7 @@ zResult writeObj(RvoGeomBcd* mesh, const char* path, const char* material, bool 
                          "# SxlLib\n# 3D Surface file output.\n# File type : Wave Front OBJ\n# SxlLib\n\n"
                          "mtllib %s.mtl\n\n",
                          material));
-    TRY(lines("v", inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), vertexCount)));
+    TRY(lines("v", verticesOf(mesh)));
     TRY(lines("vn", inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), vertexCount)));
 
     const z32s width = mesh->Params.ImageSizeX, height = mesh->Params.ImageSizeY;
@@ -356,7 +356,7 @@ zResult writeObj(RvoGeomBcd* mesh, const char* path, const char* material, bool 
     }
 
     TRY(zTextFile_Printf(file, "\nusemtl %s\n\n", material));
-    const Items<RvoBcdFacet> facets = inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), mesh->Core->FacetCount);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const bool hasTextureFacets =
         RvoGeomBcd_HasTextureFacet(mesh) && zArray_Count(mesh->TextureFacet) >= facets.count;
     const RvoBcdFacet* uvs =

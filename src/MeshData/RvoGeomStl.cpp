@@ -359,12 +359,11 @@ zResult RvoGeomBcd_StoreStl(RvoGeomBcd* mesh, const char* path, z32s kind) {
     CHECK(mesh);
     if (kind < RvoStlKind_Text || kind > RvoStlKind_Binary64) return 1;
     TRY(RvoGeomBcd_CheckFacetNormal(mesh));
-    const Items<zPoint3d32f> vertices = inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), mesh->Core->VertexCount);
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh));
-    const Surface surface = {vertices.data, normals.data,
-                             inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh),
-                                                std::min<z64u>(mesh->Core->FacetCount, z64u(normals.count))),
-                             z32s(vertices.count)};
+    Items<RvoBcdFacet> facets = facetsOf(mesh);
+    facets.count = std::min(facets.count, normals.count);
+    const Surface surface = {vertices.data, normals.data, facets, z32s(vertices.count)};
     if (kind == RvoStlKind_Text) return writeText(surface, path);
     return kind == RvoStlKind_Binary ? writeBinary<z32f>(surface, path) : writeBinary<z64f>(surface, path);
 }
@@ -373,7 +372,7 @@ zResult RvoGeomBcd_StoreSCV(RvoGeomBcd* mesh, const char* path) {
     CHECK(mesh);
     const Owned<zTextFile> file(zTextFile_Open(path, "wt"));
     if (!file) return cannotCreate;
-    for (const zPoint3d32f p : inUse<zPoint3d32f>(mesh->Core->Vertex, mesh->Core->VertexCount))
+    for (const zPoint3d32f p : verticesOf(mesh))
         TRY(zTextFile_Printf(file, "%15.7f,%15.7f,%15.7f\n", p.x, p.y, p.z));
     return zTextFile_Flush(file);
 }
