@@ -1,8 +1,8 @@
 // Working maps that are kept, packed, as items of the element map.
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "DataManage/RvoSurfaceOmc.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "Platform/zThread.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
 
 constexpr z32s uniformSurface = 7525; // the items' command
 

@@ -1,8 +1,8 @@
 #include "Utilities/RvoDebugSurfaceIO.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "DataManage/RvoSurfaceOmc.h"
 #include "InputManage/RvoElementSurf.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 
 #include <array>

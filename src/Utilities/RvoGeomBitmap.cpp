@@ -1,6 +1,6 @@
 #include "Utilities/RvoGeomBitmap.h"
 
-#include "DataManage/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoPalette.h"
 
