@@ -1,23 +1,40 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+// A map with this value everywhere. One that has the size already is used again: that takes less time than
+// new memory.
+template <class T>
+static zResult blankMap(RVOElementSurfaceData* surface, Owned<zArray2>& map, z64s rows, z64s columns,
+                        T value = 0) {
+    const bool fits = zArray_ItemType(map) == typeOf<T>() && zArray_Length(map, 0) == rows &&
+                      zArray_Length(map, 1) == columns && zObject_References(map) == 1;
+    if (!fits) TRY(makeMap<T>(map, rows, columns));
+    if (!fits && value == 0) return 1;
+    const auto pixels = mapOf<T>(map);
+    return inRowBands(surface, rows, [&](z64s begin, z64s end) -> zResult {
+        std::fill(pixels.row(begin), pixels.row(end), value);
+        return 1;
+    });
+}
+
 zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) {
     CHECK(surface);
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     surface->IntensityUsed = sensor.pointIntensity() != nullptr;
-    frame.dropMaps();
-    TRY(makeMap<z16s>(frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
-    TRY(makeMap<z32s>(frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
-    if (surface->IntensityUsed) TRY(makeMap<z8u>(frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
+    frame.WorkingDataExists = 0;
+    frame.NormalMap.reset();
+    if (!surface->IntensityUsed) frame.IntensityMap.reset();
+    TRY(blankMap<z16s>(surface, frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
+    TRY(blankMap<z32s>(surface, frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
+    if (surface->IntensityUsed)
+        TRY(blankMap<z8u>(surface, frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
 
     for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
         const z32s mode = surface->SurfaceOuts[i].Mode;
         if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Mask) continue;
         RvoSurfaceDataSlot& slot = sensor.slots[i];
-        TRY(makeMap<z16s>(slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
-        const auto map = mapOf<z16s>(slot.SurfaceMap);
-        std::fill_n(map.data, map.count(), noHeight);
+        TRY(blankMap(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX, noHeight));
         slot.Exists = 0;
     }
     frame.TimeStamp = timeStampNow();
