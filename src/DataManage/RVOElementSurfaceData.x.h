@@ -5,9 +5,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Filtering/RvoAverageMap.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Utilities/RvoSubPixEllipseLut.h"
 
 constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
 constexpr z32s surfaceCameras = 8;
@@ -207,7 +205,6 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z64f Width = 0, Length = 0, Height = 0; // extent of the working surface or mesh
     zPoint3d64f Centre = {};                // of the uniform input
     z32s PointOutputRows = 10;
-    z64f ResampleFactor = 1; // of the last point cloud
     z64s FrameTime = 0;
     z64s StampTime = 0;
     z64s StampEncode = 0;
@@ -219,8 +216,6 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     Held<RvoGeomBcd> mesh;
     Held<RvoGeomBcd> templateMesh;
     RvoTransform3D MeshTransform = unitTransform; // the last one
-    Owned<RvoSubPixEllipseLut> SplatTable;        // for resampling point clouds
-    Owned<RvoAverageMap> GapFilter;
 
     // Owns what its items refer to.
     struct ArrayedData {

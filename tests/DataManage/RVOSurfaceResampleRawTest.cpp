@@ -1,0 +1,247 @@
+// Point clouds on the working grid.
+#include "SurfaceFixture.h"
+
+#include "Utilities/RvoGeomSegment.h"
+#include "Utilities/RvoSubPixEllipseLut.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z16s none = -32768;
+constexpr zPoint3d64f scale = {0.01, 0.02, 0.005}, offset = {3, -2, 0.5}, pitch = {0.1, 0.12, 0.005};
+
+// Points `pitch` apart, whose heights rise by other slopes along x and y.
+struct Cloud {
+    z32s columns = 150, rows = 60;
+    std::vector<zPoint3d16s> points;
+    std::vector<z8u> intensity;
+
+    Cloud() {
+        for (z32s y = 0; y < rows; ++y)
+            for (z32s x = 0; x < columns; ++x) {
+                points.push_back({z16s(10 * x), z16s(6 * y), z16s(20 * x - 13 * y)});
+                intensity.push_back(z8u(x + y));
+            }
+    }
+    // Noise that moves points, single outliers, patches far above the surface, and holes.
+    void spoil() {
+        z32u noise = 3;
+        for (size_t i = 0; i < points.size(); ++i) {
+            noise = noise * 1664525 + 1013904223;
+            zPoint3d16s& point = points[i];
+            const z32s x = z32s(i) % columns, y = z32s(i) / columns;
+            point.x = z16s(point.x + (noise >> 28) - 8);
+            point.y = z16s(point.y + (noise >> 24) % 8 - 4);
+            if (noise % 1000 < 30) point.z = z16s(point.z + 3000);
+            if (x > 40 && x < 60 && y % 20 < 7 && noise >> 31) point.z = z16s(point.z - 2500);
+            if (x > 90 && x < 97 && y > 20 && y < 25) point.z = none;
+            if (x == 120) point.x = none;
+            if (x == 121) point.y = none;
+        }
+    }
+};
+
+class SurfaceResampleRawTest : public SurfaceFixture {
+protected:
+    void hand(const Cloud& cloud) {
+        RvoSurfaceDataSensor& sensor = surface->sensor();
+        sensor.PointCloud = cloud.points.data();
+        sensor.setIntensity(cloud.intensity.data());
+        sensor.InputPCSizeX = cloud.columns;
+        sensor.InputPCSizeY = cloud.rows;
+        sensor.CloudScale = scale;
+        sensor.CloudOffset = offset;
+        sensor.InputScale = pitch;
+        RvoSurfaceDataFrame& frame = surface->frame();
+        frame.PartColumns = cloud.columns;
+        frame.PartRows = cloud.rows;
+    }
+    zResult resample() { return RVOElementSurfaceData_ResamplePointCloud(surface, 0); }
+};
+
+TEST_F(SurfaceResampleRawTest, PointsKeepTheirPlaceHoweverTheSensorLooks) {
+    const Cloud cloud;
+    for (const z32s reversed : {0, 1, 2, 7}) {
+        hand(cloud);
+        RvoSensorConfig_SetSensorXReversed(config, reversed & 1, 0);
+        RvoSensorConfig_SetSensorYReversed(config, (reversed & 2) != 0, 0);
+        RvoSensorConfig_SetSensorZReversed(config, (reversed & 4) != 0, 0);
+        ASSERT_EQ(resample(), 1);
+        const RvoSurfaceDataFrame& frame = surface->frame();
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        const auto mask = mapOf<z16s>(frame.MaskMap);
+        const auto intensity = mapOf<z8u>(frame.IntensityMap);
+        EXPECT_EQ(heights.columns % 4, 0);
+        EXPECT_DOUBLE_EQ(frame.Scale.x, std::sqrt(pitch.x * pitch.y));
+        EXPECT_DOUBLE_EQ(frame.Offset.x + double(heights.columns / 2) * frame.Scale.x, 0);
+        z64f error = 0, greyError = 0;
+        z32s valid = 0;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x) {
+                if (!mask.at(y, x)) continue;
+                ++valid;
+                const z64f mmX = (reversed & 1 ? -1 : 1) * (frame.Offset.x + z64f(x) * frame.Scale.x);
+                const z64f mmY = (reversed & 2 ? -1 : 1) * (frame.Offset.y + z64f(y) * frame.Scale.y);
+                const z64f column = (mmX - offset.x) / pitch.x, row = (mmY - offset.y) / pitch.y;
+                const z64f height = 20 * column - 13 * row + offset.z / scale.z;
+                error += (reversed & 4 ? -1 : 1) * heights.at(y, x) - height;
+                greyError += intensity.at(y, x) - (column + row);
+            }
+        EXPECT_LT(std::abs(error / valid), 1) << "a twentieth of a pixel";
+        EXPECT_LT(std::abs(greyError / valid + 0.5), 0.1) << "truncated";
+        EXPECT_GT(valid, 140 * 50);
+        EXPECT_EQ(valid, RVOElementSurfaceData_ValidPixelCount(surface, 0));
+    }
+}
+
+// The same, point by point.
+struct Slow {
+    RVOElementSurfaceData* surface;
+    const Cloud& cloud;
+    Owned<RvoSubPixEllipseLut> table;
+    Owned<zArray2> weights;
+    std::vector<z64s> heights, greys;
+    z32s reachX, reachY, width, rows;
+
+    Slow(RVOElementSurfaceData* surface_, const Cloud& cloud_) : surface(surface_), cloud(cloud_) {
+        const RvoSurfaceDataFrame& frame = surface->frame();
+        width = frame.ImageSizeX;
+        rows = frame.ImageSizeY;
+        const z64f ratioX = pitch.x / frame.Scale.x, ratioY = pitch.y / frame.Scale.y;
+        reachX = std::max(1, z32s(std::lround(ratioX)));
+        reachY = std::max(1, z32s(std::lround(ratioY)));
+        RvoSubPixEllipseLut_Construct(table.out(), nullptr);
+        RvoSubPixEllipseLut_SetThickX(table, z16u(reachX));
+        RvoSubPixEllipseLut_SetThickY(table, z16u(reachY));
+        RvoSubPixEllipseLut_SetSigmaX(table, z32f(ratioX / 2));
+        RvoSubPixEllipseLut_SetSigmaY(table, z32f(ratioY / 2));
+        RvoSubPixEllipseLut_Setup(table, 1);
+        makeMap<z32s>(weights, rows, width);
+        heights.resize(size_t(width * rows));
+        greys.resize(heights.size());
+        pass(1);
+        pass(-1);
+        RvoGeomCommon_ShrinkWeightMap(weights, 1, reachX, reachY);
+    }
+    void pass(z32s sign) {
+        const RvoSurfaceDataFrame& frame = surface->frame();
+        const z64f farthest = std::trunc(std::max(frame.Scale.x, frame.Scale.y) / frame.Scale.z * 10);
+        const auto weight = mapOf<z32s>(weights);
+        for (size_t i = 0; i < cloud.points.size(); ++i) {
+            const zPoint3d16s point = cloud.points[i];
+            if (point.x == none || point.y == none || point.z == none) continue;
+            const z64f x = -frame.Offset.x / frame.Scale.x +
+                           (point.x + offset.x / scale.x) * (z32f(scale.x) / z32f(frame.Scale.x));
+            const z64f y = -frame.Offset.y / frame.Scale.y +
+                           (point.y + offset.y / scale.y) * (z32f(scale.y) / z32f(frame.Scale.y));
+            const z32s z = point.z + z32s(std::round(offset.z / scale.z));
+            const z32s column = z32s(std::round(x)), row = z32s(std::round(y));
+            if (column <= reachX + 1 || column >= width - reachX - 1) continue;
+            if (row <= reachY + 1 || row >= rows - reachY - 1) continue;
+            const size_t pixel = size_t(row * width + column);
+            const z64s centre = weight.at(row, column);
+            if (sign < 0 && !(centre > 0 && std::abs(heights[pixel] / centre - z) > farthest)) continue;
+            const z32s stepX = std::clamp(z32s((x - column) * 32 + 16), 0, 31);
+            const z32s stepY = std::clamp(z32s((y - row) * 32 + 16), 0, 31);
+            const z16s* next = itemsOf<z16s>(RvoSubPixEllipseLut_Data(table, 0)).data +
+                               (stepY * 32 + stepX) * (2 * reachX + 1) * (2 * reachY + 1);
+            for (z32s dy = -reachY; dy <= reachY; ++dy)
+                for (z32s dx = -reachX; dx <= reachX; ++dx, ++next) {
+                    weight.at(row + dy, column + dx) += sign * *next;
+                    heights[size_t((row + dy) * width + column + dx)] += sign * z * *next;
+                    greys[size_t((row + dy) * width + column + dx)] += sign * cloud.intensity[i] * *next;
+                }
+        }
+    }
+};
+
+TEST_F(SurfaceResampleRawTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
+    Cloud cloud;
+    cloud.spoil();
+    for (const z32s workers : {0, 1, 5}) {
+        Owned<RvoJobQueue> queue;
+        if (workers) RvoJobQueue_Construct(queue.out(), z64u(workers), nullptr);
+        surface->JobQueue = queue;
+        surface->OutputResampleRate = 0.6; // weights that reach two pixels far
+        hand(cloud);
+        ASSERT_EQ(resample(), 1);
+        const Slow slow(surface, cloud);
+        ASSERT_EQ(slow.reachX, 2);
+        const RvoSurfaceDataFrame& frame = surface->frame();
+        const auto heights = itemsOf<z32s>(frame.HeightMap.get());
+        const auto mask = itemsOf<z16s>(frame.MaskMap.get());
+        const auto intensity = itemsOf<z8u>(frame.IntensityMap.get());
+        const auto weights = itemsOf<z32s>(slow.weights.get());
+        for (z64s i = 0; i < heights.count; ++i) {
+            const z32s weight = weights[i];
+            const size_t pixel = size_t(i);
+            ASSERT_EQ(mask[i], weight > 1) << i;
+            ASSERT_EQ(heights[i], weight > 1 ? slow.heights[pixel] / weight : frame.ValidMinZ - 1) << i;
+            ASSERT_EQ(intensity[i], weight > 0 ? std::clamp<z64s>(slow.greys[pixel] / weight, 0, 255) : 0)
+                << i;
+        }
+        EXPECT_EQ(RVOElementSurfaceData_RawSensorInputIntensity(surface, 0), intensity.data);
+        EXPECT_EQ(RVOElementSurfaceData_RawSensorPointIntensity(surface, 0), cloud.intensity.data());
+    }
+    surface->JobQueue = nullptr;
+}
+
+TEST_F(SurfaceResampleRawTest, ChoosesThePitch) {
+    const Cloud cloud;
+    const auto pitchWith = [&](z32s mode, z64f rate) {
+        hand(cloud);
+        surface->ResampleMode = mode;
+        surface->OutputResampleRate = rate;
+        EXPECT_EQ(resample(), 1);
+        return surface->frame().Scale;
+    };
+    EXPECT_DOUBLE_EQ(pitchWith(1, 2).y, 0.2);
+    EXPECT_DOUBLE_EQ(pitchWith(2, 2).x, 0.24);
+    EXPECT_DOUBLE_EQ(pitchWith(3, 2).x, 0.2);
+    EXPECT_DOUBLE_EQ(pitchWith(3, 2).y, 0.24);
+    EXPECT_DOUBLE_EQ(pitchWith(3, 2).z, scale.z);
+
+    // A working scale that the user has set.
+    RvoGlobalParams_SetWorkingScaleEditable(params, 1);
+    const struct { z64f share, expected; } cases[] = {{0.005, 1}, {0.05, 0.2}, {0.2, 0.2}, {3, 3}};
+    for (const auto& [share, expected] : cases) {
+        RvoGlobalParams_SetWorkingScaleX(params, share * pitch.x);
+        RvoGlobalParams_SetWorkingScaleY(params, share * pitch.y);
+        EXPECT_NEAR(pitchWith(4, 1).x, expected * pitch.x, 1e-12) << share;
+        EXPECT_NEAR(pitchWith(4, 1).y, expected * pitch.y, 1e-12) << share;
+    }
+
+    // Points as far apart as their counts: what they cover tells the pitch.
+    hand(cloud);
+    surface->sensor().InputScale = scale;
+    surface->ResampleMode = 0;
+    surface->OutputResampleRate = 1;
+    ASSERT_EQ(resample(), 1);
+    const z64f fieldX = (1490 * 0.01 + 3) * 2.01, fieldY = 59 * 6 * 0.02 - 2;
+    EXPECT_NEAR(surface->frame().Scale.x, std::sqrt(fieldX / 150 * fieldY * 2.01 / 60), 1e-12);
+}
+
+TEST_F(SurfaceResampleRawTest, CloudsWithoutExtent) {
+    Cloud cloud;
+    for (auto& point : cloud.points) point = {none, 5, 5};
+    hand(cloud);
+    ASSERT_EQ(resample(), 1);
+    EXPECT_EQ(RVOElementSurfaceData_ValidPixelCount(surface, 0), 0);
+    EXPECT_NEAR(surface->InputRegion.size.x, (10 * scale.x + offset.x) * 2.01, 1e-12);
+
+    // A sensor that stood still: the heights at one place are averaged, however many there are.
+    for (size_t i = 0; i < cloud.points.size(); ++i) cloud.points[i] = {300, 40, z16s(30000 + i % 3)};
+    hand(cloud);
+    ASSERT_EQ(resample(), 1);
+    const auto mask = itemsOf<z16s>(surface->frame().MaskMap.get());
+    const auto heights = itemsOf<z32s>(surface->frame().HeightMap.get());
+    for (z64s i = 0; i < mask.count; ++i) ASSERT_TRUE(!mask[i] || heights[i] == 30101) << heights[i];
+
+    surface->sensor().CloudScale = {0, 0.02, 0.005};
+    EXPECT_EQ(resample(), -997);
+    surface->sensor().PointCloud = nullptr;
+    EXPECT_EQ(resample(), -997);
+}
+
+}
