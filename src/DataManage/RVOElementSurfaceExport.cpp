@@ -1,0 +1,203 @@
+// Files of what the sensors delivered, from which a job can be replayed. The global parameters' debug mode
+// asks for them.
+#include "DataManage/RVOElementSurfaceData.x.h"
+#include "Utilities/RvoDebugSurfaceIO.h"
+#include "Utilities/RvoFileNames.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr z64s smallestSide = 10; // of a map that is written
+
+// A file of this name that doesn't exist yet.
+zResult outputFile(RVOElementSurfaceData* surface, const char* name, zText256& path) {
+    TRY(zStrCopy(path, sizeof path, name));
+    return RvoGeomCommon_SetOutputIndexFileName(path, sizeof path,
+                                                RvoGlobalParams_OutputPath(surface->GlobalParams), 1000);
+}
+
+bool hasGrid(zPoint3d64f scale) { return std::min({scale.x, scale.y, scale.z}) >= 1e-9; }
+
+// ---- all sensors in one file
+
+zResult startTree(RVOElementSurfaceData* surface, const char* name, z32s format, z32s sensors,
+                  Owned<zDataTree>& tree) {
+    TRY(zDataTree_Construct(tree.out(), nullptr));
+    zDataItem* root = nullptr;
+    TRY(zDataTree_Add(tree, nullptr, name, &root));
+    TRY(zDataTree_SetChild32s(tree, root, "Version", 25));
+    TRY(zDataTree_SetChild32s(tree, root, "Format", format));
+    TRY(zDataTree_SetChild32s(tree, root, "FrameCount", 1));
+    TRY(zDataTree_SetChild32s(tree, root, "SensorCount", sensors));
+    TRY(zDataTree_SetChild64f(tree, root, "StampTime", z64f(surface->StampTime)));
+    return zDataTree_SetChild64f(tree, root, "StampEncode", z64f(z64u(surface->StampEncode)));
+}
+
+struct Maps {
+    Owned<zArray2> data, intensity; // no intensity when the sensor has none
+};
+
+zResult addSensor(zDataTree* tree, z32s sensor, zPoint3d64f scale, zPoint3d64f offset, const Maps& maps) {
+    RvoArrayedDataItem item;
+    item.sensorIndex = sensor;
+    item.scale = scale;
+    item.offset = offset;
+    item.data = maps.data;
+    item.intensity = maps.intensity;
+    item.hasIntensity = maps.intensity != nullptr;
+    return RvoDebugSurfaceIO_WriteArrayedDataToDataTree(tree, &item);
+}
+
+// Copies the rows and columns from (left, top) on. What lies outside the source stays 0.
+template <class T> zResult copyRegion(Map<const T> source, z64s left, z64s top, const Map<T>& region) {
+    const z64s begin = std::clamp<z64s>(-left, 0, region.columns);
+    const z64s end = std::clamp<z64s>(source.columns - left, begin, region.columns);
+    for (z64s y = std::max<z64s>(-top, 0); y < std::min(region.rows, source.rows - top) && begin < end; ++y)
+        std::memcpy(region.row(y) + begin, source.row(top + y) + left + begin, z64u(end - begin) * sizeof(T));
+    return 1;
+}
+template <class T>
+zResult copyMaps(const T* data, const z8u* intensity, z64s rows, z64s columns, z64s left, z64s top,
+                 z64s partRows, z64s partColumns, Maps& maps) {
+    TRY(makeMap<T>(maps.data, partRows, partColumns));
+    TRY(copyRegion<T>({data, rows, columns}, left, top, mapOf<T>(maps.data)));
+    if (!intensity) return 1;
+    TRY(makeMap<z8u>(maps.intensity, partRows, partColumns));
+    return copyRegion<z8u>({intensity, rows, columns}, left, top, mapOf<z8u>(maps.intensity));
+}
+
+// The frame's part of the sensor's heights.
+zResult copyPart(const RvoSurfaceDataSensor& sensor, const RvoSurfaceDataFrame& frame, Maps& maps) {
+    return copyMaps(sensor.InputHeight, sensor.pointIntensity(), sensor.PartSizeY, sensor.PartSizeX,
+                    frame.PartColumn, frame.PartRow, frame.PartRows, frame.PartColumns, maps);
+}
+
+}
+
+zResult RVOElementSurfaceData_ExportHeightMapToHmfs(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s count =
+        std::clamp(RvoGlobalParams_ActualSensorCount(surface->GlobalParams), 1, surfaceSensors);
+    zText256 path;
+    TRY(outputFile(surface, "output.hmfs", path));
+    Owned<zDataTree> tree;
+    TRY(startTree(surface, "UniformSurface", count > 1 ? 0x400000 : 0x80000, count, tree));
+    for (z32s s = 0; s < count; ++s) {
+        const RvoSurfaceDataSensor& sensor = surface->sensors[s];
+        const RvoSurfaceDataFrame& frame = sensor.frames[0];
+        if (!sensor.InputHeight || !hasGrid(sensor.InputScale) ||
+            std::min(frame.PartColumns, frame.PartRows) < smallestSide)
+            continue;
+        Maps maps;
+        TRY(copyPart(sensor, frame, maps));
+        TRY(addSensor(tree, s, sensor.InputScale, sensor.InputOffset, maps));
+    }
+    return zDat6Serializer_SaveCompressed(tree, path, 1, -3);
+}
+
+zResult RVOElementSurfaceData_ExportPointCloudToPcfs(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s count =
+        std::clamp(RvoGlobalParams_ActualSensorCount(surface->GlobalParams), 0, surfaceSensors);
+    zText256 path;
+    TRY(outputFile(surface, "output.pcfs", path));
+    Owned<zDataTree> tree;
+    TRY(startTree(surface, "RawSurface", count > 1 ? 0x800000 : 0x100000, count, tree));
+    for (z32s s = 0; s < count; ++s) {
+        const RvoSurfaceDataSensor& sensor = surface->sensors[s];
+        const z64s columns = sensor.InputPCSizeX, rows = sensor.InputPCSizeY;
+        const bool isInside = sensor.PartStartX >= 0 &&
+                              sensor.PartStartX + z64s(sensor.PartSizeX) <= columns &&
+                              sensor.PartSizeY <= rows;
+        if (!sensor.PointCloud || !hasGrid(sensor.CloudScale) || !isInside ||
+            std::min(sensor.PartSizeX, sensor.PartSizeY) < smallestSide)
+            continue;
+        Maps maps;
+        TRY(copyMaps(sensor.PointCloud, sensor.IntensityPresent ? sensor.pointIntensity() : nullptr, rows,
+                     columns, sensor.PartStartX, 0, sensor.PartSizeY, sensor.PartSizeX, maps));
+        TRY(addSensor(tree, s, sensor.CloudScale, sensor.CloudOffset, maps));
+    }
+    return zDat6Serializer_SaveCompressed(tree, path, 1, -3);
+}
+
+// ---- the current sensor's heights in a file of their own
+
+static zResult exportHeights(RVOElementSurfaceData* surface, const z16s* heights, const z8u* intensity,
+                             z32s columns, z32s rows, z32s frameInName) {
+    RvoGlobalParams* params = surface->GlobalParams;
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    char path[600];
+    TRY(zStrPrintf(path, sizeof path, "%s%s_%d_%d_%d.zdat6", RvoGlobalParams_InputPath(params),
+                   RvoGlobalParams_InputFileDataName(params), RvoGlobalParams_DebugApplyIndex(params),
+                   surface->SensorIndex, frameInName));
+    // The files' offsets have always been counts divided by the scale.
+    const zPoint3d64f offset = {-(columns / 2.0) / sensor.InputScale.x, -(rows / 2.0) / sensor.InputScale.y,
+                                sensor.InputOffset.z};
+    return RvoDebugSurfaceIO_ExportHeightMapTozDat(heights, intensity, surface->SensorIndex,
+                                                   surface->FrameIndex, columns, rows, sensor.InputScale,
+                                                   offset, sensor.Coordinate, path);
+}
+
+zResult RVOElementSurfaceData_ExportHeightMapTozDat(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    if (!sensor.InputHeight) return 1;
+    return exportHeights(surface, sensor.InputHeight, sensor.pointIntensity(), sensor.InputSizeX,
+                         sensor.InputSizeY, RvoGlobalParams_FrameIndex(surface->GlobalParams));
+}
+
+static zResult exportOmc(RVOElementSurfaceData* surface) {
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    zText256 path;
+    TRY(outputFile(surface, "output.omc", path));
+    return RvoDebugSurfaceIO_ExportHeightMapToOmc(
+        sensor.InputHeight, sensor.pointIntensity(), surface->SensorIndex, surface->FrameIndex,
+        sensor.InputSizeX, sensor.InputSizeY, sensor.InputScale, sensor.InputOffset, sensor.Coordinate, path);
+}
+
+// ---- by the debug mode
+
+zResult RVOElementSurfaceData_CheckDebugInput(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s source = surface->InputSurfaceMode;
+    switch (RvoGlobalParams_UseDebugMode(surface->GlobalParams)) {
+    case 1:
+        return RVOElementSurfaceData_ExportHeightMapTozDat(surface);
+    case 2:
+        return exportOmc(surface);
+    case 16:
+        return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
+    case 17:
+        return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
+    case 18:
+        if (source == 0 || source == 4) return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
+        if (source == 1 || source == 5) return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
+        return 1;
+    default:
+        return 1;
+    }
+}
+
+zResult RVOElementSurfaceData_CheckDebugPartHeightInput(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s mode = RvoGlobalParams_UseDebugMode(surface->GlobalParams);
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    if ((mode != 1 && mode != 2) || !sensor.InputHeight) return 1;
+    Maps maps;
+    TRY(copyPart(sensor, frame, maps));
+    return exportHeights(surface, mapOf<z16s>(maps.data).data, mapOf<z8u>(maps.intensity).data,
+                         frame.PartColumns, frame.PartRows, surface->FrameIndex);
+}
+
+zResult RVOElementSurfaceData_ExportDebugInputPointCloud(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const bool isAskedFor = RvoGlobalParams_UseDebugMode(surface->GlobalParams) == 1;
+    return isAskedFor ? RVOElementSurfaceData_ExportHeightMapTozDat(surface) : 1;
+}
+
+zResult RVOElementSurfaceData_Debug_ExportInputHeightMap(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    return 1;
+}
