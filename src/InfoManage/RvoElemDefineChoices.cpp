@@ -251,6 +251,9 @@ constexpr Setting referenceCounts[] = {
     {{8538}, "Number of Regions"},
     {{}, "%s Count"},
 };
+
+constexpr Setting axisOrders[] = {{{}, "Axis Order"}};
+constexpr Setting sensorIndexes[] = {{{}, "Sensor Index"}};
 // clang-format on
 
 constexpr z32s arealRoughness = 8538, profileRoughness = 8540;
@@ -289,12 +292,18 @@ zResult RvoElemDefine_SetDataSource(RvoElemDefine* definition, RvoElementItem* i
     return showItemChoice(*definition, *item, "DataType", z8s(item->block.DataType), dataSources);
 }
 
-zResult RvoElemDefine_SetStatus(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
-    definition->block.Visible = 0;
-    return showItemChoice(*definition, *item, "Status", item->block.Status, states);
-}
+// These are never shown.
+#define HIDDEN_ITEM_CHOICE(Builder, word, field, table)                                                      \
+    zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item) {                    \
+        CHECK(definition);                                                                                   \
+        CHECK(item);                                                                                         \
+        definition->block.Visible = 0;                                                                       \
+        return showItemChoice(*definition, *item, word, item->block.field, table);                           \
+    }
+
+HIDDEN_ITEM_CHOICE(Status, "Status", Status, states)
+HIDDEN_ITEM_CHOICE(AxisOrder, "AxisOrder", ReservedInt[18], axisOrders)
+HIDDEN_ITEM_CHOICE(SensorIndex, "SensorIndex", SensorIndex, sensorIndexes)
 
 zResult RvoElemDefine_SetThreshold(RvoElemDefine* definition, RvoElementItem* item) {
     CHECK(definition);

@@ -1,4 +1,5 @@
-// Settings of the job as a whole: units, filters of the input, input files, recording, and the simulator.
+// Settings of the job as a whole: units, filters of the input, input files, recording, the simulator, and the
+// polynomials against distortion.
 #include "InfoManage/RvoElemDefineTables.h"
 
 namespace {
@@ -30,10 +31,20 @@ constexpr Setting inputFiles[] = {
     {{2}, "Frame Number", none, {}, "FrameNumber"},
     {{3}, "Unit Scaling Factor", given, {}, "ReferenceDistance"},
     {{4}, "Invers Heightmap", none, {}, "InversHeightMap"},
+    {{5}, "Template File", none, {{}, -1}, "TemplateFileNameList"},
+    {{6}, "Initialization File", none, {{}, -1}, "CalibrationFileNameList"},
     {{10}, "Group Name", none, {{}, -1}, "InputDirNameList"},
+    {{11}, "File Number", none, {}, "FileNumber"},
+};
+constexpr z32s inputFileName = 1;
+constexpr Setting inputTexts[] = {
+    {{inputFileName}, "Input FileName", none, {}, "InputFileName"},
+    {{9}, "Alignment Status", none, {}, "CalibDateTime"},
 };
 
 constexpr Setting recordings[] = {
+    {{1}, "X Movement", given, {}, "ProfileXDistance"},
+    {{8}, "Scanning Mode", none, scanDirections, "ProfileScanningMode"},
     {{13}, "Save Surface to Disk", none, {}, "ProfileSaveToDisk"},
 };
 
@@ -57,15 +68,47 @@ constexpr Setting simulations[] = {
     {{15}, "Rotation Angle", given, {}, "simulatorRotationAngle"},
     {{16}, "Sensor Misalignment", given, {}, "SensorMisalignment"},
     {{17}, "Displacement Error", given, {}, "SensorDisplacementError"},
+    {{18}, "Axis Error A", given, {}, "simulatorErrorA"},
+    {{19}, "Axis Error B", given, {}, "simulatorErrorB"},
     {{20}, "Reset Alignment", none, {}, "ResetCalibration"},
     {{21}, "Simulator Parameters", none, {}, "SimulatorParameters"},
     {{22}, "Checkerboard Spacing", given, {}, "CheckerboardSpacing"},
+    {{23}, "Use Checkerboard Texture", unstated, {}, "UseCheckerboardTexture"},
+    {{24}, "Use Bottom Plane", unstated, {}, "UseBottomPlane"},
+    {{25}, "Width", given, {}, "BottomPlaneWidth"},
+    {{26}, "Length", given, {}, "BottomPlaneLength"},
+    {{27}, "Export Part Frames", unstated,
+     {{"Not Used", "Conveyor Sections", "Moving Target", "Ball Array 2D"}}, "ExportPartFrames"},
+};
+
+// The ident is 21 times the setting, plus the number of the coefficient in its set.
+constexpr Setting polynomialSwitches[] = {{{0}, "Aligned", unstated, {}, "PolynomialCalibration"}};
+constexpr Setting polynomialChoices[] = {
+    {{3}, "Polynomial Order", unstated, numbers(0, 5), "PolynomialOrder"},
+};
+constexpr Setting polynomialNumbers[] = {
+    {{1}, "Output Width", given, {}, "PolynomialRangeX"},
+    {{2}, "Output Length", given, {}, "PolynomialRangeY"},
+    {{4}, "Radius", given, {}, "PolynomialRadius"},
+    {{5}, "Checkerboard Width", given, {}, "PolynomialFactor"},
+    {{6}, "Uncertainty", given, {}, "PolynomialBeta"},
+};
+// In front of the ident of a coefficient.
+constexpr Setting coefficientWords[] = {
+    {{7}, "PolynomialCmX"}, {{8}, "PolynomialCmY"}, {{9}, "PolynomialCmZ"},
+    {{10}, "PolynomialMcX"}, {{11}, "PolynomialMcY"}, {{12}, "PolynomialMcZ"},
+    {{}, "PolynomialCoeff"},
 };
 
 // clang-format on
 
 constexpr SettingGroup filter = {-2, filters}, input = {-3, inputFiles}, recording = {-4, recordings},
                        simulator = {-5, simulations};
+constexpr z32s polynomialKey = -24;
+
+SettingIdent polynomialIdent(z32s setting, z32s coefficient) {
+    return {z64s(setting) * 21 + coefficient, setting};
+}
 
 }
 
@@ -93,7 +136,11 @@ SHOW_IF_VISIBLE(FilteringOutlierWindow, showChoice, filter, 6)
 
 SHOW_IN_UNIT(DistanceOffset, input, 3)
 SHOW(InputFileUseInvers, showSwitch, input, 4)
+SHOW_IF_VISIBLE(TemplateFileNameList, showChoice, input, 5)
+SHOW_IF_VISIBLE(CalibrationFileNameList, showChoice, input, 6)
+SHOW_IF_VISIBLE(DirFileCount, showChoice, input, 11)
 
+SHOW_IF_VISIBLE(ProfileRecordingScanningMode, showChoice, recording, 8)
 SHOW_IF_VISIBLE(ProfileRecordingStoreFile, showSwitch, recording, 13)
 
 SHOW_IN_UNIT(SimulatorInputPixelPitch, simulator, 0)
@@ -113,9 +160,16 @@ SHOW_IN_UNIT(SimulationCoordinateB, simulator, 14)
 SHOW_IN_UNIT(SimulationCoordinateC, simulator, 15)
 SHOW_IN_UNIT(SensorMisalignment, simulator, 16, z32s)
 SHOW_IN_UNIT(SensorDisplacementError, simulator, 17, z32s)
+SHOW_IN_UNIT(SimulationAxisErrorA, simulator, 18)
+SHOW_IN_UNIT(SimulationAxisErrorB, simulator, 19)
 SHOW_IF_VISIBLE(ResetCalibration, showSwitch, simulator, 20)
 SHOW_IF_VISIBLE(DisplySimulatorParams, showSwitch, simulator, 21)
 SHOW_IN_UNIT(SimulationCheckerBoardSpacing, simulator, 22)
+SHOW(SimulationCheckerBoardUsed, showSwitch, simulator, 23)
+SHOW(SimulationBottomPlaneUsed, showSwitch, simulator, 24)
+SHOW_IN_UNIT(SimulationBottomPlaneWidth, simulator, 25)
+SHOW_IN_UNIT(SimulationBottomPlaneLength, simulator, 26)
+SHOW(SimulationExportFramesMode, showChoice, simulator, 27)
 
 zResult RvoElemDefine_SetSimulationBodyScaling(RvoElemDefine* definition, z64f value) {
     return showNumber(definition, simulator, 6, value, none);
@@ -139,6 +193,41 @@ zResult RvoElemDefine_SetInputFileFrameIndex(RvoElemDefine* definition, z32s ind
 
 zResult RvoElemDefine_SetInputDirNameList(RvoElemDefine* definition, z32s index, z32s, z32s visible) {
     return showChoice(definition, input, 10, index, visible);
+}
+
+// The name of the input file is never shown.
+zResult RvoElemDefine_SetInputFileParamsString(RvoElemDefine* definition, const char* text, z32s ident,
+                                               z32s visible) {
+    TRY(showText(definition, {input.key, inputTexts}, ident, text, visible));
+    RvoElemDefineParams& block = definition->block;
+    block.Unit = none;
+    if (ident != inputFileName) return 1;
+    block.Visible = 0;
+    block.Mode = RvoEditSlot_Offered;
+    return 1;
+}
+
+zResult RvoElemDefine_SetAxisStep(RvoElemDefine* definition, z64f value, z32s unit, z32s visible) {
+    return showNumber(definition, recording, 1, value, unit, visible);
+}
+
+zResult RvoElemDefine_SetPolynomialParamsBool(RvoElemDefine* definition, z32s value, z32s setting,
+                                              z32s visible) {
+    return showSwitch(definition, {polynomialKey, polynomialSwitches}, polynomialIdent(setting, 0), value,
+                      visible);
+}
+
+zResult RvoElemDefine_SetPolynomialParamsInt(RvoElemDefine* definition, z32s value, z32s setting, z32s index,
+                                             z32s visible) {
+    return showChoice(definition, {polynomialKey, polynomialChoices}, polynomialIdent(setting, index), value,
+                      visible);
+}
+
+zResult RvoElemDefine_SetPolynomialParamsFloat(RvoElemDefine* definition, z64f value, z32s setting, z32s unit,
+                                               z32s index, z32s visible) {
+    const char* word = settingFor(coefficientWords, setting).label;
+    return showConverted(definition, {polynomialKey, polynomialNumbers, word},
+                         polynomialIdent(setting, index), value, unit, visible);
 }
 
 // Leaves it to the caller whether the host sees it.

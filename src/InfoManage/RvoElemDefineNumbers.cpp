@@ -238,6 +238,67 @@ constexpr Setting modesC[] = {
     {{1, 5, 8}, "Yaw", given},
     {{}, "Z Angle", given},
 };
+
+// ---- reference and nominal values
+
+constexpr Setting referencesX[] = {{{}, "Ref Center X", given}};
+constexpr Setting referencesY[] = {{{}, "Ref Center Y", given}};
+constexpr Setting referencesZ[] = {{{}, "Ref Center Z", given}};
+constexpr Setting referencesA[] = {{{}, "Ref Angle A", given}};
+constexpr Setting referencesB[] = {{{}, "Ref Angle B", given}};
+constexpr Setting referencesC[] = {{{}, "Ref Angle C", given}};
+constexpr Setting referenceWidths[] = {{{}, "Ref Width", given}};
+constexpr Setting referenceLengths[] = {{{}, "Ref Length", given}};
+constexpr Setting referenceHeights[] = {
+    {{7063, 7064}, "Long Side Gap Width", given},
+    {{}, "Ref Height", given},
+};
+constexpr Setting referenceDeviations[] = {
+    {{7063, 7064}, "Glass Thick", given},
+    {{}, "Ref Deviation", given},
+};
+
+constexpr std::initializer_list<CodeRange> axisCommands = {3514, 3515, 3516, 7525, 7526, 9531};
+constexpr Setting nominalsX[] = {{{}, "X Axis Position", given}};
+constexpr Setting nominalsY[] = {
+    {axisCommands, "Y Axis Position", given},
+    {{7091}, "Y Axis Position", given},
+    {{}, "Nominal Center Y", given},
+};
+constexpr Setting nominalsZ[] = {
+    {axisCommands, "Z Axis Position", given},
+    {{7091}, "Z Axis Position", given},
+    {{}, "Nominal Center Z", given},
+};
+constexpr Setting nominalsA[] = {
+    {axisCommands, "RX Axis Position", given},
+    {{}, "Nominal Angle A", given},
+};
+constexpr Setting nominalsB[] = {
+    {axisCommands, "RY Axis Position", given},
+    {{}, "Nominal Angle B", given},
+};
+constexpr Setting nominalsC[] = {
+    {axisCommands, "RZ Axis Position", given},
+    {{}, "Nominal Angle C", given},
+};
+constexpr Setting nominalWidths[] = {
+    {{7063, 7064}, "Short Side Linear Length", given},
+    {{}, "Nominal Width", given},
+};
+constexpr Setting nominalLengths[] = {
+    {{7063, 7064}, "Long Side Linear Length", given},
+    {{8543, 8544}, "Diameter (Bottom)", given},
+    {{}, "Nominal Length", given},
+};
+constexpr Setting nominalHeights[] = {
+    {{7063, 7064}, "Gaps Sampling Intervals", given},
+    {{}, "Nominal Height", given},
+};
+constexpr Setting verifyIndicators[] = {
+    {{7048}, "Outlier Elimination", percent},
+    {{}, "Verify Indicator", given},
+};
 // clang-format on
 
 constexpr z32s slicedVolume = 8001, positiveBand = 3509;
@@ -310,6 +371,28 @@ IN_UNIT(CoordinateZ, "CenterZ", Coordinate.Z, positionsZ)
 ANGLE_IN_UNIT(CoordinateA, "TiledAngle", Coordinate.A, anglesA, modesA)
 ANGLE_IN_UNIT(CoordinateB, "DirectionAngle", Coordinate.B, anglesB, modesB)
 ANGLE_IN_UNIT(CoordinateC, "RotationAngle", Coordinate.C, anglesC, modesC)
+
+IN_UNIT(ReferenceCoordX, "RefCenterX", ReferenceCoord.X, referencesX)
+IN_UNIT(ReferenceCoordY, "RefCenterY", ReferenceCoord.Y, referencesY)
+IN_UNIT(ReferenceCoordZ, "RefCenterZ", ReferenceCoord.Z, referencesZ)
+IN_UNIT(ReferenceCoordA, "RefAngleA", ReferenceCoord.A, referencesA)
+IN_UNIT(ReferenceCoordB, "RefAngleB", ReferenceCoord.B, referencesB)
+IN_UNIT(ReferenceCoordC, "RefAngleC", ReferenceCoord.C, referencesC)
+IN_UNIT(ReferenceDimX, "RefDimX", ReferenceDim.x, referenceWidths)
+IN_UNIT(ReferenceDimY, "RefDimY", ReferenceDim.y, referenceLengths)
+IN_UNIT(ReferenceDimZ, "RefDimZ", ReferenceDim.z, referenceHeights)
+IN_UNIT(ReferenceDev, "RefDev", RefDev, referenceDeviations)
+
+IN_UNIT(NominalCoordX, "NominalCenterX", NominalCoord.X, nominalsX)
+IN_UNIT(NominalCoordY, "NominalCenterY", NominalCoord.Y, nominalsY)
+IN_UNIT(NominalCoordZ, "NominalCenterZ", NominalCoord.Z, nominalsZ)
+IN_UNIT(NominalCoordA, "NominalAngleA", NominalCoord.A, nominalsA)
+IN_UNIT(NominalCoordB, "NominalAngleB", NominalCoord.B, nominalsB)
+IN_UNIT(NominalCoordC, "NominalAngleC", NominalCoord.C, nominalsC)
+IN_UNIT(NominalDimX, "NominalDimX", NominalDim.x, nominalWidths)
+IN_UNIT(NominalDimY, "NominalDimY", NominalDim.y, nominalLengths)
+IN_UNIT(NominalDimZ, "NominalDimZ", NominalDim.z, nominalHeights)
+IN_UNIT(VerifyIndicator, "VerifyIndicator", VerifyIndicator, verifyIndicators)
 
 zResult RvoElemDefine_SetLowThreshold(RvoElemDefine* definition, RvoElementItem* item, const z32s* units) {
     CHECK(definition);

@@ -30,9 +30,15 @@ const Setting& firstRow(std::span<const Setting> table, z32s code, z32s otherCod
     return unlisted;
 }
 
-zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, z32s ident, z32s visible) {
-    setPlace(definition, group.key, ident, visible);
-    const Setting& setting = settingFor(group.settings, ident);
+zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, SettingIdent ident, z32s visible) {
+    setPlace(definition, group.key, ident.ident, visible);
+    if (group.word) {
+        RvoElemDefineParams& block = definition.block;
+        const z64s number = group.isWordShared ? z64s(ident.ident) * 50 - group.key : ident.ident;
+        TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%d", group.word, z32s(number)));
+        TRY(RvoElemDefine_SetLabel(&definition, block.Name));
+    }
+    const Setting& setting = settingFor(group.settings, ident.code);
     return setTexts(definition, setting.name, setting.label);
 }
 
@@ -66,26 +72,48 @@ zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, co
 
 // ---- groups
 
-zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s on, z32s visible) {
+zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,
+                   z32s visible) {
     CHECK(definition);
     TRY(startSetting(*definition, group, ident, visible));
     setSwitch(*definition, on);
+    definition->block.Unit = settingFor(group.settings, ident.code).unit;
     return 1;
 }
 
-zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s value,
+zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s value,
                    z32s visible) {
     CHECK(definition);
     TRY(startSetting(*definition, group, ident, visible));
-    const Setting& setting = settingFor(group.settings, ident);
+    const Setting& setting = settingFor(group.settings, ident.code);
     return setChoice(*definition, value, setting.unit, setting.options);
 }
 
-zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z64f value, z32s unit,
-                   z32s visible) {
+zResult showText(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, const char* text,
+                 z32s visible) {
     CHECK(definition);
     TRY(startSetting(*definition, group, ident, visible));
-    const Setting& setting = settingFor(group.settings, ident);
+    RvoElemDefineParams& block = definition->block;
+    block.Type = RvoDefineType_Text;
+    return zStrCopy(block.StringValue, sizeof block.StringValue, text);
+}
+
+zResult showConverted(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                      z32s unit, z32s visible) {
+    CHECK(definition);
+    TRY(startSetting(*definition, group, ident, visible));
+    RvoElemDefineParams& block = definition->block;
+    block.Type = RvoDefineType_Float;
+    block.Unit = unit;
+    block.FloatValue = value;
+    return 1;
+}
+
+zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                   z32s unit, z32s visible) {
+    CHECK(definition);
+    TRY(startSetting(*definition, group, ident, visible));
+    const Setting& setting = settingFor(group.settings, ident.code);
     setNumber(*definition, value, setting.unit == given ? unit : setting.unit);
     return 1;
 }
@@ -155,6 +183,22 @@ zResult addFormatted(RvoElemDefine& definition, const char* format, ...) {
     return zArrayList_Add(definition.OptionsInt, &text);
 }
 
+zResult addNumbered(RvoElemDefine& definition, const char* word, z32s first, z32s count) {
+    return addSeries(first, count,
+                     [&](z32s number) { return addFormatted(definition, "%s %d", word, number); });
+}
+
+zResult addOffered(RvoElemDefine& definition, const SettingOptions& options, z32s bits, z32s first) {
+    for (const SettingOption& option : options.list)
+        if (bits >> (option.code - first) & 1) TRY(addOption(definition, option.label, option.code));
+    return 1;
+}
+
+zResult addSensorModel(RvoElemDefine& definition, z32s number) {
+    if (number == 0) return addOption(definition, "Not Used");
+    return number == 1 ? addOption(definition, "External") : addFormatted(definition, "R %d", number);
+}
+
 zResult addOptions(RvoElemDefine& definition, const SettingOptions& options) {
     const bool hasCodes = options.list.size() > 0 && options.list.begin()->code != SettingOption::noCode;
     if (hasCodes || options.hasNoCodes) TRY(startCodes(definition));
@@ -173,8 +217,7 @@ zResult RvoElemDefine_AddNumberOptions(RvoElemDefine* definition, z32s count) {
 
 zResult RvoElemDefine_AddIndexedOptions(RvoElemDefine* definition, const char* word, z32s count) {
     CHECK(definition);
-    return addSeries(definition->block.OptionOffset, count,
-                     [&](z32s number) { return addFormatted(*definition, "%s %d", word, number); });
+    return addNumbered(*definition, word, definition->block.OptionOffset, count);
 }
 
 zResult RvoElemDefine_AddCountOptions(RvoElemDefine* definition, const char* word, z32s count,
@@ -191,7 +234,7 @@ zResult RvoElemDefine_AddSelectionOptions(RvoElemDefine* definition, const char*
     if (count < 0) return 1;
     TRY(addFormatted(*definition, "%s Selection", word));
     if (count == 1) return addOption(*definition, word);
-    return addSeries(1, count, [&](z32s number) { return addFormatted(*definition, "%s %d", word, number); });
+    return addNumbered(*definition, word, 1, count);
 }
 
 zResult RvoElemDefine_AddSearchModeOptions(RvoElemDefine* definition) {

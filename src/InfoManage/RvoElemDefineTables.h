@@ -45,6 +45,7 @@ constexpr SettingOptions numbers(z32s first, z32s last, const char* word = nullp
 }
 
 enum SettingUnit : z32s {
+    unstated = 0, // some switches and choices are stored like this
     none = 2,
     percent = 3,
     points = 4,
@@ -78,6 +79,19 @@ inline constexpr SettingOptions orientations = {{"Original coordinate", "Flip ho
 inline constexpr SettingOptions networkOptimizations = {
     {"Not used", "Basic", "Analyze Neighbor Mesh", "Elaborate Analysis"}};
 inline constexpr SettingOptions surfaceSources = {{"Uniform Heightmap", "Raw Point Cloud"}};
+inline constexpr SettingOptions streamSources = {{"Top ", "Bottom ", "Top Left ", "Top Right "}};
+inline constexpr SettingOptions scanDirections = {{"Same Direction", "Reverse Direction"}};
+inline constexpr SettingOptions resolutionModes = {
+    {"Optimal (uniform)", "High Oriented (uniform)", "Low Oriented (uniform)", "Original Resolution"}};
+// The options for each RvoCoordinateMode, without those in a plane and with them.
+inline constexpr SettingOptions angleModes = {{"Standard Angles ABC", "Euler Angles ZYX", "Euler Angles XYZ",
+                                               "Euler Angles ZYZ", "Euler Angles ZXZ", "Affine Angles YZX"}};
+inline constexpr SettingOptions transformModes = {
+    {"Standard Angles ABC", "Euler Angles ZYX", "Euler Angles XYZ", "Euler Angles ZYZ", "Euler Angles ZXZ",
+     "Affine Angles YZX", "Stationary Top (2D) ", "Stationary Bottom (2D) "}};
+inline constexpr SettingOptions surfaceExports = {
+    {"Not Used", "Input to zDat6", "Input to omc", "Output to bmp", "Output to zDat6", "Output to omc",
+     "Intermediate Omcs", "Intermediate Txts", "Intermediate Infos"}};
 
 // ---- settings of an item. Its table goes by the command, or by the type.
 
@@ -94,19 +108,35 @@ zResult showItemChoice(RvoElemDefine& definition, const RvoElementItem& item, co
 zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
                        const Setting& row, z32s unit);
 
-// ---- groups of settings. The codes of the table are the idents.
+// ---- groups of settings
 
 struct SettingGroup {
     z32s key;
     std::span<const Setting> settings;
+    // Settings without a name or label of their own have this word and their ident: "SensorConfig219".
+    const char* word = nullptr;
+    bool isWordShared = false; // with other groups, so that the number is made of the ident and the key
 };
-zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s on,
+
+// The ident of a setting, and its code in the table. They differ when there are several of each setting.
+struct SettingIdent {
+    constexpr SettingIdent(z32s only) : ident(only), code(only) {}
+    constexpr SettingIdent(z64s ident_, z32s code_) : ident(z32s(ident_)), code(code_) {}
+    z32s ident, code;
+};
+
+zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,
                    z32s visible = 1);
-zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z32s value,
+zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s value,
                    z32s visible = 1);
-// `unit` is for settings whose unit is `given`.
-zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, z32s ident, z64f value, z32s unit,
-                   z32s visible = 1);
+zResult showText(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, const char* text,
+                 z32s visible);
+// Converts the value from millimetres or degrees. `unit` is for settings whose unit is `given`.
+zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                   z32s unit, z32s visible = 1);
+// The value is in the unit already. The table's units don't count.
+zResult showConverted(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                      z32s unit, z32s visible);
 
 // ---- the steps of these
 
@@ -125,6 +155,12 @@ zResult setChoice(RvoElemDefine& definition, z32s value, z32s unit = none,
 zResult addOption(RvoElemDefine& definition, const char* label);
 zResult addOption(RvoElemDefine& definition, const char* label, z32s code);
 zResult addFormatted(RvoElemDefine& definition, const char* format, ...) Z_PRINTF(2, 3);
+// "Sensor 1", "Sensor 2"
+zResult addNumbered(RvoElemDefine& definition, const char* word, z32s first, z32s count);
+// Options with codes, those whose bit is set; `first` is the code of bit 0.
+zResult addOffered(RvoElemDefine& definition, const SettingOptions& options, z32s bits, z32s first);
+// The label of a sensor model, by its number.
+zResult addSensorModel(RvoElemDefine& definition, z32s number);
 // Codes replace those that are there.
 zResult addOptions(RvoElemDefine& definition, const SettingOptions& options);
-zResult startCodes(RvoElemDefine& definition); // with an empty list, for the addOption above
+zResult startCodes(RvoElemDefine& definition); // with an empty list, for options with codes

@@ -299,6 +299,63 @@ TEST_F(ItemDefinitionTest, SizesAndPosesAreNamedAfterWhatTheyAre) {
     }
 }
 
+TEST_F(ItemDefinitionTest, ReferenceAndNominalValuesAreShown) {
+    using BuildNumber = zResult (*)(RvoElemDefine*, RvoElementItem*, z32s);
+    const struct {
+        BuildNumber build;
+        z32s command;
+        const char *name, *label;
+        z64f value;
+    } values[] = {
+        {RvoElemDefine_SetReferenceCoordX, 4500, "P1RefCenterX", "Ref Center X", 1},
+        {RvoElemDefine_SetReferenceCoordY, 4500, "P1RefCenterY", "Ref Center Y", 2},
+        {RvoElemDefine_SetReferenceCoordZ, 4500, "P1RefCenterZ", "Ref Center Z", 3},
+        {RvoElemDefine_SetReferenceCoordA, 4500, "P1RefAngleA", "Ref Angle A", 4},
+        {RvoElemDefine_SetReferenceCoordB, 4500, "P1RefAngleB", "Ref Angle B", 5},
+        {RvoElemDefine_SetReferenceCoordC, 4500, "P1RefAngleC", "Ref Angle C", 6},
+        {RvoElemDefine_SetReferenceDimX, 4500, "P1RefDimX", "Ref Width", 7},
+        {RvoElemDefine_SetReferenceDimY, 4500, "P1RefDimY", "Ref Length", 8},
+        {RvoElemDefine_SetReferenceDimZ, 7063, "P1RefDimZ", "Long Side Gap Width", 9},
+        {RvoElemDefine_SetReferenceDev, 4500, "P1RefDev", "Ref Deviation", 10},
+        {RvoElemDefine_SetNominalCoordX, 4500, "P1NominalCenterX", "X Axis Position", 11},
+        {RvoElemDefine_SetNominalCoordY, 7091, "P1NominalCenterY", "Y Axis Position", 12},
+        {RvoElemDefine_SetNominalCoordY, 7092, "P1NominalCenterY", "Nominal Center Y", 12},
+        {RvoElemDefine_SetNominalCoordZ, 9531, "P1NominalCenterZ", "Z Axis Position", 13},
+        {RvoElemDefine_SetNominalCoordA, 7091, "P1NominalAngleA", "Nominal Angle A", 14},
+        {RvoElemDefine_SetNominalCoordA, 9531, "P1NominalAngleA", "RX Axis Position", 14},
+        {RvoElemDefine_SetNominalCoordB, 4500, "P1NominalAngleB", "Nominal Angle B", 15},
+        {RvoElemDefine_SetNominalCoordC, 4500, "P1NominalAngleC", "Nominal Angle C", 16},
+        {RvoElemDefine_SetNominalDimX, 4500, "P1NominalDimX", "Nominal Width", 17},
+        {RvoElemDefine_SetNominalDimY, 8543, "P1NominalDimY", "Diameter (Bottom)", 18},
+        {RvoElemDefine_SetNominalDimZ, 4500, "P1NominalDimZ", "Nominal Height", 19},
+        {RvoElemDefine_SetVerifyIndicator, 4500, "P1VerifyIndicator", "Verify Indicator", 20},
+    };
+    constexpr z32s centimetres = 11;
+    const auto fill = [&](z32s command) {
+        start(command);
+        RvoElementItem_SetReferenceCoord(item, {1, 2, 3, 4, 5, 6});
+        RvoElementItem_SetReferenceDim(item, {7, 8, 9});
+        RvoElementItem_SetRefDev(item, 10);
+        RvoElementItem_SetNominalCoord(item, {11, 12, 13, 14, 15, 16});
+        RvoElementItem_SetNominalDim(item, {17, 18, 19});
+        RvoElementItem_SetVerifyIndicator(item, 20);
+    };
+    for (const auto& value : values) {
+        SCOPED_TRACE(std::string(value.name) + " " + std::to_string(value.command));
+        fill(value.command);
+        ASSERT_EQ(value.build(definition, item, centimetres), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), value.name);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), value.label);
+        EXPECT_EQ(RvoElemDefine_Unit(definition), centimetres);
+        EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), value.value / 10);
+    }
+    fill(7048);
+    ASSERT_EQ(RvoElemDefine_SetVerifyIndicator(definition, item, centimetres), 1);
+    EXPECT_STREQ(RvoElemDefine_Label(definition), "Outlier Elimination");
+    EXPECT_EQ(RvoElemDefine_Unit(definition), 3);
+    EXPECT_EQ(RvoElemDefine_FloatValue(definition), 20);
+}
+
 TEST_F(ItemDefinitionTest, SwitchesGoByTheCommand) {
     const struct {
         Build build;
@@ -368,6 +425,14 @@ TEST_F(ItemDefinitionTest, StatusIsHiddenAndRegionsAreBoxes) {
     EXPECT_EQ(RvoElemDefine_IntValue(definition), 200);
     EXPECT_EQ(RvoElemDefine_Visible(definition), 0);
     EXPECT_EQ(RvoElemDefine_Mode(definition), 3);
+    RvoElementItem_SetSensorIndex(item, -1);
+    ASSERT_EQ(RvoElemDefine_SetSensorIndex(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), -1);
+    RvoElementItem_SetReservedInt(item, 4, 18);
+    ASSERT_EQ(RvoElemDefine_SetAxisOrder(definition, item), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(definition), 4);
+    EXPECT_STREQ(RvoElemDefine_Name(definition), "P1AxisOrder");
+    EXPECT_EQ(RvoElemDefine_Visible(definition), 0);
     RvoElementItem_SetDataType(item, 0xFF);
     ASSERT_EQ(RvoElemDefine_SetDataSource(definition, item), 1);
     EXPECT_EQ(RvoElemDefine_IntValue(definition), -1);
