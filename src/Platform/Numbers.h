@@ -16,3 +16,10 @@ inline z64s toInt64(z64f value) {
                ? z64s(value)
                : std::numeric_limits<z64s>::min();
 }
+
+// Truncates toward zero. Values outside the range give the nearest integer. Loops with it are vectorised.
+inline z32s clampToInt32(z64f value) {
+    constexpr z64f most = 2147483647;
+    value = value > -most ? value : -most;
+    return z32s(value < most ? value : most);
+}

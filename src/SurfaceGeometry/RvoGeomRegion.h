@@ -13,6 +13,7 @@ struct RvoTransform3D;
 SXL_CLASS(RvoGeomRegion);
 
 SXL_API zResult RvoGeomRegion_Construct(RvoGeomRegion** region, zAlloc* allocator);
+SXL_API zResult RvoGeomRegion_VInitClone(RvoGeomRegion* region, RvoGeomRegion* source, zAlloc* allocator);
 // What masks are marked with. 0, which is also what drawing leaves, chooses by the parent of the item.
 SXL_API zResult RvoGeomRegion_SetMask(RvoGeomRegion* region, z16s maskValue);
 SXL_API zResult RvoGeomRegion_SetMargin(RvoGeomRegion* region,

@@ -1,0 +1,371 @@
+// The robust fit to a height map.
+//
+// Least squares give a plane; the pixels that lie more than some deviations away from it are rejected, and
+// the plane is fitted again to the others. Each round also rejects the tails of the noise, which leaves too
+// small a deviation, and a shifted plane where the limits above and below it differ. So at the end all pixels
+// within 5 deviations come back, and the plane and its deviation are those of all of them.
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/RvoElementItem.h"
+#include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/RvoGeomSegment.h"
+
+#include <cstdlib>
+#include <limits>
+#include <numeric>
+
+DEFINE_CLASS(RvoSinglePlane)
+
+namespace {
+
+// How far a pixel may lie above and below the plane, x the outlier rate and the deviation.
+struct Band {
+    z64f upper, lower;
+};
+struct Mode {
+    Band first; // in the first fit
+    bool firstRepeats;
+    Band refined; // in the first two rounds of the refined fit, with a tolerance
+    bool refinedRepeats;
+};
+constexpr Band even = {1, 1};
+constexpr Mode modes[] = {
+    {even, true, even, true},           // 0
+    {{3, 0.6}, true, {1.5, 0.8}, true}, // 1
+    {{0.6, 2}, true, {0.8, 1.5}, true}, // 2
+    {even, false, even, true},          // 3
+    {even, false, even, false},         // 4
+    {even, true, {1.5, 0.8}, true},     // 5
+    {even, true, {0.8, 1.5}, true},     // 6
+};
+const Mode& modeOf(const RvoSinglePlane* plane) {
+    return modes[plane->mode >= 0 && plane->mode < z32s(std::size(modes)) ? plane->mode : 0];
+}
+
+// ---- passes over the region. They take its rows in pieces, short enough for sums of 32 bits.
+
+constexpr z32s pieceLength = 1024;
+
+struct Piece {
+    z32s x, y, width;
+    const z32s* heights;
+    z16s* mask;
+    z32s* residuals; // in whole height steps
+};
+
+template <class Work> void forEachPiece(const RvoSinglePlane* plane, Work&& work) {
+    const Map<z32s> heights = mapOf<z32s>(plane->heightMap), residuals = mapOf<z32s>(plane->devMap.get());
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const MapRegion& area = plane->area;
+    for (z32s y = area.y0; y < area.y1; ++y)
+        for (z32s x = area.x0; x < area.x1; x += pieceLength)
+            work(Piece{x, y, std::min(pieceLength, area.x1 - x), &heights.at(y, x), &mask.at(y, x),
+                       &residuals.at(y, x)});
+}
+
+// Adds the pixels with the mask value. Rows and columns count from the centre.
+void addPiece(Piece piece, z16s maskValue, const zPoint3d64f& centre, PlaneSums& sums) {
+    const z32s* heights = piece.heights;
+    const z16s* mask = piece.mask;
+    z32s count = 0, sumX = 0, sumXX = 0;
+    z64s sumZ = 0, sumXZ = 0;
+    for (z32s x = 0; x < piece.width; ++x) {
+        const z32s member = mask[x] == maskValue ? -1 : 0;
+        const z32s height = heights[x] & member;
+        count -= member;
+        sumX += x & member;
+        sumXX += x * x & member;
+        sumZ += height;
+        sumXZ += z64s(height) * x;
+    }
+    const z64f n = count, left = piece.x - centre.x, y = piece.y - centre.y;
+    const z64f pieceX = sumX + n * left, pieceZ = z64f(sumZ);
+    sums.count += n;
+    sums.x += pieceX;
+    sums.y += n * y;
+    sums.z += pieceZ;
+    sums.xx += sumXX + left * (2 * z64f(sumX) + n * left);
+    sums.xy += pieceX * y;
+    sums.yy += n * y * y;
+    sums.xz += z64f(sumXZ) + left * pieceZ;
+    sums.yz += pieceZ * y;
+}
+
+// Writes the residuals of the plane's and of the rejected pixels, and adds the squares of the plane's ones to
+// the sums of their columns.
+void measurePiece(Piece piece, z16s maskValue, z16s maxMask, z64f left, z64f slope, z64f* squares,
+                  z32s* counts) {
+    for (z32s x = 0; x < piece.width; ++x) {
+        const z16s mask = piece.mask[x];
+        const z32s member = mask == maskValue ? -1 : 0;
+        const z32s candidate = (mask >= maskValue) & (mask <= maxMask) ? -1 : 0;
+        const z64f residual = piece.heights[x] - (left + slope * x);
+        piece.residuals[x] = clampToInt32(residual) & candidate;
+        squares[x] += residual * residual * (member & 1);
+        counts[x] -= member;
+    }
+}
+
+// Residuals in height steps: those from `low` to `high` stay in the plane, those nearer to it than `back`
+// return to it.
+struct Limits {
+    z32s low, high, back;
+};
+
+void selectPiece(Piece piece, z16s maskValue, z16s maxMask, const Limits& limits) {
+    for (z32s x = 0; x < piece.width; ++x) {
+        const z16s mask = piece.mask[x];
+        const z32s residual = piece.residuals[x];
+        const bool fits = (residual >= limits.low) & (residual <= limits.high);
+        const bool isNear = (residual < limits.back) & (residual > -limits.back);
+        const bool rejected = (mask > maskValue) & (mask <= maxMask);
+        piece.mask[x] = (mask == maskValue) & !fits ? maxMask : rejected & isNear ? maskValue : mask;
+    }
+}
+
+void rejectFar(Piece piece, z16s maskValue, z16s maxMask, z64f left, z64f slope, z64f limit) {
+    for (z32s x = 0; x < piece.width; ++x) {
+        const bool isFar = std::abs(piece.heights[x] - (left + slope * x)) > limit;
+        piece.mask[x] = (piece.mask[x] == maskValue) & isFar ? maxMask : piece.mask[x];
+    }
+}
+
+// ---- the steps of a fit
+
+class Fit {
+public:
+    explicit Fit(RvoSinglePlane* plane) : plane_(plane) {
+        const MapRegion& area = plane->area;
+        centre_ = {z64f((area.x0 + area.x1) / 2), z64f((area.y0 + area.y1) / 2), 0};
+        plane->success = true;
+        plane->converted = false;
+        forEachPiece(plane, [&](const Piece& piece) { addPiece(piece, plane->maskValue, centre_, sums_); });
+    }
+
+    // Both return, and store as the fit's success, whether enough pixels are left.
+    bool solve() {
+        plane_->success = sums_.count > plane_->minPixels && sums_.solve(centre_, &plane_->plane);
+        return plane_->success;
+    }
+    bool measure() {
+        z64f squares[pieceLength] = {};
+        z32s counts[pieceLength] = {};
+        forEachPiece(plane_, [&](const Piece& piece) {
+            measurePiece(piece, plane_->maskValue, plane_->maxMask, plane_->plane.at(piece.x, piece.y),
+                         plane_->plane.slopeX, squares, counts);
+        });
+        plane_->pixelCount = std::accumulate(counts, counts + pieceLength, 0.0);
+        plane_->success = plane_->pixelCount > plane_->minPixels;
+        if (plane_->success)
+            plane_->deviation =
+                std::sqrt(std::accumulate(squares, squares + pieceLength, 0.0) / plane_->pixelCount);
+        return plane_->success;
+    }
+
+    // These go by the residuals that were measured last.
+    void reject(const Band& band) {
+        const z64f unit = plane_->deviation * plane_->outlierRate;
+        const z32s above = clampToInt32(unit * band.upper + 1), below = clampToInt32(unit * band.lower + 1);
+        select({-below, above, clampToInt32(std::min(above, below) * 0.6)});
+    }
+    void restore(z64f limit) {
+        select({std::numeric_limits<z32s>::min(), std::numeric_limits<z32s>::max(), clampToInt32(limit)});
+    }
+
+    // Up to `repeat` rounds of fitting and rejecting, or until the limit for outliers is below `enough` mm.
+    template <class Bands> void refine(z32s repeat, z64f enough, Bands&& bandOf) {
+        for (z32s round = 0; round < repeat; ++round) {
+            if (!solve() || !measure()) return;
+            reject(bandOf(round));
+            if (enough > (plane_->deviation * plane_->outlierRate + 1e-5) * plane_->scale.z) return;
+        }
+    }
+
+private:
+    void select(const Limits& limits) {
+        sums_ = {};
+        forEachPiece(plane_, [&](const Piece& piece) {
+            selectPiece(piece, plane_->maskValue, plane_->maxMask, limits);
+            addPiece(piece, plane_->maskValue, centre_, sums_);
+        });
+    }
+
+    RvoSinglePlane* plane_;
+    zPoint3d64f centre_; // that the sums are taken about
+    PlaneSums sums_;     // of the plane's pixels
+};
+
+// Rejects what lies far from the main plane, so that the first fit starts there.
+zResult rejectOtherLevels(const RvoSinglePlane* plane) {
+    constexpr z64s sampleSize = 1000, fewest = 100;
+    constexpr z64f far = 5;
+    const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const MapRegion& area = plane->area;
+    Buffer<zPoint3d64f> sample;
+    Draw draw;
+    for (z64s i = 0; i < 20 * sampleSize && sample.size() < sampleSize && heights; ++i) {
+        const z64s x = area.x0 + draw(area.width()), y = area.y0 + draw(area.height());
+        if (mask.at(y, x) == plane->maskValue) TRY(sample.append({z64f(x), z64f(y), z64f(heights.at(y, x))}));
+    }
+    MainPlane main;
+    Buffer<z64f> distances;
+    TRY(distances.allocate(sample.size()));
+    if (sample.size() < fewest || !findMainPlane(sample, distances, &main)) return 1;
+
+    const z64f limit = far * std::max(main.deviation, 1.0); // heights are whole steps
+    forEachPiece(plane, [&](const Piece& piece) {
+        rejectFar(piece, plane->maskValue, plane->maxMask, main.plane.at(piece.x, piece.y), main.plane.slopeX,
+                  limit);
+    });
+    return 1;
+}
+
+// The height tolerance in height steps, where it is more than one.
+z64f toleranceOf(const RvoSinglePlane* plane) {
+    return plane->tolerance > plane->scale.z ? plane->tolerance / plane->scale.z : 0;
+}
+
+void rejectAll(const RvoSinglePlane* plane) {
+    forEachPiece(plane, [&](const Piece& piece) {
+        std::replace(piece.mask, piece.mask + piece.width, plane->maskValue, plane->maxMask);
+    });
+}
+
+zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s mode, z16s maskValue) {
+    const Map<z32s> heights = mapOf<z32s>(heightMap);
+    const Map<z16s> mask = mapOf<z16s>(maskMap);
+    const auto fits = [&](const auto& map) {
+        return map && map.rows == heights.rows && map.columns == heights.columns;
+    };
+    if (!heights || !fits(mask)) return zFailure_BadArgument;
+    if (!fits(mapOf<z32s>(plane->devMap.get()))) {
+        if (plane->devMap.get() && !plane->devMap.isOwned()) return zFailure_BadArgument;
+        Owned<zArray2> made;
+        TRY(makeMap<z32s>(made, heights.rows, heights.columns));
+        plane->devMap.set(made.release(), true);
+    }
+    TRY(zArray2_Zero(plane->devMap.get()));
+
+    plane->heightMap = heightMap;
+    plane->maskMap = maskMap;
+    plane->area = clampRegion(plane->region, {0, 0, z32s(heights.columns), z32s(heights.rows)});
+    plane->mode = mode;
+    plane->maskValue = maskValue;
+    plane->minPixels = std::max(std::trunc(plane->minArea / plane->scale.x / plane->scale.y), 3.0);
+    plane->plane = {};
+    plane->deviation = plane->pixelCount = 0;
+    plane->success = true;
+    plane->converted = false;
+    return 1;
+}
+
+}
+
+zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator) {
+    return construct(plane, allocator);
+}
+
+// ---- settings
+
+#define SETTER(Name, Type, field)                                                                            \
+    zResult RvoSinglePlane_Set##Name(RvoSinglePlane* plane, Type value) {                                    \
+        CHECK(plane);                                                                                        \
+        plane->field = value;                                                                                \
+        return 1;                                                                                            \
+    }
+SETTER(Tolerance, z64f, tolerance)
+SETTER(OutlierRate, z64f, outlierRate)
+SETTER(MinArea, z64f, minArea)
+SETTER(MaxMask, z16s, maxMask)
+SETTER(NormalMap, zArray2*, normalMap)
+SETTER(UseOneSegmenmt, z32s, useOneSegment)
+
+zResult RvoSinglePlane_SetRegion(RvoSinglePlane* plane, z32s x0, z32s y0, z32s x1, z32s y1) {
+    CHECK(plane);
+    plane->region = {x0, y0, x1, y1};
+    return 1;
+}
+
+zResult RvoSinglePlane_SetOffset(RvoSinglePlane* plane, const zPoint3d64f* offset) {
+    CHECK(plane);
+    return storeField(plane, plane->offset, offset);
+}
+
+zResult RvoSinglePlane_SetScale(RvoSinglePlane* plane, const zPoint3d64f* scale) {
+    CHECK(plane);
+    return storeField(plane, plane->scale, scale);
+}
+
+zResult RvoSinglePlane_SetDevMap(RvoSinglePlane* plane, zArray2* map) {
+    CHECK(plane);
+    plane->devMap.set(map, false);
+    return 1;
+}
+
+zBool RvoSinglePlane_Success(RvoSinglePlane* plane) {
+    CHECK(plane);
+    return plane->success;
+}
+
+// ---- set-up and fit
+
+zResult RvoSinglePlane_SetUp(RvoSinglePlane* plane, RvoElementItem* item, zArray2* mask, z32s mode,
+                             z16s maskValue) {
+    CHECK(plane);
+    CHECK(item);
+    RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
+    CHECK(surface);
+    const z32s sensor = RvoElementItem_SensorIndex(item);
+    plane->scale = RVOElementSurfaceData_Scale(surface, sensor);
+    plane->offset = RVOElementSurfaceData_Offset(surface, sensor);
+    plane->normalMap = RVOElementSurfaceData_NormalMap(surface);
+    return setUp(plane, RVOElementSurfaceData_HeightMap(surface),
+                 mask ? mask : RVOElementSurfaceData_MaskMap(surface), mode, maskValue);
+}
+
+zResult RvoSinglePlane_SetUpRegion(RvoSinglePlane* plane, zArray2* heightMap, zArray2* mask, z32s mode,
+                                   z16s maskValue) {
+    CHECK(plane);
+    CHECK(heightMap);
+    CHECK(mask);
+    return setUp(plane, heightMap, mask, mode, maskValue);
+}
+
+zResult RvoSinglePlane_CalHeightMapDecision(RvoSinglePlane* plane, z32s repeat) {
+    CHECK(plane);
+    const Mode& mode = modeOf(plane);
+    if (mode.firstRepeats && mode.first.upper == mode.first.lower) TRY(rejectOtherLevels(plane));
+    Fit fit(plane);
+    if (fit.solve() && fit.measure()) {
+        fit.restore(std::max(5 * plane->deviation, toleranceOf(plane)));
+        if (mode.firstRepeats) {
+            fit.refine(repeat, plane->tolerance / 3, [&](z32s) { return mode.first; });
+            if (plane->success && fit.measure()) fit.restore(5 * plane->deviation);
+        }
+    }
+    if (!plane->success) rejectAll(plane);
+    return 1;
+}
+
+zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f factor) {
+    CHECK(plane);
+    const Mode& mode = modeOf(plane);
+    const z64f tolerance = toleranceOf(plane);
+    Fit fit(plane);
+    if (mode.refinedRepeats)
+        fit.refine(repeat, 2 * plane->tolerance,
+                   [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
+    if (!plane->success || !fit.solve() || !fit.measure()) return 1;
+    const z64f deviation = plane->deviation;
+    fit.restore(5 * deviation);
+    if (fit.solve() && fit.measure()) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    return 1;
+}
+
+zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
+    CHECK(plane);
+    if (!plane->useOneSegment || !plane->success) return 1;
+    return RvoGeomCommon_FindMaxSegment(plane->maskMap, plane->maskValue, plane->maxMask, 2);
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Filtering/MapRegion.h"
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/RvoSinglePlane.h"
+#include "Utilities/PlaneFit.h"
+#include "Utilities/RvoGeomMath.h"
+
+struct RvoSinglePlane : zObject {
+    // ---- settings
+    MapRegion region;
+    zPoint3d64f scale = {0.01, 0.01, 0.001}; // mm for each column, row and height step
+    zPoint3d64f offset = {};                 // mm
+    z64f tolerance = 0;                      // mm
+    z64f outlierRate = 2;
+    z64f minArea = 0; // mm2
+    z16s maxMask = 10000;
+    bool useOneSegment = false;
+    zArray2* normalMap = nullptr;
+
+    // ---- from the set-up
+    zArray2* heightMap = nullptr;
+    zArray2* maskMap = nullptr;
+    Held<zArray2> devMap;
+    MapRegion area; // the region as it lies in these maps
+    z32s mode = 4;
+    z16s maskValue = 0;
+    z64f minPixels = 3; // a fit needs more
+
+    // ---- the fit
+    bool success = true;
+    FittedPlane plane; // of a map: in columns, rows and height steps; of points: in mm
+    z64f deviation = 0;
+    bool converted = false; // the deviation of a map is in mm, no longer in height steps
+    z64f pixelCount = 0;    // that the deviation rests on
+
+    // ---- of point sets
+    Buffer<zPoint3d64f> pointCopy;
+    Buffer<z8u> pointUsed;
+};
+
+// Of the normal, in degrees: the angle to the z axis, and the direction in the x-y plane.
+struct PlaneAngles {
+    z64f tilt, azimuth;
+};
+inline PlaneAngles anglesOf(z64f slopeX, z64f slopeY) {
+    return {RvoGeomMath_AcosInDeg(1 / std::sqrt(1 + slopeX * slopeX + slopeY * slopeY)),
+            RvoGeomMath_Atan2InDeg(0 - slopeY, 0 - slopeX)};
+}

@@ -1,0 +1,47 @@
+// The least-squares plane through points, as heights over x and y.
+#pragma once
+
+#include "Platform/zBase.h"
+
+#include <cmath>
+
+struct FittedPlane {
+    zPoint3d64f centre = {}; // of the points; the plane goes through it
+    z64f slopeX = 0, slopeY = 0;
+
+    z64f at(z64f x, z64f y) const { return centre.z + slopeX * (x - centre.x) + slopeY * (y - centre.y); }
+};
+
+// Sums over the points. Their coordinates count from a place near them: far from zero, sums lose digits.
+struct PlaneSums {
+    z64f count = 0;
+    z64f x = 0, y = 0, z = 0;
+    z64f xx = 0, xy = 0, yy = 0, xz = 0, yz = 0;
+
+    void add(const zPoint3d64f& p) {
+        count += 1;
+        x += p.x;
+        y += p.y;
+        z += p.z;
+        xx += p.x * p.x;
+        xy += p.x * p.y;
+        yy += p.y * p.y;
+        xz += p.x * p.z;
+        yz += p.y * p.z;
+    }
+
+    // False when all points lie on a line, or when one of them is no number.
+    bool solve(const zPoint3d64f& origin, FittedPlane* plane) const {
+        const z64f meanX = x / count, meanY = y / count, meanZ = z / count;
+        const z64f varianceX = xx / count - meanX * meanX, varianceY = yy / count - meanY * meanY;
+        const z64f covariance = xy / count - meanX * meanY;
+        const z64f alongX = xz / count - meanX * meanZ, alongY = yz / count - meanY * meanZ;
+        const z64f determinant = varianceX * varianceY - covariance * covariance;
+        if (!(determinant > 1e-12 * varianceX * varianceY)) return false;
+        const z64f slopeX = (alongX * varianceY - alongY * covariance) / determinant;
+        const z64f slopeY = (alongY * varianceX - alongX * covariance) / determinant;
+        if (!std::isfinite(meanZ + slopeX + slopeY)) return false;
+        *plane = {{origin.x + meanX, origin.y + meanY, origin.z + meanZ}, slopeX, slopeY};
+        return true;
+    }
+};
