@@ -9,6 +9,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/RvoAverageMap.h"
+#include "Platform/Accessors.h"
 
 #include <atomic>
 #include <cmath>
@@ -16,6 +17,8 @@
 #include <numbers>
 
 struct RvoNormalMap : zObject {
+    RvoNormalMap& all() { return *this; } // for accessors
+
     RvoJobQueue* queue = nullptr;
     zArray2* mask = nullptr;
     z16s maskValue = 0;
@@ -334,17 +337,8 @@ z32s usableDirections(z32s wanted, z32s most) {
 
 zResult RvoNormalMap_Construct(RvoNormalMap** map, zAlloc* allocator) { return construct(map, allocator); }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoNormalMap_Set##Name(RvoNormalMap* map, Type value) {                                          \
-        CHECK(map);                                                                                          \
-        map->field = decltype(map->field)(value);                                                            \
-        return 1;                                                                                            \
-    }
-#define GETTER(Name, Type, field)                                                                            \
-    Type RvoNormalMap_##Name(RvoNormalMap* map) {                                                            \
-        CHECK(map);                                                                                          \
-        return Type(map->field);                                                                             \
-    }
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoNormalMap, all(), Type, Name, field)
+#define GETTER(Name, Type, field) DEFINE_GET_AS(RvoNormalMap, all(), Type, Name, field)
 SETTER(JobQueue, RvoJobQueue*, queue)
 SETTER(SmoothWidth, z32s, smoothWidth)
 SETTER(CheckValidUsed, z32s, checkValid)

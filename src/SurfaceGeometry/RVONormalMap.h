@@ -22,8 +22,8 @@ SXL_API z32s RvoNormalMap_SmoothWidth(RvoNormalMap* map);
 SXL_API zResult RvoNormalMap_SetCheckValidUsed(RvoNormalMap* map, z32s flag);
 // The unit of slopes and the length of normals is 1 << shift; the shift is 0 to 11, and 10 by default.
 SXL_API zResult RvoNormalMap_SetMaxShift(RvoNormalMap* map, z16s shift);
-SXL_API z16u RvoNormalMap_MaxShift(RvoNormalMap* map);
-SXL_API z16u RvoNormalMap_NormalMaxValue(RvoNormalMap* map);
+SXL_API z32s RvoNormalMap_MaxShift(RvoNormalMap* map);
+SXL_API z32s RvoNormalMap_NormalMaxValue(RvoNormalMap* map);
 SXL_API zResult RvoNormalMap_SetContourThreshold(RvoNormalMap* map, z32s threshold); // kept for hosts
 SXL_API zResult RvoNormalMap_SetAngleSmoothWidth(RvoNormalMap* map, z32s width);     // kept for hosts
 

@@ -184,33 +184,14 @@ zResult RvoGeomRegion_Construct(RvoGeomRegion** region, zAlloc* allocator) {
 
 zResult RvoGeomRegion_VInitClone(RvoGeomRegion*, RvoGeomRegion*, zAlloc*) { return zFailure_CannotClone; }
 
-zResult RvoGeomRegion_SetMask(RvoGeomRegion* region, z16s maskValue) {
-    CHECK(region);
-    region->maskValue = maskValue;
-    return 1;
-}
-
-zResult RvoGeomRegion_SetMargin(RvoGeomRegion* region, z32s margin) {
-    CHECK(region);
-    region->margin = margin;
-    return 1;
-}
-
-zResult RvoGeomRegion_SetScale(RvoGeomRegion* region, const zPoint3d64f* scale) {
-    CHECK(region);
-    return storeField(region, region->scale, scale);
-}
-
-zResult RvoGeomRegion_SetContourThreshold(RvoGeomRegion* region, z32s threshold) {
-    CHECK(region);
-    region->contourThreshold = threshold;
-    return 1;
-}
-
-zResult RvoGeomRegion_SetTransformation(RvoGeomRegion* region, const RvoTransform3D* transform) {
-    CHECK(region);
-    return storeField(region, region->transform, transform);
-}
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomRegion, all(), Type, Name, field)
+SETTER(Mask, z16s, maskValue)
+SETTER(Margin, z32s, margin)
+SETTER(Scale, zPoint3d64f, scale)
+SETTER(ContourThreshold, z32s, contourThreshold)
+SETTER(Transformation, RvoTransform3D, transform)
+DEFINE_GET_AS(RvoGeomRegion, all(), z32s, RegionMinimumZ, minimumZ)
+DEFINE_GET_AS(RvoGeomRegion, all(), z32s, RegionMaximumZ, maximumZ)
 
 zResult RvoGeomRegion_InputRange2D(RvoGeomRegion* region, RvoElementItem* item, z32s* x0, z32s* y0, z32s* x1,
                                    z32s* y1) {

@@ -15,7 +15,7 @@ SXL_CLASS(RvoGeomRegion);
 SXL_API zResult RvoGeomRegion_Construct(RvoGeomRegion** region, zAlloc* allocator);
 SXL_API zResult RvoGeomRegion_VInitClone(RvoGeomRegion* region, RvoGeomRegion* source, zAlloc* allocator);
 // What masks are marked with. 0, which is also what drawing leaves, chooses by the parent of the item.
-SXL_API zResult RvoGeomRegion_SetMask(RvoGeomRegion* region, z16s maskValue);
+SXL_API zResult RvoGeomRegion_SetMask(RvoGeomRegion* region, z32s maskValue);
 SXL_API zResult RvoGeomRegion_SetMargin(RvoGeomRegion* region,
                                         z32s margin); // pixels at the border never marked
 SXL_API zResult RvoGeomRegion_SetScale(RvoGeomRegion* region, const zPoint3d64f* scale);

@@ -9,6 +9,8 @@
 struct RVOElementSurfaceData;
 
 struct RvoGeomRegion : zObject {
+    RvoGeomRegion& all() { return *this; } // for accessors
+
     // ---- settings
     z16s maskValue = 0;
     z32s margin = 0;

@@ -107,16 +107,6 @@ zResult RvoGeomRegion_CreateRegionIntensityMap(RvoGeomRegion* region) {
     return region->item != nullptr;
 }
 
-z32s RvoGeomRegion_RegionMinimumZ(RvoGeomRegion* region) {
-    CHECK(region);
-    return region->minimumZ;
-}
-
-z32s RvoGeomRegion_RegionMaximumZ(RvoGeomRegion* region) {
-    CHECK(region);
-    return region->maximumZ;
-}
-
 zResult RvoGeomRegion_CreateRegionDerivationMap(RvoGeomRegion* region) {
     CHECK(region);
     return deriveMap(region, [&](RvoNormalMap* tool, zArray2* heights, zArray2* normals) {

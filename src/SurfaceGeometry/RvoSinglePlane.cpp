@@ -8,6 +8,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Accessors.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/RvoGeomSegment.h"
 
@@ -269,12 +270,9 @@ zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator) {
 
 // ---- settings
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoSinglePlane_Set##Name(RvoSinglePlane* plane, Type value) {                                    \
-        CHECK(plane);                                                                                        \
-        plane->field = value;                                                                                \
-        return 1;                                                                                            \
-    }
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoSinglePlane, all(), Type, Name, field)
+SETTER(Scale, zPoint3d64f, scale)
+SETTER(Offset, zPoint3d64f, offset)
 SETTER(Tolerance, z64f, tolerance)
 SETTER(OutlierRate, z64f, outlierRate)
 SETTER(MinArea, z64f, minArea)
@@ -286,16 +284,6 @@ zResult RvoSinglePlane_SetRegion(RvoSinglePlane* plane, z32s x0, z32s y0, z32s x
     CHECK(plane);
     plane->region = {x0, y0, x1, y1};
     return 1;
-}
-
-zResult RvoSinglePlane_SetOffset(RvoSinglePlane* plane, const zPoint3d64f* offset) {
-    CHECK(plane);
-    return storeField(plane, plane->offset, offset);
-}
-
-zResult RvoSinglePlane_SetScale(RvoSinglePlane* plane, const zPoint3d64f* scale) {
-    CHECK(plane);
-    return storeField(plane, plane->scale, scale);
 }
 
 zResult RvoSinglePlane_SetDevMap(RvoSinglePlane* plane, zArray2* map) {

@@ -27,7 +27,7 @@ SXL_API zResult RvoSinglePlane_SetOffset(RvoSinglePlane* plane, const zPoint3d64
 SXL_API zResult RvoSinglePlane_SetScale(RvoSinglePlane* plane, const zPoint3d64f* scale);
 // A map (z32s) of the height map's size for the residuals, in height steps; null: one of the fitter's own.
 SXL_API zResult RvoSinglePlane_SetDevMap(RvoSinglePlane* plane, zArray2* map);
-SXL_API zResult RvoSinglePlane_SetMaxMask(RvoSinglePlane* plane, z16s value);
+SXL_API zResult RvoSinglePlane_SetMaxMask(RvoSinglePlane* plane, z32s value);
 SXL_API zResult RvoSinglePlane_SetNormalMap(RvoSinglePlane* plane, zArray2* map);
 SXL_API zResult RvoSinglePlane_SetUseOneSegmenmt(RvoSinglePlane* plane, z32s flag);
 SXL_API zBool RvoSinglePlane_Success(RvoSinglePlane* plane);

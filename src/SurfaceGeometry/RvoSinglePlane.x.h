@@ -7,6 +7,8 @@
 #include "Utilities/RvoGeomMath.h"
 
 struct RvoSinglePlane : zObject {
+    RvoSinglePlane& all() { return *this; } // for accessors
+
     // ---- settings
     MapRegion region;
     zPoint3d64f scale = {0.01, 0.01, 0.001}; // mm for each column, row and height step
