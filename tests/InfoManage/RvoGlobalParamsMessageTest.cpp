@@ -27,10 +27,12 @@ TEST_F(MessageTest, TheLastOneStaysUntilItIsReset) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "");
 }
 
+#if !defined(_WIN32) // there such a value is left out
 TEST_F(MessageTest, ValuesThatCannotBeFormattedLeaveTheFormat) {
     EXPECT_EQ(RvoGlobalParams_SetErrorMessage(params, 2, "File %ls", L"\x20ac"), 1); // not in the C locale
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "[ Customer Specific Task ]   File %ls");
 }
+#endif
 
 TEST_F(MessageTest, IsPrintedInDebugMode) {
     testing::internal::CaptureStdout();
