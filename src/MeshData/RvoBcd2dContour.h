@@ -1,0 +1,10 @@
+// Sections of meshes.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+struct RvoGeomBcd;
+
+// Cuts the mesh with the plane of a contour item, which gets the section.
+SXL_API zResult RvoGeomBcd_CreateSectionContour(RvoGeomBcd* mesh, RvoElementItem* contour);

@@ -1,0 +1,11 @@
+// Finds a characteristic point in a region of a height map.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+
+SXL_CLASS(RvoGeomCorner);
+
+SXL_API zResult RvoGeomCorner_Construct(RvoGeomCorner** tool, zAlloc* allocator);
+SXL_API zResult RvoGeomCorner_Run(RvoGeomCorner* tool, RvoElementItem* item);
