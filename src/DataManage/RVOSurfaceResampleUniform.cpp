@@ -80,6 +80,21 @@ zResult GridAxis::spread(z64s count, z64f first, z64f step, z64s oldCount, End b
     return 1;
 }
 
+zResult GridAxis::extend(z64s count, z64f step, z64s oldCount) {
+    TRY(points.allocate(count));
+    isCopy = false;
+    begin = 0;
+    end = count;
+    const z64s last = oldCount - 1, lastBefore = std::max<z64s>(last - 1, 0);
+    z64f position = 0;
+    for (Point& point : points) {
+        const z64s before = position < z64f(lastBefore) ? z64s(std::max(position, 0.0)) : lastBefore;
+        point = {z32s(before), z32s(std::min(before + 1, last)), position - z64f(before)};
+        position += step;
+    }
+    return 1;
+}
+
 // ---- interpolation
 
 namespace {

@@ -34,6 +34,8 @@ struct GridAxis {
     zResult copy(z64s count, z64s first, z64s oldCount);
     // Points `step` apart, where old ones are 1 apart, beginning at `first`.
     zResult spread(z64s count, z64f first, z64f step, z64s oldCount, End behaviour);
+    // The same from the first old point on. Those outside continue the line through the nearest two.
+    zResult extend(z64s count, z64f step, z64s oldCount);
 
     Buffer<Point> points;
     z64s begin = 0, end = 0; // those of them that have a value

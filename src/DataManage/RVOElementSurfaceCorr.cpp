@@ -1,0 +1,213 @@
+// Output slots that are filled from maps of the current frame or from the sensor's input.
+//
+// A slot's scale and offset say what its values mean. They stay as they are, unless the frame has a grid of
+// its own.
+#include "DataManage/RVOElementSurfaceCorr.x.h"
+
+// ---- grids
+
+zResult GridMatch::set(const MapGrid& grid, const MapGrid& old) {
+    if (old.columns < 1 || old.rows < 1) return zFailure_BadArgument;
+    rowStep = old.rowStep ? old.rowStep : old.columns;
+    TRY(grid.columns == old.columns ? columns.copy(grid.columns, 0, old.columns)
+                                    : columns.extend(grid.columns, grid.scale.x / old.scale.x, old.columns));
+    return grid.rows == old.rows ? rows.copy(grid.rows, 0, old.rows)
+                                 : rows.extend(grid.rows, grid.scale.y / old.scale.y, old.rows);
+}
+
+namespace {
+
+MapGrid gridOfFrame(RVOElementSurfaceData* surface) {
+    return {RVOElementSurfaceData_ImageSizeX(surface), RVOElementSurfaceData_ImageSizeY(surface),
+            surface->frame().Scale};
+}
+
+template <class T> bool hasFrameSize(RVOElementSurfaceData* surface, const Map<T>& map) {
+    const MapGrid frame = gridOfFrame(surface);
+    return map && map.columns == frame.columns && map.rows == frame.rows;
+}
+
+bool isMirrored(const RvoSurfaceDataFrame& frame) { return frame.XReversed || frame.YReversed; }
+
+// A sensor that shares a map with others has some of its columns.
+struct InputGrid {
+    MapGrid grid;
+    z64s first; // index of the first pixel
+    bool exists;
+};
+InputGrid gridOfInput(RVOElementSurfaceData* surface) {
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    const z64s columns = sensor.InputSizeX, all = std::max(sensor.PartSizeX, sensor.InputSizeX);
+    const z64s first = all > columns ? surface->frame().PartColumn : 0;
+    return {{columns, sensor.InputSizeY, sensor.InputScale, all},
+            first,
+            columns > 0 && sensor.InputSizeY > 0 && first >= 0 && first + columns <= all};
+}
+
+// ---- slots
+
+struct Output {
+    RvoSurfaceDataSlot* slot = nullptr;
+    z16s* heights = nullptr;
+    MapGrid grid;
+};
+
+// Keeps what the slot has when its map fits, else begins with one without data.
+zResult prepareOutput(RVOElementSurfaceData* surface, z32s index, Output& output) {
+    RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    RvoSurfaceDataSlot* slot = checked(sensor.slots, index);
+    if (!slot) return zFailure_BadArgument;
+    if (frame.OwnGrid) {
+        const MapGrid own = gridOfFrame(surface);
+        sensor.OutputSizeX = z32s(own.columns);
+        sensor.OutputSizeY = z32s(own.rows);
+    }
+    auto map = mapOf<z16s>(slot->SurfaceMap);
+    const bool fits = map && map.columns == sensor.OutputSizeX && map.rows == sensor.OutputSizeY;
+    if (frame.OwnGrid && !(fits && slot->Exists)) {
+        slot->Scale = frame.Scale;
+        slot->Offset = frame.Offset;
+    }
+    if (!fits) {
+        TRY(makeMap<z16s>(slot->SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
+        map = mapOf<z16s>(slot->SurfaceMap);
+        std::fill_n(map.data, map.count(), noHeight);
+        if (!haveSameSize(slot->SurfaceMap, slot->IntensityMap)) slot->IntensityMap.reset();
+    }
+    output = {slot, map.data, {map.columns, map.rows, slot->Scale}};
+    return 1;
+}
+
+zResult finishOutput(RVOElementSurfaceData* surface, z32s index) {
+    surface->sensor().slots[index].Exists = 1;
+    if (surface->IntensityOutputMode != 1) return 1;
+    surface->sensor().LastSlot = index;
+    return RVOElementSurfaceData_ResampleOutputTexture(surface);
+}
+
+zResult refuseMissingMap(RVOElementSurfaceData* surface) {
+    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3, "Error occurred when allocating memory."));
+    return 0;
+}
+
+// A mirrored frame doesn't lie as the input does: its outputs take the working heights, in which the
+// correction is contained already.
+zResult outputWorkingHeights(RVOElementSurfaceData* surface, const Output& output) {
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const auto mask = mapOf<z16s>(frame.MaskMap);
+    if (!heights || !mask || !haveSameSize(frame.HeightMap, frame.MaskMap)) return refuseEmptyInput(surface);
+    GridMatch match;
+    TRY(match.set(output.grid, gridOfFrame(surface)));
+    const auto isValid = [&](z64s i) { return mask.data[i] > 0; };
+    return match.forEach(surface, [&](z64s i, auto at) {
+        const z32s height = isValid(at.a) ? sampleWithGaps(heights.data, at, isValid) : noHeight;
+        output.heights[i] = height == z16s(height) ? z16s(height) : noHeight;
+    });
+}
+
+}
+
+zResult RVOElementSurfaceData_OutputDifferenceMap(RVOElementSurfaceData* surface, zArray2* map,
+                                                  zArray2* labels, z16s first, z16s end, z32s slot) {
+    CHECK(surface);
+    if (!map || !labels) return refuseMissingMap(surface);
+    const auto differences = mapOf<z32s>(map);
+    const auto labelMap = mapOf<z16s>(labels);
+    if (!hasFrameSize(surface, differences) || !hasFrameSize(surface, labelMap)) return zFailure_BadArgument;
+    Output output;
+    TRY(prepareOutput(surface, slot, output));
+    GridMatch match;
+    TRY(match.set(output.grid, gridOfFrame(surface)));
+    if (!match.columns.isCopy && !match.rows.isCopy) // then nothing goes on behind the last pixels
+        for (GridAxis* axis : {&match.columns, &match.rows})
+            for (auto& point : axis->points) point.fraction = std::min(point.fraction, 1.0);
+
+    const bool belowCounts = match.columns.isCopy;
+    const auto isLabelled = [&](z64s i) { return labelMap.data[i] >= first && labelMap.data[i] < end; };
+    TRY(match.forEach(surface, [&](z64s i, auto at) {
+        const bool isWanted = isLabelled(at.a) || (belowCounts && isLabelled(at.c));
+        if (isWanted && output.heights[i] == noHeight) output.heights[i] = z16s(sample(differences.data, at));
+    }));
+    return finishOutput(surface, slot);
+}
+
+zResult RVOElementSurfaceData_CreateOutputFromInput(RVOElementSurfaceData* surface, z32s slot) {
+    CHECK(surface);
+    const InputGrid source = gridOfInput(surface);
+    if (!surface->sensor().InputHeight || !source.exists) return refuseEmptyInput(surface);
+    Output output;
+    TRY(prepareOutput(surface, slot, output));
+    GridMatch match;
+    TRY(match.set(output.grid, source.grid));
+    const z16s* input = surface->sensor().InputHeight + source.first;
+    const auto isValid = [&](z64s i) { return input[i] != noHeight; };
+    return match.forEach(surface, [&](z64s i, auto at) {
+        output.heights[i] = isValid(at.a) ? z16s(sampleWithGaps(input, at, isValid)) : noHeight;
+    });
+}
+
+zResult RVOElementSurfaceData_ResampleOutputCorrectionMap(RVOElementSurfaceData* surface, zArray2* map,
+                                                          z32s slot) {
+    CHECK(surface);
+    const auto correction = mapOf<z32s>(map);
+    if (!hasFrameSize(surface, correction)) return zFailure_BadArgument;
+    Output output;
+    TRY(prepareOutput(surface, slot, output));
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const bool hasInput = surface->sensor().InputHeight && gridOfInput(surface).exists;
+    if (!hasInput || isMirrored(frame) || frame.ZReversed) {
+        TRY(outputWorkingHeights(surface, output));
+        return finishOutput(surface, slot);
+    }
+    TRY(RVOElementSurfaceData_CreateOutputFromInput(surface, slot));
+    GridMatch match;
+    TRY(match.set(output.grid, gridOfFrame(surface)));
+    TRY(match.forEach(surface, [&](z64s i, auto at) {
+        z16s& height = output.heights[i];
+        height = height == noHeight ? noHeight : z16s(height - sample(correction.data, at));
+    }));
+    return finishOutput(surface, slot);
+}
+
+zResult RVOElementSurfaceData_ResampleOutputSegmentMap(RVOElementSurfaceData* surface, z32s slot) {
+    CHECK(surface);
+    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
+    if (!mask) return refuseMissingMap(surface);
+    if (!hasFrameSize(surface, mask)) return zFailure_BadArgument;
+    Output output;
+    TRY(prepareOutput(surface, slot, output));
+    GridMatch match;
+    TRY(match.set(output.grid, gridOfFrame(surface)));
+    return match.forEach(surface, [&](z64s i, auto at) { output.heights[i] = mask.data[nearest(at)]; });
+}
+
+zResult RVOElementSurfaceData_ResampleOutputTexture(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    RvoSurfaceDataSlot* slot = checked(sensor.slots, sensor.LastSlot);
+    if ((surface->DataType != 5 && surface->DataType != 6) || !sensor.InputIntensity || !slot) return 1;
+
+    // The working intensities lie as the frame does, and may have taken the input's place.
+    const z8u* intensity = sensor.InputIntensity;
+    MapGrid grid;
+    if (isMirrored(frame) || intensity == sensor.ResampledIntensity) {
+        const auto working = mapOf<z8u>(frame.IntensityMap);
+        if (!working) return 1;
+        intensity = working.data;
+        grid = {working.columns, working.rows, frame.Scale};
+    } else {
+        const InputGrid source = gridOfInput(surface);
+        if (!source.exists) return 1;
+        intensity += source.first;
+        grid = source.grid;
+    }
+    GridMatch match;
+    TRY(match.set({sensor.OutputSizeX, sensor.OutputSizeY, sensor.slots[0].Scale}, grid));
+    TRY(makeMap<z8u>(slot->IntensityMap, sensor.OutputSizeY, sensor.OutputSizeX));
+    z8u* texture = mapOf<z8u>(slot->IntensityMap).data;
+    return match.forEach(
+        surface, [&](z64s i, auto at) { texture[i] = z8u(std::clamp(sample(intensity, at), 0, 255)); });
+}
