@@ -70,9 +70,8 @@ zResult prepareOutput(RVOElementSurfaceData* surface, z32s index, Output& output
         slot->Offset = frame.Offset;
     }
     if (!fits) {
-        TRY(makeMap<z16s>(slot->SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
+        TRY(blankMap(surface, slot->SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX, noHeight));
         map = mapOf<z16s>(slot->SurfaceMap);
-        std::fill_n(map.data, map.count(), noHeight);
         if (!haveSameSize(slot->SurfaceMap, slot->IntensityMap)) slot->IntensityMap.reset();
     }
     output = {slot, map.data, {map.columns, map.rows, slot->Scale}};

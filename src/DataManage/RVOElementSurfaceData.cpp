@@ -544,16 +544,6 @@ zResult RVOElementSurfaceData_SetOutputTransformed(RVOElementSurfaceData* surfac
     return transformed ? RVOElementSurfaceData_SetOutputExists(surface, 1, slot) : 1;
 }
 
-zResult RVOElementSurfaceData_CheckOutputSurface(RVOElementSurfaceData* surface) {
-    CHECK(surface);
-    for (z32s slot = 0; slot < surface->SurfaceOutCount && !surface->OutputTransformed; ++slot) {
-        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(surface, slot);
-        if (mode < 1 || mode > 4 || RVOElementSurfaceData_OutputExists(surface, slot)) continue;
-        TRY(RVOElementSurfaceData_CopyOutputSurface(surface, slot)); // marks the outputs as transformed
-    }
-    return 1;
-}
-
 // ---- meshes
 
 zResult RVOElementSurfaceData_SetBcdFile(RVOElementSurfaceData* surface, RvoGeomBcd* mesh, zBool owned) {

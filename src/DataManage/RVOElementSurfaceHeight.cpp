@@ -30,12 +30,11 @@ zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window,
 
 zResult RVOElementSurfaceData_CheckOutputSurface(RVOElementSurfaceData* surface) {
     CHECK(surface);
-    for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
+    const z32s count = std::min(surface->SurfaceOutCount, surfaceSlots);
+    for (z32s i = 0; i < count && !surface->OutputTransformed; ++i) {
         const z32s mode = surface->SurfaceOuts[i].Mode;
-        const bool showsHeights =
-            mode >= RvoSurfaceOutputType_Transformed && mode <= RvoSurfaceOutputType_Difference;
-        if (!showsHeights || surface->sensor().slots[i].Exists || surface->OutputTransformed) continue;
-        TRY(RVOElementSurfaceData_CopyOutputSurface(surface, i));
+        if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Difference) continue;
+        if (!surface->sensor().slots[i].Exists) TRY(RVOElementSurfaceData_CopyOutputSurface(surface, i));
     }
     return 1;
 }

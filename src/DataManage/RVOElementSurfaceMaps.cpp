@@ -1,22 +1,6 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
-// A map with this value everywhere. One that has the size already is used again: that takes less time than
-// new memory.
-template <class T>
-static zResult blankMap(RVOElementSurfaceData* surface, Owned<zArray2>& map, z64s rows, z64s columns,
-                        T value = 0) {
-    const bool fits = zArray_ItemType(map) == typeOf<T>() && zArray_Length(map, 0) == rows &&
-                      zArray_Length(map, 1) == columns && zObject_References(map) == 1;
-    if (!fits) TRY(makeMap<T>(map, rows, columns));
-    if (!fits && value == 0) return 1;
-    const auto pixels = mapOf<T>(map);
-    return inRowBands(surface, rows, [&](z64s begin, z64s end) -> zResult {
-        std::fill(pixels.row(begin), pixels.row(end), value);
-        return 1;
-    });
-}
-
 zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) {
     CHECK(surface);
     RvoSurfaceDataSensor& sensor = surface->sensor();
