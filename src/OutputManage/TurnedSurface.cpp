@@ -1,0 +1,295 @@
+// The pixels of the window become points of the turned frame, and a new grid is laid over these.
+//
+// Neighbouring points are joined by straight lines, in two passes. The first one joins the points of each old
+// row and keeps where the lines cross the columns of the new grid. The second one joins the crossings of
+// neighbouring old rows along each column. After a turn that makes the old rows run along the new columns,
+// rows and columns change places. Where the surface lies above itself, the highest part is seen.
+//
+// Neighbours that are far apart lie at both ends of a steep flank, or at an edge that hides what is behind
+// it: they are joined only near their ends, or not at all.
+#include "OutputManage/TurnedSurface.x.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z32f nowhere = std::numeric_limits<z32f>::lowest();
+
+// ---- points
+
+class Points {
+public:
+    Points(const RvoSurfaceDataFrame& frame, const MapWindow& window, const RvoTransform3D& turned)
+        : frame_(frame),
+          window_(window),
+          turned_(turned),
+          heights_(mapOf<z32s>(frame.HeightMap)),
+          mask_(mapOf<z16s>(frame.MaskMap)) {}
+
+    z64s rows() const { return window_.height(); }
+    z64s columns() const { return window_.width(); }
+    // x is `nowhere` for pixels without data.
+    void fillRow(z64s row, zPoint3d32f* points) const {
+        const z64s y = window_.y0 + row;
+        const z32s* heights = heights_.row(y);
+        const z16s* mask = mask_.row(y);
+        for (z64s x = window_.x0; x < window_.x1; ++x, ++points) {
+            const zPoint3d64f pixel = {z64f(x), z64f(y), z64f(heights[x])};
+            const zPoint3d64f point = pointToInner(turned_, {pixel.x * frame_.Scale.x + frame_.Offset.x,
+                                                             pixel.y * frame_.Scale.y + frame_.Offset.y,
+                                                             pixel.z * frame_.Scale.z + frame_.Offset.z});
+            *points = mask[x] ? zPoint3d32f{z32f(point.x), z32f(point.y), z32f(point.z)}
+                              : zPoint3d32f{nowhere, nowhere, nowhere};
+        }
+    }
+
+private:
+    const RvoSurfaceDataFrame& frame_;
+    const MapWindow& window_;
+    const RvoTransform3D& turned_;
+    const Map<z32s> heights_;
+    const Map<z16s> mask_;
+};
+
+struct Box {
+    zPoint3d64f low, high;
+
+    bool isEmpty() const { return low.x > high.x; }
+    void add(const Box& box) {
+        low = {std::min(low.x, box.low.x), std::min(low.y, box.low.y), std::min(low.z, box.low.z)};
+        high = {std::max(high.x, box.high.x), std::max(high.y, box.high.y), std::max(high.z, box.high.z)};
+    }
+};
+constexpr z64f farAway = std::numeric_limits<z32f>::max();
+constexpr Box emptyBox = {{farAway, farAway, farAway}, {-farAway, -farAway, -farAway}};
+
+zResult findBox(RVOElementSurfaceData* surface, const Points& points, Box& box) {
+    Buffer<Box> boxes; // of the rows
+    TRY(boxes.allocate(points.rows()));
+    TRY(inRowBands(surface, points.rows(), [&](z64s begin, z64s end) -> zResult {
+        Buffer<zPoint3d32f> row;
+        TRY(row.allocate(points.columns()));
+        for (z64s y = begin; y < end; ++y) {
+            boxes[y] = emptyBox;
+            points.fillRow(y, row.data());
+            for (const zPoint3d32f& p : row) {
+                const zPoint3d64f point = {p.x, p.y, p.z};
+                if (p.x != nowhere) boxes[y].add({point, point});
+            }
+        }
+        return 1;
+    }));
+    box = emptyBox;
+    for (const Box& row : boxes) box.add(row);
+    return 1;
+}
+
+// ---- the new grid
+
+struct Axis {
+    z64f origin, pitch;
+    z64s size;
+    z64s step; // from one pixel to the next in the map
+    z32f gap;  // pixels between neighbouring points of a surface without flanks, and one more
+
+    z32f position(z64f length) const { return z32f((length - origin) / pitch); }
+};
+
+struct Grid {
+    zPoint3d64f offset, scale, range;
+    Axis x, y;
+};
+
+zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Box box, Grid& grid) {
+    constexpr z64f mostHeights = 65500, margin = 2;
+    const zPoint3d64f scale = surface->frame().Scale;
+    if (!(box.low.z < box.high.z)) { // level: heights count from 0 if they can
+        const z64f middle = std::abs(box.low.z) < mostHeights / 2 * scale.z ? 0 : box.low.z;
+        box.low.z = middle - 10 * scale.z;
+        box.high.z = middle + 10 * scale.z;
+    }
+    z64f columns = 16, rows = 16;
+    if (box.low.x < box.high.x && box.low.y < box.high.y) {
+        box.low = box.low - zPoint3d64f{margin * scale.x, margin * scale.y, 0};
+        box.high = box.high + zPoint3d64f{margin * scale.x, margin * scale.y, 0};
+        columns = std::round((box.high.x - box.low.x) / scale.x);
+        rows = std::round((box.high.y - box.low.y) / scale.y);
+    } else { // a line, of which nothing is seen
+        box.low.x = -8 * scale.x;
+        box.low.y = -8 * scale.y;
+    }
+    if (!(columns >= 1 && rows >= 1 && columns * rows <= std::numeric_limits<z32s>::max()))
+        return refuseInput(surface);
+
+    const z64f height = box.high.z - box.low.z;
+    grid.offset = {box.low.x, box.low.y, (box.low.z + box.high.z) / 2};
+    grid.scale = {scale.x, scale.y, height / scale.z > mostHeights ? height / mostHeights : scale.z};
+    grid.range = {box.high.x - box.low.x, box.high.y - box.low.y, 65535 * grid.scale.z};
+    const auto gap = [&](z64f alongX, z64f alongY, z64f pitch) {
+        return z32f(std::round(std::abs(alongX * scale.x + alongY * scale.y) / pitch + 1));
+    };
+    grid.x = {box.low.x, scale.x, z64s(columns), 1, gap(turned.r00, turned.r10, scale.x)};
+    grid.y = {box.low.y, scale.y, z64s(rows), z64s(columns), gap(turned.r01, turned.r11, scale.y)};
+    return 1;
+}
+
+// ---- lines
+
+// Calls put(pixel, share) for the pixels between two neighbours, with the share of the way from a to b.
+template <class Put> void join(z32f a, z32f b, const Axis& axis, Put&& put) {
+    const z32f low = std::min(a, b), high = std::max(a, b), length = high - low;
+    if (!(low >= 0 && length > 0 && length < 10 * axis.gap && high + 0.5F < z32f(axis.size))) return;
+    const auto run = [&](z32f from, z32f to) {
+        const z32s last = z32s(to + 0.5F);
+        for (z32s pixel = z32s(from); pixel <= last; ++pixel) {
+            const z32f share = (z32f(pixel) - a) / (b - a);
+            if (share >= 0 && share <= 1) put(pixel, share);
+        }
+    };
+    if (length < 3 * axis.gap) {
+        run(low, high);
+    } else if (length <= 5 * axis.gap) {
+        run(low, low + axis.gap);
+        run(high - axis.gap, high);
+    } else {
+        run(low, low + 1);
+        run(high, high);
+    }
+}
+
+// Where the joined points of an old row cross a line of the new grid.
+struct Crossing {
+    z32f position; // along that line, in pixels; negative for none
+    z32f height;
+};
+
+struct Crossings {
+    Buffer<Crossing> crossings;
+    Buffer<z8u> intensities; // when the frame has some
+    z64s width = 0;          // lines of the grid
+};
+
+zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const MapWindow& window,
+                   const Grid& grid, bool isSwapped, Crossings& result) {
+    const auto intensity = mapOf<z8u>(surface->frame().IntensityMap);
+    const Axis &across = isSwapped ? grid.y : grid.x, &along = isSwapped ? grid.x : grid.y;
+    result.width = across.size;
+    TRY(result.crossings.allocate(points.rows() * result.width));
+    if (intensity) TRY(result.intensities.allocate(result.crossings.size()));
+    return inRowBands(surface, points.rows(), [&](z64s begin, z64s end) -> zResult {
+        Buffer<zPoint3d32f> row;
+        TRY(row.allocate(points.columns()));
+        for (z64s y = begin; y < end; ++y) {
+            Crossing* crossings = &result.crossings[y * result.width];
+            std::fill_n(crossings, result.width, Crossing{-1, nowhere});
+            z8u* greys = intensity ? &result.intensities[y * result.width] : nullptr;
+            const z8u* grey = intensity ? intensity.row(window.y0 + y) + window.x0 : nullptr;
+            points.fillRow(y, row.data());
+            for (z64s x = 0; x + 1 < row.size(); ++x) {
+                const zPoint3d32f a = row[x], b = row[x + 1];
+                if (a.x == nowhere || b.x == nowhere) continue;
+                join(across.position(isSwapped ? a.y : a.x), across.position(isSwapped ? b.y : b.x), across,
+                     [&](z64s line, z32f share) {
+                         const z32f height = z32f((between(a.z, b.z, share) - grid.offset.z) / grid.scale.z);
+                         if (!(height > crossings[line].height)) return;
+                         const z32f position =
+                             isSwapped ? between(a.x, b.x, share) : between(a.y, b.y, share);
+                         crossings[line] = {along.position(position), height};
+                         if (greys) greys[line] = z8u(between<z32f>(grey[x], grey[x + 1], share));
+                     });
+            }
+        }
+        return 1;
+    });
+}
+
+// Each worker has lines of its own. It goes through the old rows for some of them at a time, so that what it
+// reads and writes lies together.
+zResult joinCrossings(RVOElementSurfaceData* surface, const Crossings& source, const Axis& across,
+                      const Axis& along, z16s* heights, z8u* texture) {
+    constexpr z64s linesAtATime = 64;
+    const z64s rows = source.crossings.size() / source.width;
+    return inRowBands(surface, source.width, [&](z64s begin, z64s end) -> zResult {
+        for (z64s first = begin; first < end; first += linesAtATime)
+            for (z64s y = 0; y + 1 < rows; ++y)
+                for (z64s line = first; line < std::min(first + linesAtATime, end); ++line) {
+                    const z64s i = y * source.width + line, next = i + source.width;
+                    const Crossing a = source.crossings[i], b = source.crossings[next];
+                    join(a.position, b.position, along, [&](z64s pixel, z32f share) {
+                        const z16s height = z16s(roundInt32(between(a.height, b.height, share)));
+                        const z64s target = line * across.step + pixel * along.step;
+                        if (height <= heights[target]) return;
+                        heights[target] = height;
+                        if (texture)
+                            texture[target] = z8u(roundInt32(
+                                between<z32f>(source.intensities[i], source.intensities[next], share)));
+                    });
+                }
+        return 1;
+    });
+}
+
+// ---- spikes and holes of one pixel
+
+// No further outside of its neighbours' range than the tolerance allows, else at its border.
+z16s limited(z16s value, z16s a, z16s b, z32s tolerance) {
+    const z16s low = std::min(a, b), high = std::max(a, b);
+    return value > high + tolerance ? high : value < low - tolerance ? low : value;
+}
+
+// Along the columns, between neighbours that have been evened out along their rows. Missing heights count as
+// very low ones: so they are filled, too, and single heights vanish.
+zResult evenOut(RVOElementSurfaceData* surface, const Map<z16s>& map, z32s tolerance) {
+    Buffer<z16s> rows;
+    TRY(rows.allocate(map.count()));
+    const Map<z16s> even = {rows.data(), map.rows, map.columns};
+    TRY(inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y) {
+            const z16s* from = map.row(y);
+            z16s* to = even.row(y);
+            std::copy_n(from, map.columns, to);
+            for (z64s x = 1; x + 1 < map.columns; ++x)
+                to[x] = limited(from[x], from[x - 1], from[x + 1], tolerance);
+        }
+        return 1;
+    }));
+    return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = std::max<z64s>(begin, 1); y < std::min(end, map.rows - 1); ++y) {
+            z16s* row = map.row(y);
+            const z16s *above = even.row(y - 1), *below = even.row(y + 1);
+            for (z64s x = 0; x < map.columns; ++x) row[x] = limited(row[x], above[x], below[x], tolerance);
+        }
+        return 1;
+    });
+}
+
+}
+
+zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, const RvoTransform3D& frame,
+                     z32s slot) {
+    const Points points(surface->frame(), window, frame);
+    Box box;
+    TRY(findBox(surface, points, box));
+    if (box.isEmpty()) return -997;
+    Grid grid;
+    TRY(layGrid(surface, frame, box, grid));
+
+    const bool isSwapped =
+        std::abs(frame.r00) + std::abs(frame.r11) < std::abs(frame.r01) + std::abs(frame.r10);
+    Crossings crossings;
+    TRY(crossLines(surface, points, window, grid, isSwapped, crossings));
+    Owned<zArray2> output, texture;
+    TRY(blankMap(surface, output, grid.y.size, grid.x.size, noHeight));
+    if (surface->IntensityUsed && surface->frame().IntensityMap)
+        TRY(makeMap<z8u>(texture, grid.y.size, grid.x.size));
+    const auto heights = mapOf<z16s>(output);
+    TRY(joinCrossings(surface, crossings, isSwapped ? grid.y : grid.x, isSwapped ? grid.x : grid.y,
+                      heights.data, mapOf<z8u>(texture).data));
+    TRY(evenOut(surface, heights, roundInt32((grid.scale.x + grid.scale.y) / grid.scale.z)));
+
+    TRY(RVOElementSurfaceData_SetSurfaceOutputMap(surface, output.release(), slot));
+    TRY(RVOElementSurfaceData_SetIntensityOutputMap(surface, texture.release(), slot));
+    TRY(RVOElementSurfaceData_SetOutputOffset(surface, grid.offset, slot));
+    TRY(RVOElementSurfaceData_SetOutputScale(surface, grid.scale, slot));
+    return RVOElementSurfaceData_SetOutputRange(surface, grid.range, slot);
+}
