@@ -159,7 +159,7 @@ private:
 template <class T> zResult readBinary(Reader& reader, zFile* file, z64s count) {
     constexpr z64s atOnce = 4096;
     Buffer<z8u> records;
-    TRY(records.allocate(atOnce * recordSize<T>));
+    TRY(records.allocate(std::min(atOnce, count) * recordSize<T>));
     TRY(zStream_Seek(file, headSize));
     for (z64s done = 0; done < count; done += atOnce) {
         const z64s part = std::min(atOnce, count - done);

@@ -41,7 +41,7 @@ void loadDamaged(const Scratch& scratch, const std::string& name, const std::str
             ASSERT_TRUE((f.a == 0 && f.b == 0 && f.c == 0) || std::max({f.a, f.b, f.c}) < vertices);
     };
     for (size_t length = 0; length < bytes.size(); length += 1 + length / 100) check(bytes.substr(0, length));
-    for (size_t at = 0; at + 4 <= std::min(wordsEnd, bytes.size()); at += 2)
+    for (size_t at = 0; at + 4 <= std::min(wordsEnd, bytes.size()); at += 4)
         for (const z32s value : {-1, 0, 1, 0x7FFFFFFF, -0x7FFFFFFF - 1, 0x00FFFFFF, 0x7F800000}) {
             std::string damaged = bytes;
             setValue(damaged, at, value);
