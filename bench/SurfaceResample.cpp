@@ -26,6 +26,14 @@ struct Scan {
                 noise = noise * 1664525 + 1013904223;
                 height.at(y, x) = noise >> 28 ? z16s(x + y / 2 + (noise >> 29)) : z16s(-32768);
             }
+        makeMap<zPoint3d16s>(points, side, side);
+        makeMap<zPoint3d16s>(pointCopy, side, side);
+        const auto point = mapOf<zPoint3d16s>(points);
+        for (z64s y = 0; y < side; ++y)
+            for (z64s x = 0; x < side; ++x)
+                point.at(y, x) = {z16s(15 * (x - side / 2)), z16s(15 * (y - side / 2)), height.at(y, x)};
+        RVOElementSurfaceData_SetRawSurfaceInput(surface, point.data, nullptr, nullptr, 0, 0);
+        RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, {0.002, 0.002, 0.001}, {}, {}, side, side, 0);
         RVOElementSurfaceData_SetInputHeight16S(surface, height.data);
         RVOElementSurfaceData_SetInputSizeX(surface, side);
         RVOElementSurfaceData_SetInputSizeY(surface, side);
@@ -35,7 +43,7 @@ struct Scan {
     Owned<RvoJobQueue> queue;
     Owned<RvoGlobalParams> params;
     Owned<RVOElementSurfaceData> surface;
-    Owned<zArray2> heights, copy;
+    Owned<zArray2> heights, copy, points, pointCopy;
 };
 
 Scan& scan() {
@@ -43,14 +51,17 @@ Scan& scan() {
     return *made;
 }
 
-void CopyHeights(benchmark::State& state) {
-    const Items<z16s> from = itemsOf<z16s>(scan().heights), to = itemsOf<z16s>(scan().copy);
+template <class T> void copyMap(benchmark::State& state, const zArray2* source, zArray2* target) {
+    const Items<T> from = itemsOf<T>(source), to = itemsOf<T>(target);
     for (auto _ : state)
         runInBands(scan().queue, 8, 0, from.count, [&](z64s begin, z64s end) {
-            return zMemCopy(&to[begin], &from[begin], z64u(end - begin) * sizeof(z16s));
+            return zMemCopy(&to[begin], &from[begin], z64u(end - begin) * sizeof(T));
         });
 }
+void CopyHeights(benchmark::State& state) { copyMap<z16s>(state, scan().heights, scan().copy); }
+void CopyPoints(benchmark::State& state) { copyMap<zPoint3d16s>(state, scan().points, scan().pointCopy); }
 BENCHMARK(CopyHeights)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(CopyPoints)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void resampleHeights(benchmark::State& state, z64f scaleX, z64f rate, z32s mode) {
     RVOElementSurfaceData_SetSensorInputScale(scan().surface, {scaleX, 0.02, 0.001});
@@ -64,5 +75,14 @@ void HeightsAsTheyAre(benchmark::State& state) { resampleHeights(state, 0.02, 1,
 void HeightsOnSquares(benchmark::State& state) { resampleHeights(state, 0.021, 1, 0); } // both axes
 BENCHMARK(HeightsAsTheyAre)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(HeightsOnSquares)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Points(benchmark::State& state) {
+    RVOElementSurfaceData_SetSensorInputScale(scan().surface, {0.03, 0.03, 0.001});
+    RVOElementSurfaceData_SetResampleMode(scan().surface, 0);
+    for (auto _ : state)
+        if (RVOElementSurfaceData_ResamplePointCloud(scan().surface, 0) != 1)
+            state.SkipWithError("not resampled");
+}
+BENCHMARK(Points)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

@@ -34,6 +34,24 @@ zResult startTree(RVOElementSurfaceData* surface, const char* name, z32s format,
     return zDataTree_SetChild64f(tree, root, "StampEncode", z64f(z64u(surface->StampEncode)));
 }
 
+struct FileKind {
+    const char *fileName, *rootName;
+    z32s formatOfOne, formatOfMany; // sensors
+};
+constexpr FileKind heightFile = {"output.hmfs", "UniformSurface", 0x80000, 0x400000};
+constexpr FileKind pointFile = {"output.pcfs", "RawSurface", 0x100000, 0x800000};
+
+// Writes a file that gets each sensor's data from add(tree, sensor).
+template <class Add>
+zResult writeFile(RVOElementSurfaceData* surface, const FileKind& kind, z32s sensors, Add&& add) {
+    zText256 path;
+    TRY(outputFile(surface, kind.fileName, path));
+    Owned<zDataTree> tree;
+    TRY(startTree(surface, kind.rootName, sensors > 1 ? kind.formatOfMany : kind.formatOfOne, sensors, tree));
+    for (z32s s = 0; s < sensors; ++s) TRY(add(tree, s));
+    return zDat6Serializer_SaveCompressed(tree, path, 1, -3);
+}
+
 struct Maps {
     Owned<zArray2> data, intensity; // no intensity when the sensor has none
 };
@@ -77,48 +95,37 @@ zResult copyPart(const RvoSurfaceDataSensor& sensor, const RvoSurfaceDataFrame& 
 
 zResult RVOElementSurfaceData_ExportHeightMapToHmfs(RVOElementSurfaceData* surface) {
     CHECK(surface);
-    const z32s count =
-        std::clamp(RvoGlobalParams_ActualSensorCount(surface->GlobalParams), 1, surfaceSensors);
-    zText256 path;
-    TRY(outputFile(surface, "output.hmfs", path));
-    Owned<zDataTree> tree;
-    TRY(startTree(surface, "UniformSurface", count > 1 ? 0x400000 : 0x80000, count, tree));
-    for (z32s s = 0; s < count; ++s) {
+    const z32s count = RvoGlobalParams_ActualSensorCount(surface->GlobalParams);
+    const auto add = [&](zDataTree* tree, z32s s) -> zResult {
         const RvoSurfaceDataSensor& sensor = surface->sensors[s];
         const RvoSurfaceDataFrame& frame = sensor.frames[0];
-        if (!sensor.InputHeight || !hasGrid(sensor.InputScale) ||
-            std::min(frame.PartColumns, frame.PartRows) < smallestSide)
-            continue;
+        const z32s side = std::min(frame.PartColumns, frame.PartRows);
+        if (!sensor.InputHeight || !hasGrid(sensor.InputScale) || side < smallestSide) return 1;
         Maps maps;
         TRY(copyPart(sensor, frame, maps));
-        TRY(addSensor(tree, s, sensor.InputScale, sensor.InputOffset, maps));
-    }
-    return zDat6Serializer_SaveCompressed(tree, path, 1, -3);
+        return addSensor(tree, s, sensor.InputScale, sensor.InputOffset, maps);
+    };
+    return writeFile(surface, heightFile, std::clamp(count, 1, surfaceSensors), add);
 }
 
 zResult RVOElementSurfaceData_ExportPointCloudToPcfs(RVOElementSurfaceData* surface) {
     CHECK(surface);
-    const z32s count =
-        std::clamp(RvoGlobalParams_ActualSensorCount(surface->GlobalParams), 0, surfaceSensors);
-    zText256 path;
-    TRY(outputFile(surface, "output.pcfs", path));
-    Owned<zDataTree> tree;
-    TRY(startTree(surface, "RawSurface", count > 1 ? 0x800000 : 0x100000, count, tree));
-    for (z32s s = 0; s < count; ++s) {
+    const z32s count = RvoGlobalParams_ActualSensorCount(surface->GlobalParams);
+    const auto add = [&](zDataTree* tree, z32s s) -> zResult {
         const RvoSurfaceDataSensor& sensor = surface->sensors[s];
         const z64s columns = sensor.InputPCSizeX, rows = sensor.InputPCSizeY;
+        const z32s side = std::min(sensor.PartSizeX, sensor.PartSizeY);
         const bool isInside = sensor.PartStartX >= 0 &&
                               sensor.PartStartX + z64s(sensor.PartSizeX) <= columns &&
                               sensor.PartSizeY <= rows;
-        if (!sensor.PointCloud || !hasGrid(sensor.CloudScale) || !isInside ||
-            std::min(sensor.PartSizeX, sensor.PartSizeY) < smallestSide)
-            continue;
+        if (!sensor.PointCloud || !hasGrid(sensor.CloudScale) || side < smallestSide || !isInside) return 1;
+        const z8u* intensity = sensor.IntensityPresent ? sensor.pointIntensity() : nullptr;
         Maps maps;
-        TRY(copyMaps(sensor.PointCloud, sensor.IntensityPresent ? sensor.pointIntensity() : nullptr, rows,
-                     columns, sensor.PartStartX, 0, sensor.PartSizeY, sensor.PartSizeX, maps));
-        TRY(addSensor(tree, s, sensor.CloudScale, sensor.CloudOffset, maps));
-    }
-    return zDat6Serializer_SaveCompressed(tree, path, 1, -3);
+        TRY(copyMaps(sensor.PointCloud, intensity, rows, columns, sensor.PartStartX, 0, sensor.PartSizeY,
+                     sensor.PartSizeX, maps));
+        return addSensor(tree, s, sensor.CloudScale, sensor.CloudOffset, maps);
+    };
+    return writeFile(surface, pointFile, std::clamp(count, 0, surfaceSensors), add);
 }
 
 // ---- the current sensor's heights in a file of their own
