@@ -53,11 +53,11 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
             piece.count = std::min(pieceLength, right - column);
             for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
                 const zPoint3d16s point = cloud.points[p];
-                if (point.x == noHeight || point.y == noHeight) continue;
-                piece.minX = std::min(piece.minX, point.x);
-                piece.maxX = std::max(piece.maxX, point.x);
-                piece.minY = std::min(piece.minY, point.y);
-                piece.maxY = std::max(piece.maxY, point.y);
+                const bool counts = (point.x != noHeight) & (point.y != noHeight); // no branch: vectorised
+                piece.minX = std::min<z16s>(piece.minX, counts ? point.x : 32767);
+                piece.maxX = std::max<z16s>(piece.maxX, counts ? point.x : noHeight);
+                piece.minY = std::min<z16s>(piece.minY, counts ? point.y : 32767);
+                piece.maxY = std::max<z16s>(piece.maxY, counts ? point.y : noHeight);
             }
             cloud.pieces[i] = piece;
         }
@@ -259,6 +259,32 @@ struct Projection {
     }
 };
 
+// The squares of 16 x 16 pixels in which something has changed.
+class ChangedTiles {
+public:
+    zResult allocate(z64s rows, z64s columns) {
+        columns_ = columns / side + 1;
+        return tiles_.allocate((rows / side + 1) * columns_);
+    }
+    void add(const Box& box) {
+        forEach(box, [](z8u& hasChanged) { hasChanged = 1; });
+    }
+    bool touch(const Box& box) {
+        bool any = false;
+        forEach(box, [&](z8u hasChanged) { any |= hasChanged != 0; });
+        return any;
+    }
+
+private:
+    static constexpr z64s side = 16;
+    template <class Visit> void forEach(const Box& box, Visit&& visit) {
+        for (z64s y = box.top / side; y <= box.bottom / side; ++y)
+            for (z64s x = box.left / side; x <= box.right / side; ++x) visit(tiles_[y * columns_ + x]);
+    }
+    z64s columns_ = 0;
+    Buffer<z8u> tiles_;
+};
+
 // ---- sums
 
 class Sums {
@@ -276,22 +302,20 @@ private:
     template <z32s sign, z64s fixedWidth = 0>
     void splat(const Sample& sample, z32s intensity, z64s begin, z64s end);
     bool isOutlier(const Sample& sample, z64s mostDistance) const {
-        const z64s pixel = sample.row * columns_ + sample.column;
+        const z64s pixel = sample.row * weights_.columns + sample.column;
         const z64s weight = weights_.data[pixel];
         if (weight <= 0) return false;
         const z64s distance = std::abs(heights_[pixel] - weight * sample.height);
         if (distance <= weight * mostDistance) return false; // most points end here, without a division
         return std::abs(heights_[pixel] / weight - sample.height) > mostDistance;
     }
-    HeightRange divideRow(const RvoSurfaceDataFrame& frame, z64s y, const z32s* weights) const;
+    zResult markPixels(RVOElementSurfaceData* surface) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     const Cloud& cloud_;
     const Kernels& kernels_;
     const Projection& projection_;
-    z64s columns_ = 0, rows_ = 0;
-    Owned<zArray2> weightMap_;
-    Map<z32s> weights_;
+    Map<z32s> weights_;                  // in the height map, until the heights are known
     Buffer<z64s> heights_, intensities_; // times the weights
     Buffer<Box> boxes_;                  // of the pieces
 };
@@ -303,8 +327,8 @@ void Sums::splat(const Sample& sample, z32s intensity, z64s begin, z64s end) {
     const z64s top = std::max(sample.row - kernels_.reachY, begin);
     const z64s bottom = std::min(sample.row + kernels_.reachY + 1, end);
     const z16s* weights = sample.weights + (top - sample.row + kernels_.reachY) * width;
-    z64s first = top * columns_ + sample.column - kernels_.reachX;
-    for (z64s y = top; y < bottom; ++y, weights += width, first += columns_) {
+    z64s first = top * weights_.columns + sample.column - kernels_.reachX;
+    for (z64s y = top; y < bottom; ++y, weights += width, first += weights_.columns) {
         z64s* heightSums = &heights_[first];
         z32s* weightSums = weights_.data + first;
         for (z64s x = 0; x < width; ++x) heightSums[x] += sign * z64s(sample.height) * weights[x];
@@ -316,18 +340,15 @@ void Sums::splat(const Sample& sample, z32s intensity, z64s begin, z64s end) {
 }
 
 zResult Sums::add(RVOElementSurfaceData* surface) {
-    columns_ = surface->frame().ImageSizeX;
-    rows_ = surface->frame().ImageSizeY;
-    TRY(makeMap<z32s>(weightMap_, rows_, columns_));
-    weights_ = mapOf<z32s>(weightMap_);
-    TRY(heights_.allocate(rows_ * columns_));
-    if (cloud_.intensity) TRY(intensities_.allocate(rows_ * columns_));
+    weights_ = mapOf<z32s>(surface->frame().HeightMap);
+    TRY(heights_.allocate(weights_.count()));
+    if (cloud_.intensity) TRY(intensities_.allocate(weights_.count()));
     TRY(boxes_.allocate(cloud_.pieces.size()));
     for (z64s i = 0; i < boxes_.size(); ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
 
     // Points are seldom spread evenly over the rows: more bands than workers share them better.
     const z64s bands = 4 * RvoJobQueue_ThreadCount(surface->JobQueue);
-    return runInBands(surface->JobQueue, bands, 0, rows_, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, bands, 0, weights_.rows, [&](z64s begin, z64s end) -> zResult {
         Sample sample;
         for (z64s i = 0; i < boxes_.size(); ++i) {
             const Box& box = boxes_[i];
@@ -355,87 +376,86 @@ zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) 
         Sample sample;
         for (z64s i = begin; i < end; ++i) {
             const Piece& piece = cloud_.pieces[i];
-            for (z64s p = piece.first; p < piece.first + piece.count && !hasOutliers[i]; ++p)
-                hasOutliers[i] =
-                    projection_.place(cloud_.points[p], sample) && isOutlier(sample, mostDistance);
+            bool found = false;
+            for (z64s p = piece.first; p < piece.first + piece.count && !found; ++p)
+                found = projection_.place(cloud_.points[p], sample) && isOutlier(sample, mostDistance);
+            hasOutliers[i] = found;
         }
         return 1;
     }));
 
-    constexpr z64s tile = 16; // pixels
-    Map<z8u> changed = {nullptr, rows_ / tile + 1, columns_ / tile + 1};
-    Buffer<z8u> tiles;
-    TRY(tiles.allocate(changed.count()));
-    changed.data = tiles.data();
-    const auto hasChanged = [&](const Box& box) {
-        for (z64s y = box.top / tile; y <= box.bottom / tile; ++y)
-            for (z64s x = box.left / tile; x <= box.right / tile; ++x)
-                if (changed.at(y, x)) return true;
-        return false;
-    };
+    ChangedTiles changed;
+    TRY(changed.allocate(weights_.rows, weights_.columns));
     Sample sample;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
-        if (boxes_[i].isEmpty() || (!hasOutliers[i] && !hasChanged(boxes_[i]))) continue;
+        if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
         const Piece& piece = cloud_.pieces[i];
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
             if (!projection_.place(cloud_.points[p], sample) || !isOutlier(sample, mostDistance)) continue;
-            splat<-1>(sample, intensityOf(p), 0, rows_);
-            for (z64s y = (sample.row - kernels_.reachY) / tile; y <= (sample.row + kernels_.reachY) / tile;
-                 ++y)
-                for (z64s x = (sample.column - kernels_.reachX) / tile;
-                     x <= (sample.column + kernels_.reachX) / tile; ++x)
-                    changed.at(y, x) = 1;
+            splat<-1>(sample, intensityOf(p), 0, weights_.rows);
+            changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
+                         sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         }
     }
     return 1;
 }
 
-HeightRange Sums::divideRow(const RvoSurfaceDataFrame& frame, z64s y, const z32s* weights) const {
-    z32s* heights = mapOf<z32s>(frame.HeightMap).row(y);
-    z16s* mask = mapOf<z16s>(frame.MaskMap).row(y);
-    const z64s* heightSums = &heights_[y * columns_];
-    HeightRange range = {32767, -32767};
-    for (z64s x = 0; x < columns_; ++x) {
-        if (weights[x] <= 1) continue;
-        heights[x] = toInt32(z64f(heightSums[x]) / weights[x]);
-        mask[x] = 1;
-        range = {std::min(range.lowest, heights[x]), std::max(range.highest, heights[x])};
-    }
-    if (!cloud_.intensity) return range;
-    z8u* intensity = mapOf<z8u>(frame.IntensityMap).row(y);
-    const z64s* intensitySums = &intensities_[y * columns_];
-    for (z64s x = 0; x < columns_; ++x)
-        if (weights[x] > 0) intensity[x] = z8u(std::clamp<z64s>(intensitySums[x] / weights[x], 0, 255));
-    return range;
+// Marks the pixels with enough weight and divides their intensities. A pixel near an empty one counts as
+// empty.
+zResult Sums::markPixels(RVOElementSurfaceData* surface) const {
+    constexpr z64s blockRows = 64; // few enough for the processor's cache
+    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
+    const auto intensity = mapOf<z8u>(surface->frame().IntensityMap);
+    return inRowBands(surface, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+        Owned<zArray2> block;
+        for (z64s top = begin; top < end; top += blockRows) {
+            const z64s bottom = std::min(top + blockRows, end);
+            // With the rows around the block, whose gaps count, too.
+            const z64s first = std::max<z64s>(top - kernels_.reachY, 0);
+            const z64s last = std::min(bottom + kernels_.reachY, weights_.rows);
+            if (zArray_Length(block, 0) != last - first)
+                TRY(makeMap<z32s>(block, last - first, weights_.columns));
+            const auto copy = mapOf<z32s>(block);
+            zMemCopy(copy.data, weights_.row(first), z64u(copy.count()) * sizeof(z32s));
+            TRY(RvoGeomCommon_ShrinkWeightMap(block, 1, z32s(kernels_.reachX), z32s(kernels_.reachY)));
+
+            const z32s* weight = copy.row(top - first);
+            for (z64s i = top * mask.columns; i < bottom * mask.columns; ++i, ++weight) {
+                mask.data[i] = *weight > 1;
+                if (intensity && *weight > 0)
+                    intensity.data[i] = z8u(std::clamp<z64s>(intensities_[i] / *weight, 0, 255));
+            }
+        }
+        return 1;
+    });
 }
 
 zResult Sums::divide(RVOElementSurfaceData* surface) const {
-    constexpr z64s blockRows = 64; // few enough for the processor's cache
-    RvoSurfaceDataFrame& frame = surface->frame();
+    TRY(markPixels(surface));
+    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
     Buffer<HeightRange> ranges; // of the rows
-    TRY(ranges.allocate(rows_));
-    TRY(inRowBands(surface, rows_, [&](z64s begin, z64s end) -> zResult {
-        Owned<zArray2> block;
-        for (z64s top = begin; top < end; top += blockRows) {
-            // Pixels near an empty one become empty, also when that lies in a neighbouring block.
-            const z64s bottom = std::min(top + blockRows, end);
-            const z64s first = std::max<z64s>(top - kernels_.reachY, 0);
-            const z64s last = std::min(bottom + kernels_.reachY, rows_);
-            TRY(makeMap<z32s>(block, last - first, columns_));
-            const auto weights = mapOf<z32s>(block);
-            zMemCopy(weights.data, weights_.row(first), z64u(weights.count()) * sizeof(z32s));
-            TRY(RvoGeomCommon_ShrinkWeightMap(block, 1, z32s(kernels_.reachX), z32s(kernels_.reachY)));
-            for (z64s y = top; y < bottom; ++y) ranges[y] = divideRow(frame, y, weights.row(y - first));
+    TRY(ranges.allocate(weights_.rows));
+    TRY(inRowBands(surface, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y) {
+            const z16s* valid = mask.row(y);
+            const z64s* sums = &heights_[y * weights_.columns];
+            z32s* heights = weights_.row(y); // each takes the place of its weight
+            HeightRange range = {32767, -32767};
+            for (z64s x = 0; x < weights_.columns; ++x) {
+                if (!valid[x]) continue;
+                heights[x] = toInt32(z64f(sums[x]) / heights[x]); // exact: sums are below 2^53
+                range = {std::min(range.lowest, heights[x]), std::max(range.highest, heights[x])};
+            }
+            ranges[y] = range;
         }
         return 1;
     }));
+    HeightRange all = {32767, -32767};
+    for (const HeightRange& range : ranges)
+        all = {std::min(all.lowest, range.lowest), std::max(all.highest, range.highest)};
+    surface->frame().ValidMinZ = all.lowest;
+    surface->frame().ValidMaxZ = all.highest;
     surface->StartMask = 1;
-    frame.ValidMinZ = 32767;
-    frame.ValidMaxZ = -32767;
-    for (const HeightRange& range : ranges) {
-        frame.ValidMinZ = std::min(frame.ValidMinZ, range.lowest);
-        frame.ValidMaxZ = std::max(frame.ValidMaxZ, range.highest);
-    }
     return 1;
 }
 
