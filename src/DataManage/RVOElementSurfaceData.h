@@ -380,7 +380,7 @@ SXL_API zResult RVOElementSurfaceData_AddArrayedDataItem(RVOElementSurfaceData* 
 SXL_API zResult
 RVOElementSurfaceData_ResetArrayedDataItem(RVOElementSurfaceData* surface);            // empties the list
 SXL_API zArrayList* RVOElementSurfaceData_ArrayedData(RVOElementSurfaceData* surface); // may be null
-// These join the items side by side in the first output slot of sensor 0, which they select.
+// These join the items side by side in the last enabled output slot of sensor 0, which they select.
 SXL_API zResult RVOElementSurfaceData_CreatOffsetHeightMap(RVOElementSurfaceData* surface);
 SXL_API zResult RVOElementSurfaceData_CreatOffsetPointCloud(RVOElementSurfaceData* surface);
 
