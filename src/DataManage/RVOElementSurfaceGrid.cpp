@@ -105,7 +105,8 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
                 const zPoint3d16s point = row[x], right = row[x + 1];
                 if (!Lateral::has(point)) continue;
                 if (Lateral::hasX(right)) {
-                    const z32s dx = right.x - point.x, dz = right.z - point.z;
+                    const bool hasHeights = point.z != noHeight && right.z != noHeight;
+                    const z32s dx = right.x - point.x, dz = hasHeights ? right.z - point.z : 0;
                     steps.x.add(dx, std::sqrt(dx * scale.x * (dx * scale.x) + dz * scale.z * (dz * scale.z)));
                 }
                 if (Lateral::hasY(below[x])) steps.y.add(below[x].y - point.y);

@@ -121,6 +121,11 @@ TEST_F(SurfaceSetupTest, MeasuresTheGridOfAPointCloud) {
         EXPECT_DOUBLE_EQ(scale.y, 1.5);
         EXPECT_DOUBLE_EQ(RVOElementSurfaceData_RawSensorInputScale(surface, 2).y, 1.5);
     }
+    Cloud dark(1); // points without a height still have a place
+    for (size_t i = 0; i < dark.points.size(); ++i) dark.points[i].z = i % 3 ? 0 : none;
+    dark.handTo(surface, 2);
+    ASSERT_EQ(RVOElementSurfaceData_CheckPointCloudInputScale(surface, 2), 1);
+    EXPECT_DOUBLE_EQ(RVOElementSurfaceData_UniformStreamInputScale(surface, 2).x, 2);
     Cloud empty(1);
     for (auto& point : empty.points) point.x = none;
     empty.handTo(surface, 2);
