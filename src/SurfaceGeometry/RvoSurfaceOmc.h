@@ -47,7 +47,7 @@ SXL_API zResult RvoSurfaceOmc_UnPark(zArray2** heights, zArray2** mask, const vo
                                      z32s height, z32s level);
 
 // ---- from arrays and images, each a new object. The codes are those of RvoArrayValue.h; 28 to 33 stand for
-// the components of z64f, zPoint64f and zPoint3d64f, in the order of codes 0 to 5.
+// zPoint64f x and y, zPoint3d64f x, y and z, and z64f.
 
 // Whole numbers are heights as they are, others millimetres. Clouds of 3-D points, codes 20 to 23, are spread
 // over a map that is as wide as the longer side of the array.
@@ -57,9 +57,9 @@ SXL_API zResult RvoSurfaceOmc_Array2Point3dToOmc(RvoSurfaceOmc** omc, const zArr
                                                  zPoint3d64f scale, z32s code);
 // Clouds get a map of the region's size; nothing else of the region is used.
 SXL_API zResult RvoSurfaceOmc_Array2ToOmcRoi(RvoSurfaceOmc** omc, const zArray2* map, zPoint3d64f scale,
-                                             const RvoRegion3d* region, z32s code);
+                                             RvoRegion3d region, z32s code);
 SXL_API zResult RvoSurfaceOmc_Array2Point3dToOmcRoi(RvoSurfaceOmc** omc, const zArray2* points,
-                                                    zPoint3d64f scale, const RvoRegion3d* region, z32s code);
+                                                    zPoint3d64f scale, RvoRegion3d region, z32s code);
 SXL_API zResult RvoSurfaceOmc_ImageToOmc(RvoSurfaceOmc** omc, const zImage* image); // brightness as height
 
 // These fill the maps of an object that is set up.

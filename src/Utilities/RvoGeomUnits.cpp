@@ -65,25 +65,30 @@ constexpr Division divisions[] = {{12, 6, 2},  {14, 7, 2},  {16, 8, 2},   {20, 1
                                   {30, 6, 5},  {40, 8, 5},  {50, 10, 5},  {60, 6, 10}, {70, 7, 10},
                                   {80, 8, 10}, {90, 9, 10}, {100, 10, 10}};
 
-// A label names the power of ten that its exponents have in common.
-struct AxisLabel {
-    z32s lowest; // exponent
-    z32s power;
-    const char* format;
-};
-constexpr AxisLabel axisLabels[] = {{9, 9, "10^9 [%s]"},       {6, 6, "10^6 [%s]"},    {3, 3, "10^3 [%s]"},
-                                    {-2, 0, "     %s"},        {-5, -3, "10^-3 [%s]"}, {-8, -6, "10^-6 [%s]"},
-                                    {-32768, -9, "10^-9 [%s]"}};
+// The powers of ten that labels name, from the lowest exponent for each.
+constexpr struct {
+    z32s exponent, power;
+} labelledPowers[] = {{9, 9}, {6, 6}, {3, 3}, {-2, 0}, {-5, -3}, {-8, -6}, {-32768, -9}};
+static_assert(std::size(labelledPowers) == std::extent_v<AxisLabels>);
+
+constexpr AxisLabels axisLabels = {"10^9 [%s]",  "10^6 [%s]",  "10^3 [%s]", "     %s",
+                                   "10^-3 [%s]", "10^-6 [%s]", "10^-9 [%s]"};
 
 }
 
 zResult RvoGeomCommon_FitScaleRange(RvoScaleRange* scale, z64f minimum, z64f maximum, const char* unit) {
     if (!scale) return zFailure_BadArgument;
-    *scale = {};
+    fitScaleRange(*scale, minimum, maximum, unit, axisLabels);
+    return 1;
+}
+
+void fitScaleRange(RvoScaleRange& range, z64f minimum, z64f maximum, const char* unit,
+                   const AxisLabels& labels) {
+    range = {};
     if (!std::isfinite(maximum - minimum)) minimum = maximum = 0;
-    scale->start = minimum;
-    scale->end = maximum;
-    z64f* const values[] = {&scale->start, &scale->end, &scale->firstTick, &scale->tickStep};
+    range.start = minimum;
+    range.end = maximum;
+    z64f* const values[] = {&range.start, &range.end, &range.firstTick, &range.tickStep};
     const auto multiply = [&] {
         for (z64f* value : values) *value *= 10;
     };
@@ -98,17 +103,16 @@ zResult RvoGeomCommon_FitScaleRange(RvoScaleRange* scale, z64f minimum, z64f max
 
     const Division* division = divisions;
     while (span > division->span && division + 1 < std::end(divisions)) ++division;
-    scale->divisionCount = division->count;
-    scale->tickStep = division->step;
-    scale->firstTick = std::trunc(scale->start / division->step) * division->step;
+    range.divisionCount = division->count;
+    range.tickStep = division->step;
+    range.firstTick = std::trunc(range.start / division->step) * division->step;
 
-    const AxisLabel* label = axisLabels;
-    while (exponent < label->lowest) ++label;
-    zStrPrintf(scale->unitLabel, sizeof scale->unitLabel, label->format, unit ? unit : "");
-    exponent -= label->power;
+    z64u label = 0;
+    while (exponent < labelledPowers[label].exponent) ++label;
+    zStrPrintf(range.unitLabel, sizeof range.unitLabel, labels[label], unit ? unit : "");
+    exponent -= labelledPowers[label].power;
     for (; exponent > 0; --exponent) multiply();
-    for (; exponent < 0; ++exponent, ++scale->decimalCount) divide();
-    return 1;
+    for (; exponent < 0; ++exponent, ++range.decimalCount) divide();
 }
 
 z64f getScaleLength(z64f length, z32s* exponent) {

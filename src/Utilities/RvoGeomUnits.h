@@ -20,6 +20,10 @@ static_assert(offsetof(RvoScaleRange, unitLabel) == 36 && sizeof(RvoScaleRange) 
 
 SXL_API zResult RvoGeomCommon_FitScaleRange(RvoScaleRange* scale, z64f minimum, z64f maximum,
                                             const char* unit);
+// The same with labels of one's own: formats for a unit times 10^9, 10^6 ... 10^-9.
+using AxisLabels = const char* const[7];
+void fitScaleRange(RvoScaleRange& range, z64f minimum, z64f maximum, const char* unit,
+                   const AxisLabels& labels);
 // The next round number above a positive length: 40 for 34. `exponent` is the power of ten that brings the
 // length to between 1 and 10.
 SXL_API z64f getScaleLength(z64f length, z32s* exponent);

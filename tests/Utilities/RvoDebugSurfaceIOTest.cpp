@@ -3,7 +3,9 @@
 #include "Scratch.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoGeomBitmap.h"
+#include "Utilities/RvoPalette.h"
 
 namespace {
 
@@ -151,7 +153,40 @@ TEST_F(DebugSurfaceTest, ExportsPointClouds) {
     EXPECT_TRUE(item.scale.y == 0.2 && item.offset.y == 5 && item.coordinate.X == 0);
 }
 
+TEST_F(DebugSurfaceTest, ExportsHeightMapFiles) {
+    ASSERT_EQ(RvoDebugSurfaceIO_ExportHeightMapToOmc(heights, nullptr, 0, 0, 3, 2, {0.5, 0.25, 0.125}, {},
+                                                     pose, path.c_str()),
+              1);
+    Owned<RvoSurfaceOmc> omc;
+    ASSERT_EQ(RvoSurfaceOmc_Load(omc.out(), path.c_str()), 1);
+    EXPECT_EQ(rowsOf<z32s>(RvoSurfaceOmc_Data(omc)), (std::vector<std::vector<z32s>>{{1, 2, 3}, {4, 5, 6}}));
+    EXPECT_EQ(RvoSurfaceOmc_Scale(omc).y, 0.25);
+}
+
 // ---- pictures
+
+TEST(GeomBitmapTest, ShowsHeightsInColours) {
+    const auto height = [](z64s y, z64s x) { return 100 * x + 10000 * (y / 8); };
+    Owned<RvoPalette> palette;
+    ASSERT_EQ(RvoPalette_Construct(palette.out(), nullptr), 1);
+    const auto colours = itemsOf<z32u>(RvoPalette_palArray(palette, paletteDifference));
+    const Scratch scratch;
+    const Owned<zArray2> maps[] = {mapFrom<z16s>(16, 40, height), mapFrom<z32s>(16, 40, height),
+                                   mapFrom<z32f>(16, 40, height)};
+    for (const Owned<zArray2>& map : maps) {
+        ASSERT_EQ(RvoGeomCommon_StoreHeightmapToBitmap(map, {1, 1, 1}, scratch.path("map.png").c_str()), 1);
+        Owned<zImage> image;
+        ASSERT_EQ(zImage_Import(image.out(), scratch.path("map.png").c_str(), nullptr), 1);
+        const Map<zRgb> pixels = pixelsOf<zRgb>(image);
+        ASSERT_TRUE(pixels.columns == 40 && pixels.rows == 16);
+        const auto wordAt = [&](z64s y, z64s x) {
+            const zRgb pixel = pixels.at(y, x);
+            return z32u(pixel.red) << 16 | z32u(pixel.green) << 8 | pixel.blue;
+        };
+        EXPECT_EQ(wordAt(0, 0), colours[0] & 0xFFFFFF); // the lowest heights come first
+        EXPECT_EQ(wordAt(15, 39), colours[255] & 0xFFFFFF);
+    }
+}
 
 TEST(GeomBitmapTest, PaintsAFrame) {
     std::vector<z8u> picture(20 * 24 * 3, 1);
