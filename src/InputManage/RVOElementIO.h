@@ -3,6 +3,13 @@
 
 #include "ElementTree/RVOElement.h"
 
+struct RvoAxesX1X2Y;
+struct RvoCuboidGaugePlate;
+struct RvoPyramidGrid;
+struct RvoSidePyramid;
+struct RvoSimulator;
+struct RvoWedgePyramid;
+
 // ---- made, linked or dropped as the settings say
 
 SXL_API zResult RvoElement_CreateInputFileList(RvoElement* element);
@@ -14,15 +21,66 @@ SXL_API zResult RvoElement_CreateGroupFileDirs(RvoElement* element);
 
 SXL_API zResult RvoElement_CreateSensorConfigration(RvoElement* element); // a new one, also when there is one
 SXL_API zResult RvoElement_CheckSensorConfig(RvoElement* element);        // only when there is none
+// Calibration files hold it with the job's settings. They lie in the settings folder and are named after the
+// core name, which gets a text that tells of the measuring system when it is empty.
+SXL_API zResult RvoElement_SetCalibFileName(RvoElement* element, const char* path); // the one to load
+SXL_API z32s RvoElement_CalibFileExists(RvoElement* element); // as it was when the name was set
+SXL_API zResult RvoElement_LoadSensorConfigration(RvoElement* element);
+SXL_API zResult RvoElement_UpdateSensorConfigration(RvoElement* element); // the same, if the settings say so
+SXL_API zResult RvoElement_OpenSensorConfigration(RvoElement* element, const char* path);
+SXL_API zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCopy);
+SXL_API zResult RvoElement_StoreSensorConfigrationWithName(RvoElement* element, const char* path);
+SXL_API zResult RvoElement_SetCalibrationFileName(RvoElement* element, z32s dated);
 SXL_API zResult RvoElement_CheckCalibrationCoreName(RvoElement* element);
+// Factory calibration of a sensor.
+SXL_API zResult RvoElement_LoadQcCalibFile(RvoElement* element, const char* path);
+
+// ---- the stage with the axes X1, X2 and Y
+
+SXL_API zResult RvoElement_CreateAxesX1X2Y(RvoElement* element); // a new one
+SXL_API zResult RvoElement_UpdateAxesX1X2Y(RvoElement* element); // if the sensor configuration has the stage
+SXL_API RvoAxesX1X2Y* RvoElement_AxesX1X2Y(RvoElement* element); // may be null
 
 // ---- calibration bodies, made when there is none
 
+SXL_API zResult RvoElement_CreatePyramidGrid(RvoElement* element);
 SXL_API zResult RvoElement_CreateCuboidPlate(RvoElement* element);
 SXL_API zResult RvoElement_CreateWedgePyramid(RvoElement* element);
 SXL_API zResult RvoElement_CreateSidePyramid(RvoElement* element);
 SXL_API zResult RvoElement_CreateSphereArrayPlate(RvoElement* element);
 SXL_API zResult RvoElement_CreateInclinedPyramid(RvoElement* element);
+// Null before that.
+SXL_API RvoPyramidGrid* RvoElement_PyramidGrid(RvoElement* element);
+SXL_API RvoCuboidGaugePlate* RvoElement_CuboidPlate(RvoElement* element);
+SXL_API RvoWedgePyramid* RvoElement_WedgePyramid(RvoElement* element);
+SXL_API RvoSidePyramid* RvoElement_SidePyramid(RvoElement* element);
+// Load the body's file from the settings folder, or store it, if the body's settings say so.
+SXL_API zResult RvoElement_UpdatePyramidGrid(RvoElement* element, z32s store);
+SXL_API zResult RvoElement_UpdateSidePyramid(RvoElement* element, z32s store);
+SXL_API zResult RvoElement_UpdateCuboidPlate(RvoElement* element, z32s store);
+SXL_API zResult RvoElement_StorePyramidGridConfig(RvoElement* element); // if the job stores such files
+SXL_API zResult RvoElement_StoreSidePyramidConfig(RvoElement* element);
+SXL_API zResult RvoElement_StoreCuboidPlateConfig(RvoElement* element); // if the job stores such files
+
+// ---- the scan simulator. With `takeOver` its scene becomes the measured mesh.
+
+SXL_API zResult RvoElement_CreateSimulator(RvoElement* element); // or gives it the present settings
+SXL_API RvoSimulator* RvoElement_Simulator(RvoElement* element); // may be null
+SXL_API zResult RvoElement_TakeOverSimulatorBcdFile(RvoElement* element);
+SXL_API zResult RvoElement_CreateSimulatorElementBody(RvoElement* element, z32s takeOver);
+SXL_API zResult RvoElement_CreateSimulatorActiveBody(RvoElement* element, RvoElementItem* item, z32s command,
+                                                     z32s takeOver);
+// An RvoCalibrationBodyType; a negative one stands for the job's.
+SXL_API zResult RvoElement_CreateSimulatorCalibBody(RvoElement* element, z32s body, z32s takeOver);
+// Switches off all items of a command.
+SXL_API zResult RvoElement_DeleteAllGroupElements(RvoElement* element, z32s command);
+
+// ---- requests of the host
+
+// 2 stores the measured mesh as template, 3 deletes the chosen template file. It stays until it is done.
+SXL_API zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request);
+SXL_API zResult RvoElement_CheckUseBcdViewerModel(RvoElement* element); // shows alignments in the mesh viewer
+SXL_API zResult RvoElement_StressTestReportName(RvoElement* element, char* path, z64u capacity);
 
 // ---- before a run
 
@@ -38,3 +96,6 @@ SXL_API zResult RvoElement_AttachElementMapToBcdFile(RvoElement* element);
 // `asTemplate` puts it into the template's place.
 SXL_API zResult RvoElement_CreateBcdFromHeightMap(RvoElement* element, z32s sensor, z32s frame,
                                                   z32s asTemplate);
+// Of a file, as the only sensor's map.
+SXL_API zResult RvoElement_CreateBcdFromOmc(RvoElement* element, const char* path, z32s asTemplate);
+SXL_API zResult RvoElement_CreateBcdFromZDAT(RvoElement* element, const char* path, z32s asTemplate);
