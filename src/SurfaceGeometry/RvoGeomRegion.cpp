@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <numeric>
 
 DEFINE_CLASS(RvoGeomRegion, {zMethod_VInitClone, RvoGeomRegion_VInitClone})
 
@@ -24,8 +23,8 @@ void encloseSurface(const RvoGeomRegion* region, RVOElementSurfaceData* surface)
     RvoElementItemParams& block = region->item->block;
     block.Coordinate.X = region->sizeX / 2 * scale.x + offset.x;
     block.Coordinate.Y = region->sizeY / 2 * scale.y + offset.y;
-    block.Coordinate.Z = std::midpoint(low, high) * scale.z + offset.z;
-    block.Dimension = {region->sizeX * scale.x, region->sizeY * scale.y, (z64f(high) - low) * scale.z};
+    block.Coordinate.Z = z64f((low + high) / 2) * scale.z + offset.z;
+    block.Dimension = {region->sizeX * scale.x, region->sizeY * scale.y, z64f(high - low) * scale.z};
 }
 
 zResult setItem(RvoGeomRegion* region, RvoElementItem* item) {

@@ -4,6 +4,9 @@
 // the plane is fitted again to the others. Each round also rejects the tails of the noise, which leaves too
 // small a deviation, and a shifted plane where the limits above and below it differ. So at the end all pixels
 // within 5 deviations come back, and the plane and its deviation are those of all of them.
+//
+// Where outliers may lie on both sides, the first fit starts from the plane that most pixels lie on. The
+// other modes decide between two levels by their uneven limits.
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
@@ -200,7 +203,6 @@ private:
 // Rejects what lies far from the main plane, so that the first fit starts there.
 zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     constexpr z64s sampleSize = 1000, fewest = 100;
-    constexpr z64f far = 5;
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
     const MapRegion& area = plane->area;
@@ -215,7 +217,7 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     TRY(distances.allocate(sample.size()));
     if (sample.size() < fewest || !findMainPlane(sample, distances, &main)) return 1;
 
-    const z64f limit = far * std::max(main.deviation, 1.0); // heights are whole steps
+    const z64f limit = 5 * std::max(main.deviation, 1.0); // heights are whole steps
     forEachPiece(plane, [&](const Piece& piece) {
         rejectFar(piece, plane->maskValue, plane->maxMask, main.plane.at(piece.x, piece.y), main.plane.slopeX,
                   limit);

@@ -174,7 +174,7 @@ zResult RvoSinglePlane_SubtractPlane(RvoSinglePlane* plane, z64f lower, z64f upp
 zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
     CHECK(plane);
     convertDeviation(plane);
-    if (!plane->success || !item) return 1;
+    if (!plane->success || plane->pixelCount == 0 || !item) return 1;
     CHECK(item);
     const zPoint3d64f &scale = plane->scale, &offset = plane->offset, &centre = plane->plane.centre;
     const PlaneAngles angles =

@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/RvoGeomRegion.h"
 
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/TestSurface.h"
 #include "InfoManage/RvoElementItem.h"
 
@@ -77,6 +78,14 @@ TEST_F(GeomRegion, TurnsTheBoxAboutTheAnchor) {
     EXPECT_EQ(outputRange(), (Range{20, 50, 30, 70}));
     const RvoCoordinate nominal = RvoElementItem_NominalCoord(item);
     EXPECT_EQ((Range{z32s(nominal.X), z32s(nominal.Y), z32s(nominal.A), z32s(nominal.B)}), outputRange());
+}
+
+// Where the y axis points the other way, boxes lie on the other side of the anchor; the whole map stays.
+TEST_F(GeomRegion, MirrorsTheBox) {
+    surface.data->ParamsInvertY = 1;
+    EXPECT_EQ(outputRange(), (Range{0, 0, 100, 80}));
+    setBox({1, -0.5, 0}, {0.4, 0.2, 0.1});
+    EXPECT_EQ(outputRange(), (Range{40, 20, 60, 30}));
 }
 
 TEST_F(GeomRegion, GivesTheItemItsCornersAndEdges) {

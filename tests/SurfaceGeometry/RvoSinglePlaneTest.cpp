@@ -1,6 +1,6 @@
 #include "SurfaceGeometry/RvoSinglePlane.h"
 
-#include "Filtering/TestMaps.h"
+#include "Filtering/TestSurface.h"
 #include "InfoManage/RvoElementItem.h"
 
 #include <cmath>
@@ -252,6 +252,37 @@ TEST(SinglePlane, RemovesWhatLiesOutsideTheLimits) {
         EXPECT_NEAR(mapOf<z32s>(heights).at(10, 20), c.below, 10);
         EXPECT_EQ(mapOf<z16s>(mask).at(30, 40), c.above ? rejected : 0);
         EXPECT_NEAR(mapOf<z32s>(heights).at(50, 70), 0, 11);
+    }
+}
+
+// Without a mask of its own the fit marks the surface's. Two plates of one height make one plane, or the
+// larger of them alone.
+TEST(SinglePlane, FitsTheSurfaceOfAnItem) {
+    const auto isGap = [](z64s, z64s x) { return x >= 30 && x < 34; };
+    constexpr z64f meanX = (89 * 90 / 2 - (30 + 31 + 32 + 33)) / 86.0;
+    const TestSurface surface(
+        60, 90, [](z64s y, z64s x) { return z32s(100 + x - 2 * y); }, isGap);
+    RVOElementSurfaceData_SetScale(surface.data, scale);
+    RVOElementSurfaceData_SetOffset(surface.data, offset);
+    Owned<RvoElementItem> item;
+    ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+    RvoElementItem_SetSurface(item, surface.data);
+    for (const bool one : {false, true}) {
+        Owned<RvoSinglePlane> fitter;
+        ASSERT_EQ(RvoSinglePlane_Construct(fitter.out(), nullptr), 1);
+        RvoSinglePlane_SetUseOneSegmenmt(fitter, one);
+        ASSERT_EQ(RvoSinglePlane_SetUp(fitter, item, nullptr, 0, member), 1);
+        EXPECT_EQ(RvoSinglePlane_SetResults(fitter, item), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(item), 0) << "there is no fit yet";
+        ASSERT_EQ(RvoSinglePlane_CalHeightMapDecision(fitter, 5), 1);
+        ASSERT_EQ(RvoSinglePlane_CalHeightMap(fitter, 5, 5), 1);
+        ASSERT_EQ(RvoSinglePlane_CheckSegment(fitter), 1);
+        EXPECT_EQ(surface.mask().at(20, 10), one ? rejected : member);
+        EXPECT_EQ(surface.mask().at(20, 32), 0);
+        EXPECT_EQ(surface.mask().at(20, 60), member);
+        ASSERT_EQ(RvoSinglePlane_SetResults(fitter, item), 1);
+        EXPECT_NEAR(RvoElementItem_CoordinateZ(item), offset.z + (100 + meanX - 59) * scale.z, 1e-9);
+        RvoElementItem_SetMeasureStatus(item, 0);
     }
 }
 
