@@ -2,7 +2,7 @@
 //
 // Least squares can't start from everything: with a fifth of the points on another level they give a plane
 // between the levels, and no point lies far enough from that one to be rejected. So planes through three
-// points each are tried. The best is the one that two fifths of the points lie closest to.
+// points of a sample are tried. The best is the one that two fifths of the sample lie closest to.
 #pragma once
 
 #include "Platform/Class.h"
@@ -10,6 +10,15 @@
 #include "Utilities/Vector.h"
 
 #include <algorithm>
+#include <limits>
+
+struct MainPlane {
+    FittedPlane plane;
+    z64f deviation = 0; // of the points that lie on it, roughly
+
+    // Beyond this a point belongs to something else. `least` is the accuracy of the points.
+    z64f limit(z64f least) const { return 5 * std::max(deviation, least); }
+};
 
 // The same numbers in every run.
 class Draw {
@@ -23,32 +32,40 @@ private:
     z64u state_ = 1;
 };
 
-struct MainPlane {
-    FittedPlane plane;
-    z64f deviation = 0; // of the points that lie on it, roughly
-};
-
-// False when no plane was found.
-inline bool findMainPlane(const Buffer<zPoint3d64f>& points, Buffer<z64f>& distances, MainPlane* best) {
-    constexpr z32s trials = 200;
+// pointAt(place, &point) tells for each place below `places` whether there is a point. `found` is false when
+// there are few, or when they lie on a line.
+template <class PointAt> zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* found) {
+    constexpr z64s sampleSize = 1000, fewest = 50, trials = 200;
     constexpr z64f share = 0.4, shareDeviations = 0.524; // 40 % of a normal distribution lie within these
-    const z64s rank = z64s(share * z64f(points.size()));
+    *found = false;
     Draw draw;
-    bool found = false;
-    for (z32s trial = 0; trial < trials; ++trial) {
-        const zPoint3d64f& first = points[draw(points.size())];
+    Buffer<zPoint3d64f> sample;
+    Buffer<z64f> distances;
+    TRY(sample.reserve(sampleSize));
+    for (z64s i = 0; i < 20 * sampleSize && sample.size() < sampleSize && places > 0; ++i) {
+        zPoint3d64f point;
+        if (pointAt(draw(places), &point)) TRY(sample.append(point));
+    }
+    if (sample.size() < fewest) return 1;
+
+    TRY(distances.allocate(sample.size()));
+    z64f* const rank = distances.data() + z64s(share * z64f(sample.size()));
+    for (z64s trial = 0; trial < trials; ++trial) {
+        const zPoint3d64f& first = sample[draw(sample.size())];
         PlaneSums sums;
         sums.add({0, 0, 0});
-        for (z32s i = 0; i < 2; ++i) sums.add(points[draw(points.size())] - first);
+        for (z32s i = 0; i < 2; ++i) sums.add(sample[draw(sample.size())] - first);
         FittedPlane plane;
         if (!sums.solve(first, &plane)) continue;
-        for (z64s i = 0; i < points.size(); ++i)
-            distances[i] = std::abs(points[i].z - plane.at(points[i].x, points[i].y));
-        std::nth_element(distances.begin(), distances.begin() + rank, distances.end());
-        const z64f deviation = distances[rank] / shareDeviations;
-        if (found && deviation >= best->deviation) continue;
+        std::transform(sample.begin(), sample.end(), distances.begin(), [&](const zPoint3d64f& p) {
+            const z64f distance = std::abs(p.z - plane.at(p.x, p.y));
+            return distance >= 0 ? distance : std::numeric_limits<z64f>::max();
+        });
+        std::nth_element(distances.begin(), rank, distances.end());
+        const z64f deviation = *rank / shareDeviations;
+        if (*found && deviation >= best->deviation) continue;
         *best = {plane, deviation};
-        found = true;
+        *found = true;
     }
-    return found;
+    return 1;
 }

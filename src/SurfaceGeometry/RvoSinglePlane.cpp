@@ -202,22 +202,20 @@ private:
 
 // Rejects what lies far from the main plane, so that the first fit starts there.
 zResult rejectOtherLevels(const RvoSinglePlane* plane) {
-    constexpr z64s sampleSize = 1000, fewest = 100;
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
     const MapRegion& area = plane->area;
-    Buffer<zPoint3d64f> sample;
-    Draw draw;
-    for (z64s i = 0; i < 20 * sampleSize && sample.size() < sampleSize && heights; ++i) {
-        const z64s x = area.x0 + draw(area.width()), y = area.y0 + draw(area.height());
-        if (mask.at(y, x) == plane->maskValue) TRY(sample.append({z64f(x), z64f(y), z64f(heights.at(y, x))}));
-    }
+    const auto pixelAt = [&](z64s place, zPoint3d64f* point) {
+        const z64s x = area.x0 + place % area.width(), y = area.y0 + place / area.width();
+        *point = {z64f(x), z64f(y), z64f(heights.at(y, x))};
+        return mask.at(y, x) == plane->maskValue;
+    };
     MainPlane main;
-    Buffer<z64f> distances;
-    TRY(distances.allocate(sample.size()));
-    if (sample.size() < fewest || !findMainPlane(sample, distances, &main)) return 1;
+    bool found = false;
+    TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, &found));
+    if (!found) return 1;
 
-    const z64f limit = 5 * std::max(main.deviation, 1.0); // heights are whole steps
+    const z64f limit = main.limit(1); // heights are whole steps
     forEachPiece(plane, [&](const Piece& piece) {
         rejectFar(piece, plane->maskValue, plane->maxMask, main.plane.at(piece.x, piece.y), main.plane.slopeX,
                   limit);

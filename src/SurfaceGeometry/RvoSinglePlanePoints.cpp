@@ -1,4 +1,5 @@
 // The robust fit to a set of points.
+#include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include <limits>
@@ -6,8 +7,9 @@
 namespace {
 
 constexpr zResult unknownPoints = -997;
+constexpr z64f accuracy = 1e-5; // mm
 
-template <class T> constexpr T noData = std::numeric_limits<T>::lowest(); // as the z of a point
+template <class T> constexpr T noData = std::numeric_limits<T>::lowest(); // as the z of a point; so is NaN
 
 // The points that are fitted; rejected ones and those without data aren't in use.
 struct Points {
@@ -48,7 +50,7 @@ template <class T> zResult load(RvoSinglePlane* plane, const Container& from, Po
     const T* items = static_cast<const T*>(from.data);
     TRY(plane->pointUsed.allocate(from.count));
     for (z64s i = 0; i < from.count; ++i)
-        plane->pointUsed[i] = heightOf(items[i]) != noData<decltype(heightOf(T{}))>;
+        plane->pointUsed[i] = heightOf(items[i]) > noData<decltype(heightOf(T{}))>;
     if constexpr (std::is_same_v<T, zPoint3d64f>) {
         *points = {items, from.count, plane->pointUsed.data()};
     } else {
@@ -105,6 +107,18 @@ void rejectBeyond(const Points& points, const FittedPlane& plane, z64f limit) {
     }
 }
 
+zResult rejectOtherLevels(const Points& points) {
+    const auto pointAt = [&](z64s place, zPoint3d64f* point) {
+        *point = points.data[place];
+        return points.used[place] != 0;
+    };
+    MainPlane main;
+    bool found = false;
+    TRY(findMainPlane(points.count, pointAt, &main, &found));
+    if (found) rejectBeyond(points, main.plane, main.limit(accuracy));
+    return 1;
+}
+
 // Rejects outliers in each of `repeat` rounds; the last fit is to those that are left.
 bool fit(RvoSinglePlane* plane, const Points& points, z32s repeat) {
     const z8u* first = std::find(points.used, points.used + points.count, 1);
@@ -115,7 +129,7 @@ bool fit(RvoSinglePlane* plane, const Points& points, z32s repeat) {
         if (!(sums.count > plane->minPixels) || !sums.solve(origin, &plane->plane)) return false;
         if (round >= repeat) return true;
         const z64f deviation = deviationOf(points, plane->plane, sums.count);
-        rejectBeyond(points, plane->plane, deviation * plane->outlierRate + 1e-5);
+        rejectBeyond(points, plane->plane, deviation * plane->outlierRate + accuracy);
     }
 }
 
@@ -128,6 +142,7 @@ zResult RvoSinglePlane_RunPointArray(RvoSinglePlane* plane, void* points, z32s r
     if (!result) return zFailure_BadArgument;
     Points loaded;
     TRY(loadPoints(plane, points, &loaded));
+    if (repeat > 0) TRY(rejectOtherLevels(loaded));
     plane->success = fit(plane, loaded, repeat);
     if (!plane->success) return 1;
     const FittedPlane& found = plane->plane;

@@ -325,6 +325,27 @@ TEST(SinglePlanePoints, IgnoresAnOutlier) {
     EXPECT_NEAR(result[2], sum.z / 99, 1e-12);
 }
 
+// A third of the points lies on another level, and all have noise. Two rounds of rejecting at 2 deviations
+// leave the standard error below twice that of least squares.
+TEST(SinglePlanePoints, FindTheMainLevel) {
+    constexpr z32s side = 60;
+    constexpr z64f noise = 0.01;
+    Owned<zArray1> array;
+    ASSERT_EQ(makeArray<zPoint3d64f>(array, side * side), 1);
+    std::mt19937 random(5);
+    std::normal_distribution<z64f> normal(0, noise);
+    for (z32s i = 0; i < side * side; ++i) {
+        const z64f x = 0.1 * (i % side), y = 0.1 * (i / side);
+        itemsOf<zPoint3d64f>(array.get())[i] = {x, y,
+                                                planeAt(x, y) + normal(random) + (i % side < 20 ? 0.3 : 0)};
+    }
+    const Owned<RvoSinglePlane> fitter = makeFitter();
+    z64f result[6] = {};
+    ASSERT_EQ(RvoSinglePlane_RunPointArray(fitter, array, 2, result, 0), 1);
+    EXPECT_NEAR(result[2], planeAt(result[0], result[1]), 5 * 2 * noise / std::sqrt(side * 40));
+    EXPECT_NEAR(result[0], 0.1 * 39.5, 0.05);
+}
+
 // The plane through items of every type; one of them has no data.
 template <class T> constexpr T none = std::numeric_limits<T>::lowest();
 template <class T> T itemAt(z32s column, z32s row) {
