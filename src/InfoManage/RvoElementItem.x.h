@@ -33,6 +33,36 @@ inline Items<RvoElementItem*> referencesOf(const RvoElementItem& item) {
     return itemsOf<RvoElementItem*>(item.RefTab.get());
 }
 
+// ---- edit slots. A slot stands for the same setting in all items and is named after the field that it
+// shows.
+
+// clang-format off
+constexpr z32s
+    editSlotChildren = 1,       editSlotLowThreshold = 17,    editSlotDataType = 37,
+    editSlotRefItemCount = 2,   editSlotHighThreshold = 18,   editSlotProfileMode = 38,
+    editSlotDecision = 3,       editSlotDecision3 = 19,       editSlotRefPixelCount = 39,
+    editSlotSensitivity1 = 4,   editSlotDecision4 = 20,       editSlotRegion = 40,
+    editSlotSearchMode = 5,     editSlotSensitivity4 = 21,    editSlotBox = 41,
+    editSlotDetectionMode = 6,  editSlotFilterWidth = 22,     editSlotStatus = 43,
+    editSlotStartAngle = 7,     editSlotDetectionOrder = 23,  editSlotNominal = 47,
+    editSlotDecision1 = 8,      editSlotFilterMode = 24,      editSlotAxisDependence = 48,
+    editSlotSensitivity2 = 9,   editSlotFilterOn = 25,        editSlotExtraParams = 49,
+    editSlotAngleMin = 10,      editSlotDimensionX = 26,      editSlotReferenceDimX = 50,
+    editSlotAngleMax = 11,      editSlotCoordinateX = 29,     editSlotReferenceCoordX = 53,
+    editSlotMaxCount = 12,      editSlotCoordinateA = 32,     editSlotRefDev = 59,
+    editSlotFilter = 13,        editSlotCoordinateB = 33,     editSlotNominalDimX = 60,
+    editSlotDecision2 = 14,     editSlotCoordinateC = 34,     editSlotNominalCoordX = 63,
+    editSlotSensitivity3 = 15,  editSlotDeviation = 35,       editSlotVerifyIndicator = 69,
+    editSlotThreshold = 16,     editSlotDisplayMode = 36;
+// clang-format on
+
+constexpr z8u offered = RvoEditSlot_Offered;
+constexpr z8u offeredAndShown = RvoEditSlot_Offered | RvoEditSlot_Shown;
+constexpr z8u offeredButHidden = RvoEditSlot_Offered | RvoEditSlot_Suppressed;
+constexpr z8u shownWithDecision = offeredAndShown | 0x40; // while it is set
+constexpr z8u shownWithDecision1 = offeredAndShown | 0x80;
+constexpr z8u shownWithParentDecision = offeredAndShown | 0xC0;
+
 // The items of a list or of an array of any rank.
 struct ContainerItems {
     RvoProfileContainerKind kind = RvoProfileContainer_None;

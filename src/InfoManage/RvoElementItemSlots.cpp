@@ -1,30 +1,7 @@
-// Which settings and results of an item the host sees. Every item has the same 70 edit slots; a slot stands
-// for the same setting in all of them.
-//
-//      2 RefItemCount        12 MaxCount           22 FilterWidth             43 Status
-//      3 Decision            13 Filter             23 DetectionOrder          47 nominal coordinate
-//      4 Sensitivity1        14 Decision2          24, 25 filter mode, on     48 axis dependence
-//      5 SearchMode          15 Sensitivity3       26 to 28 Dimension         49 extra parameters
-//      6 DetectionMode       16 Threshold          29 to 34 Coordinate        50 to 52 ReferenceDim
-//      7 StartAngle          17 LowThreshold       35 Deviation               53 to 58 ReferenceCoord
-//      8 Decision1           18 HighThreshold      36 DisplayMode             59 RefDev
-//      9 Sensitivity2        19 Decision3          37 DataType                60 to 62 NominalDim
-//     10 AngleMin            20 Decision4          38 ProfileMode             63 to 68 NominalCoord
-//     11 AngleMax            21 Sensitivity4       39 RefPixelCount           69 VerifyIndicator
-//
-// Slot 1 edits the item's children, 40 its region and 41 the region as a box.
+// Which settings and results of an item the host sees.
 #include "InfoManage/RvoElementItem.x.h"
 
 namespace {
-
-constexpr z8u offered = RvoEditSlot_Offered;
-constexpr z8u offeredAndShown = RvoEditSlot_Offered | RvoEditSlot_Shown;
-constexpr z8u offeredButHidden = RvoEditSlot_Offered | RvoEditSlot_Suppressed;
-constexpr z8u shownWithDecision = offeredAndShown | 0x40;
-
-constexpr z32s childrenSlot = 1, childCountSlot = 2, decisionSlot = 3, detectionModeSlot = 6,
-               dimensionSlot = 26, positionSlot = 29, directionSlot = 32, dataTypeSlot = 37, regionSlot = 40,
-               boxSlot = 41, nominalSlot = 47, extraSlot = 49;
 
 // Null outside the slots.
 z8u* slotOf(RvoElementItem* item, z32s slot) {
@@ -57,7 +34,7 @@ z32s RvoElementItem_IstOptionVisible(RvoElementItem* item, z32s slot) {
     return flagsOf(item, slot, offeredAndShown) == offeredAndShown;
 }
 z32s RvoElementItem_IsEditItemContentEnabled(RvoElementItem* item) {
-    return flagsOf(item, childrenSlot, RvoEditSlot_ContentEnabled);
+    return flagsOf(item, editSlotChildren, RvoEditSlot_ContentEnabled);
 }
 
 zResult RvoElementItem_SetEditItemValue(RvoElementItem* item, z32s slot, z32s flags) {
@@ -72,18 +49,18 @@ zResult RvoElementItem_SetEditItemReserved(RvoElementItem* item, z32s slot, z32s
     return setFlag(item, slot, RvoEditSlot_Reserved, on);
 }
 zResult RvoElementItem_SetEditItemContent(RvoElementItem* item, z32s on) {
-    return setFlag(item, childrenSlot, RvoEditSlot_ContentEnabled, on);
+    return setFlag(item, editSlotChildren, RvoEditSlot_ContentEnabled, on);
 }
 zResult RvoElementItem_SetRegionEditContent(RvoElementItem* item, z32s on) {
-    return setFlag(item, regionSlot, RvoEditSlot_ContentEnabled, on);
+    return setFlag(item, editSlotRegion, RvoEditSlot_ContentEnabled, on);
 }
 
 zResult RvoElementItem_SetEditChildCount(RvoElementItem* item, z32s on) {
-    return RvoElementItem_SetEditItemValue(item, childCountSlot, on ? offeredAndShown : 0);
+    return RvoElementItem_SetEditItemValue(item, editSlotRefItemCount, on ? offeredAndShown : 0);
 }
 z32s RvoElementItem_EditChildCountNotUsed(RvoElementItem* item) {
     CHECK(item);
-    return item->block.EditItemValue[childCountSlot] == 0;
+    return item->block.EditItemValue[editSlotRefItemCount] == 0;
 }
 
 zResult RvoElementItem_ClearEditItems(RvoElementItem* item) {
@@ -105,10 +82,10 @@ zResult RvoElementItem_ChangeEditItemVisibleStatus(RvoElementItem* item, z32s sl
 
 zResult RvoElementItem_CheckRegion3dStatus(RvoElementItem* item) {
     CHECK(item);
-    const z8u region = item->block.EditItemValue[regionSlot];
+    const z8u region = item->block.EditItemValue[editSlotRegion];
     if (item->block.Type != RvoItemType_Region || region & RvoEditSlot_Suppressed) return 1;
     constexpr z8u edited = offeredAndShown | RvoEditSlot_ContentEnabled;
-    item->block.EditItemValue[boxSlot] = (region & edited) == edited ? offeredAndShown : offered;
+    item->block.EditItemValue[editSlotBox] = (region & edited) == edited ? offeredAndShown : offered;
     return 1;
 }
 
@@ -125,7 +102,7 @@ zResult RvoElementItem_CheckRegionGridVisibleStatus(RvoElementItem* item) {
     };
     z32s mode = item->block.DetectionMode;
     if (mode < 0 || mode >= z32s(std::size(shown)) ||
-        !RvoElementItem_IstOptionVisible(item, detectionModeSlot))
+        !RvoElementItem_IstOptionVisible(item, editSlotDetectionMode))
         mode = 0;
     for (z64u i = 0; i < std::size(slots); ++i)
         TRY(RvoElementItem_ChangeEditItemVisibleStatus(item, slots[i], shown[mode][i]));
@@ -176,7 +153,8 @@ z32s RvoElementItem_CheckItemDisplayBit(RvoElementItem* item, z32s slot) {
     const RvoElementItemParams& block = item->block;
     if (slot < 0) return 0;
     if (slot >= editSlotCount)
-        return block.EditItemValue[extraSlot] & RvoEditSlot_Suppressed ? 0 : block.ExtraDisplyed.byte;
+        return block.EditItemValue[editSlotExtraParams] & RvoEditSlot_Suppressed ? 0
+                                                                                 : block.ExtraDisplyed.byte;
     const z8u flags = block.EditItemValue[slot];
     if (flags & RvoEditSlot_Suppressed || !isRelevant(block, slot)) return 0;
     return (flags & (RvoEditSlot_Shown | RvoEditSlot_ContentEnabled)) != 0;
@@ -215,13 +193,13 @@ void setSlots(RvoElementItemParams& block, std::initializer_list<z32s> slots, z8
 
 void offerRegion(RvoElementItemParams& block) {
     block.Decision = 1;
-    setSlots(block, {regionSlot, boxSlot}, offeredAndShown);
+    setSlots(block, {editSlotRegion, editSlotBox}, offeredAndShown);
     const z32s command = block.Command;
     if (command == 502 || command == 503 || command == 505 || command == 506) { // masks and regions to choose
-        setSlots(block, {decisionSlot}, offeredAndShown);
-        setSlots(block, {regionSlot, boxSlot}, shownWithDecision);
+        setSlots(block, {editSlotDecision}, offeredAndShown);
+        setSlots(block, {editSlotRegion, editSlotBox}, shownWithDecision);
     }
-    if (command == 509) setSlots(block, {regionSlot}, 0); // found by the segmentation
+    if (command == 509) setSlots(block, {editSlotRegion}, 0); // found by the segmentation
 }
 
 }
@@ -236,7 +214,8 @@ zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReferenc
     TRY(RvoElementItem_SetItemVisible(item, 1));
 
     if (block.Type == RvoItemType_Region) offerRegion(block);
-    if (block.Type == RvoItemType_Edge) setSlots(block, {4, 5, 6, 13, 16, 36, dataTypeSlot}, offeredAndShown);
+    if (block.Type == RvoItemType_Edge)
+        setSlots(block, {4, 5, 6, 13, 16, 36, editSlotDataType}, offeredAndShown);
     if (block.Type == RvoItemType_Group && block.Command == 8530)
         setSlots(block, {3, 4, 9, 17, 18, 22}, offeredAndShown);
 
@@ -245,7 +224,7 @@ zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReferenc
     if (options->editable) block.DescribeMode |= RvoItemDescribe_Editable;
     const bool offersSource =
         block.EditDataSource || (block.Type == RvoItemType_Contour && withReference == 1);
-    if (options->hasDataSource && offersSource) setSlots(block, {dataTypeSlot}, offered);
+    if (options->hasDataSource && offersSource) setSlots(block, {editSlotDataType}, offered);
     if (block.UseReference || withReference == 1)
         for (const z8u* slot = options->referenceSlots; *slot; ++slot)
             setSlots(block, {*slot}, offeredButHidden);
@@ -345,14 +324,14 @@ z32s RvoElementItem_HasDimension(RvoElementItem* item) {
     CHECK(item);
     const RvoElementItemParams& block = item->block;
     const Axes axes = geometryOf(block).dimension;
-    reserve(item, dimensionSlot, block.Type == RvoItemType_Transform && hasPose(block) ? XZ : axes);
+    reserve(item, editSlotDimensionX, block.Type == RvoItemType_Transform && hasPose(block) ? XZ : axes);
     return axes != None;
 }
 
 z32s RvoElementItem_HasPosition(RvoElementItem* item) {
     CHECK(item);
     const bool has = geometryOf(item->block).position || hasPose(item->block);
-    reserve(item, positionSlot, has ? XYZ : None);
+    reserve(item, editSlotCoordinateX, has ? XYZ : None);
     return has;
 }
 
@@ -360,13 +339,13 @@ z32s RvoElementItem_HasDirection(RvoElementItem* item) {
     CHECK(item);
     Axes axes = geometryOf(item->block).direction;
     if (axes == None && isOneOf(item->block.Command, {singleView, uniformSurface, rawSurface})) axes = XYZ;
-    reserve(item, directionSlot, axes);
+    reserve(item, editSlotCoordinateA, axes);
     return axes != None;
 }
 
 z32s RvoElementItem_HasNominalCoord(RvoElementItem* item) {
     CHECK(item);
     if (!isOneOf(item->block.Command, {3514, 3515, 3516, uniformSurface, rawSurface, 9531})) return 0;
-    for (z32s slot : {63, 64, 65, 66, 67, 68, nominalSlot}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
+    for (z32s slot : {63, 64, 65, 66, 67, 68, editSlotNominal}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
     return 1;
 }
