@@ -1,0 +1,266 @@
+// Runs items with the tools that measure them. Most tools live for one run.
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElemUtilities.h"
+#include "Filtering/RvoAverageMap.h"
+#include "Filtering/RvoGeomSegment.h"
+#include "Filtering/RvoHistogram.h"
+#include "Filtering/RvoPolynomMap.h"
+#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "MeasureMarks/RvoCheckerBoard.h"
+#include "MeasureMarks/RvoLineGrid.h"
+#include "MeshData/RvoBcd2dContour.h"
+#include "ProfileGeometry/RvoBandContour.h"
+#include "ProfileGeometry/RvoContourCad2D.h"
+#include "ProfileGeometry/RvoGeomEdge.h"
+#include "ProfileGeometry/RvoGeomEllipse.h"
+#include "ProfileGeometry/RvoPlanarContour.h"
+#include "ProfileGeometry/RvoProfileRoughness.h"
+#include "ProfileGeometry/RvoSeparateParallelContour.h"
+#include "SurfaceGeometry/RvoGeomCorner.h"
+#include "SurfaceGeometry/RVOGeomCylinder.h"
+#include "SurfaceGeometry/RvoGeomPlane.h"
+#include "SurfaceGeometry/RvoGeomSphere.h"
+#include "SurfaceGeometry/RvoPlaneLineRaw.h"
+#include "SurfaceGeometry/RvoSegmentPlanes.h"
+
+namespace {
+
+template <class Tool, class Run>
+zResult runOnce(zResult (*construct)(Tool**, zAlloc*), RvoElementItem* item, Run&& run) {
+    Owned<Tool> tool;
+    TRY(construct(tool.out(), nullptr));
+    TRY(run(tool.get()));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+z16s maskOf(RvoElementItem* item) { return RVOElementSurfaceData_CurrentMask(item->links.Surface); }
+
+}
+
+// `run` is the call of the tool.
+#define DEFINE_RUN(Name, Tool, run)                                                                          \
+    zResult RvoElement_Run##Name(RvoElement* element, RvoElementItem* item) {                                \
+        CHECK(element);                                                                                      \
+        CHECK(item);                                                                                         \
+        return runOnce(Tool##_Construct, item, [=](Tool* tool) { return run; });                             \
+    }
+DEFINE_RUN(PlaneDetection, RvoGeomPlane, RvoGeomPlane_RunDetection(tool, element, item))
+DEFINE_RUN(SegmentPlaneDetection, RvoSegmentPlanes, RvoSegmentPlanes_Run(tool, item))
+DEFINE_RUN(SpheresDetection, RvoGeomSphere, RvoGeomSphere_RunDetection(tool, element, item))
+DEFINE_RUN(CylinderDetection, RVOGeomCylinder, RVOGeomCylinder_Run(tool, element, item))
+DEFINE_RUN(PointCornerFromRegion, RvoGeomCorner, RvoGeomCorner_Run(tool, item))
+DEFINE_RUN(LineSurfaceFromRegion, RvoGeomEdge, RvoGeomEdge_RunRegion(tool, item))
+DEFINE_RUN(CircleSurfaceFromRegion, RvoGeomEllipse, RvoGeomEllipse_RunRegionCircle(tool, item))
+DEFINE_RUN(BandContourDetection, RvoBandContour, RvoBandContour_Run(tool, item, maskOf(item)))
+DEFINE_RUN(BandContourDetection1, RvoBandContour, RvoBandContour_Run1(tool, item, maskOf(item), 1))
+DEFINE_RUN(BandContourDetection2, RvoBandContour, RvoBandContour_Run2(tool, item, maskOf(item), 1))
+DEFINE_RUN(GlassThickContour, RvoSeparateParallelContour, RvoSeparateParallelContour_Run(tool, item))
+DEFINE_RUN(VolumeDetection, RvoGeomSegment, RvoGeomSegment_RunVolumeDetection(tool, element, item))
+DEFINE_RUN(SurfacePolynomialFitting, RvoPolynomMap, RvoPolynomMap_Run(tool, item))
+DEFINE_RUN(CheckerBoardDetection, RvoCheckerBoard, RvoCheckerBoard_Run(tool, item))
+
+// ---- tools with settings
+
+namespace {
+
+zResult segmentAll(RvoElementItem* item, zResult (*run)(RvoSegmentPlanes*, RvoElementItem*)) {
+    return runOnce(RvoSegmentPlanes_Construct, item, [=](RvoSegmentPlanes* tool) -> zResult {
+        TRY(RvoSegmentPlanes_SetMarkUsed(tool, 1));
+        return run(tool, item);
+    });
+}
+
+// What the contours of one sensor and of all have in common.
+zResult prepare(RvoPlanarContour* tool, RvoElement* element) {
+    const RvoFilterSettings filter = RvoGlobalParams_Filter(element->GlobalParams);
+    TRY(RvoPlanarContour_SetSensorCount(tool, RvoGlobalParams_SensorCount(element->GlobalParams)));
+    TRY(RvoPlanarContour_SetPreFiltering(tool, &filter));
+    return RvoPlanarContour_SetSensorConfig(tool, element->SensorConfig);
+}
+
+}
+
+zResult RvoElement_RunSegmentPlaneDetection1(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return segmentAll(item, RvoSegmentPlanes_RunAll);
+}
+zResult RvoElement_RunPyramidSegmentPlane(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return segmentAll(item, RvoSegmentPlanes_RunPyramid);
+}
+
+zResult RvoElement_RunPlanarContourDetection(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return runOnce(RvoPlanarContour_Construct, item, [=](RvoPlanarContour* tool) -> zResult {
+        RvoGlobalParams* const job = element->GlobalParams;
+        TRY(prepare(tool, element));
+        TRY(RvoPlanarContour_SetSensorIndex(tool, RvoGlobalParams_ActiveSensor(job)));
+        TRY(RvoPlanarContour_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(job)));
+        TRY(RvoPlanarContour_SetUseDebugMode(tool, RvoGlobalParams_TempPath(job),
+                                             RvoGlobalParams_UseDebugMode(job)));
+        return RvoPlanarContour_Run(tool, item, 1);
+    });
+}
+
+zResult RvoElement_RunPlanarContourDetectionMS(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return runOnce(RvoPlanarContour_Construct, item, [=](RvoPlanarContour* tool) -> zResult {
+        TRY(prepare(tool, element));
+        return RvoPlanarContour_RunMS(tool, item);
+    });
+}
+
+zResult RvoElement_RunLineGridDetection(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    constexpr z32s calibration = 7067; // runs its grids itself
+    if (item->ParentItem && item->ParentItem->block.Command == calibration) return 1;
+    return runOnce(RvoLineGrid_Construct, item,
+                   [=](RvoLineGrid* tool) { return RvoLineGrid_Run(tool, item); });
+}
+
+// The contour is cut out of the mesh; what the user has drawn on it follows.
+zResult RvoElement_RunPlaneSectionContour(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoGeomBcd* const mesh = meshInUse(element);
+    if (!mesh) return RvoElementItem_SetProcessStatus(item, 1);
+    TRY(RvoGeomBcd_CreateSectionContour(mesh, item));
+    return runOnce(RvoContourCad2D_Construct, item, [=](RvoContourCad2D* view) -> zResult {
+        TRY(RvoContourCad2D_SetElement(view, element));
+        TRY(RvoContourCad2D_SetBcdFile(view, mesh));
+        TRY(RvoContourCad2D_SetMarkIndex(view, 3, 1));
+        return RvoContourCad2D_RunUpdateChildItem(view, item);
+    });
+}
+
+// ---- tools that keep something from one run to the next
+
+static zResult preparePlaneLineRaw(RvoElement* element) {
+    Owned<RvoPlaneLineRaw>& tool = element->PlaneLineRaw;
+    if (!tool) TRY(RvoPlaneLineRaw_Construct(tool.out(), nullptr));
+    TRY(RvoPlaneLineRaw_SetSensorConfig(tool, element->SensorConfig));
+    return RvoPlaneLineRaw_SetSurface(tool, element->SurfaceData);
+}
+
+zResult RvoElement_RunPlaneLineDetection(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    element->PlaneLineRaw.reset();
+    TRY(preparePlaneLineRaw(element));
+    TRY(RvoPlaneLineRaw_Run(element->PlaneLineRaw, item, 1));
+    element->PlaneLineRaw.reset();
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+zResult RvoElement_RunPlaneLineDetectionMS(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(preparePlaneLineRaw(element));
+    TRY(RvoPlaneLineRaw_Run_MS(element->PlaneLineRaw, item, 0));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element) {
+    CHECK(element);
+    if (!element->PlaneLineRaw && preparePlaneLineRaw(element) != 1)
+        RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "Error occurred when allocating memory.");
+    return element->PlaneLineRaw;
+}
+
+zResult RvoElement_RunProfileRoughness(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    Owned<RvoProfileRoughness>& kept = element->ProfileRoughness;
+    if (!kept) {
+        Owned<RvoProfileRoughness> tool;
+        TRY(RvoProfileRoughness_Construct(tool.out(), nullptr));
+        TRY(RvoProfileRoughness_InitLookupTable(tool, element));
+        kept = std::move(tool);
+    }
+    if (!item) return 1;
+    CHECK(item);
+    TRY(RvoProfileRoughness_Run(kept, item));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+// ---- the volume of a bowl
+
+namespace {
+
+// For each height from the bottom to the rim: x the height, y the area at it, z the volume up to it.
+using BowlProfile = Items<zPoint3d64f>;
+
+// The height at which the area or volume has a value; of several, the highest. The bottom when it never has.
+z64f heightOf(const BowlProfile& profile, z64f zPoint3d64f::*quantity, z64f value) {
+    z64f height = profile[0].x;
+    for (z64s i = 0; i + 1 < profile.count; ++i) {
+        const zPoint3d64f &below = profile[i], &above = profile[i + 1];
+        const z64f step = above.*quantity - below.*quantity;
+        if (below.*quantity > value || value > above.*quantity) continue;
+        height = below.x + (step > 0 ? (above.x - below.x) * (value - below.*quantity) / step : 0);
+    }
+    return height;
+}
+
+z64f fillHeight(const BowlProfile& profile, z64f volume) {
+    const zPoint3d64f &bottom = profile[0], &rim = profile[profile.count - 1];
+    if (volume <= bottom.z) return bottom.x;
+    if (volume >= rim.z) return rim.x;
+    return heightOf(profile, &zPoint3d64f::z, volume);
+}
+
+// `deviation` is that of the reference plane.
+zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& profile) {
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    zArray2* const heights = RVOElementSurfaceData_HeightMap(surface);
+    zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
+    if (!heights || !mask) return 1;
+    TRY(RVOElemUtilities_ResetMaskMap(mask, 1));
+    if (item->block.Decision) {
+        Owned<RvoAverageMap> filter;
+        TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+        TRY(RvoAverageMap_SetJobQueue(filter, RVOElementSurfaceData_JobQueue(surface)));
+        TRY(RvoAverageMap_SetRepeat(filter, 3));
+        TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
+    }
+    Owned<RvoHistogram> histogram;
+    TRY(RvoHistogram_Construct(histogram.out(), nullptr));
+    TRY(RvoHistogram_SetScale(histogram, RVOElementSurfaceData_Scale(surface, item->block.SensorIndex)));
+    return RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1);
+}
+
+}
+
+zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    if (!references.count) return 1;
+    RvoElementItemParams& block = item->block;
+    TRY(RVOElementSurfaceData_SetSensorIndex(item->links.Surface, block.SensorIndex));
+    Owned<zArray1> measured;
+    if (isMeasured(references[0])) TRY(measureProfile(item, references[0]->block.Deviation, measured));
+
+    const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
+    const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
+    if (rim.y > 0) { // there is a bowl
+        const z64f fraction = block.LowThreshold / 100;
+        const z64f lowest =
+            fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * rim.y) : profile[0].x;
+        block.Dimension = {lowest, rim.z / rim.y, rim.z};
+        if (block.ExtraType == RvoItemDataType_zPoint64f)
+            for (zPoint64f& slice : itemsOf<zPoint64f>(item->ExtraParams.get()))
+                slice.y = fillHeight(profile, slice.x);
+        TRY(RvoElementItem_SetProfileData(item, measured.release(), RvoItemDataType_zPoint3d64f));
+        TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    }
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
