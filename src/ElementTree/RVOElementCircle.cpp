@@ -1,0 +1,268 @@
+// Groups of circles, stick markers, ellipses, spheres, cylinders and rectangles.
+#include "ElementTree/ItemGroups.h"
+
+#include "InfoManage/RvoCircleParams.h"
+#include "InfoManage/RvoCylinderParams.h"
+#include "InfoManage/RvoEllipseParams.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/RvoRectAngleParams.h"
+#include "InfoManage/RvoSphereParams.h"
+
+#include <iterator>
+
+// ---- circles
+
+zResult RvoElement_SetCircleItemSettings(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
+                                         z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    placeInGroup(item, RvoCircleParams_MaxCount(params), index);
+    TRY(RvoElementItem_SetSensorIndex(item, RvoCircleParams_SensorIndex(params)));
+    COPY_SETTING(RvoCircleParams, PlanarCircle, Decision, counter);
+    COPY_SETTING(RvoCircleParams, DetectionMode, DetectionMode, counter);
+    COPY_SETTING(RvoCircleParams, UseNominalRadius, Decision1, counter);
+    COPY_SETTING(RvoCircleParams, NominalRadius, FilterWidth, counter, shownWithDecision1);
+    COPY_SETTING(RvoCircleParams, NominalTol, LowThreshold, counter, shownWithDecision1);
+    item->block.Dimension = {5, 5, 0};
+    item->block.ExportType = RvoCircleParams_ExportFeature(params);
+    return ADD_REGIONS(RvoCircleParams);
+}
+
+constexpr OutputFeature<RvoCircleParams> circleFeatures[] = {
+    {RvoCircleParams_OutputRadius, "Radius", RvoFeatureType_Radius},
+    {RvoCircleParams_OutputPosition, "Center X", RvoFeatureType_PositionX},
+    {RvoCircleParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
+    {RvoCircleParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
+};
+
+zResult RvoElement_AddCircleItemFeatures(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
+                                         z32s index) {
+    return addOutputFeatures(element, item, params, circleFeatures, RvoCircleParams_MaxCount(params), index);
+}
+
+constexpr GroupKind circles = {.itemType = RvoItemType_Circle,
+                               .command = 8505,
+                               .hiddenAtMatching = singleItem,
+                               .withEditBox = groupItem};
+DEFINE_GROUP(Circle, RvoCircleParams, circles, RvoCircleParams_UseIntensityEditable(params),
+             RvoElement_SetCircleItemSettings(element, item, params, counter, index),
+             RvoElement_AddCircleItemFeatures(element, item, params, index))
+
+// ---- stick markers
+
+zResult RvoElement_SetMarkerItemSettings(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
+                                         z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    placeInGroup(item, RvoCircleParams_MaxCount(params), index);
+    COPY_SETTING(RvoCircleParams, UseNominalRadius, Decision1, counter);
+    COPY_SETTING(RvoCircleParams, NominalRadius, FilterWidth, counter, shownWithDecision1);
+    RvoGlobalParams* const job = RvoElement_GlobalParams(element);
+    const z64f diameter = 2 * RvoGlobalParams_StickMarkerRadius(job);
+    item->block.Dimension = {diameter, diameter, RvoGlobalParams_StickMarkerThick(job)};
+    item->block.ExportType = RvoCircleParams_ExportFeature(params);
+    return 1;
+}
+
+zResult RvoElement_AddMarkerItemFeatures(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
+                                         z32s index) {
+    return RvoElement_AddCircleItemFeatures(element, item, params, index);
+}
+
+constexpr GroupKind markers = {.itemType = RvoItemType_StickMarker, .command = 8532, .withEditBox = noPart};
+DEFINE_GROUP(Marker, RvoCircleParams, markers, RvoCircleParams_UseIntensityEditable(params),
+             RvoElement_SetMarkerItemSettings(element, item, params, counter, index),
+             RvoElement_AddMarkerItemFeatures(element, item, params, index))
+
+// ---- ellipses
+
+zResult RvoElement_SetEllipseParameters(RvoElement* element, RvoElementItem* item, RvoEllipseParams* params,
+                                        z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    placeInGroup(item, RvoEllipseParams_MaxCount(params), index);
+    TRY(RvoElementItem_SetSensorIndex(item, RvoEllipseParams_SensorIndex(params)));
+    COPY_SETTING(RvoEllipseParams, DetectionMode, DetectionMode, counter);
+    item->block.Dimension = {5, 8, 0};
+    item->block.ExportType = RvoEllipseParams_ExportFeature(params);
+    return ADD_REGIONS(RvoEllipseParams);
+}
+
+constexpr OutputFeature<RvoEllipseParams> ellipseFeatures[] = {
+    {RvoEllipseParams_OutputRadius, "Radius", RvoFeatureType_Radius},
+    {RvoEllipseParams_OutputRadius, "Radius2", RvoFeatureType_Radius2},
+    {RvoEllipseParams_OutputPosition, "Center X", RvoFeatureType_PositionX},
+    {RvoEllipseParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
+    {RvoEllipseParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
+};
+
+zResult RvoElement_SetEllipseMeasurements(RvoElement* element, RvoElementItem* item, RvoEllipseParams* params,
+                                          z32s index) {
+    return addOutputFeatures(element, item, params, ellipseFeatures, RvoEllipseParams_MaxCount(params),
+                             index);
+}
+
+constexpr GroupKind ellipses = {.itemType = RvoItemType_Ellipse, .command = 8507};
+DEFINE_GROUP(Ellipse, RvoEllipseParams, ellipses, RvoEllipseParams_UseIntensityEditable(params),
+             RvoElement_SetEllipseParameters(element, item, params, counter, index),
+             RvoElement_SetEllipseMeasurements(element, item, params, index))
+
+// ---- spheres
+
+namespace {
+
+// A group has these settings for all of its spheres.
+void copyDetection(RvoElementItem* item, RvoSphereParams* params, z32s* counter) {
+    COPY_SETTING(RvoSphereParams, MinCoverage, StartAngle, counter);
+    COPY_SETTING(RvoSphereParams, UseNominalRadius, Decision, counter);
+    item->block.Sensitivity1 = RvoSphereParams_ConvexMode(params);
+}
+
+constexpr z64f apart = 50;
+constexpr zPoint3d64f spherePlaces[] = {{-apart, 0, 0}, {apart, 0, 0},  {0, -apart, 0},
+                                        {0, apart, 0},  {0, 0, -apart}, {0, 0, apart}};
+
+}
+
+zResult RvoElement_SetSphereParameters(RvoElement* element, RvoElementItem* item, RvoSphereParams* params,
+                                       z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    RvoElementItemParams& block = item->block;
+    const bool isSingle = RvoSphereParams_MaxCount(params) == 1;
+    placeInGroup(item, RvoSphereParams_MaxCount(params), index);
+    block.Coordinate = {};
+    if (!isSingle && index >= 0 && index < z32s(std::size(spherePlaces))) {
+        const zPoint3d64f& place = spherePlaces[index];
+        block.Coordinate = {.X = place.x, .Y = place.y, .Z = place.z};
+    }
+    TRY(RvoElementItem_SetSensorIndex(item, RvoSphereParams_SensorIndex(params)));
+    COPY_SETTING(RvoSphereParams, DetectionMode, DetectionMode, counter);
+    if (isSingle) copyDetection(item, params, uncounted);
+
+    const z64f nominal = RvoSphereParams_NominalRadius(params);
+    const bool isNominalEditable = RvoSphereParams_UseNominalRadiusEditable(params);
+    const z64f size = isNominalEditable ? nominal : 12.7;
+    block.Dimension = {size, size, size};
+    block.LowThreshold = nominal;
+    if (isNominalEditable)
+        offer(item, editSlotLowThreshold, uncounted, isSingle ? shownWithDecision : shownWithParentDecision);
+    block.ExportType = RvoSphereParams_ExportFeature(params);
+    return ADD_REGIONS(RvoSphereParams);
+}
+
+constexpr OutputFeature<RvoSphereParams> sphereFeatures[] = {
+    {RvoSphereParams_OutputRadius, "Radius", RvoFeatureType_Radius},
+    {RvoSphereParams_OutputPosition, "Center X", RvoFeatureType_PositionX},
+    {RvoSphereParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
+    {RvoSphereParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
+    {RvoSphereParams_OutputStdDev, "Standard Deviation", RvoFeatureType_Deviation},
+};
+
+zResult RvoElement_SetSphereMeasurements(RvoElement* element, RvoElementItem* item, RvoSphereParams* params,
+                                         z32s index) {
+    return addOutputFeatures(element, item, params, sphereFeatures, RvoSphereParams_MaxCount(params), index);
+}
+
+constexpr GroupKind spheres = {.itemType = RvoItemType_Sphere,
+                               .command = 8519,
+                               .optionalCommand = 8518,
+                               .hiddenAtMatching = groupItem,
+                               .mayBeEmpty = true};
+
+zResult RvoElement_AddElementSphereGroup(RvoElement* element, RvoElementItem* parent, const char* prefix,
+                                         const char* title, RvoSphereParams* params, z32s groupNumber) {
+    CHECK(element);
+    CHECK(params);
+    return buildGroup(spheres, GROUP_REQUEST(RvoSphereParams, 0), nullptr,
+                      [=](RvoElementItem* item, z32s* counter, z32s index) -> zResult {
+                          const bool startsGroup = index == 0 && RvoSphereParams_MaxCount(params) > 1;
+                          if (startsGroup) copyDetection(item->ParentItem, params, counter);
+                          TRY(RvoElement_SetSphereParameters(element, item, params, counter, index));
+                          return RvoElement_SetSphereMeasurements(element, item, params, index);
+                      });
+}
+
+// ---- cylinders
+
+zResult RvoElement_SetCylinderItemSettings(RvoElement* element, RvoElementItem* item,
+                                           RvoCylinderParams* params, z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    placeInGroup(item, RvoCylinderParams_MaxCount(params), index);
+    TRY(RvoElementItem_SetSensorIndex(item, RvoCylinderParams_SensorIndex(params)));
+    COPY_SETTING(RvoCylinderParams, DetectionMode, DetectionMode, counter);
+    COPY_SETTING(RvoCylinderParams, UseNominalRadius, Decision, uncounted);
+    COPY_SETTING(RvoCylinderParams, NominalRadius, LowThreshold, uncounted, shownWithDecision);
+    COPY_SETTING(RvoCylinderParams, Step, Sensitivity3, counter);
+    item->block.Dimension = {5, 5, 10};
+    item->block.ExportType = RvoCylinderParams_ExportFeature(params);
+    return ADD_REGIONS(RvoCylinderParams);
+}
+
+constexpr OutputFeature<RvoCylinderParams> cylinderFeatures[] = {
+    {RvoCylinderParams_OutputRadius, "Radius", RvoFeatureType_Radius},
+    {RvoCylinderParams_OutputPositionX, "Center X", RvoFeatureType_PositionX},
+    {RvoCylinderParams_OutputPositionY, "Center Y", RvoFeatureType_PositionY},
+    {RvoCylinderParams_OutputPositionZ, "Center Z", RvoFeatureType_PositionZ},
+    {RvoCylinderParams_OutputTiltAngle, "Tilt Angle", RvoFeatureType_TiltAngle},
+    {RvoCylinderParams_OutputDirectionAngle, "Direction Angle", RvoFeatureType_DirectionAngle},
+    {RvoCylinderParams_OutputNormal, "Normal X", RvoFeatureType_NormalX},
+    {RvoCylinderParams_OutputNormal, "Normal Y", RvoFeatureType_NormalY},
+    {RvoCylinderParams_OutputNormal, "Normal Z", RvoFeatureType_NormalZ},
+};
+
+zResult RvoElement_AddCylinderItemFeatures(RvoElement* element, RvoElementItem* item,
+                                           RvoCylinderParams* params, z32s index) {
+    return addOutputFeatures(element, item, params, cylinderFeatures, RvoCylinderParams_MaxCount(params),
+                             index);
+}
+
+constexpr GroupKind cylinders = {.itemType = RvoItemType_Cylinder,
+                                 .command = 8522,
+                                 .optionalCommand = 8521,
+                                 .hiddenAtMatching = groupItem,
+                                 .mayBeEmpty = true};
+DEFINE_GROUP(Cylinder, RvoCylinderParams, cylinders, 0,
+             RvoElement_SetCylinderItemSettings(element, item, params, counter, index),
+             RvoElement_AddCylinderItemFeatures(element, item, params, index))
+
+// ---- rectangles
+
+zResult RvoElement_SetRectangleItemSettings(RvoElement* element, RvoElementItem* item,
+                                            RvoRectAngleParams* params, z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    placeInGroup(item, RvoRectAngleParams_MaxCount(params), index);
+    TRY(RvoElementItem_SetSensorIndex(item, RvoRectAngleParams_SensorIndex(params)));
+    COPY_SETTING(RvoRectAngleParams, DetectionMode, DetectionMode, counter);
+    item->block.Dimension = {4, 6, 0};
+    item->block.ExportType = RvoRectAngleParams_ExportFeature(params);
+    return ADD_REGIONS(RvoRectAngleParams);
+}
+
+constexpr OutputFeature<RvoRectAngleParams> rectangleFeatures[] = {
+    {RvoRectAngleParams_OutputWidth, "Width", RvoFeatureType_Radius}, // of a rectangle these are full sides
+    {RvoRectAngleParams_OutputLength, "Length", RvoFeatureType_Radius2},
+    {RvoRectAngleParams_OutputPosition, "Center X", RvoFeatureType_PositionX},
+    {RvoRectAngleParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
+    {RvoRectAngleParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
+};
+
+zResult RvoElement_AddRectangleItemFeatures(RvoElement* element, RvoElementItem* item,
+                                            RvoRectAngleParams* params, z32s index) {
+    return addOutputFeatures(element, item, params, rectangleFeatures, RvoRectAngleParams_MaxCount(params),
+                             index);
+}
+
+constexpr GroupKind rectangles = {
+    .itemType = RvoItemType_Rectangle, .command = 8509, .hiddenAtMatching = singleItem};
+DEFINE_GROUP(Rectangle, RvoRectAngleParams, rectangles, RvoRectAngleParams_UseIntensityEditable(params),
+             RvoElement_SetRectangleItemSettings(element, item, params, counter, index),
+             RvoElement_AddRectangleItemFeatures(element, item, params, index))

@@ -1,0 +1,128 @@
+// Groups of planes.
+#include "ElementTree/ItemGroups.h"
+
+#include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/RvoPlaneParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+
+zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
+                                        z32s* counter, z32s index) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    RvoElementItemParams& block = item->block;
+    const z32s maxCount = RvoPlaneParams_MaxCount(params);
+    placeInGroup(item, maxCount, index);
+    block.Coordinate = {.Z = maxCount > 1 ? (index - maxCount / 2) * 10.0 : 0}; // one above the other
+    block.Dimension = {120, 120, 0};
+    TRY(RvoElementItem_SetSensorIndex(item, RvoPlaneParams_SensorIndex(params)));
+    COPY_SETTING(RvoPlaneParams, DetectionMode, DetectionMode, counter);
+    block.AngleMin = block.AngleMax = 0;
+    COPY_SETTING(RvoPlaneParams, SearchDirection, DetectionOrder, counter);
+    if (RvoPlaneParams_SearchDirectionEditable(params))
+        for (const z32s angle : {editSlotAngleMin, editSlotAngleMax}) offer(item, angle, counter);
+    COPY_SETTING(RvoPlaneParams, Tolerance, StartAngle, counter);
+    COPY_SETTING(RvoPlaneParams, MinArea, FilterWidth, counter);
+    COPY_SETTING(RvoPlaneParams, PolynomialOrder, Sensitivity1, counter);
+    COPY_SETTING(RvoPlaneParams, ProfileMode, ProfileMode, counter);
+    if (RvoPlaneParams_MaximumWidthEditable(params))
+        COPY_SETTING(RvoPlaneParams, MaximumWidth, HighThreshold, counter);
+    COPY_SETTING(RvoPlaneParams, OutlierPercent, LowThreshold, counter);
+    COPY_SETTING(RvoPlaneParams, UseOneSegment, Decision, counter);
+    COPY_SETTING(RvoPlaneParams, ExpandSemiPlane, Decision1, counter);
+    COPY_SETTING(RvoPlaneParams, TrimBorder, Decision2, counter);
+    COPY_SETTING(RvoPlaneParams, UseAlignment, Decision3, counter);
+    block.ExportType = RvoPlaneParams_ExportFeature(params);
+    TRY(ADD_REGIONS(RvoPlaneParams));
+
+    block.Sensitivity4 = RvoPlaneParams_OutputHistogram(params);
+    if (block.Sensitivity4 < 0) return 1;
+    offer(item, editSlotDeviation, uncounted, RvoEditSlot_Reserved);
+    offer(item, editSlotSensitivity4, uncounted);
+    block.Decision4 = 1;
+    return 1;
+}
+
+constexpr OutputFeature<RvoPlaneParams> planeFeatures[] = {
+    {RvoPlaneParams_OutputFlatness, "Flatness", RvoFeatureType_Flatness},
+    {RvoPlaneParams_OutputStdDev, "Standard Deviation", RvoFeatureType_Deviation},
+    {RvoPlaneParams_OutputNormal, "Normal X", RvoFeatureType_NormalX},
+    {RvoPlaneParams_OutputNormal, "Normal Y", RvoFeatureType_NormalY},
+    {RvoPlaneParams_OutputNormal, "Normal Z", RvoFeatureType_NormalZ},
+};
+
+zResult RvoElement_AddPlaneItemFeatures(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
+                                        z32s index) {
+    TRY(addOutputFeatures(element, item, params, planeFeatures, RvoPlaneParams_MaxCount(params), index));
+    if (RvoPlaneParams_OutputHistogram(params) < 0 || item->block.Sensitivity4 < 0) return 1;
+    TRY(RvoElement_AddFeatureDeviationHistogram(element, item));
+    return RvoGlobalParams_SetDynamicMeasureUsed(RvoElement_GlobalParams(element), 1);
+}
+
+namespace {
+
+constexpr z32s detectedPlanes = 8514, withTwoCircles = 12;
+
+GroupKind planesOf(z32s itemCommand) {
+    const z32s command = itemCommand == 4507 ? 8515 : itemCommand == 4508 ? 8513 : detectedPlanes;
+    return {.itemType = RvoItemType_Plane,
+            .command = command,
+            .hiddenAtMatching = singleItem | groupItem | groupedItems};
+}
+
+// Two circles on the plane, their radii and their concentricity.
+zResult addCircles(RvoElement* element, RvoElementItem* plane) {
+    RvoElementItem* circles[2];
+    for (z32s i = 0; i < 2; ++i) {
+        zText64 label;
+        TRY(zStrPrintf(label, sizeof label, "Circle %d", i + 1));
+        TRY(RvoElement_AddCircleItem(element, &circles[i], plane, label, 2009, 0, 0));
+        circles[i]->block.ExportType = 5;
+    }
+    for (z32s i = 0; i < 2; ++i) {
+        zText64 label;
+        TRY(zStrPrintf(label, sizeof label, "Radius %d", i + 1));
+        TRY(addItemFeature(element, circles[i], label, RvoFeatureType_Radius));
+    }
+    RvoElemFeature* concentricity = nullptr;
+    TRY(RvoElement_AddElementFeature(element, &concentricity, "Concentricity", RvoFeatureType_Distance3D, 0,
+                                     0, 0));
+    for (RvoElementItem* circle : circles) TRY(linkFeature(concentricity, circle));
+    return 1;
+}
+
+// From the first plane to each of the others. They are features of the group.
+zResult addHeightDifferences(RvoElement* element, RvoElementItem* group) {
+    zText64 label;
+    TRY(zStrPrintf(label, sizeof label, "Height Difference %d", group->block.SensorIndex + 1));
+    const Items<RvoElementItem*> planes = referencesOf(*group);
+    for (z64s i = 1; i < planes.count; ++i) {
+        RvoElemFeature* feature = nullptr;
+        TRY(RvoElement_AddElementFeature(element, &feature, label, RvoFeatureType_HeightDifference, 0, 0, 0));
+        for (RvoElementItem* plane : {planes[0], planes[i]}) TRY(zArrayList_Add(feature->RefTab, &plane));
+        TRY(zArrayList_Add(group->FeatureTab, &feature));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoElement_AddElementPlaneGroup(RvoElement* element, RvoElementItem* parent, const char* prefix,
+                                        const char* title, RvoPlaneParams* params, z32s groupNumber) {
+    CHECK(element);
+    CHECK(params);
+    zText64 numbered;
+    TRY(RVOElemUtilities_SetDefaultItemIndexTitle(numbered, sizeof numbered, title, RvoItemType_Plane,
+                                                  groupNumber));
+    title = numbered;
+    RvoElementItem* top = nullptr;
+    TRY(buildGroup(planesOf(RvoPlaneParams_Command(params)), GROUP_REQUEST(RvoPlaneParams, 0), &top,
+                   [=](RvoElementItem* item, z32s* counter, z32s index) -> zResult {
+                       TRY(RvoElement_SetPlaneItemSettings(element, item, params, counter, index));
+                       return RvoElement_AddPlaneItemFeatures(element, item, params, index);
+                   }));
+    if (RvoPlaneParams_MaxCount(params) > 1)
+        return RvoPlaneParams_OutputDistance(params) ? addHeightDifferences(element, top) : 1;
+    return RvoPlaneParams_ProfileMode(params) == withTwoCircles ? addCircles(element, top) : 1;
+}

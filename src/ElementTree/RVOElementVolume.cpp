@@ -1,0 +1,119 @@
+// Groups of volumes, groups of coordinates, and the cones of gears.
+#include "ElementTree/ItemGroups.h"
+
+#include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/RvoVolumeParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+
+#include <algorithm>
+#include <numbers>
+
+// ---- volumes
+
+zResult RvoElement_SetVolumeParameters(RvoElement* element, RvoElementItem* item, RvoVolumeParams* params,
+                                       z32s* counter) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    COPY_SETTING(RvoVolumeParams, FillGaps, Decision, counter);
+    COPY_SETTING(RvoVolumeParams, LowestDepthThreshold, LowThreshold, counter);
+    COPY_SETTING(RvoVolumeParams, StartVolume, AngleMin, counter);
+    COPY_SETTING(RvoVolumeParams, StepVolume, AngleMax, counter);
+
+    // A slice is a volume, and the height up to which it fills the bowl: a run finds that.
+    const z32s sliceCount = RvoVolumeParams_SlicesMaxCount(params);
+    if (sliceCount > 0) {
+        TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_zPoint64f, sliceCount));
+        for (z32s i = 0; i < sliceCount; ++i) {
+            const zPoint64f slice = {item->block.AngleMin + i * item->block.AngleMax, 0};
+            TRY(zArrayList_Add(item->ExtraParams, &slice));
+        }
+        offer(item, editSlotExtraParams, counter);
+    }
+    return ADD_REGIONS(RvoVolumeParams);
+}
+
+static zResult addSliceFeature(RvoElement* element, RvoElementItem* item, const char* label,
+                               RvoFeatureType type, z32s slice) {
+    zText64 numbered;
+    TRY(zStrPrintf(numbered, sizeof numbered, "%s_%d", label, slice + 1));
+    RvoElemFeature* feature = nullptr;
+    TRY(RvoElement_AddElementFeature(element, &feature, numbered, type, 0, 0, 0));
+    TRY(RvoElemFeature_SetOffset(feature, z16s(slice)));
+    return linkFeature(feature, item);
+}
+
+zResult RvoElement_SetVolumeMeasurements(RvoElement* element, RvoElementItem* item, RvoVolumeParams* params,
+                                         z32s) {
+    CHECK(element);
+    CHECK(item);
+    CHECK(params);
+    TRY(addItemFeature(element, item, "Volume", RvoFeatureType_Volume));
+    if (RvoVolumeParams_OutputAverageDepth(params))
+        TRY(addItemFeature(element, item, "Average Depth", RvoFeatureType_AverageDepth));
+    if (RvoVolumeParams_OutputLowestDepth(params))
+        TRY(addItemFeature(element, item, "Lowest Depth", RvoFeatureType_MaxDepth));
+    for (z32s i = 0; i < RvoVolumeParams_SlicesMaxCount(params); ++i) {
+        if (RvoVolumeParams_OutputSlicesVolume(params))
+            TRY(addSliceFeature(element, item, "Slice Volume", RvoFeatureType_SliceVolume, i));
+        TRY(addSliceFeature(element, item, "Slice Offset", RvoFeatureType_SliceOffset, i));
+    }
+    return 1;
+}
+
+constexpr GroupKind volumes = {.itemType = RvoItemType_Volume,
+                               .command = 8530,
+                               .hiddenAtMatching = singleItem | groupItem | groupedItems};
+DEFINE_GROUP(Volume, RvoVolumeParams, volumes, 0,
+             RvoElement_SetVolumeParameters(element, item, params, counter),
+             RvoElement_SetVolumeMeasurements(element, item, params, index))
+
+// ---- coordinates
+
+zResult RvoElement_AddCoordinateGroupItem(RvoElement* element, RvoElementItem** group, RvoElementItem* parent,
+                                          const char* label, const char* title, z32s command, z32s count) {
+    TRY(RvoElement_AddElementItem(element, group, label, RvoItemType_Group));
+    TRY(RvoElementItem_SetCommand(*group, command));
+    if (parent) TRY(RvoElementItem_AddChildItem(parent, *group));
+    for (z32s i = 1; i <= count; ++i) {
+        zText64 itemLabel;
+        TRY(RVOElemUtilities_SetItemLabel(nullptr, title, itemLabel, sizeof itemLabel, i));
+        RvoElementItem* item = nullptr;
+        TRY(RvoElement_AddElementItem(element, &item, itemLabel, RvoItemType_Coordinate));
+        TRY(RvoElementItem_SetCommand(item, 9506));
+        TRY(RvoElementItem_AddChildItem(*group, item));
+    }
+    return 1;
+}
+
+// ---- gears
+
+// Spreads the cones evenly about the gear's axis. The group's coordinate holds their distance from the axis
+// at the top in X and at the bottom in Z, their offset in Y and the direction of the axis; its dimension
+// holds their diameter at the top and at the bottom, and their length.
+zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
+    CHECK(group);
+    const RvoElementItemParams& block = group->block;
+    const bool isGear = block.Command == 8543 || block.Command == 8544;
+    const z32s count = RvoElementItem_ReferenceItemCount(group);
+    if (!isGear || count < 2 || block.Sensitivity1 != 0 || !block.Decision) return 1;
+
+    const RvoCoordinate& place = block.Coordinate;
+    const auto [top, bottom, length] = block.Dimension;
+    const z64f up = bottom > top ? 1 : -1; // a cone points to its narrow end
+    RvoTransform3D first = RvoGeomCommon_TiltTransform3D(up * (place.X - place.Z), 0, up * length);
+    first.tx = (place.X + place.Z) / 2;
+    RvoTransform3D axis = RvoGeomCommon_TiltTransformFromAB_InDeg(place.A, place.B);
+    axis.ty = place.Y;
+
+    const Items<RvoElementItem*> cones = referencesOf(*group);
+    for (z64s i = 0; i < std::min<z64s>(count, cones.count); ++i) {
+        RvoElementItem* const cone = cones[i];
+        if (!cone || cone->block.Command != 14001) continue;
+        const z64f angle = -2 * std::numbers::pi * z64f(i) / count;
+        cone->block.Dimension = {std::max(top, bottom), std::min(top, bottom), length};
+        TRY(RvoElementItem_SetCoordinate(cone,
+                                         RvoGeomCommon_CoordinateParams(axis * (aboutZ(angle) * first))));
+    }
+    return 1;
+}
