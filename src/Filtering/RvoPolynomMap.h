@@ -71,6 +71,7 @@ SXL_API zResult RvoPolynomMap_MapDifference(RvoPolynomMap* map, zArray2* array, 
 SXL_API zResult RvoPolynomMap_MapFillGaps(RvoPolynomMap* map, zArray2* array, z32s x0, z32s y0, z32s x1,
                                           z32s y1, z32s order, z32s code);
 // Turns an image into 1024 times its relative deviation from the fitted background, or the negative of it.
+// Needs a scale.z of 1.
 SXL_API zResult RvoPolynomMap_NormalizeGridImage(RvoPolynomMap* map, zArray2* image,
                                                  RvoPolynomial* polynomial, z64f* contrast, z32s code,
                                                  z32s inverted);

@@ -13,10 +13,7 @@ DEFINE_CLASS(RvoPolynomial)
 
 namespace {
 
-constexpr z32s term(z32s powerX, z32s powerY) {
-    const z32s degree = powerX + powerY;
-    return degree * (degree + 1) / 2 + powerY;
-}
+constexpr auto term = polynomialTerm;
 
 z32s usedTerms(const RvoPolynomial* polynomial) { return polynomialTermsOf(polynomial->order); }
 

@@ -12,6 +12,10 @@ constexpr z32s polynomialTerms = 45;
 constexpr z32s polynomialTermsOf(z32s order) {
     return order < 0 ? 0 : order >= 8 ? polynomialTerms : (order + 1) * (order + 2) / 2;
 }
+constexpr z32s polynomialTerm(z32s powerX, z32s powerY) {
+    const z32s degree = powerX + powerY;
+    return degree * (degree + 1) / 2 + powerY;
+}
 
 SXL_API zResult RvoPolynomial_Construct(RvoPolynomial** polynomial, zAlloc* allocator);
 SXL_API zResult RvoPolynomial_Clone(RvoPolynomial* source, RvoPolynomial** polynomial);

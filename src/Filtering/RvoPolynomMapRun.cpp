@@ -1,0 +1,181 @@
+// The surface tool of a job: fits the item's regions, then fits again without the outliers, as often as asked
+// for.
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/RvoHistogram.h"
+#include "Filtering/RvoPolynomMap.x.h"
+#include "InfoManage/RvoElementItem.h"
+#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/RvoGeomCommon.h"
+
+#include <bit>
+
+namespace {
+
+constexpr z32s polynomialCommand = 9002;
+
+// Marks in the mask during a run. Each fit without outliers has a mark of its own for pixels that come back,
+// counted up from the region's, and one for those that go, counted down from the end.
+constexpr z16s regionMark = 20, endMark = 1025;
+constexpr z32s highestFitCount = (endMark - regionMark) / 2 - 1;
+
+struct Run {
+    RvoPolynomMap* map;
+    RvoElementItem* item;
+    RVOElementSurfaceData* surface;
+    Map<z32s> heights;
+    Map<z16s> mask;
+    PixelGrid fitted = {}; // the box around the regions; its centre is the origin
+    PixelGrid drawn = {};
+    Owned<zArray2> form, difference;
+};
+
+zResult drawRegions(Run& run) {
+    const MapRegion whole = {0, 0, z32s(run.heights.columns), z32s(run.heights.rows)};
+    MapRegion box = {whole.x1, whole.y1, 0, 0};
+    Owned<RvoGeomRegion> region;
+    TRY(RvoGeomRegion_Construct(region.out(), nullptr));
+    const Items<RvoElementItem*> references = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(run.item));
+    const z64s count = std::min<z64s>(RvoElementItem_RefItemCount(run.item), references.count);
+    bool hasRegion = false;
+    for (z64s i = 0; i < count; ++i) {
+        RvoElementItem* const reference = references[i];
+        if (!reference || !RvoElementItem_ItemUsed(reference) || !RvoElementItem_Decision(reference) ||
+            RvoElementItem_Type(reference) != RvoItemType_Region)
+            continue;
+        TRY(RvoGeomRegion_SetMask(region, regionMark));
+        TRY(RvoGeomRegion_DrawRegionMask(region, RVOElementSurfaceData_MaskMap(run.surface), reference));
+        const RvoCoordinate range = RvoElementItem_NominalCoord(reference);
+        box = {std::min(box.x0, toInt32(range.X)), std::min(box.y0, toInt32(range.Y)),
+               std::max(box.x1, toInt32(range.A)), std::max(box.y1, toInt32(range.B))};
+        hasRegion = true;
+    }
+    if (!hasRegion) {
+        box = whole;
+        for (z16s& mark : Items<z16s>{run.mask.data, run.mask.count()})
+            if (mark > 0) mark = regionMark;
+    }
+    box = clampRegion(box, whole);
+
+    const zPoint3d64f scale = run.map->scale;
+    run.drawn = {.x0 = 0,
+                 .y0 = 0,
+                 .x1 = whole.x1,
+                 .y1 = whole.y1,
+                 .originX = -(z64f(box.x0) + box.x1) / 2 * scale.x,
+                 .originY = -(z64f(box.y0) + box.y1) / 2 * scale.y,
+                 .scaleX = scale.x,
+                 .scaleY = scale.y};
+    run.fitted = within(run.drawn, box);
+    if (RvoElementItem_Decision1(run.item)) run.drawn = run.fitted;
+    return 1;
+}
+
+// Fits the pixels marked from the region's mark to `lastMark`, and draws the form and what differs from it.
+zResult fitAndDraw(Run& run, z32s lastMark) {
+    RvoPolynomMap* const map = run.map;
+    const z64f perHeight = map->scale.z;
+    SurfaceFit fit(map->order);
+    TRY(sumPixels(map, sampled(run.fitted, map->step), run.heights.columns, fit, [&](z64s item) {
+        const z16s mark = run.mask.data[item];
+        return Sample{run.heights.data[item] * perHeight, z64f(mark >= regionMark && mark <= lastMark)};
+    }));
+    TRY(solveChecked(fit, map->output.get(), run.item));
+
+    TRY(zArray2_Zero(run.form));
+    TRY(zArray2_Zero(run.difference));
+    const Map<z32s> forms = mapOf<z32s>(run.form), differences = mapOf<z32s>(run.difference);
+    return alongRows(map, run.drawn, map->output.get(), [&](z64s y, const PolynomialRow& form) {
+        for (z64s x = run.drawn.x0; x < run.drawn.x1; ++x) {
+            const z32s height = roundHeight(form(run.drawn.x(x)) / perHeight);
+            const bool isValid = run.mask.at(y, x) > 0;
+            forms.at(y, x) = isValid ? height : 0;
+            differences.at(y, x) = isValid ? lowered(run.heights.at(y, x), height) : 0;
+        }
+    });
+}
+
+zResult refine(Run& run) {
+    const z32s fits = RvoElementItem_Decision(run.item) ? RvoElementItem_Threshold(run.item) : 0;
+    if (fits <= 0) return 1;
+    Owned<RvoHistogram> histogram;
+    TRY(RvoHistogram_Construct(histogram.out(), nullptr));
+    TRY(RvoHistogram_SetValidMaskRange(histogram, regionMark, endMark));
+    TRY(RvoHistogram_SetJobQueue(histogram, run.map->queue));
+    TRY(RvoHistogram_SetROI(histogram, z32s(run.fitted.x0), z32s(run.fitted.y0), z32s(run.fitted.x1),
+                            z32s(run.fitted.y1)));
+    for (z32s i = 1; i <= std::min(fits, highestFitCount); ++i) {
+        TRY(RvoHistogram_SetUsedMaskRange(histogram, z16s(regionMark + i), z16s(endMark - i)));
+        TRY(RvoHistogram_UpdateMaskMapUsedRange(
+            histogram, run.difference, RVOElementSurfaceData_MaskMap(run.surface),
+            RvoElementItem_LowThreshold(run.item) / 100, RvoElementItem_HighThreshold(run.item) / 100));
+        TRY(fitAndDraw(run, regionMark + i));
+    }
+    return 1;
+}
+
+zResult writeOutputs(const Run& run) {
+    constexpr z32s formMode = 3, differenceMode = 4;
+    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(run.surface); ++slot) {
+        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(run.surface, slot);
+        if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, slot) ||
+            (mode != formMode && mode != differenceMode))
+            continue;
+        TRY(RVOElementSurfaceData_OutputDifferenceMap(
+            run.surface, mode == formMode ? run.form : run.difference,
+            RVOElementSurfaceData_MaskMap(run.surface), regionMark, endMark, slot));
+        TRY(RVOElementSurfaceData_SetOutputExists(run.surface, 1, slot));
+    }
+    return RvoElementItem_SetMeasureStatus(run.item, 1);
+}
+
+zResult writeResults(RvoPolynomMap* map, RvoElementItem* item) {
+    if (!map->output.get()) return 1;
+    Owned<zArray1> coefficients;
+    TRY(makeArray<z64f>(coefficients, polynomialTerms));
+    std::copy_n(RvoPolynomial_Coefficients(map->output.get()), polynomialTerms,
+                itemsOf<z64f>(coefficients.get()).data);
+    TRY(RvoElementItem_SetDimensionX(item, z64f(map->columns) * map->scale.x));
+    TRY(RvoElementItem_SetDimensionY(item, z64f(map->rows) * map->scale.y));
+    TRY(RvoElementItem_SetProfileData(item, coefficients.release(), RvoItemDataType_z64f));
+    return RvoElementItem_SetNominalDim(item, map->scale);
+}
+
+}
+
+zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
+    CHECK(map);
+    CHECK(item);
+    RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
+    CHECK(surface);
+    zArray2* const heightMap = RVOElementSurfaceData_HeightMap(surface);
+    Run run{map, item, surface, mapOf<z32s>(heightMap), mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface))};
+    if (!run.heights || !hasSizeOf(run.mask, heightMap)) return zFailure_BadArgument;
+    map->scale = RVOElementSurfaceData_Scale(surface, RvoElementItem_SensorIndex(item));
+    map->queue = RVOElementSurfaceData_JobQueue(surface);
+    map->columns = run.heights.columns;
+    map->rows = run.heights.rows;
+    TRY(RvoPolynomMap_SetStep(map, 1 << std::clamp(RvoElementItem_Sensitivity3(item), 0, 30)));
+    TRY(RvoPolynomMap_SetOrder(map, RvoElementItem_Sensitivity1(item)));
+    TRY(needOutput(map));
+    TRY(makeMap<z32s>(run.form, map->rows, map->columns));
+    TRY(makeMap<z32s>(run.difference, map->rows, map->columns));
+
+    TRY(drawRegions(run));
+    TRY(fitAndDraw(run, regionMark));
+    TRY(refine(run));
+    TRY(writeOutputs(run));
+    TRY(writeResults(map, item));
+    for (z16s& mark : Items<z16s>{run.mask.data, run.mask.count()})
+        if (mark > 0) mark = 1;
+    return 1;
+}
+
+zResult RvoPolynomMap_SetResuls(RvoPolynomMap* map, RvoPolynomial* polynomial, RvoElementItem* item) {
+    CHECK(map);
+    if (polynomial) map->output.set(polynomial, false);
+    if (!item) return 1;
+    TRY(writeResults(map, item));
+    TRY(RvoElementItem_SetSensitivity1(item, map->order));
+    TRY(RvoElementItem_SetSensitivity3(item, std::bit_width(z64u(map->step)) - 1));
+    return RvoElementItem_SetCommand(item, polynomialCommand);
+}
