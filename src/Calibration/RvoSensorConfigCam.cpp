@@ -170,11 +170,11 @@ zResult RvoSensorConfig_LoadCameraCal(RvoSensorConfig* config) {
 zResult RvoSensorConfig_StoreCameraCal(RvoSensorConfig* config) {
     CHECK(config);
     if (!config->CameraCal) return 1;
-    zText256 path, newPath;
+    zText256 path;
     TRY(findFile(config, path));
-    TRY(zStrPrintf(newPath, sizeof newPath, "%s.new", path));
-    TRY(writeCameras(itemsOf<zArray1*>(config->CameraCal), newPath));
-    return zFile_Rename(newPath, path);
+    return renewFile(path, [&](const char* newPath) {
+        return writeCameras(itemsOf<zArray1*>(config->CameraCal), newPath);
+    });
 }
 
 zResult RvoSensorConfig_FileCameraCal(RvoSensorConfig* config, z32s index) {

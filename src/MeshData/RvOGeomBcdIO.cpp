@@ -390,6 +390,22 @@ bool canBeStored(const RvoGeomBcd* mesh, const RvoGeomBcdSettings& settings) {
     return isPlausible(range) && areFinite(vertices);
 }
 
+zResult writeFile(RvoGeomBcd* mesh, const RvoGeomBcdSettings& settings, const char* path) {
+    {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
+        RvoRecordFileHead head = {{}, currentVersion, sizeof settings, 0};
+        std::memcpy(head.tag, versions[0].tag, sizeof head.tag);
+        TRY(zStream_Write(file, &head, sizeof head));
+        mesh->Params = settings;
+        TRY(zStream_Write(file, &settings, sizeof settings));
+        TRY(writeMesh(mesh, file));
+        TRY(zStream_Flush(file));
+    }
+    RvoElementMapIO* store = mesh->ElementMapIO.get();
+    return store ? RvoElementMapIO_Store(store, path) : 1;
+}
+
 }
 
 zResult RvoGeomBcd_Load(RvoGeomBcd** mesh, const char* path, RvoElementMapIO* elements, zBool loadElements) {
@@ -426,19 +442,7 @@ zResult RvoGeomBcd_Store(RvoGeomBcd* mesh, const char* path, z32s) {
     TRY(RvoGeomBcd_CheckFacetNormal(mesh));
     const RvoGeomBcdSettings settings = settingsOf(mesh);
     if (!canBeStored(mesh, settings)) return 0;
-    {
-        Owned<zFile> file;
-        TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
-        RvoRecordFileHead head = {{}, currentVersion, sizeof settings, 0};
-        std::memcpy(head.tag, versions[0].tag, sizeof head.tag);
-        TRY(zStream_Write(file, &head, sizeof head));
-        mesh->Params = settings;
-        TRY(zStream_Write(file, &settings, sizeof settings));
-        TRY(writeMesh(mesh, file));
-        TRY(zStream_Flush(file));
-    }
-    RvoElementMapIO* store = mesh->ElementMapIO.get();
-    return store ? RvoElementMapIO_Store(store, path) : 1;
+    return renewFile(path, [&](const char* newPath) { return writeFile(mesh, settings, newPath); });
 }
 
 zResult RvoGeomBcd_SortBcdStructure(RvoGeomBcd* mesh) {

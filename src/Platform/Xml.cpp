@@ -131,12 +131,14 @@ zResult zXml_FromString(zXml** xml, const zString* text, zAlloc* allocator) {
 
 zResult zXml_Save(const zXml* xml, const char* path) {
     CHECK(xml);
-    Owned<zFile> file;
-    TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
-    FileWriter writer(file);
-    xml->document.save(writer, "  ", pugi::format_default, pugi::encoding_utf8);
-    TRY(writer.status);
-    return zStream_Flush(file);
+    return renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
+        FileWriter writer(file);
+        xml->document.save(writer, "  ", pugi::format_default, pugi::encoding_utf8);
+        TRY(writer.status);
+        return zStream_Flush(file);
+    });
 }
 
 zXmlItem* zXml_Root(const zXml* xml) {

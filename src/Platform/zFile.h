@@ -83,8 +83,20 @@ SXL_API zBool zFile_Exists(const char* path);                          // 1 for 
 SXL_API z64s zFile_Size(const char* path);                             // 0 for a missing file
 SXL_API zResult zFile_LoadTo(const char* path, void* data, z64u size); // its first `size` bytes
 SXL_API zResult zFile_Delete(const char* path);
-// Replaces a file of the new name. To renew a file safely, write another one beside it and rename that.
-SXL_API zResult zFile_Rename(const char* path, const char* newPath);
+SXL_API zResult zFile_Rename(const char* path, const char* newPath); // replaces a file of the new name
+
+// Writes a file anew and keeps the old one until that has succeeded: `write` gets the path of a file beside
+// it.
+template <class Write> zResult renewFile(const char* path, const Write& write) {
+    char newPath[zPath_NativeCapacity];
+    if (!zStrLength(path) || zStrLength(path) + 5 > z64s(sizeof newPath)) return zFailure_BadArgument;
+    zStrPrintf(newPath, sizeof newPath, "%s.new", path);
+    zFile_Delete(newPath); // left by a program that ended while it wrote
+    zResult status = write(static_cast<const char*>(newPath));
+    if (status == 1) status = zFile_Rename(newPath, path);
+    if (status != 1) zFile_Delete(newPath);
+    return status;
+}
 
 // ---- folders
 

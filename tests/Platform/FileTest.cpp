@@ -79,6 +79,25 @@ TEST_F(File, SeeksBehindTheEnd) {
     EXPECT_EQ(scratch.read("a.bin"), std::string("abc\0\0f", 6));
 }
 
+TEST_F(File, IsRenewedOrKept) {
+    scratch.write("job.bin", "old");
+    scratch.write("job.bin.new", "half of one that was never finished");
+    const std::string path = scratch.path("job.bin");
+    const auto renew = [&](const char* text, zResult status) {
+        return renewFile(path.c_str(), [&](const char* newPath) {
+            EXPECT_EQ(zFile_Exists(newPath), 0);
+            scratch.write("job.bin.new", text);
+            EXPECT_EQ(scratch.read("job.bin"), "old");
+            return status;
+        });
+    };
+    EXPECT_EQ(renew("half", zFailure_CannotWrite), zFailure_CannotWrite);
+    EXPECT_EQ(scratch.read("job.bin"), "old");
+    EXPECT_EQ(renew("whole", 1), 1);
+    EXPECT_EQ(scratch.read("job.bin"), "whole");
+    EXPECT_EQ(zFile_Exists((path + ".new").c_str()), 0);
+}
+
 TEST_F(File, LoadsRenamesAndDeletes) {
     scratch.write("old.bin", "old");
     scratch.write("new.bin", "newer");
