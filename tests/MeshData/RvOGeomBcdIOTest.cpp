@@ -81,6 +81,28 @@ TEST_F(MeshFileTest, GivesBackTexture) {
     EXPECT_NEAR(pixel->red, 50, 4);
 }
 
+// The statistics of deviations are still pending: until they are built, such files give 0. Take that line
+// away then.
+TEST_F(MeshFileTest, GivesBackDeviations) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(6, 4, dunes, RvoBcdContent_VertexCurvature);
+    RvoGeomBcd_SetVertexCurvatureState(mesh, 1);
+    const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
+    for (z32s i = 0; i < 8; ++i) records[i] = {i - 4, RvoBcdFlag_HasDeviation, 0, 0};
+    Owned<RvoGeomBcd> loaded;
+    store(mesh);
+    if (RvoGeomBcd_Load(loaded.out(), path("mesh.bcd").c_str(), nullptr, 0) == 0) GTEST_SKIP() << "pending";
+    const z32s expected[] = {-3, -2, -1, 1, 1, 2, 3, 4, 0};
+    for (z32s i = 0; i < 9; ++i) {
+        EXPECT_EQ(items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(loaded))[i].Value, expected[i]);
+        EXPECT_EQ(items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(loaded))[i].State,
+                  i < 8 ? RvoBcdFlag_HasDeviation : 0u);
+    }
+    // Vertex 1 has the corners of facets 0, 2 and 3.
+    EXPECT_EQ(items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(loaded))[1].Value, (-3 - 1 + 1) / 3);
+    EXPECT_NEAR(items<z32f>(RvoGeomBcd_VertexCurvature(loaded))[1], -0.0001, 1e-9);
+    EXPECT_TRUE(RvoGeomBcd_HasCurvature(loaded));
+}
+
 TEST_F(MeshFileTest, ReadsOlderVersions) {
     const Owned<RvoGeomBcd> mesh = gridMesh(9, 5, dunes);
     std::string bytes = store(mesh);

@@ -1,6 +1,8 @@
 #include "InfoManage/MapStore.h"
 #include "MeshData/MeshFiles.h"
 
+#include "Calibration/RvoSensorConfig.h"
+
 namespace {
 
 // A turn without any symmetry, and a shift.
@@ -164,6 +166,35 @@ TEST_F(MeshCommandTest, RunsTheActiveElement) {
     expectPoints(verticesOf(mesh), start, frame);
     EXPECT_EQ(perform(9501), 1);
     expectPoints(verticesOf(mesh), start, unitTransform);
+}
+
+TEST_F(MeshCommandTest, PutsAxesWhereTheElementSays) {
+    Owned<RvoSensorConfig> config;
+    ASSERT_EQ(RvoSensorConfig_Construct(config.out(), nullptr), 1);
+    RvoElementMapIO_SetSensorConfig(job, config);
+    RvoElementItem_SetSensorConfig(item, config);
+    RvoSensorConfig_SetSensorCoordZ(config, 70, 0);
+    RvoGeomBcd_SetElementMapIO(mesh, job);
+    RvoGeomBcd_SetActiveElement(mesh, item);
+    const auto start = verticesOf(mesh);
+    for (const z32s command : {3514, 3515, 3516, 9531}) {
+        const z64f y = command;
+        RvoElementItem_SetNominalCoord(item, {1, y, 3, 4, 5, 6});
+        RvoElementItem_SetCommand(item, command);
+        ASSERT_EQ(RvoGeomBcd_PerformActiveElement(mesh, nullptr), 1) << command;
+        EXPECT_EQ(RvoSensorConfig_CurrentAxisPosition(config, 0).Y, y);
+    }
+    expectPoints(verticesOf(mesh), start, unitTransform);
+
+    RvoElementItem_SetCommand(item, 3515);
+    ASSERT_EQ(RvoGeomBcd_PerformActiveElement(mesh, nullptr), 1);
+    const RvoCoordinate sensor =
+        RvoSensorConfig_SensorAxisCoordinate(config, RvoElementItem_NominalCoord(item), 0);
+    const RvoTransform3D both =
+        RvoGeomCommon_Transform3d(sensor) * RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item));
+    EXPECT_FALSE(RvoGeomCommon_CheckTransformNotZero(both, 0));
+    RvoElementMapIO_SetSensorConfig(job, nullptr);
+    RvoElementItem_SetSensorConfig(item, nullptr);
 }
 
 }
