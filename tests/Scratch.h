@@ -1,14 +1,21 @@
-// A folder of its own for files that a test writes. It goes with the object.
+// For tests that write files.
 #pragma once
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <random>
 #include <string>
 
+// Changes a few bytes of a file.
+template <class T> void setValue(std::string& bytes, size_t at, T value) {
+    std::memcpy(&bytes[at], &value, sizeof value);
+}
+
+// A folder of its own for the files of a test. It goes with the object.
 class Scratch {
 public:
     Scratch()

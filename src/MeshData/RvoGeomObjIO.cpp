@@ -234,11 +234,11 @@ private:
             material.height = z32s(zImage_Height(image));
             width += material.width;
             height = std::max<z64s>(height, material.height);
-            if (width * height > maxTexturePixels) return 1;
             if (materials_.size() == 1) {
                 texture_ = std::move(image);
                 return 1;
             }
+            if (width * height > maxTexturePixels) return 1;
             material.image = z32s(zArrayList_Count(images));
             zImage* added = image;
             TRY(zArrayList_Add(images, &added));

@@ -48,9 +48,6 @@ template <class T> T valueAt(const std::string& bytes, size_t at) {
     std::memcpy(&value, &bytes[at], sizeof value);
     return value;
 }
-template <class T> void setValue(std::string& bytes, size_t at, T value) {
-    std::memcpy(&bytes[at], &value, sizeof value);
-}
 
 // Everything that a job can have: references, a feature, both kinds of values, definitions with options.
 void fillJob(MapStore& job) {

@@ -4,12 +4,6 @@
 #include "MeshData/Meshes.h"
 #include "Scratch.h"
 
-#include <cstring>
-
-template <class T> void setValue(std::string& bytes, size_t at, T value) {
-    std::memcpy(&bytes[at], &value, sizeof value);
-}
-
 // A bumpy surface without any symmetry.
 inline z64f dunes(z32s x, z32s y) { return 0.3 * x - 0.1 * y + ((x * 7 + y * 13) % 5) * 0.05; }
 
