@@ -38,6 +38,12 @@ constexpr z32s* uncounted = nullptr;
 // Until they are measured or moved, the items of a group stand on a square grid.
 void placeInGroup(RvoElementItem* item, z32s maxCount, z32s index, z32s spacing = 12);
 
+// What most kinds of items take from their set. More arguments are the spacing.
+#define COPY_COMMON_SETTINGS(Params, ...)                                                                    \
+    placeInGroup(item, Params##_MaxCount(params), index __VA_OPT__(, ) __VA_ARGS__);                         \
+    TRY(RvoElementItem_SetSensorIndex(item, Params##_SensorIndex(params)));                                  \
+    COPY_SETTING(Params, DetectionMode, DetectionMode, counter);                                             \
+    item->block.ExportType = Params##_ExportFeature(params)
 #define ADD_REGIONS(Params)                                                                                  \
     RvoElement_AddElementRegionWithCheck(element, item, "Region", Params##_Command(params),                  \
                                          Params##_Region(params), counter)
@@ -65,6 +71,12 @@ zResult addOutputFeatures(RvoElement* element, RvoElementItem* item, Params* par
         if (isWanted(params)) TRY(addOutputFeature(element, item, label, type, unit, maxCount, index));
     return 1;
 }
+
+// Defines the function that adds the features of a table.
+#define DEFINE_OUTPUT_FEATURES(Name, Params, features)                                                       \
+    zResult RvoElement_##Name(RvoElement* element, RvoElementItem* item, Params* params, z32s index) {       \
+        return addOutputFeatures(element, item, params, features, Params##_MaxCount(params), index);         \
+    }
 
 // ---- groups
 

@@ -17,15 +17,12 @@ zResult RvoElement_SetCircleItemSettings(RvoElement* element, RvoElementItem* it
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoCircleParams_MaxCount(params), index);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoCircleParams_SensorIndex(params)));
+    COPY_COMMON_SETTINGS(RvoCircleParams);
     COPY_SETTING(RvoCircleParams, PlanarCircle, Decision, counter);
-    COPY_SETTING(RvoCircleParams, DetectionMode, DetectionMode, counter);
     COPY_SETTING(RvoCircleParams, UseNominalRadius, Decision1, counter);
     COPY_SETTING(RvoCircleParams, NominalRadius, FilterWidth, counter, shownWithDecision1);
     COPY_SETTING(RvoCircleParams, NominalTol, LowThreshold, counter, shownWithDecision1);
     item->block.Dimension = {5, 5, 0};
-    item->block.ExportType = RvoCircleParams_ExportFeature(params);
     return ADD_REGIONS(RvoCircleParams);
 }
 
@@ -35,11 +32,7 @@ constexpr OutputFeature<RvoCircleParams> circleFeatures[] = {
     {RvoCircleParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
     {RvoCircleParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
 };
-
-zResult RvoElement_AddCircleItemFeatures(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
-                                         z32s index) {
-    return addOutputFeatures(element, item, params, circleFeatures, RvoCircleParams_MaxCount(params), index);
-}
+DEFINE_OUTPUT_FEATURES(AddCircleItemFeatures, RvoCircleParams, circleFeatures)
 
 constexpr GroupKind circles = {.itemType = RvoItemType_Circle,
                                .command = 8505,
@@ -66,10 +59,7 @@ zResult RvoElement_SetMarkerItemSettings(RvoElement* element, RvoElementItem* it
     return 1;
 }
 
-zResult RvoElement_AddMarkerItemFeatures(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
-                                         z32s index) {
-    return RvoElement_AddCircleItemFeatures(element, item, params, index);
-}
+DEFINE_OUTPUT_FEATURES(AddMarkerItemFeatures, RvoCircleParams, circleFeatures)
 
 constexpr GroupKind markers = {.itemType = RvoItemType_StickMarker, .command = 8532, .withEditBox = noPart};
 DEFINE_GROUP(Marker, RvoCircleParams, markers, RvoCircleParams_UseIntensityEditable(params),
@@ -83,11 +73,8 @@ zResult RvoElement_SetEllipseParameters(RvoElement* element, RvoElementItem* ite
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoEllipseParams_MaxCount(params), index);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoEllipseParams_SensorIndex(params)));
-    COPY_SETTING(RvoEllipseParams, DetectionMode, DetectionMode, counter);
+    COPY_COMMON_SETTINGS(RvoEllipseParams);
     item->block.Dimension = {5, 8, 0};
-    item->block.ExportType = RvoEllipseParams_ExportFeature(params);
     return ADD_REGIONS(RvoEllipseParams);
 }
 
@@ -98,12 +85,7 @@ constexpr OutputFeature<RvoEllipseParams> ellipseFeatures[] = {
     {RvoEllipseParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
     {RvoEllipseParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
 };
-
-zResult RvoElement_SetEllipseMeasurements(RvoElement* element, RvoElementItem* item, RvoEllipseParams* params,
-                                          z32s index) {
-    return addOutputFeatures(element, item, params, ellipseFeatures, RvoEllipseParams_MaxCount(params),
-                             index);
-}
+DEFINE_OUTPUT_FEATURES(SetEllipseMeasurements, RvoEllipseParams, ellipseFeatures)
 
 constexpr GroupKind ellipses = {.itemType = RvoItemType_Ellipse, .command = 8507};
 DEFINE_GROUP(Ellipse, RvoEllipseParams, ellipses, RvoEllipseParams_UseIntensityEditable(params),
@@ -134,15 +116,13 @@ zResult RvoElement_SetSphereParameters(RvoElement* element, RvoElementItem* item
     CHECK(params);
     RvoElementItemParams& block = item->block;
     const bool isSingle = RvoSphereParams_MaxCount(params) == 1;
-    placeInGroup(item, RvoSphereParams_MaxCount(params), index);
+    COPY_COMMON_SETTINGS(RvoSphereParams);
+    if (isSingle) copyDetection(item, params, uncounted);
     block.Coordinate = {};
     if (!isSingle && index >= 0 && index < z32s(std::size(spherePlaces))) {
         const zPoint3d64f& place = spherePlaces[index];
         block.Coordinate = {.X = place.x, .Y = place.y, .Z = place.z};
     }
-    TRY(RvoElementItem_SetSensorIndex(item, RvoSphereParams_SensorIndex(params)));
-    COPY_SETTING(RvoSphereParams, DetectionMode, DetectionMode, counter);
-    if (isSingle) copyDetection(item, params, uncounted);
 
     const z64f nominal = RvoSphereParams_NominalRadius(params);
     const bool isNominalEditable = RvoSphereParams_UseNominalRadiusEditable(params);
@@ -151,7 +131,6 @@ zResult RvoElement_SetSphereParameters(RvoElement* element, RvoElementItem* item
     block.LowThreshold = nominal;
     if (isNominalEditable)
         offer(item, editSlotLowThreshold, uncounted, isSingle ? shownWithDecision : shownWithParentDecision);
-    block.ExportType = RvoSphereParams_ExportFeature(params);
     return ADD_REGIONS(RvoSphereParams);
 }
 
@@ -162,11 +141,7 @@ constexpr OutputFeature<RvoSphereParams> sphereFeatures[] = {
     {RvoSphereParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
     {RvoSphereParams_OutputStdDev, "Standard Deviation", RvoFeatureType_Deviation},
 };
-
-zResult RvoElement_SetSphereMeasurements(RvoElement* element, RvoElementItem* item, RvoSphereParams* params,
-                                         z32s index) {
-    return addOutputFeatures(element, item, params, sphereFeatures, RvoSphereParams_MaxCount(params), index);
-}
+DEFINE_OUTPUT_FEATURES(SetSphereMeasurements, RvoSphereParams, sphereFeatures)
 
 constexpr GroupKind spheres = {.itemType = RvoItemType_Sphere,
                                .command = 8519,
@@ -194,14 +169,11 @@ zResult RvoElement_SetCylinderItemSettings(RvoElement* element, RvoElementItem* 
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoCylinderParams_MaxCount(params), index);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoCylinderParams_SensorIndex(params)));
-    COPY_SETTING(RvoCylinderParams, DetectionMode, DetectionMode, counter);
+    COPY_COMMON_SETTINGS(RvoCylinderParams);
     COPY_SETTING(RvoCylinderParams, UseNominalRadius, Decision, uncounted);
     COPY_SETTING(RvoCylinderParams, NominalRadius, LowThreshold, uncounted, shownWithDecision);
     COPY_SETTING(RvoCylinderParams, Step, Sensitivity3, counter);
     item->block.Dimension = {5, 5, 10};
-    item->block.ExportType = RvoCylinderParams_ExportFeature(params);
     return ADD_REGIONS(RvoCylinderParams);
 }
 
@@ -216,12 +188,7 @@ constexpr OutputFeature<RvoCylinderParams> cylinderFeatures[] = {
     {RvoCylinderParams_OutputNormal, "Normal Y", RvoFeatureType_NormalY},
     {RvoCylinderParams_OutputNormal, "Normal Z", RvoFeatureType_NormalZ},
 };
-
-zResult RvoElement_AddCylinderItemFeatures(RvoElement* element, RvoElementItem* item,
-                                           RvoCylinderParams* params, z32s index) {
-    return addOutputFeatures(element, item, params, cylinderFeatures, RvoCylinderParams_MaxCount(params),
-                             index);
-}
+DEFINE_OUTPUT_FEATURES(AddCylinderItemFeatures, RvoCylinderParams, cylinderFeatures)
 
 constexpr GroupKind cylinders = {.itemType = RvoItemType_Cylinder,
                                  .command = 8522,
@@ -239,11 +206,8 @@ zResult RvoElement_SetRectangleItemSettings(RvoElement* element, RvoElementItem*
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoRectAngleParams_MaxCount(params), index);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoRectAngleParams_SensorIndex(params)));
-    COPY_SETTING(RvoRectAngleParams, DetectionMode, DetectionMode, counter);
+    COPY_COMMON_SETTINGS(RvoRectAngleParams);
     item->block.Dimension = {4, 6, 0};
-    item->block.ExportType = RvoRectAngleParams_ExportFeature(params);
     return ADD_REGIONS(RvoRectAngleParams);
 }
 
@@ -254,12 +218,7 @@ constexpr OutputFeature<RvoRectAngleParams> rectangleFeatures[] = {
     {RvoRectAngleParams_OutputPosition, "Center Y", RvoFeatureType_PositionY},
     {RvoRectAngleParams_OutputPosition, "Center Z", RvoFeatureType_PositionZ},
 };
-
-zResult RvoElement_AddRectangleItemFeatures(RvoElement* element, RvoElementItem* item,
-                                            RvoRectAngleParams* params, z32s index) {
-    return addOutputFeatures(element, item, params, rectangleFeatures, RvoRectAngleParams_MaxCount(params),
-                             index);
-}
+DEFINE_OUTPUT_FEATURES(AddRectangleItemFeatures, RvoRectAngleParams, rectangleFeatures)
 
 constexpr GroupKind rectangles = {
     .itemType = RvoItemType_Rectangle, .command = 8509, .hiddenAtMatching = singleItem};

@@ -52,12 +52,7 @@ constexpr OutputFeature<RvoContourParams> contourFeatures[] = {
     {RvoContourParams_OutputAveWaveAmp, "Ave Wave Amplitude", ridge(8)},
     {RvoContourParams_OutputMaxWaveAmp, "Max Wave Amplitude", ridge(9)},
 };
-
-zResult RvoElement_AddContourItemFeatures(RvoElement* element, RvoElementItem* item, RvoContourParams* params,
-                                          z32s index) {
-    return addOutputFeatures(element, item, params, contourFeatures, RvoContourParams_MaxCount(params),
-                             index);
-}
+DEFINE_OUTPUT_FEATURES(AddContourItemFeatures, RvoContourParams, contourFeatures)
 
 constexpr GroupKind contours = {
     .itemType = RvoItemType_Contour, .command = 8512, .hiddenAtMatching = groupItem};
@@ -72,12 +67,9 @@ zResult RvoElement_SetLineItemSettings(RvoElement* element, RvoElementItem* item
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoEdgeParams_MaxCount(params), index);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoEdgeParams_SensorIndex(params)));
-    COPY_SETTING(RvoEdgeParams, DetectionMode, DetectionMode, counter);
+    COPY_COMMON_SETTINGS(RvoEdgeParams);
     COPY_SETTING(RvoEdgeParams, SearchDirection, SearchMode, counter);
     item->block.Dimension = {0, 0, 5};
-    item->block.ExportType = RvoEdgeParams_ExportFeature(params);
     return ADD_REGIONS(RvoEdgeParams);
 }
 
@@ -94,12 +86,9 @@ zResult RvoElement_SetCornerItemSettings(RvoElement* element, RvoElementItem* it
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    placeInGroup(item, RvoCornerParams_MaxCount(params), index, 6);
-    TRY(RvoElementItem_SetSensorIndex(item, RvoCornerParams_SensorIndex(params)));
-    COPY_SETTING(RvoCornerParams, DetectionMode, DetectionMode, counter);
+    COPY_COMMON_SETTINGS(RvoCornerParams, 6);
     COPY_SETTING(RvoCornerParams, Radius, FilterWidth, counter);
     COPY_SETTING(RvoCornerParams, UsePlaneAlign, Decision1, counter);
-    item->block.ExportType = RvoCornerParams_ExportFeature(params);
     return ADD_REGIONS(RvoCornerParams);
 }
 

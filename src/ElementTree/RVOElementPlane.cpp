@@ -13,11 +13,9 @@ zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* ite
     CHECK(params);
     RvoElementItemParams& block = item->block;
     const z32s maxCount = RvoPlaneParams_MaxCount(params);
-    placeInGroup(item, maxCount, index);
+    COPY_COMMON_SETTINGS(RvoPlaneParams);
     block.Coordinate = {.Z = maxCount > 1 ? (index - maxCount / 2) * 10.0 : 0}; // one above the other
     block.Dimension = {120, 120, 0};
-    TRY(RvoElementItem_SetSensorIndex(item, RvoPlaneParams_SensorIndex(params)));
-    COPY_SETTING(RvoPlaneParams, DetectionMode, DetectionMode, counter);
     block.AngleMin = block.AngleMax = 0;
     COPY_SETTING(RvoPlaneParams, SearchDirection, DetectionOrder, counter);
     if (RvoPlaneParams_SearchDirectionEditable(params))
@@ -33,7 +31,6 @@ zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* ite
     COPY_SETTING(RvoPlaneParams, ExpandSemiPlane, Decision1, counter);
     COPY_SETTING(RvoPlaneParams, TrimBorder, Decision2, counter);
     COPY_SETTING(RvoPlaneParams, UseAlignment, Decision3, counter);
-    block.ExportType = RvoPlaneParams_ExportFeature(params);
     TRY(ADD_REGIONS(RvoPlaneParams));
 
     block.Sensitivity4 = RvoPlaneParams_OutputHistogram(params);

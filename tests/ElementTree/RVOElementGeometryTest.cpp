@@ -1,0 +1,69 @@
+#include "Library.h"
+
+#include "ElementTree/RVOElementGeometry.h"
+
+namespace {
+
+TEST(ElementGeometryTest, DistanceOfPoints) {
+    z64f distance = 0;
+    RvoCoordinate result = {.C = 5, .Mode = RvoCoordinateMode_Tilt};
+    ASSERT_EQ(
+        RvoElement_GeometryDistance(&distance, &result, {.X = 1, .Y = 2, .Z = 3}, {.X = 1, .Y = 6, .Z = 6}),
+        1);
+    EXPECT_EQ(distance, 5);
+    EXPECT_EQ(result.Y, 4);
+    EXPECT_EQ(result.Z, 4.5);
+    EXPECT_NEAR(result.A, std::acos(0.6) * degreesPerRadian, 1e-12);
+    EXPECT_NEAR(result.B, 90, 1e-12);
+    EXPECT_EQ(result.C, 0);
+    EXPECT_EQ(result.Mode, z32u(RvoCoordinateMode_Tilt));
+
+    ASSERT_EQ(RvoElement_GeometryDistance(&distance, &result, {.X = 7}, {.X = 7}), 1);
+    EXPECT_EQ(distance, 0);
+    EXPECT_EQ(result.A, 0);
+}
+
+TEST(ElementGeometryTest, DistanceFromPlane) {
+    z64f distance = 0;
+    RvoCoordinate result;
+    const RvoCoordinate plane = {.X = 1, .A = 90, .B = 180, .C = 4}; // its normal is -x
+    ASSERT_EQ(RvoElement_GeometryPointToPlane(&distance, &result, plane, {.X = 4, .Y = 9, .Z = 9}), 1);
+    EXPECT_NEAR(distance, 3, 1e-12);
+    EXPECT_EQ(result.C, 4);
+}
+
+TEST(ElementGeometryTest, PlanesMeetInALine) {
+    const auto normal = [](const RvoCoordinate& plane) {
+        zPoint3d64f vector;
+        RvoGeomCommon_VectorFromAB(&vector.x, plane.A, plane.B);
+        return vector;
+    };
+    const struct {
+        RvoCoordinate first, second;
+    } cases[] = {{{.Z = 2}, {.X = 3, .A = 90}},                   // along y
+                 {{.Z = 2}, {.Y = 3, .A = 90, .B = 90}},          // along x
+                 {{.Y = 2, .A = 90, .B = 90}, {.X = 3, .A = 90}}, // along z
+                 {{1, 2, 3, 30, 20}, {-4, 0, 2, 70, -50}}};
+    for (const auto& [first, second] : cases) {
+        z64f angle = 0;
+        RvoCoordinate line;
+        ASSERT_EQ(RvoElement_GeometryAngleBetweenElements(&angle, &line, first, second), 1);
+        const zPoint3d64f n1 = normal(first), n2 = normal(second);
+        EXPECT_NEAR(std::cos(angle * radiansPerDegree), dot(n1, n2), 1e-12);
+        EXPECT_NEAR(dot(positionOf(line) - positionOf(first), n1), 0, 1e-9);
+        EXPECT_NEAR(dot(positionOf(line) - positionOf(second), n2), 0, 1e-9);
+        const zPoint3d64f axis = axisX(RvoGeomCommon_Transform3d(line));
+        EXPECT_NEAR(lengthOf(cross(axis, normalized(cross(n1, n2)))), 0, 1e-9) << angle;
+    }
+}
+
+TEST(ElementGeometryTest, ParallelPlanesHaveNoLine) {
+    z64f angle = 0;
+    RvoCoordinate line;
+    RvoElement_GeometryAngleBetweenElements(&angle, &line, {.Z = 2}, {.Z = 4, .A = 180});
+    EXPECT_NEAR(angle, 180, 1e-5);
+    RvoElement_GeometryAngleBetweenElements(&angle, &line, {.Z = 2}, {.Z = 4});
+    EXPECT_EQ(angle, 0);
+}
+
+}

@@ -1,0 +1,90 @@
+#include "ElementTree/Job.h"
+#include "Maps.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementRunners.h"
+
+namespace {
+
+TEST(ToolRunsTest, CalibrationsRunTheirGridsThemselves) {
+    Job job;
+    RvoElementItem* calibration = job.add(RvoItemType_Transform, 7067);
+    RvoElementItem* grid = job.add(RvoItemType_Checkerboard, 12503);
+    RvoElementItem_AddChildItem(calibration, grid);
+    EXPECT_EQ(RvoElement_RunLineGridDetection(job, grid), 1);
+    EXPECT_FALSE(RvoElementItem_IsProcessed(grid));
+}
+
+TEST(ToolRunsTest, SectionNeedsAMesh) {
+    Job job;
+    RvoElementItem* contour = job.add(RvoItemType_Contour, 3504);
+    EXPECT_EQ(RvoElement_RunPlaneSectionContour(job, contour), 1);
+    EXPECT_TRUE(RvoElementItem_IsProcessed(contour));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(contour));
+}
+
+class BowlTest : public testing::Test {
+protected:
+    // A paraboloid 4 mm deep with a radius of 25 pixels, in a plane at 0.
+    void SetUp() override {
+        RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
+        auto heights = mapFrom<z32s>(60, 80, [](z64s y, z64s x) {
+            const z64f distance = z64f((y - 30) * (y - 30) + (x - 40) * (x - 40)) / 625;
+            return distance < 1 ? z32s(400 * (distance - 1)) : 0;
+        });
+        auto mask = mapFrom<z16s>(60, 80, [](z64s y, z64s) { return y % 2 ? 1 : 5; });
+        ASSERT_EQ(RVOElementSurfaceData_SetHeightMap(surface, heights.release()), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetMaskMap(surface, mask.release()), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetScale(surface, {0.1, 0.2, 0.01}), 1);
+        for (RvoElementItem* item : {bowl, plane}) RvoElementItem_SetSurface(item, surface);
+        RvoElementItem_SetDeviation(plane, 0.02);
+    }
+    void run() {
+        RvoElementItem_SetStatus(bowl, 0);
+        EXPECT_EQ(RvoElement_RunRvoBowlVolume(job, bowl), 1);
+    }
+
+    Job job;
+    RvoElementItem* plane = job.add(RvoItemType_Plane, 4501);
+    RvoElementItem* bowl = job.add(RvoItemType_Volume, 8001);
+};
+
+TEST_F(BowlTest, NeedsAMeasuredPlane) {
+    run();
+    EXPECT_FALSE(RvoElementItem_IsProcessed(bowl));
+    RvoElementItem_AddChildItem(bowl, plane);
+    run();
+    EXPECT_TRUE(RvoElementItem_IsProcessed(bowl));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(bowl));
+}
+
+TEST_F(BowlTest, MeasuresVolumeDepthAndSlices) {
+    const z64f volume = 3.141592653589793 * 625 * 0.1 * 0.2 * 4 / 2;
+    RvoElementItem_AddChildItem(bowl, plane);
+    RvoElementItem_SetMeasureStatus(plane, 1);
+    RvoElementItem_CreateExtraType(bowl, RvoItemDataType_zPoint64f, 3);
+    for (const z64f level : {-1.0, volume / 2, 2 * volume}) {
+        const zPoint64f slice = {level, 99};
+        zArrayList_Add(RvoElementItem_ExtraParams(bowl), &slice);
+    }
+    run();
+    EXPECT_TRUE(RvoElementItem_IsMeasured(bowl));
+    EXPECT_EQ(RvoElementItem_DimensionX(bowl), -4);
+    EXPECT_NEAR(RvoElementItem_DimensionZ(bowl), volume, 1);
+    const auto slices = itemsOf<zPoint64f>(RvoElementItem_ExtraParams(bowl));
+    EXPECT_EQ(slices[0].y, -4);
+    EXPECT_NEAR(slices[1].y, 4 * (std::sqrt(0.5) - 1),
+                0.02); // the volume grows with the square of the height
+    EXPECT_EQ(slices[2].y, 0);
+    const auto profile = itemsOf<zPoint3d64f>(RvoElementItem_ProfileData(bowl));
+    ASSERT_GT(profile.count, 2);
+    const zPoint3d64f rim = profile[profile.count - 1];
+    EXPECT_EQ(RvoElementItem_DimensionY(bowl), rim.z / rim.y);
+
+    SetUp(); // the lowest depth leaves out the deepest part, where the area grows with the height
+    RvoElementItem_SetLowThreshold(bowl, 20);
+    run();
+    EXPECT_NEAR(RvoElementItem_DimensionX(bowl), 4 * (0.2 * rim.y / (volume / 2) - 1), 0.05);
+}
+
+}
