@@ -63,26 +63,27 @@ void CopyPoints(benchmark::State& state) { copyMap<zPoint3d16s>(state, scan().po
 BENCHMARK(CopyHeights)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(CopyPoints)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-void resampleHeights(benchmark::State& state, z64f scaleX, z64f rate, z32s mode) {
+// As for the second scan of a job, which finds maps of the right size.
+template <class Resample> void measure(benchmark::State& state, Resample&& resample) {
+    resample();
+    for (auto _ : state)
+        if (resample() != 1) state.SkipWithError("not resampled");
+}
+
+void resampleHeights(benchmark::State& state, z64f scaleX, z32s mode) {
     RVOElementSurfaceData_SetSensorInputScale(scan().surface, {scaleX, 0.02, 0.001});
     RVOElementSurfaceData_SetResampleMode(scan().surface, mode);
-    RVOElementSurfaceData_SetWorkingResampleRate(scan().surface, rate);
-    for (auto _ : state)
-        if (RVOElementSurfaceData_ResampleHeightMap(scan().surface, 0, 0, 0) != 1)
-            state.SkipWithError("not resampled");
+    measure(state, [] { return RVOElementSurfaceData_ResampleHeightMap(scan().surface, 0, 0, 0); });
 }
-void HeightsAsTheyAre(benchmark::State& state) { resampleHeights(state, 0.02, 1, 3); }
-void HeightsOnSquares(benchmark::State& state) { resampleHeights(state, 0.021, 1, 0); } // both axes
-BENCHMARK(HeightsAsTheyAre)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(HeightsOnSquares)->Unit(benchmark::kMillisecond)->UseRealTime();
-
+void HeightsAsTheyAre(benchmark::State& state) { resampleHeights(state, 0.02, 3); }
+void HeightsOnSquares(benchmark::State& state) { resampleHeights(state, 0.021, 0); } // both axes
 void Points(benchmark::State& state) {
     RVOElementSurfaceData_SetSensorInputScale(scan().surface, {0.03, 0.03, 0.001});
     RVOElementSurfaceData_SetResampleMode(scan().surface, 0);
-    for (auto _ : state)
-        if (RVOElementSurfaceData_ResamplePointCloud(scan().surface, 0) != 1)
-            state.SkipWithError("not resampled");
+    measure(state, [] { return RVOElementSurfaceData_ResamplePointCloud(scan().surface, 0); });
 }
+BENCHMARK(HeightsAsTheyAre)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(HeightsOnSquares)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Points)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

@@ -344,7 +344,10 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
     TRY(heights_.allocate(weights_.count()));
     if (cloud_.intensity) TRY(intensities_.allocate(weights_.count()));
     TRY(boxes_.allocate(cloud_.pieces.size()));
-    for (z64s i = 0; i < boxes_.size(); ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
+    TRY(inRowBands(surface, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
+        return 1;
+    }));
 
     // Points are seldom spread evenly over the rows: more bands than workers share them better.
     const z64s bands = 4 * RvoJobQueue_ThreadCount(surface->JobQueue);
