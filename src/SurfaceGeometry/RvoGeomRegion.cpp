@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <limits>
 
-DEFINE_CLASS(RvoGeomRegion, {zMethod_VInitClone, RvoGeomRegion_VInitClone})
+DEFINE_CLASS(RvoGeomRegion, {zMethod_VInitClone, RvoGeomRegion_VInitClone},
+             {zMethod_VSize, RvoGeomRegion_VSize})
+z64s RvoGeomRegion_VSize(RvoGeomRegion*) { return sizeof(RvoGeomRegion); }
 
 namespace {
 

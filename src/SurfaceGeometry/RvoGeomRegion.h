@@ -14,6 +14,7 @@ SXL_CLASS(RvoGeomRegion);
 
 SXL_API zResult RvoGeomRegion_Construct(RvoGeomRegion** region, zAlloc* allocator);
 SXL_API zResult RvoGeomRegion_VInitClone(RvoGeomRegion* region, RvoGeomRegion* source, zAlloc* allocator);
+SXL_API z64s RvoGeomRegion_VSize(RvoGeomRegion* region);
 // What masks are marked with. 0, which is also what drawing leaves, chooses by the parent of the item.
 SXL_API zResult RvoGeomRegion_SetMask(RvoGeomRegion* region, z32s maskValue);
 SXL_API zResult RvoGeomRegion_SetMargin(RvoGeomRegion* region,
