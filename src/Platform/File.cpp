@@ -138,6 +138,11 @@ zResult zFile_Delete(const char* path) {
     return unlink(NativePath(path)) == 0 ? 1 : zFailure_CannotWrite;
 }
 
+zResult zFile_Shorten(const char* path, z64s size) {
+    if (size < 0 || size > zFile_Size(path)) return zFailure_BadArgument;
+    return truncate(NativePath(path), size) == 0 ? 1 : zFailure_CannotWrite;
+}
+
 zResult zFile_Rename(const char* path, const char* newPath) {
     if (!zFile_Exists(path)) return zFailure_NotFound;
 #if defined(_WIN32)

@@ -140,6 +140,7 @@ public:
     }
     z64s payload() const { return payload_; }
     bool isComplete() const { return next_ <= length_; }
+    bool isAtEnd() const { return next_ == length_; }
 
 private:
     zFile* file_;
@@ -389,6 +390,15 @@ zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z
         if (found == 0 || !scan.isComplete() || header.count != header.byteCount) return zFailure_BadFormat;
     } while (found == 1 && header.identifier != 0 && header.identifier <= lastIdentifier);
     return found == 0 ? 1 : found;
+}
+
+zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file) {
+    TRY(zStream_Seek(file, recordAreaStart));
+    RecordScan scan(file, codec->header);
+    zResult found;
+    while ((found = scan.next()) == 1) {
+    }
+    return found != 0 ? found : scan.isAtEnd() ? 1 : zFailure_BadFormat;
 }
 
 zResult RvoHuffmanCode_ChooseDifferenceOrder(RvoHuffmanCode* codec) {

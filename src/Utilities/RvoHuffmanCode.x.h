@@ -10,3 +10,6 @@ zResult findNextCalibration(RvoHuffmanCode* codec, zFile* file, z32s identifier,
 
 // Fails when a record of these identifiers is damaged or cut off. For files whose records are all raw.
 zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z32s lastIdentifier);
+
+// Fails when the file doesn't end where its last record does.
+zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file);
