@@ -24,6 +24,7 @@ inline z64f sumOfProducts(const Block& a, const Block& b) {
     constexpr z64s lanes = 8;
     z64f sums[lanes] = {};
     for (z64s i = 0; i < blockSize; i += lanes)
+#pragma GCC unroll 8 // keeps the sums in registers
         for (z64s l = 0; l < lanes; ++l) sums[l] += a[i + l] * b[i + l];
     return ((sums[0] + sums[4]) + (sums[1] + sums[5])) + ((sums[2] + sums[6]) + (sums[3] + sums[7]));
 }

@@ -21,7 +21,7 @@ struct RvoPolynomMap : zObject {
     Held<RvoPolynomial> output; // the result of the operations that aren't given one
     z64s columns = 0, rows = 0; // of the map that was worked on last
 
-    bool isValid(z16s mask) const { return mask >= firstValid && mask < endValid; }
+    bool isValid(z16s mask) const { return (mask >= firstValid) & (mask < endValid); } // no branch in loops
 };
 
 // ---- where pixels lie. Each remembers the map's size.

@@ -23,7 +23,7 @@ template <class Work> void inBlocks(const PixelGrid& grid, Work&& work) {
 
 // What has no weight may hold anything, even what is no number.
 void weigh(const SampleBlock& block, Block& values) {
-    for (z64s i = 0; i < blockSize; ++i) values[i] = block.weight[i] != 0 ? block.weight[i] * values[i] : 0;
+    for (z64s i = 0; i < blockSize; ++i) values[i] = block.weight[i] * (block.weight[i] != 0 ? values[i] : 0);
 }
 
 void multiply(const Block& a, const Block& b, Block& product) {
