@@ -8,6 +8,8 @@
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoGeomCommon.h"
 
+#include <limits>
+
 struct RvoInhomogenPolyn : zObject {
     zArray2 *input = nullptr, *output = nullptr, *mask = nullptr;
     bool usesMask = false;

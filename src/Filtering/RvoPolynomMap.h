@@ -1,8 +1,8 @@
 // Fits polynomials in x and y to height maps, grids, points and coordinate maps, and draws them.
 //
 // A fit gives the polynomials it writes the fitter's order and the least-squares coefficients. It returns 0
-// when there is nothing to fit: no samples, or for orders above 0 samples that all have the same x or the
-// same y. Terms that the samples can't tell from those before them stay 0.
+// when there are no samples, or when they lie on one line and the order is above 0. Terms that the samples
+// can't tell from those before them stay 0.
 //
 // Unless an operation says otherwise, the pixel in column j and row i lies at x = offset.x + j * scale.x and
 // y = offset.y + i * scale.y, and its value counts scale.z. Until an offset is set, pixel (columns / 2, rows

@@ -1,6 +1,7 @@
 #include "Filtering/TestPolynomials.h"
 #include "Filtering/TestSurface.h"
 
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
 
@@ -123,12 +124,55 @@ TEST_F(PolynomRunTest, FindsTheSurfaceUnderAPartThatStandsOnIt) {
         RvoElementItem_SetThreshold(item, fits);
         ASSERT_EQ(RvoPolynomMap_Run(map, item), 1);
         const z64f error = std::abs(fittedAt(surface, 75, 90) - bent(75, 90));
-        EXPECT_EQ(error < 3, fits > 0) << error;
+        EXPECT_EQ(error<3, fits> 0) << error;
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         EXPECT_EQ(surface.mask().at(75, 90), 1);
         EXPECT_EQ(surface.mask().at(5, 5), 0);
         EXPECT_NEAR(RvoElementItem_DimensionX(item), 240 * RvoElementItem_NominalDim(item).x, 1e-9);
     }
+}
+
+TEST_F(PolynomRunTest, FitsTheRegionsAndShowsThem) {
+    const auto isIn = [](z64s y, z64s x) { return y >= 30 && y < 90 && x >= 40 && x < 140; };
+    const TestSurface surface(
+        100, 150, [&](z64s y, z64s x) { return z32s(bent(y, x)) + (isIn(y, x) ? 0 : 5000); },
+        [](z64s y, z64s x) { return y == 50 && x == 60; });
+    surface.data->frame().ImageSizeX = surface.data->sensor().OutputSizeX = 150;
+    surface.data->frame().ImageSizeY = surface.data->sensor().OutputSizeY = 100;
+    RVOElementSurfaceData_SetScale(surface.data, scale);
+    RVOElementSurfaceData_SetSurfaceOutCount(surface.data, 2);
+    for (const z32s slot : {0, 1}) {
+        surface.data->sensor().slots[slot].Scale = scale;
+        RVOElementSurfaceData_SetSurfaceOutEnabled(surface.data, 1, slot);
+        RVOElementSurfaceData_SetSurfaceOutMode(surface.data, 3 + slot, slot); // the form, what is left
+    }
+    // Two halves, and a region that isn't in use.
+    Owned<RvoElementItem> regions[3];
+    const zPoint3d64f centres[] = {{6.5, 6, 0}, {11.5, 6, 0}, {2, 2, 0}};
+    for (z32s i = 0; i < 3; ++i) {
+        ASSERT_EQ(RvoElementItem_Construct(regions[i].out(), nullptr), 1);
+        RvoElementItem* region = regions[i];
+        RvoElementItem_SetType(region, RvoItemType_Region);
+        RvoElementItem_SetSurface(region, surface.data);
+        RvoElementItem_SetItemUsed(region, i < 2);
+        RvoElementItem_SetDecision(region, 1);
+        RvoElementItem_SetCoordinateX(region, centres[i].x);
+        RvoElementItem_SetCoordinateY(region, centres[i].y);
+        RvoElementItem_SetDimension(region, {5, 6, 1000});
+        ASSERT_EQ(zArrayList_Add(RvoElementItem_RefTab(item), &region), 1);
+    }
+    RvoElementItem_SetRefItemCount(item, 3);
+    RvoElementItem_SetSurface(item, surface.data);
+    RvoElementItem_SetSensitivity3(item, 2);
+    ASSERT_EQ(RvoPolynomMap_Run(map, item), 1);
+    const Map<z16s> form = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface.data, 0));
+    const Map<z16s> rest = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface.data, 1));
+    for (z64s y = 0; y < 100; ++y)
+        for (z64s x = 0; x < 150; ++x) {
+            const bool isShown = isIn(y, x) && !(y == 50 && x == 60);
+            ASSERT_NEAR(form.at(y, x), isShown ? bent(y, x) : -32768, 2) << y << ' ' << x;
+            ASSERT_NEAR(rest.at(y, x), isShown ? 0 : -32768, 2);
+        }
 }
 
 TEST_F(PolynomRunTest, SaysThatThereAreTooFewPoints) {

@@ -23,11 +23,11 @@ protected:
         RvoPolynomMap_SetScale(map, &scale);
     }
     // The root of the mean squared difference over the whole map, gaps and all.
-    z64f errorTo(RvoPolynomial* truth, const Place& place = centred) {
+    z64f errorTo(RvoPolynomial* truth) {
         z64f sum = 0;
         for (z64s y = 0; y < rows; ++y)
             for (z64s x = 0; x < columns; ++x) {
-                const z64f px = place.x(x), py = place.y(y);
+                const z64f px = centred.x(x), py = centred.y(y);
                 sum += std::pow(RvoPolynomial_Value(fitted, px, py) - RvoPolynomial_Value(truth, px, py), 2);
             }
         return std::sqrt(sum / (rows * columns));
@@ -63,20 +63,19 @@ TEST_F(SurfaceFitTest, FindsTheSurfaceAsExactlyAsNoiseAllows) {
 TEST_F(SurfaceFitTest, IsExactFarFromTheOrigin) {
     const Place far = {{1000, -500, 0}};
     RvoPolynomMap_SetOffset(map, &far.offset);
+    RvoPolynomMap_SetZScale(map, 1);
     RvoPolynomMap_SetOrder(map, 3);
-    // Of the far coordinates, written down as the shape around the map's centre.
     const Owned<RvoPolynomial> shape = makeForm(3, halfWidth, halfHeight);
     const auto height = [&](z64s y, z64s x) {
-        return 80000 + RvoPolynomial_Value(shape, centred.x(x), centred.y(y));
+        return RvoPolynomial_Value(shape, centred.x(x), centred.y(y));
     };
-    Owned<zArray2> array = mapFrom<zPoint3d32f>(rows, columns, [&](z64s y, z64s x) {
-        return zPoint3d32f{0, 0, z32f(height(y, x) - 80000)};
+    const auto array = mapFrom<zPoint3d32f>(rows, columns, [&](z64s y, z64s x) {
+        return zPoint3d32f{0, 0, z32f(height(y, x))};
     });
-    RvoPolynomMap_SetZScale(map, 1);
     ASSERT_EQ(RvoPolynomMap_PolynMap(map, array, fitted, RvoArrayValueCode_Point3d32fZ), 1);
     for (const z64s y : {0, 70, 149})
         for (const z64s x : {0, 100, 200})
-            EXPECT_NEAR(RvoPolynomial_Value(fitted, far.x(x), far.y(y)), height(y, x) - 80000, 1e-6);
+            EXPECT_NEAR(RvoPolynomial_Value(fitted, far.x(x), far.y(y)), height(y, x), 1e-6);
 }
 
 TEST_F(SurfaceFitTest, TakesTheSamplesThatTheSettingsName) {
