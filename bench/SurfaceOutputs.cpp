@@ -64,11 +64,12 @@ void Differences(benchmark::State& state) {
 BENCHMARK(Differences)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void turn(benchmark::State& state, z64f degrees) {
+    RvoElementItem* item = scan().item; // the library is up from here on
     Owned<RvoTransOutMap> tool;
     RvoTransOutMap_Construct(tool.out(), nullptr);
     RvoTransOutMap_SetTransformation(tool, aboutZ(degrees * radiansPerDegree) * aboutX(0.01));
     for (auto _ : state)
-        if (RvoTransOutMap_Run(tool, scan().item, 0) != 1) state.SkipWithError("no output");
+        if (RvoTransOutMap_Run(tool, item, 0) != 1) state.SkipWithError("no output");
 }
 void TurnedALittle(benchmark::State& state) { turn(state, 3); }
 void TurnedAside(benchmark::State& state) { turn(state, 87); } // rows become columns

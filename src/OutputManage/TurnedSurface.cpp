@@ -135,26 +135,20 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Bo
 
 // ---- lines
 
-// Calls put(pixel, share) for the pixels between two neighbours, with the share of the way from a to b.
+// Calls put(pixel, share) for the pixels between two neighbours, with the share of the way from a to b. Where
+// these are far apart, only for the pixels near to one of them.
 template <class Put> void join(z32f a, z32f b, const Axis& axis, Put&& put) {
     const z32f low = std::min(a, b), high = std::max(a, b), length = high - low;
     if (!(low >= 0 && length > 0 && length < 10 * axis.gap && high + 0.5F < z32f(axis.size))) return;
-    const auto run = [&](z32f from, z32f to) {
-        const z32s last = z32s(to + 0.5F);
-        for (z32s pixel = z32s(from); pixel <= last; ++pixel) {
-            const z32f share = (z32f(pixel) - a) / (b - a);
-            if (share >= 0 && share <= 1) put(pixel, share);
-        }
-    };
-    if (length < 3 * axis.gap) {
-        run(low, high);
-    } else if (length <= 5 * axis.gap) {
-        run(low, low + axis.gap);
-        run(high - axis.gap, high);
-    } else {
-        run(low, low + 1);
-        run(high, high);
+    const z32s first = z32s(low) + (z32f(z32s(low)) < low), last = z32s(high);
+    z32s gapBegin = last, gapEnd = last; // both are drawn
+    if (length >= 3 * axis.gap) {
+        const bool isHidden = length > 5 * axis.gap;
+        gapBegin = z32s(low + (isHidden ? 1 : axis.gap) + 0.5F);
+        gapEnd = z32s(high - (isHidden ? 0 : axis.gap));
     }
+    for (z32s pixel = first; pixel <= last; ++pixel)
+        if (pixel <= gapBegin || pixel >= gapEnd) put(pixel, (z32f(pixel) - a) / (b - a));
 }
 
 // Where the joined points of an old row cross a line of the new grid.
