@@ -47,7 +47,6 @@ InputGrid gridOfInput(RVOElementSurfaceData* surface) {
 // ---- slots
 
 struct Output {
-    RvoSurfaceDataSlot* slot = nullptr;
     z16s* heights = nullptr;
     MapGrid grid;
 };
@@ -74,7 +73,7 @@ zResult prepareOutput(RVOElementSurfaceData* surface, z32s index, Output& output
         map = mapOf<z16s>(slot->SurfaceMap);
         if (!haveSameSize(slot->SurfaceMap, slot->IntensityMap)) slot->IntensityMap.reset();
     }
-    output = {slot, map.data, {map.columns, map.rows, slot->Scale}};
+    output = {map.data, {map.columns, map.rows, slot->Scale}};
     return 1;
 }
 
@@ -101,8 +100,8 @@ zResult outputWorkingHeights(RVOElementSurfaceData* surface, const Output& outpu
     TRY(match.set(output.grid, gridOfFrame(surface)));
     const auto isValid = [&](z64s i) { return mask.data[i] > 0; };
     return match.forEach(surface, [&](z64s i, auto at) {
-        const z32s height = isValid(at.a) ? sampleWithGaps(heights.data, at, isValid) : noHeight;
-        output.heights[i] = height == z16s(height) ? z16s(height) : noHeight;
+        output.heights[i] =
+            isValid(at.a) ? outputHeight(sampleWithGaps(heights.data, at, isValid)) : noHeight;
     });
 }
 
@@ -143,7 +142,7 @@ zResult RVOElementSurfaceData_CreateOutputFromInput(RVOElementSurfaceData* surfa
     const z16s* input = surface->sensor().InputHeight + source.first;
     const auto isValid = [&](z64s i) { return input[i] != noHeight; };
     return match.forEach(surface, [&](z64s i, auto at) {
-        output.heights[i] = isValid(at.a) ? z16s(sampleWithGaps(input, at, isValid)) : noHeight;
+        output.heights[i] = isValid(at.a) ? outputHeight(sampleWithGaps(input, at, isValid)) : noHeight;
     });
 }
 

@@ -18,6 +18,9 @@ struct MapWindow { // without the last column and row
 // Of the current frame's heights with a mask. Without any, the lowest is above the highest.
 zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window, HeightRange& range);
 
+// What an output holds for a height: one that 16 bits can't hold is missing.
+inline z16s outputHeight(z64s height) { return height == z16s(height) ? z16s(height) : noHeight; }
+
 // ---- another grid
 
 // The indexes of the old pixels, and how far the new one is from a to b and from a to c.

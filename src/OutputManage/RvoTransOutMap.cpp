@@ -88,12 +88,6 @@ zResult applyRegion(RVOElementSurfaceData* surface, RvoElementItem* region, MapW
 
 // ---- outputs
 
-// Heights that 16 bits can't hold, counted from `middle`, are missing.
-z16s outputHeight(z32s height, z64s middle) {
-    const z64s value = height - middle;
-    return value == z16s(value) ? z16s(value) : noHeight;
-}
-
 zResult giveOutput(RVOElementSurfaceData* surface, z32s slot, Owned<zArray2>& map, Owned<zArray2>& intensity,
                    zPoint3d64f scale, zPoint3d64f offset) {
     const zPoint3d64f range = {z64f(zArray_Length(map, 1)) * scale.x, z64f(zArray_Length(map, 0)) * scale.y,
@@ -131,7 +125,7 @@ zResult outputWindow(RVOElementSurfaceData* surface, const MapWindow& window, zP
             const z16s* valid = mask.row(window.y0 + y) + window.x0;
             z16s* to = output.row(y);
             for (z64s x = 0; x < window.width(); ++x)
-                to[x] = valid[x] ? outputHeight(from[x], middle) : noHeight;
+                to[x] = valid[x] ? outputHeight(from[x] - middle) : noHeight;
             if (texture) std::copy_n(grey.row(window.y0 + y) + window.x0, window.width(), texture.row(y));
         }
         return 1;
@@ -147,7 +141,7 @@ zResult cutAtPlane(RVOElementSurfaceData* surface, z32s mode, z32s index) {
     const RvoSurfaceDataSlot& slot = surface->sensor().slots[index];
     const z32s plane = toInt32(-slot.Offset.z / slot.Scale.z);
     const bool keepsAbove = mode == 1 || mode == 3;
-    const z16s rest = mode <= 2 ? noHeight : outputHeight(plane, 0);
+    const z16s rest = mode <= 2 ? noHeight : outputHeight(plane);
     const auto map = mapOf<z16s>(slot.SurfaceMap);
     return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * map.columns; i < end * map.columns; ++i) {
@@ -240,7 +234,7 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 0; x < heights.columns; ++x) {
                 if (mask.at(y, x) < 1) continue;
-                const z16s height = outputHeight(heights.at(y, x), view.middle);
+                const z16s height = outputHeight(heights.at(y, x) - view.middle);
                 if (height <= output.at(y + top, x + left)) continue;
                 output.at(y + top, x + left) = height;
                 if (texture && grey) texture.at(y + top, x + left) = grey.at(y, x);
