@@ -12,6 +12,7 @@ struct RvoInclinedPyramid;
 struct RvoJobQueue;
 struct RvoSensorConfig;
 struct RvoSidePyramid;
+struct RvoSimulatorParameter;
 struct RvoSphereArrayPlate;
 struct RvoWedgePyramid;
 
@@ -22,13 +23,16 @@ SXL_API zResult RvoSimulator_SetSensorConfig(RvoSimulator* simulator, RvoSensorC
 SXL_API zResult RvoSimulator_SetJobQueue(RvoSimulator* simulator, RvoJobQueue* queue);
 SXL_API zResult RvoSimulator_SetGlobalParams(RvoSimulator* simulator,
                                              RvoGlobalParams* params); // copies its record
+SXL_API zResult RvoSimulator_SetParameter(RvoSimulator* simulator,
+                                          const RvoSimulatorParameter* record); // a copy
 SXL_API zResult RvoSimulator_SetElementMapIO(RvoSimulator* simulator, RvoElementMapIO* store);
 
 SXL_API z32s RvoSimulator_RvoDataSource(RvoSimulator* simulator); // 0 top, 1 bottom, 4 both
 
 // ---- the scene: a mesh to which bodies are added
 
-SXL_API RvoGeomBcd* RvoSimulator_BcdFile(RvoSimulator* simulator);    // null when there is none
+SXL_API RvoGeomBcd* RvoSimulator_BcdFile(RvoSimulator* simulator);                  // null when there is none
+SXL_API zResult RvoSimulator_SetBcdFile(RvoSimulator* simulator, RvoGeomBcd* mesh); // borrowed; may be null
 SXL_API zResult RvoSimulator_SetBcdFileNull(RvoSimulator* simulator); // forgets it; the caller has it now
 SXL_API zResult RvoSimulator_AddNoise(RvoSimulator* simulator, z32s centre); // centres the scene first
 SXL_API zResult
@@ -70,6 +74,9 @@ SXL_API zResult RvoSimulator_AddSphereArrayPlate(RvoSimulator* simulator);
 SXL_API zResult RvoSimulator_AddInclinedPyramidArray(RvoSimulator* simulator);
 
 // ---- what the sensors see
+
+SXL_API zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item); // scans the scene
+SXL_API zResult RvoSimulator_CreateRobotFrame(RvoSimulator* simulator); // the scans as a robot delivers them
 
 // The maps of the sensors 0 to 5, which stay the simulator's. Null when there is none. Slots have a grid of
 // their own, which may differ from that of the configured sensors.

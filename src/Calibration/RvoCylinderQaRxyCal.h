@@ -1,0 +1,19 @@
+// Calibrates a rotary axis, and the sensors around it, with a cylinder that turns on it.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+struct RVOElementSurfaceData;
+struct RvoSensorConfig;
+
+SXL_CLASS(RvoCylinderQaRxyCal);
+
+SXL_API zResult RvoCylinderQaRxyCal_Construct(RvoCylinderQaRxyCal** tool, zAlloc* allocator);
+SXL_API zResult RvoCylinderQaRxyCal_SetSurface(RvoCylinderQaRxyCal* tool, RVOElementSurfaceData* surface);
+SXL_API zResult RvoCylinderQaRxyCal_SetSensorConfig(RvoCylinderQaRxyCal* tool, RvoSensorConfig* config);
+SXL_API zResult RvoCylinderQaRxyCal_SetReportFileName(RvoCylinderQaRxyCal* tool, const char* path);
+SXL_API zResult RvoCylinderQaRxyCal_SetSensorCount(RvoCylinderQaRxyCal* tool, z32s count);
+SXL_API zResult RvoCylinderQaRxyCal_SetFrameCount(RvoCylinderQaRxyCal* tool, z32s count);
+SXL_API zResult RvoCylinderQaRxyCal_SetStep(RvoCylinderQaRxyCal* tool, z32s step);
+SXL_API zResult RvoCylinderQaRxyCal_Run(RvoCylinderQaRxyCal* tool, RvoElementItem* item);

@@ -1,0 +1,20 @@
+// Aligns sensors with a plate of double pyramids.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoCuboidGaugePlate;
+struct RvoElementItem;
+struct RVOElementSurfaceData;
+struct RvoSensorConfig;
+
+SXL_CLASS(RvoDoublePyramidCal4S);
+
+SXL_API zResult RvoDoublePyramidCal4S_Construct(RvoDoublePyramidCal4S** tool, zAlloc* allocator);
+SXL_API zResult RvoDoublePyramidCal4S_SetSurface(RvoDoublePyramidCal4S* tool, RVOElementSurfaceData* surface);
+SXL_API zResult RvoDoublePyramidCal4S_SetSensorConfig(RvoDoublePyramidCal4S* tool, RvoSensorConfig* config);
+SXL_API zResult RvoDoublePyramidCal4S_SetPlate(RvoDoublePyramidCal4S* tool, RvoCuboidGaugePlate* plate);
+SXL_API zResult RvoDoublePyramidCal4S_SetReportFileName(RvoDoublePyramidCal4S* tool, const char* path);
+SXL_API zResult RvoDoublePyramidCal4S_SetSensorCount(RvoDoublePyramidCal4S* tool, z32s count);
+SXL_API zResult RvoDoublePyramidCal4S_SetStep(RvoDoublePyramidCal4S* tool, z32s step);
+SXL_API zResult RvoDoublePyramidCal4S_Run(RvoDoublePyramidCal4S* tool, RvoElementItem* item);

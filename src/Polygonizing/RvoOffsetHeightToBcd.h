@@ -1,0 +1,18 @@
+// Corrects the height maps of the sensors' frames and makes one mesh of them.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+struct RvoElementMapIO;
+struct RVOElementSurfaceData;
+struct RvoSensorConfig;
+
+SXL_CLASS(RvoOffsetHeightToBcd);
+
+SXL_API zResult RvoOffsetHeightToBcd_Construct(RvoOffsetHeightToBcd** tool, zAlloc* allocator);
+SXL_API zResult RvoOffsetHeightToBcd_SetSurface(RvoOffsetHeightToBcd* tool, RVOElementSurfaceData* surface);
+SXL_API zResult RvoOffsetHeightToBcd_SetSensorConfig(RvoOffsetHeightToBcd* tool, RvoSensorConfig* config);
+SXL_API zResult RvoOffsetHeightToBcd_SetElementMapIO(RvoOffsetHeightToBcd* tool, RvoElementMapIO* store);
+SXL_API zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool,
+                                         RvoElementItem* item); // the mesh goes into the surface data

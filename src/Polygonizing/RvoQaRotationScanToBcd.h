@@ -1,0 +1,25 @@
+// Makes a mesh of a scan during which the part turned.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+struct RvoElementMapIO;
+struct RVOElementSurfaceData;
+struct RvoSensorConfig;
+
+SXL_CLASS(RvoQaRotationScanToBcd);
+
+SXL_API zResult RvoQaRotationScanToBcd_Construct(RvoQaRotationScanToBcd** tool, zAlloc* allocator);
+SXL_API zResult RvoQaRotationScanToBcd_SetSurface(RvoQaRotationScanToBcd* tool,
+                                                  RVOElementSurfaceData* surface);
+SXL_API zResult RvoQaRotationScanToBcd_SetSensorConfig(RvoQaRotationScanToBcd* tool, RvoSensorConfig* config);
+SXL_API zResult RvoQaRotationScanToBcd_SetElementMapIO(RvoQaRotationScanToBcd* tool, RvoElementMapIO* store);
+SXL_API zResult RvoQaRotationScanToBcd_SetSensorIndex(RvoQaRotationScanToBcd* tool, z32s sensor);
+SXL_API zResult RvoQaRotationScanToBcd_SetFrameIndex(RvoQaRotationScanToBcd* tool, z32s frame);
+SXL_API zResult RvoQaRotationScanToBcd_SetBcdFileName(RvoQaRotationScanToBcd* tool, const char* path,
+                                                      z32s store);
+SXL_API zResult RvoQaRotationScanToBcd_StartBcdViewer(RvoQaRotationScanToBcd* tool, const char* program,
+                                                      z32s start); // shows the stored mesh
+SXL_API zResult RvoQaRotationScanToBcd_Run(RvoQaRotationScanToBcd* tool,
+                                           RvoElementItem* item); // the mesh goes into the surface data

@@ -1,0 +1,17 @@
+// Unrolls the surface of a turning part. The tool keeps its tables between runs.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoElementItem;
+
+SXL_CLASS(RvoCylindicalUnwrap);
+
+SXL_API zResult RvoCylindicalUnwrap_Construct(RvoCylindicalUnwrap** tool, zAlloc* allocator);
+SXL_API zResult RvoCylindicalUnwrap_SetReportFileName(RvoCylindicalUnwrap* tool, const char* path);
+SXL_API zResult RvoCylindicalUnwrap_Run(RvoCylindicalUnwrap* tool, RvoElementItem* item);
+SXL_API zResult RvoCylindicalUnwrap_RadialStepDifference(RvoCylindicalUnwrap* tool,
+                                                         RvoElementItem* item); // from the template
+// Calibrate the rotary axis and write a report: with one frame, with several.
+SXL_API zResult RvoCylindicalUnwrap_XyrCalibration(RvoCylindicalUnwrap* tool, RvoElementItem* item);
+SXL_API zResult RvoCylindicalUnwrap_XyrCalibration_MFs(RvoCylindicalUnwrap* tool, RvoElementItem* item);
