@@ -14,6 +14,7 @@
 #include "InputManage/RVOElemRawDataFiles.h"
 #include "MeshData/RvoMeshDifference.h"
 #include "MeshData/RvoMeshMatching.h"
+#include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 #include "Utilities/RvoPalette.h"
 
@@ -142,25 +143,22 @@ zResult renewLinks(RvoElement* element) {
     return RvoSimulator_SetJobQueue(element->Simulator, element->JobQueue);
 }
 
+zResult prepareInput(RvoElement* element) {
+    TRY(RvoElement_SetupjobQueue(element));
+    return element->SurfaceData ? 1 : RvoElement_SetupSurfaceData(element);
+}
+
+zResult tellOfFile(RvoElement* element, z32s kind, const char* text, const char* path) {
+    zText256 name;
+    TRY(zPath_BaseName(name, sizeof name, path));
+    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, kind, text, name);
+}
+
 zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config) {
     std::swap(element->SensorConfig, config); // the old one lives until nobody knows it any more
     TRY(RvoElementMapIO_SetSensorConfig(element->ElementMapIO, element->SensorConfig));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     return config ? renewLinks(element) : 1;
-}
-
-zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
-    if (element->MeshMatching) TRY(RvoMeshMatching_SetTemplate(element->MeshMatching, nullptr));
-    if (element->MeshDifference) TRY(RvoMeshDifference_SetTemplate(element->MeshDifference, nullptr));
-    if (RVOElementSurfaceData* const surface = element->SurfaceData) {
-        if (mesh && RVOElementSurfaceData_BcdFile(surface) == mesh) { // it isn't the measured one any more
-            RVOElementSurfaceData_ResetBcdFile(surface, 0);
-            TRY(RVOElementSurfaceData_SetBcdFile(surface, element->MeasuredBcdFile.get(), 0));
-        }
-        TRY(RVOElementSurfaceData_SetTemplateBcdFile(surface, mesh, 0));
-    }
-    element->TemplateBcdFile.set(mesh, owned);
-    return 1;
 }
 
 zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {

@@ -51,7 +51,6 @@ struct RvoElement : zObject {
 
     // ---- meshes. The surface data and the mesh tools borrow them.
     Held<RvoGeomBcd> MeasuredBcdFile, TemplateBcdFile;
-    Owned<RvoGeomBcd> TemplateDefineBcd; // gets what is cut out while a template is defined
 
     // ---- calibration bodies
     Owned<RvoPyramidGrid> PyramidGrid;
@@ -106,7 +105,9 @@ struct RvoElement : zObject {
 zResult renewLinks(RvoElement* element);
 // Puts another sensor configuration into the job.
 zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
-// Puts a mesh, or null, into the template's place.
+// Put a mesh, or null, into the place of the measured or the template mesh. The surface data follows. A mesh
+// that the job owned already stays its own, whatever `owned` says, and lives until it has left both places.
+zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 
 // Whether the setting of an item shows reference values, which are always read back.
@@ -114,3 +115,14 @@ constexpr bool isReferenceSetting(z32s ident) { return ident == 43 || (ident >= 
 
 // The mesh of the surface data, when a mesh is the input of the job; else null.
 RvoGeomBcd* meshInUse(RvoElement* element);
+
+// ---- steps that several calls begin or end with
+
+// Makes what a job needs before it takes data: its threads and its surface data.
+zResult prepareInput(RvoElement* element);
+// Tells the user about a file. The text has a %s for its name, which is shown without its folders.
+zResult tellOfFile(RvoElement* element, z32s kind, const char* text, const char* path);
+constexpr char fileLoaded[] = "The file \"%s\" has been loaded successfully.",
+               fileNotLoaded[] = "Loading the file failed: \"%s\".",
+               fileSaved[] = "The file \"%s\" has been saved successfully.",
+               fileNotSaved[] = "Saving the file failed: \"%s\".";

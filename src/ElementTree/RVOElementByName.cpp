@@ -1,4 +1,4 @@
-// Features and settings by name.
+// Features and settings by name: their values, what the user calls them, and which are shown.
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElemUtilities.h"
@@ -26,6 +26,9 @@ RvoElemFeature* firstFeature(RvoElement* element, const char* name) {
     return firstNamed<RvoElemFeature>(element->ElementMapIO->FeatureMap, name, [](auto&) { return true; });
 }
 
+RvoElemDefine* firstDefinition(RvoElement* element, const char* name) {
+    return firstNamed<RvoElemDefine>(element->ElementMapIO->OrderMap, name, [](auto&) { return true; });
+}
 RvoElemDefine* firstDefinition(RvoElement* element, const char* name, RvoDefineType type) {
     return firstNamed<RvoElemDefine>(
         element->ElementMapIO->OrderMap, name,
@@ -132,3 +135,94 @@ WRITE_SETTING(Boolean, z32s, RvoDefineType_Bool, BoolValue, value)
 WRITE_SETTING(Int, z32s, RvoDefineType_Int, IntValue, value - shownOffset(block))
 WRITE_SETTING(Float, z64f, RvoDefineType_Float, FloatValue, value)
 WRITE_SETTING(Region, RvoRegion3d, RvoDefineType_Region, Reg3dValue, value)
+
+// ---- what the user calls them
+
+namespace {
+
+// A text of fewer than two characters leaves the old one.
+template <z64u capacity> void rename(char (&text)[capacity], const char* newText) {
+    if (zStrLength(newText) >= 2) zStrCopy(text, capacity, newText);
+}
+
+template <class T> zResult renameFirst(T* entry, const char* name, const char* label) {
+    if (!entry) return 1;
+    rename(entry->block.Name, name);
+    rename(entry->block.Label, label);
+    return 1;
+}
+
+void renameOutput(RvoOutputItem* output, const char* name, const char* label, const char* currentName) {
+    if (!output || !zStrEquals(output->Name, currentName)) return;
+    rename(output->Name, name);
+    rename(output->Label, label);
+}
+
+}
+
+zResult RvoElement_RenameDefineItem(RvoElement* element, const char* label, const char* name,
+                                    const char* currentName) {
+    CHECK(element);
+    return renameFirst(firstDefinition(element, currentName), name, label);
+}
+
+zResult RvoElement_RenameFeatureItem(RvoElement* element, const char* label, const char* name,
+                                     const char* currentName) {
+    CHECK(element);
+    return renameFirst(firstFeature(element, currentName), name, label);
+}
+
+zResult RvoElement_RenameDefineItemOption(RvoElement* element, const char* label, const char*,
+                                          const char* name, z32s option) {
+    CHECK(element);
+    RvoElemDefine* definition = firstDefinition(element, name);
+    if (!definition || !zStrLength(label)) return 1;
+    const Items<zText64> labels = itemsOf<zText64>(RvoElemDefine_OptionsInt(definition));
+    if (option >= 0 && option < labels.count) zStrCopy(labels[option], sizeof(zText64), label);
+    return 1;
+}
+
+zResult RvoElement_RenameToolFeatureItem(RvoElement* element, const char* label, const char* name,
+                                         const char* currentName) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    for (z32s i = 0; i < RvoGlobalParams_DynamicFeatureMaxCount(params); ++i)
+        renameOutput(RvoGlobalParams_OutputFeatureAt(params, i), name, label, currentName);
+    return 1;
+}
+
+zResult RvoElement_RenameOutSurfaceItem(RvoElement* element, const char* label, const char* name,
+                                        const char* currentName) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(params); ++i)
+        renameOutput(RvoGlobalParams_SurfaceOutputItem(params, i, 0), name, label, currentName);
+    return 1;
+}
+
+// ---- which are shown
+
+zResult RvoElement_ChangeDefineDisplayMode(RvoElement* element, const char* name, z32s enabled) {
+    CHECK(element);
+    RvoElemDefine* definition = firstDefinition(element, name);
+    if (!definition) return 1;
+    RvoElemDefineParams& block = definition->block;
+    block.Mode = enabled ? block.Mode & ~RvoEditSlot_Suppressed : block.Mode | RvoEditSlot_Suppressed;
+    // The switch that starts processing is off until the user of a job that shows it switches it on.
+    const bool startsProcessing = block.Key == -8 && block.Ident == 7;
+    return startsProcessing ? RvoGlobalParams_SetStartProcessing(element->GlobalParams, 0, enabled != 0) : 1;
+}
+
+zResult RvoElement_ChangeFeatureDisplayMode(RvoElement* element, const char* name, z32s shown) {
+    CHECK(element);
+    RvoElemFeature* feature = firstFeature(element, name);
+    return feature ? RvoElemFeature_SetHiddenStatus(feature, !shown) : 1;
+}
+
+zResult RvoElement_ChangeFeatureUsedMode(RvoElement* element, const char* name, z32s used) {
+    CHECK(element);
+    for (RvoElemFeature* feature : featuresIn(element->ElementMapIO->FeatureMap))
+        if (feature && zStrEquals(feature->block.Name, name))
+            TRY(RvoElemFeature_SetHiddenStatus(feature, !used));
+    return 1;
+}

@@ -33,11 +33,8 @@ zResult storeNumbered(RvoElement* element, RvoGeomBcd* mesh) {
     if (RvoGlobalParams_SetCurrentBcdFileName(params, 0) != 1) return 1;
     TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO)); // is stored with it
     const char* path = RvoGlobalParams_CurrentBcdFileName(params);
-    zText256 name;
-    TRY(zPath_BaseName(name, sizeof name, path));
-    if (RvoGeomBcd_Store(mesh, path, 1) != 1)
-        return RvoGlobalParams_SetErrorMessage(params, 3, "Saving the file failed: \"%s\".", name);
-    return RvoGlobalParams_SetErrorMessage(params, 1, "The file \"%s\" has been saved successfully.", name);
+    if (RvoGeomBcd_Store(mesh, path, 1) != 1) return tellOfFile(element, 3, fileNotSaved, path);
+    return tellOfFile(element, 1, fileSaved, path);
 }
 
 // A mesh that can't be shown isn't a failure.

@@ -29,6 +29,10 @@ READ(zArrayList*, FeatureMap, RvoElementMapIO_FeatureMap(element->ElementMapIO))
 READ(RvoGlobalParams*, GlobalParams, element->GlobalParams)
 READ(RvoPalette*, Palette, element->Palette)
 
+READ(zResult, ClearSelectedItems, RvoElementMapIO_ClearSelectedItems(element->ElementMapIO))
+READ(zArrayList*, SelectedItems, RvoElementMapIO_SelectedItems(element->ElementMapIO))
+READ(RvoElementItem*, ActiveItem, RvoElementMapIO_ActiveElement(element->ElementMapIO))
+
 READ(z32s, CheckStartEnabled, RvoGlobalParams_StartEenabled(element->GlobalParams))
 READ(z32s, RecordingState, RvoGlobalParams_ProfileRecordingState(element->GlobalParams))
 READ(z32s, ProfileRecorderState, RvoGlobalParams_ProfileRecordingState(element->GlobalParams))
@@ -54,6 +58,16 @@ WRITE(SetLanguageIndex, RvoGlobalParams_SetLanguageIndex)
 zResult RvoElement_SetSensorCount(RvoElement* element, z32s count, z32s maximum, z32s editable) {
     CHECK(element);
     return RvoGlobalParams_SetSensorCountEdit(element->GlobalParams, count, maximum, editable);
+}
+
+zResult RvoElement_AddSelectedItem(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    return RvoElementMapIO_AddSelectedItem(element->ElementMapIO, item);
+}
+
+zResult RvoElement_AddSelectedItemIndex(RvoElement* element, z32s index) {
+    CHECK(element);
+    return RvoElementMapIO_AddSelectedItemIndex(element->ElementMapIO, index);
 }
 
 zResult RvoElement_SetStartStressTest(RvoElement* element, z32s on) {
@@ -116,8 +130,7 @@ SURFACE(zPoint3d64f, OutputSurfaceOffset, noOffset, RVOElementSurfaceData_Output
 
 zResult RvoElement_SetInputDataType(RvoElement* element, z32s type) {
     CHECK(element);
-    TRY(RvoElement_SetupjobQueue(element));
-    if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
+    TRY(prepareInput(element));
     return RVOElementSurfaceData_SetDataType(element->SurfaceData, type);
 }
 

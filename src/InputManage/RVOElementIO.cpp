@@ -121,13 +121,11 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
     const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
-    zText256 name;
-    TRY(zPath_BaseName(name, sizeof name, path));
     if (RvoGeomBcd_Store(measured, path, 1) != 1) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, 3, "Saving the file failed: \"%s\".", name));
+        TRY(tellOfFile(element, 3, fileNotSaved, path));
         return 0;
     }
-    TRY(RvoGlobalParams_SetErrorMessage(params, 1, "The file \"%s\" has been saved successfully.", name));
+    TRY(tellOfFile(element, 1, fileSaved, path));
     TRY(RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now()));
     TRY(RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params)));
     if (!element->TemplateBcdFile.get()) {
@@ -136,7 +134,7 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
         TRY(RvoGeomBcd_SetJobQueue(copy, element->JobQueue));
         TRY(replaceTemplate(element, copy.release(), true));
     }
-    TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, name, 1));
+    TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, RvoGlobalParams_BcdTemplateStoreCoreName(params), 1));
     return RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "");
 }
 
@@ -157,10 +155,7 @@ zResult RvoElement_AttachElementMapToBcdFile(RvoElement* element) {
     RVOElementSurfaceData* const surface = element->SurfaceData;
     RvoGeomBcd* const mesh = surface ? RVOElementSurfaceData_BcdFile(surface) : nullptr;
     if (mesh) { // it may be the measured one already
-        const bool wasOurs = mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
-        const bool owned = wasOurs || surface->mesh.isOwned();
-        RVOElementSurfaceData_ResetBcdFile(surface, 0);
-        element->MeasuredBcdFile.set(mesh, owned);
+        TRY(replaceMeasured(element, mesh, false));
         TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO));
     }
     element->BcdUsed = element->MeasuredBcdFile.get() != nullptr;

@@ -1,0 +1,253 @@
+// Files of a job: meshes, job files, packages of both, height maps, contours and imports.
+#include "Calibration/RvoCmmImport.h"
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOSurfaceIO.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RVOElementDescribe.h"
+#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/RVOElementToolInfo.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvoGeomObjIO.h"
+#include "MeshData/RvoGeomStl.h"
+#include "Platform/zFile.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
+
+#include <limits>
+
+// ---- meshes
+
+namespace {
+
+RvoGeomBcd* chosenMesh(RvoElement* element, z32s which) {
+    return which == 0 ? element->MeasuredBcdFile.get() : element->TemplateBcdFile.get();
+}
+
+// A file has the definitions that the host sees.
+zResult refreshDefinitions(RvoElement* element) {
+    return RvoGlobalParams_DefineChanged(element->GlobalParams) ? RvoElement_CreatDescribeMap(element) : 1;
+}
+
+// The job goes into the file, too, whatever map the mesh is linked to: one that the host lends keeps its own.
+zResult storeMeasured(RvoElement* element, const char* path) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    Held<RvoElementMapIO> link;
+    link.set(element->ElementMapIO, false);
+    std::swap(mesh->ElementMapIO, link);
+    const zResult status = RvoGeomBcd_Store(mesh, path, 0);
+    std::swap(mesh->ElementMapIO, link);
+    return status;
+}
+
+}
+
+zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s which) {
+    CHECK(element);
+    RvoGeomBcd* const reference = which == 0 ? nullptr : element->TemplateBcdFile.get();
+    if (reference) {
+        TRY(RvoGeomBcd_Store(reference, path, 0));
+    } else {
+        if (!element->MeasuredBcdFile.get()) return 1;
+        TRY(refreshDefinitions(element));
+        TRY(storeMeasured(element, path));
+    }
+    return tellOfFile(element, 1, fileSaved, path);
+}
+
+zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s format, z32s which) {
+    CHECK(element);
+    RvoGeomBcd* const mesh = chosenMesh(element, which);
+    if (!mesh) return 1;
+    TRY(RvoGeomBcd_StoreStl(mesh, path, format));
+    return tellOfFile(element, 1, fileSaved, path);
+}
+
+zResult RvoElement_StoreOBJFile(RvoElement* element, const char* path, z32s which) {
+    CHECK(element);
+    RvoGeomBcd* const mesh = chosenMesh(element, which);
+    if (!mesh) return 1;
+    TRY(RvoGeomBcd_StoreObjFile(mesh, path));
+    return tellOfFile(element, 1, fileSaved, path);
+}
+
+zResult RvoElement_StoreCSVFile(RvoElement* element, const char* path, z32s which) {
+    CHECK(element);
+    RvoGeomBcd* const mesh = chosenMesh(element, which);
+    if (!mesh) return 1;
+    if (which == 0) TRY(refreshDefinitions(element));
+    return RvoGeomBcd_StoreSCV(mesh, path);
+}
+
+// ---- job files
+
+z32s RvoElement_CheckBcdJobFile(RvoElement* element, z32s application) {
+    CHECK(element);
+    return RvoGlobalParams_CheckFileExists(element->GlobalParams, application);
+}
+
+const char* RvoElement_JobFileExists(RvoElement* element, z32s* exists) {
+    CHECK(element);
+    const char* path = RvoGlobalParams_BcdJobName(element->GlobalParams);
+    if (exists) *exists = zFile_Exists(path);
+    return path;
+}
+
+zResult RvoElement_StoreJobFile(RvoElement* element) {
+    CHECK(element);
+    if (!element->MeasuredBcdFile.get()) return 0;
+    RvoGlobalParams* const params = element->GlobalParams;
+    const char* path = RvoGlobalParams_BcdJobName(params);
+    TRY(refreshDefinitions(element));
+    TRY(RvoElement_WriteDefinitionOrderFile(element, 1));
+    TRY(RvoGlobalParams_SetBcdJobUsed(params, 1));
+    if (RvoGlobalParams_UseBcdTemplate(params)) {
+        TRY(RvoGlobalParams_SetTemplateFileEnabled(params, 0));
+        TRY(storeMeasured(element, path));
+    } else {
+        TRY(renewFile(path, [&](const char* newPath) {
+            return RvoElementMapIO_Store(element->ElementMapIO, newPath);
+        }));
+    }
+    return tellOfFile(element, 1, fileSaved, path);
+}
+
+zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
+    CHECK(element);
+    return RvoElementMapIO_Load(element->ElementMapIO, path);
+}
+
+// ---- packages: a mesh with its job, then the height maps
+
+zResult RvoElement_StoreBcdPackage(RvoElement* element, const char* path) {
+    CHECK(element);
+    if (!element->MeasuredBcdFile.get()) return 1;
+    TRY(refreshDefinitions(element));
+    if (!element->SurfaceData) return 1;
+    TRY(renewFile(path, [&](const char* newPath) -> zResult {
+        TRY(storeMeasured(element, newPath));
+        return RvoStoreSurfacePackage(element, newPath);
+    }));
+    return tellOfFile(element, 1, fileSaved, path);
+}
+
+zResult RvoElement_LoadBcdPackage(RvoElement* element, const char* path) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoElement_LoadBcdFile(element, path, 0));
+    const z32s sensors = RvoGlobalParams_SensorCount(params), frames = RvoGlobalParams_FrameCount(params);
+    const z32s frameMaximum = RvoGlobalParams_FrameMaxCount(params);
+    const z32s editable = RvoGlobalParams_FrameCountEditable(params);
+    TRY(RvoLoadSurfacePackage(element, path));
+    // The counts are now those of the maps. Without a map, items of all sensors would go out of use.
+    if (RvoGlobalParams_SensorCount(params) > 0 && RvoGlobalParams_FrameCount(params) > 0) return 1;
+    TRY(RvoGlobalParams_SetSensorCount(params, sensors));
+    return RvoGlobalParams_SetFrameCount(params, frames, frameMaximum, editable);
+}
+
+// ---- height maps
+
+namespace {
+
+constexpr z32s heightsWithHoles = 6;
+constexpr z32s hole = std::numeric_limits<z32s>::min();
+
+// The working maps mark their holes in a mask, which these files don't have.
+zResult storeHeights(RVOElementSurfaceData* surface, const char* path, zPoint3d64f scale) {
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    if (!heights) return 1;
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    const bool hasMask = mask.rows == heights.rows && mask.columns == heights.columns;
+    Owned<zArray2> copy;
+    TRY(makeMap<z32s>(copy, heights.rows, heights.columns));
+    z32s* const target = mapOf<z32s>(copy).data;
+    for (z64s i = 0; i < heights.count(); ++i)
+        target[i] = hasMask && mask.data[i] < 1 ? hole : heights.data[i];
+    return RvoSurfaceOmc_SaveArray2ToOmc(copy, path, scale, heightsWithHoles);
+}
+
+}
+
+zResult RvoElement_StoreOmcFiles(RvoElement* element, const char* path) {
+    CHECK(element);
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    if (!surface) return 0;
+    const z32s sensors = RVOElementSurfaceData_SensorCount(surface);
+    const z32s frames = RVOElementSurfaceData_FrameCount(surface);
+    if (sensors < 1 || frames < 1) return 0;
+    zText256 stem, name;
+    TRY(zPath_StripExtension(stem, sizeof stem, path));
+    for (z32s sensor = 0; sensor < sensors; ++sensor) {
+        for (z32s frame = 0; frame < frames; ++frame) {
+            TRY(zStrPrintf(name, sizeof name, "%s_%d_%d.omc", stem, frame, sensor));
+            TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+            TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
+            TRY(storeHeights(surface, name, RVOElementSurfaceData_Scale(surface, sensor)));
+        }
+    }
+    return 1;
+}
+
+zResult RvoElement_LoadOmcFile(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    TRY(prepareInput(element));
+    return RvoElement_CreateBcdFromOmc(element, path, asTemplate);
+}
+
+zResult RvoElement_LoadZDATFile(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    TRY(prepareInput(element));
+    return RvoElement_CreateBcdFromZDAT(element, path, asTemplate);
+}
+
+// ---- contours and measured points
+
+namespace {
+
+zResult makeCmmImport(RvoElement* element, Owned<RvoCmmImport>& import) {
+    TRY(RvoCmmImport_Construct(import.out(), nullptr));
+    TRY(RvoCmmImport_SetGlobalParams(import, element->GlobalParams));
+    return RvoCmmImport_SetElementMapIO(import, element->ElementMapIO);
+}
+
+}
+
+zResult RvoElement_Export3dContour(RvoElement* element, const char* path, z32s itemId) {
+    CHECK(element);
+    RvoElementItem* const item = RvoElementMapIO_ItemAfterID(element->ElementMapIO, itemId);
+    return item ? RvoElementMapIO_Export3dContour(item, path, 0) : 0;
+}
+
+zResult RvoElement_LoadCMM_TextFile(RvoElement* element, const char* path) {
+    CHECK(element);
+    {
+        Owned<RvoCmmImport> import;
+        TRY(makeCmmImport(element, import));
+        TRY(RvoCmmImport_Run(import, path));
+    }
+    return RvoElement_ImportCalibrationParams(element, path, 128); // the body's points, if it has some
+}
+
+zResult RvoElement_Import2DContour(RvoElement* element, const char* path, z32s variant) {
+    CHECK(element);
+    Owned<RvoCmmImport> import;
+    TRY(makeCmmImport(element, import));
+    return RvoCmmImport_Run2DContour(import, path, variant);
+}
+
+// ---- the measuring system
+
+zResult RvoElement_ImportQcCalibFile(RvoElement* element, const char* path) {
+    CHECK(element);
+    return RvoElement_LoadQcCalibFile(element, path);
+}
+
+zResult RvoElement_LoadSensorConfigFile(RvoElement* element, const char* path) {
+    CHECK(element);
+    if (!zFile_Exists(path)) return 0;
+    TRY(RvoElementMapIO_LoadXmlFile(element->ElementMapIO, path));
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    return RvoSensorConfig_IsIdentical(element->SensorConfig);
+}

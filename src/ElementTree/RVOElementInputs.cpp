@@ -1,0 +1,226 @@
+// After the host has changed settings: definitions, items and outputs follow them.
+//
+// The model is what the job works with: the global parameters, the sensor configuration, the calibration
+// bodies and the items. The host sees and edits copies of its values, the definitions. After a change of the
+// model the definitions are read from it; then every one is written back, which brings the model up to date.
+#include "ElementTree/RVOElement.x.h"
+
+#include "Calibration/RvoCameraCheckerCal.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/RVOElementDescribe.h"
+#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementInputFiles.h"
+#include "InputManage/RVOElementIO.h"
+#include "Simulator/RvoSimulator.h"
+
+namespace {
+
+constexpr z32s inputFileGroup = -3, sensorGroup = -6, cameraGroup = -34;
+
+// ---- from the model into the definitions
+
+// By the definitions' keys. Groups that aren't here are never changed by the library.
+struct Group {
+    z32s first, last;
+    zResult (*read)(RvoElement* element, RvoElemDefine* definition);
+};
+constexpr Group groups[] = {
+    {-3, -3, RvoElement_GetInputFileValue},
+    {-5, -5, RvoElement_GetSimulatorConfigValue},
+    {-6, -6, RvoElement_GetSensorConfigValue},
+    {-8, -8, RvoElement_GetGlobalConfigValue},
+    {-10, -10, RvoElement_GetCuboidGaugeConfigValue},
+    {-11, -11, RvoElement_GetWedgePyramidConfigValue},
+    {-12, -12, RvoElement_GetCalibConfigValue},
+    {-13, -13, RvoElement_GetSidePyramidConfigValue},
+    {-14, -14, RvoElement_GetSensorFrameConfigValue},
+    {-15, -15, RvoElement_GetAxesX1X2YConfigValue},
+    {-23, -16, RvoElement_GetCalibConfigValue},
+    {-24, -24, RvoElement_GetPolynomialConfigValue},
+    {-28, -25, RvoElement_GetCalibConfigValue},
+    {-29, -29, RvoElement_GetSphereArrayPlateConfigValue},
+    {-30, -30, RvoElement_GetinclinedPyramidArrayConfigValue},
+    {-33, -31, RvoElement_GetCalibConfigValue},
+    {-34, -34, RvoElement_GetCameraConfigValue},
+};
+
+zResult readGroupValue(RvoElement* element, RvoElemDefine* definition) {
+    const z32s key = definition->block.Key;
+    for (const Group& group : groups)
+        if (key >= group.first && key <= group.last) return group.read(element, definition);
+    return 1;
+}
+
+// Runs change few settings of items. The others would only lose what the host has just edited.
+bool followsItem(const RvoElemDefineParams& setting, z32s command, z32s matchingOption) {
+    if (matchingOption == 1 || isReferenceSetting(setting.Ident)) return true;
+    return setting.Type == 10 ? command == 1501 || command == 14501 : command == 8538;
+}
+
+}
+
+zResult RvoElement_UpdateReference(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    return RvoGlobalParams_MatchingOption(params) == 1 || RvoGlobalParams_Updated(params);
+}
+
+zResult RvoElement_WriteToolConfig(RvoElement* element) {
+    CHECK(element);
+    TRY(RvoElement_CheckSensorConfig(element));
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    const z32s matchingOption = RvoGlobalParams_MatchingOption(element->GlobalParams);
+    for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
+        if (!definition) continue;
+        if (definition->block.Key < 0) {
+            TRY(readGroupValue(element, definition));
+        } else if (RvoElementItem* item = itemAt(items, definition->block.Key)) {
+            if (followsItem(definition->block, item->block.Command, matchingOption))
+                TRY(RvoElement_GetElementItemValue(item, definition));
+        }
+    }
+    TRY(RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig));
+    return RvoGlobalParams_SetUpdated(element->GlobalParams, 0);
+}
+
+// ---- options that depend on counts and files
+
+namespace {
+
+enum FileMask : z32s {
+    inputFiles = 1,
+    calibrationFiles = 2,
+    templateFiles = 4,
+    inputFolders = 8,
+    allFiles = 15
+};
+
+zResult updateTemplateFiles(RvoElement* element, RvoElemDefine* definition) {
+    z32s selected = definition->block.IntValue;
+    TRY(RvoElement_UpdateTemplateFileParameter(element, definition, &selected));
+    return RvoElemDefine_SetIntValue(definition, selected);
+}
+
+zResult updateCountOptions(RvoElement* element) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool sensors =
+        RvoGlobalParams_SensorCountEditable(params) && RvoGlobalParams_SensorCount(params) > 0;
+    const bool cameras =
+        RvoGlobalParams_CameraCountEditable(params) && RvoGlobalParams_CameraCount(params) > 0;
+    for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
+        if (!definition) continue;
+        const RvoElemDefineParams& block = definition->block;
+        const z32s setting = block.Ident % 100; // the hundreds are the sensor or camera
+        if (sensors && block.Key == sensorGroup && setting == 1)
+            TRY(RvoElemDefine_UpdateSensorConfig(definition, params));
+        if (!cameras || block.Key != cameraGroup || !block.Visible) continue;
+        if (setting == 0) TRY(RvoElemDefine_UpdateCameraConfig(definition, params));
+        if (setting == 3 && element->SensorConfig)
+            TRY(RvoElemDefine_UpdateCameraSerieNoList(definition, element->SensorConfig));
+    }
+    return 1;
+}
+
+zResult writeDefinitions(RvoElement* element) {
+    z32s globalVisible = RvoGlobalParams_IsGlobalVisible(element->GlobalParams);
+    for (z32s i = 0; i < GetElement_DefineCount(element); ++i) {
+        RvoElemDefine* const definition = GetElement_DefineItem(element, i);
+        if (!definition) continue;
+        TRY(RvoElement_SetVisibleAfterDefine(element, definition, &globalVisible));
+        TRY(RvoElement_UpdateDefineValue(element, definition));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoElement_UpdateInputParams(RvoElement* element, z32s mask) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool selectsCalibration = RvoGlobalParams_SelectCalibFileEditable(params);
+    const bool usesTemplates = RvoGlobalParams_TemplateFileEnabled(params);
+    if (!selectsCalibration && !usesTemplates && RvoGlobalParams_InputFileMode(params) < 1) return 1;
+    for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
+        if (!definition || definition->block.Key != inputFileGroup) continue;
+        const z32s ident = definition->block.Ident;
+        if (ident == 6 && selectsCalibration && mask & calibrationFiles)
+            TRY(RvoElement_UpdateCalibrationFileParameter(element, definition));
+        else if (ident == 5 && usesTemplates && mask & templateFiles)
+            TRY(updateTemplateFiles(element, definition));
+        else if (ident == 0 && mask & inputFiles)
+            TRY(RvoElement_UpdateInputFileParameter(element, definition));
+        else if (ident == 10 && mask & inputFolders)
+            TRY(RvoElement_UpdateInputDirParameter(element, definition));
+    }
+    return 1;
+}
+
+zResult RvoElement_UpdateInputs(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (RvoElement_UpdateReference(element)) TRY(RvoElement_WriteToolConfig(element));
+    TRY(RvoElement_UpdateVisibleState(element));
+    TRY(RvoElement_UpdateInputParams(element, allFiles));
+    TRY(RvoElement_UpdateUsedState(element));
+    TRY(updateCountOptions(element));
+    TRY(writeDefinitions(element));
+    if (RvoGlobalParams_DynamicMeasureUsed(params)) {
+        TRY(RvoElement_CheckUsedElements(element));
+        TRY(RvoElement_CheckUsedFeatures(element));
+    }
+    TRY(RvoGlobalParams_UpdateSurfaceOutMode(params, 0));
+    if (RvoElement_UpdateReference(element)) TRY(RvoElement_WriteToolConfig(element));
+    // Ranges that the host sets from now on hold also for a new sensor model.
+    return element->SensorConfig ? RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig) : 1;
+}
+
+// ---- sensors
+
+zResult RvoElement_SetSensorType(RvoElement* element, z32s model, z32s sensor) {
+    CHECK(element);
+    TRY(RvoElement_CheckSensorConfig(element));
+    return RvoSensorConfig_SetSensorType(element->SensorConfig, model, sensor);
+}
+
+z32s RvoElement_SensorType(RvoElement* element, z32s sensor) {
+    CHECK(element);
+    return element->SensorConfig ? RvoSensorConfig_SensorType(element->SensorConfig, sensor) : 0;
+}
+
+// ---- lists of files and folders
+
+RVOElementInputFiles* RvoElement_InputFiles(RvoElement* element, z32s kind) {
+    CHECK(element);
+    switch (kind) {
+    case 0:
+        return RvoElement_SetupInputFileList(element) == 1 ? element->InputFiles.get() : nullptr;
+    case 1:
+        return RvoElement_SetupTemplateFileList(element) == 1 ? element->TemplateFiles.get() : nullptr;
+    case 2:
+        return RvoElement_SetupCalibrationFileList(element) == 1 ? element->CalibrationFiles.get() : nullptr;
+    default:
+        return nullptr;
+    }
+}
+
+RVOElementInputDirs* RvoElement_InputDirs(RvoElement* element) {
+    CHECK(element);
+    return RvoElement_SetupGroupFileDirs(element) == 1 ? element->InputDirs.get() : nullptr;
+}
+
+// ---- camera calibration, simulator
+
+zResult RvoElement_ResetFrameIndex(RvoElement* element) {
+    CHECK(element);
+    return element->CameraCheckerCal ? RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal) : 1;
+}
+
+zResult RvoElement_DestroySimulator(RvoElement* element) {
+    CHECK(element);
+    if (element->InputFiles) TRY(RVOElementInputFiles_SetSimulator(element->InputFiles, nullptr));
+    if (element->SurfaceData) TRY(RVOElementSurfaceData_SetSimulator(element->SurfaceData, nullptr));
+    element->Simulator.reset();
+    return 1;
+}

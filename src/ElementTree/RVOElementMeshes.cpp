@@ -1,0 +1,315 @@
+// The two meshes of a job: the measured one, which tools work on, and the template that it is compared with.
+#include "DataManage/RVOElementSurfaceData.x.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RvoElementMapIO.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvoGeomObjIO.h"
+#include "MeshData/RvoGeomStl.h"
+#include "MeshData/RvoMeshDifference.h"
+#include "MeshData/RvoMeshMatching.h"
+#include "Platform/zFile.h"
+#include "Simulator/RvoSimulator.h"
+
+// ---- the places
+
+namespace {
+
+using MeshPlace = Held<RvoGeomBcd>;
+
+// The tools take the template again at their next run.
+zResult dropToolTemplates(RvoElement* element) {
+    if (element->MeshMatching) TRY(RvoMeshMatching_SetTemplate(element->MeshMatching, nullptr));
+    return element->MeshDifference ? RvoMeshDifference_SetTemplate(element->MeshDifference, nullptr) : 1;
+}
+
+// The places of the job and the surface data's links to them may name the same mesh: a host hands one in
+// twice, or a tool has put it into the surface data first. One of the job's places becomes the owner.
+zResult putMesh(RvoElement* element, MeshPlace& place, RvoGeomBcd* mesh, bool owned) {
+    MeshPlace &measured = element->MeasuredBcdFile, &reference = element->TemplateBcdFile, none;
+    MeshPlace& other = &place == &measured ? reference : measured;
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    MeshPlace& input = surface ? surface->mesh : none;
+    MeshPlace& inputTemplate = surface ? surface->templateMesh : none;
+
+    for (MeshPlace* holder : {&measured, &reference, &input, &inputTemplate}) {
+        if (!mesh || holder->get() != mesh) continue;
+        owned |= holder->isOwned();
+        holder->set(mesh, false);
+    }
+    MeshPlace old; // destroyed when nobody names it any more
+    std::swap(old, place);
+    place.set(mesh, owned);
+    if (old.isOwned() && other.get() == old.get()) std::swap(old, other);
+
+    const auto isStale = [&](const MeshPlace& link) {
+        return link.get() && (link.get() == old.get() || link.get() == mesh);
+    };
+    if (&place == &measured || isStale(input)) input.set(measured.get(), false);
+    if (&place == &reference || isStale(inputTemplate)) inputTemplate.set(reference.get(), false);
+    if (old.isOwned() && element->Simulator && RvoSimulator_BcdFile(element->Simulator) == old.get())
+        TRY(RvoSimulator_SetBcdFileNull(element->Simulator));
+    return &place == &reference ? dropToolTemplates(element) : 1;
+}
+
+// Files and runs of a job show its items on its mesh.
+zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
+    TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
+    return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
+}
+
+constexpr z32s meshInput = 0x200000;
+
+// The measured mesh as the input of the job.
+zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    if (element->SurfaceData) TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, meshInput));
+    return replaceMeasured(element, mesh, owned);
+}
+
+}
+
+zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    return putMesh(element, element->MeasuredBcdFile, mesh, owned);
+}
+
+zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    return putMesh(element, element->TemplateBcdFile, mesh, owned);
+}
+
+// ---- what is there
+
+RvoGeomBcd* RvoElement_MeasuredBcdFile(RvoElement* element) {
+    CHECK(element);
+    if (!element->MeasuredBcdFile.get()) RvoElement_AttachElementMapToBcdFile(element);
+    return element->MeasuredBcdFile.get();
+}
+
+RvoGeomBcd* RvoElement_TemplateBcdFile(RvoElement* element) {
+    CHECK(element);
+    return element->TemplateBcdFile.get();
+}
+
+z32s RvoElement_HasTemplateBcdFile(RvoElement* element) {
+    CHECK(element);
+    return element->TemplateBcdFile.get() != nullptr;
+}
+
+// ---- meshes of the host
+
+namespace {
+
+zResult setInput(RvoElement* element, RvoGeomBcd* mesh, bool owned, z32s external) {
+    const bool wasUsed = element->BcdUsed;
+    TRY(takeAsInput(element, mesh, owned));
+    element->ExternalBcd = external;
+    element->BcdUsed = 1;
+    return owned && wasUsed ? bind(element, mesh) : 1;
+}
+
+}
+
+zResult RvoElement_SetMeasuredBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s external) {
+    CHECK(element);
+    if (!mesh) return 1;
+    if (!RvoGlobalParams_CloneGenerticEnabled(element->GlobalParams))
+        return setInput(element, mesh, false, external);
+    Owned<RvoGeomBcd> copy;
+    TRY(RvoGeomBcd_Clone(mesh, copy.out()));
+    return setInput(element, copy.release(), true, external);
+}
+
+zResult RvoElement_SetInputMeshBcd(RvoElement* element, RvoGeomBcd* mesh, z32s external) {
+    CHECK(element);
+    return mesh ? setInput(element, mesh, true, external) : 1;
+}
+
+zResult RvoElement_SetTemplateBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s owned) {
+    CHECK(element);
+    return mesh ? replaceTemplate(element, mesh, owned) : 1;
+}
+
+zResult RvoElement_SetTempFile(RvoElement* element, RvoGeomBcd* mesh) {
+    CHECK(element);
+    TRY(prepareInput(element));
+    TRY(replaceTemplate(element, mesh, mesh != nullptr));
+    return mesh ? RvoGeomBcd_SetJobQueue(mesh, element->JobQueue) : 1;
+}
+
+zResult RvoElement_ResetMeasuredBcdFile(RvoElement* element) {
+    CHECK(element);
+    element->MeasuredBcdFile.set(element->MeasuredBcdFile.get(), false); // somebody else has it now
+    element->BcdUsed = element->ExternalBcd = 0;
+    return replaceMeasured(element, nullptr, false);
+}
+
+zResult RvoElement_CreateBcdFile(RvoElement* element) {
+    CHECK(element);
+    TRY(prepareInput(element));
+    Owned<RvoGeomBcd> mesh;
+    TRY(RvoGeomBcd_Construct(mesh.out(), {}, nullptr));
+    TRY(bind(element, mesh));
+    return takeAsInput(element, mesh.release(), true);
+}
+
+// ---- files
+
+namespace {
+
+constexpr z32s templateFacets = 600000; // coarser templates are refined
+
+zResult storeBesideSource(RvoGeomBcd* mesh, const char* source) {
+    char path[zPath_NativeCapacity];
+    TRY(zPath_StripExtension(path, sizeof path, source));
+    TRY(zStrCat(path, sizeof path, ".bcd"));
+    return RvoGeomBcd_Store(mesh, path, 0);
+}
+
+zResult loadTemplate(Owned<RvoGeomBcd>& mesh, const char* path) {
+    if (!zFile_Exists(path)) return 0;
+    zText32 extension;
+    TRY(zPath_Extension(extension, sizeof extension, path));
+    const auto is = [&](const char* text) { return zStrCompareLower(extension, text) == 0; };
+    if (is("bcd")) return RvoGeomBcd_Load(mesh.out(), path, nullptr, 1); // with a map of its own
+    if (is("obj"))
+        TRY(RvoGeomBcd_LoadObjFile(mesh.out(), path, 0));
+    else if (is("stl"))
+        TRY(RvoGeomBcd_LoadStl(mesh.out(), path, templateFacets));
+    return mesh ? storeBesideSource(mesh, path) : 0;
+}
+
+// A file that can't be read leaves the job's meshes as they are.
+zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s refine,
+                 zResult (*load)(RvoGeomBcd**, const char*, z32s)) {
+    TRY(prepareInput(element));
+    Owned<RvoGeomBcd> mesh;
+    TRY(load(mesh.out(), path, refine));
+    if (!mesh) return 1;
+    if (asTemplate) {
+        TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
+        return replaceTemplate(element, mesh.release(), true);
+    }
+    TRY(bind(element, mesh));
+    return takeAsInput(element, mesh.release(), true);
+}
+
+}
+
+zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode) {
+    CHECK(element);
+    TRY(prepareInput(element));
+    if (mode == 1) return RvoElement_LoadTemplateBcdFile(element, path);
+    const z32s application = RvoGlobalParams_ApplicationNumber(element->GlobalParams);
+    const bool isReadyMade = application >= 0 && application < 20; // has its own items already
+    Owned<RvoGeomBcd> mesh;
+    if (RvoGeomBcd_Load(mesh.out(), path, element->ElementMapIO, mode != 2 && !isReadyMade) != 1 || !mesh) {
+        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        TRY(RvoElement_CreateBcdFile(element));
+        return 0;
+    }
+    TRY(RvoGeomBcd_CheckViewMode(mesh));
+    TRY(bind(element, mesh));
+    return takeAsInput(element, mesh.release(), true);
+}
+
+zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {
+    CHECK(element);
+    Owned<RvoGeomBcd> mesh;
+    if (loadTemplate(mesh, path) != 1 || !mesh) {
+        TRY(replaceTemplate(element, nullptr, false));
+        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        return 0;
+    }
+    TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
+    TRY(replaceTemplate(element, mesh.release(), true));
+    return tellOfFile(element, 1, fileLoaded, path);
+}
+
+zResult RvoElement_LoadSTLFile(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    return loadInto(element, path, asTemplate, 0, RvoGeomBcd_LoadStl);
+}
+
+zResult RvoElement_LoadOBJFile(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    return loadInto(element, path, asTemplate, asTemplate ? 0 : 2, RvoGeomBcd_LoadObjFile);
+}
+
+// ---- templates from the measured mesh
+
+namespace {
+
+enum TemplatePart : z32s { wholeMesh, copyMarked, moveMarked };
+
+zResult makeMeasuredTemplate(RvoElement* element) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    TRY(replaceTemplate(element, mesh, false)); // with its ownership
+    TRY(replaceMeasured(element, nullptr, false));
+    TRY(RvoElement_CreateBcdFile(element));
+    return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
+}
+
+zResult updateRange(RvoGeomBcd* mesh) {
+    TRY(RvoGeomBcd_SetRange(mesh));
+    return RvoGeomBcd_SetRealSolution(mesh);
+}
+
+}
+
+zResult RVOElement_DefineTemplateBcdFile(RvoElement* element, z32s mode) {
+    CHECK(element);
+    if (!element->SurfaceData) return 0;
+    RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
+    if (!measured) return 1;
+    if (mode == wholeMesh) return makeMeasuredTemplate(element);
+
+    Owned<RvoGeomBcd> part;
+    TRY(RvoGeomBcd_Construct(part.out(), {}, nullptr));
+    TRY(RvoGeomBcd_ExtractPartBcd(measured, part, mode == moveMarked));
+    if (RvoGeomBcd* const present = element->TemplateBcdFile.get()) {
+        TRY(dropToolTemplates(element)); // they keep maps of it
+        TRY(RvoGeomBcd_Add(present, part));
+        return updateRange(present);
+    }
+    TRY(RvoGeomBcd_SetVertexNormal(part, 1));
+    TRY(updateRange(part));
+    TRY(bind(element, part));
+    return replaceTemplate(element, part.release(), true);
+}
+
+// ---- removal
+
+zResult RVOElement_DeleteTemplateBcdFile(RvoElement* element) {
+    CHECK(element);
+    if (!element->SurfaceData) return 0;
+    const MeshPlace& place = element->TemplateBcdFile;
+    return replaceTemplate(element, place.isOwned() ? nullptr : place.get(), false); // the host's stays
+}
+
+zResult RvoElement_DestroyBcdFile(RvoElement* element, z32s which) {
+    CHECK(element);
+    if (which == 0) {
+        TRY(replaceMeasured(element, nullptr, false));
+        return dropToolTemplates(element);
+    }
+    if (element->TemplateBcdFile.get())
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 1, "The Template is removed"));
+    else
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 2, "Template does not exist"));
+    return replaceTemplate(element, nullptr, false);
+}
+
+zResult RvoElement_CleanUp(RvoElement* element) {
+    CHECK(element);
+    if (RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > 1) return 1;
+    TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
+    if (element->MeasuredBcdFile.isOwned()) TRY(replaceMeasured(element, nullptr, false));
+    if (element->TemplateBcdFile.isOwned()) TRY(replaceTemplate(element, nullptr, false));
+    element->DefineOrderTable.reset();
+    element->MeasureOrderTable.reset();
+    TRY(dropToolTemplates(element));
+    if (!element->SurfaceData) return 1;
+    element->SurfaceData.reset();
+    return renewLinks(element);
+}
