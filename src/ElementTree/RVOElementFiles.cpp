@@ -101,7 +101,6 @@ zResult RvoElement_StoreJobFile(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     const char* path = RvoGlobalParams_BcdJobName(params);
     TRY(refreshDefinitions(element));
-    TRY(RvoElement_WriteDefinitionOrderFile(element, 1));
     TRY(RvoGlobalParams_SetBcdJobUsed(params, 1));
     if (RvoGlobalParams_UseBcdTemplate(params)) {
         TRY(RvoGlobalParams_SetTemplateFileEnabled(params, 0));

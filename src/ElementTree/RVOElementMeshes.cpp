@@ -139,7 +139,8 @@ zResult RvoElement_SetTempFile(RvoElement* element, RvoGeomBcd* mesh) {
 
 zResult RvoElement_ResetMeasuredBcdFile(RvoElement* element) {
     CHECK(element);
-    element->MeasuredBcdFile.set(element->MeasuredBcdFile.get(), false); // somebody else has it now
+    MeshPlace& place = element->MeasuredBcdFile;
+    if (place.get() != element->TemplateBcdFile.get()) place.set(place.get(), false); // the caller has it now
     element->BcdUsed = element->ExternalBcd = 0;
     return replaceMeasured(element, nullptr, false);
 }

@@ -14,10 +14,10 @@ namespace {
 
 constexpr z32s mostWorkers = 32;
 
-// A mesh of the host may have a queue of its own.
+// A mesh of the host may have a queue of its own, or none: it may outlive the job.
 zResult giveQueue(const Held<RvoGeomBcd>& slot, const RvoJobQueue* old, RvoJobQueue* queue) {
     RvoGeomBcd* const mesh = slot.get();
-    if (!mesh || (!slot.isOwned() && RvoGeomBcd_JobQueue(mesh) != old)) return 1;
+    if (!mesh || (!slot.isOwned() && (!old || RvoGeomBcd_JobQueue(mesh) != old))) return 1;
     return RvoGeomBcd_SetJobQueue(mesh, queue);
 }
 

@@ -1,12 +1,17 @@
 // Meshes that belong to the element, and meshes that stay the host's.
 #include "ElementTree/Job.h"
-#include "MeshData/Meshes.h"
+#include "MeshData/MeshFiles.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvoGeomStl.h"
+#include "Platform/zFile.h"
 
 #include <cmath>
+#include <random>
 
 namespace {
 
@@ -78,6 +83,184 @@ TEST(ElementMeshTest, CopiesShareTheTemplate) {
         EXPECT_EQ(RVOElementSurfaceData_TemplateBcdFile(surface), mesh);
     }
     EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 200);
+}
+
+// Counts the meshes that are still there.
+struct Counter : zAlloc {
+    Counter() {
+        allocate = [](zAlloc* counter, z64u size) {
+            ++static_cast<Counter*>(counter)->live;
+            return std::calloc(size, 1);
+        };
+        release = [](zAlloc* counter, void* memory) {
+            --static_cast<Counter*>(counter)->live;
+            std::free(memory);
+        };
+    }
+    RvoGeomBcd* make() {
+        RvoGeomBcd* mesh = nullptr;
+        EXPECT_EQ(RvoGeomBcd_Construct(&mesh, {}, this), 1);
+        EXPECT_EQ(RvoGeomBcd_Add(mesh, saddle()), 1);
+        return mesh;
+    }
+    z32s live = 0;
+};
+
+// Hosts, tools and the user hand meshes in and out in any order. Every mesh is destroyed once, by its owner.
+TEST(ElementMeshTest, MeshesHaveOneOwnerInAnyOrder) {
+    for (z32u seed = 0; seed < 60; ++seed) {
+        std::mt19937 random(seed);
+        Counter given, lent;
+        Owned<RvoGeomBcd> hosts[2] = {Owned<RvoGeomBcd>(lent.make()), Owned<RvoGeomBcd>(lent.make())};
+        const z32s lentBlocks = lent.live;
+        {
+            Job job;
+            const std::function<void()> steps[] = {
+                [&] { RvoElement_SetMeasuredBcdFile(job, hosts[random() % 2], 1); },
+                [&] { RvoElement_SetInputMeshBcd(job, given.make(), 1); },
+                [&] { RvoElement_SetTemplateBcdFile(job, hosts[random() % 2], 0); },
+                [&] { RvoElement_SetTemplateBcdFile(job, given.make(), 1); },
+                [&] { RvoElement_SetTempFile(job, random() % 2 ? given.make() : nullptr); },
+                [&] { RvoElement_SetMeasuredBcdFile(job, job->MeasuredBcdFile.get(), 1); },
+                [&] { RvoElement_SetMeasuredBcdFile(job, job->TemplateBcdFile.get(), 1); },
+                [&] { // as a tool that makes the measured mesh the template
+                    RvoElement_SetTemplateBcdFile(job, job->MeasuredBcdFile.get(),
+                                                  job->MeasuredBcdFile.isOwned());
+                    if (job->MeasuredBcdFile.get()) RvoElement_ResetMeasuredBcdFile(job);
+                },
+                [&] { RvoElement_SetTemplateBcdFile(job, job->MeasuredBcdFile.get(), 0); },
+                [&] { RVOElementSurfaceData_SetBcdFile(RvoElement_SurfaceData(job), given.make(), 1); },
+                [&] { RvoElement_AttachElementMapToBcdFile(job); },
+                [&] { RvoElement_CreateBcdFile(job); },
+                [&] { RVOElement_DefineTemplateBcdFile(job, z32s(random() % 3)); },
+                [&] { RVOElement_DeleteTemplateBcdFile(job); },
+                [&] { RvoElement_DestroyBcdFile(job, random() % 2); },
+                [&] { RvoElement_CleanUp(job); },
+                [&] {
+                    RvoGlobalParams_SetJobQueueCount(job.params(), z32s(random() % 5), 1);
+                    RvoElement_SetupjobQueue(job);
+                },
+            };
+            for (z32s i = 0; i < 60; ++i) {
+                const size_t step = random() % std::size(steps);
+                SCOPED_TRACE(testing::Message() << "seed " << seed << " step " << i << ": " << step);
+                RvoGlobalParams_SetCloneGenerticEnabled(job.params(), random() % 2, 1);
+                steps[step]();
+                RvoGeomBcd *const measured = job->MeasuredBcdFile.get(),
+                                  *reference = job->TemplateBcdFile.get();
+                for (RvoGeomBcd* mesh : {measured, reference})
+                    EXPECT_GE(RvoGeomBcd_VertexCount(mesh), 0); // it is still there
+                if (!job->SurfaceData) continue;
+                EXPECT_TRUE(job->SurfaceData->mesh.isOwned() || job->SurfaceData->mesh.get() == measured);
+                EXPECT_EQ(RVOElementSurfaceData_TemplateBcdFile(job->SurfaceData), reference);
+            }
+        }
+        EXPECT_EQ(given.live, 0) << seed;
+        EXPECT_EQ(lent.live, lentBlocks) << seed;
+    }
+}
+
+// ---- files
+
+class MeshFilesOfJobTest : public testing::Test {
+protected:
+    MeshFilesOfJobTest() {
+        const Owned<RvoGeomBcd> mesh = saddle();
+        EXPECT_EQ(RvoGeomBcd_Store(mesh, path("part.bcd"), 0), 1);
+        EXPECT_EQ(RvoGeomBcd_StoreStl(mesh, path("part.STL"), RvoStlKind_Binary), 1);
+        scratch.write("damaged.bcd", scratch.read("part.bcd").substr(0, 400));
+        scratch.write("part.txt", "0 0 0");
+    }
+    const char* path(const char* name) { return (path_ = scratch.path(name)).c_str(); }
+    const char* message() const { return RvoGlobalParams_ErrorMessage(job.params()); }
+
+    Scratch scratch;
+    Job job;
+    std::string path_;
+};
+
+TEST_F(MeshFilesOfJobTest, ATemplateOfAnotherKindGetsAMeshFile) {
+    const Owned<RvoGeomBcd> small = gridMesh(3, 3, dunes); // isn't refined
+    EXPECT_EQ(RvoGeomBcd_StoreStl(small, path("small.STL"), RvoStlKind_Binary), 1);
+    EXPECT_EQ(RvoElement_LoadTemplateBcdFile(job, path("small.STL")), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 1);
+    EXPECT_NE(strstr(message(), "The file \"small.STL\" has been loaded successfully."), nullptr)
+        << message();
+    EXPECT_TRUE(job->TemplateBcdFile.isOwned());
+    EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 8);
+    Owned<RvoGeomBcd> stored;
+    EXPECT_EQ(RvoGeomBcd_Load(stored.out(), path("small.bcd"), nullptr, 0), 1);
+}
+
+TEST_F(MeshFilesOfJobTest, WhatCantBeReadIsReported) {
+    Owned<RvoGeomBcd> hosts = saddle();
+    for (const char* name : {"none.bcd", "damaged.bcd", "part.txt", ""}) {
+        SCOPED_TRACE(name);
+        job.add(RvoItemType_Plane, 4501);
+        const z32s items = RvoElement_Count(job);
+        EXPECT_EQ(RvoElement_SetTemplateBcdFile(job, hosts, 0), 1);
+        EXPECT_EQ(RvoElement_LoadBcdFile(job, path(name), 1), 0);
+        EXPECT_EQ(RvoElement_HasTemplateBcdFile(job), 0);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+
+        EXPECT_EQ(RvoElement_SetInputMeshBcd(job, saddle().release(), 1), 1);
+        EXPECT_EQ(RvoElement_LoadBcdFile(job, path(name), 0), 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 2);
+        RvoGeomBcd* const empty = job->MeasuredBcdFile.get();
+        ASSERT_NE(empty, nullptr);
+        EXPECT_EQ(RvoGeomBcd_VertexCount(empty), 0);
+        EXPECT_EQ(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)), empty);
+        EXPECT_EQ(RvoElement_Count(job), items);
+    }
+    EXPECT_EQ(RvoGeomBcd_VertexCount(hosts), 200);
+}
+
+TEST_F(MeshFilesOfJobTest, AnUnreadableImportChangesNothing) {
+    for (const z32s asTemplate : {0, 1}) {
+        EXPECT_EQ(RvoElement_LoadSTLFile(job, path("part.STL"), asTemplate), 1);
+        RvoGeomBcd* const mesh = asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get();
+        EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 200);
+        EXPECT_NE(RvoElement_LoadSTLFile(job, path("none.stl"), asTemplate), 1);
+        EXPECT_NE(RvoElement_LoadOBJFile(job, path("none.obj"), asTemplate), 1);
+        EXPECT_EQ(asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get(), mesh);
+    }
+}
+
+// ---- templates from the measured mesh
+
+TEST(ElementMeshTest, MarkedFacetsMoveIntoTheTemplate) {
+    Job job;
+    hand(job, saddle().release(), true);
+    for (const z32s facets : {10, 4}) {
+        RvoGeomBcd* const measured = RvoElement_MeasuredBcdFile(job);
+        const z32s before = RvoGeomBcd_FacetCount(measured);
+        const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(measured));
+        for (z32s i = 0; i < facets; ++i) records[i].State |= RvoBcdFlag_Marked;
+        EXPECT_EQ(RVOElement_DefineTemplateBcdFile(job, 2), 1);
+        EXPECT_EQ(RvoGeomBcd_FacetCount(measured), before - facets);
+    }
+    EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 14);
+    EXPECT_EQ(RVOElement_DefineTemplateBcdFile(job, 0), 1);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 2 * 19 * 9 - 14);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job)), 0);
+}
+
+TEST(ElementMeshTest, CleaningUpWaitsForTheRecording) {
+    Job job;
+    Owned<RvoGeomBcd> hosts = saddle();
+    RvoGlobalParams_SetCloneGenerticEnabled(job.params(), 0, 1);
+    EXPECT_EQ(RvoElement_SetMeasuredBcdFile(job, hosts, 1), 1);
+    EXPECT_EQ(RvoElement_SetTemplateBcdFile(job, saddle().release(), 1), 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    RvoElement_SetRecordingState(job, 2);
+    EXPECT_EQ(RvoElement_CleanUp(job), 1);
+    EXPECT_EQ(job->SurfaceData.get(), surface);
+    EXPECT_EQ(RvoElement_HasTemplateBcdFile(job), 1);
+    RvoElement_SetRecordingState(job, 0);
+    EXPECT_EQ(RvoElement_CleanUp(job), 1);
+    EXPECT_EQ(job->SurfaceData.get(), nullptr);
+    EXPECT_EQ(RvoElement_HasTemplateBcdFile(job), 0);
+    EXPECT_EQ(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)), hosts.get()); // still the input
 }
 
 }
