@@ -197,4 +197,88 @@ TEST(ElementTest, ReadsSettingsByName) {
     EXPECT_EQ(GetElement_SetDefineFloat(job, "Mode", 1), 0);
 }
 
+// ---- what the user calls them, and which are shown
+
+TEST(ElementTest, RenamesWithTwoCharactersOrMore) {
+    const struct {
+        const char *name, *label, *newName, *newLabel;
+    } cases[] = {{"Bore", "Hole", "Bore", "Hole"},
+                 {"B", nullptr, "Old", "Old label"},
+                 {nullptr, "Hole", "Old", "Hole"},
+                 {"Bo", "", "Bo", "Old label"}};
+    for (const auto& test : cases) {
+        Job job;
+        RvoElemDefine* definition = job.addDefinition(0, "Old");
+        RvoElemFeature* feature = job.addFeature(job.add(RvoItemType_Plane, 4501));
+        RvoElemDefine_SetLabel(definition, "Old label");
+        RvoElemFeature_SetName(feature, "Old");
+        RvoElemFeature_SetLabel(feature, "Old label");
+        const RvoOutputItem output = {.Name = "Old", .Label = "Old label"};
+        RvoGlobalParams_SetDynamicFeatureMaxCount(job.params(), 3);
+        for (z32s i = 0; i < 2; ++i) RvoGlobalParams_AddOutputFeature(job.params(), &output, i == 0);
+
+        EXPECT_EQ(RvoElement_RenameDefineItem(job, test.label, test.name, "Old"), 1);
+        EXPECT_EQ(RvoElement_RenameFeatureItem(job, test.label, test.name, "Old"), 1);
+        EXPECT_EQ(RvoElement_RenameToolFeatureItem(job, test.label, test.name, "Old"), 1);
+        EXPECT_STREQ(RvoElemDefine_Name(definition), test.newName);
+        EXPECT_STREQ(RvoElemDefine_Label(definition), test.newLabel);
+        EXPECT_STREQ(RvoElemFeature_Name(feature), test.newName);
+        EXPECT_STREQ(RvoElemFeature_Label(feature), test.newLabel);
+        for (z32s i = 0; i < 2; ++i) { // all of the name
+            EXPECT_STREQ(RvoGlobalParams_OutputFeatureAt(job.params(), i)->Name, test.newName);
+            EXPECT_STREQ(RvoGlobalParams_OutputFeatureAt(job.params(), i)->Label, test.newLabel);
+        }
+        EXPECT_EQ(RvoElement_RenameDefineItem(job, "Label", "Name", "None"), 1);
+    }
+}
+
+TEST(ElementTest, RenamesOptions) {
+    Job job;
+    RvoElemDefine* definition = job.addDefinition(0, "Mode");
+    RvoElemDefine_AddNumberOptions(definition, 2);
+    const Items<zText64> labels = itemsOf<zText64>(RvoElemDefine_OptionsInt(definition));
+    ASSERT_EQ(labels.count, 2);
+    for (const z32s index : {-1, 2, 1}) RvoElement_RenameDefineItemOption(job, "L", nullptr, "Mode", index);
+    RvoElement_RenameDefineItemOption(job, "", nullptr, "Mode", 0);
+    EXPECT_STREQ(labels[0], "0");
+    EXPECT_STREQ(labels[1], "L");
+}
+
+TEST(ElementTest, DisablesDefinitions) {
+    Job job;
+    RvoElemDefine* plain = job.addDefinition(0, "Plain");
+    RvoElemDefine_SetMode(plain, 3);
+    const struct {
+        z32s enabled;
+        z8u mode;
+    } steps[] = {{1, 3}, {0, 11}, {0, 11}, {1, 3}};
+    for (const auto& step : steps) {
+        EXPECT_EQ(RvoElement_ChangeDefineDisplayMode(job, "Plain", step.enabled), 1);
+        EXPECT_EQ(RvoElemDefine_Mode(plain), step.mode);
+    }
+    RvoElemDefine_SetIdent(job.addDefinition(-8, "Start"), 7);
+    for (const z32s enabled : {0, 1}) {
+        RvoGlobalParams_SetStartProcessing(job.params(), 1, !enabled);
+        EXPECT_EQ(RvoElement_ChangeDefineDisplayMode(job, "Start", enabled), 1);
+        EXPECT_EQ(RvoGlobalParams_StartProcessing(job.params()), 0);
+        EXPECT_EQ(RvoGlobalParams_StartProcessingEditable(job.params()), enabled);
+    }
+}
+
+TEST(ElementTest, HidesFeatures) {
+    Job job;
+    RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+    RvoElemFeature* features[] = {job.addFeature(item), job.addFeature(item)};
+    for (RvoElemFeature* feature : features) RvoElemFeature_SetName(feature, "Depth");
+    const auto hidden = [&] {
+        return 10 * (RvoElemFeature_IsHidden(features[0]) != 0) + (RvoElemFeature_IsHidden(features[1]) != 0);
+    };
+    EXPECT_EQ(RvoElement_ChangeFeatureDisplayMode(job, "Depth", 0), 1);
+    EXPECT_EQ(hidden(), 10);
+    EXPECT_EQ(RvoElement_ChangeFeatureUsedMode(job, "Depth", 0), 1);
+    EXPECT_EQ(hidden(), 11);
+    EXPECT_EQ(RvoElement_ChangeFeatureUsedMode(job, "Depth", 1), 1);
+    EXPECT_EQ(hidden(), 0);
+}
+
 }

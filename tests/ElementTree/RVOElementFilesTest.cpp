@@ -1,0 +1,166 @@
+// Files of jobs: what is stored comes back, and nothing is lost when storing fails.
+#include "ElementTree/Job.h"
+#include "MeshData/MeshFiles.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "Platform/zFile.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
+
+#include <limits>
+
+namespace {
+
+class JobFilesTest : public testing::Test {
+protected:
+    JobFilesTest() {
+        RvoElementItem* plane = job.add(RvoItemType_Plane, 4501);
+        RvoElementItem* point = job.add(RvoItemType_Point, 1026);
+        RvoElementItem_AddChildItem(point, plane);
+        RvoElementItem_SetName(plane, "Seat");
+        RvoElemFeature_SetName(job.addFeature(plane), "Flatness");
+        RvoSensorConfig_SetSensorType(RvoElement_SensorConfig(job), 2717, 0);
+        settle(job);
+    }
+    // The definitions that the host sees are up to date.
+    static void settle(const Job& with) { RvoGlobalParams_SetDefineChangeStatus(with.params(), 0); }
+    void giveMesh() {
+        Owned<RvoGeomBcd> mesh = gridMesh(20, 10, dunes);
+        EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+        EXPECT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 1), 1);
+    }
+    const char* path(const char* name) { return (path_ = scratch.path(name)).c_str(); }
+
+    Scratch scratch;
+    Job job;
+    std::string path_;
+};
+
+TEST_F(JobFilesTest, AJobIsStoredAgainWithItsChanges) {
+    EXPECT_EQ(RvoElement_StoreJobFile(job), 0); // no mesh
+    giveMesh();
+    for (const z32s withMesh : {0, 1}) {
+        RvoGlobalParams_SetApplicationNumber(job.params(), 7);
+        RvoGlobalParams_SetUseBcdTemplate(job.params(), withMesh);
+        RvoGlobalParams_SetTemplateFileEnabled(job.params(), 1);
+        for (const char* name : {"Seat", "Bore"}) {
+            RvoElement_setItemName(job, name, 0);
+            ASSERT_EQ(RvoElement_StoreJobFile(job), 1);
+            EXPECT_EQ(RvoElement_CheckBcdJobFile(job, 7), 1);
+            z32s exists = 0;
+            const std::string file = RvoElement_JobFileExists(job, &exists);
+            EXPECT_EQ(exists, 1);
+            Job loaded;
+            ASSERT_EQ(RvoElement_LoadConfigration(loaded, file.c_str()), 1);
+            EXPECT_STREQ(RvoElementItem_Name(RvoElement_FindElemetItemIndex(loaded, 0)), name);
+        }
+        EXPECT_EQ(RvoGlobalParams_TemplateFileEnabled(job.params()), !withMesh);
+    }
+    EXPECT_EQ(zFile_Delete(RvoElement_JobFileExists(job, nullptr)), 1);
+    EXPECT_EQ(RvoElement_CheckBcdJobFile(job, 7), 0);
+}
+
+TEST_F(JobFilesTest, StoredLoadedAndStoredAgainIsTheSame) {
+    giveMesh();
+    ASSERT_EQ(RvoElement_StoreBcdFile(job, path("a.bcd"), 1), 1); // there is no template
+    Job loaded;
+    ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path("a.bcd"), 0), 1);
+    EXPECT_EQ(RvoElement_Count(loaded), 2);
+    EXPECT_EQ(RvoSensorConfig_SensorType(RvoElement_SensorConfig(loaded), 0), 2717);
+    EXPECT_EQ(verticesOf(RvoElement_MeasuredBcdFile(loaded)).size(), 200u);
+    settle(loaded);
+    ASSERT_EQ(RvoElement_StoreBcdFile(loaded, path("b.bcd"), 0), 1);
+    EXPECT_EQ(scratch.read("a.bcd") == scratch.read("b.bcd"), true);
+
+    for (const z32s application : {5, -1}) { // ready-made jobs have their own items
+        Job other;
+        RvoGlobalParams_SetApplicationNumber(other.params(), application);
+        ASSERT_EQ(RvoElement_LoadBcdFile(other, path("a.bcd"), 0), 1);
+        EXPECT_EQ(RvoElement_Count(other), application < 0 ? 2 : 0);
+    }
+}
+
+TEST_F(JobFilesTest, AFailureKeepsTheOldFile) {
+    giveMesh();
+    ASSERT_EQ(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
+    const std::string old = scratch.read("a.bcd");
+    const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(job->MeasuredBcdFile.get()));
+    vertices[3].z = std::numeric_limits<z32f>::infinity(); // couldn't be loaded again
+    RvoGlobalParams_ResetErrorMessage(job.params());
+    EXPECT_NE(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
+    RvoElement_SurfaceData(job);
+    EXPECT_NE(RvoElement_StoreBcdPackage(job, path("a.bcd")), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
+    EXPECT_EQ(scratch.read("a.bcd") == old, true);
+    EXPECT_EQ(zFile_Exists(path("a.bcd.new")), 0);
+}
+
+TEST_F(JobFilesTest, AMeshThatTheHostLendsKeepsItsOwnMap) {
+    Owned<RvoGeomBcd> hosts = gridMesh(20, 10, dunes);
+    RvoElementMapIO* const map = RvoGeomBcd_ElementMapIO(hosts);
+    RvoGlobalParams_SetCloneGenerticEnabled(job.params(), 0, 1);
+    ASSERT_EQ(RvoElement_SetMeasuredBcdFile(job, hosts, 1), 1);
+    ASSERT_EQ(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
+    EXPECT_EQ(RvoGeomBcd_ElementMapIO(hosts), map);
+    Job loaded;
+    ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path("a.bcd"), 0), 1);
+    EXPECT_EQ(RvoElement_Count(loaded), 2);
+}
+
+TEST_F(JobFilesTest, WithoutAMeshNothingIsWritten) {
+    const zResult results[] = {
+        RvoElement_StoreBcdFile(job, path("a.bcd"), 0), RvoElement_StoreSTLFile(job, path("a.stl"), 2, 0),
+        RvoElement_StoreOBJFile(job, path("a.obj"), 1), RvoElement_StoreCSVFile(job, path("a.csv"), 1),
+        RvoElement_StoreBcdPackage(job, path("a.package"))};
+    for (const zResult result : results) EXPECT_EQ(result, 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
+    EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
+}
+
+// ---- height maps
+
+TEST_F(JobFilesTest, HeightMapsAreStoredWithTheirHoles) {
+    EXPECT_EQ(RvoElement_StoreOmcFiles(job, path("scan.omc")), 0); // no surface data
+    RvoGlobalParams_SetSensorCountEdit(job.params(), 2, 2, 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 3, 3, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    ASSERT_EQ(RVOElementSurfaceData_SensorCount(surface), 2);
+    ASSERT_EQ(RVOElementSurfaceData_FrameCount(surface), 3);
+    for (z32s sensor = 0; sensor < 2; ++sensor)
+        for (z32s frame = 0; frame < 3; ++frame) {
+            if (sensor == 1 && frame == 1) continue;
+            Owned<zArray2> heights, mask;
+            ASSERT_EQ(makeMap<z32s>(heights, 4, 5), 1);
+            ASSERT_EQ(makeMap<z16s>(mask, 4, 5), 1);
+            for (z64s i = 0; i < 20; ++i) {
+                mapOf<z32s>(heights).data[i] = z32s(1000 * sensor + 100 * frame + i);
+                mapOf<z16s>(mask).data[i] = i % 7 != 3;
+            }
+            RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+            RVOElementSurfaceData_SetFrameIndex(surface, frame);
+            RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+            RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+        }
+    ASSERT_EQ(RvoElement_StoreOmcFiles(job, path("scan.omc")), 1);
+    for (z32s sensor = 0; sensor < 2; ++sensor)
+        for (z32s frame = 0; frame < 3; ++frame) {
+            SCOPED_TRACE(testing::Message() << "sensor " << sensor << " frame " << frame);
+            char name[32];
+            zStrPrintf(name, sizeof name, "scan_%d_%d.omc", frame, sensor);
+            Owned<RvoSurfaceOmc> omc;
+            const zResult loaded = RvoSurfaceOmc_Load(omc.out(), path(name));
+            EXPECT_EQ(loaded == 1, sensor == 0 || frame != 1);
+            if (loaded != 1) continue;
+            const Map<z32s> heights = mapOf<z32s>(RvoSurfaceOmc_Data(omc));
+            const Map<z16s> mask = mapOf<z16s>(RvoSurfaceOmc_MaskMap(omc));
+            ASSERT_EQ(heights.count(), 20);
+            for (z64s i = 0; i < 20; ++i) {
+                const bool valid = i % 7 != 3;
+                EXPECT_EQ((mask.data[i] & 3) != 0, valid) << i;
+                EXPECT_TRUE(!valid || heights.data[i] == 1000 * sensor + 100 * frame + i) << i;
+            }
+        }
+}
+
+}
