@@ -15,6 +15,10 @@ SXL_API zResult RvoSidePyramid_SetPyramidParameter(RvoSidePyramid* body, const R
 SXL_API zResult RvoSidePyramid_SetGlobalParams(RvoSidePyramid* body, RvoGlobalParams* params);
 SXL_API zResult RvoSidePyramid_LoadXmlFile(RvoSidePyramid* body, const char* path);
 SXL_API zResult RvoSidePyramid_StoreXmlFile(RvoSidePyramid* body, const char* path);
+// Measured points from a file of the type RvoInputFileType_Txt or _Csv. `order` is that of its coordinates.
+SXL_API zResult RvoSidePyramid_ImportVertex(RvoSidePyramid* body, const char* path, z32s fileType,
+                                            z32s order);
+SXL_API zResult RvoSidePyramid_SetReportFileName(RvoSidePyramid* body, const char* path); // of imports
 SXL_API z32s RvoSidePyramid_LoadFromFile(RvoSidePyramid* body); // settings: whether the job reads
 SXL_API z32s RvoSidePyramid_SaveToFile(RvoSidePyramid* body);   // and writes the body's file
 SXL_API zResult RvoSidePyramid_CreateCalibrationPlanes(RvoSidePyramid* body);
