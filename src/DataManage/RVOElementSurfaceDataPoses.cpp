@@ -119,22 +119,13 @@ zResult RVOElementSurfaceData_ChangeSensorReverse(RVOElementSurfaceData* surface
 
 // ---- frames and outputs for the viewer
 
-static void emptyRecord(RvoSensorFrameBaseParams* record) {
-    zArray2** const maps[] = {&record->height, &record->mask, &record->intensity};
-    for (zArray2** map : maps) {
-        if (record->ownsMaps) xzObject_DestroyImpl(*map);
-        *map = nullptr;
-    }
-    record->ownsMaps = 0;
-}
-
 zResult RVOElementSurfaceData_GetSensorFrameBaseParams(RVOElementSurfaceData* surface,
                                                        RvoSensorFrameBaseParams* record, z32s sensor,
                                                        z32s frame) {
     CHECK(surface);
     if (!record) return zFailure_BadArgument;
     if (sensor < 0 || sensor >= surface->usedSensors()) return 1;
-    emptyRecord(record);
+    dropMaps(*record);
     surface->SensorIndex = sensor;
     surface->selectFrame(frame);
     const RvoSurfaceDataFrame& shown = surface->frame();
@@ -179,7 +170,7 @@ zResult RVOElementSurfaceData_CreateOutputBaseParams(RVOElementSurfaceData* surf
         return 1;
     }));
 
-    emptyRecord(record);
+    dropMaps(*record);
     record->height = heights.release();
     record->mask = mask.release();
     record->ownsMaps = 1;

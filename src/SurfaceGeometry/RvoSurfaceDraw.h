@@ -140,3 +140,9 @@ SXL_API zResult RvoSurfaceDraw_UpdateScaleArray(RvoSurfaceDraw* view);
 SXL_API zResult RvoSurfaceDraw_UpdateViewMatrix(RvoSurfaceDraw* view);
 SXL_API zResult RvoSurfaceDraw_UpdatePixelMap(RvoSurfaceDraw* view);
 SXL_API zResult RvoSurfaceDraw_UpdateBmp(RvoSurfaceDraw* view);
+SXL_API zResult RvoSurfaceDraw_DrawElementItems(RvoSurfaceDraw* view);
+SXL_API zResult RvoSurfaceDraw_DrawMarkings(RvoSurfaceDraw* view);
+SXL_API zResult RvoSurfaceDraw_DrawCoordinateAxes(RvoSurfaceDraw* view);
+SXL_API zResult RvoSurfaceDraw_DrawSensors(RvoSurfaceDraw* view);
+SXL_API zResult RvoSurfaceDraw_UseMarkings(RvoSurfaceDraw* view);     // does nothing
+SXL_API zResult RvoSurfaceDraw_RestoreDrawMode(RvoSurfaceDraw* view); // the one of the kind of view

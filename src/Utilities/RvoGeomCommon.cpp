@@ -31,6 +31,14 @@ zResult RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* fr
     return 1;
 }
 
+void dropMaps(RvoSensorFrameBaseParams& frame) {
+    for (zArray2** map : {&frame.height, &frame.mask, &frame.intensity}) {
+        if (frame.ownsMaps) xzObject_DestroyImpl(*map);
+        *map = nullptr;
+    }
+    frame.ownsMaps = 0;
+}
+
 zResult RvoGeomCommon_CheckScale(z64f* scale) {
     if (!scale) return zFailure_BadArgument;
     for (z64f& factor : std::span(scale, 3))
