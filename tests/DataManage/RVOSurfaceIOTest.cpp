@@ -3,6 +3,8 @@
 
 #include "DataManage/SurfaceFixture.h"
 #include "ElementTree/Job.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/zFile.h"
 #include "Scratch.h"
 
@@ -84,6 +86,20 @@ TEST_F(SurfacePackageTest, MapsComeBack) {
     EXPECT_FALSE(surface->sensors[1].slots[0].Exists);        // so that the next run makes it anew
     EXPECT_EQ(RvoGlobalParams_SensorCount(other.params()), 2);
     EXPECT_EQ(RvoGlobalParams_FrameCount(other.params()), 2);
+}
+
+TEST_F(SurfacePackageTest, MapsBehindAMesh) {
+    Job job, other;
+    fillJob(job);
+    const auto mesh = gridMesh(
+        6, 5, [](z32s x, z32s y) { return x * y; }, RvoBcdContent_VertexColours);
+    zImage* image = nullptr;
+    ASSERT_EQ(zImage_Construct(&image, typeOf<zRgb>(), 20, 10, nullptr), 1);
+    RvoGeomBcd_SetTextureImage(mesh, image);
+    ASSERT_EQ(RvoGeomBcd_Store(mesh, path.c_str(), 0), 1);
+    setCounts(other, 2, 2);
+    ASSERT_EQ(load(other, store(job)), 1);
+    EXPECT_EQ(valuesOf<z32s>(frameOf(other, 1).HeightMap), (std::vector<z32s>{1, 2}));
 }
 
 TEST_F(SurfacePackageTest, LastStoredMapsCount) {
