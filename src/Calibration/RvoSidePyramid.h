@@ -12,6 +12,7 @@ SXL_API zResult RvoSidePyramid_Construct(RvoSidePyramid** body, zAlloc* allocato
 SXL_API zResult RvoSidePyramid_Clone(RvoSidePyramid* source,
                                      RvoSidePyramid** body); // `body` is set on success only
 SXL_API zResult RvoSidePyramid_SetPyramidParameter(RvoSidePyramid* body, const RvoSidePyramidParams* params);
+SXL_API RvoSidePyramidParams* RvoSidePyramid_PyramidParameter(RvoSidePyramid* body); // its own
 SXL_API zResult RvoSidePyramid_SetGlobalParams(RvoSidePyramid* body, RvoGlobalParams* params);
 SXL_API zResult RvoSidePyramid_LoadXmlFile(RvoSidePyramid* body, const char* path);
 SXL_API zResult RvoSidePyramid_StoreXmlFile(RvoSidePyramid* body, const char* path);

@@ -56,7 +56,9 @@ zResult copyBodies(RvoElement* element, const RvoElement& source) {
     if (source.CuboidPlate)
         TRY(RvoCuboidGaugePlate_SetGlobalParams(element->CuboidPlate, element->GlobalParams));
     TRY(copyOwned(element->WedgePyramid, source.WedgePyramid, RvoWedgePyramid_Clone));
-    return copyOwned(element->SidePyramid, source.SidePyramid, RvoSidePyramid_Clone);
+    TRY(copyOwned(element->SidePyramid, source.SidePyramid, RvoSidePyramid_Clone));
+    return source.SidePyramid ? RvoSidePyramid_SetGlobalParams(element->SidePyramid, element->GlobalParams)
+                              : 1;
 }
 
 // These two are made from the settings, which have been copied.
@@ -103,6 +105,7 @@ zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
     }
     if (source->AxesX1X2Y) {
         TRY(copyOwned(element->AxesX1X2Y, source->AxesX1X2Y, RvoAxesX1X2Y_Clone));
+        TRY(RvoAxesX1X2Y_SetSensorConfig(element->AxesX1X2Y, element->SensorConfig));
         TRY(RvoElementMapIO_SetAxesX1X2Y(element->ElementMapIO, element->AxesX1X2Y));
     }
     TRY(copyBodies(element, *source));
@@ -137,6 +140,7 @@ zResult renewLinks(RvoElement* element) {
         TRY(RVOElemRawDataFiles_SetSurfaceData(element->RawDataFiles, element->SurfaceData));
         TRY(RVOElemRawDataFiles_SetJobQueue(element->RawDataFiles, element->JobQueue));
     }
+    if (element->AxesX1X2Y) TRY(RvoAxesX1X2Y_SetSensorConfig(element->AxesX1X2Y, element->SensorConfig));
     if (element->InputDirs) TRY(RVOElementInputDirs_SetSurface(element->InputDirs, element->SurfaceData));
     if (!element->Simulator) return 1;
     TRY(RvoSimulator_SetSensorConfig(element->Simulator, element->SensorConfig));

@@ -49,7 +49,8 @@ zResult putMesh(RvoElement* element, MeshPlace& place, RvoGeomBcd* mesh, bool ow
     };
     if (&place == &measured || isStale(input)) input.set(measured.get(), false);
     if (&place == &reference || isStale(inputTemplate)) inputTemplate.set(reference.get(), false);
-    if (old.isOwned() && element->Simulator && RvoSimulator_BcdFile(element->Simulator) == old.get())
+    if (old.get() && old.get() != mesh && element->Simulator &&
+        RvoSimulator_BcdFile(element->Simulator) == old.get())
         TRY(RvoSimulator_SetBcdFileNull(element->Simulator));
     return &place == &reference ? dropToolTemplates(element) : 1;
 }

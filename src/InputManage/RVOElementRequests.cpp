@@ -1,0 +1,104 @@
+// What hosts ask for by a setting: storing and deleting templates, showing an alignment in the mesh viewer.
+#include "Calibration/RvoSensorConfig.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RvoElementMapIO.h"
+#include "InputManage/RVOElementIO.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "Platform/zFile.h"
+#include "Platform/zThread.h"
+
+#include <algorithm>
+
+// ---- templates
+
+namespace {
+
+enum TemplateRequest : z32s { requestDone = 0, mostStored = 1, storeTemplate = 2, deleteTemplate = 3 };
+constexpr z64u leastPause = 500000; // microseconds between two templates
+
+// Whether it was stored; a failure to say so is returned.
+zResult storeTemplateFile(RvoElement* element, bool* stored) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    if (!mesh || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params))) return 1;
+    if (zTimer_Now() - RvoGlobalParams_BcdTemplateStoreTimeStamp(params) <= leastPause) return 1;
+    const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
+    if (RvoGeomBcd_Store(mesh, path, 1) != 1) return 1;
+    *stored = true;
+    TRY(tellOfFile(element, 1, fileSaved, path));
+    TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, ""));
+    return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
+}
+
+zResult deleteTemplateFile(RvoElement* element, bool* deleted) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    const char* path = RvoGlobalParams_TemplateDeleteFile(params);
+    if (zFile_Delete(path) != 1) return 1;
+    *deleted = true;
+    TRY(tellOfFile(element, 1, "The file \"%s\" has been deleted successfully.", path));
+    TRY(RvoGlobalParams_SetTemplateDeleteFile(params, ""));
+    return RvoGlobalParams_SetTemplateFileIndex(params, -1);
+}
+
+}
+
+zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request) {
+    CHECK(element);
+    if (request < requestDone || request > deleteTemplate) return 1;
+    bool done = false;
+    if (request == storeTemplate) TRY(storeTemplateFile(element, &done));
+    if (request == deleteTemplate) TRY(deleteTemplateFile(element, &done));
+    RvoGlobalParams* const params = element->GlobalParams;
+    return RvoGlobalParams_SetStoreBcdTemplate(params, done ? z32s(requestDone) : request,
+                                               RvoGlobalParams_StoreBcdTemplateEditable(params));
+}
+
+// ---- mesh viewer
+
+namespace {
+
+constexpr z32s splineShaftAlignment = 7072;
+constexpr z32s viewedTasks[] = {7018, 7019, 7021, 7066, 7068, splineShaftAlignment, 7079, 7080};
+
+// The file with what the viewer shows of the task: the items, or the measuring system.
+zResult storeItems(RvoElement* element, zText256& path) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoGlobalParams_SetCurrentBcdFileName(params, 1));
+    TRY(zStrCopy(path, sizeof path, RvoGlobalParams_CurrentBcdFileName(params)));
+    return renewFile(
+        path, [&](const char* newPath) { return RvoElementMapIO_Store(element->ElementMapIO, newPath); });
+}
+zResult storeSensors(RvoElement* element, zText256& path) {
+    TRY(zPath_Combine(path, sizeof path, RvoGlobalParams_TempPath(element->GlobalParams),
+                      "SensorConfig.xml"));
+    return RvoSensorConfig_StoreXmlFile(element->SensorConfig, path);
+}
+
+}
+
+zResult RvoElement_CheckUseBcdViewerModel(RvoElement* element) {
+    CHECK(element);
+    RvoGlobalParams* const params = element->GlobalParams;
+    const z32s task = RvoGlobalParams_ProfileRecordingMode(params);
+    const z32s uses = RvoGlobalParams_UseBcdViewerEnabled(params);
+    if (std::ranges::find(viewedTasks, task) == std::end(viewedTasks) || uses != 1 ||
+        !RvoGlobalParams_BcdViewerExists(params))
+        return 1;
+    zText256 path;
+    const zResult stored =
+        task == splineShaftAlignment ? storeItems(element, path) : storeSensors(element, path);
+    if (stored == 1) zProcess_Start(RvoGlobalParams_BcdViewerName(params), path, "protocol");
+    return RvoGlobalParams_SetUseBcdViewerEnabled(params, uses + 1); // once until the host asks again
+}
+
+// ---- stress test
+
+zResult RvoElement_StressTestReportName(RvoElement* element, char* path, z64u capacity) {
+    CHECK(element);
+    constexpr const char* folder = "c:/TeTools/Reports/"; // whatever the job's report folder is
+    zText256 name;
+    TRY(zStrPrintf(name, sizeof name, "%s_Stress_Log.csv", RvoElement_ApplicationName(element)));
+    TRY(zPath_BaseName(name, sizeof name, name)); // the job's name may be any text
+    if (zPath_Combine(path, capacity, folder, name) != 1) return 0;
+    return zDirectory_Exists(folder) || zDirectory_Create(folder) == 1;
+}
