@@ -1,7 +1,7 @@
 // The reader of DIGITAL SURF files: a height map, or a profile when the file has one line.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Utilities/RvoGeomTransform.h"
 
 SXL_CLASS(RvoElementSurf);
 
@@ -10,6 +10,9 @@ SXL_CLASS(RvoElementSurf);
 SXL_API zResult RvoElementSurf_Load(RvoElementSurf** surface, const char* path, zBool as32s);
 SXL_API zResult RvoElementSurf_SetUnitScale(RvoElementSurf* surface, z64f scale); // of all the file's lengths
 SXL_API zPoint3d64f RvoElementSurf_Scale(RvoElementSurf* surface);
-SXL_API zPoint3d64f RvoElementSurf_Offset(RvoElementSurf* surface); // of the centred map
-// Null for a profile. Without `keep` the map belongs to the caller.
+SXL_API zPoint3d64f RvoElementSurf_Offset(RvoElementSurf* surface);        // of the centred map
+SXL_API zPoint3d64f RvoElementSurf_OffsetUnmoved(RvoElementSurf* surface); // as the file says
+SXL_API RvoRegion3d RvoElementSurf_Region(RvoElementSurf* surface);
+// Null when the file holds the other kind. Without `keep` they belong to the caller.
 SXL_API zArray2* RvoElementSurf_Heightmap(RvoElementSurf* surface, zBool keep);
+SXL_API zArray1* RvoElementSurf_HeightProfile(RvoElementSurf* surface, zBool keep);
