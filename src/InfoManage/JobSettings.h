@@ -46,22 +46,33 @@ struct SettingKind {
     bool isStoredPlain = false; // a choice whose offset of options doesn't count
 };
 
-struct JobSetting {
-    using Read = SettingValue (*)(const SettingPlace& place);
-    using Write = zResult (*)(const SettingPlace& place, SettingValue value);
-    using Ask = z32s (*)(const SettingPlace& place);
-
-    z32s number; // the ident, without 100 times the index
-    SettingKind kind;
-    Read read;
-    Write write;             // null for what the host can't change
-    Ask offered = nullptr;   // null: always
-    Ask shown = nullptr;     // null: always. When the list is built; later the visibility pass decides
-    Ask optionsBy = nullptr; // the count or the bits that the options go by
+// Everything that the builders of definitions ask for.
+struct NewDefinition {
+    RvoElemDefine* definition;
+    SettingPlace place;
+    z32s number;
+    RvoDefineType type;
+    SettingValue value;     // in the job's own form
+    SettingValue converted; // a number in the unit, else the same
+    z32s unit, count, visible;
 };
 
-// The settings of a group in the order of the host's list; empty for a group without a table.
-std::span<const JobSetting> settingsOf(z32s key);
+struct JobSetting {
+    using Read = SettingValue (*)(const SettingPlace& at);
+    using Write = zResult (*)(const SettingPlace& at, SettingValue value);
+    using Ask = z32s (*)(const SettingPlace& at);
+    using Show = zResult (*)(const NewDefinition& made);
+
+    z32s number; // the ident, without what the index adds to it
+    SettingKind kind;
+    Read read;
+    Write write;           // null for what the host can't change
+    Ask offered = nullptr; // null: always
+    Ask shown = nullptr; // when the list is built; later the visibility pass decides. Null: as the table says
+    Ask count = nullptr; // or bits: what the options go by. Null: as the table says
+    Show show = nullptr; // the builder. Null: the table's
+};
+
 // The place and the row that a definition stands for; the row is null when no table has it.
 SettingPlace placeOf(RvoElement* element, z32s key, z32s ident);
 const JobSetting* findSetting(z32s key, z32s ident);

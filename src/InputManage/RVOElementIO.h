@@ -79,6 +79,7 @@ SXL_API zResult RvoElement_DeleteAllGroupElements(RvoElement* element, z32s comm
 
 // 2 stores the measured mesh as template, 3 deletes the chosen template file. It stays until it is done.
 SXL_API zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request);
+SXL_API zResult RvoElement_UpdateCalibrationFiles(RvoElement* element, z32s request); // of calibration files
 SXL_API zResult RvoElement_CheckUseBcdViewerModel(RvoElement* element); // shows alignments in the mesh viewer
 SXL_API zResult RvoElement_StressTestReportName(RvoElement* element, char* path, z64u capacity);
 

@@ -36,9 +36,10 @@ struct RvoWedgePyramidParams {
     z64f SphereRadius = 1.3;
     z32s reserved1 = 0;
     z32s SphereCount = 1, PyramidCount = 1;
+    z32s DisplayParameter = 0, ParameterEditable = 0;
+    z32s LoadFromFile = 0, LoadFromFileEditable = 0;
+    z32s SaveToFile = 0, SaveToFileEditable = 0;
     z32s reserved2 = 0;
-    z32s ParameterEditable = 0;
-    z32s reserved3[5] = {};
 };
 static_assert(sizeof(RvoWedgePyramidParams) == 160 && offsetof(RvoWedgePyramidParams, SphereCount) == 124);
 
