@@ -1,0 +1,244 @@
+// The host's choice among files and folders. What can be chosen follows the disk.
+#include "InfoManage/RVOElementToolInfo.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RvoElemDefineTables.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementInputFiles.h"
+#include "InputManage/RVOElementIO.h"
+#include "Utilities/RvoGeomUnits.h"
+
+namespace {
+
+enum FileIdent : z32s {
+    inputFile = 0,
+    frameNumber = 2,
+    referenceDistance = 3,
+    inverseHeights = 4,
+    templateFile = 5,
+    calibrationFile = 6,
+    calibrationDate = 9,
+    inputFolder = 10,
+    folderFileCount = 11
+};
+
+// How the host asks for files of the job: those to load are taken at once.
+enum FileRequest : z32s { load = 1, remove = 3 };
+
+// ---- options
+
+template <class List>
+zResult offerNames(RvoElemDefine* definition, const char* first, List* list, z32s count,
+                   const char* (*name)(List*, z32s)) {
+    TRY(addOption(*definition, first));
+    for (z32s i = 0; i < count; ++i) {
+        const char* entry = name(list, i);
+        TRY(addOption(*definition, entry ? entry : ""));
+    }
+    return 1;
+}
+
+zResult offerFiles(RvoElemDefine* definition, const char* first, RVOElementInputFiles* files) {
+    return offerNames(definition, first, files, RVOElementInputFiles_FileCount(files, 0),
+                      RVOElementInputFiles_FileName);
+}
+
+// Position 0 stands for no choice.
+z32s positionOf(const RvoElemDefine* definition, z32s index) {
+    return index - definition->block.OptionOffset;
+}
+z32s chosenIndex(const RvoElemDefine* definition) {
+    return definition->block.IntValue + definition->block.OptionOffset;
+}
+
+}
+
+zResult RvoElement_UpdateInputFileParameter(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    if (!definition || !element->InputFiles) return 1;
+    TRY(zArrayList_Clear(definition->OptionsInt));
+    TRY(RVOElementInputFiles_Setup(element->InputFiles));
+    element->ExternalFileCount = RVOElementInputFiles_FileCount(element->InputFiles, 0);
+    return offerFiles(definition, "Not Used", element->InputFiles);
+}
+
+zResult RvoElement_UpdateInputDirParameter(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    RVOElementInputDirs* const folders = element->InputDirs;
+    if (!definition || !folders) return 1;
+    TRY(zArrayList_Clear(definition->OptionsInt));
+    TRY(RVOElementInputDirs_Setup(folders));
+    return offerNames(definition, "Selection", folders, RVOElementInputDirs_DirCount(folders),
+                      RVOElementInputDirs_DirName);
+}
+
+zResult RvoElement_UpdateCalibrationFileParameter(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    if (!definition || !element->CalibrationFiles) return 1;
+    TRY(zArrayList_Clear(definition->OptionsInt));
+    TRY(RVOElementInputFiles_Setup(element->CalibrationFiles));
+    TRY(offerFiles(definition, "Use Default", element->CalibrationFiles));
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (!RvoGlobalParams_CalibFileChanged(params)) return 1;
+    return RvoElemDefine_SetIntValue(definition,
+                                     positionOf(definition, RvoGlobalParams_CalibFileIndex(params)));
+}
+
+zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefine* definition,
+                                               z32s* selected) {
+    CHECK(element);
+    RVOElementInputFiles* const files = element->TemplateFiles;
+    if (!definition || !files) return 1;
+    TRY(zArrayList_Clear(definition->OptionsInt));
+    TRY(RVOElementInputFiles_Setup(files));
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (selected && RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile) {
+        const z32s index =
+            RVOElementInputFiles_GetCurrentFileIndex(files, RvoGlobalParams_BcdTemplateName(params));
+        if (index >= 0 && index < RVOElementInputFiles_FileCount(files, 0))
+            *selected = positionOf(definition, index);
+    }
+    return offerFiles(definition, "Not Used", files);
+}
+
+// ---- values
+
+zResult RvoElement_GetInputFileValue(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    CHECK(definition);
+    switch (definition->block.Ident) {
+    case calibrationDate:
+        return RvoElemDefine_SetStringValue(definition,
+                                            RvoGlobalParams_CalibrationDateTime(element->GlobalParams));
+    case folderFileCount:
+        if (!element->InputDirs) return 1;
+        TRY(RVOElementInputDirs_UpdateFileList(element->InputDirs, definition->block.IntValue));
+        return RvoElemDefine_SetIntValue(
+            definition, positionOf(definition, RVOElementInputDirs_CurrentFileCount(element->InputDirs, 0)));
+    default:
+        return 1;
+    }
+}
+
+namespace {
+
+// Every refresh of the settings chooses the same file again. That must neither start it anew nor import it
+// twice, nor drop points that came from elsewhere.
+bool isChosen(RVOElementInputFiles* files, z32s index) {
+    if (!RVOElementInputFiles_FileType(files)) return index < 0;
+    return RVOElementInputFiles_CurrentFileIndex(files) == index &&
+           RVOElementInputFiles_GetCurrentFileIndex(files, RVOElementInputFiles_PathName(files)) == index;
+}
+
+zResult chooseInput(RvoElement* element, z32s index) {
+    RVOElementInputFiles* const files = element->InputFiles;
+    if (isChosen(files, index)) return RVOElementInputFiles_UpdateOutputSwitches(files);
+    TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
+    if (index < 0) return RvoElement_ResetImportParameter(element);
+    const z32s type = RVOElementInputFiles_FileType(files);
+    if (type != RvoInputFileType_Csv && type != RvoInputFileType_Txt) return 1;
+    return RvoElement_ImportCalibrationParams(element, RVOElementInputFiles_PathName(files), type);
+}
+
+zResult loadTemplate(RvoElement* element) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoGlobalParams_SetBcdTemplateName(params, RVOElementInputFiles_PathName(element->TemplateFiles)));
+    if (!RvoGlobalParams_TemplateFileExists(params)) return 1;
+    TRY(RvoGlobalParams_SetTemplateFileChanged(params, 1));
+    TRY(RvoElement_LoadTemplateBcdFile(element, RvoGlobalParams_BcdTemplateName(params)));
+    if (!element->TemplateBcdFile) return 1;
+    TRY(RvoGlobalParams_SetUpdated(params, 1));
+    return RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params));
+}
+
+zResult chooseTemplate(RvoElement* element, z32s index) {
+    RVOElementInputFiles* const files = element->TemplateFiles;
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile) return 1;
+    TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
+    const z32s request = RvoGlobalParams_StoreBcdTemplate(params);
+    if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == load)
+        TRY(loadTemplate(element));
+    else if (request == remove)
+        TRY(RvoGlobalParams_SetTemplateDeleteFile(params, RVOElementInputFiles_PathName(files)));
+    return RvoGlobalParams_SetTemplateFileIndex(params, index);
+}
+
+zResult loadCalibration(RvoElement* element, z32s index) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoGlobalParams_SetCalibFileName(params, RVOElementInputFiles_PathName(element->CalibrationFiles)));
+    if (!RvoGlobalParams_CalibFileExists(params)) return 1;
+    if (RvoElement_OpenSensorConfigration(element, RvoGlobalParams_CalibFileName(params)) != 1) return 1;
+    TRY(RvoGlobalParams_SetCalibFileIndex(params, index));
+    TRY(RvoGlobalParams_SetUpdated(params, 1));
+    return RvoGlobalParams_SetStoreConfigFile(params, 0, RvoGlobalParams_StoreConfigFileEditable(params));
+}
+
+zResult chooseCalibration(RvoElement* element, z32s index) {
+    RVOElementInputFiles* const files = element->CalibrationFiles;
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (index == RvoGlobalParams_CalibFileIndex(params)) return 1;
+    TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
+    const z32s request = RvoGlobalParams_StoreConfigFile(params);
+    if (!RvoGlobalParams_StoreConfigFileEditable(params) || request == load)
+        return RVOElementInputFiles_PathNameExists(files) ? loadCalibration(element, index) : 1;
+    if (request != remove) return 1;
+    return RvoGlobalParams_SetCalibrationDeleteFile(params, RVOElementInputFiles_PathName(files));
+}
+
+// A file that is gone can't be chosen; the definition goes back to no choice.
+zResult chooseListed(RvoElement* element, RvoElemDefine* definition, z32s count,
+                     zResult (*choose)(RvoElement*, z32s)) {
+    const z32s index = chosenIndex(definition);
+    if (index >= count) return RvoElemDefine_SetIntValue(definition, 0);
+    return index < 0 ? 1 : choose(element, index);
+}
+
+zResult chooseFolder(RvoElement* element, z32s index) {
+    RVOElementInputDirs* const folders = element->InputDirs;
+    TRY(RVOElementInputDirs_SetCurrentDirIndex(folders, index));
+    element->ExternalFileCount = RVOElementInputDirs_CurrentFileCount(folders, 0);
+    return 1;
+}
+
+zResult writeCalibrationDate(RvoElement* element, const char* date) {
+    TRY(RvoGlobalParams_SetCalibrationDateTime(element->GlobalParams, date));
+    return element->SensorConfig ? RvoSensorConfig_SetCalibrationDate(element->SensorConfig, date) : 1;
+}
+
+}
+
+zResult RvoElement_SetInputFileValue(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    CHECK(definition);
+    const RvoElemDefineParams& block = definition->block;
+    RVOElementInputFiles* const inputs = element->InputFiles;
+    switch (block.Ident) {
+    case inputFile:
+        return inputs ? chooseInput(element, chosenIndex(definition)) : 1;
+    case frameNumber:
+        return inputs ? RVOElementInputFiles_SetCurrentFrameNumber(inputs, chosenIndex(definition)) : 1;
+    case referenceDistance:
+        return inputs ? RVOElementInputFiles_SetReferenceDistance(
+                            inputs, RvoGeomCommon_FeatureUnitBackConversion(block.FloatValue, block.Unit))
+                      : 1;
+    case inverseHeights:
+        return inputs ? RVOElementInputFiles_SetPerformInvers(inputs, block.BoolValue) : 1;
+    case templateFile:
+        if (!element->TemplateFiles) return 1;
+        return chooseListed(element, definition, RVOElementInputFiles_FileCount(element->TemplateFiles, 0),
+                            chooseTemplate);
+    case calibrationFile:
+        if (!element->CalibrationFiles) return 1;
+        return chooseListed(element, definition, RvoGlobalParams_CalibFileCount(element->GlobalParams),
+                            chooseCalibration);
+    case calibrationDate:
+        return writeCalibrationDate(element, block.StringValue);
+    case inputFolder:
+        return element->InputDirs ? chooseFolder(element, chosenIndex(definition)) : 1;
+    default:
+        return 1;
+    }
+}
