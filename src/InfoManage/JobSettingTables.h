@@ -14,7 +14,8 @@ struct SettingTable {
     JobSetting::Ask count = nullptr; // null: 0
 };
 
-extern const SettingTable unitSettings, filterSettings, polynomialSettings, simulatorSettings;
+extern const SettingTable unitSettings, filterSettings, simulatorSettings;
+extern const SettingTable polynomialSettings, coefficientSettings;
 extern const SettingTable processingSettings, ownMeshSetting, jobSettings, robotSettings;
 extern const SettingTable bodyChoice, templateName, outputFileName, viewSettings;
 extern const SettingTable sensorChoice, sensorSettings, axisChoice, axisSettings, frameChoice, systemSettings;

@@ -7,29 +7,42 @@
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomUnits.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr const SettingTable* tables[] = {
-    &unitSettings,   &filterSettings, &polynomialSettings, &simulatorSettings, &processingSettings,
-    &ownMeshSetting, &jobSettings,    &robotSettings,      &bodyChoice,        &templateName,
-    &outputFileName, &viewSettings,   &sensorChoice,       &sensorSettings,    &axisChoice,
-    &axisSettings,   &frameChoice,    &systemSettings,     &lineCount,         &frameSettings,
-    &cameraChoice,   &cameraSettings, &stageSettings,
+    &unitSettings,   &filterSettings, &polynomialSettings, &simulatorSettings,   &processingSettings,
+    &ownMeshSetting, &jobSettings,    &robotSettings,      &bodyChoice,          &templateName,
+    &outputFileName, &viewSettings,   &sensorChoice,       &sensorSettings,      &axisChoice,
+    &axisSettings,   &frameChoice,    &systemSettings,     &lineCount,           &frameSettings,
+    &cameraChoice,   &cameraSettings, &stageSettings,      &coefficientSettings,
 };
 
-// How many idents each sensor, axis, frame or camera has, or each setting of the polynomials.
-z32s identsOfEach(z32s key) {
+// Idents are made of the number of a setting and the index of its sensor, axis, frame or camera. A setting of
+// the polynomials has 21 idents, for as many coefficients.
+struct IdentParts {
+    z32s number, index;
+};
+IdentParts partsOf(z32s key, z32s ident) {
     switch (key) {
     case -6:
     case -14:
     case -34:
-        return 100;
+        return {ident % 100, ident / 100};
+    case -24:
+        return {ident / 21, ident % 21};
     default:
-        return 0;
+        return {ident, 0};
     }
 }
 
-constexpr z32s polynomialKey = -24, polynomialIdents = 21;
+// Simple bodies share the idents from 1 on, apart from two cones with the same ones.
+bool isSharedByBodies(z32s key, z32s ident) {
+    constexpr z32s plates[] = {-13, -14, -15, -24, -29, -30};
+    const bool isSimpleBody = key <= -12 && key >= -33 && std::ranges::find(plates, key) == std::end(plates);
+    return isSimpleBody && ident > 0 && (ident < 38 || ident > 42);
+}
 
 const JobSetting* findIn(const SettingTable& table, z32s number) {
     for (const JobSetting& row : table.rows)
@@ -55,19 +68,19 @@ z32s ask(JobSetting::Ask own, JobSetting::Ask common, const SettingPlace& at, z3
 SettingValue::operator z32s() const { return toInt32(number); }
 
 SettingPlace placeOf(RvoElement* element, z32s key, z32s ident) {
-    const z32s each = identsOfEach(key);
-    return {element, element->GlobalParams, element->SensorConfig, key, each ? ident / each : 0};
+    return {element, element->GlobalParams, element->SensorConfig, key, partsOf(key, ident).index};
 }
 
 const JobSetting* findSetting(z32s key, z32s ident) {
-    const z32s each = identsOfEach(key);
-    const z32s number = key == polynomialKey ? ident / polynomialIdents : each ? ident % each : ident;
     if (ident < 0) return nullptr;
+    const z32s number = partsOf(key, ident).number;
     for (const SettingTable* table : tables)
         if (table->key == key)
             if (const JobSetting* row = findIn(*table, number)) return row;
+    const bool isShared = isSharedByBodies(key, ident);
     for (const SettingTable& body : bodySettings())
-        if (body.key == key) return findIn(body, number);
+        if (body.key == key || (isShared && isSharedByBodies(body.key, ident)))
+            if (const JobSetting* row = findIn(body, number)) return row;
     return nullptr;
 }
 
@@ -93,12 +106,17 @@ zResult readSetting(RvoElement* element, RvoElemDefine* definition) {
 }
 
 zResult writeSetting(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(definition);
+    return writeSettingAs(element, definition, definition->block.Key, definition->block.Ident);
+}
+
+zResult writeSettingAs(RvoElement* element, RvoElemDefine* definition, z32s key, z32s ident) {
     CHECK(element);
     CHECK(definition);
     const RvoElemDefineParams& block = definition->block;
-    const JobSetting* row = findSetting(block.Key, block.Ident);
+    const JobSetting* row = findSetting(key, ident);
     if (!row || !row->write) return 1;
-    const SettingPlace at = placeOf(element, block.Key, block.Ident);
+    const SettingPlace at = placeOf(element, key, ident);
     switch (row->kind.type) {
     case RvoDefineType_Text:
         return row->write(at, RvoElemDefine_StringValue(definition));

@@ -81,3 +81,5 @@ const JobSetting* findSetting(z32s key, z32s ident);
 // table has alone and return 1.
 zResult readSetting(RvoElement* element, RvoElemDefine* definition);
 zResult writeSetting(RvoElement* element, RvoElemDefine* definition);
+// The same with the value of another setting's definition.
+zResult writeSettingAs(RvoElement* element, RvoElemDefine* definition, z32s key, z32s ident);

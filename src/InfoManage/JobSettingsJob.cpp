@@ -3,6 +3,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettingTables.h"
 #include "InputManage/RVOElementIO.h"
+#include "Utilities/RvoPolynomial.h"
 
 namespace {
 
@@ -285,6 +286,12 @@ constexpr JobSetting polynomial[] = {
     {5, length, VALUE(BoardWidth)},
     {6, length, VALUE(CalibDeviation)},
 };
+
+// Not in the list.
+#define COEFFICIENT(number, Polynomial)                                                                      \
+    {number, unitless, READ(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index]),  \
+     WRITE_FIELD(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index])}
+constexpr JobSetting coefficients[] = {COEFFICIENT(7, PolynCMX), COEFFICIENT(8, PolynCMY), COEFFICIENT(9, PolynCMZ)};
 // clang-format on
 
 zResult showPolynomial(const NewDefinition& made) {
@@ -306,6 +313,7 @@ constinit const SettingTable unitSettings = {-1, units, showUnit};
 constinit const SettingTable filterSettings = {-2, filters, nullptr};
 constinit const SettingTable simulatorSettings = {-5, simulator, nullptr};
 constinit const SettingTable polynomialSettings = {-24, polynomial, showPolynomial};
+constinit const SettingTable coefficientSettings = {-24, coefficients, nullptr};
 constinit const SettingTable processingSettings = {jobKey, processing, showJobSetting};
 constinit const SettingTable ownMeshSetting = {jobKey, ownMesh, showJobSetting};
 constinit const SettingTable jobSettings = {jobKey, job, showJobSetting};

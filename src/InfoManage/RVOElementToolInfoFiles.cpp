@@ -94,7 +94,7 @@ zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefin
     TRY(zArrayList_Clear(definition->OptionsInt));
     TRY(RVOElementInputFiles_Setup(files));
     RvoGlobalParams* const params = element->GlobalParams;
-    if (selected && RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile) {
+    if (selected && RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get()) {
         const z32s index =
             RVOElementInputFiles_GetCurrentFileIndex(files, RvoGlobalParams_BcdTemplateName(params));
         if (index >= 0 && index < RVOElementInputFiles_FileCount(files, 0))
@@ -148,7 +148,7 @@ zResult loadTemplate(RvoElement* element) {
     if (!RvoGlobalParams_TemplateFileExists(params)) return 1;
     TRY(RvoGlobalParams_SetTemplateFileChanged(params, 1));
     TRY(RvoElement_LoadTemplateBcdFile(element, RvoGlobalParams_BcdTemplateName(params)));
-    if (!element->TemplateBcdFile) return 1;
+    if (!element->TemplateBcdFile.get()) return 1;
     TRY(RvoGlobalParams_SetUpdated(params, 1));
     return RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params));
 }
@@ -156,7 +156,7 @@ zResult loadTemplate(RvoElement* element) {
 zResult chooseTemplate(RvoElement* element, z32s index) {
     RVOElementInputFiles* const files = element->TemplateFiles;
     RvoGlobalParams* const params = element->GlobalParams;
-    if (index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile) return 1;
+    if (index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile.get()) return 1;
     TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     const z32s request = RvoGlobalParams_StoreBcdTemplate(params);
     if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == load)
