@@ -118,6 +118,48 @@ TEST_F(JobFilesTest, WithoutAMeshNothingIsWritten) {
     EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
 }
 
+// ---- packages
+
+TEST_F(JobFilesTest, APackageBringsItsMapsAndTheirCounts) {
+    giveMesh();
+    RvoGlobalParams_SetSensorCountEdit(job.params(), 3, 4, 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 2, 5, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    for (const bool withMaps : {false, true, false}) { // each replaces the one before
+        SCOPED_TRACE(withMaps);
+        RVOElementSurfaceData_Clean(surface, 1);
+        for (z32s sensor = 0; withMaps && sensor < 2; ++sensor) {
+            Owned<zArray2> heights, mask;
+            ASSERT_EQ(makeMap<z32s>(heights, 4, 5), 1);
+            ASSERT_EQ(makeMap<z16s>(mask, 4, 5), 1);
+            for (z64s i = 0; i < 20; ++i) {
+                mapOf<z32s>(heights).data[i] = z32s(100 * sensor + i);
+                mapOf<z16s>(mask).data[i] = 1;
+            }
+            RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+            RVOElementSurfaceData_SetFrameIndex(surface, 0);
+            RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+            RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+        }
+        ASSERT_EQ(RvoElement_StoreBcdPackage(job, path("job.bcd")), 1);
+
+        Job loaded;
+        ASSERT_EQ(RvoElement_LoadBcdPackage(loaded, path("job.bcd")), 1);
+        EXPECT_EQ(RvoElement_Count(loaded), 2);
+        EXPECT_EQ(RvoGeomBcd_VertexCount(RvoElement_MeasuredBcdFile(loaded)), 200);
+        EXPECT_EQ(RvoGlobalParams_SensorCount(loaded.params()), withMaps ? 2 : 3);
+        EXPECT_EQ(RvoGlobalParams_FrameCount(loaded.params()), withMaps ? 1 : 2);
+        EXPECT_EQ(RvoGlobalParams_FrameMaxCount(loaded.params()), withMaps ? 1 : 5);
+        if (!withMaps) continue;
+        RVOElementSurfaceData_SetSensorIndex(RvoElement_SurfaceData(loaded), 1);
+        const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(loaded->SurfaceData));
+        ASSERT_EQ(heights.count(), 20);
+        EXPECT_EQ(heights.data[7], 107);
+    }
+    EXPECT_EQ(RvoElement_LoadBcdPackage(job, path("none.bcd")), 0);
+    EXPECT_EQ(RvoElement_Count(job), 2);
+}
+
 // ---- height maps
 
 TEST_F(JobFilesTest, HeightMapsAreStoredWithTheirHoles) {

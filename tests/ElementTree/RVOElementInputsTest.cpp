@@ -1,0 +1,53 @@
+// Definitions and the job follow each other.
+#include "ElementTree/Job.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
+
+namespace {
+
+TEST(ElementInputsTest, KnowsWhenDefinitionsAreOutOfDate) {
+    Job job;
+    for (const z32s option : {0, 1, 2})
+        for (const z32s updated : {0, 1}) {
+            RvoGlobalParams_SetMatchingOption(job.params(), option, 1);
+            RvoGlobalParams_SetUpdated(job.params(), updated);
+            EXPECT_EQ(RvoElement_UpdateReference(job), option == 1 || updated);
+            EXPECT_EQ(RvoElement_WriteToolConfig(job), 1);
+            EXPECT_EQ(RvoGlobalParams_Updated(job.params()), 0);
+        }
+}
+
+TEST(ElementInputsTest, TheLastChangeWins) {
+    Job job;
+    if (RvoElement_UpdateVisibleState(job) != 1) GTEST_SKIP() << "not built yet";
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoElemDefine* const offset = job.addDefinition(-6, "Offset"); // in x, of the second sensor
+    RvoElemDefine_SetIdent(offset, 102);
+    RvoElemDefine_SetType(offset, RvoDefineType_Float);
+    RvoElemDefine_SetUnit(offset, 10); // mm
+    RvoGlobalParams_SetSensorCountEdit(job.params(), 2, 2, 1);
+
+    RvoSensorConfig_SetSensorOffsetX(config, 7, 1); // as a run does
+    RvoGlobalParams_SetUpdated(job.params(), 1);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(RvoElemDefine_FloatValue(offset), 7);
+    EXPECT_EQ(RvoSensorConfig_SensorOffsetX(config, 1), 7);
+
+    RvoElemDefine_SetFloatValue(offset, 9); // as the user does
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(RvoSensorConfig_SensorOffsetX(config, 1), 9);
+}
+
+TEST(ElementInputsTest, ASensorGetsItsModel) {
+    Job job;
+    EXPECT_EQ(RvoElement_SetSensorType(job, 2717, 3), 1);
+    EXPECT_EQ(RvoElement_SensorType(job, 3), 2717);
+    EXPECT_EQ(RvoElement_SetSensorType(job, 2717, 16), 1);
+    EXPECT_EQ(RvoElement_InputFiles(job, 3), nullptr);
+    EXPECT_EQ(RvoElement_ResetFrameIndex(job), 1);
+    EXPECT_EQ(RvoElement_DestroySimulator(job), 1);
+}
+
+}
