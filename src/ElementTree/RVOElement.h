@@ -216,19 +216,23 @@ SXL_API RvoElementItem* RvoElement_ActiveItem(RvoElement* element);
 SXL_API RvoGeomBcd* RvoElement_MeasuredBcdFile(RvoElement* element);
 SXL_API RvoGeomBcd* RvoElement_TemplateBcdFile(RvoElement* element);
 SXL_API z32s RvoElement_HasTemplateBcdFile(RvoElement* element);
+// Copies the mesh, unless the settings say that the host lends its own. It must then outlive its use here.
 SXL_API zResult RvoElement_SetMeasuredBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s external);
 SXL_API zResult RvoElement_SetInputMeshBcd(RvoElement* element, RvoGeomBcd* mesh, z32s external); // takes it
 SXL_API zResult RvoElement_SetTemplateBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s owned);
 SXL_API zResult RvoElement_SetTempFile(RvoElement* element, RvoGeomBcd* mesh); // takes it as template
-SXL_API zResult RvoElement_ResetMeasuredBcdFile(RvoElement* element);
+SXL_API zResult RvoElement_ResetMeasuredBcdFile(RvoElement* element); // gives it up: the caller has it now
 SXL_API zResult RvoElement_CreateBcdFile(RvoElement* element);
 SXL_API zResult RvoElement_DestroyBcdFile(RvoElement* element, z32s which); // 0 measured, else template
+// Makes the measured mesh the template (0), or adds a copy of its marked facets (1) or these themselves (2).
 SXL_API zResult RVOElement_DefineTemplateBcdFile(RvoElement* element, z32s mode);
-SXL_API zResult RVOElement_DeleteTemplateBcdFile(RvoElement* element);
-SXL_API zResult RvoElement_CleanUp(RvoElement* element);
+SXL_API zResult RVOElement_DeleteTemplateBcdFile(RvoElement* element); // not one that is lent
+SXL_API zResult RvoElement_CleanUp(RvoElement* element); // own meshes and all maps, unless the job records
 
 // ---- files. `asTemplate` puts a mesh into the template's place; `which` is 0 for the measured mesh.
 
+// 1: the template. 2: the measured mesh without the job in the file; else with it, except in ready-made jobs.
+// A file that can't be read gives 0 and a message, and leaves an empty mesh, or no template.
 SXL_API zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode);
 SXL_API zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path);
 SXL_API zResult RvoElement_LoadSTLFile(RvoElement* element, const char* path, z32s asTemplate);
@@ -242,7 +246,8 @@ SXL_API zResult RvoElement_LoadSensorConfigFile(RvoElement* element, const char*
 SXL_API zResult RvoElement_Import2DContour(RvoElement* element, const char* path, z32s variant);
 SXL_API zResult RvoElement_ImportQcCalibFile(RvoElement* element, const char* path);
 SXL_API zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s which);
-SXL_API zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s format, z32s which);
+SXL_API zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s format,
+                                        z32s which); // RvoStlKind
 SXL_API zResult RvoElement_StoreOBJFile(RvoElement* element, const char* path, z32s which);
 SXL_API zResult RvoElement_StoreCSVFile(RvoElement* element, const char* path, z32s which);
 SXL_API zResult RvoElement_StoreJobFile(RvoElement* element);

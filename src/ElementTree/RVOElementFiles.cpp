@@ -60,7 +60,7 @@ zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s whic
 zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s format, z32s which) {
     CHECK(element);
     RvoGeomBcd* const mesh = chosenMesh(element, which);
-    if (!mesh) return 1;
+    if (!mesh || format < RvoStlKind_Text || format > RvoStlKind_Binary64) return 1;
     TRY(RvoGeomBcd_StoreStl(mesh, path, format));
     return tellOfFile(element, 1, fileSaved, path);
 }
