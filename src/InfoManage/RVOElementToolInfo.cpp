@@ -13,6 +13,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <cstring>
@@ -218,7 +219,7 @@ zResult RvoElement_SetSimulatorConfigValue(RvoElement* element, RvoElemDefine* d
 
 namespace {
 
-enum SensorSetting : z32s { shownSensor = 1, sensorModel = 62 };
+enum SensorSetting : z32s { shownSensor = 1, sensorModel = 62, axisPosition = 63 };
 enum CameraSetting : z32s { shownCamera = 0, calibratedCamera = 3 };
 constexpr z32s rangesOfSensor[] = {2, 3, 25, 26, 27, 28, 61};
 constexpr z32s keptOfCamera[] = {calibratedCamera};
@@ -265,6 +266,14 @@ zResult chooseModel(RvoElement* element, RvoElemDefine* definition, z32s sensor)
     return RvoSensorConfig_SetSensorTypeChanged(config, sensor, 1);
 }
 
+// Some axes move others: to a frame's way, for one. A position that the host has left alone moves nothing.
+zResult moveAxis(RvoElement* element, RvoElemDefine* definition, z32s axis) {
+    const RvoElemDefineParams& block = definition->block;
+    const z64f position = RvoSensorConfig_AxisCurrentPosition(element->SensorConfig, axis);
+    const z64f shown = RvoGeomCommon_FeatureUnitConversion(position, z32u(block.Unit));
+    return block.FloatValue == shown ? 1 : writeSetting(element, definition);
+}
+
 // Takes a calibrated camera over once; then none is chosen again.
 zResult chooseCamera(RvoElement* element, RvoElemDefine* definition) {
     const zArrayList* known = RvoSensorConfig_CameraCal(element->SensorConfig);
@@ -288,6 +297,7 @@ zResult RvoElement_SetSensorConfigValue(RvoElement* element, RvoElemDefine* defi
     const SystemIdent ident(definition);
     if (ident.setting == shownSensor) return showSensor(element, definition);
     if (ident.setting == sensorModel) return chooseModel(element, definition, ident.index);
+    if (ident.setting == axisPosition) return moveAxis(element, definition, ident.index);
     const bool isRange = std::ranges::find(rangesOfSensor, ident.setting) != std::end(rangesOfSensor);
     if (isRange && RvoSensorConfig_SensorTypeChanged(element->SensorConfig, ident.index))
         return readSetting(element, definition);
