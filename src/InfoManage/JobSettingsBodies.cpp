@@ -3,6 +3,7 @@
 #include "Calibration/RvoPyramidGrid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettingTables.h"
+#include "Platform/Numbers.h"
 
 namespace {
 
@@ -62,7 +63,8 @@ zResult showPyramidCount(const NewDefinition& made) {
 }
 constexpr JobSetting pyramidAroundCylinder[] = {
     DISPLAY(8), {22, length, BODY(8, X, x)}, {23, length, BODY(8, Y, y)}, {24, length, BODY(8, Z, z)},
-    {25, length, HALF(25, X, x)}, {26, choice, BODY(25, Y, y), {}, {}, {}, showPyramidCount},
+    {25, length, HALF(25, X, x)}, {26, storedPlain, READ(roundInt32(RvoGlobalParams_CalibrationBody(at.params, 25).y)),
+     WRITE(RvoGlobalParams_SetCalibrationBodyY(at.params, value, 25)), {}, {}, {}, showPyramidCount},
     {27, length, BODY(25, Z, z)},
 };
 constexpr JobSetting convexCone[] = {
