@@ -22,6 +22,7 @@ struct SettingPlace {
     RvoSensorConfig* config; // null when the job has none
     z32s key;                // of the group
     z32s index;              // 0 for what there is only once
+    z32s number = 0;         // of the setting, where a rule stands for several
 };
 
 // A value in the job's own form: codes, millimetres, degrees, milliseconds.

@@ -2,17 +2,10 @@
 //
 // The job's settings hold the dimensions of every body. A plate that the element has made works with a copy,
 // which follows each change.
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 
-#include "Calibration/RvoCuboidGaugePlate.h"
-#include "Calibration/RvoInclinedPyramid.h"
-#include "Calibration/RvoSidePyramid.h"
-#include "Calibration/RvoSphereArrayPlate.h"
-#include "Calibration/RvoWedgePyramid.h"
-#include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettings.h"
 #include "InfoManage/RvoElemDefine.x.h"
-#include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementIO.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoFileNames.h"
@@ -26,20 +19,6 @@ zResult readDimension(RvoElement* element, RvoElemDefine* definition) {
     CHECK(definition);
     return definition->block.Ident == 0 ? 1 : readSetting(element, definition);
 }
-
-template <auto body, auto handOver, auto record> zResult renewBody(RvoElement* element) {
-    return element->*body ? handOver(element->*body, record(element->GlobalParams)) : 1;
-}
-constexpr auto renewCuboidPlate = renewBody<&RvoElement::CuboidPlate, RvoCuboidGaugePlate_SetPlateParameter,
-                                            RvoGlobalParams_CuboidGaugePlate>;
-constexpr auto renewWedgePyramid = renewBody<&RvoElement::WedgePyramid, RvoWedgePyramid_SetPyramidParameter,
-                                             RvoGlobalParams_WedgePyramidParams>;
-constexpr auto renewSidePyramid = renewBody<&RvoElement::SidePyramid, RvoSidePyramid_SetPyramidParameter,
-                                            RvoGlobalParams_SidePyramidParams>;
-constexpr auto renewSphereArray = renewBody<&RvoElement::SphereArrayPlate, RvoSphereArrayPlate_SetParameter,
-                                            RvoGlobalParams_SphereArrayPlate>;
-constexpr auto renewInclinedPyramid = renewBody<&RvoElement::InclinedPyramid, RvoInclinedPyramid_SetParameter,
-                                                RvoGlobalParams_InclinedPyramidArray>;
 
 }
 

@@ -11,3 +11,6 @@ struct RvoElemDefine : zObject {
 
 // Makes a block from a file safe to use.
 void repairStoredDefinition(RvoElemDefineParams& block);
+
+// The extra value of an item that a definition shows, or null.
+z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item);

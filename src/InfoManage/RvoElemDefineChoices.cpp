@@ -256,7 +256,6 @@ constexpr Setting axisOrders[] = {{{}, "Axis Order"}};
 constexpr Setting sensorIndexes[] = {{{}, "Sensor Index"}};
 // clang-format on
 
-constexpr z32s arealRoughness = 8538, profileRoughness = 8540;
 constexpr z32s surfaceCurvatures[] = {7036, 9002};
 
 }
@@ -341,7 +340,7 @@ zResult RvoElemDefine_UpdateSensitivity1(RvoElemDefine* definition, RvoElementIt
     if (!item) return 1;
     CHECK(item);
     RvoElementItemParams& settings = item->block;
-    if (settings.Command != arealRoughness && settings.Command != profileRoughness) return 1;
+    if (!isRoughness(settings.Command)) return 1;
     const z32s count = settings.RefItemCount;
     if (settings.Sensitivity1 > count - 2) settings.Sensitivity1 = -1;
     definition->block.IntValue = z32s(z64s(settings.Sensitivity1) - definition->block.OptionOffset);

@@ -323,7 +323,8 @@ zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const c
     return showItemNumber(definition, item, word, value, shown, unit);
 }
 
-// The extra value that a definition shows, or null.
+}
+
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
     if (command != slicedVolume && command != positiveBand) return nullptr;
@@ -331,8 +332,6 @@ z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const auto values = itemsOf<zPoint64f>(item.ExtraParams.get());
     const z64s index = z64s(definition.block.Ident) - editSlotCount;
     return index >= 0 && index < values.count ? &values[index].x : nullptr;
-}
-
 }
 
 #define IN_JOB_UNIT(Builder, word, field, table)                                                             \

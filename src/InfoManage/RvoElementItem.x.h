@@ -76,6 +76,10 @@ ContainerItems itemsInside(const zObject* container);
 zResult copyContainer(Owned<zObject>& target, const zObject* source);
 zResult copyList(Owned<zArrayList>& target, const zArrayList* source);
 
+// The groups of a roughness job.
+constexpr z32s arealRoughness = 8538, profileRoughness = 8540;
+constexpr bool isRoughness(z32s command) { return command == arealRoughness || command == profileRoughness; }
+
 constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
 
 // Where a search on a mesh looks: the tilt from the z axis and its direction, in degrees.

@@ -1,0 +1,35 @@
+// What the files of RVOElementToolInfo share.
+#pragma once
+
+#include "Calibration/RvoCuboidGaugePlate.h"
+#include "Calibration/RvoInclinedPyramid.h"
+#include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoSphereArrayPlate.h"
+#include "Calibration/RvoWedgePyramid.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RvoGlobalParams.h"
+
+// Gives a plate that the element has made the job's dimensions.
+template <auto body, auto handOver, auto record> zResult renewBody(RvoElement* element) {
+    return element->*body ? handOver(element->*body, record(element->GlobalParams)) : 1;
+}
+constexpr auto renewCuboidPlate = renewBody<&RvoElement::CuboidPlate, RvoCuboidGaugePlate_SetPlateParameter,
+                                            RvoGlobalParams_CuboidGaugePlate>;
+constexpr auto renewWedgePyramid = renewBody<&RvoElement::WedgePyramid, RvoWedgePyramid_SetPyramidParameter,
+                                             RvoGlobalParams_WedgePyramidParams>;
+constexpr auto renewSidePyramid = renewBody<&RvoElement::SidePyramid, RvoSidePyramid_SetPyramidParameter,
+                                            RvoGlobalParams_SidePyramidParams>;
+constexpr auto renewSphereArray = renewBody<&RvoElement::SphereArrayPlate, RvoSphereArrayPlate_SetParameter,
+                                            RvoGlobalParams_SphereArrayPlate>;
+constexpr auto renewInclinedPyramid = renewBody<&RvoElement::InclinedPyramid, RvoInclinedPyramid_SetParameter,
+                                                RvoGlobalParams_InclinedPyramidArray>;
+
+// Some jobs let the host choose whether they align their sensors or resample the surface, and have settings
+// for only one of the two.
+inline bool choosesMode(RvoGlobalParams* params) {
+    return RvoGlobalParams_CalibDependencyUsed(params) && RvoGlobalParams_WorkingModeEditable(params);
+}
+inline bool mayAlign(RvoGlobalParams* params) {
+    return !choosesMode(params) || RvoGlobalParams_WorkingMode(params) > 0;
+}
