@@ -43,7 +43,7 @@ SXL_API RvoItemRun RvoElement_RunCylinderQaRxyCalibration, RvoElement_RunCubeCal
     RvoElement_RunCheckBoardRobotCalibration, RvoElement_RunSquareBarQaRadialCalibration,
     RvoElement_RunSurfaceQcCalibration, RvoElement_RunQbRingCalibration,
     RvoElement_RunSplineShaftQaS6YCalibration, RvoElement_RunCameraCalibration, RvoElement_RunCameraAlignment,
-    RvoElement_RunMarkerDetection, RvoElement_RunBallPlate5AxesCalibration,
+    RvoElement_RunMarkerDetection, RvoElement_RunImageContour, RvoElement_RunBallPlate5AxesCalibration,
     RvoElement_RunGluePath5AxesMeasure, RvoElement_Run5AxesExternalSensorAlign,
     RvoElement_CylinderXyrCalibration, RvoElement_CylinderXyrCalibrationM;
 
@@ -56,8 +56,14 @@ SXL_API RvoItemRun RvoElement_RunHeightmapStitching, RvoElement_CylinderUnwrap,
 SXL_API zResult RvoElement_MergeHeightmap(RvoElement* element);
 SXL_API zResult RvoElement_RunAffineHeightmapResample(RvoElement* element); // the active sensor's map
 SXL_API zResult RvoElement_RunAffineHeightmapResampleMultiSensor(RvoElement* element); // all, merged
-// Copies the output maps of all sensors into the output slots that the display shows.
+
+// ---- what the host sees of a run
+
+// Fills the enabled output slots: as the maps lie in a frame, as they are seen from above, or as they are.
+SXL_API zResult RvoElement_RunAlignSurfaceOut(RvoElement* element, RvoElementItem* item,
+                                              const RvoTransform3D& frame);
+SXL_API RvoItemRun RvoElement_RunTopView;
 SXL_API zResult RvoElement_DisplayMultiSensorOutput(RvoElement* element);
-// Gives the item the three axes of a transform as its drawing.
-SXL_API zResult RvoElement_SetDisplayCoordinateAxis(RvoElementItem* item, const RvoTransform3D* transform,
+// Gives the item the three axes of a frame as its drawing. The longest is Y, the shortest Z.
+SXL_API zResult RvoElement_SetDisplayCoordinateAxis(RvoElementItem* item, const RvoTransform3D& frame,
                                                     z64f length);

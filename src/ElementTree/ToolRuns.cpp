@@ -1,14 +1,13 @@
 // Runs items with the tools that measure them. Most tools live for one run.
+#include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/RVOElement.x.h"
-#include "ElementTree/RVOElementRunners.h"
 #include "ElementTree/RVOElemUtilities.h"
+#include "ElementTree/ToolRun.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomSegment.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.h"
-#include "InfoManage/RvoElementItem.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InputManage/RVOElementIO.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
 #include "MeasureMarks/RvoLineGrid.h"
@@ -27,13 +26,21 @@
 #include "SurfaceGeometry/RvoPlaneLineRaw.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 
+zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
+    constexpr z32s save = 2;
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (!RvoSensorConfig_StoreSensorCalibFile(element->SensorConfig) &&
+        RvoGlobalParams_StoreConfigFile(params) != save)
+        return 1;
+    if (RvoElement_StoreSensorConfigration(element, withDatedCopy) != 1) return 1;
+    return RvoGlobalParams_SetStoreConfigFile(params, 0, RvoGlobalParams_StoreConfigFileEditable(params));
+}
+
 namespace {
 
 template <class Tool, class Run>
 zResult runOnce(zResult (*construct)(Tool**, zAlloc*), RvoElementItem* item, Run&& run) {
-    Owned<Tool> tool;
-    TRY(construct(tool.out(), nullptr));
-    TRY(run(tool.get()));
+    TRY(withTool(construct, run));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
@@ -179,12 +186,9 @@ RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element) {
 zResult RvoElement_RunProfileRoughness(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     Owned<RvoProfileRoughness>& kept = element->ProfileRoughness;
-    if (!kept) {
-        Owned<RvoProfileRoughness> tool;
-        TRY(RvoProfileRoughness_Construct(tool.out(), nullptr));
-        TRY(RvoProfileRoughness_InitLookupTable(tool, element));
-        kept = std::move(tool);
-    }
+    TRY(keepTool(kept, RvoProfileRoughness_Construct, [=](RvoProfileRoughness* tool) {
+        return RvoProfileRoughness_InitLookupTable(tool, element);
+    }));
     if (!item) return 1;
     CHECK(item);
     TRY(RvoProfileRoughness_Run(kept, item));

@@ -1,0 +1,47 @@
+// How an item is run with a tool. A runner shows only what its tool needs.
+#pragma once
+
+#include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementRunners.h"
+#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "Utilities/RvoFileNames.h"
+
+// With a tool that lives for one run.
+template <class Tool, class Run> zResult withTool(zResult (*construct)(Tool**, zAlloc*), Run&& run) {
+    Owned<Tool> tool;
+    TRY(construct(tool.out(), nullptr));
+    return run(tool.get());
+}
+
+// With a tool that the job keeps. The first run makes it; `setUp` gives it what doesn't change.
+template <class Tool, class SetUp>
+zResult keepTool(Owned<Tool>& kept, zResult (*construct)(Tool**, zAlloc*), SetUp&& setUp) {
+    if (kept) return 1;
+    Owned<Tool> tool;
+    TRY(construct(tool.out(), nullptr));
+    TRY(setUp(tool.get()));
+    kept = std::move(tool);
+    return 1;
+}
+template <class Tool> zResult keepTool(Owned<Tool>& kept, zResult (*construct)(Tool**, zAlloc*)) {
+    return kept ? 1 : construct(kept.out(), nullptr);
+}
+
+// Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
+// request stays.
+zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy);
+
+// Gives a calibration tool, or one that writes a similar report, the path of a new one.
+template <class Tool>
+zResult setReport(RvoElement* element, Tool* tool, zResult (*setReportFileName)(Tool*, const char*)) {
+    zText256 path = "";
+    TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), path, sizeof path));
+    return setReportFileName(tool, path);
+}
+
+// The path of a new mesh file among the results. False when there can't be one.
+inline bool findMeshFile(RvoElement* element, zText256& path) {
+    return RvoGeomCommon_SetOutputBcdFileName(path, sizeof path, RvoElement_OutputPath(element), nullptr,
+                                              1000) == 1;
+}

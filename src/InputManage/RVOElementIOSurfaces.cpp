@@ -1,0 +1,238 @@
+// Runs that turn the height maps of a job into other maps or into meshes, and meshes of single height maps.
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/ToolRun.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Polygonizing/RvoHeightMapMerge.h"
+#include "Polygonizing/RvoOffsetHeightToBcd.h"
+#include "Polygonizing/RvoQaRotationScanToBcd.h"
+#include "Polygonizing/RvoQbPolygonizing.h"
+#include "Polygonizing/RvoResampleAffineHeightmap.h"
+#include "Polygonizing/RvoStitchOffsetHeitmap.h"
+#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "SurfaceGeometry/RvoCylindicalUnwrap.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoDebugSurfaceIO.h"
+
+// Gives a tool the data that it works on.
+#define LINK(Tool)                                                                                           \
+    do {                                                                                                     \
+        TRY(Tool##_SetSensorConfig(tool, element->SensorConfig));                                            \
+        TRY(Tool##_SetSurface(tool, RvoElement_SurfaceData(element)));                                       \
+    } while (false)
+
+// ---- maps to maps
+
+zResult RvoElement_RunHeightmapStitching(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    constexpr z32s joined = 4;
+    RvoGlobalParams* const params = element->GlobalParams;
+    Owned<RvoStitchOverlapHeitmap>& kept = element->StitchOverlap;
+    if (RvoGlobalParams_OverlapEditable(params) && RvoGlobalParams_ResampleMode(params) == joined &&
+        RvoGlobalParams_OverlapMode(params) >= 1) {
+        TRY(keepTool(kept, RvoStitchOverlapHeitmap_Construct, [=](RvoStitchOverlapHeitmap* tool) -> zResult {
+            LINK(RvoStitchOverlapHeitmap);
+            return RvoStitchOverlapHeitmap_SetUp(tool);
+        }));
+        return RvoStitchOverlapHeitmap_Run(kept, item);
+    }
+    if (kept) TRY(RvoStitchOverlapHeitmap_Release(kept));
+    return withTool(RvoStitchOffsetHeitmap_Construct, [=](RvoStitchOffsetHeitmap* tool) -> zResult {
+        LINK(RvoStitchOffsetHeitmap);
+        return RvoStitchOffsetHeitmap_Run(tool, item);
+    });
+}
+
+zResult RvoElement_MergeHeightmap(RvoElement* element) {
+    CHECK(element);
+    Owned<RvoHeightMapMerge>& kept = element->HeightMapMerge;
+    TRY(keepTool(kept, RvoHeightMapMerge_Construct, [=](RvoHeightMapMerge* tool) -> zResult {
+        LINK(RvoHeightMapMerge);
+        return 1;
+    }));
+    return RvoHeightMapMerge_Run(kept);
+}
+
+static zResult prepare(RvoElement* element, RvoResampleAffineHeightmap* tool) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    const RvoFilterSettings filter = RvoGlobalParams_Filter(params);
+    LINK(RvoResampleAffineHeightmap);
+    TRY(RvoResampleAffineHeightmap_SetSensorCount(tool, RvoGlobalParams_SensorCount(params)));
+    TRY(RvoResampleAffineHeightmap_SetPreFiltering(tool, &filter));
+    TRY(RvoResampleAffineHeightmap_SetInvertY(tool, RvoGlobalParams_InvertY(params)));
+    TRY(RvoResampleAffineHeightmap_SetResampleMode(tool, RvoGlobalParams_ResampleMode(params)));
+    return RvoResampleAffineHeightmap_SetWorkingResampleRate(tool,
+                                                             RvoGlobalParams_WorkingResampleRate(params));
+}
+
+zResult RvoElement_RunAffineHeightmapResample(RvoElement* element) {
+    CHECK(element);
+    return withTool(RvoResampleAffineHeightmap_Construct, [=](RvoResampleAffineHeightmap* tool) -> zResult {
+        RvoGlobalParams* const params = element->GlobalParams;
+        TRY(prepare(element, tool));
+        TRY(RvoResampleAffineHeightmap_SetActiveSensor(tool, RvoGlobalParams_ActiveSensor(params)));
+        TRY(RvoResampleAffineHeightmap_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(params)));
+        return RvoResampleAffineHeightmap_Run(tool);
+    });
+}
+
+zResult RvoElement_RunAffineHeightmapResampleMultiSensor(RvoElement* element) {
+    CHECK(element);
+    return withTool(RvoResampleAffineHeightmap_Construct, [=](RvoResampleAffineHeightmap* tool) -> zResult {
+        TRY(prepare(element, tool));
+        return RvoResampleAffineHeightmap_RunMultiSensor(tool);
+    });
+}
+
+// ---- turning parts
+
+// `setUp` gets a new tool.
+template <class SetUp> static zResult prepareUnwrap(RvoElement* element, SetUp&& setUp) {
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    return keepTool(element->CylindicalUnwrap, RvoCylindicalUnwrap_Construct, setUp);
+}
+static zResult prepareUnwrap(RvoElement* element) {
+    return prepareUnwrap(element, [](RvoCylindicalUnwrap*) -> zResult { return 1; });
+}
+
+zResult RvoElement_CylinderUnwrap(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(prepareUnwrap(element));
+    TRY(RvoCylindicalUnwrap_Run(element->CylindicalUnwrap, item));
+    return RvoElement_AttachElementMapToBcdFile(element);
+}
+
+zResult RvoElement_CylinderStepDifference(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(prepareUnwrap(element));
+    return RvoCylindicalUnwrap_RadialStepDifference(element->CylindicalUnwrap, item);
+}
+
+zResult RvoElement_CylinderXyrCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(prepareUnwrap(element, [=](RvoCylindicalUnwrap*) {
+        return RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0);
+    }));
+    RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
+    TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
+    return RvoCylindicalUnwrap_XyrCalibration(tool, item);
+}
+
+zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(prepareUnwrap(element));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
+    RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
+    TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
+    return RvoCylindicalUnwrap_XyrCalibration_MFs(tool, item);
+}
+
+// ---- maps to meshes: the tools leave them in the surface data, from where the job takes them over
+
+zResult RvoElement_OffsetHeightmapToBcd(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(withTool(RvoOffsetHeightToBcd_Construct, [=](RvoOffsetHeightToBcd* tool) -> zResult {
+        LINK(RvoOffsetHeightToBcd);
+        TRY(RvoOffsetHeightToBcd_SetElementMapIO(tool, element->ElementMapIO));
+        return RvoOffsetHeightToBcd_Run(tool, item);
+    }));
+    TRY(RvoElement_AttachElementMapToBcdFile(element));
+    return element->HeightmapsToBcdPending ? 1 : RvoElement_DisplayMultiSensorOutput(element);
+}
+
+zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
+        TRY(RvoQbPolygonizing_SetElementMapIO(tool, element->ElementMapIO));
+        TRY(RvoQbPolygonizing_SetSurface(tool, RvoElement_SurfaceData(element)));
+        TRY(RvoQbPolygonizing_RepairMode(tool, 1)); // overlapping maps become one layer
+        TRY(RvoQbPolygonizing_SetTolerance(tool, 0.3));
+        TRY(RvoQbPolygonizing_Run(tool, item));
+        return RvoQbPolygonizing_Success(tool) ? RvoElement_AttachElementMapToBcdFile(element) : 1;
+    });
+}
+
+zResult RvoElement_PolygonizingOneRotationScan(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(withTool(RvoQaRotationScanToBcd_Construct, [=](RvoQaRotationScanToBcd* tool) -> zResult {
+        LINK(RvoQaRotationScanToBcd);
+        TRY(RvoQaRotationScanToBcd_SetSensorIndex(tool, RvoGlobalParams_ActiveSensor(params)));
+        TRY(RvoQaRotationScanToBcd_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(params)));
+        TRY(RvoQaRotationScanToBcd_SetElementMapIO(tool, element->ElementMapIO));
+        zText256 path;
+        if (findMeshFile(element, path)) {
+            const z32s isStored = RvoGlobalParams_StoreBcdFile(params);
+            TRY(RvoQaRotationScanToBcd_SetBcdFileName(tool, path, isStored));
+            if (isStored && RvoGlobalParams_UseBcdViewerEnabled(params))
+                TRY(RvoQaRotationScanToBcd_StartBcdViewer(tool, RvoGlobalParams_BcdViewerName(params), 1));
+        }
+        return RvoQaRotationScanToBcd_Run(tool, item);
+    }));
+    if (RVOElementSurfaceData_BcdFile(element->SurfaceData))
+        TRY(RvoElement_AttachElementMapToBcdFile(element));
+    return RvoElement_DisplayMultiSensorOutput(element);
+}
+
+// ---- the mesh of one map
+
+zResult RvoElement_CreateBcdFromHeightMap(RvoElement* element, z32s sensor, z32s frame, z32s asTemplate) {
+    CHECK(element);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
+    return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
+        TRY(RvoQbPolygonizing_RunSingleMap(tool, surface, 70));
+        RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
+        if (!RvoQbPolygonizing_Success(tool) || !mesh) return 1;
+        if (!asTemplate) return RvoElement_AttachElementMapToBcdFile(element);
+        TRY(replaceTemplate(element, mesh, true));
+        return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
+    });
+}
+
+// The map of a file becomes that of the only sensor.
+template <class Copy> static zResult meshOfFile(RvoElement* element, z32s asTemplate, Copy&& copy) {
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
+    TRY(copy(surface));
+    return RvoElement_CreateBcdFromHeightMap(element, 0, 0, asTemplate);
+}
+
+zResult RvoElement_CreateBcdFromOmc(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    Owned<RvoSurfaceOmc> map;
+    TRY(RvoSurfaceOmc_Load(map.out(), path));
+    if (!map) return 0;
+    TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
+    return meshOfFile(element, asTemplate, [&](RVOElementSurfaceData* surface) {
+        return RVOElementSurfaceData_CopyOmc(surface, map);
+    });
+}
+
+zResult RvoElement_CreateBcdFromZDAT(RvoElement* element, const char* path, z32s asTemplate) {
+    CHECK(element);
+    Owned<zArray2> heights, intensity;
+    zPoint3d64f scale = {}, offset = {};
+    RvoCoordinate coordinate = {};
+    z32s format = 0, sensor = 0, frame = 0, sensorCount = 0;
+    TRY(RvoDebugSurfaceIO_ImportHeightMapFromzDat(heights.out(), intensity.out(), &format, &scale, &offset,
+                                                  &coordinate, &sensor, &frame, &sensorCount, path));
+    TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
+    if (format != 0) return 1; // no height map
+    return meshOfFile(element, asTemplate, [&](RVOElementSurfaceData* surface) {
+        return RVOElementSurfaceData_CopyInputData16s(surface, heights, intensity, scale, offset, coordinate);
+    });
+}

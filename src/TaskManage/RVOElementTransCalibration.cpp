@@ -1,0 +1,236 @@
+// Calibrates the measuring system with a scan of a known body. The tools write what they find into the sensor
+// configuration and mark the item as measured when it is good.
+#include "Calibration/RvoAlignSplineShaft.h"
+#include "Calibration/RvoCameraCheckerAlign.h"
+#include "Calibration/RvoCameraCheckerCal.h"
+#include "Calibration/RvoCheckerBoardTopQaRCal.h"
+#include "Calibration/RvoCubeCal4S.h"
+#include "Calibration/RvoCuboidGaugeCal6S.h"
+#include "Calibration/RvoCylinderQaRxyCal.h"
+#include "Calibration/RvoDoublePyramidCal4S.h"
+#include "Calibration/RvoPyramidGridSensorCal.h"
+#include "Calibration/RvoQcSensorCalib.h"
+#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoSidePyramidSensorCal.h"
+#include "Calibration/RvoSquareBarQaRadialCal.h"
+#include "ElementTree/ToolRun.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOelementRecording.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
+#include "Utilities/RvoDateTime.h"
+
+namespace {
+
+// ---- what the tools have in common
+
+template <class Tool> struct CalibrationTool {
+    zResult (*construct)(Tool** tool, zAlloc* allocator);
+    zResult (*setSurface)(Tool* tool, RVOElementSurfaceData* surface);
+    zResult (*setReportFileName)(Tool* tool, const char* path);
+    zResult (*setSensorCount)(Tool* tool, z32s count);
+    zResult (*setStep)(Tool* tool, z32s step);
+};
+#define CALIBRATION_TOOL(Tool)                                                                               \
+    CalibrationTool<Tool> {                                                                                  \
+        Tool##_Construct, Tool##_SetSurface, Tool##_SetReportFileName, Tool##_SetSensorCount, Tool##_SetStep \
+    }
+
+// `run` gives the tool what else it needs and runs it.
+template <class Tool, class Run>
+zResult runTool(RvoElement* element, RvoElementItem* item, const CalibrationTool<Tool>& calls, Run&& run) {
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    return withTool(calls.construct, [&](Tool* tool) -> zResult {
+        TRY(calls.setSurface(tool, item->links.Surface));
+        TRY(setReport(element, tool, calls.setReportFileName));
+        TRY(calls.setSensorCount(tool, RvoGlobalParams_SensorCount(element->GlobalParams)));
+        TRY(calls.setStep(tool, z32s(1u << (item->block.Sensitivity3 & 31))));
+        return run(tool);
+    });
+}
+
+enum Way : z8u { plain = 0, simulatesBody = 1, leavesUpdated = 2 };
+
+// Notes the calibration and stores it if the settings say so.
+zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDatedCopy) {
+    if (!isMeasured(item)) return 1;
+    RvoGlobalParams* const params = element->GlobalParams;
+    zText64 now = "";
+    TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(params, 1));
+    TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
+    TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 1));
+    TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 1));
+    if (!(way & leavesUpdated)) TRY(RvoGlobalParams_SetUpdated(params, 1));
+    return storeRequestedConfig(element, withDatedCopy);
+}
+
+// Jobs that store their mesh get that of the body.
+zResult simulateBody(RvoElement* element) {
+    const z32s body = RvoGlobalParams_CalibrationBodyType(element->GlobalParams);
+    if (!RvoGlobalParams_StoreBcdFile(element->GlobalParams) || body < 1 || body > 23) return 1;
+    return RvoElement_CreateSimulatorCalibBody(element, body, 1);
+}
+
+z32s frameCount(RvoElement* element) { return RvoGlobalParams_FrameCount(element->GlobalParams); }
+
+}
+
+// ---- bodies that all sensors see in one scan
+
+// `setting` is the call that gives the tool what no other needs.
+#define DEFINE_CALIBRATION(Name, Tool, way, setting)                                                         \
+    zResult Name(RvoElement* element, RvoElementItem* item) {                                                \
+        CHECK(element);                                                                                      \
+        CHECK(item);                                                                                         \
+        TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 0));                                \
+        TRY(runTool(element, item, CALIBRATION_TOOL(Tool), [=](Tool* tool) -> zResult {                      \
+            TRY(Tool##_SetSensorConfig(tool, element->SensorConfig));                                        \
+            TRY(setting);                                                                                    \
+            if ((way)&simulatesBody) TRY(simulateBody(element));                                             \
+            return Tool##_Run(tool, item);                                                                   \
+        }));                                                                                                 \
+        return record(element, item, way, RvoGeomCommon_FileBackUpUsed());                                   \
+    }
+constexpr zResult nothingElse = 1;
+DEFINE_CALIBRATION(RvoElement_RunCubeCalibration4Sensors, RvoCubeCal4S, plain,
+                   RvoCubeCal4S_SetPlate(tool, element->CuboidPlate))
+DEFINE_CALIBRATION(RvoElement_RunCuboidGaugeQaS6YCalibration, RvoCuboidGaugeCal6S, simulatesBody,
+                   RvoCuboidGaugeCal6S_SetPlate(tool, element->CuboidPlate))
+DEFINE_CALIBRATION(RvoElement_RunDoublePyramidQaS4YCalibration, RvoDoublePyramidCal4S, simulatesBody,
+                   RvoDoublePyramidCal4S_SetPlate(tool, element->CuboidPlate))
+DEFINE_CALIBRATION(RvoElement_RunCylinderQaRxyCalibration, RvoCylinderQaRxyCal, plain,
+                   RvoCylinderQaRxyCal_SetFrameCount(tool, frameCount(element)))
+DEFINE_CALIBRATION(RvoElement_RunSquareBarQaRadialCalibration, RvoSquareBarQaRadialCal, plain,
+                   RvoSquareBarQaRadialCal_SetFrameCount(tool, frameCount(element)))
+DEFINE_CALIBRATION(RvoElement_RunCheckBoardCalibration, RvoCheckerBoardTopQaRCal,
+                   simulatesBody | leavesUpdated, nothingElse)
+DEFINE_CALIBRATION(RvoElement_RunCheckBoardRobotCalibration, RvoCheckerBoardTopQaRCal,
+                   simulatesBody | leavesUpdated, nothingElse)
+
+// ---- spline shafts: a run with a measured mesh makes that the template, the next one calibrates with it
+
+static DEFINE_CALIBRATION(alignWithTemplate, RvoAlignSplineShaft, plain,
+                          RvoAlignSplineShaft_SetTemplateBcdFile(tool, element->TemplateBcdFile.get()))
+
+    static zResult measuredBecomesTemplate(RvoElement* element, RvoGeomBcd* mesh) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, "Template", 0));
+    const char* const path = RvoGlobalParams_BcdTemplateName(params);
+    TRY(RvoGeomBcd_Store(mesh, path, 1));
+    TRY(RvoGlobalParams_SetErrorMessage(params, 1, "The Template File \"%s\" has been saved successfully.",
+                                        path));
+    TRY(RvoElement_SetTemplateBcdFile(element, mesh, element->MeasuredBcdFile.isOwned()));
+    return RvoElement_ResetMeasuredBcdFile(element);
+}
+
+zResult RvoElement_RunSplineShaftQaS6YCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    return mesh && RvoGeomBcd_HasData(mesh) ? measuredBecomesTemplate(element, mesh)
+                                            : alignWithTemplate(element, item);
+}
+
+// ---- plates with pyramids
+
+zResult RvoElement_RunPyramidGridSensorCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoSidePyramid* const body = element->SidePyramid;
+    TRY(RvoSidePyramid_SetPyramidParameter(body, RvoGlobalParams_SidePyramidParams(element->GlobalParams)));
+    TRY(runTool(element, item, CALIBRATION_TOOL(RvoPyramidGridSensorCal),
+                [=](RvoPyramidGridSensorCal* tool) -> zResult {
+                    TRY(RvoPyramidGridSensorCal_SetPyramidGrid(tool, body));
+                    return RvoPyramidGridSensorCal_Run(tool, item);
+                }));
+    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed());
+}
+
+zResult RvoElement_RunSidePyramidMultiSensorCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(runTool(element, item, CALIBRATION_TOOL(RvoSidePyramidSensorCal),
+                [=](RvoSidePyramidSensorCal* tool) -> zResult {
+                    TRY(RvoSidePyramidSensorCal_SetPyramidPlate(tool, element->SidePyramid));
+                    TRY(RvoSidePyramidSensorCal_SetFrameCount(tool, frameCount(element)));
+                    return RvoSidePyramidSensorCal_RunMultiSensor(tool, item);
+                }));
+    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed());
+}
+
+// One step of several: a sensor's own calibration, or the final one, which aligns all sensors.
+zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool isFinalStep = item->block.Decision && frameCount(element) == 1;
+    const bool hasSeveralSensors = RvoGlobalParams_SensorCount(params) >= 2;
+    bool isFinished = false;
+    TRY(runTool(element, item, CALIBRATION_TOOL(RvoSidePyramidSensorCal),
+                [&](RvoSidePyramidSensorCal* tool) -> zResult {
+                    TRY(RvoSidePyramidSensorCal_SetPyramidPlate(tool, element->SidePyramid));
+                    TRY(RvoSidePyramidSensorCal_SetActiveSensor(tool, RvoGlobalParams_ActiveSensor(params)));
+                    TRY(RvoSidePyramidSensorCal_SetFrameCount(tool, frameCount(element)));
+                    const auto run =
+                        isFinalStep ? RvoSidePyramidSensorCal_RunFinal : RvoSidePyramidSensorCal_Run;
+                    TRY(run(tool, item, hasSeveralSensors));
+                    isFinished = RvoSidePyramidSensorCal_IsFinal(tool);
+                    return 1;
+                }));
+    return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed());
+}
+
+// ---- tools that collect scans or images from one run to the next
+
+zResult RvoElement_RunSurfaceQcCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(keepTool(element->QcSensorCalib, RvoQcSensorCalib_Construct));
+    TRY(RvoQcSensorCalib_Run(element->QcSensorCalib, item, 0));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+zResult RvoElement_RunCameraCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RvoGlobalParams* const params = element->GlobalParams;
+    Owned<RvoCameraCheckerCal>& kept = element->CameraCheckerCal;
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(keepTool(kept, RvoCameraCheckerCal_Construct, [=](RvoCameraCheckerCal* tool) -> zResult {
+        TRY(RvoCameraCheckerCal_SetSensorConfig(tool, element->SensorConfig));
+        TRY(RvoCameraCheckerCal_SetSurface(tool, surface));
+        TRY(RvoGlobalParams_SetCalibrationPerformed(params, 0));
+        TRY(RvoCameraCheckerCal_Setup(tool));
+        return setReport(element, tool, RvoCameraCheckerCal_SetReportFileName);
+    }));
+    TRY(RvoElement_SetCalibrationFileName(element, 0));
+    TRY(RvoCameraCheckerCal_SetExternalDirectory(kept, element->InputDirs));
+    if (element->InputDirs) TRY(RVOElementInputDirs_SetSurface(element->InputDirs, surface));
+    TRY(RvoCameraCheckerCal_Run(kept, item));
+    if (!RvoCameraCheckerCal_IsCalibSuccess(kept) || !RvoGlobalParams_Updated(params)) return 1;
+    return storeRequestedConfig(element, RvoGeomCommon_FileBackUpUsed());
+}
+
+zResult RvoElement_RunCameraAlignment(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    Owned<RvoCameraCheckerAlign>& kept = element->CameraCheckerAlign;
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(keepTool(kept, RvoCameraCheckerAlign_Construct, [=](RvoCameraCheckerAlign* tool) -> zResult {
+        TRY(RvoCameraCheckerAlign_SetSensorConfig(tool, element->SensorConfig));
+        TRY(RvoCameraCheckerAlign_SetSurface(tool, surface));
+        return RvoCameraCheckerAlign_Setup(tool);
+    }));
+    TRY(RvoElement_SetCalibrationFileName(element, 0));
+    const zResult status = RvoCameraCheckerAlign_Run(kept, item);
+    if (status != 1) // ends the job
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3,
+                                            "Error: The cameras could not be aligned."));
+    return status;
+}
