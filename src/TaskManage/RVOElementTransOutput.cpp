@@ -128,7 +128,7 @@ zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
 // These make a surface of their own: a mesh that was measured before doesn't belong to it.
 static zResult startAnew(RvoElement* element) {
     if (element->MeasuredBcdFile.isOwned()) {
-        TRY(RvoElement_DestroyBcdFile(element, 0));
+        TRY(replaceMeasured(element, nullptr, false));
         element->BcdUsed = 0;
     }
     TRY(RvoElement_SetCalibrationFileName(element, 0));

@@ -1,3 +1,4 @@
+#include "ElementTree/ItemTexts.h"
 #include "InfoManage/FeatureJob.h"
 
 #include "ElementTree/RVOElementGroups.h"
@@ -25,15 +26,6 @@ protected:
     RvoElementItem* item(z32s index) { return RvoElement_FindElemetItemIndex(job, index); }
     RvoElementItem* last() { return item(RvoElement_Count(job) - 1); }
 
-    // "label command" of an item, then the references in use and all of them.
-    static std::string tree(RvoElementItem* item) {
-        std::string text = RvoElementItem_Label(item) + (" " + std::to_string(RvoElementItem_Command(item)));
-        const Items<RvoElementItem*> children = references(item);
-        if (!children.count) return text;
-        text += " " + std::to_string(RvoElementItem_RefItemCount(item)) + "(";
-        for (RvoElementItem* child : children) text += (child == children[0] ? "" : ", ") + tree(child);
-        return text + ")";
-    }
     static std::string place(RvoElementItem* item) {
         const RvoCoordinate at = RvoElementItem_Coordinate(item);
         return std::to_string(z32s(at.X)) + " " + std::to_string(z32s(at.Y)) + " " +
@@ -42,14 +34,6 @@ protected:
     static std::string places(RvoElementItem* group) {
         std::string text;
         for (RvoElementItem* child : references(group)) text += (text.empty() ? "" : ", ") + place(child);
-        return text;
-    }
-    // "slot flags" of all slots that are offered.
-    static std::string slots(RvoElementItem* item) {
-        std::string text;
-        for (z32s slot = 0; slot < editSlotCount; ++slot)
-            if (const z32s flags = RvoElementItem_EditItemValue(item, slot))
-                text += (text.empty() ? "" : ", ") + std::to_string(slot) + " " + std::to_string(flags);
         return text;
     }
     static bool hasEditBox(RvoElementItem* item) { return RvoElementItem_IsEditItemContentEnabled(item); }
