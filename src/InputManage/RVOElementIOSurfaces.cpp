@@ -112,15 +112,20 @@ zResult RvoElement_CylinderStepDifference(RvoElement* element, RvoElementItem* i
     return RvoCylindicalUnwrap_RadialStepDifference(element->CylindicalUnwrap, item);
 }
 
+static zResult calibrateAxis(RvoElement* element, RvoElementItem* item,
+                             zResult (*run)(RvoCylindicalUnwrap*, RvoElementItem*)) {
+    RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
+    TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
+    return run(tool, item);
+}
+
 zResult RvoElement_CylinderXyrCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
     TRY(prepareUnwrap(element, [=](RvoCylindicalUnwrap*) {
         return RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0);
     }));
-    RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
-    TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
-    return RvoCylindicalUnwrap_XyrCalibration(tool, item);
+    return calibrateAxis(element, item, RvoCylindicalUnwrap_XyrCalibration);
 }
 
 zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* item) {
@@ -128,9 +133,7 @@ zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* 
     CHECK(item);
     TRY(prepareUnwrap(element));
     TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
-    RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
-    TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
-    return RvoCylindicalUnwrap_XyrCalibration_MFs(tool, item);
+    return calibrateAxis(element, item, RvoCylindicalUnwrap_XyrCalibration_MFs);
 }
 
 // ---- maps to meshes: the tools leave them in the surface data, from where the job takes them over

@@ -69,9 +69,10 @@ zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDa
 }
 
 // Jobs that store their mesh get that of the body.
-zResult simulateBody(RvoElement* element) {
+zResult simulateBody(RvoElement* element, z32s way) {
+    if (!(way & simulatesBody) || !RvoGlobalParams_StoreBcdFile(element->GlobalParams)) return 1;
     const z32s body = RvoGlobalParams_CalibrationBodyType(element->GlobalParams);
-    if (!RvoGlobalParams_StoreBcdFile(element->GlobalParams) || body < 1 || body > 23) return 1;
+    if (body < 1 || body > 23) return 1;
     return RvoElement_CreateSimulatorCalibBody(element, body, 1);
 }
 
@@ -90,7 +91,7 @@ z32s frameCount(RvoElement* element) { return RvoGlobalParams_FrameCount(element
         TRY(runTool(element, item, CALIBRATION_TOOL(Tool), [=](Tool* tool) -> zResult {                      \
             TRY(Tool##_SetSensorConfig(tool, element->SensorConfig));                                        \
             TRY(setting);                                                                                    \
-            if ((way)&simulatesBody) TRY(simulateBody(element));                                             \
+            TRY(simulateBody(element, way));                                                                 \
             return Tool##_Run(tool, item);                                                                   \
         }));                                                                                                 \
         return record(element, item, way, RvoGeomCommon_FileBackUpUsed());                                   \
@@ -113,10 +114,12 @@ DEFINE_CALIBRATION(RvoElement_RunCheckBoardRobotCalibration, RvoCheckerBoardTopQ
 
 // ---- spline shafts: a run with a measured mesh makes that the template, the next one calibrates with it
 
-static DEFINE_CALIBRATION(alignWithTemplate, RvoAlignSplineShaft, plain,
-                          RvoAlignSplineShaft_SetTemplateBcdFile(tool, element->TemplateBcdFile.get()))
+namespace {
 
-    static zResult measuredBecomesTemplate(RvoElement* element, RvoGeomBcd* mesh) {
+DEFINE_CALIBRATION(alignWithTemplate, RvoAlignSplineShaft, plain,
+                   RvoAlignSplineShaft_SetTemplateBcdFile(tool, element->TemplateBcdFile.get()))
+
+zResult measuredBecomesTemplate(RvoElement* element, RvoGeomBcd* mesh) {
     RvoGlobalParams* const params = element->GlobalParams;
     TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, "Template", 0));
     const char* const path = RvoGlobalParams_BcdTemplateName(params);
@@ -125,6 +128,8 @@ static DEFINE_CALIBRATION(alignWithTemplate, RvoAlignSplineShaft, plain,
                                         path));
     TRY(RvoElement_SetTemplateBcdFile(element, mesh, element->MeasuredBcdFile.isOwned()));
     return RvoElement_ResetMeasuredBcdFile(element);
+}
+
 }
 
 zResult RvoElement_RunSplineShaftQaS6YCalibration(RvoElement* element, RvoElementItem* item) {
