@@ -13,7 +13,7 @@ FIELD(GET,   all(),    z32s,             FrameIndex)
 FIELD(SET,   all(),    z32s,             DebugMode)
 FIELD(SET,   all(),    zBool,            UseFixParams)
 FIELD(SET,   all(),    z32s,             ErrorCode)              // -1: none
-FIELD(SET,   all(),    z32s,             DataType)               // what the input is
+FIELD(SET,   all(),    z32s,             DataType)               // RvoInputDataType of the input
 FIELD(SET,   all(),    z16u,             StartMask)              // marks valid pixels
 FIELD(SET,   all(),    z32s,             ResampleMode)
 FIELD(GET,   all(),    z64f,             WorkingResampleRate)

@@ -29,6 +29,18 @@ struct RvoSurfaceOmc;
 
 SXL_CLASS(RVOElementSurfaceData);
 
+// What the input is.
+enum RvoInputDataType : z32s {
+    RvoInputDataType_None = 1,
+    RvoInputDataType_Image = 0x10000,
+    RvoInputDataType_Profile = 0x20000,
+    RvoInputDataType_Heights = 0x80000, // a map of one sensor
+    RvoInputDataType_Points = 0x100000, // a cloud of one sensor
+    RvoInputDataType_Mesh = 0x200000,
+    RvoInputDataType_SensorHeights = 0x400000, // a map for each sensor
+    RvoInputDataType_SensorPoints = 0x800000   // a cloud for each sensor
+};
+
 // A map of one sensor and one frame, as files with several of them hold it. Lists hold the items themselves.
 struct RvoArrayedDataItem {
     zPoint3d64f scale = {};

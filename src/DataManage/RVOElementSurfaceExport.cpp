@@ -36,10 +36,12 @@ zResult startTree(RVOElementSurfaceData* surface, const char* name, z32s format,
 
 struct FileKind {
     const char *fileName, *rootName;
-    z32s formatOfOne, formatOfMany; // sensors
+    RvoInputDataType formatOfOne, formatOfMany; // sensors
 };
-constexpr FileKind heightFile = {"output.hmfs", "UniformSurface", 0x80000, 0x400000};
-constexpr FileKind pointFile = {"output.pcfs", "RawSurface", 0x100000, 0x800000};
+constexpr FileKind heightFile = {"output.hmfs", "UniformSurface", RvoInputDataType_Heights,
+                                 RvoInputDataType_SensorHeights};
+constexpr FileKind pointFile = {"output.pcfs", "RawSurface", RvoInputDataType_Points,
+                                RvoInputDataType_SensorPoints};
 
 // Writes a file that gets each sensor's data from add(tree, sensor).
 template <class Add>

@@ -152,12 +152,6 @@ zResult prepareInput(RvoElement* element) {
     return element->SurfaceData ? 1 : RvoElement_SetupSurfaceData(element);
 }
 
-zResult tellOfFile(RvoElement* element, z32s kind, const char* text, const char* path) {
-    zText256 name;
-    TRY(zPath_BaseName(name, sizeof name, path));
-    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, kind, text, name);
-}
-
 zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config) {
     std::swap(element->SensorConfig, config); // the old one lives until nobody knows it any more
     TRY(RvoElementMapIO_SetSensorConfig(element->ElementMapIO, element->SensorConfig));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
+#include "InfoManage/FileMessages.h"
 
 struct RvoAxesX1X2Y;
 struct RvoBcdBBoxNew;
@@ -120,9 +121,6 @@ RvoGeomBcd* meshInUse(RvoElement* element);
 
 // Makes what a job needs before it takes data: its threads and its surface data.
 zResult prepareInput(RvoElement* element);
-// Tells the user about a file. The text has a %s for its name, which is shown without its folders.
-zResult tellOfFile(RvoElement* element, z32s kind, const char* text, const char* path);
-constexpr char fileLoaded[] = "The file \"%s\" has been loaded successfully.",
-               fileNotLoaded[] = "Loading the file failed: \"%s\".",
-               fileSaved[] = "The file \"%s\" has been saved successfully.",
-               fileNotSaved[] = "Saving the file failed: \"%s\".";
+inline zResult tellOfFile(RvoElement* element, z32s kind, const char* text, const char* path) {
+    return tellOfFile(element->GlobalParams, kind, text, path);
+}

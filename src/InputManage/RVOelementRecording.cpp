@@ -4,6 +4,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementIO.h"
 #include "MeshData/RvoGeomBcd.h"
 
 #include <algorithm>
@@ -115,5 +117,53 @@ zResult RvoElement_TransferGlobalParams(RvoElement* element) {
 zResult RvoElement_SetAnchorState(RvoElement* element, z32s state) {
     CHECK(element);
     element->AnchorEnabled = state;
+    return 1;
+}
+
+// ---- recorded input
+
+z32s RvoElement_CheckRecording(RvoElement* element) {
+    CHECK(element);
+    constexpr z32s replaying[] = {7017, 7018, 7020, 7026, 7027, 7030, 7031, 7063, 7064};
+    const z32s task = RvoGlobalParams_ProfileRecordingMode(element->GlobalParams);
+    return RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > 0 ||
+           std::find(std::begin(replaying), std::end(replaying), task) != std::end(replaying);
+}
+
+zResult RvoElement_CheckExternalDataFile(RvoElement* element, z32s useMesh) {
+    CHECK(element);
+    element->ExternalFileLoaded = 0;
+    element->ExternalBcd = element->BcdUsed = useMesh;
+    RVOElementInputFiles* const files = element->InputFiles;
+    const z32s type = files ? RVOElementInputFiles_FileType(files) : 0;
+    if (useMesh || !type || !RvoGlobalParams_StartEenabled(element->GlobalParams)) return 1;
+    TRY(prepareInput(element));
+    element->ExternalFileLoaded = RVOElementInputFiles_Update(files, element->SurfaceData) == 1;
+    constexpr z32s meshes = RvoInputFileType_Bcd | RvoInputFileType_Stl | RvoInputFileType_Obj;
+    if (element->ExternalFileLoaded && type & meshes)
+        element->BcdUsed = RvoElement_AttachElementMapToBcdFile(element) == 1;
+    return 1;
+}
+
+zResult RvoElement_CheckExternalArrayedDataFile(RvoElement* element) {
+    CHECK(element);
+    RVOElementInputDirs* const folders = element->InputDirs;
+    if (element->ExternalFileLoaded || !folders || RVOElementInputDirs_CurrentFileCount(folders, 0) < 1)
+        return 1;
+    TRY(prepareInput(element));
+    TRY(RVOElementInputDirs_SetSurface(folders, element->SurfaceData));
+    element->ExternalFileLoaded = RVOElementInputDirs_ReadArrayedImgages(folders) == 1;
+    return 1;
+}
+
+zResult RvoElement_CheckSimulatorBody(RvoElement* element) {
+    CHECK(element);
+    constexpr z32s meshSimulator = 7052;
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (element->BcdUsed || RvoGlobalParams_ProfileRecordingMode(params) != meshSimulator ||
+        !RvoGlobalParams_StartEenabled(params))
+        return 1;
+    TRY(RvoElement_CreateSimulatorCalibBody(element, RvoGlobalParams_CalibrationBodyType(params), 1));
+    element->BcdUsed = element->MeasuredBcdFile.get() != nullptr;
     return 1;
 }

@@ -172,11 +172,8 @@ zResult RvoDebugSurfaceIO_ImportHeightMapFromzDat(zArray2** heightMap, zArray2**
     if (!heightMap || !intensity || !format || !scale || !offset || !coordinate || !sensorIndex ||
         !frameIndex || !sensorCount)
         return zFailure_BadArgument;
-    Owned<zObject> file;
-    TRY(zLoad6(file.out(), fileName, nullptr));
-    if (!file) return 0;
-    if (!xzCastClass_ObjectIs(file, xxzDataTree_type)) return zFailure_BadFormat;
-    const zDataTree* const tree = reinterpret_cast<const zDataTree*>(file.get());
+    Owned<zDataTree> tree;
+    TRY(loadObject(tree, fileName));
     zDataItem* const root = zDataTree_Root(tree);
     if (!root) return 0;
 
