@@ -6,6 +6,7 @@
 #include "Scratch.h"
 
 #include "InfoManage/RvoGlobalParams.x.h"
+#include "InputManage/RVOElementInputFiles.h"
 
 class InputFixture : public SurfaceFixture {
 protected:
@@ -33,4 +34,18 @@ protected:
     static z32s greyOf(const zImage* image) { return image ? *pixelsOf<z8u>(image).row(1) : -1; }
 
     Scratch scratch;
+};
+
+// With the list of the folder's files.
+class InputFilesFixture : public InputFixture {
+protected:
+    void SetUp() override {
+        InputFixture::SetUp();
+        ASSERT_EQ(RVOElementInputFiles_Construct(files.out(), nullptr), 1);
+        RVOElementInputFiles_SetGlobalParams(files, params);
+        RVOElementInputFiles_SetDataPath(files, scratch.path().c_str());
+        RVOElementInputFiles_SetInputFileType(files, 0x1FFFF);
+    }
+
+    Owned<RVOElementInputFiles> files;
 };

@@ -1,19 +1,10 @@
 // Which files a folder holds, and which one is selected.
 #include "InputFixture.h"
 
-#include "InputManage/RVOElementInputFiles.h"
-
 namespace {
 
-class InputFilesTest : public InputFixture {
+class InputFilesTest : public InputFilesFixture {
 protected:
-    void SetUp() override {
-        InputFixture::SetUp();
-        ASSERT_EQ(RVOElementInputFiles_Construct(files.out(), nullptr), 1);
-        RVOElementInputFiles_SetGlobalParams(files, params);
-        RVOElementInputFiles_SetDataPath(files, scratch.path().c_str());
-        RVOElementInputFiles_SetInputFileType(files, 0x1FFFF);
-    }
     void list(std::initializer_list<std::string> names) {
         for (const auto& entry : std::filesystem::directory_iterator(scratch.path())) remove(entry.path());
         for (const std::string& name : names) scratch.write(name, "x");
@@ -21,8 +12,6 @@ protected:
     }
     z32s count(z32s type) { return RVOElementInputFiles_FileCount(files, type); }
     z32s selected() { return RVOElementInputFiles_CurrentFileIndex(files); }
-
-    Owned<RVOElementInputFiles> files;
 };
 
 TEST_F(InputFilesTest, ListsTheFilesOfTheEnabledTypes) {

@@ -2,7 +2,6 @@
 #include "InputFixture.h"
 #include "MeshData/MeshFiles.h"
 
-#include "InputManage/RVOElementInputFiles.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
@@ -16,15 +15,8 @@ namespace {
 
 constexpr z16s none = -32768;
 
-class InputLoadTest : public InputFixture {
+class InputLoadTest : public InputFilesFixture {
 protected:
-    void SetUp() override {
-        InputFixture::SetUp();
-        ASSERT_EQ(RVOElementInputFiles_Construct(files.out(), nullptr), 1);
-        RVOElementInputFiles_SetGlobalParams(files, params);
-        RVOElementInputFiles_SetDataPath(files, scratch.path().c_str());
-        RvoGlobalParams_SetOutputPath(params, scratch.path().c_str());
-    }
     void select(const std::string& name) {
         ASSERT_EQ(RVOElementInputFiles_SetCurrentFileName(files, name.c_str()), 1);
     }
@@ -39,8 +31,6 @@ protected:
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 2);
         EXPECT_EQ(message(), "Loading the file failed: \"" + name + "\".");
     }
-
-    Owned<RVOElementInputFiles> files;
 };
 
 // ---- .omc
@@ -179,6 +169,7 @@ protected:
     void exportSensors(z32s sensors) {
         useSensors(sensors);
         RvoGlobalParams_SetActualSensorCount(params, sensors);
+        RvoGlobalParams_SetOutputPath(params, scratch.path().c_str());
         for (z32s s = 0; s < sensors; ++s) {
             const z64s rows = 11 + s, columns = 20 - s;
             heights[s].reset(numberedMap<z16s>(rows, columns, z16s(1000 * s - 500)));
