@@ -84,14 +84,23 @@ const JobSetting* findSetting(z32s key, z32s ident) {
     return nullptr;
 }
 
-zResult readSetting(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
-    RvoElemDefineParams& block = definition->block;
-    const JobSetting* row = findSetting(block.Key, block.Ident);
-    if (!row) return 1;
-    const SettingValue value = row->read(placeOf(element, block.Key, block.Ident));
-    switch (row->kind.type) {
+SettingValue valueOf(RvoElemDefine* definition, const SettingKind& kind) {
+    const RvoElemDefineParams& block = definition->block;
+    switch (kind.type) {
+    case RvoDefineType_Text:
+        return RvoElemDefine_StringValue(definition);
+    case RvoDefineType_Float:
+        return RvoGeomCommon_FeatureUnitBackConversion(block.FloatValue, z32u(block.Unit));
+    case RvoDefineType_Bool:
+        return block.BoolValue;
+    default:
+        return z64f(block.IntValue) + (kind.isStoredPlain ? 0 : block.OptionOffset);
+    }
+}
+
+zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
+    const RvoElemDefineParams& block = definition->block;
+    switch (kind.type) {
     case RvoDefineType_Text:
         return RvoElemDefine_SetStringValue(definition, value);
     case RvoDefineType_Float:
@@ -101,8 +110,16 @@ zResult readSetting(RvoElement* element, RvoElemDefine* definition) {
         return RvoElemDefine_SetBoolValue(definition, value);
     default:
         return RvoElemDefine_SetIntValue(
-            definition, toInt32(value.number - (row->kind.isStoredPlain ? 0 : block.OptionOffset)));
+            definition, toInt32(value.number - (kind.isStoredPlain ? 0 : block.OptionOffset)));
     }
+}
+
+zResult readSetting(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    CHECK(definition);
+    const z32s key = definition->block.Key, ident = definition->block.Ident;
+    const JobSetting* row = findSetting(key, ident);
+    return row ? setValue(definition, row->kind, row->read(placeOf(element, key, ident))) : 1;
 }
 
 zResult writeSetting(RvoElement* element, RvoElemDefine* definition) {
@@ -113,20 +130,9 @@ zResult writeSetting(RvoElement* element, RvoElemDefine* definition) {
 zResult writeSettingAs(RvoElement* element, RvoElemDefine* definition, z32s key, z32s ident) {
     CHECK(element);
     CHECK(definition);
-    const RvoElemDefineParams& block = definition->block;
     const JobSetting* row = findSetting(key, ident);
     if (!row || !row->write) return 1;
-    const SettingPlace at = placeOf(element, key, ident);
-    switch (row->kind.type) {
-    case RvoDefineType_Text:
-        return row->write(at, RvoElemDefine_StringValue(definition));
-    case RvoDefineType_Float:
-        return row->write(at, RvoGeomCommon_FeatureUnitBackConversion(block.FloatValue, z32u(block.Unit)));
-    case RvoDefineType_Bool:
-        return row->write(at, block.BoolValue);
-    default:
-        return row->write(at, z64f(block.IntValue) + (row->kind.isStoredPlain ? 0 : block.OptionOffset));
-    }
+    return row->write(placeOf(element, key, ident), valueOf(definition, row->kind));
 }
 
 zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition) {

@@ -78,6 +78,11 @@ struct JobSetting {
 SettingPlace placeOf(RvoElement* element, z32s key, z32s ident);
 const JobSetting* findSetting(z32s key, z32s ident);
 
+// Between the job's own form of a value and that of a definition: a choice less the offset of its options, a
+// number in its unit.
+SettingValue valueOf(RvoElemDefine* definition, const SettingKind& kind);
+zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value);
+
 // The value of a setting into its definition, in the definition's unit, and back. They leave settings that no
 // table has alone and return 1.
 zResult readSetting(RvoElement* element, RvoElemDefine* definition);

@@ -2,14 +2,12 @@
 //
 // Nearly every setting is read and written as its row in the tables of JobSettings says. Here stands what a
 // change brings about besides.
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettings.h"
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementIO.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
@@ -21,8 +19,6 @@
 // ---- which group a definition belongs to
 
 namespace {
-
-template <auto object> bool has(RvoElement* element) { return element->*object != nullptr; }
 
 struct Group {
     z32s first, last; // keys

@@ -10,6 +10,8 @@
 #include "InfoManage/RVOElementToolInfo.h"
 #include "InfoManage/RvoGlobalParams.h"
 
+// Whether the element has made a body.
+template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }
 // Gives a plate that the element has made the job's dimensions.
 template <auto body, auto handOver, auto record> zResult renewBody(RvoElement* element) {
     return element->*body ? handOver(element->*body, record(element->GlobalParams)) : 1;

@@ -1,16 +1,12 @@
 // Settings of items on their way to the host and back.
 //
-// An item has an edit slot for each setting, whose number is the ident of its definition. A definition holds
-// a choice less the offset of its options, and a number in its own unit. Some settings bring others into
-// line.
+// An item has an edit slot for each setting, whose number is the ident of its definition. Some settings bring
+// others into line.
 #include "InfoManage/RVOElementToolInfo.h"
 
-#include "InfoManage/JobSettings.h"
+#include "InfoManage/JobSettingTables.h"
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementItem.x.h"
-#include "InfoManage/RvoGlobalParams.h"
-#include "Platform/Numbers.h"
-#include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>
 
@@ -36,13 +32,11 @@ bool isRoughnessOrAlignment(z32s command) { return isRoughness(command) || comma
 
 struct ItemSetting {
     z32s slot;
-    RvoDefineType type;
+    SettingKind kind;
     zResult (*write)(RvoElementItem* item, SettingValue value);
     SettingValue (*read)(RvoElementItem* item) = nullptr; // null: only the host changes it
     bool (*isRead)(z32s command) = nullptr;               // null: for all commands
 };
-
-constexpr RvoDefineType choice = RvoDefineType_Int, number = RvoDefineType_Float, toggle = RvoDefineType_Bool;
 
 template <auto set> zResult write(RvoElementItem* item, SettingValue value) { return set(item, value); }
 template <auto get> SettingValue read(RvoElementItem* item) { return get(item); }
@@ -53,22 +47,21 @@ zResult writeStatus(RvoElementItem* item, SettingValue value) {
 SettingValue readStatus(RvoElementItem* item) { return RvoElementItem_TemplateExists(item); }
 SettingValue readDataType(RvoElementItem* item) { return z32s(z8s(item->block.DataType)); }
 
-#define WRITE(Name) write<RvoElementItem_Set##Name>
+#define HOSTS(Name) write<RvoElementItem_Set##Name>
 #define BOTH(Name) write<RvoElementItem_Set##Name>, read<RvoElementItem_##Name>
-#define SIZE(slot, Name)                                                                                     \
-    {slot, number, BOTH(Name##X)}, {slot + 1, number, BOTH(Name##Y)}, { slot + 2, number, BOTH(Name##Z) }
-#define POSE(slot, Name)                                                                                     \
-    SIZE(slot, Name), {slot + 3, number, BOTH(Name##A)}, {slot + 4, number, BOTH(Name##B)}, {                \
-        slot + 5, number, BOTH(Name##C)                                                                      \
-    }
 // clang-format off
+#define SIZE(slot, Name)                                                                                     \
+    {slot, number, BOTH(Name##X)}, {slot + 1, number, BOTH(Name##Y)}, {slot + 2, number, BOTH(Name##Z)}
+#define POSE(slot, Name)                                                                                     \
+    SIZE(slot, Name),                                                                                        \
+    {slot + 3, number, BOTH(Name##A)}, {slot + 4, number, BOTH(Name##B)}, {slot + 5, number, BOTH(Name##C)}
 constexpr ItemSetting itemSettings[] = {
-    {1,  toggle, WRITE(ItemEditable)},
-    {2,  choice, WRITE(ReferenceItemCount)},
+    {1,  toggle, HOSTS(ItemEditable)},
+    {2,  choice, HOSTS(ReferenceItemCount)},
     {3,  toggle, BOTH(Decision)},
     {4,  choice, BOTH(Sensitivity1)},
-    {5,  choice, WRITE(SearchMode)},
-    {6,  choice, WRITE(DetectionMode)},
+    {5,  choice, HOSTS(SearchMode)},
+    {6,  choice, HOSTS(DetectionMode)},
     {7,  number, BOTH(StartAngle)},
     {8,  toggle, BOTH(Decision1)},
     {9,  choice, BOTH(Sensitivity2)},
@@ -90,14 +83,14 @@ constexpr ItemSetting itemSettings[] = {
     POSE(29, Coordinate),
     {35, number, BOTH(Deviation)},
     {36, choice, BOTH(DisplayMode)},
-    {37, choice, WRITE(DataType), readDataType},
+    {37, choice, HOSTS(DataType), readDataType},
     {38, choice, BOTH(ProfileMode)},
     {39, choice, BOTH(RefPixelCount)},
-    {40, toggle, WRITE(RegionEditContent)},
+    {40, toggle, HOSTS(RegionEditContent)},
     {43, choice, writeStatus, readStatus},
-    {47, choice, WRITE(SensorIndex)},
-    {48, choice, WRITE(AxisOrder)},
-    {49, toggle, WRITE(ExtraDisplyed)},
+    {47, choice, HOSTS(SensorIndex)},
+    {48, choice, HOSTS(AxisOrder)},
+    {49, toggle, HOSTS(ExtraDisplyed)},
     SIZE(50, ReferenceDim),
     POSE(53, ReferenceCoord),
     {59, number, BOTH(RefDev)},
@@ -111,17 +104,6 @@ static_assert(std::ranges::is_sorted(itemSettings, {}, &ItemSetting::slot));
 const ItemSetting* settingOf(const RvoElemDefineParams& definition) {
     const auto* row = std::ranges::lower_bound(itemSettings, definition.Ident, {}, &ItemSetting::slot);
     return row != std::end(itemSettings) && row->slot == definition.Ident ? row : nullptr;
-}
-
-SettingValue valueOf(const RvoElemDefineParams& definition, RvoDefineType type) {
-    switch (type) {
-    case RvoDefineType_Bool:
-        return definition.BoolValue;
-    case RvoDefineType_Float:
-        return RvoGeomCommon_FeatureUnitBackConversion(definition.FloatValue, z32u(definition.Unit));
-    default:
-        return z64f(definition.IntValue) + definition.OptionOffset;
-    }
 }
 
 // The box has no tilt of its own. A region whose tilt the host sees keeps it.
@@ -291,35 +273,26 @@ zResult RvoElement_SetElementItemValue(RvoElementItem* item, RvoElemDefine* defi
     const ItemSetting* setting = settingOf(block);
     if (!setting) return RvoElemDefine_UpdateExtraItemValue(definition, item);
     if (isFixed(item->block, setting->slot)) return 1;
-    TRY(setting->write(item, valueOf(block, setting->type)));
+    TRY(setting->write(item, valueOf(definition, setting->kind)));
     for (const auto& [slot, command, follow] : followers)
         if (slot == setting->slot && command == item->block.Command) return follow(item, params);
     return 1;
+}
+
+static zResult readExtraValue(RvoElementItem* item, RvoElemDefine* definition) {
+    const z64f* value = item->block.Command == positiveBand ? extraValue(*definition, *item) : nullptr;
+    if (!value) return 1;
+    TRY(setValue(definition, number, *value));
+    return RvoElementItem_SetReferenceStatus(item, 1);
 }
 
 zResult RvoElement_GetElementItemValue(RvoElementItem* item, RvoElemDefine* definition) {
     CHECK(item);
     CHECK(definition);
     const RvoElemDefineParams& block = definition->block;
-    const z32s command = item->block.Command;
     if (block.Ident == editSlotBox) return readBox(item, definition);
     const ItemSetting* setting = settingOf(block);
-    if (!setting) {
-        const z64f* extra = command == positiveBand ? extraValue(*definition, *item) : nullptr;
-        if (!extra) return 1;
-        TRY(RvoElemDefine_SetFloatValue(definition,
-                                        RvoGeomCommon_FeatureUnitConversion(*extra, z32u(block.Unit))));
-        return RvoElementItem_SetReferenceStatus(item, 1);
-    }
-    if (!setting->read || (setting->isRead && !setting->isRead(command))) return 1;
-    const SettingValue value = setting->read(item);
-    switch (setting->type) {
-    case RvoDefineType_Bool:
-        return RvoElemDefine_SetBoolValue(definition, value);
-    case RvoDefineType_Float:
-        return RvoElemDefine_SetFloatValue(definition,
-                                           RvoGeomCommon_FeatureUnitConversion(value, z32u(block.Unit)));
-    default:
-        return RvoElemDefine_SetIntValue(definition, toInt32(value.number - block.OptionOffset));
-    }
+    if (!setting) return readExtraValue(item, definition);
+    if (!setting->read || (setting->isRead && !setting->isRead(item->block.Command))) return 1;
+    return setValue(definition, setting->kind, setting->read(item));
 }

@@ -54,12 +54,11 @@ void showSlots(RvoElement* element, RvoElementItem* item, z32s skipped) {
         !parent || parent->block.Decision,  // 0xC0
     };
     for (z32s slot = 0; slot < editSlotCount; ++slot) {
+        if (slot == skipped) continue;
         const z64u condition = (block.EditItemValue[slot] & RvoEditSlot_Condition) >> 5;
-        if (slot != skipped)
-            RvoElementItem_ChangeEditItemVisibleStatus(
-                item, slot,
-                condition < std::size(isMet) ? isMet[condition]
-                                             : suitsCommand(element->GlobalParams, block, slot));
+        const bool isShown = condition < std::size(isMet) ? isMet[condition]
+                                                          : suitsCommand(element->GlobalParams, block, slot);
+        RvoElementItem_ChangeEditItemVisibleStatus(item, slot, isShown);
     }
 }
 

@@ -404,7 +404,6 @@ struct ShownBody {
 };
 
 template <auto record> z32s isOpen(RvoGlobalParams* params) { return record(params)->DisplayParameter; }
-template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }
 
 constexpr Numbers all = {1, anyNumber};
 // clang-format off
