@@ -246,15 +246,13 @@ bool isFrameShown(const SettingPlace& at) {
 
 #define SENSOR_IF(Flag) ASK(isSensorShown(at) && CONFIG_VALUE(Flag))
 #define RAW_IF(Flag) ASK(isRawInput(at) && CONFIG_VALUE(Flag))
+// clang-format off
 #define SENSOR_POSE(first, Edit)                                                                             \
     {first, SENSOR_IF(Edit##X)}, {first + 1, SENSOR_IF(Edit##Y)}, {first + 2, SENSOR_IF(Edit##Z)},           \
-        {first + 3, SENSOR_IF(Edit##A)}, {first + 4, SENSOR_IF(Edit##B)}, {                                  \
-        first + 5, SENSOR_IF(Edit##C)                                                                        \
-    }
+    {first + 3, SENSOR_IF(Edit##A)}, {first + 4, SENSOR_IF(Edit##B)}, {first + 5, SENSOR_IF(Edit##C)}
 // Each setting from `first` to `last` has a bit of the mask.
 #define CAMERA_BITS(first, last, Mask)                                                                       \
-    { {first, last}, ASK(isCameraShown(at) && CONFIG_VALUE(Mask) >> (at.number - first) & 1) }
-// clang-format off
+    {{first, last}, ASK(isCameraShown(at) && CONFIG_VALUE(Mask) >> (at.number - first) & 1)}
 constexpr ShownRule sensorRules[] = {
     {0,  SENSOR_IF(SensorArrangementEditable)},
     {1,  ASK(CONFIG_VALUE(DisplaySensorIndexEditable) && mayAlign(at.params))},
@@ -301,7 +299,7 @@ constexpr ShownRule sensorRules[] = {
 
 constexpr ShownRule cameraRules[] = {
     {0, ASK(CONFIG_VALUE(DisplayCameraIndexEditable) && PARAM(CameraCount) > 0)},
-    {{1, 3}, ASK(isCameraShown(at) && CONFIG_VALUE(EditCameraType) >> (at.number - 1) & 1)},
+    CAMERA_BITS(1, 3, EditCameraType),
     {4, ASK(isCameraShown(at) && CONFIG_VALUE(EditCameraType) & 8), Also::showDate},
     CAMERA_BITS(5, 6, EditCameraSize),
     CAMERA_BITS(7, 10, EditCameraScale),
