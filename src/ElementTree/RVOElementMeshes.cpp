@@ -61,11 +61,10 @@ zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
     return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
 }
 
-constexpr z32s meshInput = 0x200000;
-
 // The measured mesh as the input of the job.
 zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
-    if (element->SurfaceData) TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, meshInput));
+    if (element->SurfaceData)
+        TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, RvoInputDataType_Mesh));
     return replaceMeasured(element, mesh, owned);
 }
 

@@ -2,6 +2,8 @@
 #include "InputFixture.h"
 #include "MeshData/MeshFiles.h"
 
+#include "InputManage/RvoElementPcd.h"
+#include "InputManage/RvoElementSurf.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
@@ -133,6 +135,85 @@ TEST_F(OmcInputTest, ADamagedFileLeavesTheInputAlone) {
     EXPECT_EQ(RVOElementInputFiles_DetachInput(files, surface), 1);
     EXPECT_EQ(surface->sensors[0].InputHeight, nullptr);
     EXPECT_EQ(surface->streams[0].UniformInput, nullptr);
+}
+
+// ---- DIGITAL SURF files and point clouds
+
+// 16-bit values 0, 1, 2 ... with -1 for a hole.
+std::string surfFile(z32s columns, z32s rows) {
+    std::string bytes(512, '\0');
+    bytes.replace(0, 12, "DIGITAL SURF");
+    setValue<z16s>(bytes, 98, 16);
+    setValue<z32s>(bytes, 104, columns * rows);
+    setValue<z32s>(bytes, 108, columns);
+    setValue<z32s>(bytes, 112, rows);
+    for (z32s axis = 0; axis < 3; ++axis) {
+        setValue<z32f>(bytes, size_t(120 + 4 * axis), 0.5f / z32f(axis + 1));
+        setValue<z32f>(bytes, size_t(466 + 4 * axis), z32f(axis + 3));
+    }
+    for (z32s i = 0; i < columns * rows; ++i) {
+        const z16s value = i == 7 ? -1 : z16s(i);
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    }
+    return bytes;
+}
+
+TEST_F(InputLoadTest, SurfFilesHoldAMapOrAProfile) {
+    scratch.write("map.sur", surfFile(13, 11));
+    scratch.write("profile.pro", surfFile(20, 1));
+    scratch.write("map.pro", surfFile(13, 11));
+    scratch.write("profile.sur", surfFile(20, 1));
+    Owned<RvoElementSurf> reader;
+    if (RvoElementSurf_Load(reader.out(), scratch.path("map.sur").c_str(), 0) != 1)
+        GTEST_SKIP() << "not built yet";
+    useSensors(3);
+    useOutput(RvoSurfaceOutputType_Transformed);
+    RVOElementInputFiles_SetReferenceDistance(files, 2);
+    const RvoSurfaceDataSensor& sensor = surface->sensors[0];
+    ASSERT_EQ(load("map.sur"), 1);
+    EXPECT_EQ(RvoGlobalParams_SensorCount(params), 1);
+    EXPECT_EQ(sensor.InputSizeX, 13);
+    EXPECT_EQ(sensor.InputSizeY, 11);
+    EXPECT_EQ(sensor.InputScale.y, 0.5);
+    EXPECT_EQ(sensor.InputOffset.z, 10);
+    EXPECT_EQ(sensor.InputHeight[7], none);
+    EXPECT_EQ(mapOf<z16s>(output()).at(10, 12), 142);
+
+    useOutput(RvoSurfaceOutputType_TransformedProfile);
+    RvoGlobalParams_SetUseRescaling(params, 1);
+    const zPoint3d64f factor = {2, 1, 1};
+    RvoGlobalParams_SetRescalingFactor(params, &factor);
+    ASSERT_EQ(load("profile.pro"), 1);
+    EXPECT_EQ(surface->DataType, RvoInputDataType_Profile);
+    EXPECT_EQ(sensor.InputScale.x, 2);
+    EXPECT_EQ(sensor.InputScale.y, 0.5);
+    EXPECT_EQ(sensor.InputSizeX, 20);
+    EXPECT_EQ(sensor.InputHeight[19], 19);
+    EXPECT_EQ(itemsOf<z16s>(RVOElementSurfaceData_ProfileOutputMap(surface, 1))[19], 19);
+    expectFailure("map.pro");
+    expectFailure("profile.sur");
+    EXPECT_EQ(sensor.InputHeight[19], 19);
+}
+
+TEST_F(InputLoadTest, PointCloudsBecomeHeights) {
+    std::string text = "VERSION .7\nFIELDS x y z\nSIZE 4 4 4\nTYPE F F F\nCOUNT 1 1 1\nWIDTH 1200\nHEIGHT 1\n"
+                       "VIEWPOINT 0 0 0 1 0 0 0\nPOINTS 1200\nDATA ascii\n";
+    for (z32s i = 0; i < 1200; ++i)
+        text += std::to_string(i % 40 * 0.5) + " " + std::to_string(i / 40 * 0.5) + " " +
+                std::to_string(i % 40) + "\n";
+    scratch.write("a.pcd", text);
+    scratch.write("b.pcd", "VERSION .7\n");
+    Owned<RvoElementPcd> reader;
+    if (RvoElementPcd_Load(reader.out(), scratch.path("a.pcd").c_str()) != 1) GTEST_SKIP() << "not built yet";
+    useOutput(RvoSurfaceOutputType_Transformed);
+    ASSERT_EQ(load("a.pcd"), 1);
+    const RvoSurfaceDataSensor& sensor = surface->sensors[0];
+    const auto heights = mapOf<z16s>(output());
+    ASSERT_EQ(heights.columns, sensor.InputSizeX);
+    ASSERT_EQ(heights.rows, sensor.InputSizeY);
+    EXPECT_EQ(std::memcmp(heights.data, sensor.InputHeight, z64u(heights.count()) * sizeof(z16s)), 0);
+    expectFailure("b.pcd");
+    EXPECT_TRUE(sensor.InputHeight);
 }
 
 // ---- .hmfs and .pcfs

@@ -1,19 +1,20 @@
 // Where the input of a job's run comes from.
 #include "ElementTree/Job.h"
-#include "Scratch.h"
+#include "MeshData/MeshFiles.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOelementRecording.h"
+#include "MeshData/RvOGeomBcdIO.h"
 
 namespace {
 
 class RecordedInputTest : public testing::Test {
 protected:
     RecordedInputTest() { RvoGlobalParams_SetStartProcessing(job.params(), 1, 1); }
-    // Selects a file that holds this image.
-    void selectImage(const std::string& name, const std::string& bytes) {
+    // Selects a new file.
+    void selectFile(const std::string& name, const std::string& bytes) {
         scratch.write(name, bytes);
         EXPECT_EQ(RVOElementInputFiles_Construct(job->InputFiles.out(), nullptr), 1);
         RVOElementInputFiles_SetGlobalParams(job->InputFiles, job.params());
@@ -46,7 +47,7 @@ TEST_F(RecordedInputTest, TheSelectedFileIsReadUnlessAMeshIsTheInput) {
     EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1); // there is no list
     EXPECT_EQ(RvoElement_HasExternal(job), 0);
 
-    selectImage("a.png", imageBytes());
+    selectFile("a.png", imageBytes());
     EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 1), 1);
     EXPECT_EQ(job->ExternalFileLoaded, 0);
     EXPECT_EQ(RvoElement_UseBcdFile(job), 1);
@@ -57,10 +58,28 @@ TEST_F(RecordedInputTest, TheSelectedFileIsReadUnlessAMeshIsTheInput) {
     EXPECT_EQ(RvoElement_UseBcdFile(job), 0);
     EXPECT_TRUE(RVOElementSurfaceData_CameraOutputImage(job->SurfaceData, 0));
 
-    selectImage("b.png", "damaged");
+    selectFile("b.png", "damaged");
     EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1);
     EXPECT_EQ(RvoElement_HasExternal(job), 0);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 2);
+}
+
+TEST_F(RecordedInputTest, AMeshFileGivesTheMeasuredMesh) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(20, 10, dunes);
+    ASSERT_EQ(RvoGeomBcd_Store(mesh, scratch.path("mesh.bcd").c_str(), 0), 1);
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7020); // the file holds other settings
+    for (const char* name : {"a.bcd", "b.bcd"}) {
+        selectFile(name, scratch.read("mesh.bcd"));
+        EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1);
+        EXPECT_EQ(job->BcdUsed, 1);
+        ASSERT_TRUE(RvoElement_MeasuredBcdFile(job));
+        EXPECT_EQ(verticesOf(RvoElement_MeasuredBcdFile(job)).size(), 200u);
+        EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(job.params()), 7020);
+    }
+    selectFile("c.bcd", "damaged");
+    EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1);
+    EXPECT_EQ(job->BcdUsed, 0);
+    EXPECT_EQ(verticesOf(RvoElement_MeasuredBcdFile(job)).size(), 200u);
 }
 
 TEST_F(RecordedInputTest, AFolderOfImagesComesSecond) {
