@@ -31,7 +31,7 @@ zResult startTree(RVOElementSurfaceData* surface, const char* name, z32s format,
     TRY(zDataTree_SetChild32s(tree, root, "FrameCount", 1));
     TRY(zDataTree_SetChild32s(tree, root, "SensorCount", sensors));
     TRY(zDataTree_SetChild64f(tree, root, "StampTime", z64f(surface->StampTime)));
-    return zDataTree_SetChild64f(tree, root, "StampEncode", z64f(z64u(surface->StampEncode)));
+    return zDataTree_SetChild64f(tree, root, "StampEncode", z64f(surface->StampEncode));
 }
 
 struct FileKind {

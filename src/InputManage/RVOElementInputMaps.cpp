@@ -75,8 +75,7 @@ zResult fillSlot(RVOElementInputFiles* files, z32s slot, Owned<zArray2> map, Own
     return finishSlot(files, slot);
 }
 
-// The input refers to a map that it was read for. Slots are emptied before the input is used, so they get a
-// copy.
+// Slots are emptied before the input is read: they get copies of its maps.
 zResult copyMap(Owned<zArray2>& copy, const zArray2* map) {
     if (!map) return 1;
     TRY(zArray2_Construct(copy.out(), zArray_ItemType(map), 0, 0, nullptr));
@@ -106,7 +105,10 @@ zResult RVOElementInputFiles_DetachInput(RVOElementInputFiles* files, RVOElement
         if (isWithin(intensity, data.intensity, count)) intensity = nullptr;
     };
     for (RvoSurfaceDataStream& stream : surface->streams) detach(stream.UniformInput, stream.Intensity);
-    for (RvoSurfaceDataSensor& sensor : surface->sensors) detach(sensor.InputHeight, sensor.InputIntensity);
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
+        detach(sensor.InputHeight, sensor.InputIntensity);
+        detach(sensor.InputHeight, sensor.PointIntensity);
+    }
     return 1;
 }
 
@@ -223,8 +225,8 @@ zResult RVOElementInputFiles_LoadOmcFile(RVOElementInputFiles* files) {
     }));
     if (range.isEmpty()) range = {-10, 10};
 
-    const z64s sum = z64s(range.low) + range.high;
-    const z64f extent = z64f(range.high) - range.low, middle = z64f(sum / 2);
+    const z64f extent = z64f(range.high) - range.low;
+    const z64f middle = z64f((z64s(range.low) + range.high) / 2);
     const z64f factor = extent > 65500 ? 65500 / extent : 1;
     InputMaps maps;
     TRY(makeMap<z16s>(maps.heights, heights.rows, heights.columns));
@@ -240,7 +242,7 @@ zResult RVOElementInputFiles_LoadOmcFile(RVOElementInputFiles* files) {
                               extent * scale.z};
     TRY(holdMaps(files, std::move(maps)));
     files->Scale = {scale.x, scale.y, scale.z / factor};
-    files->Offset = {-(size.x / 2), -(size.y / 2), z64f(sum) * scale.z / 2};
+    files->Offset = {-(size.x / 2), -(size.y / 2), middle * scale.z};
     TRY(RVOElementSurfaceData_SetBcdFile(surface, nullptr, 1));
     TRY(useAsInput(files, RvoInputDataType_Heights,
                    {{files->Offset.x, files->Offset.y, range.low * scale.z}, size}));

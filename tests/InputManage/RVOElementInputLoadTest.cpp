@@ -41,11 +41,13 @@ class OmcInputTest : public InputLoadTest {
 protected:
     static constexpr z64f unit = 1.0 / 256; // files hold scales as 32-bit floats
 
+    static z32s heightAt(z64s y, z64s x, z64s low, z64s high) {
+        return z32s(low + (high - low) * (y * 17 + x) / (12 * 17 - 1));
+    }
     // Heights from low to high with a hole.
     void writeOmc(const std::string& name, z32s low, z32s high, z64f spacingY = 0.25) {
         const auto heights = mapFrom<z32s>(12, 17, [&](z64s y, z64s x) {
-            return y == 3 && x == 5 ? -2147483647 - 1
-                                    : z32s(low + (high - low) * (y * 17 + x) / (12 * 17 - 1));
+            return y == 3 && x == 5 ? -2147483647 - 1 : heightAt(y, x, low, high);
         });
         ASSERT_EQ(RvoSurfaceOmc_SaveArray2ToOmc(heights, scratch.path(name).c_str(), {0.5, spacingY, unit},
                                                 RvoArrayValueCode_32s),
@@ -61,7 +63,7 @@ TEST_F(OmcInputTest, HeightsBecomeTheInputOfTheFirstSensor) {
     useSensors(3);
     useOutput(RvoSurfaceOutputType_Transformed);
     RVOElementSurfaceData_SetSensorIndex(surface, 2);
-    writeOmc("a.omc", 1000, 1406);
+    writeOmc("a.omc", 1000, 1407);
     ASSERT_EQ(load("a.omc"), 1);
     EXPECT_EQ(message(), "The file \"a.omc\" has been loaded successfully.");
     EXPECT_EQ(surface->DataType, RvoInputDataType_Heights);
@@ -73,13 +75,12 @@ TEST_F(OmcInputTest, HeightsBecomeTheInputOfTheFirstSensor) {
     EXPECT_EQ(scale.y, 0.25);
     EXPECT_EQ(offset.x, -17 * 0.5 / 2);
     EXPECT_EQ(offset.y, -12 * 0.25 / 2);
-    const auto read = mapFrom<z32s>(12, 17, [&](z64s y, z64s x) {
-        return heights.at(y, x) == none ? 0
-                                        : z32s(std::lround((heights.at(y, x) * scale.z + offset.z) / unit));
+    const auto read = mapFrom<z64f>(12, 17, [&](z64s y, z64s x) {
+        return heights.at(y, x) == none ? 0 : heights.at(y, x) * scale.z + offset.z;
     });
-    const auto written = mapFrom<z32s>(
-        12, 17, [](z64s y, z64s x) { return y == 3 && x == 5 ? 0 : z32s(1000 + 2 * (y * 17 + x)); });
-    EXPECT_EQ(rowsOf<z32s>(read), rowsOf<z32s>(written));
+    const auto written = mapFrom<z64f>(
+        12, 17, [](z64s y, z64s x) { return y == 3 && x == 5 ? 0 : heightAt(y, x, 1000, 1407) * unit; });
+    EXPECT_EQ(rowsOf<z64f>(read), rowsOf<z64f>(written));
 
     // The output has a map of its own, which lives on.
     ASSERT_TRUE(output());
@@ -271,9 +272,10 @@ protected:
             sensor.frames[0].PartRows = z32s(rows);
         }
         surface->StampTime = 1234567;
+        surface->StampEncode = -500; // encoders count both ways
         ASSERT_EQ(RVOElementSurfaceData_ExportHeightMapToHmfs(surface), 1);
         ASSERT_EQ(RVOElementSurfaceData_ExportPointCloudToPcfs(surface), 1);
-        surface->StampTime = 0;
+        surface->StampTime = surface->StampEncode = 0;
     }
     template <class T> void expectSensors(const Owned<zArray2> (&expected)[3]) {
         const auto items = itemsOf<RvoArrayedDataItem>(RVOElementSurfaceData_ArrayedData(surface));
@@ -286,6 +288,7 @@ protected:
             EXPECT_EQ(items[s].offset.x, s);
         }
         EXPECT_EQ(surface->StampTime, 1234567);
+        EXPECT_EQ(surface->StampEncode, -500);
     }
     template <class T> static bool areEqual(const zArray2* a, const zArray2* b) {
         const auto from = mapOf<T>(a), to = mapOf<T>(b);
