@@ -6,7 +6,6 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "InfoManage/JobSettings.h"
-#include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementIO.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
@@ -92,11 +91,6 @@ zResult RvoElement_SetAllCalibBodyConfigValues(RvoElement* element, zArrayList* 
 }
 
 namespace {
-
-// What a whole number of the host's stands for.
-z32s codeOf(const RvoElemDefine* definition) {
-    return definition->block.IntValue + definition->block.OptionOffset;
-}
 
 // Settings that only the host changes keep the values that the list was built with.
 template <size_t count>

@@ -7,8 +7,15 @@
 #include "Calibration/RvoSphereArrayPlate.h"
 #include "Calibration/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Numbers.h"
+
+// What the position of an option, or another whole number, stands for.
+inline z32s codeOf(const RvoElemDefine* definition) {
+    return toInt32(z64f(definition->block.IntValue) + definition->block.OptionOffset);
+}
 
 // Whether the element has made a body.
 template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }

@@ -1,10 +1,8 @@
 // The host's choice among files and folders. What can be chosen follows the disk.
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoElemDefineTables.h"
-#include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
@@ -48,9 +46,6 @@ zResult offerFiles(RvoElemDefine* definition, const char* first, RVOElementInput
 // Position 0 stands for no choice.
 z32s positionOf(const RvoElemDefine* definition, z32s index) {
     return index - definition->block.OptionOffset;
-}
-z32s chosenIndex(const RvoElemDefine* definition) {
-    return definition->block.IntValue + definition->block.OptionOffset;
 }
 
 }
@@ -192,7 +187,7 @@ zResult chooseCalibration(RvoElement* element, z32s index) {
 // A file that is gone can't be chosen; the definition goes back to no choice.
 zResult chooseListed(RvoElement* element, RvoElemDefine* definition, z32s count,
                      zResult (*choose)(RvoElement*, z32s)) {
-    const z32s index = chosenIndex(definition);
+    const z32s index = codeOf(definition);
     if (index >= count) return RvoElemDefine_SetIntValue(definition, 0);
     return index < 0 ? 1 : choose(element, index);
 }
@@ -218,9 +213,9 @@ zResult RvoElement_SetInputFileValue(RvoElement* element, RvoElemDefine* definit
     RVOElementInputFiles* const inputs = element->InputFiles;
     switch (block.Ident) {
     case inputFile:
-        return inputs ? chooseInput(element, chosenIndex(definition)) : 1;
+        return inputs ? chooseInput(element, codeOf(definition)) : 1;
     case frameNumber:
-        return inputs ? RVOElementInputFiles_SetCurrentFrameNumber(inputs, chosenIndex(definition)) : 1;
+        return inputs ? RVOElementInputFiles_SetCurrentFrameNumber(inputs, codeOf(definition)) : 1;
     case referenceDistance:
         return inputs ? RVOElementInputFiles_SetReferenceDistance(
                             inputs, RvoGeomCommon_FeatureUnitBackConversion(block.FloatValue, block.Unit))
@@ -238,7 +233,7 @@ zResult RvoElement_SetInputFileValue(RvoElement* element, RvoElemDefine* definit
     case calibrationDate:
         return writeCalibrationDate(element, block.StringValue);
     case inputFolder:
-        return element->InputDirs ? chooseFolder(element, chosenIndex(definition)) : 1;
+        return element->InputDirs ? chooseFolder(element, codeOf(definition)) : 1;
     default:
         return 1;
     }
