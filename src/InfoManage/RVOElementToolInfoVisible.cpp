@@ -351,19 +351,12 @@ zResult show(RvoElemDefine* definition, bool isShown) {
     return RvoElemDefine_SetVisible(definition, isShown && !isDisabled);
 }
 
-zResult countFiles(RVOElementInputDirs* folders, RvoElemDefine* definition) {
-    if (!folders) return 1;
-    TRY(RVOElementInputDirs_UpdateFileList(folders, definition->block.IntValue));
-    return RvoElemDefine_SetIntValue(definition, RVOElementInputDirs_CurrentFileCount(folders, 0) -
-                                                     definition->block.OptionOffset);
-}
-
 zResult applyRule(const ShownRule& rule, const SettingPlace& at, RvoElemDefine* definition, z32s* caller) {
     const z32s isShown = rule.isShown(at);
     if (rule.also == Also::showDisabled) return RvoElemDefine_SetVisible(definition, isShown);
     if (rule.also == Also::tellCaller && caller) *caller = isShown;
     TRY(show(definition, isShown));
-    if (rule.also == Also::countFiles) return countFiles(at.element->InputDirs, definition);
+    if (rule.also == Also::countFiles) return RvoElement_GetInputFileValue(at.element, definition);
     if (rule.also == Also::showDate && definition->block.Visible)
         return RvoElemDefine_SetStringValue(definition, RvoSensorConfig_CameraDateTime(at.config, at.index));
     return 1;
