@@ -121,8 +121,7 @@ struct RvoSurfaceDraw : zObject {
 
     zPoint3d64f low = {-10, -8, -1}, high = {10, 8, 1}; // the window
     RvoScaleRange scaleRangeX, scaleRangeY, scaleRangeZ;
-    HeightRange data = {-1, 1};    // of all valid samples
-    HeightRange display = {-1, 1}; // without the extremes
+    HeightRange display = {-1, 1}; // of the valid samples, from above without the extremes
     HeightRange colours = {-1, 1}; // of the first and the last colour
     bool isRangeAutomatic = true;
     z32s validPointCount = 0;
@@ -203,7 +202,7 @@ constexpr z16s brushMark = 10; // in the mask
 // The colours of samples, as words of blue, green and red from the lowest byte up.
 class SampleColours {
 public:
-    explicit SampleColours(const RvoSurfaceDraw* view, const RvoSensorFrameBaseParams& shown);
+    SampleColours(const RvoSurfaceDraw* view, const RvoSensorFrameBaseParams& shown);
     z32u of(z64s sample, z32s height, bool isMarked) const {
         if (grey_) return isMarked ? markedGrey(grey_[sample]) : greyWord(grey_[sample]);
         if (colour_) return isMarked ? markedColour(colour_[sample]) : colourWord(colour_[sample]);

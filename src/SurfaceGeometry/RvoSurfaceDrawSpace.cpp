@@ -40,17 +40,18 @@ public:
 
     bool isInside(z64s x, z64s y) const { return x >= 0 && y >= 0 && x < width_ && y < height_; }
     // Colours don't decide: words are compared without them.
+    bool isInFront(z64s x, z64s y, z64u word) {
+        return isAbove(word, std::atomic_ref(pixels_[y * width_ + x]).load(std::memory_order_relaxed));
+    }
     void put(z64s x, z64s y, z64u word) {
-        constexpr z32s colourBits = 24;
         z64u& pixel = pixels_[y * width_ + x];
         if (!isShared_) {
-            if (word >> colourBits > pixel >> colourBits) pixel = word;
+            if (isAbove(word, pixel)) pixel = word;
             return;
         }
-        const std::atomic_ref<z64u> shared(pixel);
+        const std::atomic_ref shared(pixel);
         z64u old = shared.load(std::memory_order_relaxed);
-        while (word >> colourBits > old >> colourBits &&
-               !shared.compare_exchange_weak(old, word, std::memory_order_relaxed)) {
+        while (isAbove(word, old) && !shared.compare_exchange_weak(old, word, std::memory_order_relaxed)) {
         }
     }
 
@@ -70,6 +71,8 @@ public:
     }
 
 private:
+    static bool isAbove(z64u word, z64u other) { return word >> 24 > other >> 24; }
+
     Buffer<z64u> pixels_;
     z64s width_ = 0, height_ = 0;
     bool isShared_ = false;
@@ -126,36 +129,38 @@ void fillTriangle(Canvas& canvas, Vertex a, Vertex b, Vertex c, z32u rank) {
             bottom = std::max(whole, part);
         }
         for (z64s y = std::max<z64s>(top, 0); y <= std::min(bottom, canvas.height() - 1); ++y) {
+            const z64u depthWord = Canvas::wordOf(roundInt32(depth.at(x, y)), rank, 0);
+            if (!canvas.isInFront(x, y, depthWord)) continue;
             const auto byte = [=](const Triangle::Plane& plane) {
                 return z32u(std::clamp(plane.at(x, y) + 0.5, 0.0, 255.0));
             };
-            canvas.put(x, y,
-                       Canvas::wordOf(roundInt32(depth.at(x, y)), rank,
-                                      byte(blue) | byte(green) << 8 | byte(red) << 16));
+            canvas.put(x, y, depthWord | byte(blue) | byte(green) << 8 | byte(red) << 16);
         }
     }
 }
 
-// Between four neighbouring samples. Corners are drawn by themselves, which is enough where they are not
-// farther apart than pixels.
+// Whether the pixels of two vertices touch.
+bool areNear(const Vertex& a, const Vertex& b) {
+    return (z32u(a.x - b.x + 1) <= 2) & (z32u(a.y - b.y + 1) <= 2);
+}
+
+// Between four neighbouring samples. Their own pixels are drawn already, which is enough for a triangle whose
+// corners touch; most are like this when a large map is seen as a whole.
 void fillCell(Canvas& canvas, const Vertex& p0, const Vertex& p1, const Vertex& p2, const Vertex& p3,
               z32u rank) {
+    const auto fill = [&](const Vertex& a, const Vertex& b, const Vertex& c) {
+        if (!(areNear(a, b) & areNear(b, c) & areNear(c, a))) fillTriangle(canvas, a, b, c, rank);
+    };
+    if (p0.isThere & p1.isThere & p2.isThere & p3.isThere) {
+        fill(p0, p2, p1);
+        fill(p2, p3, p1);
+        return;
+    }
     const Vertex* corners[4];
     z32s count = 0;
-    for (const Vertex* corner : {&p0, &p2, &p1, &p3}) // p2 and p1 are the ends of the common edge
+    for (const Vertex* corner : {&p0, &p2, &p1, &p3})
         if (corner->isThere) corners[count++] = corner;
-    if (count < 3) return;
-    const auto isWide = [&](z32s Vertex::*coordinate) {
-        z32s low = corners[0]->*coordinate, high = low;
-        for (z32s i = 1; i < count; ++i) {
-            low = std::min(low, corners[i]->*coordinate);
-            high = std::max(high, corners[i]->*coordinate);
-        }
-        return high - low > 1;
-    };
-    if (!isWide(&Vertex::x) && !isWide(&Vertex::y)) return;
-    fillTriangle(canvas, *corners[0], *corners[1], *corners[2], rank);
-    if (count == 4) fillTriangle(canvas, p2, p3, p1, rank);
+    if (count == 3) fill(*corners[0], *corners[1], *corners[2]);
 }
 
 // ---- samples
@@ -200,17 +205,19 @@ zResult drawSpaceView(RvoSurfaceDraw* view) {
     TRY(runInBands(
         view->queue(), view->bandCount(), 0, maps.heights.rows,
         [&](z64s begin, z64s end, z64s job) -> zResult {
-            Buffer<Vertex> rowAbove;
-            TRY(rowAbove.allocate(columns));
+            Buffer<Vertex> row, above;
+            TRY(row.allocate(columns));
+            TRY(above.allocate(columns));
             HeightRange band = drawn[job];
             const z32u rank = rankOf(job);
             for (z64s y = std::max<z64s>(begin - 1, 0); y < end; ++y) {
                 const zPoint3d64f start = projection.rowStart(y);
                 const z32s* const heights = maps.heights.row(y);
                 const z16s* const mask = maps.mask.row(y);
-                Vertex before, aboveBefore;
+                std::swap(row, above);
                 for (z64s x = 0; x < columns; ++x) {
-                    Vertex vertex;
+                    Vertex& vertex = row[x];
+                    vertex.isThere = false;
                     const zPoint3d64f place = projection.at(start, x, heights[x]);
                     if (mask[x] > 0 && place.x >= -margin && place.x < right && place.y >= -margin &&
                         place.y < below) {
@@ -220,11 +227,8 @@ zResult drawSpaceView(RvoSurfaceDraw* view) {
                         if (canvas.isInside(vertex.x, vertex.y))
                             canvas.put(vertex.x, vertex.y, Canvas::wordOf(vertex.depth, rank, vertex.colour));
                     }
-                    const Vertex above = rowAbove[x];
                     if (x > 0 && y >= begin && y > 0)
-                        fillCell(canvas, aboveBefore, above, before, vertex, rank);
-                    aboveBefore = above;
-                    rowAbove[x] = before = vertex;
+                        fillCell(canvas, above[x - 1], above[x], row[x - 1], vertex, rank);
                 }
             }
             drawn[job] = band;

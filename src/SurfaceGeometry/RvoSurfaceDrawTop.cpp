@@ -54,8 +54,9 @@ zResult RvoSurfaceDraw_UpdateDataRange(RvoSurfaceDraw* view) {
             if (!view->isShown(record)) scan(FrameMaps(record));
 
     view->validPointCount = count;
-    view->data = {range.low - 1, range.high + 1};
-    view->display = view->kind == ViewKind::Top ? withoutExtremes(maps, view->data) : view->data;
+    constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
+    range = {std::max(range.low, lowest + 1) - 1, std::min(range.high, highest - 1) + 1};
+    view->display = view->kind == ViewKind::Top ? withoutExtremes(maps, range) : range;
     return RvoSurfaceDraw_ResetDataRange(view);
 }
 
