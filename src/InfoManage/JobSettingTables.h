@@ -24,11 +24,6 @@ extern const SettingTable frameSettings, lineCount, cameraChoice, cameraSettings
 // The settings of each calibration body, by its RvoCalibrationBodyType; the pyramid grid, which has none, is 0.
 std::span<const SettingTable> bodySettings();
 
-// Appends the settings that are offered to the list.
-zResult addSettings(RvoElement* element, zArrayList* list, const SettingTable& table, z32s index = 0);
-// Appends a definition that is ready, and leaves it to the list.
-zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition);
-
 // ---- kinds
 
 inline constexpr SettingKind toggle = {RvoDefineType_Bool};

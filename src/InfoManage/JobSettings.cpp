@@ -50,19 +50,6 @@ const JobSetting* findIn(const SettingTable& table, z32s number) {
     return nullptr;
 }
 
-z32s unitOf(const SettingPlace& at, const SettingKind& kind) {
-    const bool isRotary = at.index >= RvoAxisSlot_R && at.index <= RvoAxisSlot_RY;
-    const z32s slot = kind.unitSlot != slotOfAxis ? kind.unitSlot
-                      : isRotary                  ? RvoUnitSlot_Angle
-                                                  : RvoUnitSlot_Length;
-    return slot < 0 ? kind.unit : RvoGlobalParams_UnitMode(at.params, slot);
-}
-
-z32s ask(JobSetting::Ask own, JobSetting::Ask common, const SettingPlace& at, z32s otherwise) {
-    if (own) return own(at);
-    return common ? common(at) : otherwise;
-}
-
 }
 
 SettingValue::operator z32s() const { return toInt32(number); }
@@ -133,29 +120,4 @@ zResult writeSettingAs(RvoElement* element, RvoElemDefine* definition, z32s key,
     const JobSetting* row = findSetting(key, ident);
     if (!row || !row->write) return 1;
     return row->write(placeOf(element, key, ident), valueOf(definition, row->kind));
-}
-
-zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition) {
-    RvoElemDefine* added = definition;
-    TRY(zArrayList_Add(list, &added));
-    definition.release();
-    return 1;
-}
-
-zResult addSettings(RvoElement* element, zArrayList* list, const SettingTable& table, z32s index) {
-    const SettingPlace at = {element, element->GlobalParams, element->SensorConfig, table.key, index};
-    for (const JobSetting& row : table.rows) {
-        if (row.offered && !row.offered(at)) continue;
-        Owned<RvoElemDefine> definition;
-        TRY(RvoElemDefine_Construct(definition.out(), nullptr));
-        const SettingValue value = row.read(at);
-        const z32s unit = unitOf(at, row.kind);
-        const bool isMeasure = row.kind.type == RvoDefineType_Float;
-        TRY((row.show ? row.show : table.show)(
-            {definition, at, row.number, row.kind.type, value,
-             isMeasure ? SettingValue(RvoGeomCommon_FeatureUnitConversion(value, z32u(unit))) : value, unit,
-             ask(row.count, table.count, at, 0), ask(row.shown, table.shown, at, 1)}));
-        TRY(addDefinition(list, definition));
-    }
-    return 1;
 }

@@ -277,8 +277,10 @@ constexpr Geometry geometries[] = {
     {XYZ, true, None},   // 30
 };
 constexpr Geometry otherGeometry = {None, true, None};
+constexpr Geometry lineOnSurface = {X, true, Z}; // see lineOf
 
 const Geometry& geometryOf(const RvoElementItemParams& block) {
+    if (block.Command == 1503) return lineOnSurface;
     const z32s type = block.Type;
     return type >= 0 && type < z32s(std::size(geometries)) ? geometries[type] : otherGeometry;
 }
