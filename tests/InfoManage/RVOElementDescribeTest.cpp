@@ -58,6 +58,12 @@ protected:
         return nullptr;
     }
 
+    zResult write(RvoElemDefine* definition) {
+        RvoGlobalParams_SetUpdated(params, 0);
+        return RvoElement_UpdateDefineValue(job, definition);
+    }
+    void offerEverything();
+
     Job job;
     RvoGlobalParams* params = job.params();
     RvoSensorConfig* config = RvoElement_SensorConfig(job);
@@ -128,8 +134,7 @@ bool isUsedUp(z32s key, z32s ident) {
     return key >= 0 && isOneOf(ident, {1, 24, 25, 40, 43, 49});
 }
 
-// Whatever the host changes goes into the job and comes back with the next list, in every unit.
-TEST_F(DescribeTest, EveryChangeLasts) {
+void DescribeTest::offerEverything() {
     offerAll(params);
     offerAll(*RvoGlobalParams_SimulatorParameter(params));
     offerAll(config);
@@ -150,6 +155,11 @@ TEST_F(DescribeTest, EveryChangeLasts) {
         for (z32s slot = 1; slot < 70; ++slot)
             RvoElementItem_SetEditItemValue(item, slot, RvoEditSlot_Offered);
     }
+}
+
+// Whatever the host changes goes into the job and comes back with the next list, in every unit.
+TEST_F(DescribeTest, EveryChangeLasts) {
+    offerEverything();
     for (z32s unit : {10, 11}) {
         RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Length, unit, 1);
         RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Angle, unit + 30, 1);
@@ -164,8 +174,7 @@ TEST_F(DescribeTest, EveryChangeLasts) {
             if (isUsedUp(key, ident) || !*RvoElemDefine_Name(definition)) continue;
             change(definition);
             const std::string changed = valueOf(definition);
-            RvoGlobalParams_SetUpdated(params, 0);
-            EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1) << key << " " << ident;
+            EXPECT_EQ(write(definition), 1) << key << " " << ident;
             RvoSensorConfig_ResetSensorTypeChanged(config);
             buildWithStage();
             definition = find(key, ident);
@@ -174,6 +183,34 @@ TEST_F(DescribeTest, EveryChangeLasts) {
                 << key << " " << ident << " " << RvoElemDefine_Label(definition);
         }
     }
+}
+
+// After every change the list is read from the job and written back as a whole. In units that need rounding.
+TEST_F(DescribeTest, WhatTheHostLeavesAloneStays) {
+    offerEverything();
+    RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Length, 14, 1);
+    RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Angle, 41, 1);
+    buildWithStage();
+    for (RvoElemDefine* definition : definitions()) {
+        if (isUsedUp(RvoElemDefine_Key(definition), RvoElemDefine_Ident(definition))) continue;
+        change(definition);
+        EXPECT_EQ(write(definition), 1);
+    }
+    buildWithStage();
+    std::vector<std::string> before;
+    for (RvoElemDefine* definition : definitions()) before.push_back(valueOf(definition));
+    const auto expectSame = [&](const char* step) {
+        ASSERT_EQ(definitions().count, z64s(before.size()));
+        for (z64s i = 0; i < definitions().count; ++i)
+            EXPECT_EQ(valueOf(definitions()[i]), before[size_t(i)])
+                << step << " " << RvoElemDefine_Key(definitions()[i]) << " "
+                << RvoElemDefine_Ident(definitions()[i]) << " " << RvoElemDefine_Label(definitions()[i]);
+    };
+    EXPECT_EQ(RvoElement_WriteToolConfig(job), 1);
+    expectSame("read");
+    for (RvoElemDefine* definition : definitions()) write(definition);
+    buildWithStage();
+    expectSame("written");
 }
 
 }
