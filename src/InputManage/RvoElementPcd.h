@@ -6,6 +6,7 @@
 
 SXL_CLASS(RvoElementPcd);
 
+SXL_API zResult RvoElementPcd_Construct(RvoElementPcd** pcd, zAlloc* allocator);
 SXL_API zResult RvoElementPcd_Load(RvoElementPcd** pcd, const char* path); // 0 for a missing or unusable file
 SXL_API zResult RvoElementPcd_SetUnitScale(RvoElementPcd* pcd, z64f scale); // of all lengths, before gridding
 SXL_API zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd);       // 0 when the points tell no grid

@@ -1,0 +1,29 @@
+// The factory calibration of a line sensor, and what the job needs of it.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoGlobalParams;
+struct RvoJobQueue;
+struct RVOElementSurfaceData;
+struct RvoSensorConfig;
+struct RvoSystemPool;
+
+SXL_CLASS(RvoQaSensorParams);
+
+SXL_API zResult RvoQaSensorParams_Construct(RvoQaSensorParams** params, zAlloc* allocator);
+SXL_API zResult RvoQaSensorParams_SetSystemPool(RvoQaSensorParams* params, RvoSystemPool* pool);
+SXL_API zResult RvoQaSensorParams_SetSensorConfig(RvoQaSensorParams* params, RvoSensorConfig* config);
+SXL_API zResult RvoQaSensorParams_SetGlobalParams(RvoQaSensorParams* params, RvoGlobalParams* globals);
+SXL_API zResult RvoQaSensorParams_SetSurfaceData(RvoQaSensorParams* params, RVOElementSurfaceData* surface);
+SXL_API zResult RvoQaSensorParams_SetJobQueue(RvoQaSensorParams* params, RvoJobQueue* queue);
+SXL_API zResult RvoQaSensorParams_SetSensorIndex(RvoQaSensorParams* params, z32u sensor);
+
+// Reads a data tree "SensorCal" or "CvInput".
+SXL_API zResult RvoQaSensorParams_Import(RvoQaSensorParams* params, const char* path);
+// Takes the sensor's calibration from the pool, or, unless `exact`, that of another sensor of the same model.
+// 0 when there is none.
+SXL_API z32u RvoQaSensorParams_CheckInConfigPool(RvoQaSensorParams* params, z32u exact);
+SXL_API zResult RvoQaSensorParams_CalculateConfig(RvoQaSensorParams* params);
+SXL_API zResult RvoQaSensorParams_AddToConfigPool(RvoQaSensorParams* params);
+SXL_API zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params); // into the surface data
