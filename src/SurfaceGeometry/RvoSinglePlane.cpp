@@ -173,8 +173,10 @@ public:
         const z32s above = clampToInt32(unit * band.upper + 1), below = clampToInt32(unit * band.lower + 1);
         select({-below, above, clampToInt32(std::min(above, below) * 0.6)});
     }
+    // A pixel within one step lies on the plane, even on one without any noise.
     void restore(z64f limit) {
-        select({std::numeric_limits<z32s>::min(), std::numeric_limits<z32s>::max(), clampToInt32(limit)});
+        select({std::numeric_limits<z32s>::min(), std::numeric_limits<z32s>::max(),
+                clampToInt32(std::max(limit, 1.0))});
     }
 
     // Up to `repeat` rounds of fitting and rejecting, or until the limit for outliers is below `enough` mm.

@@ -146,7 +146,8 @@ zResult RvoSinglePlane_AlignHeightmap(RvoSinglePlane* plane) {
     CHECK(plane);
     if (!plane->success) return 1;
     const z16s maskValue = plane->maskValue;
-    const z32s most = clampToInt32(plane->deviation * plane->outlierRate);
+    const z64f deviation = plane->converted ? plane->deviation / plane->scale.z : plane->deviation;
+    const z32s most = clampToInt32(deviation * plane->outlierRate);
     const z32s low = plane->mode == 2 ? -most : lowestHeight, high = plane->mode == 1 ? most : highestHeight;
     subtract(plane, [=](z32s height, z32s above, z16s mask) -> Pixel {
         if (mask < 0) return {0, maskValue};
