@@ -1,0 +1,221 @@
+// The run over a plane or a group of planes: the candidates of each, its fit and its results.
+//
+// All planes of a group are measured on the heights as they were scanned. Only then is the height map
+// aligned, or the distances between the planes would be those between two frames of reference.
+#include "SurfaceGeometry/RvoGeomPlane.x.h"
+
+#include "Platform/Accessors.h"
+#include "Platform/Numbers.h"
+
+DEFINE_CLASS(RvoGeomPlane)
+
+namespace {
+
+constexpr z32s groupOfPlanes = 8514;
+
+// ---- candidates
+
+zResult claim(const PlaneRun& run, z16s mark) {
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    return run.inRows(0, mask.rows, [&](z64s begin, z64s end) -> zResult {
+        std::replace_if(
+            mask.row(begin), mask.row(end), [mark](z16s m) { return m >= mark; }, mark);
+        return 1;
+    });
+}
+
+bool isRegion(RvoElementItem* item) {
+    const z32s command = RvoElementItem_Command(item);
+    return command == 501 || command == 504 ||
+           (command >= 502 && command <= 506 && RvoElementItem_Decision(item));
+}
+
+// Marks the regions that the plane refers to, or the whole map when there is none or only a thin one.
+zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCount) {
+    const MapRegion& whole = run.whole;
+    MapRegion box = {whole.x1, whole.y1, 0, 0};
+    Owned<RvoGeomRegion> tool;
+    TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
+    const Items<RvoElementItem*> references = referencesOf(*plane.item);
+    const z64s inUse = std::min<z64s>(RvoElementItem_RefItemCount(plane.item), references.count);
+    for (z64s i = 0; i < inUse; ++i) {
+        RvoElementItem* const region = references[i];
+        if (!region || !isRegion(region)) continue;
+        ++*regionCount;
+        if (!RvoElementItem_Decision(region)) { // stands for the whole map
+            box = {};
+            break;
+        }
+        TRY(RvoGeomRegion_SetMask(tool, plane.mark));
+        TRY(RvoGeomRegion_DrawRegionMask(tool, run.mask, region));
+        const RvoCoordinate range = RvoElementItem_NominalCoord(region);
+        box = {std::min(box.x0, toInt32(range.X)), std::min(box.y0, toInt32(range.Y)),
+               std::max(box.x1, toInt32(range.A)), std::max(box.y1, toInt32(range.B))};
+    }
+    box = {std::max(box.x0, 0), std::max(box.y0, 0), std::min(box.x1, whole.x1), std::min(box.y1, whole.y1)};
+    const bool isThin = box.width() < 4 || box.height() < 4;
+    plane.region = isThin ? whole : box;
+    return isThin ? claim(run, plane.mark) : 1;
+}
+
+zResult chooseCandidates(const PlaneRun& run, PlaneSearch& plane) {
+    z32s regionCount = 0;
+    TRY(markCandidates(run, plane, &regionCount));
+    if (regionCount > 1) { // the plane was chosen by hand, and has several parts
+        plane.useOneSegment = false;
+        if (plane.mode != 4) plane.mode = 3;
+    }
+    if (plane.mode == 5 || plane.mode == 6) plane.mode = 0;
+    if (plane.mode >= 0 && plane.mode <= 2) TRY(selectPlane(run, plane));
+    if (plane.isAligned || plane.isSemiPlane) plane.region = run.whole;
+    return 1;
+}
+
+// ---- fit
+
+zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
+    TRY(RvoSinglePlane_Construct(plane.fitter.out(), nullptr));
+    RvoSinglePlane* const fitter = plane.fitter;
+    const z16s rejected = rejectedBy(plane.mark);
+    TRY(RvoSinglePlane_SetScale(fitter, &run.scale));
+    TRY(RvoSinglePlane_SetOffset(fitter, &run.offset));
+    TRY(RvoSinglePlane_SetOutlierRate(fitter, tool->outlierRate));
+    TRY(RvoSinglePlane_SetMinArea(fitter, plane.minArea));
+    TRY(RvoSinglePlane_SetTolerance(fitter, plane.tolerance));
+    TRY(RvoSinglePlane_SetUseOneSegmenmt(fitter, plane.useOneSegment));
+    TRY(RvoSinglePlane_SetRegion(fitter, plane.region.x0, plane.region.y0, plane.region.x1, plane.region.y1));
+    TRY(RvoSinglePlane_SetDevMap(fitter, run.residuals));
+    TRY(RvoSinglePlane_SetMaxMask(fitter, rejected));
+    TRY(RvoSinglePlane_SetUpRegion(fitter, run.heightMap, run.mask, plane.mode, plane.mark));
+    TRY(RvoSinglePlane_CalHeightMapDecision(fitter, 5));
+    if (!RvoSinglePlane_Success(fitter)) return 1;
+    TRY(RvoSinglePlane_CalHeightMap(fitter, tool->repeat, 5));
+    if (!RvoSinglePlane_Success(fitter) || !plane.useOneSegment) return 1;
+
+    // The results are to be those of the largest part alone. While a rejected pixel has the mark of the
+    // plane, none leaves it and none returns.
+    TRY(RvoSinglePlane_CheckSegment(fitter));
+    TRY(RvoSinglePlane_SetMaxMask(fitter, plane.mark));
+    TRY(RvoSinglePlane_CalHeightMap(fitter, 0, 5));
+    return RvoSinglePlane_SetMaxMask(fitter, rejected);
+}
+
+zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
+    TRY(chooseCandidates(run, plane));
+    TRY(fit(tool, run, plane));
+    if (!RvoSinglePlane_Success(plane.fitter)) return 1;
+    TRY(outputDifferences(run, plane));
+    TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
+    return RvoElementItem_IsMeasured(plane.item) ? writeProfile(run, plane) : 1;
+}
+
+// ---- the run
+
+zResult setUp(PlaneRun& run, const Map<z32s>& heights, const Map<z16s>& valid) {
+    run.whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
+    TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
+    TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    return run.inRows(0, mask.rows, [&](z64s begin, z64s end) -> zResult {
+        std::transform(valid.row(begin), valid.row(end), mask.row(begin),
+                       [](z16s m) { return m ? unclaimed : z16s(0); });
+        return 1;
+    });
+}
+
+PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) {
+    const RvoElementItemParams &own = plane->block, &common = group->block;
+    const auto either = [&](auto RvoElementItemParams::*setting) {
+        return own.*setting > 0 ? own.*setting : common.*setting;
+    };
+    const bool isMember = plane != group;
+    PlaneSearch search;
+    search.item = plane;
+    search.mark = z16s(firstMark + index);
+    search.mode = own.DetectionMode;
+    search.tolerance = either(&RvoElementItemParams::StartAngle);
+    search.minArea = either(&RvoElementItemParams::FilterWidth);
+    search.useOneSegment = own.Decision || common.Decision || (isMember && own.Sensitivity1 >= 3);
+    if (index == 0) { // the others stand on the first one
+        search.isAligned = own.Decision3 || common.Decision3;
+        search.isSemiPlane = own.Decision1 || common.Decision1;
+        search.trimsBorder = own.Decision2 || common.Decision2;
+    }
+    return search;
+}
+
+// Later tools find the planes in the surface's mask: ID + 2 in their pixels, the start value in all other
+// ones.
+zResult labelSurface(const PlaneRun& run, const Buffer<z16s>& labels) {
+    const Map<z16s> marks = mapOf<z16s>(run.mask);
+    const Map<z16s> surfaceMask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    const z16s start = z16s(RVOElementSurfaceData_StartMask(run.surface));
+    TRY(run.inRows(0, marks.rows, [&](z64s begin, z64s end) -> zResult {
+        std::transform(marks.row(begin), marks.row(end), surfaceMask.row(begin), [&](z16s mark) {
+            const z64s index = mark - firstMark;
+            if (mark < firstMark) return std::max(mark, z16s(0));
+            return index < labels.size() ? labels[index] : start;
+        });
+        return 1;
+    }));
+    return labels.empty()
+               ? 1
+               : RVOElementSurfaceData_SetCurrentMask(run.surface, z16u(labels[labels.size() - 1]));
+}
+
+}
+
+zResult RvoGeomPlane_Construct(RvoGeomPlane** plane, zAlloc* allocator) {
+    return construct(plane, allocator);
+}
+
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomPlane, all(), Type, Name, field)
+SETTER(OutlierRate, z64f, outlierRate)
+SETTER(Repeat, z32s, repeat)
+SETTER(UseOneSegmenmt, z32s, useOneSegment)
+SETTER(Tolerance, z64f, tolerance)
+SETTER(MinmumArea, z64f, minArea)
+SETTER(Alignment, z32s, alignment)
+SETTER(TrimBorder, z32s, trimBorder)
+SETTER(Scale, zPoint3d64f, scale)
+SETTER(Offset, zPoint3d64f, offset)
+
+zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementItem* item) {
+    CHECK(plane);
+    CHECK(item);
+    PlaneRun run;
+    run.surface = RvoElementItem_Surface(item);
+    CHECK(run.surface);
+    const z8s sensor = item->block.SensorIndex;
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, sensor));
+    run.scale = RVOElementSurfaceData_Scale(run.surface, sensor);
+    run.offset = RVOElementSurfaceData_Offset(run.surface, sensor);
+    run.queue = RVOElementSurfaceData_JobQueue(run.surface);
+    run.heightMap = RVOElementSurfaceData_HeightMap(run.surface);
+    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
+    const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    if (!heights || !valid) return 1; // nothing was scanned
+    if (valid.rows != heights.rows || valid.columns != heights.columns) return zFailure_BadArgument;
+    TRY(setUp(run, heights, valid));
+
+    const bool isGroup = item->block.Type == RvoItemType_Group && item->block.Command == groupOfPlanes;
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    const Items<RvoElementItem*> planes =
+        isGroup ? Items<RvoElementItem*>{references.data,
+                                         std::min<z64s>(RvoElementItem_RefItemCount(item), references.count)}
+                : Items<RvoElementItem*>{&item, 1};
+    if (planes.count > mostPlanes) return zFailure_BadArgument;
+    Buffer<z16s> labels; // of the marks in the surface's mask
+    PlaneSearch first;
+    for (RvoElementItem* member : planes) {
+        const z64s index = labels.size();
+        if (!member || member->block.Type != RvoItemType_Plane) continue;
+        member->block.SensorIndex = sensor;
+        PlaneSearch search = searchFor(member, item, index);
+        TRY(labels.append(z16s(std::clamp(z16s(member->block.ID) + 2, 1, 32767))));
+        TRY(measure(plane, run, search));
+        if (index == 0) first = std::move(search);
+    }
+    if (first.isAligned && RvoSinglePlane_Success(first.fitter)) TRY(alignHeights(run, first));
+    return labelSurface(run, labels);
+}

@@ -1,0 +1,74 @@
+// What the source files of the plane tool share.
+#pragma once
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/MapRegion.h"
+#include "InfoManage/RvoElementItem.x.h"
+#include "SurfaceGeometry/RvoGeomPlane.h"
+#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "SurfaceGeometry/RvoSinglePlane.h"
+
+struct RvoGeomPlane : zObject {
+    RvoGeomPlane& all() { return *this; } // for accessors
+
+    z64f outlierRate = 2; // x the deviation
+    z32s repeat = 5;      // rounds of the refined fit
+    // These only keep what hosts set.
+    zPoint3d64f scale = {0.01, 0.01, 0.001};
+    zPoint3d64f offset = {};
+    z64f tolerance = 0;
+    z64f minArea = 0;
+    bool useOneSegment = false;
+    bool alignment = false;
+    bool trimBorder = false;
+};
+
+// The mask of a run: 0 where there is no data, `unclaimed` in pixels that belong to no plane, and a mark for
+// each plane. Pixels that a plane rejects have a mark of their own.
+constexpr z16s firstMark = 2, unclaimed = 10000, mostPlanes = 4000;
+constexpr z16s rejectedBy(z16s mark) { return z16s(unclaimed - mark); }
+
+struct PlaneRun {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoJobQueue* queue = nullptr;
+    zPoint3d64f scale = {}, offset = {}; // mm
+    MapRegion whole;                     // map
+    zArray2* heightMap = nullptr;        // z32s, the surface data's
+    Owned<zArray2> mask;                 // z16s
+    Owned<zArray2> residuals;            // z32s: heights above the current plane
+
+    template <class Work> zResult inRows(z64s first, z64s last, Work&& work) const {
+        return runInBands(queue, RvoJobQueue_ThreadCount(queue), first, last, work);
+    }
+};
+
+// One plane of a run.
+struct PlaneSearch {
+    RvoElementItem* item = nullptr;
+    z16s mark = 0;
+    z32s mode = 0; // that of the fit
+    z64f tolerance = 0, minArea = 0;
+    bool useOneSegment = false;
+    bool isAligned = false; // the height map is laid on this plane
+    bool isSemiPlane = false, trimsBorder = false;
+    MapRegion region;
+    Owned<RvoSinglePlane> fitter;
+};
+
+// Looks for the plane that the mode asks for: the largest one, or one above (1) or below it (2). Of the
+// candidates only pixels near it keep their mark. Nothing changes when none stands out.
+zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
+
+// A mask with 2 in the pixels of the plane, and `others` in all other ones with data.
+zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>& mask);
+
+// ---- what a plane leaves, after its fit
+
+// The slots for measured heights, for the fitted plane and for the difference of the two.
+zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane);
+// What the item's profile mode asks for.
+zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane);
+// The largest circle around the plane and the largest one in it go into the circles that belong to its item.
+zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool outer, bool inner);
+// Leaves the heights above the plane in the height map, and in a slot for them.
+zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane);

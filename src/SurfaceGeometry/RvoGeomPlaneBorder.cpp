@@ -1,0 +1,204 @@
+// Circles along which a plane borders on something else: the rim of a round face, the edges of round holes.
+//
+// The plane and everything beside it are cut into connected segments. Where another segment touches the
+// largest one of the plane, the pixels on both sides are points of their border, so that a circle through
+// them lies on the edge. It is fitted in the plane: seen from above, a circle on a tilted plane is an
+// ellipse.
+#include "SurfaceGeometry/RvoGeomPlane.x.h"
+
+#include "Utilities/RvoGeomMath.h"
+#include "Utilities/RvoGeomSegment.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr z32s smallestSegment = 400, fewestPoints = 40; // pixels; both need more
+
+struct BorderPoint {
+    z32s segment;  // the other one
+    bool isInside; // in the plane
+    z64f u, v;     // mm, in the plane
+    z64f weight;
+};
+
+struct BorderCircle {
+    z64f u = 0, v = 0, radius = 0, deviation = 0;
+    z64s pointCount = 0;
+    bool isOuter = false; // the plane is inside
+};
+
+// ---- segments
+
+// Numbers the segments from 1 on, in `labels`; small ones become 0.
+zResult findSegments(const PlaneRun& run, z16s mark, const Owned<zArray2>& labelMap, z32s* mainSegment) {
+    Owned<zArray2> mask;
+    TRY(maskOfPlane(run, mark, 0, mask));
+    const Map<z32s> labels = mapOf<z32s>(labelMap);
+    const z16s* const members = mapOf<z16s>(mask).data;
+    for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = z32s(members[i] ? i + 1 : -i - 1);
+    TRY(RvoGeomCommon_LinkMaskSegmentMap(labelMap, mask, 0, 0, run.whole.x1, run.whole.y1, 2, 1));
+
+    Buffer<z32s> sizes; // of the segments that carry a pixel's label; then their numbers
+    TRY(sizes.allocate(labels.count() + 1));
+    for (z64s i = 0; i < labels.count(); ++i) ++sizes[std::abs(labels.data[i])];
+    z32s count = 0, largest = 0;
+    *mainSegment = -1;
+    for (z64s label = 1; label < sizes.size(); ++label) {
+        const z32s size = sizes[label];
+        sizes[label] = size > smallestSegment ? ++count : 0;
+        if (!sizes[label] || !members[label - 1] || size <= largest) continue;
+        largest = size;
+        *mainSegment = count;
+    }
+    for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = sizes[std::abs(labels.data[i])];
+    return 1;
+}
+
+// The segment that a pixel beside or on the border of the main one stands for, or 0.
+z32s borderingOn(const z32s* label, z64s stride, z32s mainSegment) {
+    const z32s own = *label;
+    if (own == 0) return 0;
+    for (const z64s row : {-stride, z64s(0), stride})
+        for (const z64s other : {row - 1, row, row + 1}) {
+            if (own == mainSegment ? label[other] > 0 && label[other] != own : label[other] == mainSegment)
+                return own == mainSegment ? label[other] : own;
+        }
+    return 0;
+}
+
+zResult findBorder(const PlaneRun& run, const Map<z32s>& labels, z32s mainSegment,
+                   const RvoTransform3D& frame, Buffer<BorderPoint>& points) {
+    constexpr z64s margin = 2;
+    for (z64s y = margin; y < labels.rows - margin; ++y)
+        for (z64s x = margin; x < labels.columns - margin; ++x) {
+            const z32s* const label = &labels.at(y, x);
+            const z32s segment = borderingOn(label, labels.columns, mainSegment);
+            if (!segment) continue;
+            zPoint3d64f place = {z64f(x) * run.scale.x + run.offset.x, z64f(y) * run.scale.y + run.offset.y,
+                                 frame.tz};
+            const zPoint3d64f normal = axisZ(frame), from = place - originOf(frame);
+            place.z -= (normal.x * from.x + normal.y * from.y) / normal.z; // in the plane, above the pixel
+            const zPoint3d64f inPlane = pointToInner(frame, place);
+            TRY(points.append({segment, *label == mainSegment, inPlane.x, inPlane.y, 1}));
+        }
+    std::stable_sort(points.begin(), points.end(),
+                     [](const BorderPoint& a, const BorderPoint& b) { return a.segment < b.segment; });
+    return 1;
+}
+
+// ---- circles
+
+// From (u - a)^2 + (v - b)^2 = r^2, which is linear in a, b and r^2 - a^2 - b^2.
+bool solve(const Items<BorderPoint>& points, BorderCircle* circle) {
+    z64f matrix[9] = {}, inverse[9], right[3] = {};
+    for (const BorderPoint& p : points) {
+        const z64f row[] = {2 * p.u, 2 * p.v, 1}, square = p.u * p.u + p.v * p.v;
+        for (z32s i = 0; i < 3; ++i) {
+            for (z32s k = 0; k < 3; ++k) matrix[3 * i + k] += p.weight * row[i] * row[k];
+            right[i] += p.weight * row[i] * square;
+        }
+    }
+    if (RvoGeomMath_Inverse(matrix, inverse, 3) != 1) return false;
+    const auto unknown = [&](z32s i) {
+        return inverse[3 * i] * right[0] + inverse[3 * i + 1] * right[1] + inverse[3 * i + 2] * right[2];
+    };
+    circle->u = unknown(0);
+    circle->v = unknown(1);
+    const z64f square = unknown(2) + circle->u * circle->u + circle->v * circle->v;
+    if (!(square > 0)) return false;
+    circle->radius = std::sqrt(square);
+    return true;
+}
+
+z64f distanceOf(const BorderPoint& p, const BorderCircle& circle) {
+    return std::hypot(p.u - circle.u, p.v - circle.v);
+}
+
+// Mean distance from the centre of the points on one side of the border.
+z64f meanDistance(const Items<BorderPoint>& points, const BorderCircle& circle, bool isInside) {
+    z64f sum = 0, weights = 0;
+    for (const BorderPoint& p : points) {
+        if (p.isInside != isInside) continue;
+        sum += p.weight * distanceOf(p, circle);
+        weights += p.weight;
+    }
+    return weights > 0 ? sum / weights : 0;
+}
+
+// Points far from the circle lose their weight. False when what remains is no clear circle.
+bool fitCircle(const Items<BorderPoint>& points, BorderCircle* circle) {
+    constexpr z64f least = 0.001; // mm
+    for (z32s round = 0; round < 5; ++round) {
+        if (!solve(points, circle)) return false;
+        z64f squares = 0, weights = 0;
+        for (const BorderPoint& p : points) {
+            const z64f residual = distanceOf(p, *circle) - circle->radius;
+            squares += p.weight * residual * residual;
+            weights += p.weight;
+        }
+        if (!(weights > 0)) return false;
+        circle->deviation = std::sqrt(squares / weights) + least;
+        const z64f full = 1.4 * circle->deviation, none = 2.8 * circle->deviation + least;
+        for (BorderPoint& p : points) {
+            const z64f residual = std::abs(distanceOf(p, *circle) - circle->radius);
+            const z64f share = std::clamp((none - residual) / (none - full), 0.0, 1.0);
+            p.weight = p.weight > 0 ? share * share : 0;
+        }
+    }
+    circle->pointCount = points.count;
+    circle->isOuter = meanDistance(points, *circle, false) > meanDistance(points, *circle, true);
+    return circle->radius > 10 * circle->deviation;
+}
+
+zResult writeCircle(RvoElementItem* item, const BorderCircle& circle, const RvoCoordinate& plane,
+                    const RvoTransform3D& frame) {
+    constexpr z8u circleDisplay = 7;
+    const zPoint3d64f centre = pointToOuter(frame, {circle.u, circle.v, 0});
+    RvoCoordinate place = plane;
+    place.X = centre.x;
+    place.Y = centre.y;
+    place.Z = centre.z;
+    TRY(RvoElementItem_SetCoordinate(item, place));
+    TRY(RvoElementItem_SetPixelCount(item, z32s(circle.pointCount)));
+    TRY(RvoElementItem_SetDeviation(item, circle.deviation));
+    TRY(RvoElementItem_SetDimension(item, {2 * circle.radius, 2 * circle.radius, 0}));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    TRY(RvoElementItem_SetOutputUsed(item, 1));
+    TRY(RvoElementItem_SetDisplayMode(item, circleDisplay));
+    return RvoElementItem_CreateCircleContour(item, circle.radius, 0);
+}
+
+}
+
+zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool outer, bool inner) {
+    constexpr z32s circleOfPlane = 2009;
+    const RvoCoordinate coordinate = RvoElementItem_Coordinate(plane.item);
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(coordinate);
+    Owned<zArray2> labels;
+    TRY(makeMap<z32s>(labels, run.whole.y1, run.whole.x1));
+    z32s mainSegment = -1;
+    TRY(findSegments(run, plane.mark, labels, &mainSegment));
+    Buffer<BorderPoint> points;
+    if (mainSegment > 0) TRY(findBorder(run, mapOf<z32s>(labels), mainSegment, frame, points));
+
+    BorderCircle largest[2]; // inner, outer
+    for (BorderPoint *first = points.begin(), *end; first != points.end(); first = end) {
+        end = std::find_if(first, points.end(), [=](auto& p) { return p.segment != first->segment; });
+        BorderCircle circle;
+        if (end - first <= fewestPoints || !fitCircle({first, end - first}, &circle)) continue;
+        BorderCircle& best = largest[circle.isOuter];
+        if (circle.radius > best.radius) best = circle;
+    }
+
+    z32u index = 0;
+    for (const bool isOuter : {true, false}) {
+        if (!(isOuter ? outer : inner)) continue;
+        RvoElementItem* const item = RvoElementItem_ChildItemAfterCommand(plane.item, circleOfPlane, index++);
+        if (!item) continue;
+        if (largest[isOuter].radius > 0) TRY(writeCircle(item, largest[isOuter], coordinate, frame));
+        TRY(RvoElementItem_SetProcessStatus(item, 1));
+    }
+    return 1;
+}

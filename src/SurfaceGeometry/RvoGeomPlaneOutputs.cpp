@@ -1,0 +1,111 @@
+// The maps that a plane leaves: differences in the output slots, and the height map laid on it.
+#include "SurfaceGeometry/RvoGeomPlane.x.h"
+
+#include "Filtering/RvoAverageMap.h"
+#include "Filtering/RvoPolynomMap.h"
+#include "Platform/Numbers.h"
+
+namespace {
+
+constexpr z16s noHeight = -32768;
+
+zResult writeSlot(const PlaneRun& run, zArray2* map, z16s beginMark, z16s endMark, z32s slot, z64f offsetZ) {
+    TRY(RVOElementSurfaceData_OutputDifferenceMap(run.surface, map, run.mask, beginMark, endMark, slot));
+    return RVOElementSurfaceData_SetOutputOffset(run.surface, {run.offset.x, run.offset.y, offsetZ}, slot);
+}
+
+// The heights of the fitted plane in its pixels.
+zResult drawPlane(const PlaneRun& run, Owned<zArray2>& fitted) {
+    const Map<z32s> heights = mapOf<z32s>(run.heightMap), residuals = mapOf<z32s>(run.residuals);
+    TRY(makeMap<z32s>(fitted, heights.rows, heights.columns));
+    const Map<z32s> drawn = mapOf<z32s>(fitted);
+    return run.inRows(0, heights.rows, [&](z64s begin, z64s end) -> zResult {
+        std::transform(heights.row(begin), heights.row(end), residuals.row(begin), drawn.row(begin),
+                       [](z32s height, z32s residual) { return z32s(z32u(height) - z32u(residual)); });
+        return 1;
+    });
+}
+
+// Leaves the form of a surface that is only roughly plane out of the heights.
+zResult subtractForm(const PlaneRun& run, const PlaneSearch& plane) {
+    TRY(RvoSinglePlane_SubtractPlane(plane.fitter, 0, 0));
+    TRY(RvoSinglePlane_ExpandSemiPlane(plane.fitter, 3, 2));
+    if (const z32s order = RvoElementItem_Sensitivity1(plane.item)) {
+        Owned<RvoPolynomMap> form;
+        Owned<zArray2> mask;
+        TRY(maskOfPlane(run, plane.mark, 1, mask));
+        TRY(RvoPolynomMap_Construct(form.out(), nullptr));
+        return RvoPolynomMap_AlignSemiPlane(form, run.heightMap, mask, order, &run.scale, 2, 0, 0,
+                                            run.whole.x1, run.whole.y1);
+    }
+    const z64f deviation = RvoElementItem_Deviation(plane.item) / run.scale.z;
+    Owned<RvoAverageMap> form;
+    TRY(RvoAverageMap_Construct(form.out(), nullptr));
+    TRY(RvoAverageMap_SetRepeat(form, 8));
+    TRY(RvoAverageMap_SetSubtractRange(form, clampToInt32(2 * deviation), 0));
+    return RvoAverageMap_AlignSemiPlaneMap(form, run.heightMap, run.mask, 120, 120, plane.mark);
+}
+
+// Into the first slot that takes it, in place of the heights that were measured.
+zResult outputAligned(const PlaneRun& run) {
+    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(run.surface); ++slot) {
+        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(run.surface, slot);
+        if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, slot) ||
+            (mode != RvoSurfaceOutputType_Transformed && mode != RvoSurfaceOutputType_Processed))
+            continue;
+        const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(run.surface, slot));
+        std::fill_n(output.data, output.count(), noHeight);
+        TRY(writeSlot(run, run.heightMap, 1, unclaimed, slot, 0));
+        return RVOElementSurfaceData_SetOutputTransformed(run.surface, 1, slot);
+    }
+    return 1;
+}
+
+}
+
+zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>& mask) {
+    const Map<z16s> marks = mapOf<z16s>(run.mask);
+    TRY(makeMap<z16s>(mask, marks.rows, marks.columns));
+    const Map<z16s> made = mapOf<z16s>(mask);
+    return run.inRows(0, marks.rows, [&](z64s begin, z64s end) -> zResult {
+        std::transform(marks.row(begin), marks.row(end), made.row(begin), [=](z16s m) {
+            return m == mark ? z16s(2) : m ? others : z16s(0);
+        });
+        return 1;
+    });
+}
+
+zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane) {
+    const z16s mark = plane.mark, end = z16s(mark + 1);
+    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(run.surface); ++slot) {
+        if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, slot)) continue;
+        switch (RVOElementSurfaceData_SurfaceOutMode(run.surface, slot)) {
+        case RvoSurfaceOutputType_Processed:
+            TRY(writeSlot(run, run.heightMap, mark, end, slot, run.offset.z));
+            break;
+        case RvoSurfaceOutputType_Function: {
+            Owned<zArray2> fitted;
+            TRY(drawPlane(run, fitted));
+            TRY(writeSlot(run, fitted, mark, end, slot, run.offset.z));
+            break;
+        }
+        case RvoSurfaceOutputType_Difference:
+            TRY(writeSlot(run, run.residuals, mark, end, slot, 0));
+            break;
+        default:;
+        }
+    }
+    return 1;
+}
+
+zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane) {
+    if (plane.isSemiPlane) {
+        TRY(subtractForm(run, plane));
+    } else {
+        if (plane.trimsBorder) TRY(RvoSinglePlane_TrimBorderMaskmap(plane.fitter));
+        TRY(RvoSinglePlane_AlignHeightmap(plane.fitter));
+    }
+    TRY(RVOElementSurfaceData_SetOffset(run.surface, {run.offset.x, run.offset.y, 0}));
+    TRY(RVOElementSurfaceData_SetNormalMap(run.surface, nullptr)); // it described the old heights
+    return outputAligned(run);
+}

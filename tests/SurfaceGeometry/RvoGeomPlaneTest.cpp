@@ -1,0 +1,399 @@
+#include "SurfaceGeometry/RvoGeomPlane.h"
+
+#include "Filtering/TestSurface.h"
+#include "InfoManage/RvoElementItem.h"
+
+#include <cmath>
+#include <functional>
+#include <list>
+#include <numbers>
+
+namespace {
+
+constexpr zPoint3d64f scale = {0.02, 0.025, 0.001}, offset = {100, -40, 7};
+constexpr z64f radian = std::numbers::pi / 180;
+constexpr z32s noData = std::numeric_limits<z32s>::min();
+
+// A slope in mm per mm, and the height at the map's first pixel, in mm above the offset.
+struct Level {
+    z64f slopeX = 0, slopeY = 0, height = 0;
+
+    z64f at(z64f x, z64f y) const { return height + slopeX * scale.x * x + slopeY * scale.y * y; }
+};
+
+using LevelAt = std::function<const Level*(z64s y, z64s x)>; // null: no data
+
+class Scene {
+public:
+    Scene(z64s rows, z64s columns, z64f noise, const LevelAt& levelAt)
+        : rows_(rows),
+          surface_(
+              rows, columns,
+              [&, random = std::mt19937(3),
+               normal = std::normal_distribution<z64f>(0, noise)](z64s y, z64s x) mutable {
+                  const Level* level = levelAt(y, x);
+                  const z64f height = level ? level->at(z64f(x), z64f(y)) / scale.z : -30000;
+                  return z32s(std::lround(height + (noise > 0 ? normal(random) : 0)));
+              },
+              [&](z64s y, z64s x) { return !levelAt(y, x); }) {
+        RVOElementSurfaceData_SetScale(surface_.data, scale);
+        RVOElementSurfaceData_SetOffset(surface_.data, offset);
+    }
+
+    RvoElementItem* add(z32s type, z32s command, RvoElementItem* parent = nullptr) {
+        Owned<RvoElementItem>& item = items_.emplace_back();
+        EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+        RvoElementItem_SetType(item, type);
+        RvoElementItem_SetCommand(item, command);
+        RvoElementItem_SetSurface(item, surface_.data);
+        RvoElementItem_SetSensorIndex(item, 0);
+        RvoElementItem_SetID(item, z16u(items_.size() + 2));
+        if (parent) RvoElementItem_AddChildItem(parent, item);
+        return item;
+    }
+    RvoElementItem* addPlane(z32s mode = 0, RvoElementItem* parent = nullptr) {
+        RvoElementItem* item = add(RvoItemType_Plane, 4502, parent);
+        RvoElementItem_SetDetectionMode(item, mode);
+        return item;
+    }
+    // Pixels x0 to x1 - 1 and y0 to y1 - 1.
+    RvoElementItem* addRegion(RvoElementItem* plane, z64f x0, z64f y0, z64f x1, z64f y1) {
+        RvoElementItem* item = add(RvoItemType_Region, 502, plane);
+        RvoElementItem_SetDecision(item, 1);
+        RvoElementItem_SetCoordinateX(item, (x0 + x1) / 2 * scale.x + offset.x);
+        RvoElementItem_SetCoordinateY(item, (y0 + y1) / 2 * scale.y + offset.y);
+        RvoElementItem_SetDimension(item, {(x1 - x0) * scale.x, (y1 - y0) * scale.y, 1});
+        return item;
+    }
+    zResult run(RvoElementItem* item) {
+        Owned<RvoGeomPlane> tool;
+        EXPECT_EQ(RvoGeomPlane_Construct(tool.out(), nullptr), 1);
+        return RvoGeomPlane_RunDetection(tool, nullptr, item);
+    }
+    RVOElementSurfaceData* data() const { return surface_.data; }
+    Map<z32s> heights() const { return surface_.heights(); }
+    Map<z16s> mask() const { return surface_.mask(); }
+
+    // An enabled slot of the given mode.
+    z32s addSlot(z32s mode) {
+        const z32s slot = RVOElementSurfaceData_SurfaceOutCount(data());
+        RVOElementSurfaceData_SetSurfaceOutCount(data(), slot + 1);
+        RVOElementSurfaceData_SetSurfaceOutMode(data(), mode, slot);
+        RVOElementSurfaceData_SetSurfaceOutEnabled(data(), 1, slot);
+        return slot;
+    }
+
+private:
+    z64s rows_;
+    TestSurface surface_;
+    std::list<Owned<RvoElementItem>> items_;
+};
+
+// What the plane's item says, compared with the truth: the height at its position and both slopes.
+void expectPlane(RvoElementItem* item, const Level& truth, z64f heightError, z64f slopeError) {
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const RvoCoordinate found = RvoElementItem_Coordinate(item);
+    const z64f height = truth.at((found.X - offset.x) / scale.x, (found.Y - offset.y) / scale.y) + offset.z;
+    EXPECT_NEAR(found.Z, height, heightError);
+    EXPECT_NEAR(-std::tan(found.A * radian) * std::cos(found.B * radian), truth.slopeX, slopeError);
+    EXPECT_NEAR(-std::tan(found.A * radian) * std::sin(found.B * radian), truth.slopeY, slopeError);
+}
+
+constexpr Level base = {0.05, -0.03, 2}, upper = {0.05, -0.03, 2.2}, lower = {0.05, -0.03, 1.5},
+                tilted = {-0.2, 0.1, 9};
+
+// No plane has a majority. The standard error of the height is noise / sqrt(n), and that of a slope the same
+// over the spread of the positions; five of them are the bound. For 200 by 90 pixels that is 0.3 um, and 0.6
+// um on a length of 1 mm.
+TEST(GeomPlane, FindsTheLevelThatIsAskedFor) {
+    constexpr z64f noise = 8;
+    const LevelAt steps = [](z64s y, z64s x) -> const Level* {
+        if ((7 * y + 3 * x) % 41 == 0) return nullptr;
+        return x < 160 ? &base : x < 250 ? &upper : x < 340 ? &lower : &tilted;
+    };
+    const struct {
+        const char* what;
+        z32s mode;
+        const Level* truth;
+        z64s count;
+    } cases[] = {{"largest", 0, &base, 160},
+                 {"above", 1, &upper, 90},
+                 {"below", 2, &lower, 90},
+                 {"as the largest", 5, &base, 160}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Scene scene(200, 400, noise, steps);
+        RvoElementItem* plane = scene.addPlane(c.mode);
+        ASSERT_EQ(scene.run(plane), 1);
+        const z64f error = 5 * noise * scale.z / std::sqrt(200.0 * z64f(c.count) * 40 / 41);
+        expectPlane(plane, *c.truth, error, error / (z64f(c.count) / std::sqrt(12.0) * scale.x));
+        EXPECT_NEAR(RvoElementItem_Deviation(plane), noise * scale.z, 0.02 * noise * scale.z);
+        EXPECT_NEAR(RvoElementItem_PixelCount(plane), 200 * c.count * 40 / 41, 0.01 * 200 * z64f(c.count));
+    }
+}
+
+// Levels 60 um apart on a map 80 mm wide, where the rounding of a normal alone moves a distance by 40 um.
+TEST(GeomPlane, TellsCloseLevelsApartOnLargeMaps) {
+    constexpr Level bottom = {0.01, 0.0204, 1}, top = {0.01, 0.0204, 1.06};
+    for (const z32s mode : {1, 2}) {
+        Scene scene(1600, 4000, 3, [&](z64s, z64s x) { return x < 2200 ? &bottom : &top; });
+        RvoElementItem* plane = scene.addPlane(mode);
+        ASSERT_EQ(scene.run(plane), 1);
+        expectPlane(plane, mode == 1 ? top : bottom, 0.00001, 0.000001);
+    }
+}
+
+TEST(GeomPlane, MarksTheSurfaceForLaterTools) {
+    const LevelAt steps = [](z64s y, z64s x) { return y < 3 && x < 3 ? nullptr : x < 50 ? &lower : &base; };
+    Scene scene(60, 120, 0, steps);
+    RvoElementItem* plane = scene.addPlane();
+    RVOElementSurfaceData_SetStartMask(scene.data(), 1);
+    ASSERT_EQ(scene.run(plane), 1);
+    const z16s label = z16s(RvoElementItem_ID(plane) + 2);
+    for (z64s y = 0; y < 60; ++y)
+        for (z64s x = 0; x < 120; ++x)
+            ASSERT_EQ(scene.mask().at(y, x), !steps(y, x) ? 0 : x < 50 ? 1 : label) << y << ", " << x;
+    EXPECT_EQ(RVOElementSurfaceData_CurrentMask(scene.data()), label);
+}
+
+// Regions of 30 by 40 pixels on two levels. One that is switched off, lies outside or is thin doesn't count.
+TEST(GeomPlane, LooksInItsRegions) {
+    const LevelAt steps = [](z64s, z64s x) { return x < 140 ? &lower : &base; };
+    struct Box {
+        z64f x0, y0, x1, y1;
+        bool isOn;
+    };
+    const struct {
+        const char* what;
+        std::vector<Box> boxes;
+        const Level* truth;
+        z32s count;
+    } cases[] = {
+        {"none", {}, &lower, 140 * 100},
+        {"one", {{150, 20, 180, 60, true}}, &base, 1200},
+        {"two parts of one plane", {{150, 20, 180, 60, true}, {165, 50, 195, 90, true}}, &base, 2250},
+        {"one of two", {{150, 20, 180, 60, true}, {0, 0, 100, 100, false}}, &base, 1200},
+        {"outside", {{250, 20, 280, 60, true}}, &lower, 140 * 100},
+        {"thin", {{150, 20, 153, 60, true}}, &lower, 140 * 100},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Scene scene(100, 200, 0, steps);
+        RvoElementItem* plane = scene.addPlane();
+        for (const Box& box : c.boxes)
+            RvoElementItem_SetDecision(scene.addRegion(plane, box.x0, box.y0, box.x1, box.y1), box.isOn);
+        ASSERT_EQ(scene.run(plane), 1);
+        expectPlane(plane, *c.truth, 0.0001, 0.0001);
+        EXPECT_NEAR(RvoElementItem_PixelCount(plane), c.count, 0.03 * c.count);
+    }
+}
+
+TEST(GeomPlane, KeepsTheLargestPartAlone) {
+    // Two islands at one height: 60 and 30 columns wide.
+    Scene scene(80, 150, 2, [](z64s, z64s x) { return x < 60 || x >= 120 ? &base : nullptr; });
+    for (const bool alone : {false, true}) {
+        RvoElementItem* plane = scene.addPlane();
+        RvoElementItem_SetDecision(plane, alone);
+        ASSERT_EQ(scene.run(plane), 1);
+        EXPECT_NEAR(RvoElementItem_PixelCount(plane), alone ? 4800 : 7200, 24);
+        const z64f middle = alone ? 29.5 : (29.5 * 60 + 134.5 * 30) / 90;
+        EXPECT_NEAR(RvoElementItem_CoordinateX(plane), middle * scale.x + offset.x, 0.01);
+    }
+}
+
+// Without regions, each plane of a group takes what those before it have left. Their order in the element map
+// has no part in it.
+TEST(GeomPlane, MeasuresTheMembersOfAGroup) {
+    const LevelAt steps = [](z64s, z64s x) { return x < 90 ? &base : x < 160 ? &upper : &lower; };
+    for (const bool reversed : {false, true}) {
+        Scene scene(100, 200, 1, steps);
+        RvoElementItem* group = scene.add(RvoItemType_Group, 8514);
+        RvoElementItem* planes[] = {scene.addPlane(0, group), scene.addPlane(0, group),
+                                    scene.addPlane(0, group)};
+        if (reversed) RvoElementItem_SetID(planes[0], 90);
+        ASSERT_EQ(scene.run(group), 1);
+        for (z32s i = 0; i < 3; ++i) {
+            SCOPED_TRACE(i);
+            expectPlane(planes[i], i == 0 ? base : i == 1 ? upper : lower, 0.0002, 0.0002);
+            EXPECT_EQ(scene.mask().at(50, i == 0   ? 40
+                                          : i == 1 ? 120
+                                                   : 180),
+                      RvoElementItem_ID(planes[i]) + 2);
+        }
+    }
+}
+
+TEST(GeomPlane, NothingToFindIsNoFailure) {
+    Scene scene(40, 50, 0, [](z64s, z64s) { return nullptr; });
+    RvoElementItem* plane = scene.addPlane();
+    EXPECT_EQ(scene.run(plane), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
+    RVOElementSurfaceData_SetHeightMap(scene.data(), nullptr);
+    EXPECT_EQ(scene.run(plane), 1);
+    RVOElementSurfaceData_SetHeightMap(scene.data(),
+                                       mapFrom<z32s>(9, 9, [](z64s, z64s) { return 0; }).release());
+    EXPECT_EQ(scene.run(plane), zFailure_BadArgument) << "heights and mask differ in size";
+}
+
+// ---- output slots
+
+TEST(GeomPlane, OutputsHeightsPlaneAndDifference) {
+    Scene scene(60, 80, 4, [](z64s, z64s x) { return x < 50 ? &base : &lower; });
+    const z32s measured = scene.addSlot(2), fitted = scene.addSlot(3), difference = scene.addSlot(4);
+    RvoElementItem* plane = scene.addPlane();
+    ASSERT_EQ(scene.run(plane), 1);
+    const auto mapIn = [&](z32s slot) {
+        EXPECT_TRUE(RVOElementSurfaceData_OutputExists(scene.data(), slot));
+        return mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(scene.data(), slot));
+    };
+    const Map<z16s> heights = mapIn(measured), form = mapIn(fitted), rest = mapIn(difference);
+    const RvoCoordinate place = RvoElementItem_Coordinate(plane);
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(place);
+    for (z64s y = 0; y < 60; ++y)
+        for (z64s x = 0; x < 80; ++x) {
+            if (scene.mask().at(y, x) == 1) {
+                ASSERT_EQ(heights.at(y, x), -32768);
+                ASSERT_EQ(form.at(y, x), -32768);
+                ASSERT_EQ(rest.at(y, x), -32768);
+                continue;
+            }
+            ASSERT_EQ(heights.at(y, x), scene.heights().at(y, x));
+            ASSERT_EQ(heights.at(y, x) - form.at(y, x), rest.at(y, x));
+            const zPoint3d64f point = {z64f(x) * scale.x + offset.x, z64f(y) * scale.y + offset.y,
+                                       heights.at(y, x) * scale.z + offset.z};
+            const z64f above = pointToInner(frame, point).z / frame.r22;
+            ASSERT_NEAR(rest.at(y, x) * scale.z, above, 1.001 * scale.z); // whole steps
+        }
+    EXPECT_EQ(RVOElementSurfaceData_OutputOffset(scene.data(), measured).z, offset.z);
+    EXPECT_EQ(RVOElementSurfaceData_OutputOffset(scene.data(), difference).z, 0);
+}
+
+// The first plane becomes the height 0 of the surface, but all planes are reported as they lay.
+TEST(GeomPlane, LaysTheSurfaceOnTheFirstPlane) {
+    Scene scene(100, 200, 1, [](z64s y, z64s x) {
+        return y < 8 || y >= 97 || x < 8 || x >= 195 ? nullptr : x < 110 ? &base : &upper;
+    });
+    const z32s aligned = scene.addSlot(2);
+    RvoElementItem* group = scene.add(RvoItemType_Group, 8514);
+    RvoElementItem* planes[] = {scene.addPlane(0, group), scene.addPlane(0, group)};
+    RvoElementItem_SetDecision3(planes[0], 1);
+    RvoElementItem_SetDecision2(planes[0], 1);
+    ASSERT_EQ(scene.run(group), 1);
+    expectPlane(planes[0], base, 0.0002, 0.0002);
+    expectPlane(planes[1], upper, 0.0002, 0.0002);
+    EXPECT_EQ(RVOElementSurfaceData_Offset(scene.data(), 0).z, 0);
+    EXPECT_EQ(RVOElementSurfaceData_OutputOffset(scene.data(), aligned).z, 0);
+    EXPECT_TRUE(RVOElementSurfaceData_OutputTransformed(scene.data()));
+    const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(scene.data(), aligned));
+    for (z64s y = 0; y < 100; ++y)
+        for (z64s x = 0; x < 200; ++x) {
+            const bool isBorder = y < 8 || y >= 97 || x < 8 || x >= 195;
+            ASSERT_NEAR(scene.heights().at(y, x), isBorder || x < 110 ? 0 : 200, isBorder ? 0 : 6)
+                << y << ", " << x;
+            ASSERT_EQ(output.at(y, x), scene.heights().at(y, x));
+        }
+    // What comes later is measured from there.
+    RvoElementItem* later = scene.addPlane(1);
+    ASSERT_EQ(scene.run(later), 1);
+    EXPECT_NEAR(RvoElementItem_CoordinateZ(later), 0.2, scale.z); // heights are whole steps
+}
+
+// ---- profiles
+
+TEST(GeomPlane, ShowsACutOfThePlane) {
+    Scene scene(100, 200, 5, [](z64s y, z64s x) { return y == 40 && x == 30 ? nullptr : &base; });
+    const Map<z32s> heights = scene.heights();
+    for (const z32s mode : {1, 2}) {
+        RvoElementItem* plane = scene.addPlane();
+        scene.addRegion(plane, 20, 35, 120, 85);
+        RvoElementItem_SetProfileMode(plane, z8u(mode));
+        ASSERT_EQ(scene.run(plane), 1);
+        const auto cut = mapOf<z32s>(static_cast<zArray2*>(RvoElementItem_ProfileData(plane)));
+        ASSERT_EQ(cut.rows, 50);
+        ASSERT_EQ(cut.columns, 100);
+        EXPECT_EQ(RvoElementItem_ProfileOffset(plane).x, 20);
+        EXPECT_EQ(RvoElementItem_ProfileOffset(plane).y, 35);
+        EXPECT_EQ(cut.at(5, 10), noData);
+        const z32s height = heights.at(45, 70);
+        const z64f truth = mode == 1 ? height : height - base.at(70, 45) / scale.z;
+        EXPECT_NEAR(cut.at(10, 50), truth, mode == 1 ? 0 : 1.5);
+    }
+}
+
+TEST(GeomPlane, CountsDeviations) {
+    // Noise of 2 um; a wide scatter of 2 mm makes the bins coarser.
+    for (const z64f noise : {2.0, 2000.0}) {
+        Scene scene(200, 300, noise, [](z64s, z64s) { return &base; });
+        RvoElementItem* plane = scene.addPlane(4);
+        RvoElementItem_SetProfileMode(plane, 3);
+        ASSERT_EQ(scene.run(plane), 1);
+        const auto bins = itemsOf<zPoint3d32f>(RvoElementItem_ProfileData(plane));
+        ASSERT_GT(bins.count, 10);
+        EXPECT_LE(bins.count, 1000);
+        z64f count = 0, squares = 0;
+        for (const zPoint3d32f& bin : bins) {
+            count += bin.y;
+            squares += bin.y * bin.x * bin.x;
+            EXPECT_NEAR(bin.z, 100 * count / 60001, 0.001);
+        }
+        EXPECT_EQ(bins[0].y, 0);
+        EXPECT_EQ(count, 60000);
+        // Deviations are cut to whole steps.
+        EXPECT_NEAR(std::sqrt(squares / count), RvoElementItem_Deviation(plane),
+                    0.03 * noise * scale.z + 0.4 * scale.z);
+        const auto percentiles = itemsOf<z32f>(RvoElementItem_ExtraParams(plane));
+        ASSERT_EQ(percentiles.count, 21);
+        EXPECT_NEAR(percentiles[10], 0, 0.05 * noise * scale.z + scale.z) << "the median";
+        EXPECT_NEAR(percentiles[19], 1.645 * noise * scale.z, 0.05 * noise * scale.z + scale.z) << "95 %";
+    }
+}
+
+// A round face of 3 mm radius with a round hole of 1 mm, both on a tilted plane: from above they are
+// ellipses.
+TEST(GeomPlane, FindsRoundBorders) {
+    constexpr Level face = {0.5, 0, 6}, ground = {0.5, 0, 0};
+    const auto distance = [](z64s y, z64s x, z64f centreX, z64f centreY) {
+        return std::hypot((z64f(x) * scale.x - centreX) * std::sqrt(1.25), z64f(y) * scale.y - centreY);
+    };
+    Scene scene(300, 400, 2, [&](z64s y, z64s x) -> const Level* {
+        if (distance(y, x, 3.5, 4) < 1) return nullptr;
+        return distance(y, x, 4, 3.8) < 3 ? &face : &ground;
+    });
+    RvoElementItem* plane = scene.addPlane(1);
+    RvoElementItem_SetProfileMode(plane, 12);
+    RvoElementItem* const circles[] = {scene.add(RvoItemType_Circle, 2009, plane),
+                                       scene.add(RvoItemType_Circle, 2009, plane)};
+    ASSERT_EQ(scene.run(plane), 1);
+    const struct { z64f x, y, radius; } truths[] = {{4, 3.8, 3}, {3.5, 4, 1}};
+    for (z32s i = 0; i < 2; ++i) {
+        ASSERT_TRUE(RvoElementItem_IsMeasured(circles[i]));
+        EXPECT_TRUE(RvoElementItem_IsProcessed(circles[i]));
+        const RvoCoordinate centre = RvoElementItem_Coordinate(circles[i]);
+        EXPECT_NEAR(RvoElementItem_DimensionX(circles[i]), 2 * truths[i].radius, 0.005);
+        EXPECT_NEAR(centre.X, truths[i].x + offset.x, 0.003);
+        EXPECT_NEAR(centre.Y, truths[i].y + offset.y, 0.003);
+        EXPECT_NEAR(centre.Z, 6 + 0.5 * truths[i].x + offset.z, 0.003);
+    }
+    // The hole is still no data, and the ground still is.
+    EXPECT_EQ(scene.mask().at(160, 175), 0);
+    EXPECT_EQ(scene.mask().at(10, 10), 1);
+}
+
+TEST(GeomPlane, SameResultForAnyNumberOfWorkers) {
+    std::vector<z16s> marks[2];
+    z64f heights[2];
+    for (const z32s i : {0, 1}) {
+        const Owned<RvoJobQueue> queue = makeQueue(i ? 5 : 0);
+        Scene scene(301, 403, 20,
+                    [](z64s y, z64s x) { return (x + y) % 7 ? x < 180 ? &base : &upper : nullptr; });
+        RVOElementSurfaceData_SetJobQueue(scene.data(), queue);
+        RvoElementItem* plane = scene.addPlane(2);
+        ASSERT_EQ(scene.run(plane), 1);
+        heights[i] = RvoElementItem_CoordinateZ(plane);
+        marks[i] = valuesOf<z16s>(RVOElementSurfaceData_MaskMap(scene.data()));
+    }
+    EXPECT_EQ(heights[0], heights[1]);
+    EXPECT_EQ(marks[0], marks[1]);
+}
+
+}
