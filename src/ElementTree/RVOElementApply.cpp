@@ -50,6 +50,13 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     return status;
 }
 
+// A group with the tool of its members measures them itself.
+bool measures(const RvoElementItem& group, const RvoElementItem& member) {
+    if (group.block.Type != RvoItemType_Group) return false;
+    RvoItemRun* const run = commandRun(group.block.Type, group.block.Command);
+    return run && run == commandRun(member.block.Type, member.block.Command);
+}
+
 // References may share items and even lead in circles: each item is reached once.
 zResult runAfterReferences(RvoElement* element, RvoElementItem* first) {
     struct Open {
@@ -71,7 +78,8 @@ zResult runAfterReferences(RvoElement* element, RvoElementItem* first) {
         } else {
             RvoElementItem* const item = last.item;
             TRY(open.resize(open.size() - 1));
-            TRY(runTool(element, item));
+            const bool isMember = !open.empty() && measures(*open[open.size() - 1].item, *item);
+            TRY(isMember ? RvoElementItem_SetProcessStatus(item, 1) : runTool(element, item));
         }
     }
     return 1;
