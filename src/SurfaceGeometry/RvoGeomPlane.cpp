@@ -7,7 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 
-DEFINE_CLASS(RvoGeomPlane)
+DEFINE_CLASS(RvoGeomPlane, {zMethod_VInitClone, RvoGeomPlane_VInitClone}, {zMethod_VSize, RvoGeomPlane_VSize})
 
 namespace {
 
@@ -111,7 +111,34 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plan
 
 // ---- the run
 
-zResult setUp(PlaneRun& run, const Map<z32s>& heights, const Map<z16s>& valid) {
+// The item itself, or the planes in use of a group.
+zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
+    const bool isGroup = item->block.Type == RvoItemType_Group && item->block.Command == groupOfPlanes;
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    const Items<RvoElementItem*> items =
+        isGroup ? Items<RvoElementItem*>{references.data,
+                                         std::min<z64s>(RvoElementItem_RefItemCount(item), references.count)}
+                : Items<RvoElementItem*>{&item, 1};
+    for (RvoElementItem* member : items)
+        if (member && member->block.Type == RvoItemType_Plane) TRY(planes.append(member));
+    return planes.size() > mostPlanes ? zFailure_BadArgument : 1;
+}
+
+zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
+    run.surface = RvoElementItem_Surface(item);
+    CHECK(run.surface);
+    const z32s sensor = item->block.SensorIndex;
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, sensor));
+    run.scale = RVOElementSurfaceData_Scale(run.surface, sensor);
+    run.offset = RVOElementSurfaceData_Offset(run.surface, sensor);
+    run.queue = RVOElementSurfaceData_JobQueue(run.surface);
+    run.heightMap = RVOElementSurfaceData_HeightMap(run.surface);
+    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
+    const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    *hasData = heights.count() && valid.count();
+    if (!*hasData) return 1;
+    if (valid.rows != heights.rows || valid.columns != heights.columns) return zFailure_BadArgument;
+
     run.whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
     TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
     TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));
@@ -169,6 +196,9 @@ zResult RvoGeomPlane_Construct(RvoGeomPlane** plane, zAlloc* allocator) {
     return construct(plane, allocator);
 }
 
+zResult RvoGeomPlane_VInitClone(RvoGeomPlane*, RvoGeomPlane*, zAlloc*) { return zFailure_CannotClone; }
+z64s RvoGeomPlane_VSize(RvoGeomPlane*) { return sizeof(RvoGeomPlane); }
+
 #define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomPlane, all(), Type, Name, field)
 SETTER(OutlierRate, z64f, outlierRate)
 SETTER(Repeat, z32s, repeat)
@@ -183,34 +213,20 @@ SETTER(Offset, zPoint3d64f, offset)
 zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementItem* item) {
     CHECK(plane);
     CHECK(item);
-    PlaneRun run;
-    run.surface = RvoElementItem_Surface(item);
-    CHECK(run.surface);
-    const z8s sensor = item->block.SensorIndex;
-    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, sensor));
-    run.scale = RVOElementSurfaceData_Scale(run.surface, sensor);
-    run.offset = RVOElementSurfaceData_Offset(run.surface, sensor);
-    run.queue = RVOElementSurfaceData_JobQueue(run.surface);
-    run.heightMap = RVOElementSurfaceData_HeightMap(run.surface);
-    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
-    const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
-    if (!heights || !valid) return 1; // nothing was scanned
-    if (valid.rows != heights.rows || valid.columns != heights.columns) return zFailure_BadArgument;
-    TRY(setUp(run, heights, valid));
+    Buffer<RvoElementItem*> planes;
+    TRY(findPlanes(item, planes));
+    for (RvoElementItem* member : planes) // the flatness comes from there, whether a plane is found or not
+        if (member->block.ProfileMode == RvoPlaneProfile_Histogram) member->ProfileData.reset();
 
-    const bool isGroup = item->block.Type == RvoItemType_Group && item->block.Command == groupOfPlanes;
-    const Items<RvoElementItem*> references = referencesOf(*item);
-    const Items<RvoElementItem*> planes =
-        isGroup ? Items<RvoElementItem*>{references.data,
-                                         std::min<z64s>(RvoElementItem_RefItemCount(item), references.count)}
-                : Items<RvoElementItem*>{&item, 1};
-    if (planes.count > mostPlanes) return zFailure_BadArgument;
+    PlaneRun run;
+    bool hasData = false;
+    TRY(setUp(run, item, &hasData));
+    if (!hasData) return 1;
     Buffer<z16s> labels; // of the marks in the surface's mask
     PlaneSearch first;
     for (RvoElementItem* member : planes) {
         const z64s index = labels.size();
-        if (!member || member->block.Type != RvoItemType_Plane) continue;
-        member->block.SensorIndex = sensor;
+        member->block.SensorIndex = item->block.SensorIndex;
         PlaneSearch search = searchFor(member, item, index);
         TRY(labels.append(z16s(std::clamp(z16s(member->block.ID) + 2, 1, 32767))));
         TRY(measure(plane, run, search));

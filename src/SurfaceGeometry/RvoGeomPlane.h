@@ -9,6 +9,8 @@ struct RvoElementItem;
 SXL_CLASS(RvoGeomPlane);
 
 SXL_API zResult RvoGeomPlane_Construct(RvoGeomPlane** plane, zAlloc* allocator);
+SXL_API zResult RvoGeomPlane_VInitClone(RvoGeomPlane* plane, RvoGeomPlane* source, zAlloc* allocator);
+SXL_API z64s RvoGeomPlane_VSize(RvoGeomPlane* plane);
 
 SXL_API zResult RvoGeomPlane_SetOutlierRate(RvoGeomPlane* plane, z64f rate);
 SXL_API zResult RvoGeomPlane_SetRepeat(RvoGeomPlane* plane, z32s count);

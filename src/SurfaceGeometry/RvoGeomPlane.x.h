@@ -42,6 +42,15 @@ struct PlaneRun {
     }
 };
 
+enum RvoPlaneProfile : z8u {
+    RvoPlaneProfile_Heights = 1,
+    RvoPlaneProfile_Deviations,
+    RvoPlaneProfile_Histogram, // of the deviations
+    RvoPlaneProfile_OuterCircle = 7,
+    RvoPlaneProfile_InnerCircle,
+    RvoPlaneProfile_BothCircles = 12
+};
+
 // One plane of a run.
 struct PlaneSearch {
     RvoElementItem* item = nullptr;

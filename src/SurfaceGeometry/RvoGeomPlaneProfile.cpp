@@ -11,15 +11,6 @@
 
 namespace {
 
-enum ProfileMode : z32s {
-    heightCut = 1,
-    deviationCut = 2,
-    deviationHistogram = 3,
-    outerCircle = 7,
-    innerCircle = 8,
-    bothCircles = 12
-};
-
 // Puts the deviations on the polynomial surface that fits them best: the form without the roughness.
 zResult smoothDeviations(const PlaneRun& run, const PlaneSearch& plane, z32s order) {
     const MapRegion& region = plane.region;
@@ -117,17 +108,17 @@ zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane) {
     const z32s order = RvoElementItem_Sensitivity1(plane.item);
     if (order && !plane.isAligned && !plane.isSemiPlane) TRY(smoothDeviations(run, plane, order));
     switch (RvoElementItem_ProfileMode(plane.item)) {
-    case heightCut:
+    case RvoPlaneProfile_Heights:
         return writeCut(run, plane, run.heightMap);
-    case deviationCut:
+    case RvoPlaneProfile_Deviations:
         return writeCut(run, plane, run.residuals);
-    case deviationHistogram:
+    case RvoPlaneProfile_Histogram:
         return writeHistogram(run, plane);
-    case outerCircle:
+    case RvoPlaneProfile_OuterCircle:
         return writeBorderCircles(run, plane, true, false);
-    case innerCircle:
+    case RvoPlaneProfile_InnerCircle:
         return writeBorderCircles(run, plane, false, true);
-    case bothCircles:
+    case RvoPlaneProfile_BothCircles:
         return writeBorderCircles(run, plane, true, true);
     default:
         return 1;

@@ -1,0 +1,126 @@
+// A host's way from a scan to measured planes.
+#include "ElementTree/Job.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/RvoPlaneParams.h"
+
+#include <cmath>
+#include <random>
+#include <string>
+
+namespace {
+
+constexpr z64s rows = 240, columns = 320;
+constexpr zPoint3d64f scale = {0.02, 0.025, 0.001}, offset = {-3.2, 10, 5};
+constexpr z64f noise = 0.004, step = 0.8; // mm
+constexpr z64f slopeX = 0.02, slopeY = -0.03;
+constexpr z16s noHeight = -32768;
+
+class PlaneMeasurement : public testing::Test {
+protected:
+    PlaneMeasurement() {
+        EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetOutputFlatness(planes, 1);
+        RvoPlaneParams_SetOutputStdDev(planes, 1);
+        RvoPlaneParams_SetOutputNormal(planes, 1);
+        RvoPlaneParams_SetOutputDistance(planes, 1);
+        RvoGlobalParams_SetSurfaceOutputDiffUsed(job.params(), 1);
+        RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
+    }
+    void addPlanes(z32s count) {
+        RvoPlaneParams_SetCount(planes, count, count);
+        ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
+    }
+    // A tilted plate, of which the last 100 columns lie a step higher. Some pixels are missing or far off; of
+    // a line, all but one column is missing.
+    void scan(bool isLine = false) {
+        std::mt19937 random(5);
+        std::normal_distribution<z64f> normal(0, noise);
+        heights.resize(rows * columns);
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = 0; x < columns; ++x) {
+                const z64f form =
+                    slopeX * scale.x * z64f(x) + slopeY * scale.y * z64f(y) + (isUpper(x) ? step : 0);
+                z16s& height = heights[z64u(y * columns + x)];
+                height = z16s(std::lround((form + normal(random)) / scale.z));
+                if ((5 * y + x) % 23 == 0) height = z16s(height + 300);
+                if ((isLine && x != 30) || (3 * y + 7 * x) % 29 == 0) height = noHeight;
+            }
+        RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, offset, columns, rows, 0),
+                  1);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+    static bool isUpper(z64s x) { return x >= columns - 100; }
+    // What the user reads beside the label; the lowest number when nothing was measured.
+    z64f value(const char* label) {
+        for (z32s i = 0; i < GetElement_FeatureCount(job); ++i) {
+            RvoElemFeature* feature = GetElement_FeatureItem(job, i);
+            if (std::string(RvoElemFeature_Label(feature)) == label)
+                return GetElement_FeatureValue(job, RvoElemFeature_Name(feature));
+        }
+        ADD_FAILURE() << "no feature " << label;
+        return 0;
+    }
+
+    Job job;
+    Owned<RvoPlaneParams> planes;
+    std::vector<z16s> heights;
+};
+
+// 220 by 240 pixels, less a fourteenth: the standard error of a slope is noise / sqrt(n) over the spread of
+// the positions, 0.013 um per mm; five of them are the bound. What lies within 0.3 to 99.7 % of the noise
+// is 5.5 deviations wide.
+TEST_F(PlaneMeasurement, OnePlane) {
+    addPlanes(1);
+    scan();
+    const z64f length = std::sqrt(1 + slopeX * slopeX + slopeY * slopeY);
+    EXPECT_NEAR(value("Normal X"), -slopeX / length, 0.000065);
+    EXPECT_NEAR(value("Normal Y"), -slopeY / length, 0.000065);
+    EXPECT_NEAR(value("Normal Z"), 1 / length, 0.000005);
+    EXPECT_NEAR(value("Standard Deviation"), noise, 0.02 * noise);
+    EXPECT_NEAR(value("Flatness"), 5.5 * noise, 0.05 * 5.5 * noise);
+
+    const Map<z16s> difference = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+    ASSERT_EQ(difference.rows, rows);
+    ASSERT_EQ(difference.columns, columns);
+    EXPECT_EQ(RvoElement_OutputOffset(job, 0).z, 0);
+    z64s count = 0;
+    for (z64s y = 0; y < rows; ++y)
+        for (z64s x = 0; x < columns; ++x) {
+            const z16s above = difference.at(y, x);
+            if (above == noHeight) continue;
+            ++count;
+            ASSERT_FALSE(isUpper(x));
+            const z64f form = slopeX * scale.x * z64f(x) + slopeY * scale.y * z64f(y);
+            ASSERT_NEAR(above, heights[z64u(y * columns + x)] - form / scale.z, 1.5); // whole steps
+        }
+    EXPECT_NEAR(z64f(count), 220.0 * 240 * 22 / 23 * 28 / 29, 100);
+}
+
+TEST_F(PlaneMeasurement, GroupWithHeightDifference) {
+    RvoPlaneParams_SetUseAlignment(planes, 1, 0);
+    addPlanes(2);
+    scan();
+    const z64f length = std::sqrt(1 + slopeX * slopeX + slopeY * slopeY);
+    EXPECT_NEAR(value("Height Difference 1"), step / length, 0.0003);
+    EXPECT_NEAR(value("Standard Deviation2"), noise, 0.02 * noise);
+    EXPECT_NEAR(value("Normal X1"), -slopeX / length, 0.000065);
+}
+
+TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {
+    addPlanes(1);
+    scan();
+    ASSERT_GT(value("Flatness"), 0);
+    scan(true);
+    for (const char* name : {"Flatness", "Standard Deviation", "Normal Z"})
+        EXPECT_EQ(value(name), std::numeric_limits<z64f>::lowest()) << name;
+    scan();
+    EXPECT_GT(value("Flatness"), 0);
+}
+
+}
