@@ -10,6 +10,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "Utilities/RvoGeomUnits.h"
 
+#include <algorithm>
 #include <array>
 
 namespace {
@@ -127,7 +128,7 @@ zResult addBodies(RvoElement* element, z32s needed, z32s choosable) {
     return 1;
 }
 
-// ---- the list
+// ---- everything
 
 zResult rebuild(RvoElement* element) {
     RvoGlobalParams* params = element->GlobalParams;
@@ -164,6 +165,8 @@ zResult rebuild(RvoElement* element) {
 }
 
 }
+
+// ---- one definition
 
 zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition) {
     RvoElemDefine* added = definition;
@@ -214,45 +217,55 @@ zResult RvoElement_CreatItemDescribeMap(RvoElement* element, z32s index) {
 
 // ---- features that tools hand on
 
+namespace {
+
+// Bits of an item's export type. Behind them stands the number of features up to the item.
+constexpr const char* featureKinds[] = {"Point", "Line", "Circle", "Plane"};
+constexpr z32s featureBits = 512;
+
+z32s exportedBy(const RvoElementItem* item) {
+    return item ? std::max(item->block.ExportType % featureBits, 0) : 0;
+}
+
+// "Point" when it is the only one of its kind, else "Point 1".
+zResult addFeature(RvoElement* element, z32s itemIndex, z32s kind, z32s number, bool isOnlyOne) {
+    RvoOutputItem feature;
+    feature.Type = kind;
+    feature.Index = element->ToolFeatureCount;
+    feature.Used = 1;
+    feature.ItemIndex = itemIndex;
+    TRY(zStrPrintf(feature.Name, sizeof feature.Name, "ToolFeature%d", feature.Index));
+    TRY(zStrCopy(feature.Label, sizeof feature.Label, featureKinds[kind]));
+    if (!isOnlyOne) TRY(zStrPrintf(feature.Label, sizeof feature.Label, "%s %d", featureKinds[kind], number));
+    TRY(RvoGlobalParams_AddOutputFeature(element->GlobalParams, &feature, feature.Index == 0));
+    ++element->ToolFeatureCount;
+    return 1;
+}
+
+}
+
 zResult RvoElement_AddToolFeatureOutput(RvoElement* element) {
     CHECK(element);
-    constexpr const char* words[] = {"Point", "Line", "Circle", "Plane"}; // bits of the export type
-    constexpr z32s kinds = 4, bits = 512; // behind the bits stands the number of features so far
-    RvoGlobalParams* params = element->GlobalParams;
+    constexpr z32s kinds = std::size(featureKinds);
     const auto items = itemsOf<RvoElementItem*>(element->ElementMapIO->ElementMap);
-    z32s& count = element->ToolFeatureCount;
-    count = 0;
+    element->ToolFeatureCount = 0;
     if (!items.count) return 1;
 
-    z32s ofKind[kinds] = {};
+    z32s ofKind[kinds] = {}, numbered[kinds] = {}, all = 0;
     for (const RvoElementItem* item : items)
-        for (z32s kind = 0; item && item->block.ExportType > 0 && kind < kinds; ++kind)
-            ofKind[kind] += item->block.ExportType >> kind & 1;
-
-    z32s numbered[kinds] = {};
-    const bool hasFeatures = ofKind[0] + ofKind[1] + ofKind[2] + ofKind[3] > 0;
-    for (z64s i = 0; hasFeatures && i < items.count; ++i) {
-        RvoElementItem* item = items[i];
-        const z32s exported = item ? item->block.ExportType % bits : 0;
-        if (exported < 1) continue;
         for (z32s kind = 0; kind < kinds; ++kind) {
-            if (!(exported >> kind & 1)) continue;
-            RvoOutputItem feature;
-            feature.Type = kind;
-            feature.Index = count;
-            feature.Used = 1;
-            feature.ItemIndex = z32s(i);
-            TRY(zStrPrintf(feature.Name, sizeof feature.Name, "ToolFeature%d", count));
-            const z32s number = ++numbered[kind];
-            TRY(ofKind[kind] < 2
-                    ? zStrCopy(feature.Label, sizeof feature.Label, words[kind])
-                    : zStrPrintf(feature.Label, sizeof feature.Label, "%s %d", words[kind], number));
-            TRY(RvoGlobalParams_AddOutputFeature(params, &feature, count == 0));
-            ++count;
+            const z32s has = exportedBy(item) >> kind & 1;
+            ofKind[kind] += has;
+            all += has;
         }
-        item->block.ExportType = count * bits + exported;
+    for (z32s i = 0; all > 0 && i < items.count; ++i) {
+        const z32s exported = exportedBy(items[i]);
+        if (!exported) continue;
+        for (z32s kind = 0; kind < kinds; ++kind)
+            if (exported >> kind & 1) TRY(addFeature(element, i, kind, ++numbered[kind], ofKind[kind] == 1));
+        items[i]->block.ExportType = element->ToolFeatureCount * featureBits + exported;
     }
-    return RvoGlobalParams_SetDynamicFeatureCount(params, count);
+    return RvoGlobalParams_SetDynamicFeatureCount(element->GlobalParams, element->ToolFeatureCount);
 }
 
 // ---- settings of the job
