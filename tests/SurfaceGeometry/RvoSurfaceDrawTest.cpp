@@ -324,6 +324,17 @@ TEST_F(SurfaceDrawTest, PaintsSamples) {
     EXPECT_EQ(mask.at(10, 30), 1);
 }
 
+TEST_F(SurfaceDrawTest, ShowsIntensities) {
+    RVOElementSurfaceData_SetIntensityMap(
+        surface, mapFrom<z8u>(rows, columns, [](z64s y, z64s x) { return x + 2 * y; }).release());
+    RvoSurfaceDraw_SetDrawMode(view, RvoSurfaceDrawMode_Top);
+    RvoSurfaceDraw_SetDrawMode(view, RvoSurfaceDrawMode_ToggleIntensity);
+    EXPECT_EQ(pixelAt(80, 35), (std::vector<z8u>{60, 60, 60}));
+    RvoSurfaceDraw_PaintBrush(view, 80, 35, 80, 35, 1);
+    EXPECT_EQ(pixelAt(80, 35), (std::vector<z8u>{30, 30, 60})); // marks are red
+    EXPECT_EQ(pixelAt(120, 35), (std::vector<z8u>{80, 80, 80}));
+}
+
 TEST_F(SurfaceDrawTest, HasAColourScale) {
     RvoSurfaceDraw_SetScaleSize(view, 10, 255);
     const Map<z8u> bar = mapOf<z8u>(RvoSurfaceDraw_ScaleArray(view));
