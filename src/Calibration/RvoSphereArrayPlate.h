@@ -3,10 +3,13 @@
 
 #include "Platform/Class.h"
 
+struct RvoGlobalParams;
 struct RvoSphereArrayPlateParams;
 
 SXL_CLASS(RvoSphereArrayPlate);
 
+SXL_API zResult RvoSphereArrayPlate_Construct(RvoSphereArrayPlate** body, zAlloc* allocator);
+SXL_API zResult RvoSphereArrayPlate_SetGlobalParams(RvoSphereArrayPlate* body, RvoGlobalParams* params);
 SXL_API zResult RvoSphereArrayPlate_SetParameter(RvoSphereArrayPlate* body,
                                                  const RvoSphereArrayPlateParams* params);
 SXL_API RvoSphereArrayPlateParams* RvoSphereArrayPlate_Parameter(RvoSphereArrayPlate* body); // its own

@@ -8,6 +8,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "InfoManage/RVOElementToolInfo.h"
 #include "InputManage/RVOElementIO.h"
+#include "InputManage/RVOElementRawData.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdIO.h"

@@ -5,9 +5,11 @@
 
 struct RvoAxesX1X2Y;
 struct RvoCuboidGaugePlate;
+struct RvoInclinedPyramid;
 struct RvoPyramidGrid;
 struct RvoSidePyramid;
 struct RvoSimulator;
+struct RvoSphereArrayPlate;
 struct RvoWedgePyramid;
 
 // ---- made, linked or dropped as the settings say
@@ -16,6 +18,20 @@ SXL_API zResult RvoElement_CreateInputFileList(RvoElement* element);
 SXL_API zResult RvoElement_CreateTemplateFileList(RvoElement* element);
 SXL_API zResult RvoElement_CreateCalibrationFileList(RvoElement* element);
 SXL_API zResult RvoElement_CreateGroupFileDirs(RvoElement* element);
+
+// ---- job files
+
+// Unpacks an archive's configuration, transform and models, all XML, into its own folder.
+SXL_API zResult RvoElement_ConvertJobFile(RvoElement* element, const char* path);
+// Replaces the job in the file and keeps the meshes and maps that are there. 0 for a file of another kind.
+SXL_API zResult RvoElement_StoreJobFileOnly(RvoElement* element, const char* path);
+// Takes what was measured in another job with the same items.
+SXL_API zResult RvoElement_MergeJobFileItems(RvoElement* element, const char* path);
+SXL_API zResult RvoElement_ExportPointsTxtFile(RvoElement* element, const char* path);
+SXL_API zResult RvoElement_ImportPointsTxtFile(RvoElement* element, const char* path);
+
+// Puts the definitions into the order in which hosts show them, for the ready-made jobs that have one.
+SXL_API zResult RvoElement_UpdateDefineTableOrder(RvoElement* element);
 
 // ---- the sensor configuration and its file
 
@@ -32,8 +48,8 @@ SXL_API zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s wit
 SXL_API zResult RvoElement_StoreSensorConfigrationWithName(RvoElement* element, const char* path);
 SXL_API zResult RvoElement_SetCalibrationFileName(RvoElement* element, z32s dated);
 SXL_API zResult RvoElement_CheckCalibrationCoreName(RvoElement* element);
-// Factory calibration of a sensor.
-SXL_API zResult RvoElement_LoadQcCalibFile(RvoElement* element, const char* path);
+SXL_API zResult RvoElement_PerformAffineCorrectionAll(RvoElement* element); // of the maps of all sensors
+SXL_API zResult RvoElement_ResetCalibration(RvoElement* element); // of a job that measures roughness
 
 // ---- the stage with the axes X1, X2 and Y
 
@@ -54,6 +70,8 @@ SXL_API RvoPyramidGrid* RvoElement_PyramidGrid(RvoElement* element);
 SXL_API RvoCuboidGaugePlate* RvoElement_CuboidPlate(RvoElement* element);
 SXL_API RvoWedgePyramid* RvoElement_WedgePyramid(RvoElement* element);
 SXL_API RvoSidePyramid* RvoElement_SidePyramid(RvoElement* element);
+SXL_API RvoSphereArrayPlate* RvoElement_SphereArrayPlate(RvoElement* element);
+SXL_API RvoInclinedPyramid* RvoElement_InclinedPyramid(RvoElement* element);
 // Load the body's file from the settings folder, or store it, if the body's settings say so.
 SXL_API zResult RvoElement_UpdatePyramidGrid(RvoElement* element, z32s store);
 SXL_API zResult RvoElement_UpdateSidePyramid(RvoElement* element, z32s store);

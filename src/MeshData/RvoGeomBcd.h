@@ -347,6 +347,7 @@ SXL_API zResult RvoGeomBcd_AddSelectedItemIndex(RvoGeomBcd* mesh, z32s index);
 SXL_API zArrayList* RvoGeomBcd_SelectedItems(RvoGeomBcd* mesh);
 
 // The item that the user works on; borrowed from the element map.
+SXL_API RvoElementItem* RvoGeomBcd_CurrentActiveElement(RvoGeomBcd* mesh); // or null
 SXL_API zResult RvoGeomBcd_SetActiveElement(RvoGeomBcd* mesh, RvoElementItem* item);
 SXL_API zResult RvoGeomBcd_SetActiveElementWithIndex(RvoGeomBcd* mesh, z32s index);
 SXL_API zResult RvoGeomBcd_ClearActiveElement(RvoGeomBcd* mesh); // also drops new items

@@ -14,5 +14,7 @@ SXL_API zResult RvoOffsetHeightToBcd_Construct(RvoOffsetHeightToBcd** tool, zAll
 SXL_API zResult RvoOffsetHeightToBcd_SetSurface(RvoOffsetHeightToBcd* tool, RVOElementSurfaceData* surface);
 SXL_API zResult RvoOffsetHeightToBcd_SetSensorConfig(RvoOffsetHeightToBcd* tool, RvoSensorConfig* config);
 SXL_API zResult RvoOffsetHeightToBcd_SetElementMapIO(RvoOffsetHeightToBcd* tool, RvoElementMapIO* store);
+// Corrects only, what isn't corrected yet, and notes it in the element map.
+SXL_API zResult RvoOffsetHeightToBcd_AffineCorrectionAll(RvoOffsetHeightToBcd* tool);
 SXL_API zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool,
                                          RvoElementItem* item); // the mesh goes into the surface data
