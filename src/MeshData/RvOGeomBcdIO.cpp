@@ -6,6 +6,7 @@
 #include "MeshData/RvOGeomBcdIO.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 
 #include "Calibration/RvoSensorConfig.h"

@@ -16,6 +16,14 @@ SXL_API z64f RvoGeomBcd_LineMaxDepth(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1
 SXL_API z64f RvoGeomBcd_EllipseMaxDepth(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1, z32s y1);
 SXL_API z64f RvoGeomBcd_RectangleMaxDepth(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1, z32s y1);
 
+enum RvoBcdViewCommand : z32s { // in place of an image mode
+    RvoBcdViewCommand_HideMesh = 7,
+    RvoBcdViewCommand_HideElements = 8
+};
+SXL_API z32s RvoGeomBcd_ViewImageMode(RvoGeomBcd* mesh); // RvoBcdImageMode
+SXL_API zResult RvoGeomBcd_SetViewImageMode(RvoGeomBcd* mesh, z32s mode);
+SXL_API zResult RvoGeomBcd_UpdateViewVertexTextureMap(RvoGeomBcd* mesh); // colours as the vertices' values
+
 // Keeps only these bits in the flags of all facets and view points.
 SXL_API zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask);
 SXL_API zResult RvoGeomBcd_UpdateEditWindow(RvoGeomBcd* mesh); // of the active element, and redraws
