@@ -1,102 +1,32 @@
-// Samples at any positions become a height map: each one is spread over the pixels around it, with weights
-// that fall off with the distance, and a pixel's height is the weighted mean. Samples that lie far off their
-// surroundings are taken back before the means are formed.
+// Samples at any positions become a height map.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
 #include "Platform/Numbers.h"
 #include "Utilities/RvoArrayValue.h"
+#include "Utilities/SampleSpreader.h"
 
 #include <cmath>
 
 namespace {
 
-class Spreader {
-public:
-    struct Pixel {
-        z64s sum = 0; // of height times weight
-        z64s weight = 0;
-        bool hasMean() const { return weight > 0; }
-        z64s mean() const { return sum / weight; }
-    };
+zResult setUp(SampleSpreader& spreader, RvoSurfaceOmc* omc, z64s width, z64s height) {
+    if (!omc->weights) TRY(RvoSubPixEllipseLut_Construct(omc->weights.out(), nullptr));
+    return spreader.setUp(omc->weights, width, height);
+}
 
-    zResult setUp(RvoSurfaceOmc* omc, z64s width, z64s height) {
-        if (!omc->weights) TRY(RvoSubPixEllipseLut_Construct(omc->weights.out(), nullptr));
-        TRY(RvoSubPixEllipseLut_CheckSetup(omc->weights, 1));
-        table_ = itemsOf<z16s>(RvoSubPixEllipseLut_Data(omc->weights, 0)).data;
-        reachX_ = RvoSubPixEllipseLut_ThickX(omc->weights);
-        reachY_ = RvoSubPixEllipseLut_ThickY(omc->weights);
-        positions_ = 1 << RvoSubPixEllipseLut_WidthShift(omc->weights);
-        threshold_ = RvoSubPixEllipseLut_Threshold(omc->weights);
-        width_ = width;
-        height_ = height;
-        if (width < 0 || height < 0) return zFailure_BadArgument;
-        return pixels_.allocate(width * height);
-    }
-
-    // forEach(visit) calls visit(x, y, height) for all samples, each time in the same order. Whether one is
-    // an outlier is told from the mean around it, without the outliers before it.
-    template <class ForEach, class IsOutlier> void spread(ForEach&& forEach, IsOutlier&& isOutlier) {
-        forEach([&](z64f x, z64f y, z32s height) {
-            if (const Place place = placeOf(x, y)) add(place, height, 1);
-        });
-        forEach([&](z64f x, z64f y, z32s height) {
-            const Place place = placeOf(x, y);
-            if (place && place.pixel->hasMean() && isOutlier(place.pixel->mean(), height))
-                add(place, height, -1);
-        });
-    }
-
-    // Fills empty maps of this size and returns the range of heights.
-    HeightLimits writeTo(const RvoSurfaceOmc::Maps& maps, z16s valid, z32s& validCount) const {
-        HeightLimits limits;
-        validCount = 0;
-        for (z64s i = 0; i < pixels_.size(); ++i) {
-            if (pixels_[i].weight <= threshold_) continue;
-            maps.heights.data[i] = z32s(pixels_[i].mean());
-            maps.mask.data[i] = valid;
-            limits.include(maps.heights.data[i]);
-            ++validCount;
-        }
-        return limits;
-    }
-
-private:
-    struct Place {
-        Pixel* pixel = nullptr;
-        const z16s* weights = nullptr;
-        explicit operator bool() const { return pixel != nullptr; }
-    };
-
-    // No place near the border, from where a sample would reach beyond it.
-    Place placeOf(z64f x, z64f y) {
-        const z32s column = roundInt32(x), row = roundInt32(y);
-        if (column <= reachX_ + 1 || column >= width_ - reachX_ - 1 || row <= reachY_ + 1 ||
-            row >= height_ - reachY_ - 1)
-            return {};
-        const z64s cells = z64s(2 * reachX_ + 1) * (2 * reachY_ + 1);
-        const z64s position = z64s(positionIn(y - row)) * positions_ + positionIn(x - column);
-        return {pixels_.data() + row * width_ + column, table_ + position * cells};
-    }
-    z32s positionIn(z64f fraction) const {
-        return std::clamp(z32s(fraction * positions_ + positions_ / 2), 0, positions_ - 1);
-    }
-    void add(Place place, z32s height, z32s sign) {
-        const z16s* weight = place.weights;
-        for (z32s j = -reachY_; j <= reachY_; ++j) {
-            Pixel* const row = place.pixel + j * width_;
-            for (z32s i = -reachX_; i <= reachX_; ++i) {
-                const z64s share = *weight++ * sign;
-                row[i].sum += height * share;
-                row[i].weight += share;
-            }
-        }
-    }
-
-    const z16s* table_ = nullptr;
-    z32s reachX_ = 0, reachY_ = 0, positions_ = 0, threshold_ = 0;
-    z64s width_ = 0, height_ = 0;
-    Buffer<Pixel> pixels_;
-};
+// Fills empty maps of the spreader's size and returns the range of heights.
+HeightLimits writeMeans(const SampleSpreader& spreader, const RvoSurfaceOmc::Maps& maps, z16s valid,
+                        z32s& validCount) {
+    HeightLimits limits;
+    validCount = 0;
+    spreader.forEachMean([&](z64s i, z64s mean) {
+        maps.heights.data[i] = z32s(mean);
+        maps.mask.data[i] = valid;
+        limits.include(maps.heights.data[i]);
+        ++validCount;
+    });
+    return limits;
+}
 
 // Samples may be as far off as five pixels are wide.
 constexpr z64f toleratedPixels = 5;
@@ -114,8 +44,8 @@ zResult RvoSurfaceOmc_Resample(RvoSurfaceOmc* omc, zPoint3d64f scale) {
     const z64f tolerance = std::round(toleratedPixels * std::max(scale.x, scale.y) / omc->scale.z);
     if (width < 1 || height < 1 || std::isnan(tolerance)) return zFailure_BadArgument;
 
-    Spreader spreader;
-    TRY(spreader.setUp(omc, width, height));
+    SampleSpreader spreader;
+    TRY(setUp(spreader, omc, width, height));
     const z64f stepX = omc->scale.x / scale.x, stepY = omc->scale.y / scale.y;
     spreader.spread(
         [&](auto&& visit) {
@@ -134,7 +64,7 @@ zResult RvoSurfaceOmc_Resample(RvoSurfaceOmc* omc, zPoint3d64f scale) {
     TRY(makeMap<z32s>(heights, height, width));
     TRY(makeMap<z16s>(mask, height, width));
     const RvoSurfaceOmc::Maps maps = {mapOf<z32s>(heights), mapOf<z16s>(mask)};
-    spreader.writeTo(maps, 1, omc->validCount);
+    writeMeans(spreader, maps, 1, omc->validCount);
     for (z64s i = 0; i < maps.count(); ++i)
         if (maps.mask.data[i] == 0) maps.heights.data[i] = omc->minZ;
     omc->takeMaps(heights, mask);
@@ -155,7 +85,7 @@ template <class T> constexpr bool isMissing(T value) {
 
 // Whole numbers count in units of the point scale, others are millimetres. Their extent sets the map's
 // spacing. The largest height in millimetres sets the unit of the heights, so that these have 16 bits.
-template <class Point> void spreadPoints(RvoSurfaceOmc* omc, Items<Point> points, Spreader& spreader) {
+template <class Point> void spreadPoints(RvoSurfaceOmc* omc, Items<Point> points, SampleSpreader& spreader) {
     using T = decltype(Point::x);
     constexpr bool isWhole = !std::is_floating_point_v<T>;
     constexpr T lowest = std::numeric_limits<T>::lowest(), highest = std::numeric_limits<T>::max();
@@ -209,8 +139,8 @@ zResult convertCloud(RvoSurfaceOmc** omc, const zArray2* points, zPoint3d64f sca
 zResult RvoSurfaceOmc_ConvertPointArray(RvoSurfaceOmc* omc, const zArray2* points, z32s code) {
     CHECK(omc);
     const RvoSurfaceOmc::Maps maps = omc->maps();
-    Spreader spreader;
-    TRY(spreader.setUp(omc, maps.heights.columns, maps.heights.rows));
+    SampleSpreader spreader;
+    TRY(setUp(spreader, omc, maps.heights.columns, maps.heights.rows));
     const auto spread = [&]<class Point>(Items<Point> items) -> zResult {
         if (!items.data && points) return zFailure_BadArgument;
         spreadPoints(omc, items, spreader);
@@ -224,7 +154,7 @@ zResult RvoSurfaceOmc_ConvertPointArray(RvoSurfaceOmc* omc, const zArray2* point
     TRY(zArray2_Zero(omc->heights));
     TRY(zArray2_Zero(omc->mask));
     z32s validCount;
-    const HeightLimits limits = spreader.writeTo(maps, 3, validCount);
+    const HeightLimits limits = writeMeans(spreader, maps, 3, validCount);
     omc->minZ = oneBelow(limits.low);
     omc->maxZ = limits.high;
     for (z64s i = 0; i < maps.count(); ++i)

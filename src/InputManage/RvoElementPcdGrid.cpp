@@ -1,0 +1,179 @@
+// A cloud becomes a height map. Its points lie in no order, so the spacing of the map is estimated: the area
+// of the cloud over the number of points says how far they are apart on the whole. Rows and columns of that
+// width tell by their mean steps whether the points are denser along one axis, and by their lengths how much
+// of the bounding box the cloud covers.
+#include "InputManage/RvoElementPcd.x.h"
+
+#include "Utilities/SampleSpreader.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z64f longestSide = 1e7; // of a map, in cells
+constexpr z16s noData = -32768;
+
+struct Range {
+    z32f low = std::numeric_limits<z32f>::max();
+    z32f high = std::numeric_limits<z32f>::lowest();
+
+    void include(z32f value) {
+        low = std::min(low, value);
+        high = std::max(high, value);
+    }
+    z32f size() const { return high - low; }
+    z32f middle() const { return (high + low) / 2; }
+};
+
+struct Box {
+    Range x, y, z;
+};
+
+// False when a coordinate is no finite number.
+bool scalePoints(Buffer<zPoint3d32f>& points, z32f factor, Box& box) {
+    bool areFinite = true;
+    for (zPoint3d32f& point : points) {
+        point = {point.x * factor, point.y * factor, point.z * factor};
+        areFinite &= std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
+        box.x.include(point.x);
+        box.y.include(point.y);
+        box.z.include(point.z);
+    }
+    return areFinite;
+}
+
+// A row or column of points.
+struct Line {
+    Range range;
+    z32s count = 0;
+};
+
+struct Density {
+    z64f step = 0; // mean distance of neighbours in a line
+    z64f area = 0; // of all lines
+};
+
+Density densityOf(const Buffer<Line>& lines, z64f spacing) {
+    z64f lengths = 0, steps = 0;
+    z64s used = 0;
+    for (const Line& line : lines) {
+        if (line.range.size() <= 0) continue;
+        lengths += line.range.size();
+        steps += line.range.size() / z32f(line.count);
+        ++used;
+    }
+    return used == 0 ? Density{} : Density{steps / z64f(used), lengths * spacing};
+}
+
+void addToLine(Buffer<Line>& lines, z64f position, z32f value) {
+    const z32s index = roundInt32(position);
+    if (index < 0 || index >= lines.size()) return;
+    Line& line = lines[index];
+    if (line.count++ == 0) line.range = {};
+    line.range.include(value);
+}
+
+// The map's spacing along x and y; `spacing` is that of points which fill the box evenly.
+zResult estimateScale(const Buffer<zPoint3d32f>& points, const Box& box, z64f spacing, zPoint3d64f& scale) {
+    const z64f columnCount = box.x.size() / spacing + 10, rowCount = box.y.size() / spacing + 10;
+    if (!(columnCount <= longestSide && rowCount <= longestSide)) return 0;
+    Buffer<Line> rows, columns;
+    TRY(rows.allocate(z64s(rowCount)));
+    TRY(columns.allocate(z64s(columnCount)));
+    for (const zPoint3d32f& point : points) {
+        addToLine(rows, (point.y - box.y.low) / spacing, point.x);
+        addToLine(columns, (point.x - box.x.low) / spacing, point.y);
+    }
+    const Density alongX = densityOf(rows, spacing), alongY = densityOf(columns, spacing);
+
+    constexpr z64f leastCoverage = 0.7;
+    const z64f boxArea = z64f(box.x.size()) * box.y.size();
+    const z64f coverage = std::max(std::sqrt(std::max(alongX.area, alongY.area) / boxArea), leastCoverage);
+    const z64f ratio = alongX.step > 0 && alongY.step > 0 ? std::sqrt(alongX.step / alongY.step) : 1;
+    scale.x = spacing * ratio * coverage;
+    scale.y = spacing / ratio * coverage;
+    return 1;
+}
+
+// 0 when the points tell no grid.
+zResult prepareGrid(RvoElementPcd* pcd, Box& box) {
+    if (pcd->points.empty() || !scalePoints(pcd->points, z32f(pcd->unitScale), box)) return 0;
+    const z32f width = box.x.size(), height = box.y.size(), depth = box.z.size();
+    const z64f spacing = std::sqrt(z64f(width * height / z32f(pcd->points.size())));
+    if (!(spacing > 0 && std::isfinite(spacing) && std::isfinite(depth))) return 0;
+    TRY(estimateScale(pcd->points, box, spacing, pcd->scale));
+    constexpr z32f steps = 64000; // of the heights, from -32000 to 32000
+    pcd->scale.z = depth / steps;
+    pcd->offset = {-(width / 2), -(height / 2), box.z.middle()};
+    pcd->region = {{pcd->offset.x, pcd->offset.y, box.z.low}, {width, height, depth}};
+    return pcd->scale.x > 0 && pcd->scale.y > 0 && pcd->scale.z > 0;
+}
+
+// Whole numbers of four cells.
+z64f sideOf(z64f cells) { return std::ceil(std::round(cells) / 4) * 4; }
+
+}
+
+zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd) {
+    CHECK(pcd);
+    Box box;
+    TRY(prepareGrid(pcd, box));
+    const zPoint3d64f scale = pcd->scale;
+    const z64f columns = sideOf(pcd->region.size.x / scale.x), rows = sideOf(pcd->region.size.y / scale.y);
+    if (!(columns >= 1 && columns <= longestSide && rows >= 1 && rows <= longestSide)) return 0;
+
+    Owned<RvoSubPixEllipseLut> weights;
+    TRY(RvoSubPixEllipseLut_Construct(weights.out(), nullptr));
+    SampleSpreader spreader;
+    TRY(spreader.setUp(weights, z64s(columns), z64s(rows)));
+    for (zPoint3d32f& point : pcd->points)
+        point = {z32f((point.x - box.x.low) / scale.x), z32f((point.y - box.y.low) / scale.y),
+                 z32f((point.z - pcd->offset.z) / scale.z)};
+    const z32s tolerance = clampToInt32(3 * scale.x / scale.z);
+    spreader.spread(
+        [&](auto&& visit) {
+            for (const zPoint3d32f& point : pcd->points) visit(point.x, point.y, point.z);
+        },
+        [=](z64s mean, z32f height) { return std::abs(z64f(mean) - height) > tolerance; });
+
+    Owned<zArray2> heights;
+    TRY(makeMap<z16s>(heights, z64s(rows), z64s(columns)));
+    const auto map = mapOf<z16s>(heights);
+    std::fill_n(map.data, map.count(), noData);
+    spreader.forEachMean([&](z64s i, z64s mean) { map.data[i] = z16s(mean); });
+    pcd->heights.set(heights.release(), true);
+    pcd->points = {};
+    return 1;
+}
+
+zPoint3d64f RvoElementPcd_Scale(RvoElementPcd* pcd) {
+    CHECK(pcd);
+    return pcd->scale;
+}
+
+zPoint3d64f RvoElementPcd_Offset(RvoElementPcd* pcd) {
+    CHECK(pcd);
+    return pcd->offset;
+}
+
+RvoRegion3d RvoElementPcd_Region(RvoElementPcd* pcd) {
+    CHECK(pcd);
+    return pcd->region;
+}
+
+zArray2* RvoElementPcd_Heightmap16s(RvoElementPcd* pcd, zBool keep) {
+    CHECK(pcd);
+    pcd->heights.set(pcd->heights.get(), keep != 0);
+    return pcd->heights.get();
+}
+
+// The colours of points are no intensity that a sensor has measured, so there is no such map.
+zBool RvoElementPcd_HasIntensity(RvoElementPcd* pcd) {
+    CHECK(pcd);
+    return 0;
+}
+
+zArray2* RvoElementPcd_IntensityMap8u(RvoElementPcd* pcd, zBool) {
+    CHECK(pcd);
+    return nullptr;
+}
