@@ -1,0 +1,298 @@
+#include "InputManage/RvoElementPcd.h"
+
+#include "Maps.h"
+#include "Platform/Files.h"
+#include "Scratch.h"
+
+#include <cmath>
+
+namespace {
+
+using Cloud = std::vector<zPoint3d64f>;
+constexpr z16s none = -32768;
+
+struct Column {
+    std::string name;
+    char type;
+    z32s size;
+    z32s count = 1;
+};
+using Columns = std::vector<Column>;
+
+void appendBytes(std::string& file, const Column& column, z64f value) {
+    const auto append = [&](auto number) {
+        file.append(reinterpret_cast<const char*>(&number), sizeof number);
+    };
+    if (column.type == 'F') return column.size == 4 ? append(z32f(value)) : append(value);
+    const z64s whole = z64s(value);
+    file.append(reinterpret_cast<const char*>(&whole), size_t(column.size));
+}
+
+std::string headerOf(const Columns& columns, z64u width, z64u height, const std::string& format) {
+    std::string text = "# .PCD v0.7 - Point Cloud Data file format\nVERSION 0.7\nFIELDS";
+    for (const Column& column : columns) text += " " + column.name;
+    text += "\nSIZE";
+    for (const Column& column : columns) text += " " + std::to_string(column.size);
+    text += "\nTYPE";
+    for (const Column& column : columns) text += std::string(" ") + column.type;
+    text += "\nCOUNT";
+    for (const Column& column : columns) text += " " + std::to_string(column.count);
+    return text + "\nWIDTH " + std::to_string(width) + "\nHEIGHT " + std::to_string(height) +
+           "\nVIEWPOINT 0 0 0 1 0 0 0\nPOINTS " + std::to_string(width * height) + "\nDATA " + format + "\n";
+}
+
+std::string pcdFile(const Cloud& cloud, const Columns& columns, bool isText) {
+    std::string file = headerOf(columns, cloud.size(), 1, isText ? "ascii" : "binary");
+    for (const zPoint3d64f& point : cloud) {
+        for (const Column& column : columns)
+            for (z32s i = 0; i < column.count; ++i) {
+                const z64f coordinate = column.name == "x" ? point.x : column.name == "y" ? point.y : point.z;
+                const z64f value = column.name.size() == 1 && i == column.count - 1 ? coordinate : 99;
+                if (isText)
+                    file += std::to_string(value) + " ";
+                else
+                    appendBytes(file, column, value);
+            }
+        if (isText) file += "\r\n";
+    }
+    return file;
+}
+
+const Columns plain = {{"x", 'F', 4}, {"y", 'F', 4}, {"z", 'F', 4}};
+
+struct Grid {
+    std::vector<std::vector<z16s>> heights;
+    zPoint3d64f scale, offset;
+    RvoRegion3d region;
+};
+
+class PcdTest : public testing::Test {
+protected:
+    zResult load(const std::string& bytes) {
+        scratch.write("a.pcd", bytes);
+        return RvoElementPcd_Load(pcd.out(), scratch.path("a.pcd").c_str());
+    }
+    Grid grid(const std::string& bytes, z64f unitScale = 1) {
+        EXPECT_EQ(load(bytes), 1);
+        RvoElementPcd_SetUnitScale(pcd, unitScale);
+        EXPECT_EQ(RvoElementPcd_CreateHeightMap16s(pcd), 1);
+        const Owned<zArray2> heights(RvoElementPcd_Heightmap16s(pcd, 0));
+        return {rowsOf<z16s>(heights), RvoElementPcd_Scale(pcd), RvoElementPcd_Offset(pcd),
+                RvoElementPcd_Region(pcd)};
+    }
+
+    Scratch scratch;
+    Owned<RvoElementPcd> pcd;
+};
+
+TEST_F(PcdTest, EveryLayoutGivesTheSameMap) {
+    const Columns layouts[] = {
+        {{"x", 'F', 8}, {"y", 'F', 8}, {"z", 'F', 8}},
+        {{"z", 'I', 1}, {"rgb", 'U', 4}, {"x", 'I', 2}, {"y", 'I', 4}},
+        {{"normals", 'F', 4, 3}, {"y", 'I', 8}, {"x", 'I', 1}, {"z", 'I', 2, 3}},
+        {{"x", 'U', 1}, {"y", 'U', 2}, {"_", 'X', 3}, {"z", 'U', 4}, {"label", 'U', 8}},
+        {{"y", 'U', 8}, {"x", 'U', 4}, {"z", 'U', 1}},
+    };
+    for (const Columns& layout : layouts) {
+        const bool hasSigns = layout[0].type != 'U';
+        Cloud cloud;
+        for (z32s y = 0; y < 18; ++y)
+            for (z32s x = 0; x < 31; ++x)
+                cloud.push_back({z64f(x), z64f(y), z64f(2 * x + 3 * y - (hasSigns ? 60 : 0))});
+        const Grid expected = grid(pcdFile(cloud, plain, false));
+        ASSERT_GT(expected.heights.at(10).at(20), none);
+        for (const bool isText : {true, false}) {
+            SCOPED_TRACE(layout[0].name + layout[0].type + (isText ? " text" : " bytes"));
+            const Grid found = grid(pcdFile(cloud, layout, isText));
+            EXPECT_EQ(found.heights, expected.heights);
+            EXPECT_EQ(found.offset.z, expected.offset.z);
+        }
+    }
+}
+
+TEST_F(PcdTest, RefusesHeadersThatFitNoRecords) {
+    const std::string text = headerOf(plain, 4, 3, "ascii") + "1 2 3";
+    ASSERT_EQ(load(text), 1);
+    const struct {
+        const char *part, *replacement;
+        zResult status;
+    } cases[] = {
+        {"FIELDS x y z", "fields X Y Z a b", 1},
+        {"FIELDS x y z", "FIELDS x y z a b c", 0},
+        {"SIZE 4 4 4", "SIZE 4 4 2", 0},
+        {"SIZE 4 4 4", "SIZE 4 4", 0},
+        {"TYPE F F F", "TYPE F F Q", 1},
+        {"TYPE F F F", "TYPE F F", 0},
+        {"COUNT 1 1 1", "", 1},
+        {"COUNT 1 1 1", "COUNT 1 1 0", 0},
+        {"POINTS 12", "POINTS 11", 0},
+        {"POINTS 12", "", 0},
+        {"WIDTH 4", "WIDTH -4", 0},
+        {"VIEWPOINT 0 0 0 1 0 0 0", "", 0},
+        {"DATA ascii", "Data ASCII", 1},
+        {"DATA ascii", "DATA binary_compressed", 0},
+        {"DATA ascii", "DATA binary", 1},
+        {"DATA ascii", "", 0},
+    };
+    for (const auto& [part, replacement, status] : cases) {
+        SCOPED_TRACE(testing::Message() << part << " -> " << replacement);
+        std::string changed = text;
+        changed.replace(changed.find(part), std::strlen(part), replacement);
+        EXPECT_EQ(load(changed), status);
+        EXPECT_EQ(pcd.get() != nullptr, status == 1);
+    }
+    EXPECT_EQ(load(headerOf(plain, 65536, 65536, "ascii").replace(text.find("POINTS"), 17, "POINTS 0")), 0);
+    EXPECT_EQ(load(headerOf(plain, 40000, 40000, "binary")), 0); // more points than the file has bytes
+    EXPECT_EQ(RvoElementPcd_Load(pcd.out(), scratch.path("missing.pcd").c_str()), 0);
+}
+
+// ---- the map
+
+// An L-shaped surface whose points lie in no order, with two points far above it.
+Cloud scatteredCloud() {
+    Cloud cloud;
+    for (z32s i = 0; i < 6000; ++i) {
+        const z64f x = std::fmod(i * 0.6180339887, 1) * 40 + 100, y = std::fmod(i * 0.7548776662, 1) * 25 - 7;
+        if (x > 125 && y > 6) continue;
+        const bool isOutlier = i == 601 || i == 604;
+        cloud.push_back({x, y, 5 + 0.2 * (x - 100) - 0.1 * y + std::sin(y) + (isOutlier ? 9 : 0)});
+    }
+    return cloud;
+}
+
+// Adds every point to the 25 cells around it, by the formula of the weights.
+class SlowGrid {
+public:
+    SlowGrid(z64s rows, z64s columns) : sums_(size_t(rows * columns)), weights_(sums_), columns_(columns) {}
+
+    void add(zPoint3d64f point, z32s sign) {
+        const z64f column = std::round(point.x), row = std::round(point.y);
+        const auto quantised = [](z64f fraction) { return std::trunc(fraction * 32 + 16) / 32 - 0.5; };
+        const z64f x = quantised(point.x - column), y = quantised(point.y - row);
+        for (z32s j = -2; j <= 2; ++j)
+            for (z32s i = -2; i <= 2; ++i) {
+                const z64f distance = (i - x) * (i - x) + (j - y) * (j - y);
+                const z64f weight = std::round(1024 * std::exp2(-distance));
+                const size_t cell = size_t((z64s(row) + j) * columns_ + z64s(column) + i);
+                sums_[cell] += sign * z64s(z32f(point.z) * z32f(weight));
+                weights_[cell] += sign * z64s(weight);
+            }
+    }
+    z64s weightAt(z64s row, z64s column) const { return weights_[size_t(row * columns_ + column)]; }
+    z64s meanAt(z64s row, z64s column) const {
+        return sums_[size_t(row * columns_ + column)] / weightAt(row, column);
+    }
+
+private:
+    std::vector<z64s> sums_, weights_;
+    z64s columns_;
+};
+
+TEST_F(PcdTest, SpreadsPointsAsTheFormulaSays) {
+    Cloud cloud = scatteredCloud();
+    const Grid found = grid(pcdFile(cloud, plain, false));
+    const z64s rows = z64s(found.heights.size()), columns = z64s(found.heights[0].size());
+    EXPECT_NEAR(found.region.size.x, 40, 0.1);
+    EXPECT_NEAR(found.region.size.y, 25, 0.1);
+    EXPECT_NEAR(found.offset.x, -20, 0.1);
+    EXPECT_NEAR(z64f(columns) * found.scale.x, 40, 4 * found.scale.x);
+
+    zPoint3d64f low = cloud[0];
+    for (const zPoint3d64f& p : cloud) low = {std::min(low.x, p.x), std::min(low.y, p.y), 0};
+    Cloud used;
+    for (const zPoint3d64f& p : cloud) {
+        const zPoint3d64f place = {(z32f(p.x) - z32f(low.x)) / found.scale.x,
+                                   (z32f(p.y) - z32f(low.y)) / found.scale.y,
+                                   (z32f(p.z) - found.offset.z) / found.scale.z};
+        const z64f column = std::round(place.x), row = std::round(place.y);
+        if (column > 3 && column < z64f(columns - 3) && row > 3 && row < z64f(rows - 3))
+            used.push_back(place);
+    }
+    SlowGrid slow(rows, columns);
+    for (const zPoint3d64f& place : used) slow.add(place, 1);
+    z32s outliers = 0;
+    for (const zPoint3d64f& place : used) {
+        const z64s mean = slow.meanAt(z64s(std::round(place.y)), z64s(std::round(place.x)));
+        if (std::abs(z64f(mean) - place.z) <= std::trunc(3 * found.scale.x / found.scale.z)) continue;
+        slow.add(place, -1);
+        ++outliers;
+    }
+    EXPECT_EQ(outliers, 2);
+    z32s gaps = 0, differences = 0;
+    for (z64s row = 0; row < rows; ++row)
+        for (z64s column = 0; column < columns; ++column) {
+            const z16s height = found.heights[size_t(row)][size_t(column)];
+            ASSERT_EQ(height == none, slow.weightAt(row, column) <= 256) << row << " " << column;
+            if (height == none)
+                ++gaps;
+            else // positions are rounded to floats, so a point may take the weights beside
+                differences += std::abs(height - slow.meanAt(row, column)) > 2;
+        }
+    EXPECT_GT(gaps, rows * columns / 5);
+    EXPECT_LE(differences, 50);
+}
+
+Cloud evenCloud(z32s columns, z32s rows, z64f stepX, z64f stepY) {
+    Cloud cloud;
+    for (z32s y = 0; y < rows; ++y)
+        for (z32s x = 0; x < columns; ++x)
+            cloud.push_back({x * stepX, y * stepY, z64f((x * 7 + y * 3) % 11)});
+    return cloud;
+}
+
+TEST_F(PcdTest, EstimatesTheSpacingFromTheDensity) {
+    const Grid square = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, true));
+    EXPECT_NEAR(square.scale.x, 0.495, 1e-6);
+    EXPECT_NEAR(square.scale.y, 0.495, 1e-6);
+    EXPECT_NEAR(square.scale.z, 10 / 64000.0, 1e-9);
+    EXPECT_EQ(square.heights.size(), 100u);
+    EXPECT_EQ(square.heights[0].size(), 100u);
+
+    const Grid inMetres = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, true), 1000);
+    EXPECT_EQ(inMetres.heights, square.heights);
+    EXPECT_NEAR(inMetres.scale.y, 495, 1e-3);
+    EXPECT_NEAR(inMetres.region.size.z, 10000, 1e-3);
+
+    const Grid denseAlongX = grid(pcdFile(evenCloud(120, 60, 0.25, 0.5), plain, true));
+    EXPECT_GT(denseAlongX.scale.y, 1.2 * denseAlongX.scale.x);
+
+    Cloud disc = evenCloud(100, 100, 0.5, 0.5);
+    std::erase_if(disc, [](zPoint3d64f p) { return std::hypot(p.x - 24.75, p.y - 24.75) > 24.76; });
+    const z64f spacing = std::sqrt(49.5 * 49.5 / z64f(disc.size()));
+    EXPECT_NEAR(grid(pcdFile(disc, plain, true)).scale.x / spacing, 0.9, 0.03);
+}
+
+TEST_F(PcdTest, CloudsWithoutAGridFail) {
+    const Cloud good = evenCloud(12, 9, 1, 1);
+    const auto gridStatus = [&](auto&& change) {
+        Cloud cloud = good;
+        for (zPoint3d64f& point : cloud) change(point, &point - cloud.data());
+        EXPECT_EQ(load(pcdFile(cloud, plain, false)), 1);
+        return RvoElementPcd_CreateHeightMap16s(pcd);
+    };
+    EXPECT_EQ(gridStatus([](zPoint3d64f&, z64s) {}), 1);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.z = 3; }), 0);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.x = 3; }), 0);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.y = i == 40 ? NAN : p.y; }), 0);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.z = i == 0 ? INFINITY : p.z; }), 0);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.x = i == 5 ? 1e30 : p.x; }), 0);
+}
+
+TEST_F(PcdTest, DamagedFilesDoNoHarm) {
+    const std::string path = scratch.path("a.pcd");
+    const auto read = [&] {
+        if (RvoElementPcd_Load(pcd.out(), path.c_str()) == 1) RvoElementPcd_CreateHeightMap16s(pcd);
+    };
+    for (const bool isText : {true, false}) {
+        const std::string file = pcdFile(evenCloud(5, 4, 1, 1), plain, isText);
+        const Bytes bytes(file.begin(), file.end());
+        cutEverywhere(bytes, path.c_str(), read);
+        changeEverywhere(bytes, path.c_str(), read);
+    }
+    // The header of a file that was cut isn't taken for points.
+    const std::string file = pcdFile(evenCloud(12, 9, 1, 1), plain, false);
+    ASSERT_EQ(load(file.substr(0, file.size() - 40)), 1);
+    EXPECT_EQ(RvoElementPcd_CreateHeightMap16s(pcd), 0);
+}
+
+}
