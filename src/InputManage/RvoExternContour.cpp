@@ -66,9 +66,10 @@ void resample(Buffer<RvoProfilePoint>& line, Items<RvoProfilePoint> samples) {
         for (z32s s = std::min(toInt32(begin), last); s <= std::min(toInt32(end), last); ++s) {
             RvoProfilePoint sample = to;
             distanceOf(sample) = 0;
-            const z64f part = end > begin ? (s - begin) / (end - begin) : 1;
-            sample.x = part < 0 ? samples[s].x : z32f(from.x + part * (to.x - from.x));
-            sample.y = part < 0 ? samples[s].y : z32f(from.y + part * (to.y - from.y));
+            const z64f part = end > begin ? (s - begin) / (end - begin) : 0;
+            const bool isBefore = s < begin; // in the last step, which has placed it
+            sample.x = isBefore ? samples[s].x : z32f(from.x + part * (to.x - from.x));
+            sample.y = isBefore ? samples[s].y : z32f(from.y + part * (to.y - from.y));
             samples[s] = sample;
         }
     }

@@ -2,8 +2,6 @@
 #include "InputFixture.h"
 #include "MeshData/MeshFiles.h"
 
-#include "InputManage/RvoElementPcd.h"
-#include "InputManage/RvoElementSurf.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
@@ -164,9 +162,6 @@ TEST_F(InputLoadTest, SurfFilesHoldAMapOrAProfile) {
     scratch.write("profile.pro", surfFile(20, 1));
     scratch.write("map.pro", surfFile(13, 11));
     scratch.write("profile.sur", surfFile(20, 1));
-    Owned<RvoElementSurf> reader;
-    if (RvoElementSurf_Load(reader.out(), scratch.path("map.sur").c_str(), 0) != 1)
-        GTEST_SKIP() << "not built yet";
     useSensors(3);
     useOutput(RvoSurfaceOutputType_Transformed);
     RVOElementInputFiles_SetReferenceDistance(files, 2);
@@ -204,8 +199,6 @@ TEST_F(InputLoadTest, PointCloudsBecomeHeights) {
                 std::to_string(i % 40) + "\n";
     scratch.write("a.pcd", text);
     scratch.write("b.pcd", "VERSION .7\n");
-    Owned<RvoElementPcd> reader;
-    if (RvoElementPcd_Load(reader.out(), scratch.path("a.pcd").c_str()) != 1) GTEST_SKIP() << "not built yet";
     useOutput(RvoSurfaceOutputType_Transformed);
     ASSERT_EQ(load("a.pcd"), 1);
     const RvoSurfaceDataSensor& sensor = surface->sensors[0];
