@@ -177,6 +177,7 @@ private:
         TRY(RvoAverageMap_Construct(filter.out(), nullptr));
         TRY(RvoAverageMap_SetRange(filter, range_.x0, range_.y0, range_.x1, range_.y1));
         TRY(RvoAverageMap_SetJobQueue(filter, queue_));
+        TRY(RvoAverageMap_SetFillInvalid(filter, 1)); // slopes beside a gap rest on it
         if (map->mask) TRY(RvoAverageMap_SetMaskMap(filter, map->mask, map->maskValue));
         return RvoAverageMap_Run(filter, smoothed_, map->smoothWidth, map->smoothWidth, heightMode);
     }

@@ -67,6 +67,23 @@ TEST_F(NormalMap, FindsTheNormalOfNoisyPlanes) {
     }
 }
 
+// Invalid heights lie anywhere. They must not tilt the surface around them.
+TEST_F(NormalMap, GapsDoNotTurnTheNormalsAroundThem) {
+    const auto isGap = [](z64s y, z64s x) { return (3 * y + 7 * x) % 29 == 0; };
+    const Owned<zArray2> heights =
+        mapFrom<z32s>(rows, columns, [&](z64s y, z64s x) { return isGap(y, x) ? -9999 : 10 * x; });
+    const Owned<zArray2> mask = mapFrom<z16s>(rows, columns, [&](z64s y, z64s x) { return !isGap(y, x); });
+    RvoNormalMap_SetMaskMap(tool, mask, 1);
+    RvoNormalMap_SetSmoothWidth(tool, -1);
+    ASSERT_EQ(RvoNormalMap_NormalVectorMap(tool, heights, result, &scale), 1);
+    for (z64s y = 16; y < rows - 16; ++y)
+        for (z64s x = 16; x < columns - 16; ++x) {
+            if (isGap(y, x)) continue;
+            ASSERT_NEAR(pixels().at(y, x).x, -1024 * 0.1, 15) << y << ", " << x;
+            ASSERT_NEAR(pixels().at(y, x).y, 0, 15) << y << ", " << x;
+        }
+}
+
 TEST_F(NormalMap, LeavesInvalidPixelsEmpty) {
     const Owned<zArray2> heights =
         mapFrom<z32s>(rows, columns, [](z64s, z64s x) { return x == 50 ? -9999 : x; });
