@@ -2,7 +2,7 @@
 //
 // Least squares can't start from everything: with a fifth of the points on another level they give a plane
 // between the levels, and no point lies far enough from that one to be rejected. So planes through three
-// points of a sample are tried. The best is the one that two fifths of the sample lie closest to.
+// points of a sample are tried. The best is the one that a certain share of the sample lies closest to.
 #pragma once
 
 #include "Platform/Class.h"
@@ -32,11 +32,20 @@ private:
     z64u state_ = 1;
 };
 
+// How many of the points are expected on the plane.
+struct PlaneShare {
+    z64f part;
+    z64f deviations; // of a normal distribution within which this part lies
+    z64s trials;     // enough to hit three points of the plane a few times
+};
+constexpr PlaneShare majority = {0.4, 0.524, 200}, minority = {0.2, 0.253, 1600};
+
 // pointAt(place, &point) tells for each place below `places` whether there is a point. `found` is false when
 // there are few, or when they lie on a line.
-template <class PointAt> zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* found) {
-    constexpr z64s sampleSize = 1000, fewest = 50, trials = 200;
-    constexpr z64f share = 0.4, shareDeviations = 0.524; // 40 % of a normal distribution lie within these
+template <class PointAt>
+zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* found,
+                      const PlaneShare& share = majority) {
+    constexpr z64s sampleSize = 1000, fewest = 50;
     *found = false;
     Draw draw;
     Buffer<zPoint3d64f> sample;
@@ -49,8 +58,8 @@ template <class PointAt> zResult findMainPlane(z64s places, PointAt&& pointAt, M
     if (sample.size() < fewest) return 1;
 
     TRY(distances.allocate(sample.size()));
-    z64f* const rank = distances.data() + z64s(share * z64f(sample.size()));
-    for (z64s trial = 0; trial < trials; ++trial) {
+    z64f* const rank = distances.data() + z64s(share.part * z64f(sample.size()));
+    for (z64s trial = 0; trial < share.trials; ++trial) {
         const zPoint3d64f& first = sample[draw(sample.size())];
         PlaneSums sums;
         sums.add({0, 0, 0});
@@ -62,7 +71,7 @@ template <class PointAt> zResult findMainPlane(z64s places, PointAt&& pointAt, M
             return distance >= 0 ? distance : std::numeric_limits<z64f>::max();
         });
         std::nth_element(distances.begin(), rank, distances.end());
-        const z64f deviation = *rank / shareDeviations;
+        const z64f deviation = *rank / share.deviations;
         if (*found && deviation >= best->deviation) continue;
         *best = {plane, deviation};
         *found = true;

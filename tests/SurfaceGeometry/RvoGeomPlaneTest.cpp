@@ -132,7 +132,7 @@ TEST(GeomPlane, FindsTheLevelThatIsAskedFor) {
     }
 }
 
-// Levels 60 um apart on a map 80 mm wide, where the rounding of a normal alone moves a distance by 40 um.
+// Levels 60 um apart on a map 80 mm wide.
 TEST(GeomPlane, TellsCloseLevelsApartOnLargeMaps) {
     constexpr Level bottom = {0.01, 0.0204, 1}, top = {0.01, 0.0204, 1.06};
     for (const z32s mode : {1, 2}) {
@@ -140,6 +140,38 @@ TEST(GeomPlane, TellsCloseLevelsApartOnLargeMaps) {
         RvoElementItem* plane = scene.addPlane(mode);
         ASSERT_EQ(scene.run(plane), 1);
         expectPlane(plane, mode == 1 ? top : bottom, 0.00001, 0.000001);
+    }
+}
+
+// Two levels, up to a fifth of wild outliers and up to a third of missing pixels. The bound is six standard
+// errors of the smaller level, and a tenth of a height step.
+TEST(GeomPlane, OutliersAndGapsDoNotMatter) {
+    std::mt19937 random(1);
+    const auto between = [&](z64f low, z64f high) {
+        return std::uniform_real_distribution<z64f>(low, high)(random);
+    };
+    constexpr z64s rows = 200, columns = 250;
+    for (z32s run = 0; run < 30; ++run) {
+        const z64f noise = std::exp(between(0, 4)), outliers = between(0, 0.2), gaps = between(0, 0.33);
+        const z64f leftShare = between(0, 1) < 0.5 ? between(0.25, 0.45) : between(0.55, 0.75);
+        const Level left = {between(-0.3, 0.3), between(-0.3, 0.3), 3};
+        const Level right = {left.slopeX, left.slopeY,
+                             left.height + (15 * noise + between(0, 2000)) * scale.z};
+        std::vector<bool> isGap(rows * columns);
+        for (auto gap : isGap) gap = between(0, 1) < gaps;
+        Scene scene(rows, columns, noise, [&](z64s y, z64s x) -> const Level* {
+            if (isGap[z64u(y * columns + x)]) return nullptr;
+            return z64f(x) + 0.2 * z64f(y - rows / 2) < leftShare * columns ? &left : &right;
+        });
+        for (z32s& height : itemsOf<z32s>(RVOElementSurfaceData_HeightMap(scene.data())))
+            if (between(0, 1) < outliers) height += z32s(between(-2000, 2000));
+
+        const z32s mode = run % 3; // the largest, the one above, the one below
+        SCOPED_TRACE(testing::Message() << "run " << run << ", mode " << mode << ", noise " << noise);
+        RvoElementItem* plane = scene.addPlane(mode);
+        ASSERT_EQ(scene.run(plane), 1);
+        const z64f error = 6 * noise * scale.z / std::sqrt(0.25 * 0.67 * 0.8 * rows * columns) + 0.0001;
+        expectPlane(plane, mode == 1 || (mode == 0 && leftShare < 0.5) ? right : left, error, 2 * error);
     }
 }
 
