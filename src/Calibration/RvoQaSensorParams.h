@@ -21,6 +21,9 @@ SXL_API zResult RvoQaSensorParams_SetSensorIndex(RvoQaSensorParams* params, z32u
 
 // Reads a data tree "SensorCal" or "CvInput".
 SXL_API zResult RvoQaSensorParams_Import(RvoQaSensorParams* params, const char* path);
+// Writes a sensor's calibration in the pool as a data tree "SensorCal".
+SXL_API zResult RvoQaSensorParams_Export(RvoQaSensorParams* params, const char* path, z32u model,
+                                         z32u serial);
 // Takes the sensor's calibration from the pool, or, unless `exact`, that of another sensor of the same model.
 // 0 when there is none.
 SXL_API z32u RvoQaSensorParams_CheckInConfigPool(RvoQaSensorParams* params, z32u exact);

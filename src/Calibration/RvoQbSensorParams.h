@@ -21,6 +21,9 @@ SXL_API zResult RvoQbSensorParams_SetSensorIndex(RvoQbSensorParams* params, z32u
 
 // Reads a data tree "StereoCal".
 SXL_API zResult RvoQbSensorParams_Import(RvoQbSensorParams* params, const char* path);
+// Writes a sensor's calibration in the pool as a data tree "StereoCal".
+SXL_API zResult RvoQbSensorParams_Export(RvoQbSensorParams* params, const char* path, z32u model,
+                                         z32u serial);
 // Takes the sensor's calibration from the pool, or, unless `exact`, that of another sensor of the same model.
 // 0 when there is none.
 SXL_API z32u RvoQbSensorParams_CheckInConfigPool(RvoQbSensorParams* params, z32u exact);

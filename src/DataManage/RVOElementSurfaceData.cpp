@@ -1,5 +1,8 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include <algorithm>
+#include <limits>
+
 DEFINE_CLASS(RVOElementSurfaceData)
 
 // ---- the object
@@ -22,6 +25,22 @@ void RvoSurfaceDataFrame::takeHeights(zArray2* map) {
     ImageSizeX = z32s(zArray_Length(map, 1));
     ImageSizeY = z32s(zArray_Length(map, 0));
     if (!haveSameSize(map, IntensityMap)) IntensityMap.reset();
+}
+
+void RvoSurfaceDataFrame::measureHeights() {
+    if (!haveSameSize(HeightMap, MaskMap)) return;
+    const auto heights = mapOf<z32s>(HeightMap);
+    const auto mask = mapOf<z16s>(MaskMap);
+    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min(), count = 0;
+    for (z64s i = 0; i < heights.count(); ++i) {
+        const bool isValid = mask.data[i] > 0;
+        lowest = isValid ? std::min(lowest, heights.data[i]) : lowest;
+        highest = isValid ? std::max(highest, heights.data[i]) : highest;
+        count += isValid;
+    }
+    ValidPixelCount = count;
+    ValidMinZ = count ? lowest - 1 : 0; // below all of them
+    ValidMaxZ = count ? highest : 0;
 }
 
 void RvoSurfaceDataFrame::takeMask(zArray2* map) {

@@ -66,6 +66,7 @@ struct RvoSurfaceDataFrame : RvoSurfaceFrameSettings {
     // Every new height map comes in here: drops the normal map, and an intensity map of another size.
     void takeHeights(zArray2* map);
     void takeMask(zArray2* map);
+    void measureHeights(); // the range and the number of the valid ones
     void dropMaps();
     // The columns and rows of the input that become the working maps.
     void usePart(z32s column, z32s columns, z32s rows); // has data when it is larger than 4 by 4

@@ -242,6 +242,18 @@ zResult RvoElementMapIO_Store(RvoElementMapIO* store, const char* path) {
     return status;
 }
 
+zResult copyWithoutMap(const char* path, const char* newPath) {
+    constexpr char tag[] = "TRV_BCD_";
+    Owned<zFile> file, copy;
+    TRY(zFile_Construct(file.out(), path, zFileMode_Read, nullptr));
+    RvoRecordFileHead head;
+    if (zStream_Read(file, &head, sizeof head) != 1 || std::memcmp(head.tag, tag, sizeof tag - 1) != 0 ||
+        head.version < oldestRecordFile)
+        return 0;
+    TRY(zFile_Construct(copy.out(), newPath, zFileMode_Create, nullptr));
+    return copyWithoutRecords(file, copy, settingsSection, lastSection);
+}
+
 // ---- loading
 
 namespace {

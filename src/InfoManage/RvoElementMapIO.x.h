@@ -76,6 +76,10 @@ zResult linkFeatures(Items<RvoElementItem*> items, Items<RvoElemFeature*> featur
 // ID never changes.
 bool keepsFeatureIds(const RvoElementMapIO* store);
 
+// Copies a mesh or job file without its element map, so that another one can be added. 0 for a file that
+// can't have one.
+zResult copyWithoutMap(const char* path, const char* newPath);
+
 // ---- contours and plans of axis moves
 
 z64f axisTimeStep(const RvoElementItem& item); // the unit of a plan's times

@@ -1,9 +1,11 @@
 // The calibration bodies of a job with their files, and the stage with the axes X1, X2 and Y.
 #include "Calibration/RvoAxesX1X2Y.h"
 #include "Calibration/RvoCuboidGaugePlate.h"
+#include "Calibration/RvoInclinedPyramid.h"
 #include "Calibration/RvoPyramidGrid.h"
 #include "Calibration/RvoSensorConfig.h"
 #include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoSphereArrayPlate.h"
 #include "Calibration/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoElementMapIO.h"
@@ -20,6 +22,8 @@ GET(RvoPyramidGrid, PyramidGrid, PyramidGrid)
 GET(RvoCuboidGaugePlate, CuboidPlate, CuboidPlate)
 GET(RvoWedgePyramid, WedgePyramid, WedgePyramid)
 GET(RvoSidePyramid, SidePyramid, SidePyramid)
+GET(RvoSphereArrayPlate, SphereArrayPlate, SphereArrayPlate)
+GET(RvoInclinedPyramid, InclinedPyramid, InclinedPyramid)
 
 // ---- the stage
 
@@ -73,6 +77,28 @@ zResult RvoElement_CreateSidePyramid(RvoElement* element) {
     TRY(RvoSidePyramid_SetGlobalParams(body, element->GlobalParams));
     TRY(RvoSidePyramid_SetPyramidParameter(body, RvoGlobalParams_SidePyramidParams(element->GlobalParams)));
     element->SidePyramid = std::move(body);
+    return 1;
+}
+
+zResult RvoElement_CreateSphereArrayPlate(RvoElement* element) {
+    CHECK(element);
+    if (element->SphereArrayPlate) return 1;
+    Owned<RvoSphereArrayPlate> body;
+    TRY(RvoSphereArrayPlate_Construct(body.out(), nullptr));
+    TRY(RvoSphereArrayPlate_SetGlobalParams(body, element->GlobalParams));
+    TRY(RvoSphereArrayPlate_SetParameter(body, RvoGlobalParams_SphereArrayPlate(element->GlobalParams)));
+    element->SphereArrayPlate = std::move(body);
+    return 1;
+}
+
+zResult RvoElement_CreateInclinedPyramid(RvoElement* element) {
+    CHECK(element);
+    if (element->InclinedPyramid) return 1;
+    Owned<RvoInclinedPyramid> body;
+    TRY(RvoInclinedPyramid_Construct(body.out(), nullptr));
+    TRY(RvoInclinedPyramid_SetGlobalParams(body, element->GlobalParams));
+    TRY(RvoInclinedPyramid_SetParameter(body, RvoGlobalParams_InclinedPyramidArray(element->GlobalParams)));
+    element->InclinedPyramid = std::move(body);
     return 1;
 }
 

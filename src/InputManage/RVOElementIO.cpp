@@ -1,8 +1,6 @@
 #include "InputManage/RVOElementIO.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "Calibration/RvoSidePyramid.h"
-#include "Calibration/RvoSphereArrayPlate.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoElementMapIO.h"
@@ -71,23 +69,6 @@ zResult copyCone(RvoElement* element, z32s command,
     return RvoElementItem_SetNominalDim(item, nominal);
 }
 
-zResult makeSidePyramid(RvoElement* element) {
-    if (element->SidePyramid) return 1;
-    TRY(RvoElement_CreateSidePyramid(element));
-    return RvoSidePyramid_SetPyramidParameter(element->SidePyramid,
-                                              RvoGlobalParams_SidePyramidParams(element->GlobalParams));
-}
-
-// The plate carries a checker board.
-zResult makeSphereArrayPlate(RvoElement* element) {
-    if (!element->SphereArrayPlate) {
-        TRY(RvoElement_CreateSphereArrayPlate(element));
-        TRY(RvoSphereArrayPlate_SetParameter(element->SphereArrayPlate,
-                                             RvoGlobalParams_SphereArrayPlate(element->GlobalParams)));
-    }
-    return copyDimensions(element, RvoCalibrationBodyType_Checkerboard);
-}
-
 }
 
 zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
@@ -101,14 +82,20 @@ zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
     case RvoCalibrationBodyType_CubiodGauge:
         return element->CuboidPlate ? 1 : RvoElement_CreateCuboidPlate(element);
     case RvoCalibrationBodyType_WedgePyramid:
-        return element->WedgePyramid ? 1 : RvoElement_CreateWedgePyramid(element);
+        return RvoElement_CreateWedgePyramid(element);
     case RvoCalibrationBodyType_SidePyramid:
-        return makeSidePyramid(element);
+        return RvoElement_CreateSidePyramid(element);
     case RvoCalibrationBodyType_SphereArrayPlate:
-        return makeSphereArrayPlate(element);
+        TRY(RvoElement_CreateSphereArrayPlate(element));
+        return copyDimensions(element, RvoCalibrationBodyType_Checkerboard); // the plate carries one
     default:
         return copyDimensions(element, body);
     }
+}
+
+zResult RvoElement_DeleteAllGroupElements(RvoElement* element, z32s command) {
+    CHECK(element);
+    return RvoElementMapIO_DeleteAllGroupElements(element->ElementMapIO, command);
 }
 
 // ---- meshes

@@ -151,6 +151,16 @@ zResult RvoElement_OffsetHeightmapToBcd(RvoElement* element, RvoElementItem* ite
     return element->HeightmapsToBcdPending ? 1 : RvoElement_DisplayMultiSensorOutput(element);
 }
 
+zResult RvoElement_PerformAffineCorrectionAll(RvoElement* element) {
+    CHECK(element);
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    return withTool(RvoOffsetHeightToBcd_Construct, [=](RvoOffsetHeightToBcd* tool) -> zResult {
+        LINK(RvoOffsetHeightToBcd);
+        TRY(RvoOffsetHeightToBcd_SetElementMapIO(tool, element->ElementMapIO));
+        return RvoOffsetHeightToBcd_AffineCorrectionAll(tool);
+    });
+}
+
 zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);

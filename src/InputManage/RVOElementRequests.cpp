@@ -9,19 +9,34 @@
 
 #include <algorithm>
 
-// ---- templates
-
 namespace {
 
-enum TemplateRequest : z32s { requestDone = 0, mostStored = 1, storeTemplate = 2, deleteTemplate = 3 };
-constexpr z64u leastPause = 500000; // microseconds between two templates
+enum Request : z32s { requestDone = 0, storeFile = 2, deleteFile = 3 };
+
+// Hosts repeat a request until they see that it is done. The stamp is that of the last file stored.
+bool isTooSoon(RvoGlobalParams* params) {
+    constexpr z64u leastPause = 500000; // microseconds
+    return zTimer_Now() - RvoGlobalParams_BcdTemplateStoreTimeStamp(params) <= leastPause;
+}
+
+// Whether the chosen file was deleted; a failure to say so is returned.
+zResult deleteChosen(RvoElement* element, const char* path, zResult (*setPath)(RvoGlobalParams*, const char*),
+                     zResult (*setIndex)(RvoGlobalParams*, z32s), bool* deleted) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (zFile_Delete(path) != 1) return 1;
+    *deleted = true;
+    TRY(tellOfFile(element, 1, "The file \"%s\" has been deleted successfully.", path));
+    TRY(setPath(params, ""));
+    return setIndex(params, -1);
+}
+
+// ---- templates
 
 // Whether it was stored; a failure to say so is returned.
 zResult storeTemplateFile(RvoElement* element, bool* stored) {
     RvoGlobalParams* const params = element->GlobalParams;
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-    if (!mesh || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params))) return 1;
-    if (zTimer_Now() - RvoGlobalParams_BcdTemplateStoreTimeStamp(params) <= leastPause) return 1;
+    if (!mesh || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params)) || isTooSoon(params)) return 1;
     const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
     if (RvoGeomBcd_Store(mesh, path, 1) != 1) return 1;
     *stored = true;
@@ -30,27 +45,44 @@ zResult storeTemplateFile(RvoElement* element, bool* stored) {
     return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
 }
 
-zResult deleteTemplateFile(RvoElement* element, bool* deleted) {
-    RvoGlobalParams* const params = element->GlobalParams;
-    const char* path = RvoGlobalParams_TemplateDeleteFile(params);
-    if (zFile_Delete(path) != 1) return 1;
-    *deleted = true;
-    TRY(tellOfFile(element, 1, "The file \"%s\" has been deleted successfully.", path));
-    TRY(RvoGlobalParams_SetTemplateDeleteFile(params, ""));
-    return RvoGlobalParams_SetTemplateFileIndex(params, -1);
-}
-
 }
 
 zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request) {
     CHECK(element);
-    if (request < requestDone || request > deleteTemplate) return 1;
-    bool done = false;
-    if (request == storeTemplate) TRY(storeTemplateFile(element, &done));
-    if (request == deleteTemplate) TRY(deleteTemplateFile(element, &done));
+    if (request < requestDone || request > deleteFile) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
+    bool done = false;
+    if (request == storeFile) TRY(storeTemplateFile(element, &done));
+    if (request == deleteFile)
+        TRY(deleteChosen(element, RvoGlobalParams_TemplateDeleteFile(params),
+                         RvoGlobalParams_SetTemplateDeleteFile, RvoGlobalParams_SetTemplateFileIndex, &done));
     return RvoGlobalParams_SetStoreBcdTemplate(params, done ? z32s(requestDone) : request,
                                                RvoGlobalParams_StoreBcdTemplateEditable(params));
+}
+
+// ---- calibration files
+
+static zResult storeCalibrationFile(RvoElement* element, bool* stored) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (!RvoGlobalParams_IsCalibCoreNameChanged(params) ||
+        !zStrLength(RvoGlobalParams_CalibCoreName(params)) || isTooSoon(params))
+        return 1;
+    if (RvoElement_StoreSensorConfigration(element, 0) != 1) return 1;
+    *stored = true;
+    return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
+}
+
+zResult RvoElement_UpdateCalibrationFiles(RvoElement* element, z32s request) {
+    CHECK(element);
+    if (request < requestDone || request > deleteFile) return 1;
+    RvoGlobalParams* const params = element->GlobalParams;
+    bool done = false;
+    if (request == storeFile) TRY(storeCalibrationFile(element, &done));
+    if (request == deleteFile)
+        TRY(deleteChosen(element, RvoGlobalParams_CalibrationDeleteFile(params),
+                         RvoGlobalParams_SetCalibrationDeleteFile, RvoGlobalParams_SetCalibFileIndex, &done));
+    return RvoGlobalParams_SetStoreConfigFile(params, done ? z32s(requestDone) : request,
+                                              RvoGlobalParams_StoreConfigFileEditable(params));
 }
 
 // ---- mesh viewer

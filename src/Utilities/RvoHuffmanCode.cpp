@@ -401,6 +401,34 @@ zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file) {
     return found != 0 ? found : scan.isAtEnd() ? 1 : zFailure_BadFormat;
 }
 
+static zResult copyBytes(zFile* file, zFile* copy, z64s start, z64s count) {
+    constexpr z64s blockSize = 1 << 20;
+    Buffer<z8u> block;
+    TRY(block.allocate(std::min(count, blockSize)));
+    TRY(zStream_Seek(file, start));
+    for (z64s rest = count; rest > 0; rest -= blockSize) {
+        const z64u size = z64u(std::min(rest, blockSize));
+        TRY(zStream_Read(file, block.data(), size));
+        TRY(zStream_Write(copy, block.data(), size));
+    }
+    return 1;
+}
+
+zResult copyWithoutRecords(zFile* file, zFile* copy, z32s firstIdentifier, z32s lastIdentifierLeft) {
+    TRY(copyBytes(file, copy, 0, recordAreaStart));
+    RvoRecordHeader header;
+    RecordScan scan(file, header);
+    zResult found;
+    while ((found = scan.next()) == 1) {
+        if (!scan.isComplete()) return zFailure_BadFormat;
+        if (header.identifier >= firstIdentifier && header.identifier <= lastIdentifierLeft) continue;
+        constexpr z64s headerSize = sizeof header;
+        TRY(copyBytes(file, copy, scan.payload() - headerSize, headerSize + header.byteCount));
+    }
+    TRY(zStream_Flush(copy));
+    return found != 0 ? found : scan.isAtEnd() ? 1 : zFailure_BadFormat;
+}
+
 zResult RvoHuffmanCode_ChooseDifferenceOrder(RvoHuffmanCode* codec) {
     CHECK(codec);
     const Items<z32s> values = valuesOf(codec);

@@ -13,3 +13,6 @@ zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z
 
 // Fails when the file doesn't end where its last record does.
 zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file);
+
+// Copies a whole file into an empty one, but not the records of these identifiers. Fails for a damaged file.
+zResult copyWithoutRecords(zFile* file, zFile* copy, z32s firstIdentifier, z32s lastIdentifier);
