@@ -6,6 +6,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 DEFINE_CLASS(RvoGeomPlane, {zMethod_VInitClone, RvoGeomPlane_VInitClone}, {zMethod_VSize, RvoGeomPlane_VSize})
 
@@ -77,6 +78,7 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     TRY(RvoSinglePlane_Construct(plane.fitter.out(), nullptr));
     RvoSinglePlane* const fitter = plane.fitter;
     const z16s rejected = rejectedBy(plane.mark);
+    fitter->jobQueue = run.queue;
     TRY(RvoSinglePlane_SetScale(fitter, &run.scale));
     TRY(RvoSinglePlane_SetOffset(fitter, &run.offset));
     TRY(RvoSinglePlane_SetOutlierRate(fitter, tool->outlierRate));

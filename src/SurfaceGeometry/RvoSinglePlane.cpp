@@ -13,6 +13,7 @@
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/RvoGeomSegment.h"
 
 #include <cstdlib>
@@ -58,14 +59,22 @@ struct Piece {
     z32s* residuals; // in whole height steps
 };
 
-template <class Work> void forEachPiece(const RvoSinglePlane* plane, Work&& work) {
+template <class Work>
+void forEachPiece(const RvoSinglePlane* plane, z64s beginRow, z64s endRow, Work&& work) {
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap), residuals = mapOf<z32s>(plane->devMap.get());
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
     const MapRegion& area = plane->area;
-    for (z32s y = area.y0; y < area.y1; ++y)
+    for (z32s y = area.y0 + z32s(beginRow); y < area.y0 + z32s(endRow); ++y)
         for (z32s x = area.x0; x < area.x1; x += pieceLength)
             work(Piece{x, y, std::min(pieceLength, area.x1 - x), &heights.at(y, x), &mask.at(y, x),
                        &residuals.at(y, x)});
+}
+template <class Work> zResult changePieces(const RvoSinglePlane* plane, Work&& work) {
+    return runInBands(plane->jobQueue, RvoJobQueue_ThreadCount(plane->jobQueue), 0, plane->area.height(),
+                      [&](z64s begin, z64s end) -> zResult {
+                          forEachPiece(plane, begin, end, work);
+                          return 1;
+                      });
 }
 
 // Adds the pixels with the mask value. Rows and columns count from the centre.
@@ -144,26 +153,30 @@ public:
         centre_ = {z64f((area.x0 + area.x1) / 2), z64f((area.y0 + area.y1) / 2), 0};
         plane->success = true;
         plane->converted = false;
-        forEachPiece(plane, [&](const Piece& piece) { addPiece(piece, plane->maskValue, centre_, sums_); });
+        sumPieces([](const Piece&) {});
     }
 
     // Both return, and store as the fit's success, whether enough pixels are left.
     bool solve() {
-        plane_->success = sums_.count > plane_->minPixels && sums_.solve(centre_, &plane_->plane);
+        plane_->success =
+            status_ == 1 && sums_.count > plane_->minPixels && sums_.solve(centre_, &plane_->plane);
         return plane_->success;
     }
     bool measure() {
-        z64f squares[pieceLength] = {};
-        z32s counts[pieceLength] = {};
-        forEachPiece(plane_, [&](const Piece& piece) {
-            measurePiece(piece, plane_->maskValue, plane_->maxMask, plane_->plane.at(piece.x, piece.y),
-                         plane_->plane.slopeX, squares, counts);
+        Spread spread;
+        sumRows(spread, [this](z64s begin, z64s end, Spread& sums) {
+            z64f squares[pieceLength] = {};
+            z32s counts[pieceLength] = {};
+            forEachPiece(plane_, begin, end, [&](const Piece& piece) {
+                measurePiece(piece, plane_->maskValue, plane_->maxMask, plane_->plane.at(piece.x, piece.y),
+                             plane_->plane.slopeX, squares, counts);
+            });
+            sums = {std::accumulate(squares, squares + pieceLength, 0.0),
+                    std::accumulate(counts, counts + pieceLength, 0.0)};
         });
-        plane_->pixelCount = std::accumulate(counts, counts + pieceLength, 0.0);
-        plane_->success = plane_->pixelCount > plane_->minPixels;
-        if (plane_->success)
-            plane_->deviation =
-                std::sqrt(std::accumulate(squares, squares + pieceLength, 0.0) / plane_->pixelCount);
+        plane_->pixelCount = spread.count;
+        plane_->success = status_ == 1 && spread.count > plane_->minPixels;
+        if (plane_->success) plane_->deviation = std::sqrt(spread.squares / spread.count);
         return plane_->success;
     }
 
@@ -188,18 +201,40 @@ public:
         }
     }
 
+    zResult status() const { return status_; } // what went wrong besides the fit
+
 private:
-    void select(const Limits& limits) {
+    struct Spread {
+        z64f squares = 0, count = 0;
+
+        void operator+=(const Spread& other) {
+            squares += other.squares;
+            count += other.count;
+        }
+    };
+
+    template <class Sums, class Work> void sumRows(Sums& total, Work&& work) {
+        if (status_ == 1) status_ = sumInBands(plane_->jobQueue, plane_->area.height(), total, work);
+    }
+    // Calls change(piece), then adds the plane's pixels up.
+    template <class Change> void sumPieces(Change&& change) {
         sums_ = {};
-        forEachPiece(plane_, [&](const Piece& piece) {
-            selectPiece(piece, plane_->maskValue, plane_->maxMask, limits);
-            addPiece(piece, plane_->maskValue, centre_, sums_);
+        sumRows(sums_, [&](z64s begin, z64s end, PlaneSums& sums) {
+            forEachPiece(plane_, begin, end, [&](const Piece& piece) {
+                change(piece);
+                addPiece(piece, plane_->maskValue, centre_, sums);
+            });
         });
+    }
+    void select(const Limits& limits) {
+        sumPieces(
+            [&](const Piece& piece) { selectPiece(piece, plane_->maskValue, plane_->maxMask, limits); });
     }
 
     RvoSinglePlane* plane_;
     zPoint3d64f centre_; // that the sums are taken about
     PlaneSums sums_;     // of the plane's pixels
+    zResult status_ = 1;
 };
 
 // Rejects what lies far from the main plane, so that the first fit starts there.
@@ -218,11 +253,10 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     if (!found) return 1;
 
     const z64f limit = main.limit(1); // heights are whole steps
-    forEachPiece(plane, [&](const Piece& piece) {
+    return changePieces(plane, [&](const Piece& piece) {
         rejectFar(piece, plane->maskValue, plane->maxMask, main.plane.at(piece.x, piece.y), main.plane.slopeX,
                   limit);
     });
-    return 1;
 }
 
 // The height tolerance in height steps, where it is more than one.
@@ -230,8 +264,8 @@ z64f toleranceOf(const RvoSinglePlane* plane) {
     return plane->tolerance > plane->scale.z ? plane->tolerance / plane->scale.z : 0;
 }
 
-void rejectAll(const RvoSinglePlane* plane) {
-    forEachPiece(plane, [&](const Piece& piece) {
+zResult rejectAll(const RvoSinglePlane* plane) {
+    return changePieces(plane, [&](const Piece& piece) {
         std::replace(piece.mask, piece.mask + piece.width, plane->maskValue, plane->maxMask);
     });
 }
@@ -311,6 +345,7 @@ zResult RvoSinglePlane_SetUp(RvoSinglePlane* plane, RvoElementItem* item, zArray
     plane->scale = RVOElementSurfaceData_Scale(surface, sensor);
     plane->offset = RVOElementSurfaceData_Offset(surface, sensor);
     plane->normalMap = RVOElementSurfaceData_NormalMap(surface);
+    plane->jobQueue = RVOElementSurfaceData_JobQueue(surface);
     return setUp(plane, RVOElementSurfaceData_HeightMap(surface),
                  mask ? mask : RVOElementSurfaceData_MaskMap(surface), mode, maskValue);
 }
@@ -335,8 +370,8 @@ zResult RvoSinglePlane_CalHeightMapDecision(RvoSinglePlane* plane, z32s repeat) 
             if (plane->success && fit.measure()) fit.restore(5 * plane->deviation);
         }
     }
-    if (!plane->success) rejectAll(plane);
-    return 1;
+    TRY(fit.status());
+    return plane->success ? 1 : rejectAll(plane);
 }
 
 zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f factor) {
@@ -347,11 +382,11 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     if (mode.refinedRepeats)
         fit.refine(repeat, 2 * plane->tolerance,
                    [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
-    if (!plane->success || !fit.solve() || !fit.measure()) return 1;
+    if (!plane->success || !fit.solve() || !fit.measure()) return fit.status();
     const z64f deviation = plane->deviation;
     fit.restore(5 * deviation);
     if (fit.solve() && fit.measure()) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
-    return 1;
+    return fit.status();
 }
 
 zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {

@@ -5,6 +5,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomMath.h"
+#include "Utilities/RvoJobQueue.h"
 
 struct RvoSinglePlane : zObject {
     RvoSinglePlane& all() { return *this; } // for accessors
@@ -19,6 +20,7 @@ struct RvoSinglePlane : zObject {
     z16s maxMask = 10000;
     bool useOneSegment = false;
     zArray2* normalMap = nullptr;
+    RvoJobQueue* jobQueue = nullptr; // for the fits; null: this thread alone
 
     // ---- from the set-up
     zArray2* heightMap = nullptr;

@@ -29,6 +29,17 @@ struct PlaneSums {
         xz += p.x * p.z;
         yz += p.y * p.z;
     }
+    void operator+=(const PlaneSums& other) {
+        count += other.count;
+        x += other.x;
+        y += other.y;
+        z += other.z;
+        xx += other.xx;
+        xy += other.xy;
+        yy += other.yy;
+        xz += other.xz;
+        yz += other.yz;
+    }
 
     // False when all points lie on a line, or when one of them is no number.
     bool solve(const zPoint3d64f& origin, FittedPlane* plane) const {
