@@ -330,6 +330,28 @@ TEST(GeomPlane, LaysTheSurfaceOnTheFirstPlane) {
     EXPECT_NEAR(RvoElementItem_CoordinateZ(later), 0.2, scale.z); // heights are whole steps
 }
 
+// A plate that is bowed by 0.1 mm has a bump of 0.3 mm. The bow goes, the bump stays.
+TEST(GeomPlane, LeavesTheFormOut) {
+    const auto isBump = [](z64s y, z64s x) { return y >= 100 && y < 120 && x >= 200 && x < 225; };
+    for (const z32s order : {0, 2}) { // 0: the form is the smoothed surface
+        SCOPED_TRACE(order);
+        Scene scene(300, 400, 1, [](z64s, z64s) { return &base; });
+        const Map<z32s> heights = scene.heights();
+        for (z64s y = 0; y < 300; ++y)
+            for (z64s x = 0; x < 400; ++x)
+                heights.at(y, x) += z32s(100 * (x - 200) * (x - 200) / 40000 + (isBump(y, x) ? 300 : 0));
+        RvoElementItem* plane = scene.addPlane();
+        RvoElementItem_SetDecision1(plane, 1);
+        RvoElementItem_SetDecision3(plane, 1);
+        RvoElementItem_SetSensitivity1(plane, z8s(order));
+        ASSERT_EQ(scene.run(plane), 1);
+        EXPECT_NEAR(RvoElementItem_Deviation(plane), 0.03, 0.003) << "that of the bow";
+        for (z64s y = 20; y < 280; ++y)
+            for (z64s x = 20; x < 380; ++x)
+                ASSERT_NEAR(heights.at(y, x), isBump(y, x) ? 300 : 0, order ? 8 : 40) << y << ", " << x;
+    }
+}
+
 // ---- profiles
 
 TEST(GeomPlane, ShowsACutOfThePlane) {
