@@ -10,7 +10,7 @@ using Block = RvoElementItemParams;
 #include "InfoManage/RvoElementItem.fields.h"
 }
 
-void repairStoredItem(RvoElementItemParams& block){
+void repairStoredItem(RvoElementItemParams& block) {
 #define FIELD(kind, ...) BLOCK_##kind(REPAIR, __VA_ARGS__)
 #include "InfoManage/RvoElementItem.fields.h"
 }
@@ -20,14 +20,26 @@ void repairStoredItem(RvoElementItemParams& block){
 #define FIELD(kind, ...) DEFINE_##kind(RvoElementItem, block, __VA_ARGS__)
 #include "InfoManage/RvoElementItem.fields.h"
 
+#define GETTER(Type, Name)                                                                                   \
+    Type RvoElementItem_##Name(RvoElementItem* item) {                                                       \
+        CHECK(item);                                                                                         \
+        return item->Name;                                                                                   \
+    }
+// clang-format off
 DEFINE_SET(RvoElementItem, links, , RVOElementSurfaceData*, Surface)
-    DEFINE_SET(RvoElementItem, links, , RvoGlobalParams*, GlobalParams)
-        DEFINE_SET(RvoElementItem, links, , RvoSensorConfig*, SensorConfig)
-
-            RvoElementItem* RvoElementItem_ParentItem(RvoElementItem* item) {
-    CHECK(item);
-    return item->ParentItem;
-}
+DEFINE_SET(RvoElementItem, links, , RvoGlobalParams*, GlobalParams)
+DEFINE_SET(RvoElementItem, links, , RvoSensorConfig*, SensorConfig)
+GETTER(RvoElementItem*, ParentItem)
+GETTER(z32s, ItemRegistered)
+GETTER(zArrayList*, RefTab)
+GETTER(zArrayList*, RefIndexTab)
+GETTER(zArrayList*, FeatureTab)
+GETTER(zArrayList*, ExtraParams)
+GETTER(zArrayList*, ReferenceExtraParams)
+GETTER(void*, ProfileData)
+GETTER(void*, ReferenceProfileData)
+GETTER(zArray1*, OutputData)
+// clang-format on
 
 zResult RvoElementItem_SetParentItem(RvoElementItem* item, RvoElementItem* parent) {
     CHECK(item);
@@ -84,11 +96,6 @@ zResult RvoElementItem_SetReservedInt(RvoElementItem* item, z32s value, z32s ind
     auto& values = item->block.ReservedInt;
     if (index >= 0 && index < z32s(std::size(values))) values[index] = value;
     return 1;
-}
-
-z32s RvoElementItem_ItemRegistered(RvoElementItem* item) {
-    CHECK(item);
-    return item->ItemRegistered;
 }
 
 zResult RvoElementItem_SetItemRegistered(RvoElementItem* item, z32s registered) {

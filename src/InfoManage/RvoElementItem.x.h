@@ -33,6 +33,23 @@ inline Items<RvoElementItem*> referencesOf(const RvoElementItem& item) {
     return itemsOf<RvoElementItem*>(item.RefTab.get());
 }
 
+inline bool isUsed(const RvoElementItem* item) {
+    return item && item->block.DescribeMode & RvoItemDescribe_Used;
+}
+
+// The n-th used item (from 0) that matches, or null. n counts down, so that a search can go on in another
+// list.
+template <class Matches>
+RvoElementItem* findUsed(Items<RvoElementItem*> items, z32u& n, const Matches& matches) {
+    for (RvoElementItem* item : items)
+        if (isUsed(item) && matches(item->block) && n-- == 0) return item;
+    return nullptr;
+}
+template <class Matches> RvoElementItem* findUsed(Items<RvoElementItem*> items, const Matches& matches) {
+    z32u first = 0;
+    return findUsed(items, first, matches);
+}
+
 // ---- edit slots. A slot stands for the same setting in all items and is named after the field that it
 // shows.
 

@@ -157,16 +157,6 @@ zResult copyContainer(Owned<zObject>& target, const zObject* source) {
 
 // ---- the profile
 
-void* RvoElementItem_ProfileData(RvoElementItem* item) {
-    CHECK(item);
-    return item->ProfileData;
-}
-
-void* RvoElementItem_ReferenceProfileData(RvoElementItem* item) {
-    CHECK(item);
-    return item->ReferenceProfileData;
-}
-
 zResult RvoElementItem_SetProfileData(RvoElementItem* item, void* container, z32s dataType) {
     CHECK(item);
     item->ProfileData.reset(asObject(container));
@@ -258,16 +248,6 @@ zResult RvoElementItem_CopyProfileToItem(RvoElementItem* item, const void* bytes
 
 // ---- extra parameters
 
-zArrayList* RvoElementItem_ExtraParams(RvoElementItem* item) {
-    CHECK(item);
-    return item->ExtraParams;
-}
-
-zArrayList* RvoElementItem_ReferenceExtraParams(RvoElementItem* item) {
-    CHECK(item);
-    return item->ReferenceExtraParams;
-}
-
 zResult RvoElementItem_SetExtraParams(RvoElementItem* item, zArrayList* list) {
     CHECK(item);
     item->ExtraParams.reset(list);
@@ -316,11 +296,6 @@ zResult RvoElementItem_CreateListFromBytes(zArrayList** list, const void* bytes,
 }
 
 // ---- what the host draws
-
-zArray1* RvoElementItem_OutputData(RvoElementItem* item) {
-    CHECK(item);
-    return item->OutputData;
-}
 
 zResult RvoElementItem_SetOutputData(RvoElementItem* item, zArray1* points) {
     CHECK(item);

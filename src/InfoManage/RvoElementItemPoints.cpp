@@ -152,23 +152,3 @@ zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem
     if (isProjection) item->block.Dimension = first.dimension;
     return setMeasured(item, result);
 }
-
-z32s RvoElementItem_HasAxisDependence(RvoElementItem* item) {
-    CHECK(item);
-    constexpr z32s axisSlot = 48;
-    bool depends = false;
-    switch (item->block.Type) {
-    case RvoItemType_Line:
-    case RvoItemType_Plane:
-    case RvoItemType_Sphere:
-    case RvoItemType_Cylinder:
-    case RvoItemType_Cone:
-    case RvoItemType_Contour3D:
-    case RvoItemType_Box:
-    case RvoItemType_Pyramid:
-    case RvoItemType_Checkerboard:
-        depends = true;
-    }
-    TRY(RvoElementItem_SetEditItemReserved(item, axisSlot, depends));
-    return depends;
-}

@@ -5,26 +5,16 @@ namespace {
 
 enum class Nested { No, InGroups, InAll };
 
-// The n-th match among these references; n counts down, so that the search can go on elsewhere.
-template <class Matches>
-RvoElementItem* findAmong(Items<RvoElementItem*> references, z32u& n, const Matches& matches) {
-    for (RvoElementItem* reference : references)
-        if (reference && reference->block.DescribeMode & RvoItemDescribe_Used && matches(reference->block) &&
-            n-- == 0)
-            return reference;
-    return nullptr;
-}
-
 template <class Matches>
 RvoElementItem* find(RvoElementItem* item, Nested nested, z32u n, const Matches& matches) {
     CHECK(item);
     const Items<RvoElementItem*> references = referencesOf(*item);
-    if (RvoElementItem* found = findAmong(references, n, matches)) return found;
+    if (RvoElementItem* found = findUsed(references, n, matches)) return found;
     if (nested == Nested::No) return nullptr;
     for (const RvoElementItem* reference : references) {
         if (!reference || (nested == Nested::InGroups && reference->block.Type != RvoItemType_Group))
             continue;
-        if (RvoElementItem* found = findAmong(referencesOf(*reference), n, matches)) return found;
+        if (RvoElementItem* found = findUsed(referencesOf(*reference), n, matches)) return found;
     }
     return nullptr;
 }
@@ -68,21 +58,6 @@ RvoElementItem* RvoElementItem_ChildItemAfterIndex(RvoElementItem* item, z32s in
 z32s RvoElementItem_IsParentVisible(RvoElementItem* item) {
     CHECK(item);
     return item->ParentItem ? RvoElementItem_ItemVisible(item->ParentItem) : 1;
-}
-
-zArrayList* RvoElementItem_RefTab(RvoElementItem* item) {
-    CHECK(item);
-    return item->RefTab;
-}
-
-zArrayList* RvoElementItem_RefIndexTab(RvoElementItem* item) {
-    CHECK(item);
-    return item->RefIndexTab;
-}
-
-zArrayList* RvoElementItem_FeatureTab(RvoElementItem* item) {
-    CHECK(item);
-    return item->FeatureTab;
 }
 
 zResult RvoElementItem_AddChildItem(RvoElementItem* item, RvoElementItem* child) {

@@ -351,3 +351,13 @@ z32s RvoElementItem_HasNominalCoord(RvoElementItem* item) {
     for (z32s slot : {63, 64, 65, 66, 67, 68, editSlotNominal}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
     return 1;
 }
+
+z32s RvoElementItem_HasAxisDependence(RvoElementItem* item) {
+    CHECK(item);
+    const bool depends =
+        isOneOf(item->block.Type, {RvoItemType_Line, RvoItemType_Plane, RvoItemType_Sphere,
+                                   RvoItemType_Cylinder, RvoItemType_Cone, RvoItemType_Contour3D,
+                                   RvoItemType_Box, RvoItemType_Pyramid, RvoItemType_Checkerboard});
+    setFlag(item, editSlotAxisDependence, RvoEditSlot_Reserved, depends);
+    return depends;
+}

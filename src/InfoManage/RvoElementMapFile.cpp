@@ -125,8 +125,11 @@ zResult gatherDefinitions(StoredMap& map, Items<RvoElemDefine*> definitions) {
         const RvoElemDefine* const definition = definitions[i];
         if (!definition) continue;
         map.definitions[i] = definition->block;
-        for (const OptionLabel& label : itemsOf<OptionLabel>(definition->OptionsInt.get()))
-            TRY(map.labels.append(label));
+        for (const zText64& label : itemsOf<zText64>(definition->OptionsInt.get())) {
+            OptionLabel stored = {}; // without what a longer text has left behind
+            TRY(zStrCopy(stored.text, sizeof stored.text, label));
+            TRY(map.labels.append(stored));
+        }
         const Items<z32s> codes = itemsOf<z32s>(definition->OptionsNumber.get());
         if (codes.count == 0) continue;
         TRY(map.codes.append(z32s(i)));
@@ -376,25 +379,31 @@ const z8u* bytesOf(Items<z8u> payload, z64s offset, z64s size) {
     return offset >= 0 && size > 0 && offset + size <= payload.count ? payload.data + offset : nullptr;
 }
 
+constexpr struct {
+    Section section;
+    z32s RvoElementItemParams::*offset;
+    z32s RvoElementItemParams::*size;
+    z32s (*isValid)(RvoElementItem* item, z32s withData);
+    zResult (*take)(RvoElementItem* item, const void* bytes);
+} valueSections[] = {
+    {extraSection, &RvoElementItemParams::ExtraDataOffset, &RvoElementItemParams::ExtraDataSize,
+     RvoElementItem_IsExtraTypeValid, RvoElementItem_AddExtraItems},
+    {profileSection, &RvoElementItemParams::ProfileDataOffset, &RvoElementItemParams::ProfileDataSize,
+     RvoElementItem_IsProlfileTypeValid, RvoElementItem_CopyProfileToItem},
+};
+
 zResult readValues(SectionReader& reader, LoadedMap& map) {
-    Items<z8u> payload;
-    TRY(reader.find(extraSection, payload));
-    Allowance forExtra(payload.count);
-    for (RvoElementItem* item : itemsIn(map.items)) {
-        const RvoElementItemParams& block = item->block;
-        const z8u* bytes = bytesOf(payload, block.ExtraDataOffset, block.ExtraDataSize);
-        if (!bytes || !RvoElementItem_IsExtraTypeValid(item, 0)) continue;
-        TRY(forExtra.take(block.ExtraDataSize));
-        TRY(RvoElementItem_AddExtraItems(item, bytes));
-    }
-    TRY(reader.find(profileSection, payload));
-    Allowance forProfiles(payload.count);
-    for (RvoElementItem* item : itemsIn(map.items)) {
-        const RvoElementItemParams& block = item->block;
-        const z8u* bytes = bytesOf(payload, block.ProfileDataOffset, block.ProfileDataSize);
-        if (!bytes || !RvoElementItem_IsProlfileTypeValid(item, 0)) continue;
-        TRY(forProfiles.take(block.ProfileDataSize));
-        TRY(RvoElementItem_CopyProfileToItem(item, bytes));
+    for (const auto& values : valueSections) {
+        Items<z8u> payload;
+        TRY(reader.find(values.section, payload));
+        Allowance allowance(payload.count);
+        for (RvoElementItem* item : itemsIn(map.items)) {
+            const z32s size = item->block.*values.size;
+            const z8u* bytes = bytesOf(payload, item->block.*values.offset, size);
+            if (!bytes || !values.isValid(item, 0)) continue;
+            TRY(allowance.take(size));
+            TRY(values.take(item, bytes));
+        }
     }
     return 1;
 }

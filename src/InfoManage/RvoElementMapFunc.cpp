@@ -165,13 +165,6 @@ zResult addCommandItem(RvoElementMapIO* store, RvoElementItem** item, z32s itemT
     return RVOElemUtilities_CommandLabel(label, sizeof label, command, labelIndex);
 }
 
-template <class Matches> RvoElementItem* findUsed(Items<RvoElementItem*> items, Matches&& matches) {
-    const auto found = std::find_if(items.begin(), items.end(), [&](const RvoElementItem* item) {
-        return isUsed(item) && matches(item->block);
-    });
-    return found == items.end() ? nullptr : *found;
-}
-
 }
 
 zResult RvoElementMapIO_AddSensorGroupItem(RvoElementMapIO* store, RvoElementItem** item, z32s sensorIndex) {

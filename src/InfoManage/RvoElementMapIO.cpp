@@ -449,29 +449,23 @@ zResult RvoElementMapIO_MergeJobFileItems(RvoElementMapIO* store, RvoElementMapI
 
 // ---- look-up
 
-namespace {
-
-template <class Matches> RvoElementItem* findUsed(RvoElementMapIO* store, z32s n, Matches&& matches) {
-    for (RvoElementItem* item : itemsIn(store->ElementMap))
-        if (isUsed(item) && matches(item->block) && n-- == 0) return item;
-    return nullptr;
-}
-
-}
-
 RvoElementItem* RvoElementMapIO_ItemAfterID(RvoElementMapIO* store, z32s id) {
     CHECK(store);
-    return findUsed(store, 0, [=](const RvoElementItemParams& item) { return z16s(item.ID) == id; });
+    return findUsed(itemsIn(store->ElementMap),
+                    [=](const RvoElementItemParams& item) { return z16s(item.ID) == id; });
 }
 
 RvoElementItem* RvoElementMapIO_ItemAfterName(RvoElementMapIO* store, const char* name) {
     CHECK(store);
-    return findUsed(store, 0, [=](const RvoElementItemParams& item) { return zStrEquals(item.Name, name); });
+    return findUsed(itemsIn(store->ElementMap),
+                    [=](const RvoElementItemParams& item) { return zStrEquals(item.Name, name); });
 }
 
 RvoElementItem* RvoElementMapIO_ItemAfterCommand(RvoElementMapIO* store, z32s command, z32s n) {
     CHECK(store);
-    return findUsed(store, n, [=](const RvoElementItemParams& item) { return item.Command == command; });
+    auto left = z32u(n);
+    return findUsed(itemsIn(store->ElementMap), left,
+                    [=](const RvoElementItemParams& item) { return item.Command == command; });
 }
 
 // ---- selection

@@ -31,10 +31,6 @@ inline Items<RvoElementItem*> itemsIn(const zArrayList* list) { return itemsOf<R
 inline Items<RvoElemFeature*> featuresIn(const zArrayList* list) { return itemsOf<RvoElemFeature*>(list); }
 inline Items<RvoElemDefine*> definitionsIn(const zArrayList* list) { return itemsOf<RvoElemDefine*>(list); }
 
-inline bool isUsed(const RvoElementItem* item) {
-    return item && item->block.DescribeMode & RvoItemDescribe_Used;
-}
-
 constexpr z16s noItem = -1; // instead of an ID
 
 // The item at the position that an ID names, or null.

@@ -39,7 +39,6 @@ static zResult storeField(RvoGlobalParams* params, OutputSwitch& field, z32s val
 namespace {
 
 constexpr z32s settingsRecord = 50;
-constexpr z32u firstVersionWithRecords = 20; // of a mesh or job file
 
 void findViewer(RvoGlobalParamsState& state) {
     for (const char* program :
@@ -130,9 +129,9 @@ zResult RvoGlobalParams_LoadParameter(RvoGlobalParams* params, const char* fileN
     if (!zFile_Exists(fileName)) return 0;
     Owned<zFile> file;
     TRY(zFile_Construct(file.out(), fileName, zFileMode_Read, nullptr));
-    z32u header[5];
-    TRY(zStream_Read(file, header, sizeof header));
-    if (header[3] < firstVersionWithRecords) return 1;
+    RvoRecordFileHead head;
+    TRY(zStream_Read(file, &head, sizeof head));
+    if (head.version < oldestRecordFile) return 1;
 
     Owned<RvoHuffmanCode> codec;
     TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));

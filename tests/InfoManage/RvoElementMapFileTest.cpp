@@ -134,7 +134,12 @@ TEST_F(MapFileTest, StoredLoadedAndStoredAgainIsTheSame) {
     RvoElementMapIO_AddSelectedItemIndex(loaded, 0);
     RvoElementMapIO_ActiveElement(loaded);
 
+    // The host has shortened the label of an option.
+    zText64& label = itemsOf<zText64>(RvoElemDefine_OptionsInt(job.definitions()[1]))[0];
+    zStrCopy(label, sizeof label, "x");
+
     const std::string file = store(job);
+    EXPECT_EQ(file.substr(sectionsOf(file)[58].start, 64), "x" + std::string(63, '\0'));
     ASSERT_EQ(load(loaded, file), 1);
     EXPECT_EQ(RvoElementMapIO_ActiveElement(loaded), nullptr); // the old one is gone
     EXPECT_EQ(RvoGlobalParams_JobID(RvoElementMapIO_GlobalParams(loaded)), 77);
