@@ -28,7 +28,7 @@ static_assert(sizeof(RvoSensorFrameBaseParams) == 192);
 
 SXL_API zResult
 RvoGeomCommon_SetEmptySensorFrameBaseParams(RvoSensorFrameBaseParams* frame); // to the defaults
-void dropMaps(RvoSensorFrameBaseParams& frame); // destroys those that it owns
+void dropMaps(RvoSensorFrameBaseParams& frame);                               // destroys those that it owns
 
 // The length of a Fourier transform: the power of two from 2 to 65536 that holds `length` values.
 SXL_API z32s RvoGeomCommon_FFTWidth(z32u length);

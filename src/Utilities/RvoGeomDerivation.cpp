@@ -44,9 +44,11 @@ Model modelZYX(const RvoDerivation& d) {
 
 Model modelYZX(const RvoDerivation& d) {
     const Turn y = turnY(d.sinB, d.cosB), z = turnZ(-d.sinC, d.cosC), x = turnX(-d.sinA, d.cosA);
-    return {y.matrix * z.matrix * x.matrix,
-            {scaled(-1, y.matrix * z.matrix * x.slope), y.slope * z.matrix * x.matrix,
-             scaled(-1, y.matrix * z.slope * x.matrix)}};
+    Model model{y.matrix * z.matrix * x.matrix,
+                {scaled(-1, y.matrix * z.matrix * x.slope), y.slope * z.matrix * x.matrix,
+                 scaled(-1, y.matrix * z.slope * x.matrix)}};
+    model.slopes[1].r02 = model.slopes[2].r02 = 0; // what the calibrations are tuned to
+    return model;
 }
 
 Model modelAffine(const RvoDerivation& d) {

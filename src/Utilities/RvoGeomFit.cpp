@@ -184,8 +184,9 @@ void setResiduals(Items<zPoint3d32f> points, RvoFittedEllipse& ellipse) {
 
 void rejectOutliers(Items<zPoint3d32f> points, const RvoFittedEllipse& ellipse, z64f factor) {
     const Residual residual(ellipse);
+    const z64f mean = ellipse.residualMean * ellipse.residualMean; // which is kept as a length
     for (zPoint3d32f& p : points)
-        if (p.z > smallestWeight && std::sqrt(residual(p)) > ellipse.residualMean * factor) p.z = 0;
+        if (p.z > smallestWeight && residual(p) > mean * factor) p.z = 0;
 }
 
 void putLargerAxisFirst(RvoFittedEllipse& ellipse) {

@@ -17,8 +17,8 @@ constexpr auto term = polynomialTerm;
 
 z32s usedTerms(const RvoPolynomial* polynomial) { return polynomialTermsOf(polynomial->order); }
 
-// The evaluators are nested Horner forms: in y, of polynomials in x. Their loops have constant bounds and unroll
-// completely, so a map can be evaluated pixel by pixel.
+// The evaluators are nested Horner forms: in y, of polynomials in x. Their loops have constant bounds and
+// unroll completely, so a map can be evaluated pixel by pixel.
 
 template <z32s order, class Coefficient> z64f valueOf(const Coefficient* c, z64f x, z64f y) {
     z64f pureY = c[term(0, order)];
@@ -61,8 +61,10 @@ template <z32s order> z64f derivativeY(const z64f* c, z64f x, z64f y) {
 
 using Evaluator = z64f (*)(const z64f* coefficients, z64f x, z64f y);
 #define EACH_ORDER(evaluator)                                                                                \
-    {evaluator<0>, evaluator<1>, evaluator<2>, evaluator<3>, evaluator<4>,                                   \
-     evaluator<5>, evaluator<6>, evaluator<7>, evaluator<8>}
+    {                                                                                                        \
+        evaluator<0>, evaluator<1>, evaluator<2>, evaluator<3>, evaluator<4>, evaluator<5>, evaluator<6>,    \
+            evaluator<7>, evaluator<8>                                                                       \
+    }
 constexpr Evaluator values[] = EACH_ORDER(valueOf);
 constexpr Evaluator derivativesX[] = EACH_ORDER(derivativeX);
 constexpr Evaluator derivativesY[] = EACH_ORDER(derivativeY);
@@ -80,7 +82,8 @@ zResult RvoPolynomial_Construct(RvoPolynomial** polynomial, zAlloc* allocator) {
 
 zResult RvoPolynomial_Clone(RvoPolynomial* source, RvoPolynomial** polynomial) {
     CHECK(source);
-    return construct(polynomial, nullptr, [&](RvoPolynomial& made) { return RvoPolynomial_Assign(&made, source); });
+    return construct(polynomial, nullptr,
+                     [&](RvoPolynomial& made) { return RvoPolynomial_Assign(&made, source); });
 }
 
 zResult RvoPolynomial_Assign(RvoPolynomial* polynomial, RvoPolynomial* source) {

@@ -1,7 +1,7 @@
 // A polynomial in x and y of total degree 0 to 8.
 //
-// Its terms are sorted by degree n, and within a degree by falling power of x: coefficient n(n+1)/2 + j belongs
-// to x^(n-j) y^j. Files and calibration records hold coefficients in this order.
+// Its terms are sorted by degree n, and within a degree by falling power of x: coefficient n(n+1)/2 + j
+// belongs to x^(n-j) y^j. Files and calibration records hold coefficients in this order.
 #pragma once
 
 #include "Platform/Class.h"
@@ -22,12 +22,14 @@ SXL_API zResult RvoPolynomial_Clone(RvoPolynomial* source, RvoPolynomial** polyn
 SXL_API zResult RvoPolynomial_Assign(RvoPolynomial* polynomial, RvoPolynomial* source);
 
 SXL_API z16s RvoPolynomial_Order(RvoPolynomial* polynomial);
-SXL_API zResult RvoPolynomial_SetOrder(RvoPolynomial* polynomial, z16s order); // coefficients stay as they are
-SXL_API zResult RvoPolynomial_Zero(RvoPolynomial* polynomial);                 // the order stays
+SXL_API zResult RvoPolynomial_SetOrder(RvoPolynomial* polynomial,
+                                       z16s order);            // coefficients stay as they are
+SXL_API zResult RvoPolynomial_Zero(RvoPolynomial* polynomial); // the order stays
 SXL_API zBool RvoPolynomial_IsZero(RvoPolynomial* polynomial); // of order 0 with a vanishing coefficient
 SXL_API z64f RvoPolynomial_Offset(RvoPolynomial* polynomial);
 SXL_API zResult RvoPolynomial_SetOffset(RvoPolynomial* polynomial, z64f value);
-SXL_API z64f RvoPolynomial_CoefficientItem(RvoPolynomial* polynomial, z32s index); // 0 outside the coefficients
+SXL_API z64f RvoPolynomial_CoefficientItem(RvoPolynomial* polynomial,
+                                           z32s index); // 0 outside the coefficients
 SXL_API zResult RvoPolynomial_AddItem(RvoPolynomial* polynomial, z32s index, z64f value);
 SXL_API zResult RvoPolynomial_Add(RvoPolynomial* polynomial, RvoPolynomial* other);
 SXL_API zResult RvoPolynomial_ApplyScale(RvoPolynomial* polynomial, z64f factor);

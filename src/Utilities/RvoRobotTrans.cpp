@@ -144,10 +144,26 @@ RvoCoordinate weighted(std::initializer_list<std::pair<z64f, const RvoCoordinate
     return sum;
 }
 
-// Of equal angles the one that is less than half a turn from the pose before.
+// The square of the turn between two poses whose angles run from number to number. Where B is 90 or -90
+// degrees, A and C turn about one axis.
+z64f squaredTurn(const RvoCoordinate& from, const RvoCoordinate& to) {
+    const z64f a = to.A - from.A, b = to.B - from.B, c = to.C - from.C;
+    return a * a + b * b + c * c - 2 * a * c * std::sin((from.B + to.B) / 2 * radiansPerDegree);
+}
+
+// Of all angles of the pose's rotation, those with the shortest turn from the pose before.
 void turnTowards(const RvoCoordinate& before, RvoCoordinate& pose) {
-    for (z64f RvoCoordinate::*const angle : {&RvoCoordinate::A, &RvoCoordinate::B, &RvoCoordinate::C})
-        pose.*angle -= 360 * std::round((pose.*angle - before.*angle) / 360);
+    const auto nearest = [](z64f angle, z64f to) { return angle - 360 * std::round((angle - to) / 360); };
+    const RvoCoordinate given = pose;
+    for (const z64f half : {0, 180}) // A + 180, 180 - B and C + 180 give the same rotation
+        for (const z64f more : {0, 360, -360}) {
+            RvoCoordinate same = given;
+            same.A = nearest(given.A + half, before.A) + more;
+            same.B = nearest(half > 0 ? half - given.B : given.B, before.B);
+            same.C = nearest(given.C + half, before.C);
+            constexpr z64f rounding = 1e-6; // must not reverse half a turn
+            if (squaredTurn(before, same) < squaredTurn(before, pose) - rounding) pose = same;
+        }
 }
 
 // Three poses at the places 0, `middle` and 1 of a path, with the parabolas through them.
@@ -173,10 +189,11 @@ void writeFrame(RvoRobotTrans* robot, z32s index, const RvoTransform3D& pose) {
 
 z32s lastFrame(const RvoRobotTrans* robot) { return std::max(robot->frameCount - 1, 1); }
 
-// Two poses: a straight path. Angles run from number to number, over 0 from 170 to -170 degrees.
+// Two poses: a straight path.
 bool buildLinear(RvoRobotTrans* robot, const RvoTransform3D* poses) {
-    const RvoCoordinate start = RvoGeomCommon_GetZYX_Coord(poses[0]),
-                        end = RvoGeomCommon_GetZYX_Coord(poses[1]);
+    const RvoCoordinate start = RvoGeomCommon_GetZYX_Coord(poses[0]);
+    RvoCoordinate end = RvoGeomCommon_GetZYX_Coord(poses[1]);
+    turnTowards(start, end);
     for (z32s f = 0; f < robot->frameCount; ++f) {
         const z64f u = z64f(f) / lastFrame(robot);
         writeFrame(robot, f, RvoGeomCommon_GetZYX_Trans(weighted({{1 - u, &start}, {u, &end}})));
@@ -207,8 +224,9 @@ RvoTransform3D axisFrame(const RvoTransform3D* poses) {
     return transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), 1.0 / 3 * sum);
 }
 
-// Three poses: a circular path at constant speed or, when the positions lie nearly on a line, a parabola. The
-// angles are interpolated in the frame of the circle or axis, where a steady turn changes one of them only.
+// Three poses: a circular path or, when the positions lie nearly on a line, a parabola; each at constant
+// speed. The angles are interpolated in the frame of the circle or axis, where a steady turn changes one of
+// them only.
 bool buildArc(RvoRobotTrans* robot, const RvoTransform3D* poses) {
     constexpr z64f leastArea = 5; // square millimetres, of the parallelogram between the positions
     const zPoint3d64f p0 = originOf(poses[0]), p1 = originOf(poses[1]), p2 = originOf(poses[2]);
@@ -226,7 +244,10 @@ bool buildArc(RvoRobotTrans* robot, const RvoTransform3D* poses) {
         turnTowards(path.poses[i - 1], path.poses[i]);
         while (phases[i] <= phases[i - 1]) phases[i] += 2 * std::numbers::pi;
     }
-    path.middle = (phases[1] - phases[0]) / (phases[2] - phases[0]);
+    const z64f first = isCircle ? phases[1] - phases[0] : lengthOf(p1 - p0);
+    const z64f second = isCircle ? phases[2] - phases[1] : lengthOf(p2 - p1);
+    constexpr z64f leastWay = 1e-6; // of a sensor that doesn't only turn
+    path.middle = first + second > leastWay ? first / (first + second) : 0.5;
     if (!(path.middle > 0 && path.middle < 1)) return false;
 
     const z64f radius = lengthOf(p0 - originOf(frame));

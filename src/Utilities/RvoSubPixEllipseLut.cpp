@@ -12,11 +12,11 @@ struct RvoSubPixEllipseLut : zObject, SubPixTables {
     z16u ThickY = 2;
     z16s Threshold = 256;
 };
-DEFINE_CLASS(RvoSubPixEllipseLut)
-
-zResult RvoSubPixEllipseLut_Construct(RvoSubPixEllipseLut** lut, zAlloc* allocator) {
-    return construct(lut, allocator);
-}
+DEFINE_TABLES(RvoSubPixEllipseLut, 3)
+SET_PARAMETER(RvoSubPixEllipseLut, SigmaX)
+SET_PARAMETER(RvoSubPixEllipseLut, SigmaY)
+SET_PARAMETER(RvoSubPixEllipseLut, ThickX)
+SET_PARAMETER(RvoSubPixEllipseLut, ThickY)
 
 zResult RvoSubPixEllipseLut_Setup(RvoSubPixEllipseLut* lut, z32s copies) {
     CHECK(lut);
@@ -25,36 +25,4 @@ zResult RvoSubPixEllipseLut_Setup(RvoSubPixEllipseLut* lut, z32s copies) {
         const z64f x = dx / sigmaX, y = dy / sigmaY;
         return maximum * std::exp(-(x * x + y * y) * std::numbers::ln2);
     });
-}
-
-zResult RvoSubPixEllipseLut_CheckSetup(RvoSubPixEllipseLut* lut, z32s copies) {
-    CHECK(lut);
-    return lut->areReady(copies) ? 1 : RvoSubPixEllipseLut_Setup(lut, copies);
-}
-
-zArray1* RvoSubPixEllipseLut_Data(RvoSubPixEllipseLut* lut, z32s copy) {
-    CHECK(lut);
-    return lut->copyAt(copy);
-}
-
-SET_PARAMETER(RvoSubPixEllipseLut, SigmaX)
-SET_PARAMETER(RvoSubPixEllipseLut, SigmaY)
-SET_PARAMETER(RvoSubPixEllipseLut, ThickX)
-SET_PARAMETER(RvoSubPixEllipseLut, ThickY)
-SET_PARAMETER(RvoSubPixEllipseLut, WidthShift)
-SET_PARAMETER(RvoSubPixEllipseLut, WeightPow)
-GET_PARAMETER(RvoSubPixEllipseLut, MaxValue)
-GET_PARAMETER(RvoSubPixEllipseLut, Threshold)
-
-zResult RvoSubPixEllipseLut_SetMaxValue(RvoSubPixEllipseLut* lut, z16s value) {
-    CHECK(lut);
-    lut->setMaxValue(value);
-    lut->Threshold = z16s(value / 3);
-    return 1;
-}
-
-zResult RvoSubPixEllipseLut_SetThreshold(RvoSubPixEllipseLut* lut, z16s value) {
-    CHECK(lut);
-    lut->Threshold = value;
-    return 1;
 }

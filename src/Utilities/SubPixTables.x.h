@@ -22,12 +22,6 @@ struct SubPixTables {
         return !areOutdated && count == std::clamp(requested, 1, maxCopies);
     }
 
-    void setMaxValue(z16s value) {
-        if (MaxValue != value) areOutdated = true;
-        MaxValue = value;
-        WeightPow = z16u(value / 2);
-    }
-
     // Calls weight(dx, dy) with the distance between a cell and a sample, for the cells up to `reachX` and
     // `reachY` around it and all positions, which begin at the middle of the cell or, if `centred`, half a
     // cell before it.
@@ -62,6 +56,36 @@ struct SubPixTables {
         return 1;
     }
 };
+
+// The functions that both classes have. Setting the weight at distance 0 sets Threshold to a part of it.
+#define DEFINE_TABLES(Class, thresholdPart)                                                                  \
+    DEFINE_CLASS(Class)                                                                                      \
+    zResult Class##_Construct(Class** lut, zAlloc* allocator) { return construct(lut, allocator); }          \
+    zResult Class##_CheckSetup(Class* lut, z32s copies) {                                                    \
+        CHECK(lut);                                                                                          \
+        return lut->areReady(copies) ? 1 : Class##_Setup(lut, copies);                                       \
+    }                                                                                                        \
+    zArray1* Class##_Data(Class* lut, z32s copy) {                                                           \
+        CHECK(lut);                                                                                          \
+        return lut->copyAt(copy);                                                                            \
+    }                                                                                                        \
+    SET_PARAMETER(Class, WidthShift)                                                                         \
+    SET_PARAMETER(Class, WeightPow)                                                                          \
+    GET_PARAMETER(Class, MaxValue)                                                                           \
+    GET_PARAMETER(Class, Threshold)                                                                          \
+    zResult Class##_SetMaxValue(Class* lut, z16s value) {                                                    \
+        CHECK(lut);                                                                                          \
+        if (lut->MaxValue != value) lut->areOutdated = true;                                                 \
+        lut->MaxValue = value;                                                                               \
+        lut->WeightPow = z16u(value / 2);                                                                    \
+        lut->Threshold = z16s(value / thresholdPart);                                                        \
+        return 1;                                                                                            \
+    }                                                                                                        \
+    zResult Class##_SetThreshold(Class* lut, z16s value) {                                                   \
+        CHECK(lut);                                                                                          \
+        lut->Threshold = value;                                                                              \
+        return 1;                                                                                            \
+    }
 
 // The accessors of a parameter.
 #define GET_PARAMETER(Class, Name)                                                                           \

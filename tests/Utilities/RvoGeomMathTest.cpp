@@ -307,6 +307,19 @@ TEST_F(FitTest, EllipsesDropOutliersAndKeepNoise) {
     for (int i = 0; i < count; ++i) EXPECT_EQ(points[i].z, i == outlier ? 0.0f : 1.0f) << i;
 }
 
+TEST_F(FitTest, EllipsesDropTheOneOutlierOfFewPoints) {
+    for (const z64f size : {2.0, 200.0}) {
+        makePoints(13, [=](int i) { // the last one lies outside
+            const z64f angle = i < 12 ? 0.1 + i * pi / 6 : 0.7, a = i < 12 ? size : 1.2 * size;
+            return zPoint3d32f{z32f(a * std::cos(angle)), z32f(0.8 * a * std::sin(angle)), 1};
+        });
+        const RvoFittedEllipse e = RvoGeomMath_BestFitEllipse(array, 2, 2.2f);
+        ASSERT_EQ(e.isValid, 1);
+        EXPECT_NEAR(e.radiusA, size, 1e-5 * size);
+        EXPECT_NEAR(e.radiusB, 0.8 * size, 1e-5 * size);
+    }
+}
+
 TEST_F(FitTest, RefusesWhatIsNoEllipse) {
     makePoints(20, [](int i) { // a hyperbola
         const z64f t = (i / 2 - 4.5) / 3;
@@ -364,10 +377,13 @@ TEST(DerivationTest, TheDerivativesAreThoseOfTheTransform) {
                 ASSERT_EQ(kind.update(&moved), 1);
                 writeElements(moved.transform, sign > 0 ? ahead : behind);
             }
-            const bool isUsed = kind.mode != 9 || i == 2;
-            for (int j = 0; j < 9; ++j)
-                EXPECT_NEAR(start.derivatives[i][j], isUsed ? (ahead[j] - behind[j]) / (2 * step) : 0, 1e-9)
+            for (int j = 0; j < 9; ++j) {
+                const bool isLeftOut =
+                    kind.mode == 9 ? i < 2 : (kind.mode == 8 || kind.mode == 5) && i > 0 && j == 2;
+                EXPECT_NEAR(start.derivatives[i][j], isLeftOut ? 0 : (ahead[j] - behind[j]) / (2 * step),
+                            1e-9)
                     << i << j;
+            }
         }
     }
 }

@@ -43,18 +43,18 @@ protected:
     }
 
     // A frame places raw values where the pose places the lengths that they stand for.
-    void expectFrame(z32s index, const RvoTransform3D& expected) {
+    void expectFrame(z32s index, const RvoTransform3D& expected, z64f tolerance = 1e-8) {
         const RvoTransform3D* frame = RvoRobotTrans_FrameAt(robot, index);
         ASSERT_TRUE(frame) << index;
         for (const auto& [x, z] : {std::pair(0.0, 0.0), std::pair(100.0, 0.0), std::pair(0.0, 100.0)}) {
             const zPoint3d64f is = originOf(*frame) + x * axisX(*frame) + z * axisZ(*frame);
             const zPoint3d64f should = originOf(expected) + (x * scale.x + offset.x) * axisX(expected) +
                                        (z * scale.z + offset.z) * axisZ(expected);
-            EXPECT_NEAR(lengthOf(is - should), 0, 1e-8) << index << ": " << x << " " << z;
+            EXPECT_NEAR(lengthOf(is - should), 0, tolerance) << index << ": " << x << " " << z;
         }
     }
-    void expectFrame(z32s index, const RvoCoordinate& expected) {
-        expectFrame(index, RvoGeomCommon_GetZYX_Trans(expected));
+    void expectFrame(z32s index, const RvoCoordinate& expected, z64f tolerance = 1e-8) {
+        expectFrame(index, RvoGeomCommon_GetZYX_Trans(expected), tolerance);
     }
 
     Scratch scratch;
@@ -65,13 +65,33 @@ protected:
 };
 
 TEST_F(RobotTest, TwoPosesGiveAStraightScan) {
-    setPoses(1, pose(10, 0, 5, 0, 10, 170), {}, pose(50, 8, -3, 20, 10, -170));
+    setPoses(1, pose(10, 0, 5, 0, 10, 170), {}, pose(50, 8, -3, 20, 10, 90));
     ASSERT_TRUE(setup(5));
-    for (z32s f = 0; f < 5; ++f) expectFrame(f, pose(10 + 10 * f, 2 * f, 5 - 2 * f, 5 * f, 10, 170 - 85 * f));
+    for (z32s f = 0; f < 5; ++f) expectFrame(f, pose(10 + 10 * f, 2 * f, 5 - 2 * f, 5 * f, 10, 170 - 20 * f));
     EXPECT_EQ(RvoRobotTrans_FrameAt(robot, -1), nullptr);
     EXPECT_EQ(RvoRobotTrans_FrameAt(robot, 5), nullptr);
     ASSERT_TRUE(setup(1));
     expectFrame(0, pose(10, 0, 5, 0, 10, 170));
+}
+
+TEST_F(RobotTest, TheRobotTurnsTheShortWay) {
+    const struct {
+        zPoint3d64f start, step; // of the angles, for each of four steps
+    } scans[] = {
+        {{0, 10, 170}, {0, 0, 5}},     // through 180 degrees
+        {{-179, 0, 20}, {-0.5, 0, 0}}, // a sensor that looks down
+        {{20, 80, 30}, {0, 5, 0}},     // its x axis passes the vertical
+        {{0, 0, 0}, {0, 0, 45}},       // half a turn
+    };
+    for (const auto& [start, step] : scans) {
+        const auto at = [&](z32s f) {
+            const zPoint3d64f angles = start + f * step;
+            return pose(10 * f, 0, 0, angles.x, angles.y, angles.z);
+        };
+        setPoses(1, at(0), {}, at(4));
+        ASSERT_TRUE(setup(5));
+        for (z32s f = 0; f < 5; ++f) expectFrame(f, at(f));
+    }
 }
 
 TEST_F(RobotTest, TheSensorRidesOnTheRobotOrLooksAtThePart) {
@@ -113,6 +133,29 @@ TEST_F(RobotTest, ThreePosesGiveAnArcInAnyPlane) {
         setPoses(2, at(20), at(50), at(120));
         ASSERT_TRUE(setup(11));
         for (z32s f = 0; f <= 10; ++f) expectFrame(f, turned(20 + 10 * f));
+    }
+}
+
+TEST_F(RobotTest, ThreePosesNearlyOnALineKeepTheirSpeed) {
+    const auto at = [](z32s f) { return pose(5 * f, f == 1 ? 0.1 : 0, 0, 0, 0, 2 * f); };
+    setPoses(2, at(0), at(1), at(4));
+    ASSERT_TRUE(setup(5));
+    for (z32s f = 0; f < 5; ++f) expectFrame(f, at(f), 0.2);
+}
+
+TEST_F(RobotTest, ProfilesAlongTheAxisOfAnArcBearNoise) {
+    // Two of the three angles are undefined there, but for the noise.
+    const auto at = [](z64f degrees, z64f noiseX, z64f noiseY) {
+        const RvoTransform3D arm = RvoGeomCommon_GetZYX_Trans(pose(100, 0, 0, noiseX, 90 + noiseY, 0));
+        return RvoGeomCommon_GetZYX_Coord(
+            RvoGeomCommon_Matrix_AxB(RvoGeomCommon_GetZYX_Trans(pose(0, 0, 0, 0, 0, degrees)), arm));
+    };
+    constexpr z64f noises[] = {0.01, -0.01};
+    for (z32s i = 0; i < 64; ++i) {
+        const auto noise = [&](z32s bit) { return noises[i >> bit & 1]; };
+        setPoses(2, at(0, noise(0), noise(1)), at(45, noise(2), noise(3)), at(90, noise(4), noise(5)));
+        ASSERT_TRUE(setup(11));
+        for (z32s f = 0; f <= 10; ++f) expectFrame(f, RvoGeomCommon_GetZYX_Trans(at(9 * f, 0, 0)), 0.2);
     }
 }
 
