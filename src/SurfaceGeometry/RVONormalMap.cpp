@@ -179,6 +179,7 @@ private:
         TRY(RvoAverageMap_SetJobQueue(filter, queue_));
         TRY(RvoAverageMap_SetFillInvalid(filter, 1)); // slopes beside a gap rest on it
         if (map->mask) TRY(RvoAverageMap_SetMaskMap(filter, map->mask, map->maskValue));
+        TRY(RvoAverageMap_SetFillInvalid(filter, 1)); // slopes look at pixels beside them, valid or not
         return RvoAverageMap_Run(filter, smoothed_, map->smoothWidth, map->smoothWidth, heightMode);
     }
 

@@ -99,6 +99,23 @@ TEST_F(NormalMap, LeavesInvalidPixelsEmpty) {
     }
 }
 
+// Scans have single pixels without data everywhere. Their heights mean nothing.
+TEST_F(NormalMap, SmoothsOverMissingPixels) {
+    const auto isMissing = [](z64s y, z64s x) { return (3 * y + 7 * x) % 11 == 0; };
+    const Owned<zArray2> heights =
+        mapFrom<z32s>(rows, columns, [&](z64s y, z64s x) { return isMissing(y, x) ? -30000 : 30 * x; });
+    const Owned<zArray2> mask =
+        mapFrom<z16s>(rows, columns, [&](z64s y, z64s x) { return isMissing(y, x) ? 0 : 1; });
+    RvoNormalMap_SetMaskMap(tool, mask, 1);
+    RvoNormalMap_SetSmoothWidth(tool, 4);
+    ASSERT_EQ(RvoNormalMap_NormalVectorMap(tool, heights, result, &scale), 1);
+    const z64f slope = 30 * scale.z / scale.x;
+    for (z64s y = 10; y < rows - 10; ++y)
+        for (z64s x = 10; x < columns - 10; ++x)
+            if (!isMissing(y, x))
+                ASSERT_NEAR(pixels().at(y, x).x, -1024 * slope / std::hypot(1, slope), 10) << y << ", " << x;
+}
+
 TEST_F(NormalMap, WorksOnItsRange) {
     const Owned<zArray2> heights = mapFrom<z32s>(rows, columns, [](z64s, z64s x) { return 30 * x; });
     const struct {
