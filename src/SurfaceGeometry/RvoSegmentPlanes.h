@@ -25,6 +25,21 @@ struct RvoPlaneParam {
 static_assert(sizeof(RvoPlaneParam) == 192 && offsetof(RvoPlaneParam, kind) == 152 &&
               offsetof(RvoPlaneParam, pixelCount) == 160);
 
+// A truncated pyramid on a base plane, in the item's extra parameters. Its sides look toward -y, +x, +y and
+// -x.
+struct RvoPyramidParam {
+    z32s sides[4]; // segments in the mask; -1 for none
+    z32s top;
+    z32s base;
+    zPoint3d64f corners[8]; // mm, on the base and then on the top: from -x -y on; noCorner where sides miss
+    zPoint3d64f centre;     // mm, of the corners on the base, or of the top when there aren't four
+    z64f distances[4];      // mm, from the centre of the top to those of the sides
+    z32u sideFlags;         // bit i for side i
+    z8u reserved276[4];
+};
+static_assert(sizeof(RvoPyramidParam) == 280 && offsetof(RvoPyramidParam, centre) == 216 &&
+              offsetof(RvoPyramidParam, sideFlags) == 272);
+
 SXL_CLASS(RvoSegmentPlanes);
 
 SXL_API zResult RvoSegmentPlanes_Construct(RvoSegmentPlanes** planes, zAlloc* allocator);

@@ -99,7 +99,8 @@ TEST_F(NormalMap, LeavesInvalidPixelsEmpty) {
     }
 }
 
-// Scans have single pixels without data everywhere. Their heights mean nothing.
+// Scans have single pixels without data everywhere. Their heights mean nothing. Without them the valid pixels
+// of a window may lie to one side: that is what slopes are off by.
 TEST_F(NormalMap, SmoothsOverMissingPixels) {
     const auto isMissing = [](z64s y, z64s x) { return (3 * y + 7 * x) % 11 == 0; };
     const Owned<zArray2> heights =
@@ -110,10 +111,11 @@ TEST_F(NormalMap, SmoothsOverMissingPixels) {
     RvoNormalMap_SetSmoothWidth(tool, 4);
     ASSERT_EQ(RvoNormalMap_NormalVectorMap(tool, heights, result, &scale), 1);
     const z64f slope = 30 * scale.z / scale.x;
-    for (z64s y = 10; y < rows - 10; ++y)
-        for (z64s x = 10; x < columns - 10; ++x)
-            if (!isMissing(y, x))
-                ASSERT_NEAR(pixels().at(y, x).x, -1024 * slope / std::hypot(1, slope), 10) << y << ", " << x;
+    for (z64s y = 16; y < rows - 16; ++y)
+        for (z64s x = 16; x < columns - 16; ++x) {
+            const z64f expected = isMissing(y, x) ? 0 : -1024 * slope / std::hypot(1, slope);
+            ASSERT_NEAR(pixels().at(y, x).x, expected, 60) << y << ", " << x;
+        }
 }
 
 TEST_F(NormalMap, WorksOnItsRange) {

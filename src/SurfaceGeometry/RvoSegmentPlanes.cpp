@@ -1,0 +1,164 @@
+// The runs of the plane segmentation, and the planes that they report.
+#include "Filtering/RvoAverageMap.h"
+#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/RvoSegmentPlanes.x.h"
+#include "Utilities/Vector.h"
+
+struct RvoSegmentPlanes : zObject {
+    RvoSegmentPlanes& all() { return *this; } // for accessors
+
+    z64f tolerance = 0; // mm
+    z64f outlierRate = 2;
+    z64f minArea = 1; // mm2
+    // These only keep what hosts set.
+    bool markUsed = false;
+    zPoint3d64f scale = {0.01, 0.01, 0.001};
+    zPoint3d64f offset = {};
+};
+DEFINE_CLASS(RvoSegmentPlanes)
+
+namespace {
+
+// 0 when the item has no surface to work on.
+zResult setUp(const RvoSegmentPlanes* tool, RvoElementItem* item, SegmentRun& run) {
+    constexpr z64s smallest = 16, fewestPixels = 1000;
+    RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
+    CHECK(surface);
+    const z32s sensor = RvoElementItem_SensorIndex(item), frame = RvoElementItem_FrameIndex(item);
+    const z32s wanted = RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item));
+    if (sensor >= RVOElementSurfaceData_SensorCount(surface)) return 0;
+    if (wanted >= 0 && frame != wanted && frame != 0) return 0;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
+    if (!RVOElementSurfaceData_WorkingDataExists(surface)) return 0;
+
+    run.surface = surface;
+    run.queue = RVOElementSurfaceData_JobQueue(surface);
+    run.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    run.labels = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    if (run.heights.rows <= smallest || run.heights.columns <= smallest) return 0;
+    if (run.labels.rows != run.heights.rows || run.labels.columns != run.heights.columns) return 0;
+    run.scale = RVOElementSurfaceData_Scale(surface, sensor);
+    run.offset = RVOElementSurfaceData_Offset(surface, sensor);
+    if (!(run.scale.z > 0)) return 0;
+    run.tolerance = tool->tolerance;
+    run.outlierRate = tool->outlierRate;
+    run.minPixels = std::max<z64s>(clampToInt32(tool->minArea / run.scale.x / run.scale.y), fewestPixels);
+    return 1;
+}
+
+// A part of the largest plane that isn't connected to it, or doubles it, is no plane of its own.
+void dropParts(SegmentRun& run, const Segment& largest) {
+    for (Segment& segment : run.segments) {
+        const z64f distance = std::abs(dot(largest.normal, largest.centre - segment.centre));
+        if (&segment != &largest && dot(largest.normal, segment.normal) > 0.995 &&
+            distance < 4 * run.noiseOf(largest))
+            segment.valid = false;
+    }
+}
+
+zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
+    const Segment* largest = nullptr;
+    for (const Segment& segment : run.segments)
+        if (segment.valid && (!largest || segment.pixels > largest->pixels)) largest = &segment;
+    if (largest && !withParts) dropParts(run, *largest);
+
+    Owned<zArrayList> planes;
+    Buffer<z16s> numbers; // of the segments' planes
+    TRY(makeList<RvoPlaneParam>(planes));
+    TRY(numbers.allocate(run.segments.size()));
+    for (const Segment& segment : run.segments) {
+        if (!segment.valid) continue;
+        const z16s number = z16s(zArrayList_Count(planes) + 1);
+        numbers[&segment - run.segments.data()] = number;
+        const RvoPlaneParam plane = {.normal = segment.normal,
+                                     .centre = segment.centre,
+                                     .majorAxis = segment.majorAxis,
+                                     .minorAxis = segment.minorAxis,
+                                     .angle = segment.angle,
+                                     .kind = &segment == largest ? 0 : 7,
+                                     .number = z16u(number),
+                                     .pixelCount = z64f(segment.pixels)};
+        TRY(zArrayList_Add(planes, &plane));
+    }
+    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
+                       [&](z16s label) { return numbers[label]; });
+        return 1;
+    }));
+    return RvoElementItem_SetExtraParams(item, planes.release());
+}
+
+// Leaves only the numbers of segments in the mask.
+zResult clearOthers(SegmentRun& run) {
+    return run.inRows([&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
+                       [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
+        return 1;
+    });
+}
+
+constexpr z32s mostRounds = 8;
+// Widths of the normal map's smoothing.
+constexpr z32s dominantWidth = 6, finestWidth = -2, pyramidWidth = 2;
+
+template <class Write>
+zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smoothWidth, bool dominant,
+                        Write&& write) {
+    CHECK(planes);
+    CHECK(item);
+    SegmentRun run;
+    const auto anyPlane = [&] {
+        return std::any_of(run.segments.begin(), run.segments.end(),
+                           [](const Segment& s) { return s.valid; });
+    };
+    TRY(setUp(planes, item, run));
+    bool found = false;
+    TRY(findSegments(run, smoothWidth, &found));
+    for (z32s round = 0; found && round < mostRounds; ++round) {
+        TRY(refinePlanes(run));
+        TRY(spreadPlanes(run));
+        TRY(splitSegments(run, &found));
+    }
+    if (anyPlane() && dominant) {
+        TRY(selectMainPlanes(run));
+        TRY(finishPlanes(run));
+        TRY(spreadPlanes(run)); // to where the others were
+    }
+    if (anyPlane()) {
+        TRY(clearOthers(run));
+        TRY(finishPlanes(run)); // counts the pixels that the mask shows
+        TRY(write(run));
+    }
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+}
+
+zResult RvoSegmentPlanes_Construct(RvoSegmentPlanes** planes, zAlloc* allocator) {
+    return construct(planes, allocator);
+}
+
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoSegmentPlanes, all(), Type, Name, field)
+SETTER(Tolerance, z64f, tolerance)
+SETTER(OutlierRate, z64f, outlierRate)
+SETTER(MinArea, z64f, minArea)
+SETTER(MarkUsed, z32s, markUsed)
+SETTER(Offset, zPoint3d64f, offset)
+SETTER(Scale, zPoint3d64f, scale)
+
+zResult RvoSegmentPlanes_Run(RvoSegmentPlanes* planes, RvoElementItem* item) {
+    return runSegmentation(planes, item, dominantWidth, true,
+                           [=](SegmentRun& run) { return writePlanes(run, item, false); });
+}
+zResult RvoSegmentPlanes_RunAll(RvoSegmentPlanes* planes, RvoElementItem* item) {
+    return runSegmentation(planes, item, finestWidth, false,
+                           [=](SegmentRun& run) { return writePlanes(run, item, true); });
+}
+zResult RvoSegmentPlanes_RunPyramid(RvoSegmentPlanes* planes, RvoElementItem* item) {
+    return runSegmentation(planes, item, pyramidWidth, true,
+                           [=](SegmentRun& run) { return writePyramids(run, item); });
+}

@@ -1,0 +1,71 @@
+// What the source files of the plane segmentation share.
+#pragma once
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "SurfaceGeometry/RvoSegmentPlanes.h"
+#include "Utilities/PlaneFit.h"
+
+// Sums over pixels: of columns, rows and height steps. Whole numbers add up to the same in any order. Heights
+// that no sensor measures make them wrap.
+struct PixelSums {
+    z64u count, x, y, z, xx, xy, yy, xz, yz;
+
+    PixelSums& operator+=(const PixelSums& other);
+    PlaneSums toPlaneSums() const;
+};
+
+struct Segment {
+    bool valid;
+    PixelSums sums;            // of the pixels that its plane is fitted to
+    z64f majorAxis, minorAxis; // of the ellipse with the moments of its pixels, mm
+    z64f angle;                // of the major axis, degrees
+    FittedPlane plane;         // in columns, rows and height steps
+    zPoint3d64f normal;        // of length 1
+    zPoint3d64f centre;        // mm
+    z64s pixels;               // that it had when they were last measured
+    z64f deviation;            // of these from the plane, height steps
+    z32s limit;                // of its pixels' deviations, height steps
+};
+
+// The mask during a run: the number of a segment in its pixels, minus this number in those that it has
+// rejected, and `noSegment` in all others with data.
+constexpr z16s noSegment = -32768;
+constexpr z64s mostSegments = 32767;
+
+struct SegmentRun {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoJobQueue* queue = nullptr;
+    zPoint3d64f scale = {}, offset = {}; // mm
+    z64f tolerance = 0;                  // mm
+    z64f outlierRate = 0;
+    z64s minPixels = 0; // a segment has more
+    Map<z32s> heights;
+    Map<z16s> labels;
+    z64f noise = 0;           // of single heights, steps
+    z32s blur = 0;            // pixels that a normal rests on, to one side and the other
+    Buffer<Segment> segments; // by their numbers; the first isn't one
+
+    template <class Work> zResult inRows(Work&& work) const {
+        return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, work);
+    }
+    // Heights aren't known better than to a step.
+    z64f noiseOf(const Segment& segment) const { return std::max(segment.deviation, 1.0) * scale.z; } // mm
+};
+
+// Finds connected areas with one direction of their normals. Without any, the mask shows the directions.
+zResult findSegments(SegmentRun& run, z32s smoothWidth, bool* found);
+// Makes segments of the large areas that others have rejected: beyond a low step or a shallow edge.
+zResult splitSegments(SegmentRun& run, bool* found);
+
+// These leave no valid segment when there is no plane.
+zResult refinePlanes(SegmentRun& run);
+zResult
+finishPlanes(SegmentRun& run); // fits the segments' planes and takes pixels back that they had rejected
+// Gives the segments what lies on their planes beside them, and joins parts of one plane that touch each
+// other.
+zResult spreadPlanes(SegmentRun& run);
+
+// Keeps the plane that dominates the surface, those above it, and those with one tilt against it.
+zResult selectMainPlanes(SegmentRun& run);
+
+zResult writePyramids(SegmentRun& run, RvoElementItem* item);

@@ -1,0 +1,297 @@
+// Finds the segments: connected areas of one class of normals.
+//
+// A histogram of the normals has a peak for each direction that a large part of the surface has. The
+// strongest peaks become classes, with the normals around them.
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/MainPlane.h"
+#include "SurfaceGeometry/RVONormalMap.h"
+#include "SurfaceGeometry/RvoSegmentPlanes.x.h"
+
+namespace {
+
+constexpr z16s noClass = -1000;
+
+// ---- classes
+
+constexpr z32s border = 8, side = 128 + 2 * border; // of the histogram, bins
+constexpr z64s bins = side * side;
+constexpr z32s noBin = -1;
+
+// The bin of a normal of length 1024. Normals along steep walls have none.
+z32s binOf(const zPoint3d16s& normal) {
+    constexpr z32s length = 1024;
+    if (normal.z <= length / 10) return noBin;
+    return (((length + normal.y) >> 4) + border) * side + ((length + normal.x) >> 4) + border;
+}
+
+struct Histogram {
+    z32s hits[bins]; // normals in a bin and its eight neighbours
+    z32s own[bins];  // in the bin
+    z8u classes[bins];
+};
+
+zResult countNormals(const SegmentRun& run, const Map<zPoint3d16s>& normals, Histogram& histogram) {
+    const z64s jobs = std::max<z64s>(RvoJobQueue_ThreadCount(run.queue), 1);
+    Buffer<z32s> counts;
+    TRY(counts.allocate(jobs * bins));
+    TRY(runInBands(run.queue, jobs, 0, normals.rows, [&](z64s begin, z64s end, z64s job) -> zResult {
+        z32s* const own = &counts[job * bins];
+        const zPoint3d16s* normal = normals.row(begin);
+        for (const z16s* mask = run.labels.row(begin); mask != run.labels.row(end); ++mask, ++normal) {
+            const z32s bin = *mask > 0 ? binOf(*normal) : noBin;
+            if (bin != noBin) ++own[bin];
+        }
+        return 1;
+    }));
+    for (z64s i = 0; i < counts.size(); ++i) histogram.own[i % bins] += counts[i];
+    for (z32s y = 1; y < side - 1; ++y)
+        for (z32s x = 1; x < side - 1; ++x)
+            for (z32s dy = -1; dy <= 1; ++dy)
+                for (z32s dx = -1; dx <= 1; ++dx)
+                    histogram.hits[y * side + x] += histogram.own[(y + dy) * side + x + dx];
+    return 1;
+}
+
+bool isPeak(const z32s* hits) {
+    constexpr z32s fewest = 250;
+    constexpr zPoint32s around[] = {{-1, 0}, {1, 0}, {0, -1},  {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1},
+                                    {-2, 0}, {2, 0}, {-2, -1}, {2, 1}, {-2, -2}, {-2, 2}, {2, -2}, {2, 2}};
+    return *hits > fewest && std::all_of(std::begin(around), std::end(around), [=](const zPoint32s& step) {
+        return *hits >= hits[step.y * side + step.x];
+    });
+}
+
+// How far a peak reaches: to where hardly any normals are. Smoothed normals of a low step lie just outside.
+z32s reachOf(const Histogram& histogram, z32s row, z32s column) {
+    constexpr z32s least = 2;
+    constexpr z64s hardlyAny = 50; // times more inside
+    const auto hitsWithin = [&](z32s reach) {
+        z64s hits = 0;
+        for (z32s y = std::max(row - reach, 0); y <= std::min(row + reach, side - 1); ++y)
+            for (z32s x = std::max(column - reach, 0); x <= std::min(column + reach, side - 1); ++x)
+                hits += histogram.own[y * side + x];
+        return hits;
+    };
+    z32s reach = least;
+    while (reach < border && (hitsWithin(reach + 1) - hitsWithin(reach)) * hardlyAny > hitsWithin(reach))
+        ++reach;
+    return reach;
+}
+
+// The strongest peaks take the bins around them first. Weak ones beside a strong one belong to its slopes:
+// they don't use up classes.
+zResult classifyBins(Histogram& histogram) {
+    constexpr z8u mostClasses = 8;
+    constexpr z32s weak = 10;      // times fewer hits
+    Buffer<z32s> peaks, strongest; // the latter: the hits of the strongest peak around each bin
+    TRY(strongest.allocate(bins));
+    for (z32s y = 2; y < side - 2; ++y)
+        for (z32s x = 2; x < side - 2; ++x)
+            if (isPeak(&histogram.hits[y * side + x])) TRY(peaks.append(y * side + x));
+    std::sort(peaks.begin(), peaks.end(), [&](z32s a, z32s b) {
+        if (histogram.hits[a] != histogram.hits[b]) return histogram.hits[a] > histogram.hits[b];
+        return histogram.own[a] != histogram.own[b] ? histogram.own[a] > histogram.own[b] : a < b;
+    });
+    z8u found = 0;
+    for (const z32s peak : peaks) {
+        if (histogram.classes[peak] || histogram.hits[peak] < strongest[peak] / weak) continue;
+        if (found == mostClasses) break;
+        ++found;
+        const z32s row = peak / side, column = peak % side, reach = reachOf(histogram, row, column);
+        for (z32s y = std::max(row - border, 0); y < std::min(row + border, side); ++y)
+            for (z32s x = std::max(column - border, 0); x < std::min(column + border, side); ++x) {
+                const z32s bin = y * side + x;
+                strongest[bin] = std::max(strongest[bin], histogram.hits[peak]);
+                const bool isNear = std::max(std::abs(y - row), std::abs(x - column)) <= reach;
+                if (isNear && !histogram.classes[bin]) histogram.classes[bin] = found;
+            }
+    }
+    return 1;
+}
+
+// ---- normals
+
+// How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
+// 0 when none is complete.
+z64s oddness(const SegmentRun& run, z64s y, z64s x) {
+    constexpr z64s unknown = std::numeric_limits<z64s>::max();
+    const z64s columns = run.heights.columns;
+    const z16s* const mask = &run.labels.at(y, x);
+    const z32s* const height = &run.heights.at(y, x);
+    z64s least = unknown;
+    for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
+        const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
+        least = std::min(least, mask[-step] > 0 && mask[step] > 0 ? distance : unknown);
+    }
+    return least == unknown ? 0 : least;
+}
+
+// A mask with 1 in the valid pixels but single ones that lie far off: each would tilt the normals all around
+// it. On edges and steps pixels have neighbours at their height. Also finds the noise.
+zResult leaveOutOutliers(SegmentRun& run, Owned<zArray2>& made) {
+    constexpr z64s sampleSize = 10000;
+    constexpr z64f medianOddness = 0.55, mostOddness = 8; // of normal noise with a deviation of 1
+    const z64s rows = run.heights.rows, columns = run.heights.columns;
+    Draw draw;
+    Buffer<z64s> sample;
+    TRY(sample.reserve(sampleSize));
+    for (z64s i = 0; i < sampleSize; ++i) {
+        const z64s y = 1 + draw(rows - 2), x = 1 + draw(columns - 2);
+        if (run.labels.at(y, x) > 0) TRY(sample.append(oddness(run, y, x)));
+    }
+    if (!sample.empty()) {
+        z64s* const median = sample.begin() + sample.size() / 2;
+        std::nth_element(sample.begin(), median, sample.end());
+        run.noise = z64f(*median) / medianOddness;
+    }
+    run.noise = std::max(run.noise, 1.0);
+    const z64s limit = toInt64(mostOddness * run.noise);
+
+    TRY(makeMap<z16s>(made, rows, columns));
+    const Map<z16s> mask = mapOf<z16s>(made);
+    return run.inRows([&](z64s begin, z64s end) -> zResult {
+        for (z64s y = std::max<z64s>(begin, 1); y < std::min(end, rows - 1); ++y)
+            for (z64s x = 1; x < columns - 1; ++x)
+                mask.at(y, x) = run.labels.at(y, x) > 0 && oddness(run, y, x) <= limit;
+        return 1;
+    });
+}
+
+zResult makeNormals(SegmentRun& run, z32s smoothWidth, Map<zPoint3d16s>& normals) {
+    constexpr z32s ofNormals = 1; // the mode of a map of normals
+    RVOElementSurfaceData* const surface = run.surface;
+    Owned<RvoNormalMap> tool;
+    Owned<zArray2> mask, made;
+    TRY(leaveOutOutliers(run, mask));
+    TRY(RvoNormalMap_Construct(tool.out(), nullptr));
+    TRY(RvoNormalMap_SetJobQueue(tool, run.queue));
+    TRY(RvoNormalMap_SetMaskMap(tool, mask, 1));
+    TRY(RvoNormalMap_SetSmoothWidth(tool, smoothWidth));
+    TRY(makeMap<zPoint3d16s>(made, run.heights.rows, run.heights.columns));
+    TRY(RvoNormalMap_NormalVectorMap(tool, RVOElementSurfaceData_HeightMap(surface), made, &run.scale));
+    run.blur = 2 * RvoNormalMap_SmoothWidth(tool) + 1;
+    normals = mapOf<zPoint3d16s>(made);
+    TRY(RVOElementSurfaceData_SetNormalMap(surface, made.release()));
+    return RVOElementSurfaceData_SetNormalMode(surface, ofNormals);
+}
+
+zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
+    Map<zPoint3d16s> normals;
+    TRY(makeNormals(run, smoothWidth, normals));
+    Buffer<Histogram> histogram;
+    TRY(histogram.allocate(1));
+    TRY(countNormals(run, normals, histogram[0]));
+    TRY(classifyBins(histogram[0]));
+    return run.inRows([&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), normals.row(begin), run.labels.row(begin),
+                       [&](z16s mask, const zPoint3d16s& normal) {
+                           const z32s bin = mask > 0 ? binOf(normal) : noBin;
+                           const z16s found = bin == noBin ? 0 : histogram[0].classes[bin];
+                           return !mask ? z16s(0) : found ? found : noClass;
+                       });
+        return 1;
+    });
+}
+
+// ---- areas
+
+// Links each pixel to a later one of its area, of which the last pixel has itself.
+class Areas {
+public:
+    zResult find(const Map<z16s>& classes) {
+        TRY(links_.allocate(classes.count()));
+        const z64s columns = classes.columns;
+        for (z64s y = classes.rows - 1; y >= 0; --y)
+            for (z64s x = columns - 1; x >= 0; --x) {
+                const z64s pixel = y * columns + x;
+                const z16s* const own = classes.data + pixel;
+                links_[pixel] = z32s(pixel);
+                if (*own <= 0) continue;
+                const bool hasRight = x + 1 < columns, hasBelow = y + 1 < classes.rows;
+                // Neighbours that touch each other are linked already.
+                if (hasBelow && own[columns] == *own) {
+                    join(pixel, pixel + columns);
+                    continue;
+                }
+                if (hasRight && own[1] == *own)
+                    join(pixel, pixel + 1);
+                else if (hasRight && hasBelow && own[columns + 1] == *own)
+                    join(pixel, pixel + columns + 1);
+                if (x > 0 && hasBelow && own[columns - 1] == *own) join(pixel, pixel + columns - 1);
+            }
+        return 1;
+    }
+
+    // Gives the areas with more than `minPixels` pixels the numbers from `first` on, in the order of their
+    // last pixels, and all other pixels with a class `noSegment`. Returns the number after the last one.
+    // Without any large area nothing changes.
+    z64s number(const Map<z16s>& classes, z64s minPixels, z64s first, const Map<z16s>& labels) {
+        // From the end on, each pixel's link has come to the last pixel before. That one counts, below zero.
+        for (z64s i = links_.size() - 1; i >= 0; --i) {
+            const z32s next = links_[i];
+            if (next == i) {
+                links_[i] = -1;
+                continue;
+            }
+            links_[i] = links_[next] < 0 ? next : links_[next];
+            --links_[links_[i]];
+        }
+        z64s next = first;
+        for (z64s i = 0; i < links_.size(); ++i)
+            if (links_[i] < 0) {
+                const bool isLarge = classes.data[i] > 0 && -links_[i] > minPixels && next <= mostSegments;
+                links_[i] = isLarge ? -z32s(next++) : z32s(noSegment);
+            }
+        if (next == first) return first;
+        for (z64s i = 0; i < links_.size(); ++i) {
+            if (!classes.data[i]) continue;
+            const z32s number = links_[i] < 0 ? links_[i] : links_[links_[i]];
+            labels.data[i] = number == noSegment ? noSegment : z16s(-number);
+        }
+        return next;
+    }
+
+private:
+    z64s lastOf(z64s pixel) {
+        while (links_[pixel] != pixel) pixel = links_[pixel] = links_[links_[pixel]];
+        return pixel;
+    }
+    void join(z64s a, z64s b) {
+        a = lastOf(a);
+        b = lastOf(b);
+        links_[std::min(a, b)] = z32s(std::max(a, b));
+    }
+
+    Buffer<z32s> links_;
+};
+
+zResult addSegments(SegmentRun& run, const Map<z16s>& classes, bool* found) {
+    Areas areas;
+    TRY(areas.find(classes));
+    const z64s first = std::max<z64s>(run.segments.size(), 1);
+    const z64s end = areas.number(classes, run.minPixels, first, run.labels);
+    *found = end > first;
+    if (!*found) return 1;
+    TRY(run.segments.resize(end));
+    for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
+    return 1;
+}
+
+}
+
+zResult findSegments(SegmentRun& run, z32s smoothWidth, bool* found) {
+    TRY(classifyPixels(run, smoothWidth));
+    return addSegments(run, run.labels, found);
+}
+
+zResult splitSegments(SegmentRun& run, bool* found) {
+    Owned<zArray2> made;
+    TRY(makeMap<z16s>(made, run.labels.rows, run.labels.columns));
+    const Map<z16s> rejected = mapOf<z16s>(made);
+    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), rejected.row(begin),
+                       [](z16s label) { return label < 0 && label != noSegment ? z16s(-label) : z16s(0); });
+        return 1;
+    }));
+    return addSegments(run, rejected, found);
+}
