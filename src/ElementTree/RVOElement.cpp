@@ -162,8 +162,10 @@ zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config) 
 zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     if (element->MainTransformItem == item) element->MainTransformItem = nullptr;
-    // The items behind it move up, and an edit would reach another one.
-    if (item && z16s(item->block.ID) <= element->DescribedItemIndex) element->DescribedItemIndex = -1;
+    // The items behind it move up, and an edit would reach another one. New items aren't in the map yet.
+    if (item && z16s(item->block.ID) <= element->DescribedItemIndex &&
+        itemAt(itemsIn(element->ElementMapIO->ElementMap), z16s(item->block.ID)) == item)
+        element->DescribedItemIndex = -1;
     if (!element->SurfaceData || RVOElementSurfaceData_TransItem(element->SurfaceData) != item) return 1;
     return RVOElementSurfaceData_SetTransItem(element->SurfaceData, nullptr);
 }

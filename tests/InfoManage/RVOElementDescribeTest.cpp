@@ -459,6 +459,21 @@ TEST_F(DescribeTest, ASingleItemShowsItsGeometry) {
     EXPECT_EQ(described(0), "");
 }
 
+TEST_F(DescribeTest, AnEditOutlivesAnElementThatIsDiscarded) {
+    RvoElementMapIO* store = RvoElement_ElementMapIO(job);
+    for (z32s i = 0; i < 2; ++i) job.add(RvoItemType_Line, 0);
+    ASSERT_EQ(RvoElement_CreatItemDescribeMap(job, 1), 1);
+    RvoElementItem* preview = nullptr;
+    ASSERT_EQ(RvoElementMapIO_CreatePlaneElement(store, &preview, nullptr, 4501, 0), 1);
+    ASSERT_EQ(RvoElementMapIO_ClearNewItemMap(store), 1);
+
+    for (RvoElemDefine* definition : itemsOf<RvoElemDefine*>(RvoElementMapIO_ItemOrderMap(store)))
+        if (RvoElemDefine_Ident(definition) == editSlotCoordinateX)
+            RvoElemDefine_SetFloatValue(definition, 5);
+    ASSERT_EQ(RvoElement_UpdateItemDefineMap(job, 1), 1);
+    EXPECT_EQ(RvoElementItem_CoordinateX(RvoElement_FindElemetItemIndex(job, 1)), 5);
+}
+
 // ---- features that tools hand on
 
 TEST_F(DescribeTest, ToolsNumberTheFeaturesThatTheyHandOn) {
