@@ -4,6 +4,7 @@
 // by ascending facet. Each job takes a range of vertices and looks at all facets, so the sums don't depend on
 // the number of jobs; the areas are added up in a fixed number of slices for the same reason.
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
 
 namespace {
 
@@ -116,14 +117,10 @@ void computeFacets(const Surface& s, z64s begin, z64s end, RvoGeomBcdJobRecord& 
 }
 
 zResult computeAllFacets(RvoGeomBcd* mesh, const Surface& s) {
-    const z64s slice = s.facetCount / bcdJobs + 1;
+    TRY(runInSlices(
+        queueWhen(mesh->ParallelSorted, mesh), mesh, s.facetCount,
+        [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) { computeFacets(s, begin, end, record); }));
     RvoGeomBcdJobRecord* records = mesh->JobRecords;
-    TRY(runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, bcdJobs,
-                   [&](z64s begin, z64s end) -> zResult {
-                       for (z64s i = begin; i < end; ++i)
-                           computeFacets(s, i * slice, std::min((i + 1) * slice, s.facetCount), records[i]);
-                       return 1;
-                   }));
     for (z32s i = 1; i < bcdJobs; ++i) {
         records[0].count += records[i].count;
         records[0].area += records[i].area;
@@ -217,6 +214,16 @@ zResult RvoGeomBcd_CheckFacetNormal(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_SetVertexNormal(RvoGeomBcd* mesh, z32s passes) {
     CHECK(mesh);
     return computeVertices(mesh, true, passes);
+}
+
+zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes) {
+    CHECK(mesh);
+    TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
+    if (!hasData(*mesh->Core)) return 1;
+    Surface s;
+    TRY(surfaceOf(mesh, s, true));
+    for (z32s pass = 0; pass < passes; ++pass) TRY(smooth(mesh, s));
+    return normaliseVertexNormals(mesh, s);
 }
 
 zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {

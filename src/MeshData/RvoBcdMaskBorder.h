@@ -8,3 +8,4 @@ struct RvoGeomBcd;
 
 // Selects what a surface item describes; all others have the value -1 and no mark afterwards.
 SXL_API zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark);
+SXL_API zResult RvoGeomBcd_SetGroupBorderMask(RvoGeomBcd* mesh, RvoElementItem* group); // of its surfaces

@@ -27,6 +27,7 @@ enum RvoBcdImageMode : z32s {
     RvoBcdImageMode_Depth = 1,
     RvoBcdImageMode_PointDepth = 4,
     RvoBcdImageMode_Values = 5,
+    RvoBcdImageMode_Texture = 6,
     RvoBcdImageMode_Segments = 9
 };
 
@@ -46,6 +47,11 @@ struct RvoBcdViewState {
     z32f ViewDepthRange[2] = {}; // lowest and highest z of the vertex map
     z32f ViewRange[4] = {};      // lowest and highest x, then y
 };
+
+// States below 0 have no value either.
+inline bool hasDeviation(const RvoBcdViewPoint& point) {
+    return point.State > 0 && point.State & RvoBcdFlag_HasDeviation;
+}
 
 struct RvoBcdRange {
     z32f minimumX = 0, maximumX = 0, minimumY = 0, maximumY = 0, minimumZ = 0, maximumZ = 0;
@@ -179,7 +185,39 @@ inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
            z32u(facet.b) < count && z32u(facet.c) < count;
 }
 
+inline z32f lengthBetween(zPoint3d32f a, zPoint3d32f b) { return z32f(lengthOf(toDouble(a) - toDouble(b))); }
+
 // For passes that gain from the queue only when the mesh is large, by ParallelSorted or ParallelGeneral.
 inline RvoJobQueue* queueWhen(z32s parallel, const RvoGeomBcd* mesh) {
     return parallel ? mesh->JobQueue : nullptr;
+}
+
+// Cuts [0, count) into 32 slices and calls work(begin, end, record) for each of them, with a job record of
+// its own. Sums over the slices don't depend on the number of jobs.
+template <class Work> zResult runInSlices(RvoJobQueue* queue, RvoGeomBcd* mesh, z64s count, Work&& work) {
+    const z64s slice = count / bcdJobs + 1;
+    return runInBands(queue, mesh->JobQueueCount, 0, bcdJobs, [&](z64s first, z64s last) -> zResult {
+        for (z64s i = first; i < last; ++i)
+            work(std::min(i * slice, count), std::min((i + 1) * slice, count), mesh->JobRecords[i]);
+        return 1;
+    });
+}
+
+// Calls use(vertex, next, last) for all corners of valid facets, by ascending facet. Each job takes a range
+// of vertices and looks at all facets, so sums at the vertices don't depend on the number of jobs.
+template <class Use>
+zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
+                   Use&& use) {
+    return runInBands(queue, mesh->JobQueueCount, 0, vertexCount, [&](z64s begin, z64s end) -> zResult {
+        const z32u first = z32u(begin), count = z32u(end - begin);
+        for (const RvoBcdFacet f : facets) {
+            const bool a = z32u(f.a) - first < count, b = z32u(f.b) - first < count,
+                       c = z32u(f.c) - first < count;
+            if (!(a | b | c) || !isValid(f, z32s(vertexCount))) continue;
+            if (a) use(f.a, f.b, f.c);
+            if (b) use(f.b, f.c, f.a);
+            if (c) use(f.c, f.a, f.b);
+        }
+        return 1;
+    });
 }

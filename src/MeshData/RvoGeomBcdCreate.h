@@ -1,14 +1,55 @@
-// Makes elements from what the user marked on a mesh, and from what was done to it.
+// Makes elements from what the user marked on a mesh, and from what was done to it. Also the element that the
+// user works on.
 #pragma once
 
 #include "MeshData/RvoGeomBcd.h"
 
-// The numbers mean what the command says. The item becomes the mesh's new one.
+// The numbers mean what the command says. A transform or surface element becomes the mesh's new one.
 SXL_API zResult RvoGeomBcd_CreateNewElement(RvoGeomBcd* mesh, z32s itemType, z32s command, z64f value,
                                             z64f value2, z64f value3, z32s count, z32s count2);
-SXL_API RvoElementItem* RvoGeomBcd_CurrentActiveElement(RvoGeomBcd* mesh); // null: none
 
-// An item for an operation on the mesh: curvature, smoothing, matching or deviation map. Other commands, and
-// matching without an element map, give none.
+// ---- the creators
+
+// An element for an operation on the mesh: curvature, smoothing, matching or deviation map. Other commands,
+// and matching without an element map, give none.
 SXL_API zResult RvoGeomBcd_CreateTransformElement(RvoGeomBcd* mesh, RvoElementItem** item, void* unused,
                                                   z32s command);
+SXL_API zResult RvoGeomBcd_CreateSurfaceElement(RvoGeomBcd* mesh, RvoElementItem** item, void* unused,
+                                                z32s command);
+SXL_API zResult RvoGeomBcd_CreateRegionElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreatePointElements(RvoGeomBcd* mesh, z32s command, z64f value, z64f value3,
+                                               z32s count, z32s count2); // the numbers have no effect
+SXL_API zResult RvoGeomBcd_CreateElementFromPoints(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateDrawElements(RvoGeomBcd* mesh, z16u itemType);
+SXL_API zResult RvoGeomBcd_Create2DContourElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_Create2DDrawContourElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateDefinePlaneElements(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateSphereElements(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateCylinderElements(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateConeElements(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_Create3DSurfaceBorderContourElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_Create3DOffsetContourElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateSplit3DContourElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateAxesMoveProfileElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateAxesSensorMoveProfileElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateSensorPoseElement(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateSensorFrames(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateCoordinateElement(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_CreateStickMarkerElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreatePyramidElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateCheckerBoardElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateBallBarElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateConvexConeElements(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_CreateConcaveConeElements(RvoGeomBcd* mesh);
+
+// ---- elements of the mesh, all borrowed; null: none
+
+SXL_API zArrayList* RvoGeomBcd_NewElementMap(RvoGeomBcd* mesh);
+SXL_API RvoElementItem* RvoGeomBcd_ActiveElementAfterID(RvoGeomBcd* mesh, z32s id); // below the map's length
+// The item at the index; `activate` makes it the active one and shows it.
+SXL_API RvoElementItem* RvoGeomBcd_DisplayActiveElement(RvoGeomBcd* mesh, z32s index, z32s activate);
+SXL_API RvoElementItem* RvoGeomBcd_CurrentActiveElement(RvoGeomBcd* mesh);
+// These set the view up for editing the active element: 0 when its type can't be edited there.
+SXL_API zResult RvoGeomBcd_EditActiveElement(RvoGeomBcd* mesh, z32s index); // makes it the active one
+SXL_API zResult RvoGeomBcd_ResetActiveElement(RvoGeomBcd* mesh);

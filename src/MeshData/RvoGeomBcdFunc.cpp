@@ -190,28 +190,16 @@ zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {
     return RvoGeomBcd_DeleteVertexMap(mesh);
 }
 
-// Each job looks at all facets and adds up the angles at its own vertices.
 zResult RvoGeomBcd_SumVertexAngles(RvoGeomBcd* mesh) {
     CHECK(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
     const Items<RvoBcdVertexRecord> sums = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
-    const z32s count = z32s(std::min({vertices.count, normals.count, sums.count}));
-    return runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, count,
-                      [&](z64s begin, z64s end) -> zResult {
-                          const auto add = [&](z32s at, z32s next, z32s last) {
-                              if (at >= begin && at < end)
-                                  sums[at].Value += z32f(RvoGeomCommon_VertexAngle(
-                                      normals[at], vertices[at], vertices[next], vertices[last]));
-                          };
-                          for (const RvoBcdFacet& f : facets) {
-                              if (!isValid(f, count)) continue;
-                              add(f.a, f.b, f.c);
-                              add(f.b, f.c, f.a);
-                              add(f.c, f.a, f.b);
-                          }
-                          return 1;
+    const z64s count = std::min({vertices.count, normals.count, sums.count});
+    return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, facetsOf(mesh), count,
+                      [&](z32s at, z32s next, z32s last) {
+                          sums[at].Value += z32f(RvoGeomCommon_VertexAngle(normals[at], vertices[at],
+                                                                           vertices[next], vertices[last]));
                       });
 }
 

@@ -2,6 +2,7 @@
 #include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomUnits.h"
 
@@ -73,6 +74,28 @@ zResult RvoGeomBcd_CheckViewMode(RvoGeomBcd* mesh) {
     CHECK(mesh);
     mesh->ViewImageMode =
         mesh->Params.DataInitMode & RvoBcdContent_VertexCurvature ? RvoBcdImageMode_Values : 0;
+    return 1;
+}
+
+DEFINE_GET_AS(RvoGeomBcd, all(), z32s, ViewImageMode, ViewImageMode)
+
+zResult RvoGeomBcd_SetViewImageMode(RvoGeomBcd* mesh, z32s mode) {
+    CHECK(mesh);
+    mesh->MeshHidden = mode == RvoBcdViewCommand_HideMesh;
+    if (mode == RvoBcdViewCommand_HideElements) mesh->ElementDisplayMode = 0;
+    if (mode == RvoBcdViewCommand_HideMesh || mode == RvoBcdViewCommand_HideElements) return 1;
+    mesh->ViewImageMode = mode;
+    mesh->ElementDisplayMode = 1;
+    return mode == RvoBcdImageMode_Texture ? RvoGeomBcd_UpdateViewVertexTextureMap(mesh) : 1;
+}
+
+zResult RvoGeomBcd_UpdateViewVertexTextureMap(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!RvoGeomBcd_HasVertexTexture(mesh)) return 1;
+    const Items<zRgb> colours = inUse<zRgb>(RvoGeomBcd_VertexTexture(mesh), mesh->Core->VertexCount);
+    const Items<RvoBcdViewPoint> points = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    for (z64s i = 0; i < std::min(colours.count, points.count); ++i)
+        points[i].Value = colours[i].blue << 16 | colours[i].green << 8 | colours[i].red;
     return 1;
 }
 

@@ -85,3 +85,8 @@ SXL_API zArray2* RvoSimulator_SlotRawRange(RvoSimulator* simulator, z32s slot);
 SXL_API zArray2* RvoSimulator_SlotIntensity(RvoSimulator* simulator, z32s slot);
 SXL_API zPoint3d64f RvoSimulator_SlotScale(RvoSimulator* simulator, z32s slot);
 SXL_API zPoint3d64f RvoSimulator_SlotOffset(RvoSimulator* simulator, z32s slot);
+
+// ---- machines: their element trees, and their motion in the store's sensor configuration
+
+SXL_API zResult RvoSimulator_AddXZ0YRYRZ_Machine(RvoElementMapIO* store);
+SXL_API zResult RvoSimulator_AddRobot_6Axes_Machine(RvoElementMapIO* store);

@@ -1,0 +1,267 @@
+// Every pass halves the edges that are longer than a threshold, for each facet alone: facets on both sides of
+// an edge make the same new vertex, and the two are joined in the end.
+#include "MeshData/RvOGeomBcdRefine.h"
+
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdReduce.h"
+#include "MeshData/RvoGeomStl.h"
+
+#include <bit>
+
+namespace {
+
+constexpr z64s mostVertices = 6000000, mostFacets = 12000000;
+
+// How a facet is divided. 0 to 2 are its corners, 3 to 5 the new vertices, each in the middle of an edge. The
+// first facet takes the old one's place, and there are as many others as new vertices.
+struct Division {
+    z8u edges[3][2];
+    z8u facets[4][3];
+};
+enum LongEdge : z8u { edgeAB = 1, edgeAC = 2, edgeBC = 4 };
+constexpr Division divisions[] = {
+    {},
+    {{{0, 1}}, {{0, 3, 2}, {3, 1, 2}}},                                       // ab
+    {{{0, 2}}, {{0, 1, 3}, {3, 1, 2}}},                                       // ac
+    {{{0, 1}, {0, 2}}, {{0, 3, 4}, {3, 1, 2}, {3, 2, 4}}},                    // ab, ac
+    {{{1, 2}}, {{0, 1, 3}, {3, 2, 0}}},                                       // bc
+    {{{1, 2}, {0, 1}}, {{4, 1, 3}, {0, 3, 2}, {4, 3, 0}}},                    // ab, bc
+    {{{0, 2}, {1, 2}}, {{3, 4, 2}, {0, 1, 3}, {1, 4, 3}}},                    // ac, bc
+    {{{0, 1}, {0, 2}, {1, 2}}, {{0, 3, 4}, {3, 1, 5}, {3, 5, 4}, {4, 5, 2}}}, // all
+};
+// Two long edges leave a quadrilateral. It is cut from vertex 3 to `from3` as above, or, when that isn't the
+// shorter way, from vertex 4 to `from4`.
+struct OtherCut {
+    z8u from3, from4;
+    Division division;
+};
+constexpr OtherCut otherCut(z8u longEdges) {
+    switch (longEdges) {
+    case edgeAB | edgeAC:
+        return {2, 1, {{{0, 1}, {0, 2}}, {{0, 3, 4}, {3, 1, 4}, {1, 2, 4}}}};
+    case edgeAC | edgeBC:
+        return {1, 0, {{{0, 2}, {1, 2}}, {{3, 4, 2}, {0, 4, 3}, {1, 4, 0}}}};
+    default:
+        return {0, 2, {{{1, 2}, {0, 1}}, {{4, 1, 3}, {4, 3, 2}, {4, 2, 0}}}};
+    }
+}
+
+zPoint3d32f middle(zPoint3d32f a, zPoint3d32f b) {
+    return {(a.x + b.x) / 2, (a.y + b.y) / 2, (a.z + b.z) / 2};
+}
+zPoint32f middle(zPoint32f a, zPoint32f b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
+zRgb middle(zRgb a, zRgb b) {
+    return {z8u((a.blue + b.blue) / 2), z8u((a.green + b.green) / 2), z8u((a.red + b.red) / 2), 0};
+}
+
+struct Corners { // the facet's own and the new ones
+    z32s index[6];
+    Corners(const RvoBcdFacet& facet, z32s next)
+        : index{facet.a, facet.b, facet.c, next, next + 1, next + 2} {}
+    RvoBcdFacet facet(const z8u (&corners)[3]) const {
+        return {index[corners[0]], index[corners[1]], index[corners[2]]};
+    }
+};
+
+template <class T> void addMiddles(T* items, const Corners& corners, const Division& division, z32s added) {
+    for (z32s i = 0; i < added; ++i)
+        items[corners.index[3 + i]] =
+            middle(items[corners.index[division.edges[i][0]]], items[corners.index[division.edges[i][1]]]);
+}
+
+void replaceFacet(RvoBcdFacet* facets, z64s place, z64s next, const Corners& corners,
+                  const Division& division, z32s added) {
+    facets[place] = corners.facet(division.facets[0]);
+    for (z32s i = 0; i < added; ++i) facets[next + i] = corners.facet(division.facets[1 + i]);
+}
+
+// Returns how many there are.
+z64s findLongEdges(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z32f threshold,
+                   Buffer<z8u>& longEdges) {
+    z64s count = 0;
+    for (z64s i = 0; i < facets.count; ++i) {
+        const RvoBcdFacet f = facets[i];
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
+        longEdges[i] =
+            z8u((lengthBetween(a, b) > threshold) * edgeAB | (lengthBetween(a, c) > threshold) * edgeAC |
+                (lengthBetween(b, c) > threshold) * edgeBC);
+        count += std::popcount(longEdges[i]);
+    }
+    return count;
+}
+
+const Division& divisionOf(const zPoint3d32f* vertices, const Corners& corners, z8u longEdges,
+                           Division& other) {
+    const Division& division = divisions[longEdges];
+    if (std::popcount(longEdges) != 2) return division;
+    const OtherCut cut = otherCut(longEdges);
+    const auto newVertex = [&](z32s i) {
+        return middle(vertices[corners.index[division.edges[i][0]]],
+                      vertices[corners.index[division.edges[i][1]]]);
+    };
+    const auto old = [&](z8u corner) { return vertices[corners.index[corner]]; };
+    if (lengthBetween(newVertex(1), old(cut.from4)) > lengthBetween(newVertex(0), old(cut.from3)))
+        return division;
+    return other = cut.division;
+}
+
+// Texture coordinates that go with the vertices would lose them when vertices are joined. Facets of their own
+// keep them.
+zResult keepTexture(RvoGeomBcd* mesh) {
+    if (!RvoGeomBcd_HasTextureUV(mesh) || RvoGeomBcd_HasTextureFacet(mesh)) return 1;
+    mesh->TextureUVCount = z32s(textureCount(mesh));
+    TRY(RvoGeomBcd_InitTextureFacet(mesh));
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    std::copy(facets.begin(), facets.end(), itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()).data);
+    return 1;
+}
+
+// Room for this many more vertices, facets and texture coordinates.
+zResult makeRoom(RvoGeomBcd* mesh, z64s added, bool hasTexture) {
+    const RvoGeomBcdCore& core = *mesh->Core;
+    const z64s vertices = z64s(core.VertexCount) + added, facets = z64s(core.FacetCount) + added;
+    if (std::max(vertices, facets) > std::numeric_limits<z32s>::max()) return zFailure_NoMemory;
+    TRY(RvoGeomBcd_AddItem(mesh, z32s(std::max<z64s>(vertices - mesh->Params.vertexCount, 0)),
+                           z32s(std::max<z64s>(facets - mesh->Params.facetCount, 0))));
+    TRY(RvoGeomBcd_InitFacetNormal(mesh));
+    if (!hasTexture) return 1;
+    const z64s missing = mesh->TextureUVCount + added - zArray_Count(mesh->TextureUV);
+    if (missing > 0) TRY(zArray1_Append(mesh->TextureUV, z64u(missing)));
+    mesh->Params.TextureUVCount = z32u(zArray_Count(mesh->TextureUV));
+    return 1;
+}
+
+zResult splitLongEdges(RvoGeomBcd* mesh, z32f threshold) {
+    RvoGeomBcdCore& core = *mesh->Core;
+    const z64s facetCount = facetsOf(mesh).count;
+    Buffer<z8u> longEdges;
+    TRY(longEdges.allocate(facetCount));
+    const z64s added = findLongEdges(verticesOf(mesh), facetsOf(mesh), threshold, longEdges);
+    if (added == 0) return 1;
+
+    const bool hasColours = RvoGeomBcd_HasVertexTexture(mesh);
+    const bool hasTexture = RvoGeomBcd_HasTextureUV(mesh) && RvoGeomBcd_HasTextureFacet(mesh);
+    TRY(makeRoom(mesh, added, hasTexture));
+    zPoint3d32f* vertices = itemsOf<zPoint3d32f>(core.Vertex.get()).data;
+    zPoint3d32f* normals = itemsOf<zPoint3d32f>(core.FacetNormal.get()).data;
+    RvoBcdFacet* facets = itemsOf<RvoBcdFacet>(core.Facet.get()).data;
+    zRgb* colours = hasColours ? itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh)).data : nullptr;
+    const Items<zPoint32f> texture = itemsOf<zPoint32f>(hasTexture ? mesh->TextureUV.get() : nullptr);
+    RvoBcdFacet* textureFacets = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()).data;
+
+    z32s nextVertex = z32s(core.VertexCount), nextTexture = mesh->TextureUVCount;
+    z64s nextFacet = facetCount;
+    for (z64s i = 0; i < facetCount; ++i) {
+        const z32s count = std::popcount(longEdges[i]);
+        if (count == 0) continue;
+        const Corners corners(facets[i], nextVertex);
+        Division other;
+        const Division& division = divisionOf(vertices, corners, longEdges[i], other);
+        addMiddles(vertices, corners, division, count);
+        if (colours) addMiddles(colours, corners, division, count);
+        replaceFacet(facets, i, nextFacet, corners, division, count);
+        std::fill_n(normals + nextFacet, count, normals[i]);
+        if (hasTexture) {
+            RvoBcdFacet& f = textureFacets[i];
+            if (std::min({f.a, f.b, f.c}) < 0 || std::max({f.a, f.b, f.c}) >= nextTexture) f = {};
+            const Corners textureCorners(f, nextTexture);
+            addMiddles(texture.data, textureCorners, division, count);
+            replaceFacet(textureFacets, i, nextFacet, textureCorners, division, count);
+            nextTexture += count;
+        }
+        nextVertex += count;
+        nextFacet += count;
+    }
+    mesh->TextureUVCount = nextTexture;
+    TRY(RvoGeomBcd_SetVertexCount(mesh, nextVertex));
+    return RvoGeomBcd_SetFacetCount(mesh, z32s(nextFacet));
+}
+
+// What belongs to single vertices doesn't fit any more.
+zResult start(RvoGeomBcd* mesh) {
+    mesh->ViewPoint.reset();
+    mesh->VertexBack.reset();
+    mesh->VertexNormalBack.reset();
+    mesh->VertexNet.reset();
+    mesh->VertexLinkFacets.reset();
+    TRY(RvoGeomBcd_DeleteVertexNormal(mesh));
+    TRY(RvoGeomBcd_DeleteVertexCurvature(mesh));
+    mesh->VertexOffset = z32s(mesh->Core->VertexCount);
+    return keepTexture(mesh);
+}
+
+zResult updateNormals(RvoGeomBcd* mesh) {
+    mesh->FacetNormalState = 0; // the new facets have no areas yet
+    return RvoGeomBcd_UpdateNormal(mesh);
+}
+
+z64s limitOf(z64u count, z64f factor, z64s most) {
+    return factor > 0 ? z64s(std::min(z64f(count) * factor, z64f(most))) : 0;
+}
+
+}
+
+zResult RvoGeomBcd_RefineSurface(RvoGeomBcd* mesh, z64f factor) {
+    CHECK(mesh);
+    const RvoGeomBcdCore& core = *mesh->Core;
+    if (!hasData(core)) return 1;
+    const z64s vertexLimit = limitOf(core.VertexCount, factor, mostVertices);
+    const z64s facetLimit = limitOf(core.FacetCount, factor, mostFacets);
+    TRY(start(mesh));
+    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
+
+    const z32f finest = 2 * mesh->Params.LateralScale;
+    z32f threshold = z32f(mesh->MaxEdgeLength) / 4;
+    for (z32s pass = 0; pass < 40; ++pass, threshold /= 2) {
+        if (z64s(core.FacetCount) >= facetLimit || z64s(core.VertexCount) >= vertexLimit) break;
+        if (pass > 0 && 2 * threshold <= finest) break;
+        TRY(splitLongEdges(mesh, threshold));
+    }
+    TRY(RvoGeomBcd_CombinePoint(mesh));
+    return updateNormals(mesh);
+}
+
+zResult RvoGeomBcd_RefineSurfaceWithDistance(RvoGeomBcd* mesh, z64f distance) {
+    CHECK(mesh);
+    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
+    if (!hasData(*mesh->Core) || !(distance > 0)) return 1;
+    if (5 * distance > mesh->MaxEdgeLength || 2.5 * distance > mesh->MeanEdgeLength) return 1;
+    TRY(start(mesh));
+    for (z32f threshold = z32f(mesh->MaxEdgeLength) / 2; threshold > 1.4 * distance; threshold /= 2)
+        TRY(splitLongEdges(mesh, threshold));
+    TRY(RvoGeomBcd_CombinePoint(mesh));
+    TRY(RvoGeomBcd_DeleteSharpTriangle(mesh, 0.7 * distance));
+    return updateNormals(mesh);
+}
+
+zResult RvoGeomBcd_CombinePoint(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_SetRange(mesh));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const z32s first = std::max(mesh->VertexOffset, 0);
+    const auto isNew = [&](z32s vertex) { return vertex >= first && vertex < vertices.count; };
+    z64s count = 0;
+    for (const RvoBcdFacet f : facets) count += isNew(f.a) + isNew(f.b) + isNew(f.c);
+    if (first > vertices.count || count > std::numeric_limits<z32s>::max()) return zFailure_BadArgument;
+
+    Owned<zArray1> corners;
+    TRY(makeArray<RvoStlCorner>(corners, count));
+    RvoStlCorner* next = itemsOf<RvoStlCorner>(corners.get()).data;
+    const zRgb* colours =
+        RvoGeomBcd_HasVertexTexture(mesh) ? itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh)).data : nullptr;
+    const z32f step = mesh->Params.DigResolution;
+    const auto fits = [](z32f steps) { return std::abs(steps) < 2147483648.0f; };
+    for (z64s i = 0; i < facets.count; ++i)
+        for (z32s corner = 0; corner < 3; ++corner) {
+            const z32s vertex = facets[i].*facetCorners[corner];
+            if (!isNew(vertex)) continue;
+            const zPoint3d32f p = vertices[vertex];
+            const z32f x = p.x / step, y = p.y / step, z = p.z / step;
+            if (!fits(x) || !fits(y) || !fits(z)) return zFailure_BadArgument;
+            *next++ = {z32s(x), z32s(y), z32s(z), z32s(i), corner, 0, colours ? colours[vertex] : zRgb{}};
+        }
+    return RvoGeomBcd_StlMergeVertices(mesh, corners, z32s(count), first);
+}

@@ -1,0 +1,124 @@
+// Operations on a whole mesh, as elements: curvature, smoothing, matching, deviation map.
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/RvoElementItem.x.h"
+
+namespace {
+
+constexpr z32s boundingBox = 510, segmentation = 8534, matchingCoordinate = 9506;
+
+enum class Kind {
+    Smoothing, // a new item with the level; the others go into the element map
+    DeviationMap,
+    Matching, // with a coordinate item
+    FineMatching
+};
+struct Operation {
+    z32s command;
+    Kind kind;
+    const char* label;
+    z32s limitedBy; // the command of an item that limits the matching
+};
+constexpr Operation operations[] = {
+    {7038, Kind::Smoothing, "Mesh Curvature", 0},
+    {7039, Kind::Smoothing, "Smooth Mesh Surface", 0},
+    {7040, Kind::Smoothing, "Smooth Mesh Surface", 0},
+    {7041, Kind::FineMatching, "Fine Matching", 0},
+    {7042, Kind::FineMatching, "Fine Matching (BoundingBox)", boundingBox},
+    {7043, Kind::FineMatching, "Fine Matching (Segmentation)", segmentation},
+    {7044, Kind::DeviationMap, "Deviation Map", 0},
+    {7045, Kind::Matching, "Coarse Matching (BoundingBox)", boundingBox},
+    {7046, Kind::Matching, "Coarse Matching (Segmentation)", segmentation},
+    {7083, Kind::Matching, "Coarse Matching (Pass Points)", 0},
+};
+
+zResult addItem(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** item, z32s itemType, z32s command,
+                const char* label, z32s registered) {
+    TRY(RvoElementMapIO_AddNewElementItem(items, item, label, itemType, 0, RvoGeomBcd_GlobalParams(mesh),
+                                          RvoGeomBcd_SensorConfig(mesh), &mesh->ElementCounter, registered));
+    return RvoElementItem_SetCommand(*item, command);
+}
+
+struct Setting {
+    zResult (*set)(RvoElementItem*, z64f);
+    z64f value;
+    z32s slot, flags;
+};
+template <zResult (*set)(RvoElementItem*, z32s)> zResult whole(RvoElementItem* item, z64f value) {
+    return set(item, z32s(value));
+}
+constexpr z32s result = RvoEditSlot_Reserved, shown = RvoEditSlot_Offered | RvoEditSlot_Shown;
+constexpr Setting boxSettings[] = {
+    {whole<RvoElementItem_SetSensitivity1>, -1, editSlotSensitivity1, shown},
+    {whole<RvoElementItem_SetSensitivity2>, -1, editSlotSensitivity2, shown},
+    {whole<RvoElementItem_SetSensitivity3>, -1, editSlotSensitivity3, shown},
+    {RvoElementItem_SetLowThreshold, -1, editSlotLowThreshold, shown},
+};
+constexpr Setting fineMatchingSettings[] = {
+    {whole<RvoElementItem_SetSensitivity1>, 100, editSlotSensitivity1, shown | result}, // iterations
+    {whole<RvoElementItem_SetSensitivity2>, 0, editSlotSensitivity2, shown | result},
+    {RvoElementItem_SetLowThreshold, 10, editSlotLowThreshold, shown | result}, // percent left out
+    {RvoElementItem_SetDeviation, 0, editSlotDeviation, result},
+};
+template <z64u count> zResult apply(const Setting (&settings)[count], RvoElementItem* item) {
+    for (const Setting& setting : settings) {
+        TRY(setting.set(item, setting.value));
+        TRY(RvoElementItem_SetEditItemValue(item, setting.slot, setting.flags));
+    }
+    return 1;
+}
+
+// The active element, when it is of the kind; else a new box.
+zResult addLimit(RvoGeomBcd* mesh, RvoElementItem* operation, z32s command) {
+    if (mesh->ActiveElement && RvoElementItem_Command(mesh->ActiveElement) == command)
+        return RvoElementItem_AddChildItem(operation, mesh->ActiveElement);
+    if (command != boundingBox) return 1;
+    RvoElementItem* box;
+    TRY(addItem(mesh, RvoGeomBcd_ElementMap(mesh), &box, RvoItemType_Region, command, "", 1));
+    zText64 label;
+    TRY(RVOElemUtilities_CommandLabel(label, sizeof label, command, mesh->ElementCounter));
+    TRY(RvoElementItem_SetLabel(box, label));
+    TRY(apply(boxSettings, box));
+    return RvoElementItem_AddChildItem(operation, box);
+}
+
+zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementItem** item) {
+    const bool isSmoothing = operation.kind == Kind::Smoothing;
+    zArrayList* elements = RvoGeomBcd_ElementMap(mesh);
+    if (!elements && !isSmoothing) return 1;
+    if (elements) mesh->ElementCounter = z32s(zArrayList_Count(elements));
+    zText64 label;
+    TRY(zStrPrintf(label, sizeof label, "%s %d", operation.label, mesh->ElementCounter));
+    TRY(addItem(mesh, isSmoothing ? RvoGeomBcd_NewElementMap(mesh) : elements, item, RvoItemType_Transform,
+                operation.command, label, !isSmoothing));
+    if (isSmoothing) {
+        TRY(RvoElementItem_SetSensitivity1(*item, mesh->SmoothLevel));
+        return RvoElementItem_SetEditItemValue(*item, editSlotSensitivity1, shown);
+    }
+    if (operation.kind == Kind::DeviationMap) return 1;
+    if (operation.kind == Kind::FineMatching) TRY(apply(fineMatchingSettings, *item));
+    if (operation.limitedBy) TRY(addLimit(mesh, *item, operation.limitedBy));
+
+    RvoElementItem* coordinate;
+    TRY(addItem(mesh, elements, &coordinate, RvoItemType_Coordinate, matchingCoordinate, "", 1));
+    TRY(RvoElementItem_SetCoordinate(coordinate, RvoGeomCommon_ZeroTransformCoordinate()));
+    return RvoElementItem_AddChildItem(*item, coordinate);
+}
+
+}
+
+zResult RvoGeomBcd_CreateTransformElement(RvoGeomBcd* mesh, RvoElementItem** item, void*, z32s command) {
+    CHECK(mesh);
+    if (!item) return zFailure_BadArgument;
+    *item = nullptr;
+    for (const Operation& operation : operations) {
+        if (operation.command != command) continue;
+        TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
+        RvoElementItem* made = nullptr;
+        TRY(addOperation(mesh, operation, &made));
+        if (made) mesh->NewElement = *item = made;
+    }
+    return 1;
+}

@@ -1,0 +1,129 @@
+// The values of vertices and facets. Distances become whole z steps, and the range of the colours follows
+// from their mean and standard deviation.
+#include "MeshData/RvoGeomBcdDeviation.h"
+
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdView.h"
+
+#include "Platform/Numbers.h"
+
+namespace {
+
+Items<RvoBcdViewPoint> valuesOf(RvoGeomBcd* mesh) {
+    return inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), mesh->Core->VertexCount);
+}
+
+void add(RvoGeomBcdJobRecord& record, z64f value) {
+    record.sum += value;
+    record.secondMoment += value * value;
+    ++record.count;
+}
+
+// Calls work(begin, end, record) for slices of the vertices; it adds values to the record. The sums come back
+// in the mesh's first record.
+template <class Work> zResult addUp(RvoGeomBcd* mesh, z64s count, Work&& work) {
+    const auto addSlice = [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+        record.sum = record.secondMoment = record.rms = 0;
+        record.count = 0;
+        work(begin, end, record);
+    };
+    TRY(runInSlices(mesh->JobQueue, mesh, count, addSlice));
+    RvoGeomBcdJobRecord* records = mesh->JobRecords;
+    for (z32s i = 1; i < bcdJobs; ++i) {
+        records[0].sum += records[i].sum;
+        records[0].secondMoment += records[i].secondMoment;
+        records[0].count += records[i].count;
+    }
+    return 1;
+}
+
+// Turns the sums of values into statistics in millimetres, and shows the colours of mean +- `spread` standard
+// deviations.
+zResult summarise(RvoGeomBcd* mesh, z64f valueStep, z64f spread) {
+    RvoGeomBcdJobRecord& record = mesh->JobRecords[0];
+    const z64f mean = record.sum / record.count * valueStep;
+    const z64f square = record.secondMoment / record.count * valueStep * valueStep;
+    record.sum = mean;
+    record.secondMoment = std::sqrt(std::abs(square - mean * mean));
+    record.rms = std::sqrt(square);
+    const z64f reach = spread * record.secondMoment + mesh->Params.scale.z;
+    return RvoGeomBcd_SetDeviationRange(mesh, mean - reach, mean + reach, 1);
+}
+
+// Facets take the mean of the corners that have a value, and pass it on to the others.
+void fillFacets(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
+    for (z64s i = 0; i < records.count; ++i) {
+        if (!isValid(facets[i], z32s(points.count))) continue;
+        RvoBcdViewPoint* const corners[] = {&points[facets[i].a], &points[facets[i].b], &points[facets[i].c]};
+        z64s sum = 0, known = 0;
+        for (const RvoBcdViewPoint* corner : corners)
+            if (corner->State > 0) sum += corner->Value, ++known;
+        if (known == 0) continue;
+        records[i].Value = z32s(sum / known);
+        records[i].State |= RvoBcdFlag_HasDeviation;
+        for (RvoBcdViewPoint* corner : corners)
+            if (corner->State <= 0) corner->Value = records[i].Value;
+    }
+}
+
+void markCorners(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
+    for (z64s i = 0; i < records.count; ++i) {
+        if (!(records[i].State & RvoBcdFlag_HasDeviation)) continue;
+        for (const auto corner : facetCorners) points[facets[i].*corner].State = RvoBcdFlag_HasDeviation;
+    }
+}
+
+}
+
+zResult RvoGeomBcd_MeshDeviation(RvoGeomBcd* mesh, z32s passes) {
+    CHECK(mesh);
+    TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_HasDeviation)));
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const Items<RvoBcdFacetDev> records =
+        inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
+    const Items<RvoBcdViewPoint> points = valuesOf(mesh);
+    if (points.count == 0) return 1;
+    for (z32s pass = 0; pass < passes; ++pass) {
+        fillFacets(facets, records, points);
+        markCorners(facets, records, points);
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_VertexDeviationRange(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const Items<RvoBcdViewPoint> points = valuesOf(mesh);
+    TRY(addUp(mesh, points.count, [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+        for (z64s i = begin; i < end; ++i)
+            if (hasDeviation(points[i])) add(record, points[i].Value);
+    }));
+    return mesh->JobRecords[0].count > 0 ? summarise(mesh, mesh->Params.scale.z, 2.5) : 1;
+}
+
+z64f RvoGeomBcd_StandardDeviation(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    return mesh->JobRecords[0].rms;
+}
+
+zResult RvoGeomBcd_SmoothingDeviation(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    TRY(RvoGeomBcd_InitVertexCurvature(mesh));
+    mesh->Params.DeviationContent = RvoBcdDeviation_Smoothing;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<zPoint3d32f> before = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexBack(mesh));
+    const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
+    const Items<z32f> distances = itemsOf<z32f>(RvoGeomBcd_VertexCurvature(mesh));
+    const Items<RvoBcdViewPoint> points = valuesOf(mesh);
+    const z64s count = std::min({vertices.count, before.count, normals.count, distances.count, points.count});
+    const z32f stepsPerMm = 1 / mesh->Params.DigResolution;
+    TRY(addUp(mesh, count, [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+        for (z64s i = begin; i < end; ++i) {
+            distances[i] = z32f(dot(toDouble(vertices[i]) - toDouble(before[i]), toDouble(normals[i])));
+            points[i].Value = roundInt32(distances[i] * stepsPerMm);
+            points[i].State = 1;
+            add(record, distances[i]);
+        }
+    }));
+    mesh->VertexCurvatureState = 1;
+    return mesh->JobRecords[0].count > 0 ? summarise(mesh, 1, 3.5) : 1;
+}
