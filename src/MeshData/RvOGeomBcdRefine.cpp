@@ -109,8 +109,9 @@ const Division& divisionOf(const zPoint3d32f* vertices, const Corners& corners, 
 // Texture coordinates that go with the vertices would lose them when vertices are joined. Facets of their own
 // keep them.
 zResult keepTexture(RvoGeomBcd* mesh) {
-    if (!RvoGeomBcd_HasTextureUV(mesh) || RvoGeomBcd_HasTextureFacet(mesh)) return 1;
+    if (!RvoGeomBcd_HasTextureUV(mesh)) return 1;
     mesh->TextureUVCount = z32s(textureCount(mesh));
+    if (RvoGeomBcd_HasTextureFacet(mesh)) return 1;
     TRY(RvoGeomBcd_InitTextureFacet(mesh));
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     std::copy(facets.begin(), facets.end(), itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()).data);

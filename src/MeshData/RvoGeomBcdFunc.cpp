@@ -1,8 +1,6 @@
 // Takes meshes apart and makes them smaller.
 #include "MeshData/RvoGeomBcd.x.h"
 
-#include "MeshData/RvoGeomBcdSmooth.h"
-
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomFacet.h"
 
@@ -175,20 +173,7 @@ zResult RvoGeomBcd_ExtractPartBcd(RvoGeomBcd* mesh, RvoGeomBcd* target, zBool re
     return RvoGeomBcd_SetRange(mesh);
 }
 
-// ---- smoothing
-
-zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {
-    CHECK(mesh);
-    for (z32s round = 0; round < rounds; ++round) {
-        TRY(RvoGeomBcd_InitVertexMap(mesh));
-        if (!mesh->VertexMap) return 1;
-        TRY(zArray1_Zero(mesh->VertexMap));
-        TRY(RvoGeomBcd_NormalDeviationRms(mesh));
-        TRY(RvoGeomBcd_SmoothVertexStep(mesh));
-        TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
-    }
-    return RvoGeomBcd_DeleteVertexMap(mesh);
-}
+// ---- angles
 
 zResult RvoGeomBcd_SumVertexAngles(RvoGeomBcd* mesh) {
     CHECK(mesh);

@@ -86,19 +86,34 @@ zResult moveToCentres(RvoGeomBcd* mesh) {
     });
 }
 
-// ---- what both have in common
+// ---- what all smoothings have in common
 
-// The normals are current before and after each pass.
-template <class Pass>
-zResult smooth(RvoGeomBcd* mesh, z32s passes, z32s normalPasses, z32s keepDeviations, Pass&& pass) {
-    TRY(RvoGeomBcd_DeleteVertexBack(mesh));
-    if (keepDeviations) TRY(RvoGeomBcd_CopyVertexBack(mesh));
+// Runs the passes. The normals are current before and after each of them.
+template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s normalPasses, Pass&& pass) {
     for (z32s i = 0; i < passes; ++i) {
         TRY(pass());
         mesh->VertexNormalState = mesh->FacetNormalState = 0;
         TRY(RvoGeomBcd_SetVertexNormal(mesh, normalPasses));
     }
-    TRY(RvoGeomBcd_SetFaceNormal(mesh)); // smoothing the vertices' normals has smoothed those of the facets
+    return RvoGeomBcd_SetFaceNormal(mesh); // smoothing the vertices' normals has smoothed those of the facets
+}
+
+zResult repeatFast(RvoGeomBcd* mesh, z32s passes, z32s normalPasses) {
+    TRY(RvoGeomBcd_InitVertexMap(mesh));
+    return repeat(mesh, passes, normalPasses, [&]() -> zResult {
+        TRY(zArray1_Zero(mesh->VertexMap));
+        TRY(RvoGeomBcd_NormalDeviationRms(mesh));
+        return RvoGeomBcd_SmoothVertexStep(mesh);
+    });
+}
+
+zResult start(RvoGeomBcd* mesh, z32s keepDeviations) {
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
+    TRY(RvoGeomBcd_DeleteVertexBack(mesh));
+    return keepDeviations ? RvoGeomBcd_CopyVertexBack(mesh) : 1;
+}
+
+zResult finish(RvoGeomBcd* mesh, z32s keepDeviations) {
     if (keepDeviations) {
         TRY(RvoGeomBcd_SmoothingDeviation(mesh));
         TRY(RvoGeomBcd_MeshDeviation(mesh, 1));
@@ -116,11 +131,12 @@ zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection,
     mesh->NormalSmoothWeight = 0.75;
     mesh->SmoothLevel = passes;
     if (!hasData(*mesh->Core)) return 1;
-    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
+    TRY(start(mesh, keepDeviations));
     TRY(RvoGeomBcd_SetVertexNormal(mesh, 3));
     TRY(RvoGeomBcd_SumVertexAngles(mesh));
     TRY(RvoGeomBcd_SetVertexAngleDefect(mesh));
-    return smooth(mesh, passes, 1, keepDeviations, [&] { return moveToCentres(mesh); });
+    TRY(repeat(mesh, passes, 1, [&] { return moveToCentres(mesh); }));
+    return finish(mesh, keepDeviations);
 }
 
 zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s keepDeviations) {
@@ -130,15 +146,20 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     mesh->SmoothLevel = passes;
     mesh->OrientationCheck = 1;
     const z32s normalPasses = passes > 3 ? 2 : 1;
+    TRY(start(mesh, keepDeviations));
     TRY(RvoGeomBcd_SetVertexNormal(mesh, normalPasses));
-    TRY(RvoGeomBcd_InitVertexMap(mesh));
-    TRY(smooth(mesh, passes, normalPasses, keepDeviations, [&]() -> zResult {
-        TRY(zArray1_Zero(mesh->VertexMap));
-        TRY(RvoGeomBcd_NormalDeviationRms(mesh));
-        return RvoGeomBcd_SmoothVertexStep(mesh);
-    }));
+    TRY(repeatFast(mesh, passes, normalPasses));
+    TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, 7039, 0, 0, 0, 0, 0);
+}
+
+zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {
+    CHECK(mesh);
+    if (rounds <= 0 || !hasData(*mesh->Core)) return RvoGeomBcd_DeleteVertexMap(mesh);
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    TRY(repeatFast(mesh, rounds, 1));
+    return RvoGeomBcd_DeleteVertexMap(mesh);
 }
 
 zResult RvoGeomBcd_Median(RvoGeomBcd*, z32s) { return 1; }

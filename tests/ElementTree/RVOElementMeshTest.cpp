@@ -7,6 +7,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
 #include "Platform/zFile.h"
 
@@ -168,6 +169,7 @@ protected:
         const Owned<RvoGeomBcd> mesh = saddle();
         EXPECT_EQ(RvoGeomBcd_Store(mesh, path("part.bcd"), 0), 1);
         EXPECT_EQ(RvoGeomBcd_StoreStl(mesh, path("part.STL"), RvoStlKind_Binary), 1);
+        EXPECT_EQ(RvoGeomBcd_StoreObjFile(mesh, path("part.obj")), 1);
         scratch.write("damaged.bcd", scratch.read("part.bcd").substr(0, 400));
         scratch.write("part.txt", "0 0 0");
     }
@@ -218,8 +220,11 @@ TEST_F(MeshFilesOfJobTest, WhatCantBeReadIsReported) {
 TEST_F(MeshFilesOfJobTest, AnUnreadableImportChangesNothing) {
     for (const z32s asTemplate : {0, 1}) {
         EXPECT_EQ(RvoElement_LoadSTLFile(job, path("part.STL"), asTemplate), 1);
-        RvoGeomBcd* const mesh = asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get();
+        RvoGeomBcd* mesh = asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get();
         EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 200);
+        EXPECT_EQ(RvoElement_LoadOBJFile(job, path("part.obj"), asTemplate), 1);
+        mesh = asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get();
+        EXPECT_GT(RvoGeomBcd_VertexCount(mesh), 400); // refined
         EXPECT_NE(RvoElement_LoadSTLFile(job, path("none.stl"), asTemplate), 1);
         EXPECT_NE(RvoElement_LoadOBJFile(job, path("none.obj"), asTemplate), 1);
         EXPECT_EQ(asTemplate ? job->TemplateBcdFile.get() : job->MeasuredBcdFile.get(), mesh);

@@ -5,6 +5,9 @@
 
 #include "MeshData/RvoGeomBcd.h"
 
+#include <map>
+#include <vector>
+
 template <class T> Items<T> items(zArray1* array) { return itemsOf<T>(array); }
 
 inline Owned<RvoGeomBcd> emptyMesh(z32s vertices, z32s facets, z8u content = RvoBcdContent_FacetNormals) {
@@ -37,4 +40,38 @@ Owned<RvoGeomBcd> gridMesh(z32s columns, z32s rows, Height&& height, z8u content
     RvoGeomBcd_SetVertexCount(mesh, vertices);
     RvoGeomBcd_SetFacetCount(mesh, facets);
     return mesh;
+}
+
+inline Owned<RvoGeomBcd> meshOf(const std::vector<zPoint3d32f>& vertices,
+                                const std::vector<RvoBcdFacet>& facets) {
+    Owned<RvoGeomBcd> mesh = emptyMesh(z32s(vertices.size()), z32s(facets.size()));
+    std::copy(vertices.begin(), vertices.end(), items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)).data);
+    std::copy(facets.begin(), facets.end(), items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)).data);
+    RvoGeomBcd_SetVertexCount(mesh, z32s(vertices.size()));
+    RvoGeomBcd_SetFacetCount(mesh, z32s(facets.size()));
+    return mesh;
+}
+
+// An octahedron whose facets were divided into four `divisions` times, with its vertices on the sphere.
+inline Owned<RvoGeomBcd> sphereMesh(z64f radius, zPoint3d64f centre, z32s divisions) {
+    std::vector<zPoint3d64f> normals = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+    std::vector<RvoBcdFacet> facets = {{0, 2, 4}, {2, 1, 4}, {1, 3, 4}, {3, 0, 4},
+                                       {2, 0, 5}, {1, 2, 5}, {3, 1, 5}, {0, 3, 5}};
+    for (z32s i = 0; i < divisions; ++i) {
+        std::map<std::pair<z32s, z32s>, z32s> middles;
+        const auto middle = [&](z32s a, z32s b) {
+            const auto [at, isNew] = middles.try_emplace(std::minmax({a, b}), z32s(normals.size()));
+            if (isNew) normals.push_back(normalized(normals[size_t(a)] + normals[size_t(b)]));
+            return at->second;
+        };
+        std::vector<RvoBcdFacet> finer;
+        for (const RvoBcdFacet f : facets) {
+            const z32s ab = middle(f.a, f.b), bc = middle(f.b, f.c), ca = middle(f.c, f.a);
+            finer.insert(finer.end(), {{f.a, ab, ca}, {ab, f.b, bc}, {ca, bc, f.c}, {ab, bc, ca}});
+        }
+        facets = finer;
+    }
+    std::vector<zPoint3d32f> vertices;
+    for (const zPoint3d64f normal : normals) vertices.push_back(toFloat(centre + radius * normal));
+    return meshOf(vertices, facets);
 }

@@ -81,16 +81,12 @@ TEST_F(MeshFileTest, GivesBackTexture) {
     EXPECT_NEAR(pixel->red, 50, 4);
 }
 
-// The statistics of deviations are still pending: until they are built, such files give 0. Take that line
-// away then.
 TEST_F(MeshFileTest, GivesBackDeviations) {
     const Owned<RvoGeomBcd> mesh = gridMesh(6, 4, dunes, RvoBcdContent_VertexCurvature);
     RvoGeomBcd_SetVertexCurvatureState(mesh, 1);
     const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     for (z32s i = 0; i < 8; ++i) records[i] = {i - 4, RvoBcdFlag_HasDeviation, 0, 0};
-    Owned<RvoGeomBcd> loaded;
-    store(mesh);
-    if (RvoGeomBcd_Load(loaded.out(), path("mesh.bcd").c_str(), nullptr, 0) == 0) GTEST_SKIP() << "pending";
+    const Owned<RvoGeomBcd> loaded = load(store(mesh));
     const z32s expected[] = {-3, -2, -1, 1, 1, 2, 3, 4, 0};
     for (z32s i = 0; i < 9; ++i) {
         EXPECT_EQ(items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(loaded))[i].Value, expected[i]);
@@ -197,7 +193,6 @@ TEST_F(MeshFileTest, SurvivesDamage) {
     });
 }
 
-// Smoothing is still pending: until it is built, a good file gives 0. Take `isPending` away then.
 TEST_F(MeshFileTest, ImportsOtherFiles) {
     std::string bytes(76, 0);
     const z64f points[][3] = {{0, 0, 0}, {100, 0, 1}, {100, 50, 0}, {0, 50, 2}};
@@ -210,13 +205,10 @@ TEST_F(MeshFileTest, ImportsOtherFiles) {
     scratch.write("part.stl", bytes);
     Owned<RvoGeomBcd> mesh;
     EXPECT_EQ(RvoGeomBcd_Import3D3(mesh.out(), path("part.stl").c_str()), 0);
-    const bool isPending = RvoGeomBcd_Import3D3(mesh.out(), path("part.3D3").c_str()) == 0;
-    if (!isPending) {
-        ASSERT_TRUE(mesh);
-        EXPECT_EQ(RvoGeomBcd_LateralScale(mesh), 0.05f);
-        EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.x, 2000);
-        EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.y, 1000);
-    }
+    ASSERT_EQ(RvoGeomBcd_Import3D3(mesh.out(), path("part.3D3").c_str()), 1);
+    EXPECT_EQ(RvoGeomBcd_LateralScale(mesh), 0.05f);
+    EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.x, 2000);
+    EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.y, 1000);
     loadDamaged(scratch, "damaged.3d3", bytes, 76, RvoGeomBcd_Import3D3);
 }
 

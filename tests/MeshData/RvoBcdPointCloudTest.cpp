@@ -1,17 +1,10 @@
 #include "MeshData/MeshFiles.h"
 
 #include "MeshData/RvoBcdPointCloud.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
 
 #include <cmath>
 
 namespace {
-
-// Smoothing is still pending and answers 0: until it is built, that is as good as 1. Take this away then.
-bool isDone(zResult status) {
-    static const bool isPending = RvoGeomBcd_SmoothFast(gridMesh(9, 9, dunes), 1, 0.5, 0) == 0;
-    return status == 1 || (isPending && status == 0);
-}
 
 struct FloatGrid {
     FloatGrid(z32s rows, z32s columns, std::vector<z32s> numbers) {
@@ -24,8 +17,7 @@ struct FloatGrid {
     std::vector<std::vector<z32s>> facets(z32s gapFill, z32f lateralScale = 1) {
         mesh = emptyMesh(9, 0);
         RvoGeomBcd_Params(mesh)->LateralScale = lateralScale;
-        EXPECT_TRUE(
-            isDone(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, index, nullptr, nullptr, gapFill)));
+        EXPECT_EQ(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, index, nullptr, nullptr, gapFill), 1);
         std::vector<std::vector<z32s>> all;
         for (const RvoBcdFacet f : facetsOf(mesh)) all.push_back({f.a, f.b, f.c});
         return all;
@@ -74,8 +66,7 @@ TEST(PointGridTest, KeepsDeviationsAndGreyValues) {
     ASSERT_EQ(makeMap<z32f>(deviations, 3, 2), 1);
     for (z32s i = 0; i < 6; ++i) mapOf<z32f>(deviations).data[i] = z32f(i * i);
     const z8u grey[12] = {9, 8, 7, 6, 5, 4, 3, 2, 1, 0, 11, 12};
-    ASSERT_TRUE(
-        isDone(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, grid.points, grid.index, grey, deviations, 0)));
+    ASSERT_EQ(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, grid.points, grid.index, grey, deviations, 0), 1);
     const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     for (z32s f = 0; f < 12; ++f) {
         EXPECT_EQ(records[f].Value, f < 6 ? (0 + 1 + 4 + 9) * 25 : (4 + 9 + 16 + 25) * 25);
@@ -83,7 +74,6 @@ TEST(PointGridTest, KeepsDeviationsAndGreyValues) {
         EXPECT_NEAR(records[f].Area, 1, 1e-3);
     }
     const zArray1* colours = RvoGeomBcd_VertexTexture(mesh);
-    if (isDone(0)) return; // colours follow the smoothing
     EXPECT_EQ(itemsOf<zRgb>(colours)[10].green, 11);
 }
 
@@ -103,7 +93,7 @@ TEST(PointGridTest, TurnsPointsOfArrays) {
                                     {y, -x, -z}, {-y, x, -z}, {-y, -x, z}, {x, -y, z}};
     for (z32s orientation = 0; orientation < 9; ++orientation) {
         const Owned<RvoGeomBcd> mesh = emptyMesh(0, 0);
-        ASSERT_TRUE(isDone(RvoGeomBcd_PolygonizeFromPoint3d16sArray(mesh, points, 2, 0.01, orientation)));
+        ASSERT_EQ(RvoGeomBcd_PolygonizeFromPoint3d16sArray(mesh, points, 2, 0.01, orientation), 1);
         EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 399);
         EXPECT_TRUE(isAt(verticesOf(mesh)[1], expected[orientation], 0.02)) << orientation;
         EXPECT_GT(RvoGeomBcd_FacetCount(mesh), 700);
@@ -124,13 +114,13 @@ TEST(PointGridTest, LeavesOutSparsePointsOfWindows) {
                                                          width, side, stride, 1, 4, reduce, 2 * 26 * side, 0);
     };
     const Owned<RvoGeomBcd> mesh = emptyMesh(0, 0);
-    ASSERT_TRUE(isDone(build(mesh, side, 0)));
+    ASSERT_EQ(build(mesh, side, 0), 1);
     // 9 columns on each side don't count; column 25 has 9 of 17 columns with points around it: 153 of 289.
     EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), (25 - 9 + 1) * (side - 18));
     EXPECT_TRUE(isAt(verticesOf(mesh)[1], {1 + 10, 2 - 9, 3 + 0.03 * 93}, 0.05));
     EXPECT_EQ(items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh))[16].State, 153 - 144);
 
-    ASSERT_TRUE(isDone(build(mesh, side, 1))); // steps of 2 * 2 and 2 / 2
+    ASSERT_EQ(build(mesh, side, 1), 1); // steps of 2 * 2 and 2 / 2
     EXPECT_EQ(RvoGeomBcd_StepX(mesh), 4);
     EXPECT_EQ(RvoGeomBcd_StepY(mesh), 1);
     EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 5 * (side - 18));

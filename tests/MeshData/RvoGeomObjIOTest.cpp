@@ -134,4 +134,29 @@ TEST_F(ObjTest, SurvivesDamage) {
     EXPECT_EQ(RvoGeomBcd_LoadObjFile(none.out(), scratch.path("missing.obj").c_str(), -1), 0);
 }
 
+// The texture's coordinates go with the surface: here they are its x and y.
+TEST_F(ObjTest, RefinesTexturedSurfaces) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(9, 6, dunes);
+    zImage* image = nullptr;
+    ASSERT_EQ(zImage_Construct(&image, typeOf<zRgb>(), 64, 32, nullptr), 1);
+    RvoGeomBcd_SetTextureImage(mesh, image);
+    const auto vertices = verticesOf(mesh);
+    for (size_t i = 0; i < vertices.size(); ++i)
+        items<zPoint32f>(RvoGeomBcd_TextureUV(mesh))[z64s(i)] = {4 * vertices[i].x, 4 * vertices[i].y + 1};
+    ASSERT_EQ(RvoGeomBcd_StoreObjFile(mesh, scratch.path("part.obj").c_str()), 1);
+
+    Owned<RvoGeomBcd> loaded;
+    ASSERT_EQ(RvoGeomBcd_LoadObjFile(loaded.out(), scratch.path("part.obj").c_str(), 9), 1);
+    const auto facets = facetsOf(loaded);
+    const auto finer = verticesOf(loaded);
+    EXPECT_GT(facets.size(), 4u * 80);
+    for (size_t i = 0; i < facets.size(); ++i) {
+        const z32s texture = items<RvoBcdFacet>(RvoGeomBcd_TextureFacet(loaded))[z64s(i)].c;
+        ASSERT_LT(texture, RvoGeomBcd_TextureUVCount(loaded));
+        const zPoint32f at = items<zPoint32f>(RvoGeomBcd_TextureUV(loaded))[texture];
+        EXPECT_NEAR(at.x, 4 * finer[size_t(facets[i].c)].x, 0.01);
+        EXPECT_NEAR(at.y, 4 * finer[size_t(facets[i].c)].y, 0.01); // a row higher
+    }
+}
+
 }

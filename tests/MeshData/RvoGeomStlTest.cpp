@@ -175,4 +175,19 @@ TEST_F(StlTest, ListsVertices) {
                                           "      1.0000000,      0.0000000,      0.4000000\r\n");
 }
 
+TEST_F(StlTest, RefinesTowardsATarget) {
+    const Owned<RvoGeomBcd> sphere = sphereMesh(10, {3, 4, 5}, 3); // 512 facets
+    scratch.write("sphere.stl", store(sphere, RvoStlKind_Binary));
+    for (const auto& [target, lowest] : {std::pair{100, 512}, std::pair{5000, 2048}}) {
+        Owned<RvoGeomBcd> mesh;
+        ASSERT_EQ(RvoGeomBcd_LoadStl(mesh.out(), scratch.path("sphere.stl").c_str(), target), 1);
+        const z32s facets = RvoGeomBcd_FacetCount(mesh);
+        EXPECT_GE(facets, lowest);
+        EXPECT_LT(facets, 4 * std::max(target, 512));
+        EXPECT_EQ(facets, 2 * RvoGeomBcd_VertexCount(mesh) - 4); // closed
+        for (const zPoint3d32f p : verticesOf(mesh))
+            EXPECT_NEAR(lengthOf(toDouble(p) - zPoint3d64f{3, 4, 5}), 9.9, 0.11);
+    }
+}
+
 }

@@ -1,0 +1,215 @@
+#include "MeshData/MeshFiles.h"
+
+#include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+constexpr z64f radius = 10;
+constexpr zPoint3d64f centre = {300, -200, 50};
+
+// Mean distance to the centre, less the radius, and the spread.
+std::pair<z64f, z64f> sphereErrors(RvoGeomBcd* mesh) {
+    z64f sum = 0, squares = 0;
+    const auto vertices = verticesOf(mesh);
+    for (const zPoint3d32f p : vertices) {
+        const z64f error = lengthOf(toDouble(p) - centre) - radius;
+        sum += error;
+        squares += error * error;
+    }
+    const z64f mean = sum / z64f(vertices.size());
+    return {mean, std::sqrt(squares / z64f(vertices.size()) - mean * mean)};
+}
+
+void addNoise(RvoGeomBcd* mesh, z64f spread) {
+    std::mt19937 random(7);
+    std::normal_distribution<z64f> noise(0, spread);
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+        p = toFloat(centre + (1 + noise(random) / radius) * (toDouble(p) - centre));
+}
+
+enum Way { fast2, fast5, full2, full2Lateral };
+zResult smooth(RvoGeomBcd* mesh, Way way) {
+    switch (way) {
+    case fast2:
+        return RvoGeomBcd_SmoothFast(mesh, 2, 0.75, 0);
+    case fast5:
+        return RvoGeomBcd_SmoothFast(mesh, 5, 0.75, 0);
+    default:
+        return RvoGeomBcd_Smooth(mesh, 2, way == full2Lateral, 0);
+    }
+}
+
+// On a sphere with edges of length h, vertices lie h^2 / 3r above the centres of their facets. Each pass
+// takes three quarters of that away, and no more.
+TEST(MeshSmoothingTest, KeepsSpheresAndTakesNoiseAway) {
+    for (const Way way : {fast2, fast5, full2, full2Lateral}) {
+        SCOPED_TRACE(way);
+        const Owned<RvoGeomBcd> mesh = sphereMesh(radius, centre, 6);
+        const z64f edge = 0.297, passes = way == fast5 ? 5 : 2; // of 32768 facets
+        const z64f shrinkage = passes * 0.75 * edge * edge / (3 * radius);
+        ASSERT_EQ(smooth(mesh, way), 1);
+        const auto [mean, spread] = sphereErrors(mesh);
+        EXPECT_NEAR(mean, -shrinkage, 0.25 * shrinkage);
+        EXPECT_LT(spread, 0.4 * shrinkage);
+
+        const Owned<RvoGeomBcd> noisy = sphereMesh(radius, centre, 6);
+        addNoise(noisy, 0.02);
+        ASSERT_EQ(smooth(noisy, way), 1);
+        const auto [noisyMean, noisySpread] = sphereErrors(noisy);
+        const bool leavesHighPoints = way == fast5;
+        EXPECT_NEAR(noisyMean, -shrinkage, leavesHighPoints ? 0.008 : 0.003);
+        EXPECT_LT(noisySpread, leavesHighPoints ? 0.013 : 0.009);
+    }
+}
+
+TEST(MeshSmoothingTest, KeepsPlanesAndTheirBorders) {
+    const auto tilted = [](z32s x, z32s y) { return 0.5 * x - 0.25 * y; };
+    for (const Way way : {fast2, fast5, full2, full2Lateral}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(9, 7, tilted);
+        const auto before = verticesOf(mesh);
+        ASSERT_EQ(smooth(mesh, way), 1);
+        const auto after = verticesOf(mesh);
+        for (size_t i = 0; i < after.size(); ++i) {
+            EXPECT_NEAR(after[i].z, 0.5 * after[i].x - 0.25 * after[i].y, 1e-5);
+            const size_t x = i % 9, y = i / 9;
+            const bool isInside = x > 0 && x < 8 && y > 0 && y < 6;
+            EXPECT_TRUE(isAt(after[i], toDouble(before[i])) || (isInside && way == full2Lateral)) << i;
+        }
+    }
+}
+
+// The tip lies 1 above its neighbours, and so 2/3 above the centres of its facets.
+TEST(MeshSmoothingTest, LimitsStepsAndLeavesSpikesToManyPasses) {
+    const auto tip = [](z32s x, z32s y) { return x == 6 && y == 6; };
+    const auto height = [](RvoGeomBcd* mesh) { return verticesOf(mesh)[6 * 13 + 6].z; };
+    const Owned<RvoGeomBcd> limited = gridMesh(13, 13, tip), free = gridMesh(13, 13, tip),
+                            spike = gridMesh(13, 13, tip);
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(limited, 1, 0.75, 0), 1);
+    EXPECT_NEAR(height(limited), 1 - 0.2, 1e-3);
+    RvoGeomBcd_SetMaxSmooth(free, 9);
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(free, 1, 0.75, 0), 1);
+    EXPECT_NEAR(height(free), 1 - 0.75 * 2 / 3, 1e-3);
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(spike, 4, 0.75, 0), 1);
+    EXPECT_NEAR(height(spike), 1, 1e-6);
+}
+
+TEST(MeshSmoothingTest, ShowsHowFarVerticesMoved) {
+    const auto tip = [](z32s x, z32s y) { return x == 6 && y == 6; };
+    const Owned<RvoGeomBcd> mesh = gridMesh(13, 13, tip),
+                            flat = gridMesh(13, 13, [](z32s, z32s) { return 2; });
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, 1, 0.75, 1), 1);
+    const z32s at = 6 * 13 + 6;
+    EXPECT_NEAR(items<z32f>(RvoGeomBcd_VertexCurvature(mesh))[at], -0.2, 2e-3);
+    EXPECT_NEAR(items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh))[at].Value, -2000, 20); // of 0.0001 mm
+    EXPECT_EQ(RvoGeomBcd_Params(mesh)->DeviationContent, RvoBcdDeviation_Smoothing);
+    EXPECT_LT(RvoGeomBcd_DeviationRangeMin(mesh), -0.01);
+
+    ASSERT_EQ(RvoGeomBcd_Smooth(flat, 3, 1, 1), 1);
+    EXPECT_NEAR(RvoGeomBcd_DeviationRangeMin(flat), -0.0002, 1e-9);
+    EXPECT_NEAR(RvoGeomBcd_DeviationRangeMax(flat), 0.0002, 1e-9);
+}
+
+TEST(MeshSmoothingTest, GivesTheSameWithAnyNumberOfJobs) {
+    const auto run = [](Way way, z64u jobs) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(720, 360, dunes, RvoBcdContent_FacetNormals, 1);
+        Owned<RvoJobQueue> queue;
+        if (jobs > 1) RvoJobQueue_Construct(queue.out(), jobs, nullptr);
+        RvoGeomBcd_SetJobQueue(mesh, queue);
+        EXPECT_EQ(smooth(mesh, way), 1);
+        return verticesOf(mesh);
+    };
+    for (const Way way : {fast5, full2Lateral}) {
+        const auto expected = run(way, 1);
+        for (const z64u jobs : {2, 5}) {
+            const auto vertices = run(way, jobs);
+            ASSERT_EQ(vertices.size(), expected.size());
+            EXPECT_EQ(std::memcmp(vertices.data(), expected.data(), vertices.size() * sizeof(zPoint3d32f)),
+                      0);
+        }
+    }
+}
+
+TEST(MeshSmoothingTest, SmoothsNormalsAlone) {
+    const auto roof = [](z32s x, z32s) { return -std::abs(x - 10); };
+    const Owned<RvoGeomBcd> mesh = gridMesh(21, 9, roof);
+    const auto before = verticesOf(mesh);
+    const auto normalBeside = [&](z32s passes) { // 2 from the ridge
+        EXPECT_EQ(RvoGeomBcd_UpdateNormal(mesh), 1);
+        EXPECT_EQ(RvoGeomBcd_SmoothNormal(mesh, passes), 1);
+        return items<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh))[4 * 21 + 12];
+    };
+    EXPECT_NEAR(normalBeside(0).x, std::sqrt(0.5), 1e-6);
+    EXPECT_LT(normalBeside(4).x, 0.69);
+    EXPECT_NEAR(lengthOf(toDouble(normalBeside(4))), 1, 1e-6);
+    EXPECT_EQ(std::memcmp(verticesOf(mesh).data(), before.data(), before.size() * sizeof(zPoint3d32f)), 0);
+}
+
+TEST(MeshSmoothingTest, BecomesAnElement) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(9, 9, dunes), empty = emptyMesh(0, 0);
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, 3, 0.5, 0), 1);
+    const auto elements = itemsOf<RvoElementItem*>(RvoElementMapIO_NewItemMap(RvoGeomBcd_ElementMapIO(mesh)));
+    ASSERT_EQ(elements.count, 1);
+    EXPECT_EQ(RvoElementItem_Command(elements[0]), 7039);
+    EXPECT_EQ(RvoElementItem_Sensitivity1(elements[0]), 3);
+    EXPECT_STREQ(RvoElementItem_Label(elements[0]), "Smooth Mesh Surface 0");
+
+    EXPECT_EQ(RvoGeomBcd_SmoothFast(empty, 3, 0.5, 1), 1);
+    EXPECT_EQ(RvoGeomBcd_Smooth(empty, 3, 1, 1), 1);
+    EXPECT_EQ(zArrayList_Count(RvoElementMapIO_NewItemMap(RvoGeomBcd_ElementMapIO(empty))), 0);
+}
+
+TEST(MeshSmoothingTest, EliminatesUnevenness) {
+    const Owned<RvoGeomBcd> mesh = sphereMesh(radius, centre, 5);
+    addNoise(mesh, 0.02);
+    ASSERT_EQ(RvoGeomBcd_EliminateSmallMesh(mesh, 3), 1);
+    EXPECT_LT(sphereErrors(mesh).second, 0.01);
+}
+
+// ---- values of vertices
+
+TEST(MeshDeviationTest, SpreadsValuesByRingsOfFacets) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(11, 3, dunes);
+    const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    const auto facets = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
+    const auto set = [&](z32s a, z32s b) {
+        for (RvoBcdViewPoint& point : points) point = {0, 0, 0, 0, -1};
+        points[0].Value = a, points[0].State = 1;
+        points[1].Value = b, points[1].State = 1;
+    };
+    set(-3, -4);
+    ASSERT_EQ(RvoGeomBcd_MeshDeviation(mesh, 1), 1);
+    EXPECT_EQ(facets[0].Value, -3); // towards 0
+    EXPECT_EQ(facets[4].State, 0u); // it begins at column 2
+    EXPECT_EQ(points[3].State & RvoBcdFlag_HasDeviation && points[3].State > 0, false);
+    ASSERT_EQ(RvoGeomBcd_MeshDeviation(mesh, 0), 1);
+    EXPECT_EQ(facets[0].State, 0u);
+
+    set(3, 4);
+    ASSERT_EQ(RvoGeomBcd_MeshDeviation(mesh, 3), 1);
+    EXPECT_NE(facets[4].State, 0u);
+    EXPECT_EQ(facets[19].State, 0u);
+}
+
+TEST(MeshDeviationTest, SummarisesWhatCounts) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(11, 3, dunes);
+    RvoGeomBcd_SetScale(mesh, {1, 1, 0.5});
+    const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    for (z32s i = 0; i < 33; ++i)
+        points[i] = {i < 20 ? 4 + 2 * (i % 2) : 1000, 0, 0, 0, i < 20 ? 8 : i % 2 ? 1 : -1};
+    ASSERT_EQ(RvoGeomBcd_VertexDeviationRange(mesh), 1); // 2 and 3 mm: mean 2.5, deviation 0.5
+    EXPECT_NEAR(RvoGeomBcd_StandardDeviation(mesh), std::sqrt((4 + 9) / 2.0), 1e-9);
+    EXPECT_NEAR(RvoGeomBcd_Range(mesh)->deviationMaximum, 2.5 + 2.5 * 0.5 + 0.5, 1e-6);
+    EXPECT_NEAR(RvoGeomBcd_DeviationRangeMin(mesh), (2 - 1) * 0.5, 1e-6); // 0.75 mm, and a step
+    EXPECT_NEAR(RvoGeomBcd_DeviationRangeMax(mesh), (9 + 1) * 0.5, 1e-6); // 4.25 mm
+
+    for (RvoBcdViewPoint& point : points) point.State = 1;
+    ASSERT_EQ(RvoGeomBcd_VertexDeviationRange(mesh), 1);
+    EXPECT_EQ(RvoGeomBcd_StandardDeviation(mesh), 0);
+    EXPECT_NEAR(RvoGeomBcd_DeviationRangeMax(mesh), 5, 1e-6);
+}
+
+}
