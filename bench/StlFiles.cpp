@@ -1,14 +1,14 @@
 // Reads a binary STL file of a million facets and merges its vertices, at the speed of a plain read of the
 // file.
 
+#include "WaveMesh.h"
+
 #include "ElementTree/SxlLib.h"
-#include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvoGeomStl.h"
 #include "Platform/zFile.h"
 
 #include <benchmark/benchmark.h>
 
-#include <cmath>
 #include <filesystem>
 #include <vector>
 
@@ -20,23 +20,7 @@ class StlFile {
 public:
     StlFile() {
         SxlLib_Construct(&assembly_);
-        RvoGeomBcdSettings settings;
-        settings.vertexCount = columns * rows;
-        settings.facetCount = 2 * (columns - 1) * (rows - 1);
-        Owned<RvoGeomBcd> mesh;
-        RvoGeomBcd_Construct(mesh.out(), settings, nullptr);
-        const Items<zPoint3d32f> vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
-        RvoBcdFacet* facet = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)).data;
-        for (z32s y = 0; y < rows; ++y)
-            for (z32s x = 0; x < columns; ++x) {
-                const z32s i = y * columns + x;
-                vertices[i] = {x * 0.1f, y * 0.1f, z32f(5 * std::sin(x * 0.01) * std::cos(y * 0.013))};
-                if (x + 1 == columns || y + 1 == rows) continue;
-                *facet++ = {i, i + 1, i + columns + 1};
-                *facet++ = {i, i + columns + 1, i + columns};
-            }
-        RvoGeomBcd_SetVertexCount(mesh, settings.vertexCount);
-        RvoGeomBcd_SetFacetCount(mesh, settings.facetCount);
+        const Owned<RvoGeomBcd> mesh = waveMesh(columns, rows);
         RvoGeomBcd_StoreStl(mesh, path(), RvoStlKind_Binary);
     }
     ~StlFile() {
