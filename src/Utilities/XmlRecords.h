@@ -51,7 +51,7 @@ public:
     template <class T> bool value(const char* name, T& value) { // whether it was there
         if (status != 1) return false;
         const bool isRead = get(name, value) == 1;
-        if (!isRead && missing_ == Missing::EndsReading) status = 0;
+        if (!isRead) miss();
         return isRead;
     }
     template <class Body> void element(const char* name, Body&& body) {
@@ -68,13 +68,20 @@ public:
     }
 
     zResult status = 1;
+    bool isComplete = true; // nothing was missing so far
 
 private:
+    void miss() {
+        isComplete = false;
+        if (missing_ == Missing::EndsReading) status = 0;
+    }
     template <class Body> void elementAt(zXmlItem* child, Body&& body) {
-        if (status != 1 || !child) return;
+        if (status != 1) return;
+        if (!child) return miss();
         XmlReader inner(xml_, child, missing_);
         body(inner);
         status = inner.status;
+        isComplete = isComplete && inner.isComplete;
     }
     zXmlItem* first(const char* name) { return zXml_Child(xml_, item_, name); }
     zXmlItem* next(zXmlItem* child, const char* name) {
