@@ -92,13 +92,12 @@ zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
     return RvoElementItem_SetExtraParams(item, planes.release());
 }
 
-// Leaves only the numbers of segments in the mask.
-zResult clearOthers(SegmentRun& run) {
-    return run.inRows([&](z64s begin, z64s end) -> zResult {
-        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
-                       [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
-        return 1;
-    });
+// Planes of an earlier run would be read as those of this one. Other data isn't a result.
+zResult dropEarlierResults(RvoElementItem* item) {
+    zArrayList* const earlier = RvoElementItem_ExtraParams(item);
+    const zType* const type = zArrayList_ItemType(earlier);
+    const bool isOurs = type == typeOf<RvoPlaneParam>() || type == typeOf<RvoPyramidParam>();
+    return isOurs ? zArrayList_Clear(earlier) : 1;
 }
 
 constexpr z32s mostRounds = 8;
@@ -118,10 +117,11 @@ zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smo
     TRY(setUp(planes, item, run));
     bool found = false;
     TRY(findSegments(run, smoothWidth, &found));
-    for (z32s round = 0; found && round < mostRounds; ++round) {
+    for (z32s round = 1; found; ++round) {
         TRY(refinePlanes(run));
         TRY(spreadPlanes(run));
-        TRY(splitSegments(run, &found));
+        found = false;
+        if (round < mostRounds) TRY(splitSegments(run, &found));
     }
     if (anyPlane() && dominant) {
         TRY(selectMainPlanes(run));
@@ -129,10 +129,10 @@ zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smo
         TRY(spreadPlanes(run)); // to where the others were
     }
     if (anyPlane()) {
-        TRY(clearOthers(run));
-        TRY(finishPlanes(run)); // counts the pixels that the mask shows
+        TRY(describeAreas(run));
         TRY(write(run));
-    }
+    } else
+        TRY(dropEarlierResults(item));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 

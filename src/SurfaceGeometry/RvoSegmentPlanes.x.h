@@ -42,7 +42,7 @@ struct SegmentRun {
     Map<z32s> heights;
     Map<z16s> labels;
     z64f noise = 0;           // of single heights, steps
-    z32s blur = 0;            // pixels that a normal rests on, to one side and the other
+    z32s blur = 0;            // width of the window that heights are smoothed over for their normals, pixels
     Buffer<Segment> segments; // by their numbers; the first isn't one
 
     template <class Work> zResult inRows(Work&& work) const {
@@ -59,11 +59,12 @@ zResult splitSegments(SegmentRun& run, bool* found);
 
 // These leave no valid segment when there is no plane.
 zResult refinePlanes(SegmentRun& run);
-zResult
-finishPlanes(SegmentRun& run); // fits the segments' planes and takes pixels back that they had rejected
-// Gives the segments what lies on their planes beside them, and joins parts of one plane that touch each
-// other.
+// Fits the planes again, and gives the segments back what lies within five deviations of them.
+zResult finishPlanes(SegmentRun& run);
+// Gives the segments what lies on their planes beside them. Parts of one plane that touch become one.
 zResult spreadPlanes(SegmentRun& run);
+// Clears the mask where no segment is, and gives the segments the shape, centre and size that it shows.
+zResult describeAreas(SegmentRun& run);
 
 // Keeps the plane that dominates the surface, those above it, and those with one tilt against it.
 zResult selectMainPlanes(SegmentRun& run);

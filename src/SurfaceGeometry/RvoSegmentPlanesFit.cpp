@@ -82,12 +82,15 @@ PixelSums sumsOf(const SegmentRun& run, z64s y, z64s begin, z64s end) {
     return {count, x, row * count, z, xx, row * x, row * row * count, xz, row * z};
 }
 
-// Long narrow segments are edges between planes. But whole maps may be narrow, too.
-void describeShape(const SegmentRun& run, Segment& segment) {
-    constexpr z64u fewest = 1000;
-    constexpr z64f narrowest = 12, slimmest = 0.04; // pixels, and of the length
+zResult sumPixels(const SegmentRun& run, Buffer<PixelSums>& sums) {
+    return sumSegments(run, sums,
+                       [&](z16s, z64s y, z64s begin, z64s end) { return sumsOf(run, y, begin, end); });
+}
+
+// The ellipse with the moments of the pixels.
+void describeShape(const SegmentRun& run, const PixelSums& pixels, Segment& segment) {
     const zPoint3d64f& scale = run.scale;
-    const PlaneSums sums = segment.sums.toPlaneSums();
+    const PlaneSums sums = pixels.toPlaneSums();
     const z64f n = sums.count, meanX = sums.x / n, meanY = sums.y / n;
     const z64f x = (sums.xx / n - meanX * meanX) * scale.x * scale.x;
     const z64f y = (sums.yy / n - meanY * meanY) * scale.y * scale.y;
@@ -97,10 +100,17 @@ void describeShape(const SegmentRun& run, Segment& segment) {
     segment.minorAxis = std::sqrt(8 * std::max(x + y - root, 0.0));
     const z64f angle = RvoGeomMath_Atan2InDeg(2 * xy, x - y) / 2;
     segment.angle = angle < 0 && angle + 180 < 180 ? angle + 180 : std::max(angle, 0.0);
-    const bool isAligned = segment.sums.count * segment.sums.xy == segment.sums.x * segment.sums.y;
-    const bool isNarrow = segment.minorAxis <= narrowest * std::min(scale.x, scale.y) ||
-                          segment.minorAxis <= slimmest * segment.majorAxis;
-    segment.valid = segment.sums.count > fewest && (isAligned || !isNarrow);
+}
+
+// Long narrow segments are edges between planes, unless the map is narrow itself or they lie along its axes.
+bool isEdge(const SegmentRun& run, const Segment& segment) {
+    constexpr z64f narrowest = 12, slimmest = 0.04; // pixels, and of the length
+    const zPoint3d64f& scale = run.scale;
+    const z64f mapWidth = std::min(z64f(run.labels.columns) * scale.x, z64f(run.labels.rows) * scale.y);
+    const PixelSums& sums = segment.sums;
+    if (segment.minorAxis > mapWidth / 2 || sums.count * sums.xy == sums.x * sums.y) return false;
+    return segment.minorAxis <= narrowest * std::min(scale.x, scale.y) ||
+           segment.minorAxis <= slimmest * segment.majorAxis;
 }
 
 // The planes are closer to each other than the noise, everywhere in the smaller segment.
@@ -117,6 +127,10 @@ bool liesIn(const Segment& small, const Segment& large) {
     return distance * distance + square < noise * noise;
 }
 
+zPoint3d64f positionOf(const SegmentRun& run, const zPoint3d64f& pixel) { // mm
+    return run.offset + zPoint3d64f{pixel.x * run.scale.x, pixel.y * run.scale.y, pixel.z * run.scale.z};
+}
+
 void fitPlanes(SegmentRun& run) {
     for (Segment& segment : run.segments) {
         const zPoint3d64f& scale = run.scale;
@@ -126,8 +140,7 @@ void fitPlanes(SegmentRun& run) {
         if (!segment.valid) continue;
         segment.normal =
             normalized({-plane.slopeX * scale.z / scale.x, -plane.slopeY * scale.z / scale.y, 1});
-        segment.centre = run.offset + zPoint3d64f{plane.centre.x * scale.x, plane.centre.y * scale.y,
-                                                  plane.centre.z * scale.z};
+        segment.centre = positionOf(run, plane.centre);
     }
 }
 
@@ -351,12 +364,15 @@ PlaneSums PixelSums::toPlaneSums() const {
 
 zResult refinePlanes(SegmentRun& run) {
     constexpr z32s rounds = 3;
+    constexpr z64u fewest = 1000;
     Buffer<PixelSums> sums;
-    TRY(sumSegments(run, sums,
-                    [&](z16s, z64s y, z64s begin, z64s end) { return sumsOf(run, y, begin, end); }));
+    TRY(sumPixels(run, sums));
     for (Segment& segment : run.segments) {
         segment.sums = sums[&segment - run.segments.data()];
-        if (segment.valid) describeShape(run, segment);
+        segment.valid = segment.valid && segment.sums.count > fewest;
+        if (!segment.valid) continue;
+        describeShape(run, segment.sums, segment);
+        segment.valid = !isEdge(run, segment);
     }
     for (z32s round = 0; round < rounds; ++round) {
         fitPlanes(run);
@@ -377,4 +393,23 @@ zResult spreadPlanes(SegmentRun& run) {
     TRY(grow(run));
     TRY(joinParts(run));
     return finishPlanes(run);
+}
+
+zResult describeAreas(SegmentRun& run) {
+    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
+                       [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
+        return 1;
+    }));
+    Buffer<PixelSums> sums;
+    TRY(sumPixels(run, sums));
+    for (Segment& segment : run.segments) {
+        const PixelSums& area = sums[&segment - run.segments.data()];
+        if (!segment.valid || !area.count) continue;
+        describeShape(run, area, segment);
+        segment.pixels = z64s(area.count);
+        const z64f x = z64f(area.x) / z64f(area.count), y = z64f(area.y) / z64f(area.count);
+        segment.centre = positionOf(run, {x, y, segment.plane.at(x, y)});
+    }
+    return 1;
 }

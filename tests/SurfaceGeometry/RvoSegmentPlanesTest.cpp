@@ -151,6 +151,12 @@ void expectTruth(const Scene& scene, const Scan& scan, z64u planeCount) {
         EXPECT_GT(right, 0.95 * trueCount);
         largest = std::max(largest, z64s(count));
 
+        // A long plane's ellipse has four times the deviation of its pixels.
+        if (std::abs(plane.angle - 90) < 0.5) {
+            EXPECT_NEAR(plane.majorAxis, 4 * std::sqrt(spread.y / count), 0.01);
+            EXPECT_NEAR(plane.minorAxis, 4 * std::sqrt(spread.x / count), 0.01);
+        }
+
         const z64f error = (8 * scan.noise / std::sqrt(count) + 0.05) * scale.z;
         EXPECT_NEAR(centre.z, truth.at(centre.x, centre.y), error);
         EXPECT_NEAR(-plane.normal.x / plane.normal.z, truth.slopeX, error / std::sqrt(spread.x / count));
@@ -220,6 +226,17 @@ TEST(SegmentPlanes, KnowsPartsOfOnePlane) {
     }
 }
 
+// A few lines of a scan are a narrow strip, but a plane.
+TEST(SegmentPlanes, WorksOnNarrowMaps) {
+    const Scan scan = {.noise = 4, .missing = 0.1, .rows = 40, .columns = 2000};
+    for (const auto run : {RvoSegmentPlanes_Run, RvoSegmentPlanes_RunAll}) {
+        Scene scene(
+            {{0.01, 0.03, 0}}, [](z64f, z64f) { return 0; }, scan);
+        ASSERT_EQ(run(scene.tool, scene.item), 1);
+        expectTruth(scene, scan, 1);
+    }
+}
+
 // The area that reaches the tolerance belongs to the plane, but doesn't tilt it.
 TEST(SegmentPlanes, ToleranceOnlyAddsPixels) {
     const Planes planes = {{0, 0, 0}, {0, 0, 0.04}};
@@ -275,20 +292,25 @@ TEST(SegmentPlanes, IsTheSameForAnyNumberOfWorkers) {
     }
 }
 
-// A run without planes is no failure. What the item had before stays.
+// A run without planes is no failure, and those of an earlier run don't stay. What else the item has does.
 TEST(SegmentPlanes, FindsNoneInARoundSurface) {
     Scene scene({{0, 0, 0}}, [](z64f, z64f) { return 0; });
+    ASSERT_EQ(RvoSegmentPlanes_Run(scene.tool, scene.item), 1);
+    ASSERT_EQ(scene.found().count, 1);
     const Map<z32s> heights = scene.surface.heights();
     for (z64s y = 0; y < rows; ++y)
         for (z64s x = 0; x < columns; ++x)
             heights.at(y, x) = z32s(std::lround(3000 * std::sin(z64f(x) / 9) * std::sin(z64f(y) / 9)));
-    Owned<zArrayList> before;
-    ASSERT_EQ(makeList<RvoPlaneParam>(before), 1);
-    zArrayList* const kept = before.release();
-    RvoElementItem_SetExtraParams(scene.item, kept);
+    RvoElementItem_SetProcessStatus(scene.item, 0);
     ASSERT_EQ(RvoSegmentPlanes_Run(scene.tool, scene.item), 1);
     EXPECT_TRUE(RvoElementItem_IsProcessed(scene.item));
-    EXPECT_EQ(RvoElementItem_ExtraParams(scene.item), kept);
+    EXPECT_EQ(scene.found().count, 0);
+
+    const z64f value = 5;
+    ASSERT_EQ(RvoElementItem_CreateExtraType(scene.item, RvoItemDataType_z64f, 1), 1);
+    zArrayList_Add(RvoElementItem_ExtraParams(scene.item), &value);
+    ASSERT_EQ(RvoSegmentPlanes_Run(scene.tool, scene.item), 1);
+    EXPECT_EQ(zArrayList_Count(RvoElementItem_ExtraParams(scene.item)), 1);
 }
 
 TEST(SegmentPlanes, RefusesWhatItCannotWorkOn) {
