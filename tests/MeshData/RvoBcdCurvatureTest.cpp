@@ -69,6 +69,45 @@ TEST_F(CurvatureTest, GivesTheItemPercentiles) {
     EXPECT_TRUE(RvoGeomBcd_HasCurvature(mesh));
 }
 
+// A surface of a sphere and a plane; the item refers to a part that lies on the sphere.
+TEST_F(CurvatureTest, KeepsToASelectedSurface) {
+    constexpr z32s columns = 40, cells = columns - 1;
+    const auto height = [](z32s x, z32s y) {
+        const z64f square = (x - 28.0) * (x - 28.0) + (y - 12.0) * (y - 12.0);
+        return square < 100 ? std::sqrt(900 - square) - std::sqrt(800) : 0;
+    };
+    const Owned<RvoGeomBcd> mesh = gridMesh(columns, 25, height);
+    std::vector<z32s> border, ring; // of the cells around (28, 12)
+    for (z32s y = 8; y < 16; ++y)
+        for (z32s x = 24; x < 32; ++x) {
+            const z32s depth = std::min({y - 8, 15 - y, x - 24, 31 - x}), facet = 2 * (y * cells + x);
+            if (depth < 2)
+                (depth == 0 ? border : ring).insert((depth == 0 ? border : ring).end(), {facet, facet + 1});
+        }
+    Owned<RvoElementItem> surface;
+    ASSERT_EQ(RvoElementItem_Construct(surface.out(), nullptr), 1);
+    RvoElementItem_SetType(surface, RvoItemType_Surface);
+    RvoElementItem_CreateExtraType(surface, RvoItemDataType_z32s, 100);
+    for (const auto& list : {border, ring})
+        for (const z32s facet : list) zArrayList_Add(RvoElementItem_ExtraParams(surface), &facet);
+    RvoElementItem_SetSensitivity1(surface, z32s(border.size()));
+    RvoElementItem_SetSensitivity2(surface, z32s(border.size() + ring.size()));
+    ASSERT_EQ(RvoElementItem_AddChildItem(item, surface), 1);
+
+    const auto isSelected = [](zPoint3d32f p) { return p.x >= 24 && p.x <= 32 && p.y >= 8 && p.y <= 16; };
+    const auto [low, high] = curvatures(mesh, 1, isSelected);
+    EXPECT_NEAR(low, 1 / 30.0, 0.003);
+    EXPECT_NEAR(high, 1 / 30.0, 0.003);
+    const auto others = [&](zPoint3d32f p) { return !isSelected(p); };
+    EXPECT_EQ(curvatures(mesh, 1, others), std::pair(0.0, 0.0));
+    EXPECT_EQ(RvoElementItem_PixelCount(surface), 2 * 8 * 8);
+    EXPECT_NEAR(itemsOf<z32f>(RvoElementItem_ExtraParams(item))[0], 1 / 30.0, 0.003);
+    const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
+    EXPECT_NEAR(records[2 * (12 * cells + 28)].Value, 333, 30); // steps of 0.0001
+    EXPECT_EQ(records[2 * (12 * cells + 20)].Value, -1);
+    EXPECT_NEAR(RvoGeomBcd_StandardDeviation(mesh), 1 / 30.0, 0.003);
+}
+
 TEST_F(CurvatureTest, BecomesAnElement) {
     const Owned<RvoGeomBcd> mesh = sphereMesh(10, {}, 3), empty = emptyMesh(0, 0);
     ASSERT_EQ(RvoGeomBcd_ApplyCurvature(mesh, 2), 1);
