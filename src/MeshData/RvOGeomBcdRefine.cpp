@@ -12,39 +12,29 @@ namespace {
 
 constexpr z64s mostVertices = 6000000, mostFacets = 12000000;
 
-// How a facet is divided. 0 to 2 are its corners, 3 to 5 the new vertices, each in the middle of an edge. The
-// first facet takes the old one's place, and there are as many others as new vertices.
+// How a facet is divided. 0 to 2 are its corners, 3 to 5 the new vertices, each in the middle of an edge.
 struct Division {
     z8u edges[3][2];
-    z8u facets[4][3];
+    z8u first[3];     // takes the old facet's place
+    z8u others[3][3]; // as many as there are new vertices
+    // Two long edges leave a quadrilateral. `others` cut it from vertex 3 to `from3`. When that isn't the
+    // shorter way, `crossed` cut it from vertex 4 to `from4`.
+    z8u from3 = 0, from4 = 0;
+    z8u crossed[2][3] = {};
 };
+using NewFacets = const z8u (*)[3];
+
 enum LongEdge : z8u { edgeAB = 1, edgeAC = 2, edgeBC = 4 };
 constexpr Division divisions[] = {
     {},
-    {{{0, 1}}, {{0, 3, 2}, {3, 1, 2}}},                                       // ab
-    {{{0, 2}}, {{0, 1, 3}, {3, 1, 2}}},                                       // ac
-    {{{0, 1}, {0, 2}}, {{0, 3, 4}, {3, 1, 2}, {3, 2, 4}}},                    // ab, ac
-    {{{1, 2}}, {{0, 1, 3}, {3, 2, 0}}},                                       // bc
-    {{{1, 2}, {0, 1}}, {{4, 1, 3}, {0, 3, 2}, {4, 3, 0}}},                    // ab, bc
-    {{{0, 2}, {1, 2}}, {{3, 4, 2}, {0, 1, 3}, {1, 4, 3}}},                    // ac, bc
-    {{{0, 1}, {0, 2}, {1, 2}}, {{0, 3, 4}, {3, 1, 5}, {3, 5, 4}, {4, 5, 2}}}, // all
+    {{{0, 1}}, {0, 3, 2}, {{3, 1, 2}}},                                                  // ab
+    {{{0, 2}}, {0, 1, 3}, {{3, 1, 2}}},                                                  // ac
+    {{{0, 1}, {0, 2}}, {0, 3, 4}, {{3, 1, 2}, {3, 2, 4}}, 2, 1, {{3, 1, 4}, {1, 2, 4}}}, // ab, ac
+    {{{1, 2}}, {0, 1, 3}, {{3, 2, 0}}},                                                  // bc
+    {{{1, 2}, {0, 1}}, {4, 1, 3}, {{0, 3, 2}, {4, 3, 0}}, 0, 2, {{4, 3, 2}, {4, 2, 0}}}, // ab, bc
+    {{{0, 2}, {1, 2}}, {3, 4, 2}, {{0, 1, 3}, {1, 4, 3}}, 1, 0, {{0, 4, 3}, {1, 4, 0}}}, // ac, bc
+    {{{0, 1}, {0, 2}, {1, 2}}, {0, 3, 4}, {{3, 1, 5}, {3, 5, 4}, {4, 5, 2}}},            // all
 };
-// Two long edges leave a quadrilateral. It is cut from vertex 3 to `from3` as above, or, when that isn't the
-// shorter way, from vertex 4 to `from4`.
-struct OtherCut {
-    z8u from3, from4;
-    Division division;
-};
-constexpr OtherCut otherCut(z8u longEdges) {
-    switch (longEdges) {
-    case edgeAB | edgeAC:
-        return {2, 1, {{{0, 1}, {0, 2}}, {{0, 3, 4}, {3, 1, 4}, {1, 2, 4}}}};
-    case edgeAC | edgeBC:
-        return {1, 0, {{{0, 2}, {1, 2}}, {{3, 4, 2}, {0, 4, 3}, {1, 4, 0}}}};
-    default:
-        return {0, 2, {{{1, 2}, {0, 1}}, {{4, 1, 3}, {4, 3, 2}, {4, 2, 0}}}};
-    }
-}
 
 zPoint3d32f middle(zPoint3d32f a, zPoint3d32f b) {
     return {(a.x + b.x) / 2, (a.y + b.y) / 2, (a.z + b.z) / 2};
@@ -54,26 +44,33 @@ zRgb middle(zRgb a, zRgb b) {
     return {z8u((a.blue + b.blue) / 2), z8u((a.green + b.green) / 2), z8u((a.red + b.red) / 2), 0};
 }
 
-struct Corners { // the facet's own and the new ones
+// Divides one facet: of vertices, or of texture coordinates.
+struct Corners {
     z32s index[6];
     Corners(const RvoBcdFacet& facet, z32s next)
         : index{facet.a, facet.b, facet.c, next, next + 1, next + 2} {}
+
+    template <class T> void addMiddles(T* items, const Division& division, z32s added) const {
+        for (z32s i = 0; i < added; ++i)
+            items[index[3 + i]] =
+                middle(items[index[division.edges[i][0]]], items[index[division.edges[i][1]]]);
+    }
+    NewFacets shorterCut(const zPoint3d32f* vertices, const Division& division, z32s added) const {
+        const auto length = [&](z32s a, z32s b) {
+            return lengthBetween(vertices[index[a]], vertices[index[b]]);
+        };
+        const bool isCrossed = added == 2 && !(length(4, division.from4) > length(3, division.from3));
+        return isCrossed ? division.crossed : division.others;
+    }
     RvoBcdFacet facet(const z8u (&corners)[3]) const {
         return {index[corners[0]], index[corners[1]], index[corners[2]]};
     }
+    void replace(RvoBcdFacet* facets, z64s place, z64s next, const Division& division, NewFacets others,
+                 z32s added) const {
+        facets[place] = facet(division.first);
+        for (z32s i = 0; i < added; ++i) facets[next + i] = facet(others[i]);
+    }
 };
-
-template <class T> void addMiddles(T* items, const Corners& corners, const Division& division, z32s added) {
-    for (z32s i = 0; i < added; ++i)
-        items[corners.index[3 + i]] =
-            middle(items[corners.index[division.edges[i][0]]], items[corners.index[division.edges[i][1]]]);
-}
-
-void replaceFacet(RvoBcdFacet* facets, z64s place, z64s next, const Corners& corners,
-                  const Division& division, z32s added) {
-    facets[place] = corners.facet(division.facets[0]);
-    for (z32s i = 0; i < added; ++i) facets[next + i] = corners.facet(division.facets[1 + i]);
-}
 
 // Returns how many there are.
 z64s findLongEdges(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z32f threshold,
@@ -89,21 +86,6 @@ z64s findLongEdges(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z32f 
         count += std::popcount(longEdges[i]);
     }
     return count;
-}
-
-const Division& divisionOf(const zPoint3d32f* vertices, const Corners& corners, z8u longEdges,
-                           Division& other) {
-    const Division& division = divisions[longEdges];
-    if (std::popcount(longEdges) != 2) return division;
-    const OtherCut cut = otherCut(longEdges);
-    const auto newVertex = [&](z32s i) {
-        return middle(vertices[corners.index[division.edges[i][0]]],
-                      vertices[corners.index[division.edges[i][1]]]);
-    };
-    const auto old = [&](z8u corner) { return vertices[corners.index[corner]]; };
-    if (lengthBetween(newVertex(1), old(cut.from4)) > lengthBetween(newVertex(0), old(cut.from3)))
-        return division;
-    return other = cut.division;
 }
 
 // Texture coordinates that go with the vertices would lose them when vertices are joined. Facets of their own
@@ -156,19 +138,19 @@ zResult splitLongEdges(RvoGeomBcd* mesh, z32f threshold) {
     for (z64s i = 0; i < facetCount; ++i) {
         const z32s count = std::popcount(longEdges[i]);
         if (count == 0) continue;
+        const Division& division = divisions[longEdges[i]];
         const Corners corners(facets[i], nextVertex);
-        Division other;
-        const Division& division = divisionOf(vertices, corners, longEdges[i], other);
-        addMiddles(vertices, corners, division, count);
-        if (colours) addMiddles(colours, corners, division, count);
-        replaceFacet(facets, i, nextFacet, corners, division, count);
+        corners.addMiddles(vertices, division, count);
+        if (colours) corners.addMiddles(colours, division, count);
+        const NewFacets others = corners.shorterCut(vertices, division, count);
+        corners.replace(facets, i, nextFacet, division, others, count);
         std::fill_n(normals + nextFacet, count, normals[i]);
         if (hasTexture) {
             RvoBcdFacet& f = textureFacets[i];
             if (std::min({f.a, f.b, f.c}) < 0 || std::max({f.a, f.b, f.c}) >= nextTexture) f = {};
             const Corners textureCorners(f, nextTexture);
-            addMiddles(texture.data, textureCorners, division, count);
-            replaceFacet(textureFacets, i, nextFacet, textureCorners, division, count);
+            textureCorners.addMiddles(texture.data, division, count);
+            textureCorners.replace(textureFacets, i, nextFacet, division, others, count);
             nextTexture += count;
         }
         nextVertex += count;
