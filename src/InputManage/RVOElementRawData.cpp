@@ -6,7 +6,6 @@
 #include "ElementTree/ToolRun.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
-#include "InputManage/RVOElemRawDataFiles.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/RvoProfileRoughness.h"
 #include "Utilities/RvoSystemPool.h"

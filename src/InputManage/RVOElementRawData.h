@@ -2,8 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
-
-struct RvoRawDataSet;
+#include "InputManage/RVOElemRawDataFiles.h"
 
 SXL_API zResult RvoElement_SetApplicationDir(RvoElement* element, const char* folder);
 // The folder of the data sets, which are listed. Indexes of an earlier list aren't valid any more.
