@@ -16,6 +16,8 @@ struct Surface {
     RvoBcdFacetDev* records;
     z64s facetCount;
     z32s vertexCount;
+
+    Items<RvoBcdFacet> allFacets() const { return {facets, facetCount}; }
 };
 
 // The arrays are made when they are missing.
@@ -61,19 +63,11 @@ zPoint3d32f cornerNormals(const Surface& s, const RvoBcdFacet& facet) {
     return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
 }
 
-// Calls use(vertex, facet) for every corner of a valid facet, by ascending facet.
-template <class Use> void eachCorner(const Surface& s, Use&& use) {
-    for (z64s f = 0; f < s.facetCount; ++f) {
-        const RvoBcdFacet facet = s.facets[f];
-        if (!isValid(facet, s.vertexCount)) continue;
-        for (const z32s vertex : {facet.a, facet.b, facet.c}) use(vertex, f);
-    }
-}
-
-void addFacetNormals(const Surface& s) {
-    eachCorner(s, [&](z32s vertex, z64s facet) {
-        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
-    });
+zResult addFacetNormals(RvoGeomBcd* mesh, const Surface& s) {
+    return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, s.allFacets(), s.vertexCount,
+                      [&](z32s vertex, z32s, z32s, z64s facet) {
+                          s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
+                      });
 }
 
 zResult normaliseVertexNormals(RvoGeomBcd* mesh, const Surface& s) {
@@ -158,8 +152,7 @@ zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
                        }
                        return 1;
                    }));
-    addFacetNormals(s);
-    return 1;
+    return addFacetNormals(mesh, s);
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
@@ -171,7 +164,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     TRY(zArray1_Zero(mesh->Core->VertexNormal));
     for (z64s f = 0; f < s.facetCount; ++f)
         if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
-    addFacetNormals(s);
+    TRY(addFacetNormals(mesh, s));
     if (repair && mesh->OrientationCheck) {
         turnOpposedFacets(s);
         mesh->OrientationCheck = 0;
@@ -293,7 +286,7 @@ zResult RvoGeomBcd_SetVertexNet(RvoGeomBcd* mesh) {
     const Items<zArrayList*> lists = itemsOf<zArrayList*>(mesh->VertexNet.get());
     if (lists.count < s.vertexCount) return zFailure_BadArgument; // the counts exceed the room
     zResult status = 1;
-    eachCorner(s, [&](z32s vertex, z64s facet) {
+    eachCorner(nullptr, mesh, s.allFacets(), s.vertexCount, [&](z32s vertex, z32s, z32s, z64s facet) {
         const z32s item = z32s(facet);
         if (status == 1) status = zArrayList_Add(lists[vertex], &item);
     });
@@ -325,7 +318,8 @@ zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh) {
     const z64s count = s.vertexCount;
     if (weights.count < count || points.count < count) return zFailure_NoMemory;
     TRY(zArray1_Zero(mesh->VertexMap));
-    eachCorner(s, [&](z32s vertex, z64s facet) { weights[vertex].Value += s.records[facet].Area; });
+    eachCorner(nullptr, mesh, s.allFacets(), s.vertexCount,
+               [&](z32s vertex, z32s, z32s, z64s facet) { weights[vertex].Value += s.records[facet].Area; });
 
     // A running sum in single precision would stand still on a large mesh.
     z64f total = 0;

@@ -63,7 +63,7 @@ struct Vertices {
         for (z32s pass = 0; pass < passes; ++pass) {
             TRY(zMemCopy(before.data(), means.data(), z64u(count) * sizeof(Mean)));
             TRY(eachCorner(queueWhen(mesh->ParallelGeneral, mesh), mesh, facetsOf(mesh), count,
-                           [&](z32s at, z32s next, z32s last) {
+                           [&](z32s at, z32s next, z32s last, z64s) {
                                add(means[at], before[at], before[next], before[last]);
                            }));
             TRY(each([&](z64s i) { means[i].divide(); }));

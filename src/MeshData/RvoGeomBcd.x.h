@@ -203,20 +203,21 @@ template <class Work> zResult runInSlices(RvoJobQueue* queue, RvoGeomBcd* mesh, 
     });
 }
 
-// Calls use(vertex, next, last) for all corners of valid facets, by ascending facet. Each job takes a range
-// of vertices and looks at all facets, so sums at the vertices don't depend on the number of jobs.
+// Calls use(vertex, next, last, facet) for all corners of valid facets, by ascending facet. Each job takes a
+// range of vertices and looks at all facets, so sums at the vertices don't depend on the number of jobs.
 template <class Use>
 zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
                    Use&& use) {
     return runInBands(queue, mesh->JobQueueCount, 0, vertexCount, [&](z64s begin, z64s end) -> zResult {
         const z32u first = z32u(begin), count = z32u(end - begin);
-        for (const RvoBcdFacet f : facets) {
+        for (z64s i = 0; i < facets.count; ++i) {
+            const RvoBcdFacet f = facets[i];
             const bool a = z32u(f.a) - first < count, b = z32u(f.b) - first < count,
                        c = z32u(f.c) - first < count;
             if (!(a | b | c) || !isValid(f, z32s(vertexCount))) continue;
-            if (a) use(f.a, f.b, f.c);
-            if (b) use(f.b, f.c, f.a);
-            if (c) use(f.c, f.a, f.b);
+            if (a) use(f.a, f.b, f.c, i);
+            if (b) use(f.b, f.c, f.a, i);
+            if (c) use(f.c, f.a, f.b, i);
         }
         return 1;
     });

@@ -182,7 +182,7 @@ zResult RvoGeomBcd_SumVertexAngles(RvoGeomBcd* mesh) {
     const Items<RvoBcdVertexRecord> sums = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
     const z64s count = std::min({vertices.count, normals.count, sums.count});
     return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, facetsOf(mesh), count,
-                      [&](z32s at, z32s next, z32s last) {
+                      [&](z32s at, z32s next, z32s last, z64s) {
                           sums[at].Value += z32f(RvoGeomCommon_VertexAngle(normals[at], vertices[at],
                                                                            vertices[next], vertices[last]));
                       });

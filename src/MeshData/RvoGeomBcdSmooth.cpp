@@ -33,7 +33,7 @@ zResult verticesWithSums(RvoGeomBcd* mesh, Vertices& v) {
 // `keep` gets the record of the corner's vertex, the way to the facet's centre and the offset.
 template <class Keep> zResult addOffsets(RvoGeomBcd* mesh, const Vertices& v, Keep&& keep) {
     return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, facetsOf(mesh), v.positions.count,
-                      [&](z32s at, z32s next, z32s last) {
+                      [&](z32s at, z32s next, z32s last, z64s) {
                           RvoBcdVertexRecord& record = v.records[at];
                           if ((record.State & facetMask) == facetMask) return;
                           const zPoint3d64f p = toDouble(v.positions[at]);
