@@ -31,13 +31,13 @@ zResult exportPoints(const zArrayList* points, const char* path) {
 // ---- meshes
 
 zResult BodyFacets::renew() {
-    TRY(makeList<BodyFacet>(facets));
-    return makeList<zPoint3d32f>(normals);
+    TRY(makeList<BodyFacet>(Facet));
+    return makeList<zPoint3d32f>(FacetNormal);
 }
 
 zResult BodyFacets::add(BodyFacet facet, zPoint3d32f normal) {
-    TRY(zArrayList_Add(facets, &facet));
-    return zArrayList_Add(normals, &normal);
+    TRY(zArrayList_Add(Facet, &facet));
+    return zArrayList_Add(FacetNormal, &normal);
 }
 
 zResult BodyFacets::add(BodyFacet facet, const zPoint3d32f* points) {

@@ -26,8 +26,8 @@ struct BodyFacet {
     z32s corners[3]; // counter-clockwise seen from outside
 };
 struct BodyFacets {
-    Owned<zArrayList> facets;  // of BodyFacet
-    Owned<zArrayList> normals; // of zPoint3d32f, one for each facet
+    Owned<zArrayList> Facet;       // of BodyFacet
+    Owned<zArrayList> FacetNormal; // of zPoint3d32f, one for each facet
 
     zResult renew(); // new, empty lists
     zResult add(BodyFacet facet, zPoint3d32f normal);

@@ -68,11 +68,9 @@ public:
     }
 
     zResult status = 1;
-    bool isComplete = true; // nothing was missing so far
 
 private:
     void miss() {
-        isComplete = false;
         if (missing_ == Missing::EndsReading) status = 0;
     }
     template <class Body> void elementAt(zXmlItem* child, Body&& body) {
@@ -81,7 +79,6 @@ private:
         XmlReader inner(xml_, child, missing_);
         body(inner);
         status = inner.status;
-        isComplete = isComplete && inner.isComplete;
     }
     zXmlItem* first(const char* name) { return zXml_Child(xml_, item_, name); }
     zXmlItem* next(zXmlItem* child, const char* name) {
