@@ -87,6 +87,11 @@ template <class Xml> void describeBodyPose(Xml& xml, RvoCoordinate& pose) {
     describeValues(xml, "CenterX", pose.X, "CenterY", pose.Y, "CenterZ", pose.Z, "Pitch", pose.A, "Roll",
                    pose.B, "Yaw", pose.C);
 }
+// Where the body lies in the measuring machine.
+template <class Xml> void describeMachinePose(Xml& xml, RvoCoordinate& pose) {
+    describeValues(xml, "CMM_X", pose.X, "CMM_Y", pose.Y, "CMM_Z", pose.Z, "CMM_A", pose.A, "CMM_B", pose.B,
+                   "CMM_C", pose.C);
+}
 template <class Xml> void describePoint(Xml& xml, const char* name, zPoint3d32f& point) {
     zPoint3d64f wide = toDouble(point);
     describeElement(xml, name, "X", wide.x, "Y", wide.y, "Z", wide.z);

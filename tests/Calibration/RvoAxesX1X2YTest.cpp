@@ -1,4 +1,4 @@
-#include "Library.h"
+#include "Utilities/GeomChecks.h"
 
 #include "Calibration/RvoAxesX1X2Y.h"
 #include "Calibration/RvoSensorConfig.h"
@@ -26,17 +26,11 @@ protected:
     Owned<RvoAxesX1X2Y> stage;
 };
 
-void expectPoint(zPoint3d64f point, zPoint3d64f expected, z64f tolerance) {
-    EXPECT_NEAR(point.x, expected.x, tolerance);
-    EXPECT_NEAR(point.y, expected.y, tolerance);
-    EXPECT_NEAR(point.z, expected.z, tolerance);
-}
-
 }
 
 TEST_F(AxesX1X2YTest, DrivesFollowThePlatesEdges) {
-    expectPoint(RvoAxesX1X2Y_XYR_To_X1X2Y(stage, {1, 2, 0.5}), {-0.25346346, 2.27732820, 3.26219033}, 1e-8);
-    expectPoint(RvoAxesX1X2Y_XYR_To_X1X2Y(stage, {}), {}, 0);
+    expectNear(RvoAxesX1X2Y_XYR_To_X1X2Y(stage, {1, 2, 0.5}), {-0.25346346, 2.27732820, 3.26219033}, 1e-8);
+    expectNear(RvoAxesX1X2Y_XYR_To_X1X2Y(stage, {}), {}, 0);
 }
 
 TEST_F(AxesX1X2YTest, PosesComeBackForEveryArrangementOfTheDrives) {
@@ -46,17 +40,16 @@ TEST_F(AxesX1X2YTest, PosesComeBackForEveryArrangementOfTheDrives) {
         SCOPED_TRACE(x1);
         setContacts(x1, x2, y);
         for (const zPoint3d64f pose : {zPoint3d64f{}, {1, 2, 0.5}, {-5, 8, -4}})
-            expectPoint(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, RvoAxesX1X2Y_XYR_To_X1X2Y(stage, pose)), pose,
-                        1e-10);
+            expectNear(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, RvoAxesX1X2Y_XYR_To_X1X2Y(stage, pose)), pose, 1e-10);
     }
 }
 
 // Two drives at the same height push the plate without turning it.
 TEST_F(AxesX1X2YTest, APoseThatDrivesDontTellStays) {
-    expectPoint(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, {3, 3, 4}), {3, 4, 0}, 1e-12);
+    expectNear(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, {3, 3, 4}), {3, 4, 0}, 1e-12);
     setContacts(45, 135, 45);
     RvoAxesX1X2Y_XYR_To_X1X2Y(stage, {7, 8, 2});
-    expectPoint(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, {1, 5, 1}), {3, 4, 2}, 1e-12);
+    expectNear(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, {1, 5, 1}), {3, 4, 2}, 1e-12);
 }
 
 TEST_F(AxesX1X2YTest, ReadsWhereTheAxesStand) {
@@ -65,8 +58,8 @@ TEST_F(AxesX1X2YTest, ReadsWhereTheAxesStand) {
     positions[RvoAxisSlot_YY] = -4;
     zPoint3d64f pose, drives;
     ASSERT_EQ(RvoAxesX1X2Y_CurrentTransformParams(stage, &pose, &drives), 1);
-    expectPoint(drives, {3, 3, -4}, 0);
-    expectPoint(pose, {3, -4, 0}, 1e-12);
+    expectNear(drives, {3, 3, -4}, 0);
+    expectNear(pose, {3, -4, 0}, 1e-12);
 }
 
 TEST_F(AxesX1X2YTest, ShowsThePlateAndItsDrives) {
@@ -74,16 +67,16 @@ TEST_F(AxesX1X2YTest, ShowsThePlateAndItsDrives) {
     RvoElementItem* plate = RvoAxesX1X2Y_PlateItem(stage);
     EXPECT_STREQ(RvoElementItem_Name(plate), "Box_0");
     EXPECT_NEAR(RvoElementItem_CoordinateZ(plate), -30.77, 0.01);
-    expectPoint(RvoElementItem_Dimension(plate), {430.63, 430.63, 21.53}, 0.01);
+    expectNear(RvoElementItem_Dimension(plate), {430.63, 430.63, 21.53}, 0.01);
 
     const auto parts = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(plate));
     ASSERT_EQ(parts.count, 11);
     EXPECT_STREQ(RvoElementItem_Label(parts[2]), "Rectangle 3"); // of X1
     EXPECT_NEAR(RvoElementItem_CoordinateX(parts[2]), -145, 1e-9);
     EXPECT_NEAR(RvoElementItem_CoordinateY(parts[2]), 145, 1e-9);
-    expectPoint(RvoElementItem_Dimension(parts[2]), {10.77, 140.63, 0}, 0.01);
+    expectNear(RvoElementItem_Dimension(parts[2]), {10.77, 140.63, 0}, 0.01);
     EXPECT_STREQ(RvoElementItem_Name(parts[8]), "Rectangle_9"); // of Y
-    expectPoint(RvoElementItem_Dimension(parts[8]), {140.63, 10.77, 0}, 0.01);
+    expectNear(RvoElementItem_Dimension(parts[8]), {140.63, 10.77, 0}, 0.01);
     EXPECT_STREQ(RvoElementItem_Name(parts[10]), "Circle_11");
     EXPECT_EQ(RvoElementItem_Color(parts[10]), 0xFF00FF00);
 }
@@ -92,7 +85,7 @@ TEST_F(AxesX1X2YTest, ACopyOutlivesItsSource) {
     Owned<RvoAxesX1X2Y> copy;
     ASSERT_EQ(RvoAxesX1X2Y_Clone(stage, copy.out()), 1);
     stage.reset();
-    expectPoint(RvoAxesX1X2Y_XYR_To_X1X2Y(copy, {1, 2, 0.5}), {-0.25346346, 2.27732820, 3.26219033}, 1e-8);
+    expectNear(RvoAxesX1X2Y_XYR_To_X1X2Y(copy, {1, 2, 0.5}), {-0.25346346, 2.27732820, 3.26219033}, 1e-8);
     EXPECT_NE(RvoAxesX1X2Y_PlateItem(copy), nullptr);
 
     Owned<RvoAxesX1X2Y> unlinked;
