@@ -1,6 +1,30 @@
 #include "Calibration/CalibrationBody.x.h"
 
+#include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomMath.h"
+
+// Each coordinate in turn is taken as the height above the other two. The least slopes belong to the one that
+// the normal is nearest to.
+bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal) {
+    z64f shortest = INFINITY;
+    for (z32s axis = 0; axis < 3; ++axis) {
+        const auto turned = [&](zPoint3d64f p) { // the axis becomes z
+            return axis == 0 ? zPoint3d64f{p.y, p.z, p.x} : axis == 1 ? zPoint3d64f{p.z, p.x, p.y} : p;
+        };
+        const auto turnedBack = [&](zPoint3d64f p) {
+            return axis == 0 ? zPoint3d64f{p.z, p.x, p.y} : axis == 1 ? zPoint3d64f{p.y, p.z, p.x} : p;
+        };
+        PlaneSums sums;
+        for (const zPoint3d64f& point : points) sums.add(turned(point));
+        FittedPlane plane;
+        if (!sums.solve({}, &plane)) continue;
+        const zPoint3d64f upright = {-plane.slopeX, -plane.slopeY, 1};
+        if (lengthOf(upright) >= shortest) continue;
+        shortest = lengthOf(upright);
+        *normal = normalized(turnedBack(upright));
+    }
+    return shortest < INFINITY;
+}
 
 void updatePlanes(zArrayList* planes, const zArrayList* points) {
     const Items<zPoint3d32f> corners = itemsOf<zPoint3d32f>(points);

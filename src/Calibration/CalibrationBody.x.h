@@ -7,6 +7,7 @@
 #include "Utilities/XmlRecords.h"
 
 #include <algorithm>
+#include <span>
 
 // ---- points and faces
 
@@ -14,6 +15,9 @@ inline zResult addPoint(zArrayList* points, zPoint3d64f point) {
     const zPoint3d32f stored = toFloat(point);
     return zArrayList_Add(points, &stored);
 }
+// The normal of the plane that fits points best, which are given from their mean; it may face either way.
+// False for points on a line.
+bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal);
 // Numbers the planes and gives those with four corners their centre, normal and area. A plane whose corners
 // aren't all among the points keeps what it has.
 void updatePlanes(zArrayList* planes, const zArrayList* points);

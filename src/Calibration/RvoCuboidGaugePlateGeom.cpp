@@ -5,8 +5,6 @@
 // edges is the front end of a face; the other faces close the ends.
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
-#include "Utilities/PlaneFit.h"
-
 #include <array>
 #include <cfloat>
 #include <span>
@@ -127,29 +125,6 @@ zResult addFacets(RvoCuboidGaugePlate& body) {
     return 1;
 }
 
-// ---- the plane through the corners of a face
-
-// The coordinate that the normal is nearest to depends on the other two. Corners on a line keep the normal of
-// the first three.
-zPoint3d64f normalOf(std::span<const zPoint3d64f> corners, zPoint3d64f middle, zPoint3d64f facing) {
-    constexpr z64f zPoint3d64f::*axes[] = {&zPoint3d64f::x, &zPoint3d64f::y, &zPoint3d64f::z};
-    const z64f x = std::abs(facing.x), y = std::abs(facing.y), z = std::abs(facing.z);
-    const size_t main = x >= y && x >= z ? 0 : y >= z ? 1 : 2;
-    const auto height = axes[main], u = axes[(main + 1) % 3], v = axes[(main + 2) % 3];
-    PlaneSums sums;
-    for (const zPoint3d64f& corner : corners) {
-        const zPoint3d64f from = corner - middle;
-        sums.add({from.*u, from.*v, from.*height});
-    }
-    FittedPlane plane;
-    if (!sums.solve({}, &plane)) return facing;
-    zPoint3d64f normal;
-    normal.*height = 1;
-    normal.*u = -plane.slopeX;
-    normal.*v = -plane.slopeY;
-    return normalized(facing.*height > 0 ? normal : -normal);
-}
-
 }
 
 void fitPlanes(RvoCuboidGaugePlate& body) {
@@ -158,16 +133,16 @@ void fitPlanes(RvoCuboidGaugePlate& body) {
         const size_t count = size_t(std::clamp<z32s>(plane.vertexCount, 0, 12));
         const auto isVertex = [&](z32s index) { return index >= 0 && index < vertices.count; };
         if (!count || !std::all_of(plane.vertexIndex, plane.vertexIndex + count, isVertex)) continue;
-        zPoint3d64f corners[12], middle = {};
-        for (size_t i = 0; i < count; ++i) {
-            corners[i] = toDouble(vertices[plane.vertexIndex[i]]);
-            middle += 1 / z64f(count) * corners[i];
-        }
+        zPoint3d64f corners[12], middle = {}, normal;
+        for (size_t i = 0; i < count; ++i)
+            middle += 1 / z64f(count) * toDouble(vertices[plane.vertexIndex[i]]);
+        for (size_t i = 0; i < count; ++i) corners[i] = toDouble(vertices[plane.vertexIndex[i]]) - middle;
         const zPoint3d64f facing = toDouble(RvoGeomCommon_FacetNormal(vertices.data, plane.vertexIndex));
-        setPlane(plane, normalOf({corners, count}, middle, facing), middle);
+        if (!fitNormal({corners, count}, &normal)) normal = facing;
+        setPlane(plane, dot(normal, facing) < 0 ? -normal : normal, middle);
         zPoint3d64f low = {}, high = {};
         for (const zPoint3d64f& corner : std::span(corners, count)) {
-            const zPoint3d64f p = pointToInner(plane.transform, corner);
+            const zPoint3d64f p = vectorToInner(plane.transform, corner);
             low = {std::min(low.x, p.x), std::min(low.y, p.y), 0};
             high = {std::max(high.x, p.x), std::max(high.y, p.y), 0};
         }

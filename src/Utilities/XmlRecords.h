@@ -27,6 +27,8 @@ public:
         status = inner.status;
     }
 
+    bool hasChildren() const { return true; } // it will have them
+
     zResult status = 1;
 
 private:
@@ -66,6 +68,8 @@ public:
         if (zXmlItem* child = first(name); child && status == 1)
             zXml_Item64f(xml_, next(child, name), &value);
     }
+
+    bool hasChildren() const { return zXml_FirstChild(xml_, item_) != nullptr; }
 
     zResult status = 1;
 

@@ -43,13 +43,14 @@ public:
         text += line;
     }
     void endElement() { number_ = 0; }
-    // 25 points within the quadrangle of four corners.
-    void addFace(const zPoint3d64f* corners) {
+    // 25 points within the quadrangle of four corners, of which one may lie beside it.
+    void addFace(const zPoint3d64f* corners, zPoint3d64f beside = {}) {
         for (z32s i = 1; i < 6; ++i)
             for (z32s j = 1; j < 6; ++j) {
                 const z64f u = i / 6., v = j / 6.;
-                addPoint((1 - u) * ((1 - v) * corners[0] + v * corners[1]) +
-                         u * ((1 - v) * corners[3] + v * corners[2]));
+                const zPoint3d64f place = (1 - u) * ((1 - v) * corners[0] + v * corners[1]) +
+                                          u * ((1 - v) * corners[3] + v * corners[2]);
+                addPoint(i == 4 && j == 2 ? place + beside : place);
             }
         endElement();
     }

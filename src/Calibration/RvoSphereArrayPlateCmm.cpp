@@ -1,0 +1,283 @@
+// A sphere plate as a coordinate measuring machine has measured it: working planes and spheres take the place
+// of the faces that were measured, corners are where their planes meet.
+#include "Calibration/RvoSphereArrayPlate.x.h"
+
+#include "Calibration/CmmGroups.x.h"
+#include "InfoManage/RvoGlobalParams.h"
+#include "Utilities/RvoGeomMath.h"
+
+namespace {
+
+using Geometry = RvoSphereArrayPlate::Geometry;
+
+constexpr z32s leastFaces = 10;
+
+// ---- fitting, with a report of the deviations
+
+struct MeasuredFace {
+    CmmFace face;
+    std::span<const CmmPoint> points;
+    z64s count; // of the points that the face was fitted to
+    z64f rms = 0, highest = 0, lowest = 0;
+};
+
+class FaceFit {
+public:
+    explicit FaceFit(z64f radius) : radius_(radius) {}
+
+    zResult run(std::span<const CmmPoint> points, Buffer<MeasuredFace>& faces) {
+        while (!points.empty()) {
+            const auto group = cutGroup(points);
+            const CmmFace face = fitFace(group, radius_);
+            if (face.kind != CmmFace::None) TRY(faces.append({face, group, z64s(group.size())}));
+        }
+        if (faces.size() < leastFaces) return 1;
+
+        report_.reset(zTextFile_Open("c:\\temp\\planePointsDev.txt", "wt"));
+        write("Calculation of CMM points\n\n\n");
+        write("No.\tIndex\tDev\tx (mm)\ty (mm)\t z (mm)\n");
+        for (z64s i = 0; i < faces.size(); ++i) measure(faces[i], i);
+        write("\n\nNo.\tCount\tstdDev\tminDev\tmaxDev\trange\tx\ty\tz\tnx\tny\tnz\n");
+        for (z64s i = 0; i < faces.size(); ++i) writeFace("", faces[i], i);
+        for (z64s i = 0; i < faces.size(); ++i) TRY(rejectOutliers(faces[i], i));
+        return 1;
+    }
+
+private:
+    void measure(MeasuredFace& measured, z64s number) {
+        z64f squares = 0;
+        for (size_t i = 0; i < measured.points.size(); ++i) {
+            const z64f deviation = measured.face.distanceTo(toDouble(measured.points[i].place));
+            squares += deviation * deviation;
+            measured.highest = std::max(measured.highest, deviation);
+            measured.lowest = std::min(measured.lowest, deviation);
+            writePoint(measured, number, i);
+        }
+        measured.rms = std::sqrt(squares / z64f(measured.points.size()));
+    }
+
+    // Fits a face again without points far from it, unless they are many.
+    zResult rejectOutliers(MeasuredFace& measured, z64s number) {
+        const z64f limit = std::max(2.8 * measured.rms, 0.008);
+        const size_t count = measured.points.size();
+        Buffer<CmmPoint> kept;
+        for (size_t i = 0; i < count; ++i) {
+            if (std::abs(measured.face.distanceTo(toDouble(measured.points[i].place))) <= limit)
+                TRY(kept.append(measured.points[i]));
+            else
+                writePoint(measured, number, i);
+        }
+        const size_t outliers = count - size_t(kept.size());
+        if (outliers == 0 || z64f(outliers) >= 0.1 * z64f(count) || kept.size() <= 4) return 1;
+
+        measured.count = kept.size();
+        writeFace("Before ", measured, number);
+        CmmFace again = fitFace({kept.data(), size_t(kept.size())}, radius_);
+        if (again.kind != CmmFace::None) {
+            // The place on a plane stays that of all points.
+            if (measured.face.kind == CmmFace::Plane && again.kind == CmmFace::Plane)
+                again.centre = measured.face.centre - again.distanceTo(measured.face.centre) * again.normal;
+            measured.face = again;
+        }
+        writeFace("After  ", measured, number);
+        if (measured.face.kind == CmmFace::Sphere) write("\n");
+        return 1;
+    }
+
+    template <class... Values> void write(const char* format, Values... values) {
+        if (report_) zTextFile_Printf(report_, format, values...);
+    }
+    static char letterOf(const MeasuredFace& measured) {
+        return measured.face.kind == CmmFace::Sphere ? 'S' : 'P';
+    }
+    void writePoint(const MeasuredFace& measured, z64s number, size_t index) {
+        const zPoint3d64f p = toDouble(measured.points[index].place);
+        write("%c\t%d\t%d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n", letterOf(measured), z32s(number), z32s(index),
+              measured.face.distanceTo(p), p.x, p.y, p.z);
+    }
+    void writeFace(const char* when, const MeasuredFace& measured, z64s number) {
+        const CmmFace& face = measured.face;
+        write("%s%c\t%d\t%d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t", when, letterOf(measured),
+              z32s(number), z32s(measured.count), measured.rms, measured.lowest, measured.highest,
+              measured.highest - measured.lowest, face.centre.x, face.centre.y, face.centre.z);
+        if (face.kind == CmmFace::Sphere)
+            write("%9.6f\n", face.radius);
+        else
+            write("%9.6f\t%9.6f\t%9.6f\n", face.normal.x, face.normal.y, face.normal.z);
+    }
+
+    z64f radius_;
+    Owned<zTextFile> report_;
+};
+
+// ---- the body
+
+bool isSphere(const RvoCalibPlane& plane) { return plane.mode == RvoCalibPlaneMode_Sphere; }
+
+// Planes that meet in a corner.
+struct Corner {
+    zPoint3d64f points[3], normals[3];
+    z32s count = 0;
+
+    void add(const RvoCalibPlane& plane) {
+        if (count == 3) return;
+        points[count] = plane.point;
+        normals[count++] = plane.normal;
+    }
+    // Solves n (p - c) = 0 for all three.
+    bool solve(zPoint3d32f& place) const {
+        const auto& [a, b, c] = normals;
+        const z64f matrix[] = {a.x, a.y, a.z, b.x, b.y, b.z, c.x, c.y, c.z};
+        z64f inverse[9];
+        if (count < 3 || RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
+        const zPoint3d64f right = {dot(a, points[0]), dot(b, points[1]), dot(c, points[2])};
+        const auto row = [&](const z64f* r) { return r[0] * right.x + r[1] * right.y + r[2] * right.z; };
+        place = toFloat({row(inverse), row(inverse + 3), row(inverse + 6)});
+        return true;
+    }
+};
+
+class TakeOver {
+public:
+    explicit TakeOver(Geometry& geometry)
+        : plate_(geometry.settings.Parameter),
+          points_(itemsOf<zPoint3d32f>(geometry.InputPoints.get())),
+          planes_(itemsOf<RvoCalibPlane>(geometry.CalibrationPlanes.get())),
+          tolerance_(plate_.SphereRadius / 10) {}
+
+    zResult run(Items<const MeasuredFace> faces) {
+        correctPlace(faces);
+        TRY(corners_.allocate(points_.count));
+        for (const MeasuredFace& measured : faces) {
+            RvoCalibPlane* const plane = nearest(measured.face);
+            if (!plane) continue;
+            if (measured.face.kind == CmmFace::Sphere)
+                take(*plane, measured.face);
+            else
+                takePlane(*plane, measured.face);
+        }
+        placeCorners();
+        return 1;
+    }
+
+private:
+    // When the spheres lie beside their nominal places on average, the body lies elsewhere in the machine.
+    void correctPlace(Items<const MeasuredFace> faces) {
+        zPoint3d64f offset = {};
+        z64s count = 0, nominalCount = 0;
+        for (const MeasuredFace& measured : faces) {
+            if (measured.face.kind != CmmFace::Sphere) continue;
+            offset += measured.face.centre;
+            ++count;
+        }
+        for (const RvoCalibPlane& plane : planes_) {
+            if (!isSphere(plane)) continue;
+            offset += -plane.point;
+            ++nominalCount;
+        }
+        if (!count || count != nominalCount) return;
+        offset = 1 / z64f(count) * offset;
+        if (std::max({std::abs(offset.x), std::abs(offset.y), std::abs(offset.z)}) <= tolerance_) return;
+        RvoCoordinate& place = plate_.CmmCoordinate;
+        const zPoint3d64f moved = vectorToOuter(RvoGeomCommon_Transform3d(place), offset);
+        place.X += moved.x;
+        place.Y += moved.y;
+        place.Z += moved.z;
+        for (RvoCalibPlane& plane : planes_) plane.point += offset;
+    }
+
+    RvoCalibPlane* nearest(const CmmFace& face) const {
+        RvoCalibPlane* found = nullptr;
+        z64f distance = plate_.PlateSizeX + plate_.PlateSizeY + plate_.PlateSizeZ;
+        for (RvoCalibPlane& plane : planes_) {
+            const bool matches = face.kind == CmmFace::Sphere
+                                     ? isSphere(plane)
+                                     : !isSphere(plane) && std::abs(dot(plane.normal, face.normal)) > 0.995 &&
+                                           std::abs(face.distanceTo(plane.point)) < tolerance_;
+            if (!matches || lengthOf(plane.point - face.centre) >= distance) continue;
+            found = &plane;
+            distance = lengthOf(plane.point - face.centre);
+        }
+        return found;
+    }
+
+    void take(RvoCalibPlane& sphere, const CmmFace& face) {
+        sphere.point = face.centre;
+        sphere.radius = face.radius;
+        points_[sphere.vertexIndex[0]] = toFloat(face.centre);
+    }
+    void takePlane(RvoCalibPlane& plane, const CmmFace& face) {
+        plane.normal = dot(plane.normal, face.normal) < 0 ? -face.normal : face.normal;
+        plane.point = face.centre;
+        for (z32s i = 0; i < 4; ++i) corners_[plane.vertexIndex[i]].add(plane);
+    }
+
+    // The bottom can't be reached while the plate stands on it.
+    void placeCorners() {
+        const auto bottom =
+            std::find_if(planes_.begin(), planes_.end(), [](const RvoCalibPlane& p) { return p.mode == 0; });
+        for (z64s i = 0; i < points_.count; ++i) {
+            if (corners_[i].count == 2 && bottom != planes_.end()) corners_[i].add(*bottom);
+            corners_[i].solve(points_[i]);
+        }
+    }
+
+    RvoSphereArrayPlateParams& plate_;
+    Items<zPoint3d32f> points_;
+    Items<RvoCalibPlane> planes_;
+    z64f tolerance_;
+    Buffer<Corner> corners_;
+};
+
+zResult keepPoints(Owned<zArrayList>& list, const Buffer<CmmPoint>& points) {
+    TRY(makeList<zPoint3d32f>(list, points.size()));
+    for (const CmmPoint& point : points) TRY(zArrayList_Add(list, &point.place));
+    return 1;
+}
+
+}
+
+zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const char* path) {
+    CHECK(body);
+    Owned<zTextFile> file(zTextFile_Open(path, "rt"));
+    if (!file) return 0;
+    Geometry geometry;
+    geometry.settings = body->geometry.settings;
+    const RvoSphereArrayPlateParams& plate = geometry.settings.Parameter;
+    Buffer<CmmPoint> points;
+    TRY(readCmmPoints(file, RvoGeomCommon_Transform3d(plate.CmmCoordinate), points));
+    TRY(keepPoints(body->PlaneElemPoints, points));
+
+    Buffer<MeasuredFace> faces;
+    TRY(FaceFit(plate.SphereRadius).run({points.data(), size_t(points.size())}, faces));
+    if (faces.size() < leastFaces) {
+        RvoGlobalParams* const params = geometry.settings.GlobalParams;
+        if (params)
+            TRY(RvoGlobalParams_SetErrorMessage(params, 3, "Error: At least %d planes are expected.",
+                                                leastFaces));
+        return 0;
+    }
+    TRY(buildWorking(geometry));
+    TRY(TakeOver(geometry).run({faces.data(), faces.size()}));
+    geometry.settings.UsingInputPoints = 1;
+    body->geometry = std::move(geometry);
+    return 1;
+}
+
+zResult RvoSphereArrayPlate_ResetImportParameter(RvoSphereArrayPlate* body) {
+    CHECK(body);
+    TRY(buildWorking(body->geometry));
+    body->geometry.isOutdated = false;
+    body->geometry.settings.UsingInputPoints = 0;
+    return 1;
+}
+
+zArrayList* RvoSphereArrayPlate_PlaneElemPoints(RvoSphereArrayPlate* body) {
+    CHECK(body);
+    return body->PlaneElemPoints;
+}
+
+zResult RvoSphereArrayPlate_SetReportFileName(RvoSphereArrayPlate* body, const char* path) {
+    CHECK(body);
+    return zStrCopy(body->ReportFileName, sizeof body->ReportFileName, path);
+}
