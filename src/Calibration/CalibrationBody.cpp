@@ -3,6 +3,23 @@
 #include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomMath.h"
 
+void PointSums::add(zPoint3d64f v, z64f value) {
+    const z64f products[] = {v.x * v.x, v.x * v.y, v.x * v.z, v.y * v.x, v.y * v.y,
+                             v.y * v.z, v.z * v.x, v.z * v.y, v.z * v.z};
+    for (size_t i = 0; i < 9; ++i) matrix[i] += products[i];
+    right += value * v;
+}
+
+bool PointSums::solve(zPoint3d64f* point) const {
+    z64f inverse[9];
+    if (RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
+    const auto product = [&](const z64f* row) {
+        return row[0] * right.x + row[1] * right.y + row[2] * right.z;
+    };
+    *point = {product(inverse), product(inverse + 3), product(inverse + 6)};
+    return true;
+}
+
 // Each coordinate in turn is taken as the height above the other two. The least slopes belong to the one that
 // the normal is nearest to.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal) {

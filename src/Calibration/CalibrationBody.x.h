@@ -15,6 +15,14 @@ inline zResult addPoint(zArrayList* points, zPoint3d64f point) {
     const zPoint3d32f stored = toFloat(point);
     return zArrayList_Add(points, &stored);
 }
+// Finds the point p whose products with given vectors come nearest to given values: v p = value.
+struct PointSums {
+    z64f matrix[9] = {};
+    zPoint3d64f right = {};
+
+    void add(zPoint3d64f v, z64f value);
+    bool solve(zPoint3d64f* point) const; // false when too few directions are given
+};
 // The normal of the plane that fits points best, which are given from their mean; it may face either way.
 // False for points on a line.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal);

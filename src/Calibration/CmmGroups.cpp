@@ -1,7 +1,6 @@
 #include "Calibration/CmmGroups.x.h"
 
 #include "Calibration/CalibrationBody.x.h"
-#include "Utilities/RvoGeomMath.h"
 
 zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoint>& points) {
     points.clear();
@@ -14,22 +13,17 @@ zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoi
 
 namespace {
 
-// With q counted from the mean of the points, the centre c of the sphere solves  sum(q q') c = sum(q |q|^2) /
-// 2, and its squared radius is |c|^2 + the mean of |q|^2.
+// With points q counted from their mean, the sphere's centre c solves  2 q c = |q|^2 + a constant, and its
+// squared radius is |c|^2 + the mean of |q|^2.
 bool fitSphere(std::span<const zPoint3d64f> points, CmmFace& face) {
-    z64f matrix[9] = {}, squares = 0;
-    zPoint3d64f right = {};
+    PointSums sums;
+    z64f squares = 0;
     for (const zPoint3d64f& q : points) {
-        const z64f products[] = {q.x * q.x, q.x * q.y, q.x * q.z, q.y * q.x, q.y * q.y,
-                                 q.y * q.z, q.z * q.x, q.z * q.y, q.z * q.z};
-        for (size_t i = 0; i < 9; ++i) matrix[i] += products[i];
-        right += dot(q, q) / 2 * q;
+        sums.add(q, dot(q, q) / 2);
         squares += dot(q, q);
     }
-    z64f inverse[9];
-    if (RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
-    const auto row = [&](const z64f* r) { return r[0] * right.x + r[1] * right.y + r[2] * right.z; };
-    const zPoint3d64f centre = {row(inverse), row(inverse + 3), row(inverse + 6)};
+    zPoint3d64f centre;
+    if (!sums.solve(&centre)) return false;
     face.kind = CmmFace::Sphere;
     face.centre += centre;
     face.radius = std::sqrt(dot(centre, centre) + squares / z64f(points.size()));

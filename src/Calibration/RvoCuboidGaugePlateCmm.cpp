@@ -4,7 +4,6 @@
 
 #include "Calibration/RvoCmmImport.h"
 #include "InfoManage/RvoGlobalParams.h"
-#include "Utilities/RvoGeomMath.h"
 
 namespace {
 
@@ -46,23 +45,17 @@ bool moveFaces(RvoCuboidGaugePlate& body, Items<RvoCmmItem> measured) {
 
 // ---- corners
 
-// The point nearest to all planes that meet in a corner: the sum of n n' p = the sum of n n' c, where n is a
-// plane's normal and c a point of it.
+// The point nearest to all planes that meet in a corner.
 bool solveCorner(const RvoCuboidGaugePlate& body, z32s index, zPoint3d32f& corner) {
-    z64f matrix[9] = {};
-    zPoint3d64f right = {};
+    PointSums sums;
     for (const Plane& plane : planesOf(body)) {
         const z32s* const end = plane.vertexIndex + plane.vertexCount;
-        if (std::find(plane.vertexIndex, end, index) == end) continue;
-        const auto& [x, y, z] = plane.normal;
-        const z64f products[] = {x * x, x * y, x * z, y * x, y * y, y * z, z * x, z * y, z * z};
-        for (size_t i = 0; i < 9; ++i) matrix[i] += products[i];
-        right += dot(plane.normal, originOf(plane.transform)) * plane.normal;
+        if (std::find(plane.vertexIndex, end, index) != end)
+            sums.add(plane.normal, dot(plane.normal, originOf(plane.transform)));
     }
-    z64f inverse[9];
-    if (RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
-    const auto row = [&](const z64f* r) { return r[0] * right.x + r[1] * right.y + r[2] * right.z; };
-    corner = toFloat({row(inverse), row(inverse + 3), row(inverse + 6)});
+    zPoint3d64f point;
+    if (!sums.solve(&point)) return false;
+    corner = toFloat(point);
     return true;
 }
 

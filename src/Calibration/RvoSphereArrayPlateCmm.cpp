@@ -4,7 +4,6 @@
 
 #include "Calibration/CmmGroups.x.h"
 #include "InfoManage/RvoGlobalParams.h"
-#include "Utilities/RvoGeomMath.h"
 
 namespace {
 
@@ -114,26 +113,14 @@ private:
 
 bool isSphere(const RvoCalibPlane& plane) { return plane.mode == RvoCalibPlaneMode_Sphere; }
 
-// Planes that meet in a corner.
+// The first three planes that meet in a corner.
 struct Corner {
-    zPoint3d64f points[3], normals[3];
+    PointSums sums;
     z32s count = 0;
 
     void add(const RvoCalibPlane& plane) {
-        if (count == 3) return;
-        points[count] = plane.point;
-        normals[count++] = plane.normal;
-    }
-    // Solves n (p - c) = 0 for all three.
-    bool solve(zPoint3d32f& place) const {
-        const auto& [a, b, c] = normals;
-        const z64f matrix[] = {a.x, a.y, a.z, b.x, b.y, b.z, c.x, c.y, c.z};
-        z64f inverse[9];
-        if (count < 3 || RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
-        const zPoint3d64f right = {dot(a, points[0]), dot(b, points[1]), dot(c, points[2])};
-        const auto row = [&](const z64f* r) { return r[0] * right.x + r[1] * right.y + r[2] * right.z; };
-        place = toFloat({row(inverse), row(inverse + 3), row(inverse + 6)});
-        return true;
+        if (count < 3) sums.add(plane.normal, dot(plane.normal, plane.point));
+        ++count;
     }
 };
 
@@ -218,7 +205,8 @@ private:
             std::find_if(planes_.begin(), planes_.end(), [](const RvoCalibPlane& p) { return p.mode == 0; });
         for (z64s i = 0; i < points_.count; ++i) {
             if (corners_[i].count == 2 && bottom != planes_.end()) corners_[i].add(*bottom);
-            corners_[i].solve(points_[i]);
+            zPoint3d64f place;
+            if (corners_[i].count >= 3 && corners_[i].sums.solve(&place)) points_[i] = toFloat(place);
         }
     }
 
