@@ -1,14 +1,58 @@
-// A calibration body: a plate with an array of pyramids on its inclined sides.
+// A calibration body: a plate that carries a frustum with a row of truncated pyramids on each of its slanted
+// sides.
+//
+// Lengths are millimetres, the origin is the middle of the plate. Measured points, once there, stand for the
+// nominal ones, as long as they are in use.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Calibration/RvoCalibPlane.h"
+#include "Platform/Accessors.h"
+#include "Platform/zXml.h"
+#include "Utilities/RvoGeomElem.h"
 
 struct RvoGlobalParams;
-struct RvoInclinedPyramidParams;
 
 SXL_CLASS(RvoInclinedPyramid);
+
+#define FIELD(kind, ...) DECLARE_##kind(RvoInclinedPyramid, __VA_ARGS__)
+#include "Calibration/RvoInclinedPyramid.fields.h"
 
 SXL_API zResult RvoInclinedPyramid_Construct(RvoInclinedPyramid** body, zAlloc* allocator);
 SXL_API zResult RvoInclinedPyramid_SetGlobalParams(RvoInclinedPyramid* body, RvoGlobalParams* params);
 SXL_API zResult RvoInclinedPyramid_SetParameter(RvoInclinedPyramid* body,
                                                 const RvoInclinedPyramidParams* params);
+SXL_API RvoInclinedPyramidParams* RvoInclinedPyramid_Parameter(RvoInclinedPyramid* body); // its own
+SXL_API zResult RvoInclinedPyramid_SetBodyCoordinate(RvoInclinedPyramid* body, const RvoCoordinate* pose);
+SXL_API RvoCoordinate RvoInclinedPyramid_BodyCoordinate(RvoInclinedPyramid* body); // stored only
+// Where the body lies in the measuring machine.
+SXL_API zResult RvoInclinedPyramid_SetCmmCoordinate(RvoInclinedPyramid* body, const RvoCoordinate* pose,
+                                                    z32s flag);
+SXL_API RvoCoordinate RvoInclinedPyramid_ImportCoordinate(RvoInclinedPyramid* body);
+
+// Reading gives 1, or 0 for a file that is damaged or isn't there; the body stays as it is then.
+SXL_API zResult RvoInclinedPyramid_LoadXmlFile(RvoInclinedPyramid* body, const char* path);
+SXL_API zResult RvoInclinedPyramid_StoreXmlFile(RvoInclinedPyramid* body, const char* path);
+SXL_API zResult RvoInclinedPyramid_ReadXmlFile(RvoInclinedPyramid* body, zXml* xml, zXmlItem* parent);
+SXL_API zResult RvoInclinedPyramid_WriteXmlFile(RvoInclinedPyramid* body, zXml* xml, zXmlItem* parent);
+
+// ---- geometry. Lists are the body's own and null before they are built.
+
+// The nominal points and planes are made once, and again after SetParameter or a file has brought another
+// form.
+SXL_API zResult RvoInclinedPyramid_CreateCalibrationPlanes(RvoInclinedPyramid* body);
+// RvoCalibPlaneParams: the bottom (mode 0), the plate's sides (1), the slanted sides (2), the top (3), then
+// for each pyramid its sides along the row (4) and across it (5) and its top (6).
+SXL_API zArrayList* RvoInclinedPyramid_CalibrationPlanes(RvoInclinedPyramid* body);
+// The points in use, of zPoint3d32f: twelve corners of the plate, then eight of each pyramid.
+SXL_API zArrayList* RvoInclinedPyramid_InputCmmPoints(RvoInclinedPyramid* body);
+SXL_API zResult RvoInclinedPyramid_SetUsingInputPoints(RvoInclinedPyramid* body, z32s use); // measured ones
+
+SXL_API zResult RvoInclinedPyramid_CreateMeshNetwork(RvoInclinedPyramid* body); // nominal
+SXL_API zArrayList* RvoInclinedPyramid_Vertex(RvoInclinedPyramid* body);        // of zPoint3d32f
+SXL_API zArrayList* RvoInclinedPyramid_Facet(RvoInclinedPyramid* body);         // of three z32s each
+SXL_API zArrayList* RvoInclinedPyramid_FacetNormal(RvoInclinedPyramid* body);   // of zPoint3d32f
+
+// This body has no height map: nothing is drawn.
+SXL_API zResult RvoInclinedPyramid_DrawLocalHeightMap(RvoInclinedPyramid* body, z32s sizeX, z32s sizeY,
+                                                      const z64f* scale, z32s invalidValue, z32s unused,
+                                                      z32s keepHeightMap);

@@ -1,0 +1,34 @@
+// Inclined pyramid plates from inside.
+#pragma once
+
+#include "Calibration/CalibrationBody.x.h"
+#include "Calibration/RvoInclinedPyramid.h"
+
+struct RvoInclinedPyramid : zObject {
+    struct Settings {
+        RvoGlobalParams* GlobalParams = nullptr;
+        RvoInclinedPyramidParams Parameter;
+        RvoCoordinate BodyCoordinate;
+        z32s UsingInputPoints = 1;
+    } settings;
+    struct Lists : BodyFacets {
+        Owned<zArrayList> Vertex;            // of zPoint3d32f
+        Owned<zArrayList> NominalPoints;     //
+        Owned<zArrayList> CmmPoints;         // measured, in the order of the nominal ones
+        Owned<zArrayList> CalibrationPlanes; // of RvoCalibPlane
+    } lists;
+    bool isOutdated = false; // the settings have changed since the nominal points were made
+};
+
+inline FrustumPlate formOf(const RvoInclinedPyramidParams& plate) {
+    return {{plate.PlateSizeX, plate.PlateSizeY, plate.PlateSizeZ},
+            plate.BaseTopSizeX,
+            plate.BaseTopSizeY,
+            plate.BaseTopHeight};
+}
+inline SideRows rowsOf(const RvoInclinedPyramidParams& plate) {
+    return {plate.PyramidDistanceX, plate.PyramidDistanceY, plate.PyramidCountX, plate.PyramidCountY};
+}
+// The corners of pyramid number `index` of a side: four at its foot, four at its top.
+void placePyramid(const RvoInclinedPyramidParams& plate, const RvoTransform3D& frame, z32s side, z32s index,
+                  zPoint3d32f (&corners)[8]);
