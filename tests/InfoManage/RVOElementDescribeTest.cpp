@@ -40,7 +40,7 @@ void offerAll(RvoSensorConfig* config) {
 #include "Calibration/RvoSensorConfig.fields.h"
 }
 
-constexpr z32s simpleBodies = 0x38E3FF; // a bit for each RvoCalibrationBodyType
+constexpr z32s allBodies = 0x3BE7FF; // a bit for each RvoCalibrationBodyType
 
 std::string number(z64f value) {
     zText32 text;
@@ -73,10 +73,6 @@ protected:
         RvoGlobalParams_SetDefineChangeStatus(params, 1);
         ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
         ASSERT_FALSE(RvoGlobalParams_DefineChanged(params));
-    }
-    void buildWithStage() {
-        build();
-        ASSERT_EQ(RvoElement_AddAxesX1X2YConfigParameter(job), 1);
     }
     void clear() { RvoElementMapIO_ClearOrderMapList(list()); }
     zArrayList* list() const { return RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)); }
@@ -186,8 +182,8 @@ void DescribeTest::offerEverything() {
     offerAll(params);
     offerAll(*RvoGlobalParams_SimulatorParameter(params));
     offerAll(config);
-    RvoGlobalParams_SetCalibrationBodyType(params, 1, simpleBodies);
-    RvoGlobalParams_SetBaseCalibType(params, simpleBodies); // else the host couldn't display them all
+    RvoGlobalParams_SetCalibrationBodyType(params, 1, allBodies);
+    RvoGlobalParams_SetBaseCalibType(params, allBodies); // else the host couldn't display them all
     RvoGlobalParams_SetSelectCalibFile(params, 0, 0);
     RvoGlobalParams_SetSensorCountEdit(params, 2, 2, 1);
     RvoGlobalParams_SetFrameCount(params, 2, 2, 1);
@@ -196,6 +192,7 @@ void DescribeTest::offerEverything() {
     RvoGlobalParams_SetProfileRecordingState(params, 1);
     RvoGlobalParams_SetRobotLiveFrameInputUsed(params, 1);
     RvoSensorConfig_SetAllowedAxes(config, 0x7FF);
+    RvoSensorConfig_SetUseX1X2Y_Axse(config, 1, 1);
     RvoGlobalParams_SetLiveFrameCount(params, 1, 3, 1);
     RvoGlobalParams_SetJobQueueCount(params, 1, 1);
     for (z32s type : {RvoItemType_Region, RvoItemType_Line, RvoItemType_Plane}) {
@@ -211,7 +208,7 @@ TEST_F(DescribeTest, EveryChangeLasts) {
     for (z32s unit : {10, 11}) {
         RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Length, unit, 1);
         RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Angle, unit + 30, 1);
-        expectChangesLast([&] { buildWithStage(); }, unit == 11);
+        expectChangesLast([&] { build(); }, unit == 11);
     }
 }
 
@@ -220,13 +217,13 @@ TEST_F(DescribeTest, WhatTheHostLeavesAloneStays) {
     offerEverything();
     RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Length, 14, 1);
     RvoGlobalParams_SetUnitMode(params, RvoUnitSlot_Angle, 41, 1);
-    buildWithStage();
+    build();
     for (RvoElemDefine* definition : definitions()) {
         if (isUsedUp(RvoElemDefine_Key(definition), RvoElemDefine_Ident(definition))) continue;
         change(definition);
         EXPECT_EQ(write(definition), 1);
     }
-    buildWithStage();
+    build();
     std::vector<std::string> before;
     for (RvoElemDefine* definition : definitions()) before.push_back(valueOf(definition));
     const auto expectSame = [&](const char* step) {
@@ -239,7 +236,7 @@ TEST_F(DescribeTest, WhatTheHostLeavesAloneStays) {
     EXPECT_EQ(RvoElement_WriteToolConfig(job), 1);
     expectSame("read");
     for (RvoElemDefine* definition : definitions()) write(definition);
-    buildWithStage();
+    build();
     expectSame("written");
 }
 
