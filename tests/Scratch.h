@@ -31,6 +31,8 @@ public:
     std::string path(const std::string& name = "") const { return (folder_ / name).string(); }
 
     void write(const std::string& name, const std::string& bytes) const {
+        std::filesystem::remove(
+            path(name)); // some file systems write one that is overwritten to the disk at once
         std::ofstream(path(name), std::ios::binary) << bytes;
     }
     std::string read(const std::string& name) const {

@@ -1,9 +1,12 @@
 // A file begins with lines of a keyword and its values, which tell of what a point's record consists. The
-// records follow as text or as bytes.
+// records follow as text, as bytes, or as packed bytes, in which the values of one kind lie together.
 #include "InputManage/RvoElementPcd.x.h"
 
 #include "Platform/Bytes.h"
 #include "Utilities/TextTokens.h"
+
+#include <algorithm>
+#include <span>
 
 DEFINE_CLASS(RvoElementPcd)
 
@@ -44,7 +47,7 @@ struct Entry {
     z32s count = 1;                          // elements; the last one counts
     char type = 0;                           // F, I, U; any other one stands for zeros
 };
-constexpr z32s mostEntries = 5;
+constexpr z32s mostEntries = 256;
 
 struct Header {
     Entry entries[mostEntries];
@@ -53,10 +56,11 @@ struct Header {
     Text format;
 
     z64s points() const { return values[Points - Width]; }
+    std::span<const Entry> record() const { return {entries, size_t(listed[Type])}; }
     // In bytes. The entries' numbers are below 2^31, so it is far from the limit.
     z64s recordSize() const {
         z64s size = 0;
-        for (const Entry& entry : entries) size += z64s(entry.size) * entry.count;
+        for (const Entry& entry : record()) size += z64s(entry.size) * entry.count;
         return size;
     }
 };
@@ -89,13 +93,19 @@ void setEntry(Entry& entry, Key list, Text token) {
     }
 }
 
-// Takes the text up to the records. Lines don't matter, so comments are words that mean nothing.
+Text takeWord(Text& text) {
+    Text token = takeToken(text);
+    for (Text comment; token.starts_with('#'); token = takeToken(text)) takeLine(text, comment);
+    return token;
+}
+
+// Takes the text up to the records. But for comments, lines don't matter.
 bool takeHeader(Text& text, Header& header) {
     z32u seen = 0;
-    Text token = takeToken(text);
+    Text token = takeWord(text);
     while (!token.empty()) {
         const Key key = keyOf(token);
-        token = takeToken(text);
+        token = takeWord(text);
         if (key == noKey || keyRules[key].needed & ~seen) continue;
         seen |= flag(key);
         if (key == Data) {
@@ -107,7 +117,7 @@ bool takeHeader(Text& text, Header& header) {
             continue;
         }
         z32s& count = header.listed[key] = 0;
-        for (; !token.empty() && keyOf(token) == noKey; token = takeToken(text)) {
+        for (; !token.empty() && keyOf(token) == noKey; token = takeWord(text)) {
             if (count == mostEntries) return false;
             setEntry(header.entries[count++], key, token);
         }
@@ -115,51 +125,36 @@ bool takeHeader(Text& text, Header& header) {
     return false;
 }
 
-bool isValid(const Header& header, z64s fileSize) {
-    const z32s types = header.listed[Type];
-    if (types < 3 || types != header.listed[Size]) return false;
-    for (z32s i = 0; i < types; ++i)
-        if (!isReadable(header.entries[i]) || header.entries[i].count < 1) return false;
+bool isValid(const Header& header) {
+    if (header.listed[Type] < 3 || header.listed[Type] != header.listed[Size]) return false;
+    for (const Entry& entry : header.record())
+        if (!isReadable(entry) || entry.count < 1) return false;
     const z64s width = header.values[0], height = header.values[Height - Width];
-    return width >= 1 && height >= 1 && width * height == header.points() && header.points() <= fileSize;
+    return width >= 1 && height >= 1 && width * height == header.points();
 }
 
-// ---- the records
+// ---- records of text
 
-// next(entry, value) gives the next element, or false at the end of the file: points behind it stay zero.
-template <class Next> void readPoints(const Header& header, Buffer<zPoint3d32f>& points, const Next& next) {
-    for (zPoint3d32f& point : points)
-        for (z32s i = 0; i < header.listed[Type]; ++i) {
-            const Entry& entry = header.entries[i];
-            for (z32s element = 0; element < entry.count; ++element) {
-                z64f value = 0;
-                if (!next(entry, value)) return;
-                if (entry.coordinate) point.*entry.coordinate = z32f(value);
-            }
-        }
-}
-
-// Records of text are only looked for behind these words in this order.
-bool skipToText(Text& text) {
-    for (const char* word : {"FIELDS", "VIEWPOINT", "POINTS"})
-        for (Text token; !isWord(token, word);)
-            if (token = takeToken(text); token.empty()) return false;
-    for (Text before, token = takeToken(text); !token.empty(); before = token, token = takeToken(text))
-        if (isWord(before, "DATA") && isWord(token, "ASCII")) return true;
-    return false;
-}
-
-bool nextOfText(Text& text, const Entry& entry, z64f& value) {
-    const Text token = takeToken(text);
-    if (token.empty()) return false;
+z64f numberOf(Text token, const Entry& entry) {
+    if (entry.type == 'F') return toNumber(token);
     const char* next = token.data();
     z64s whole = 0;
-    if (entry.type == 'F')
-        value = toNumber(token);
-    else if ((entry.type == 'I' || entry.type == 'U') && zStrParse64s(&next, &whole) == 1)
-        value = z64f(whole);
-    return true;
+    if (entry.type == 'I' || entry.type == 'U') zStrParse64s(&next, &whole);
+    return z64f(whole);
 }
+
+// Points behind the end of the file stay zero.
+void readText(Text text, const Header& header, Buffer<zPoint3d32f>& points) {
+    for (zPoint3d32f& point : points)
+        for (const Entry& entry : header.record())
+            for (z32s element = 0; element < entry.count; ++element) {
+                const Text token = takeToken(text);
+                if (token.empty()) return;
+                if (entry.coordinate) point.*entry.coordinate = z32f(numberOf(token, entry));
+            }
+}
+
+// ---- records of bytes
 
 template <class T> z64f numberAt(const z8u* bytes) {
     T number;
@@ -168,62 +163,100 @@ template <class T> z64f numberAt(const z8u* bytes) {
 }
 
 z64f numberAt(const z8u* bytes, const Entry& entry) {
-    switch (entry.type) {
-    case 'F':
-        return entry.size == 4 ? numberAt<z32f>(bytes) : numberAt<z64f>(bytes);
-    case 'I':
-        switch (entry.size) {
-        case 1:
-            return numberAt<z8s>(bytes);
-        case 2:
-            return numberAt<z16s>(bytes);
-        case 4:
-            return numberAt<z32s>(bytes);
-        default:
-            return numberAt<z64s>(bytes);
-        }
-    case 'U':
-        switch (entry.size) {
-        case 1:
-            return numberAt<z8u>(bytes);
-        case 2:
-            return numberAt<z16u>(bytes);
-        case 4:
-            return numberAt<z32u>(bytes);
-        default:
-            return numberAt<z64u>(bytes);
-        }
+    const bool isSigned = entry.type == 'I';
+    if (entry.type == 'F') return entry.size == 4 ? numberAt<z32f>(bytes) : numberAt<z64f>(bytes);
+    if (!isSigned && entry.type != 'U') return 0;
+    switch (entry.size) {
+    case 1:
+        return isSigned ? numberAt<z8s>(bytes) : numberAt<z8u>(bytes);
+    case 2:
+        return isSigned ? numberAt<z16s>(bytes) : numberAt<z16u>(bytes);
+    case 4:
+        return isSigned ? numberAt<z32s>(bytes) : numberAt<z32u>(bytes);
     default:
-        return 0;
+        return isSigned ? numberAt<z64s>(bytes) : numberAt<z64u>(bytes);
     }
 }
 
+// `bytes` holds all records: one after the other, or all points' first entries, then all second ones, ...
+void readBytes(const z8u* bytes, bool isByEntry, const Header& header, Buffer<zPoint3d32f>& points) {
+    for (const Entry& entry : header.record()) {
+        const z64s size = z64s(entry.size) * entry.count;
+        const z64s step = isByEntry ? size : header.recordSize();
+        const z8u* const element = bytes + size - entry.size;
+        if (entry.coordinate)
+            for (z64s i = 0; i < points.size(); ++i)
+                points[i].*entry.coordinate = z32f(numberAt(element + i * step, entry));
+        bytes += isByEntry ? size * points.size() : size;
+    }
+}
+
+// ---- packed bytes: runs of plain ones, and copies of what came before (LZF)
+
+bool unpack(ByteReader packed, Buffer<z8u>& bytes) {
+    z8u *to = bytes.begin(), *const end = bytes.end();
+    while (const z8u* control = packed.take(1)) {
+        if (*control < 32) {
+            const z64s count = *control + 1;
+            const z8u* const plain = packed.take(count);
+            if (!plain || count > end - to) return false;
+            to = std::copy_n(plain, count, to);
+            continue;
+        }
+        constexpr z32s longCopy = 7; // one more byte adds to the length
+        const z32s length = *control >> 5;
+        const z8u* const more = length == longCopy ? packed.take(1) : nullptr;
+        const z8u* const low = packed.take(1);
+        if (!low) return false;
+        const z64s count = length + 2 + (more ? *more : 0);
+        const z64s distance = ((*control & 31) << 8 | *low) + 1;
+        if (distance > to - bytes.begin() || count > end - to) return false;
+        for (const z8u* const copyEnd = to + count; to < copyEnd; ++to) *to = to[-distance]; // may overlap
+    }
+    return to == end;
+}
+
+// The two sizes stand before the packed bytes. 0 when they are damaged.
+zResult loadPacked(ByteReader file, Buffer<z8u>& bytes) {
+    constexpr z64s largestRatio = 88; // a copy of 264 bytes takes 3
+    z32u packedSize = 0, size = 0;
+    if (file.read(&packedSize) != 1 || file.read(&size) != 1) return 0;
+    const z8u* const packed = file.take(packedSize);
+    if (!packed || size > packedSize * largestRatio) return 0;
+    TRY(bytes.allocate(size));
+    return unpack({packed, packedSize}, bytes);
+}
+
+// ---- the file
+
 zResult readFile(RvoElementPcd* pcd, const char* path) {
     Buffer<char> storage;
-    Text file;
-    TRY(loadText(path, storage, &file));
-    Text text = file;
+    Text text, lineEnd;
+    TRY(loadText(path, storage, &text));
     Header header;
-    if (!takeHeader(text, header) || !isValid(header, z64s(file.size()))) return 0;
-    if (isWord(header.format, "BINARY_COMPRESSED")) return 0;
-    TRY(pcd->points.allocate(header.points()));
-
-    if (!isWord(header.format, "BINARY")) {
-        text = file;
-        if (!skipToText(text)) return 0;
-        readPoints(header, pcd->points,
-                   [&](const Entry& entry, z64f& value) { return nextOfText(text, entry, value); });
+    if (!takeHeader(text, header) || !isValid(header)) return 0;
+    const z64s count = header.points();
+    const auto holdsRecords = [&](z64s size) { return header.recordSize() <= size / count; };
+    if (isWord(header.format, "BINARY_COMPRESSED")) {
+        Buffer<z8u> bytes;
+        takeLine(text, lineEnd);
+        TRY(loadPacked({text.data(), z64s(text.size())}, bytes));
+        if (!holdsRecords(bytes.size())) return 0;
+        TRY(pcd->points.allocate(count));
+        readBytes(bytes.data(), true, header, pcd->points);
         return 1;
     }
-    // The records are the end of the file. Of one that is too short nothing is read.
-    const z64s rest = z64s(text.size()), recordSize = header.recordSize();
-    if (recordSize > rest / header.points()) return 1;
-    ByteReader bytes(text.data() + rest - recordSize * header.points(), recordSize * header.points());
-    readPoints(header, pcd->points, [&](const Entry& entry, z64f& value) {
-        const z8u* const element = bytes.take(entry.size);
-        if (element) value = numberAt(element, entry);
-        return element != nullptr;
-    });
+    const bool isText = isWord(header.format, "ASCII");
+    if ((!isText && !isWord(header.format, "BINARY")) || count >= storage.size()) return 0;
+    TRY(pcd->points.allocate(count));
+    if (isText) {
+        readText(text, header, pcd->points);
+        return 1;
+    }
+    takeLine(text, lineEnd);
+    // Of bytes that are too few nothing is read.
+    if (holdsRecords(z64s(text.size())))
+        readBytes(reinterpret_cast<const z8u*>(text.data()), false, header, pcd->points);
     return 1;
 }
 

@@ -29,17 +29,19 @@ struct Box {
     Range x, y, z;
 };
 
-// False when a coordinate is no finite number.
-bool scalePoints(Buffer<zPoint3d32f>& points, z32f factor, Box& box) {
-    bool areFinite = true;
-    for (zPoint3d32f& point : points) {
-        point = {point.x * factor, point.y * factor, point.z * factor};
-        areFinite &= std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
-        box.x.include(point.x);
-        box.y.include(point.y);
-        box.z.include(point.z);
+// Leaves out points without a place: sensors mark what they didn't see with NaN. The box is that of the
+// others.
+zResult scalePoints(Buffer<zPoint3d32f>& points, z32f factor, Box& box) {
+    z64s count = 0;
+    for (const zPoint3d32f& point : points) {
+        const zPoint3d32f scaled = {point.x * factor, point.y * factor, point.z * factor};
+        if (std::isnan(scaled.x) || std::isnan(scaled.y) || std::isnan(scaled.z)) continue;
+        box.x.include(scaled.x);
+        box.y.include(scaled.y);
+        box.z.include(scaled.z);
+        points[count++] = scaled;
     }
-    return areFinite;
+    return points.resize(count);
 }
 
 // A row or column of points.
@@ -97,7 +99,8 @@ zResult estimateScale(const Buffer<zPoint3d32f>& points, const Box& box, z64f sp
 
 // 0 when the points tell no grid.
 zResult prepareGrid(RvoElementPcd* pcd, Box& box) {
-    if (pcd->points.empty() || !scalePoints(pcd->points, z32f(pcd->unitScale), box)) return 0;
+    TRY(scalePoints(pcd->points, z32f(pcd->unitScale), box));
+    if (pcd->points.empty()) return 0;
     const z32f width = box.x.size(), height = box.y.size(), depth = box.z.size();
     const z64f spacing = std::sqrt(z64f(width * height / z32f(pcd->points.size())));
     if (!(spacing > 0 && std::isfinite(spacing) && std::isfinite(depth))) return 0;

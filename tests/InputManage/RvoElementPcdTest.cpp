@@ -41,21 +41,59 @@ std::string headerOf(const Columns& columns, z64u width, z64u height, const std:
            "\nVIEWPOINT 0 0 0 1 0 0 0\nPOINTS " + std::to_string(width * height) + "\nDATA " + format + "\n";
 }
 
-std::string pcdFile(const Cloud& cloud, const Columns& columns, bool isText) {
-    std::string file = headerOf(columns, cloud.size(), 1, isText ? "ascii" : "binary");
-    for (const zPoint3d64f& point : cloud) {
-        for (const Column& column : columns)
-            for (z32s i = 0; i < column.count; ++i) {
-                const z64f coordinate = column.name == "x" ? point.x : column.name == "y" ? point.y : point.z;
-                const z64f value = column.name.size() == 1 && i == column.count - 1 ? coordinate : 99;
-                if (isText)
-                    file += std::to_string(value) + " ";
-                else
-                    appendBytes(file, column, value);
-            }
-        if (isText) file += "\r\n";
+// LZF: two plain bytes, or a copy of at least three.
+std::string packed(const std::string& bytes) {
+    std::string result;
+    for (size_t i = 0; i < bytes.size();) {
+        size_t length = 0, distance = 0;
+        for (size_t d = 1; d <= std::min<size_t>(i, 600); ++d) {
+            size_t same = 0;
+            while (same < 264 && i + same < bytes.size() && bytes[i + same] == bytes[i + same - d]) ++same;
+            if (same > length) length = same, distance = d;
+        }
+        if (length < 3) {
+            const std::string plainBytes = bytes.substr(i, 2);
+            result += char(plainBytes.size() - 1) + plainBytes;
+            i += plainBytes.size();
+            continue;
+        }
+        result += char(std::min<size_t>(length - 2, 7) << 5 | (distance - 1) >> 8);
+        if (length >= 9) result += char(length - 9);
+        result += char(distance - 1);
+        i += length;
     }
-    return file;
+    return result;
+}
+
+const std::string ascii = "ascii", binary = "binary", compressed = "binary_compressed";
+
+std::string pcdFile(const Cloud& cloud, const Columns& columns, const std::string& format) {
+    std::string records;
+    const auto append = [&](const zPoint3d64f& point, const Column& column) {
+        for (z32s i = 0; i < column.count; ++i) {
+            const z64f coordinate = column.name == "x" ? point.x : column.name == "y" ? point.y : point.z;
+            const z64f value = column.name.size() == 1 && i == column.count - 1 ? coordinate : 99;
+            if (format == ascii)
+                records += std::to_string(value) + " ";
+            else
+                appendBytes(records, column, value);
+        }
+    };
+    if (format == compressed) {
+        for (const Column& column : columns)
+            for (const zPoint3d64f& point : cloud) append(point, column);
+        const std::string result = packed(records);
+        std::string sizes(8, 0);
+        setValue(sizes, 0, z32u(result.size()));
+        setValue(sizes, 4, z32u(records.size()));
+        records = sizes + result;
+    } else {
+        for (const zPoint3d64f& point : cloud) {
+            for (const Column& column : columns) append(point, column);
+            if (format == ascii) records += "\r\n";
+        }
+    }
+    return headerOf(columns, cloud.size(), 1, format) + records;
 }
 
 const Columns plain = {{"x", 'F', 4}, {"y", 'F', 4}, {"z", 'F', 4}};
@@ -92,6 +130,13 @@ TEST_F(PcdTest, EveryLayoutGivesTheSameMap) {
         {{"normals", 'F', 4, 3}, {"y", 'I', 8}, {"x", 'I', 1}, {"z", 'I', 2, 3}},
         {{"x", 'U', 1}, {"y", 'U', 2}, {"_", 'X', 3}, {"z", 'U', 4}, {"label", 'U', 8}},
         {{"y", 'U', 8}, {"x", 'U', 4}, {"z", 'U', 1}},
+        {{"a", 'F', 4},
+         {"b", 'F', 8},
+         {"x", 'F', 4},
+         {"c", 'U', 1, 9},
+         {"y", 'F', 4},
+         {"d", 'I', 2},
+         {"z", 'F', 4}},
     };
     for (const Columns& layout : layouts) {
         const bool hasSigns = layout[0].type != 'U';
@@ -99,11 +144,11 @@ TEST_F(PcdTest, EveryLayoutGivesTheSameMap) {
         for (z32s y = 0; y < 18; ++y)
             for (z32s x = 0; x < 31; ++x)
                 cloud.push_back({z64f(x), z64f(y), z64f(2 * x + 3 * y - (hasSigns ? 60 : 0))});
-        const Grid expected = grid(pcdFile(cloud, plain, false));
+        const Grid expected = grid(pcdFile(cloud, plain, binary));
         ASSERT_GT(expected.heights.at(10).at(20), none);
-        for (const bool isText : {true, false}) {
-            SCOPED_TRACE(layout[0].name + layout[0].type + (isText ? " text" : " bytes"));
-            const Grid found = grid(pcdFile(cloud, layout, isText));
+        for (const std::string& format : {ascii, binary, compressed}) {
+            SCOPED_TRACE(layout[0].name + layout[0].type + " " + format);
+            const Grid found = grid(pcdFile(cloud, layout, format));
             EXPECT_EQ(found.heights, expected.heights);
             EXPECT_EQ(found.offset.z, expected.offset.z);
         }
@@ -118,7 +163,7 @@ TEST_F(PcdTest, RefusesHeadersThatFitNoRecords) {
         zResult status;
     } cases[] = {
         {"FIELDS x y z", "fields X Y Z a b", 1},
-        {"FIELDS x y z", "FIELDS x y z a b c", 0},
+        {"SIZE 4 4 4", "SIZE 4 4 4 # bytes", 1},
         {"SIZE 4 4 4", "SIZE 4 4 2", 0},
         {"SIZE 4 4 4", "SIZE 4 4", 0},
         {"TYPE F F F", "TYPE F F Q", 1},
@@ -128,10 +173,11 @@ TEST_F(PcdTest, RefusesHeadersThatFitNoRecords) {
         {"POINTS 12", "POINTS 11", 0},
         {"POINTS 12", "", 0},
         {"WIDTH 4", "WIDTH -4", 0},
-        {"VIEWPOINT 0 0 0 1 0 0 0", "", 0},
+        {"VIEWPOINT 0 0 0 1 0 0 0", "", 1},
         {"DATA ascii", "Data ASCII", 1},
         {"DATA ascii", "DATA binary_compressed", 0},
         {"DATA ascii", "DATA binary", 1},
+        {"DATA ascii", "DATA other", 0},
         {"DATA ascii", "", 0},
     };
     for (const auto& [part, replacement, status] : cases) {
@@ -190,7 +236,7 @@ private:
 
 TEST_F(PcdTest, SpreadsPointsAsTheFormulaSays) {
     Cloud cloud = scatteredCloud();
-    const Grid found = grid(pcdFile(cloud, plain, false));
+    const Grid found = grid(pcdFile(cloud, plain, binary));
     const z64s rows = z64s(found.heights.size()), columns = z64s(found.heights[0].size());
     EXPECT_NEAR(found.region.size.x, 40, 0.1);
     EXPECT_NEAR(found.region.size.y, 25, 0.1);
@@ -241,25 +287,39 @@ Cloud evenCloud(z32s columns, z32s rows, z64f stepX, z64f stepY) {
 }
 
 TEST_F(PcdTest, EstimatesTheSpacingFromTheDensity) {
-    const Grid square = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, true));
+    const Grid square = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, ascii));
     EXPECT_NEAR(square.scale.x, 0.495, 1e-6);
     EXPECT_NEAR(square.scale.y, 0.495, 1e-6);
     EXPECT_NEAR(square.scale.z, 10 / 64000.0, 1e-9);
     EXPECT_EQ(square.heights.size(), 100u);
     EXPECT_EQ(square.heights[0].size(), 100u);
 
-    const Grid inMetres = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, true), 1000);
+    const Grid inMetres = grid(pcdFile(evenCloud(100, 100, 0.5, 0.5), plain, ascii), 1000);
     EXPECT_EQ(inMetres.heights, square.heights);
     EXPECT_NEAR(inMetres.scale.y, 495, 1e-3);
     EXPECT_NEAR(inMetres.region.size.z, 10000, 1e-3);
 
-    const Grid denseAlongX = grid(pcdFile(evenCloud(120, 60, 0.25, 0.5), plain, true));
+    const Grid denseAlongX = grid(pcdFile(evenCloud(120, 60, 0.25, 0.5), plain, ascii));
     EXPECT_GT(denseAlongX.scale.y, 1.2 * denseAlongX.scale.x);
 
     Cloud disc = evenCloud(100, 100, 0.5, 0.5);
     std::erase_if(disc, [](zPoint3d64f p) { return std::hypot(p.x - 24.75, p.y - 24.75) > 24.76; });
     const z64f spacing = std::sqrt(49.5 * 49.5 / z64f(disc.size()));
-    EXPECT_NEAR(grid(pcdFile(disc, plain, true)).scale.x / spacing, 0.9, 0.03);
+    EXPECT_NEAR(grid(pcdFile(disc, plain, ascii)).scale.x / spacing, 0.9, 0.03);
+}
+
+TEST_F(PcdTest, LeavesOutMissingPointsAndWhatFollowsTheRecords) {
+    const Cloud cloud = scatteredCloud();
+    const Grid expected = grid(pcdFile(cloud, plain, binary));
+    EXPECT_EQ(grid(pcdFile(cloud, plain, binary) + "more").heights, expected.heights);
+    Cloud withGaps;
+    for (const zPoint3d64f& point : cloud) {
+        withGaps.push_back(point);
+        if (withGaps.size() % 5 == 0) withGaps.push_back({NAN, NAN, NAN});
+        if (withGaps.size() % 7 == 0) withGaps.push_back({point.x + 500, point.y, NAN});
+    }
+    EXPECT_EQ(grid(pcdFile(withGaps, plain, binary)).heights, expected.heights);
+    EXPECT_EQ(grid(pcdFile(withGaps, plain, ascii)).heights, grid(pcdFile(cloud, plain, ascii)).heights);
 }
 
 TEST_F(PcdTest, CloudsWithoutAGridFail) {
@@ -267,13 +327,13 @@ TEST_F(PcdTest, CloudsWithoutAGridFail) {
     const auto gridStatus = [&](auto&& change) {
         Cloud cloud = good;
         for (zPoint3d64f& point : cloud) change(point, &point - cloud.data());
-        EXPECT_EQ(load(pcdFile(cloud, plain, false)), 1);
+        EXPECT_EQ(load(pcdFile(cloud, plain, binary)), 1);
         return RvoElementPcd_CreateHeightMap16s(pcd);
     };
     EXPECT_EQ(gridStatus([](zPoint3d64f&, z64s) {}), 1);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.z = 3; }), 0);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.x = 3; }), 0);
-    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.y = i == 40 ? NAN : p.y; }), 0);
+    EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.y = NAN; }), 0);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.z = i == 0 ? INFINITY : p.z; }), 0);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s i) { p.x = i == 5 ? 1e30 : p.x; }), 0);
 }
@@ -283,14 +343,14 @@ TEST_F(PcdTest, DamagedFilesDoNoHarm) {
     const auto read = [&] {
         if (RvoElementPcd_Load(pcd.out(), path.c_str()) == 1) RvoElementPcd_CreateHeightMap16s(pcd);
     };
-    for (const bool isText : {true, false}) {
-        const std::string file = pcdFile(evenCloud(5, 4, 1, 1), plain, isText);
+    for (const std::string& format : {ascii, binary, compressed}) {
+        const std::string file = pcdFile(evenCloud(5, 4, 1, 1), plain, format);
         const Bytes bytes(file.begin(), file.end());
         cutEverywhere(bytes, path.c_str(), read);
         changeEverywhere(bytes, path.c_str(), read);
     }
     // The header of a file that was cut isn't taken for points.
-    const std::string file = pcdFile(evenCloud(12, 9, 1, 1), plain, false);
+    const std::string file = pcdFile(evenCloud(12, 9, 1, 1), plain, binary);
     ASSERT_EQ(load(file.substr(0, file.size() - 40)), 1);
     EXPECT_EQ(RvoElementPcd_CreateHeightMap16s(pcd), 0);
 }

@@ -19,7 +19,9 @@ inline Bytes readFile(const char* path) {
     return bytes;
 }
 
+// A new file each time: some file systems write one that is overwritten to the disk at once.
 inline void writeFile(const char* path, const Bytes& bytes) {
+    zFile_Delete(path);
     Owned<zFile> file;
     ASSERT_EQ(zFile_Construct(file.out(), path, zFileMode_Create, nullptr), 1) << path;
     ASSERT_EQ(zStream_Write(file, bytes.data(), bytes.size()), 1);
