@@ -30,9 +30,10 @@ public:
 
     std::string path(const std::string& name = "") const { return (folder_ / name).string(); }
 
+    // A new file each time: some file systems write one that is overwritten to the disk at once.
     void write(const std::string& name, const std::string& bytes) const {
-        std::filesystem::remove(
-            path(name)); // some file systems write one that is overwritten to the disk at once
+        std::error_code ignored;
+        std::filesystem::remove(path(name), ignored);
         std::ofstream(path(name), std::ios::binary) << bytes;
     }
     std::string read(const std::string& name) const {

@@ -8,7 +8,9 @@
 namespace {
 
 struct Run {
-    z16s first, last = first;
+    constexpr Run(z16s place) : first(place), last(place) {}
+    constexpr Run(z16s first_, z16s last_) : first(first_), last(last_) {}
+    z16s first, last;
 };
 
 // The new places of the definitions that stand at 0, 1, 2, ...
@@ -20,50 +22,18 @@ template <z64u count, z64u runs> constexpr std::array<z16s, count> places(const 
     return all;
 }
 
-constexpr auto wideAlignment = places<162>(
-    {{0}, {2}, {3}, {152}, {4}, {5}, {156}, {1}, {6}, {7}, {161}, {157, 160}, {153}, {154}, {8, 151}, {155}});
-constexpr auto cylindricalUnwrap = places<140>({{0},
-                                                {2},
-                                                {3},
-                                                {5},
-                                                {6},
-                                                {1},
-                                                {4},
-                                                {137, 139},
-                                                {7, 127},
-                                                {132},
-                                                {136},
-                                                {133},
-                                                {131},
-                                                {129},
-                                                {130},
-                                                {135},
-                                                {128},
-                                                {134}});
-constexpr auto rigidAlignment = places<136>({{0},
-                                             {2},
-                                             {4},
-                                             {127},
-                                             {5},
-                                             {6},
-                                             {129},
-                                             {1},
-                                             {3},
-                                             {135},
-                                             {128},
-                                             {133},
-                                             {134},
-                                             {131},
-                                             {132},
-                                             {7, 126},
-                                             {130}});
-constexpr auto freeformAdjustment = places<257>(
-    {{0}, {2}, {4}, {253}, {5}, {6}, {125}, {251}, {1}, {3}, {254, 256}, {7, 124}, {126, 249}, {252}, {250}});
+constexpr auto wideAlignment =
+    places<162>({0, 2, 3, 152, 4, 5, 156, 1, 6, 7, 161, {157, 160}, 153, 154, {8, 151}, 155});
+constexpr auto cylindricalUnwrap =
+    places<140>({0, 2, 3, 5, 6, 1, 4, {137, 139}, {7, 127}, 132, 136, 133, 131, 129, 130, 135, 128, 134});
+constexpr auto rigidAlignment =
+    places<136>({0, 2, 4, 127, 5, 6, 129, 1, 3, 135, 128, 133, 134, 131, 132, {7, 126}, 130});
+constexpr auto freeformAdjustment =
+    places<257>({0, 2, 4, 253, 5, 6, 125, 251, 1, 3, {254, 256}, {7, 124}, {126, 249}, 252, 250});
 constexpr auto task7071 =
-    places<147>({{0}, {2}, {4, 6}, {1}, {3}, {146}, {7, 137}, {145}, {144}, {138, 140}, {143}, {141}, {142}});
-constexpr auto circularCuts =
-    places<114>({{0},  {2},   {4, 6}, {1},   {3},   {113}, {7, 97}, {107}, {98},  {103}, {108},
-                 {99}, {104}, {105},  {102}, {109}, {100}, {101},   {111}, {110}, {106}, {112}});
+    places<147>({0, 2, {4, 6}, 1, 3, 146, {7, 137}, 145, 144, {138, 140}, 143, 141, 142});
+constexpr auto circularCuts = places<114>({0,  2,   {4, 6}, 1,   3,   113, {7, 97}, 107, 98,  103, 108,
+                                           99, 104, 105,    102, 109, 100, 101,     111, 110, 106, 112});
 
 constexpr struct {
     z32s task;

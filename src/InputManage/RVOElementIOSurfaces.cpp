@@ -227,8 +227,7 @@ template <class Copy> static zResult meshOfFile(RvoElement* element, z32s asTemp
 zResult RvoElement_CreateBcdFromOmc(RvoElement* element, const char* path, z32s asTemplate) {
     CHECK(element);
     Owned<RvoSurfaceOmc> map;
-    TRY(RvoSurfaceOmc_Load(map.out(), path));
-    if (!map) return 0;
+    if (RvoSurfaceOmc_Load(map.out(), path) != 1) return 0;
     TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
     return meshOfFile(element, asTemplate, [&](RVOElementSurfaceData* surface) {
         return RVOElementSurfaceData_CopyOmc(surface, map);

@@ -100,14 +100,8 @@ zResult RVOElementInputDirs_SetCurrentDirIndex(RVOElementInputDirs* folders, z32
     return RVOElementInputDirs_UpdateFileList(folders, folders->FileCount);
 }
 
-static zResult listFiles(RVOElementInputDirs* folders) {
-    const char* const name = RVOElementInputDirs_DirName(folders, folders->CurrentDirIndex);
-    TRY(makeList<zText64>(folders->FileNames));
-    TRY(zPath_Combine(folders->CurrentDirPath, sizeof folders->CurrentDirPath, folders->DataPath, name));
-    OwnedWithItems<zArrayList> listing;
-    TRY(makeList<zString*>(listing));
-    if (zDirectory_ListFiles(folders->CurrentDirPath, listing) != 1) return 1;
-    for (const zString* file : itemsOf<zString*>(listing.get())) {
+static zResult addFiles(RVOElementInputDirs* folders, const zArrayList* listing) {
+    for (const zString* file : itemsOf<zString*>(listing)) {
         const InputFileKind* const kind =
             findInputFileKind(zString_Text(file), folders->InputFileType & listedTypes);
         if (!kind) continue;
@@ -122,8 +116,15 @@ zResult RVOElementInputDirs_UpdateFileList(RVOElementInputDirs* folders, z32s pr
     CHECK(folders);
     folders->FileCount = 0;
     std::fill_n(folders->TypeCounts, inputFileTypes, 0);
-    const z32s index = folders->CurrentDirIndex;
-    if (index >= 0 && index < folders->DirCount) TRY(listFiles(folders));
+    if (folders->CurrentDirIndex >= 0 && folders->CurrentDirIndex < folders->DirCount) {
+        OwnedWithItems<zArrayList> listing;
+        TRY(makeList<zString*>(listing));
+        TRY(makeList<zText64>(folders->FileNames));
+        TRY(zPath_Combine(folders->CurrentDirPath, sizeof folders->CurrentDirPath, folders->DataPath,
+                          shortName(folders->DirNames, folders->CurrentDirIndex)));
+        if (zDirectory_ListFiles(folders->CurrentDirPath, listing) != 1) return 1;
+        TRY(addFiles(folders, listing));
+    }
     if (folders->FileCount == previousCount || !folders->GlobalParams) return 1;
     return RvoGlobalParams_SetUpdated(folders->GlobalParams, 1);
 }
@@ -154,7 +155,8 @@ z32s RVOElementInputDirs_ReadImgage(RVOElementInputDirs* folders, z32s index, z3
     folders->Image.reset();
     if (index < 0 || index >= folders->FileCount) return 0;
     const char* const name = shortName(folders->FileNames, index);
-    TRY(zPath_Combine(folders->PathName, sizeof folders->PathName, folders->CurrentDirPath, name));
+    if (zPath_Combine(folders->PathName, sizeof folders->PathName, folders->CurrentDirPath, name) != 1)
+        return 0;
     z32s isRead = 1;
     if (!findInputFileKind(name, listedTypes & ~imageTypes))
         isRead =

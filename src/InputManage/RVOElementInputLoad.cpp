@@ -99,6 +99,7 @@ zResult RVOElementInputFiles_Update(RVOElementInputFiles* files, RVOElementSurfa
     for (const auto& loader : loaders)
         if (files->FileType & loader.types) status = loader.load(files);
     const bool isLoaded = status == 1;
+    if (!isLoaded && status != 0) return status; // the file is all right
     if (files->GlobalParams)
         TRY(tellOfFile(files->GlobalParams, isLoaded ? 1 : 2, isLoaded ? fileLoaded : fileNotLoaded,
                        files->PathName));

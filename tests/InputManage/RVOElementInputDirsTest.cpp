@@ -52,6 +52,12 @@ TEST_F(InputDirsTest, ListsTheFilesOfTheSelectedFolder) {
     selectFolder(2);
     EXPECT_EQ(count(), 0);
     EXPECT_TRUE(isMarked());
+    selectFolder(1);
+    EXPECT_TRUE(isMarked());
+    std::filesystem::remove_all(scratch.path("second"));
+    EXPECT_EQ(RVOElementInputDirs_SetCurrentDirIndex(folders, 1), 1);
+    EXPECT_EQ(count(), 0);
+    EXPECT_FALSE(isMarked()); // until the folders are listed again
 
     RVOElementInputDirs_SetDataPath(folders, scratch.path("gone").c_str());
     EXPECT_EQ(RVOElementInputDirs_Setup(folders), 1);
