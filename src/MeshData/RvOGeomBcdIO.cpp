@@ -89,6 +89,15 @@ z32s toSteps(z32f coordinate, z32f step) { return roundInt32(coordinate / step);
 z32f fromSteps(z32s steps, z32f step) { return z32f(steps) * step; }
 constexpr z32f uvStep = 0.1f; // pixels
 
+// Deviations of facets are stored plus 1, as 0 stands for none. -1 becomes 0 on the way.
+z32s storedDeviation(const RvoBcdFacetDev& record) {
+    if (!(record.State & RvoBcdFlag_HasDeviation)) return 0;
+    return record.Value == -1 ? 1 : z32s(z32u(record.Value) + 1);
+}
+RvoBcdFacetDev deviationOf(z32s stored) {
+    return stored ? RvoBcdFacetDev{z32s(z32u(stored) - 1), RvoBcdFlag_HasDeviation, 0, 0} : RvoBcdFacetDev{};
+}
+
 // The smallest and the largest mesh that files may hold.
 bool isPlausible(const RvoBcdRange& range) {
     const auto fits = [](z32f low, z32f high) { return z64f(high - low) > 0.001 && high - low < 20000; };
@@ -144,7 +153,7 @@ zResult readFacets(RvoGeomBcd* mesh, zFile* file) {
                           if (corner < 3)
                               facets[i].*facetCorners[corner] = values[i];
                           else
-                              records[i] = {values[i], values[i] ? RvoBcdFlag_HasDeviation : 0u, 0, 0};
+                              records[i] = deviationOf(values[i]);
                   }));
     TRY(RvoGeomBcd_SetFacetCount(mesh, z32s(count)));
     clearWildFacets(mesh);
@@ -229,7 +238,7 @@ zResult spreadDeviations(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> facets = inUse<RvoBcdFacet>(mesh->Core->Facet, mesh->Core->FacetCount);
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(mesh->FacetDev.get());
     for (z64s i = 0; i < facets.count; ++i) {
-        if (records[i].Value == 0 || !isValid(facets[i], vertices)) continue;
+        if (!(records[i].State & RvoBcdFlag_HasDeviation) || !isValid(facets[i], vertices)) continue;
         for (const auto corner : facetCorners) {
             RvoBcdViewPoint& point = points[facets[i].*corner];
             point.Value = z32s(z32u(point.Value) + z32u(records[i].Value));
@@ -287,12 +296,6 @@ template <class Value> zResult writeGroup(zFile* file, Group group, z64s count, 
         TRY(RvoHuffmanCode_Write(codec, file));
     }
     return 1;
-}
-
-// Deviations start at 1: 0 stands for none.
-z32s storedDeviation(const RvoBcdFacetDev& record) {
-    if (!(record.State & RvoBcdFlag_HasDeviation)) return 0;
-    return record.Value == -1 ? 1 : z32s(z32u(record.Value) + 1);
 }
 
 zResult writeTextureImage(const RvoGeomBcd* mesh, zFile* file) {

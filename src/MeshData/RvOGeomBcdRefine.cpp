@@ -236,15 +236,16 @@ zResult RvoGeomBcd_CombinePoint(RvoGeomBcd* mesh) {
     const zRgb* colours =
         RvoGeomBcd_HasVertexTexture(mesh) ? itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh)).data : nullptr;
     const z32f step = mesh->Params.DigResolution;
-    const auto fits = [](z32f steps) { return std::abs(steps) < 2147483648.0f; };
     for (z64s i = 0; i < facets.count; ++i)
         for (z32s corner = 0; corner < 3; ++corner) {
             const z32s vertex = facets[i].*facetCorners[corner];
             if (!isNew(vertex)) continue;
             const zPoint3d32f p = vertices[vertex];
-            const z32f x = p.x / step, y = p.y / step, z = p.z / step;
-            if (!fits(x) || !fits(y) || !fits(z)) return zFailure_BadArgument;
-            *next++ = {z32s(x), z32s(y), z32s(z), z32s(i), corner, 0, colours ? colours[vertex] : zRgb{}};
+            *next = {0, 0, 0, z32s(i), corner, 0, colours ? colours[vertex] : zRgb{}};
+            if (!toStlKey(p.x, step, next->x) || !toStlKey(p.y, step, next->y) ||
+                !toStlKey(p.z, step, next->z))
+                return zFailure_BadArgument;
+            ++next;
         }
     return RvoGeomBcd_StlMergeVertices(mesh, corners, z32s(count), first);
 }

@@ -407,8 +407,10 @@ zResult RvoGeomBcd_Add(RvoGeomBcd* mesh, RvoGeomBcd* source) {
         return 1;
     }));
     appendItems<RvoBcdViewPoint>(source->ViewPoint, newVertices, mesh->ViewPoint, vertices);
-    if (RvoGeomBcd_HasTextureUV(mesh))
+    if (RvoGeomBcd_HasTextureUV(mesh) && !mesh->TextureFacet) { // else they aren't those of the vertices
         appendItems<zPoint32f>(source->TextureUV, newVertices, mesh->TextureUV, vertices);
+        mesh->TextureUVCount = z32s(vertices + newVertices);
+    }
     if (RvoGeomBcd_HasVertexTexture(mesh))
         appendItems<zRgb>(source->Core->VertexTexture, newVertices, mesh->Core->VertexTexture, vertices);
 

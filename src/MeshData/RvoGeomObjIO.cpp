@@ -310,8 +310,8 @@ private:
         for (z64s i = 0; i < uvCount_; ++i) {
             const bool isKnown = uvMaterials_[i] < materials_.size(); // the list may have been replaced
             const Material& m = isKnown ? materials_[uvMaterials_[i]] : whole;
-            uvs_[i] = {uvs_[i].x * z32f(m.width) + z32f(m.offset),
-                       z32f(m.height - 1) - uvs_[i].y * z32f(m.height)};
+            const z32f row = z32f(m.height) - uvs_[i].y * z32f(m.height);
+            uvs_[i] = {uvs_[i].x * z32f(m.width) + z32f(m.offset), std::min(row, z32f(m.height - 1))};
         }
     }
 
@@ -371,7 +371,7 @@ zResult writeObj(RvoGeomBcd* mesh, const char* path, const char* material, bool 
 
 zResult writeMaterial(const char* path, const char* name, bool hasTexture) {
     const Owned<zTextFile> file(zTextFile_Open(path, "wt"));
-    if (!file) return 1; // the surface is of use without it
+    if (!file) return 0;
     TRY(zTextFile_Printf(file, "newmtl %s\n", name));
     TRY(zTextFile_Printf(file, "Ka 0.329412 0.223529 0.027451\nKd 0.780392 0.568627 0.113725\n"
                                "Ks 0.992157 0.941176 0.807843\nillum 0\n"));
@@ -414,15 +414,18 @@ zResult RvoGeomObjIO_Write(RvoGeomObjIO* io, const char* path, RvoGeomBcd* mesh)
     TRY(zPath_BaseName(name, sizeof name, stem));
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
     const bool hasTexture = RvoGeomBcd_HasTextureImage(mesh) && RvoGeomBcd_HasTextureUV(mesh);
-    TRY(writeObj(mesh, path, name, hasTexture));
+    TRY(renewFile(path, [&](const char* newPath) { return writeObj(mesh, newPath, name, hasTexture); }));
     io->status = 1;
 
     PathText other;
     TRY(zStrPrintf(other, sizeof other, "%s.mtl", stem));
-    TRY(writeMaterial(other, name, hasTexture));
+    const zResult hasMaterial =
+        renewFile(other, [&](const char* newPath) { return writeMaterial(newPath, name, hasTexture); });
+    if (hasMaterial != 0) TRY(hasMaterial); // the surface is of use without it
     if (!hasTexture) return 1;
     TRY(zStrPrintf(other, sizeof other, "%s.bmp", stem));
-    return zImage_Export(mesh->TextureImage, other);
+    return renewFile(other,
+                     [&](const char* newPath) { return zImage_Export(mesh->TextureImage, newPath); });
 }
 
 zResult RvoGeomBcd_LoadObjFile(RvoGeomBcd** mesh, const char* path, z32s refine) {

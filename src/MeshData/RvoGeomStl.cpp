@@ -105,6 +105,7 @@ class Reader {
 public:
     explicit Reader(RvoGeomBcd* mesh)
         : mesh_(mesh),
+          step_(mesh->Params.DigResolution),
           facets_(itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))),
           normals_(itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh))) {}
 
@@ -117,8 +118,11 @@ public:
 
         z32s numbers[3];
         for (z32s corner = 0; corner < 3; ++corner) {
+            const T* const point = values + 3 * (corner + 1);
             Key key;
-            if (!toKey(values + 3 * (corner + 1), key)) return 0;
+            if (!toStlKey(point[0], step_, key.x) || !toStlKey(point[1], step_, key.y) ||
+                !toStlKey(point[2], step_, key.z))
+                return 0;
             TRY(keys_.number(key, &numbers[corner]));
         }
         facets_[count_++] = {numbers[0], numbers[1], numbers[2]};
@@ -140,16 +144,8 @@ public:
     }
 
 private:
-    template <class T> bool toKey(const T* point, Key& key) const {
-        const T step = mesh_->Params.DigResolution, x = point[0] / step, y = point[1] / step,
-                z = point[2] / step;
-        const auto fits = [](T steps) { return steps > T(-2147483648.0) && steps < T(2147483648.0); };
-        if (!fits(x) || !fits(y) || !fits(z)) return false;
-        key = {z32s(x), z32s(y), z32s(z)};
-        return true;
-    }
-
     RvoGeomBcd* mesh_;
+    z32f step_;
     Items<RvoBcdFacet> facets_;
     Items<zPoint3d32f> normals_;
     KeyTable keys_;
@@ -272,20 +268,20 @@ template <class Use> zResult eachFacet(const Surface& s, Use&& use) {
     return 1;
 }
 
-zResult writeText(const Surface& surface, const char* path) {
+zResult writeText(const Surface& surface, const char* path, const char* name) {
     const Owned<zTextFile> file(zTextFile_Open(path, "wt"));
     if (!file) return cannotCreate;
     const auto line = [&](const char* keyword, zPoint3d32f p) {
         return zTextFile_Printf(file, "%s %15.7f %15.7f %15.7f\n", keyword, p.x, p.y, p.z);
     };
-    TRY(zTextFile_Printf(file, "SOLID\t%s\n", path));
+    TRY(zTextFile_Printf(file, "SOLID\t%s\n", name));
     TRY(eachFacet(surface, [&](const zPoint3d32f(&points)[4]) -> zResult {
         TRY(line("FACET NORMAL", points[0]));
         TRY(zTextFile_Printf(file, "  OUTER LOOP\n"));
         for (z32s corner = 1; corner <= 3; ++corner) TRY(line("    VERTEX", points[corner]));
         return zTextFile_Printf(file, "  ENDLOOP\nENDFACET\n");
     }));
-    TRY(zTextFile_Printf(file, "ENDSOLID\t%s\n", path));
+    TRY(zTextFile_Printf(file, "ENDSOLID\t%s\n", name));
     return zTextFile_Flush(file);
 }
 
@@ -364,15 +360,20 @@ zResult RvoGeomBcd_StoreStl(RvoGeomBcd* mesh, const char* path, z32s kind) {
     Items<RvoBcdFacet> facets = facetsOf(mesh);
     facets.count = std::min(facets.count, normals.count);
     const Surface surface = {vertices.data, normals.data, facets, z32s(vertices.count)};
-    if (kind == RvoStlKind_Text) return writeText(surface, path);
-    return kind == RvoStlKind_Binary ? writeBinary<z32f>(surface, path) : writeBinary<z64f>(surface, path);
+    return renewFile(path, [&](const char* newPath) {
+        if (kind == RvoStlKind_Text) return writeText(surface, newPath, path);
+        return kind == RvoStlKind_Binary ? writeBinary<z32f>(surface, newPath)
+                                         : writeBinary<z64f>(surface, newPath);
+    });
 }
 
 zResult RvoGeomBcd_StoreSCV(RvoGeomBcd* mesh, const char* path) {
     CHECK(mesh);
-    const Owned<zTextFile> file(zTextFile_Open(path, "wt"));
-    if (!file) return cannotCreate;
-    for (const zPoint3d32f p : verticesOf(mesh))
-        TRY(zTextFile_Printf(file, "%15.7f,%15.7f,%15.7f\n", p.x, p.y, p.z));
-    return zTextFile_Flush(file);
+    return renewFile(path, [&](const char* newPath) -> zResult {
+        const Owned<zTextFile> file(zTextFile_Open(newPath, "wt"));
+        if (!file) return cannotCreate;
+        for (const zPoint3d32f p : verticesOf(mesh))
+            TRY(zTextFile_Printf(file, "%15.7f,%15.7f,%15.7f\n", p.x, p.y, p.z));
+        return zTextFile_Flush(file);
+    });
 }

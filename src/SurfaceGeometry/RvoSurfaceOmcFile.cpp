@@ -115,11 +115,16 @@ zResult RvoSurfaceOmc_Save(RvoSurfaceOmc* omc, const char* path) {
     head.payloadSize = z32s(size);
     head.passes = z16s(passes);
 
-    Owned<zFile> file;
-    if (zFile_Construct(file.out(), path, zFileMode_Create, nullptr) != 1) return 1;
-    TRY(zStream_Write(file, &head, sizeof head));
-    TRY(zStream_Write(file, bytes.data(), z64u(size)));
-    return zStream_Flush(file);
+    bool isMade = false;
+    const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
+        isMade = true;
+        TRY(zStream_Write(file, &head, sizeof head));
+        TRY(zStream_Write(file, bytes.data(), z64u(size)));
+        return zStream_Flush(file);
+    });
+    return isMade ? status : 1;
 }
 
 zResult RvoSurfaceOmc_ReadFile(RvoSurfaceOmc* omc, const char* path) {

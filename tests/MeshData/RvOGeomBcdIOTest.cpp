@@ -86,16 +86,16 @@ TEST_F(MeshFileTest, GivesBackDeviations) {
     RvoGeomBcd_SetVertexCurvatureState(mesh, 1);
     const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     for (z32s i = 0; i < 8; ++i) records[i] = {i - 4, RvoBcdFlag_HasDeviation, 0, 0};
-    const Owned<RvoGeomBcd> loaded = load(store(mesh));
-    const z32s expected[] = {-3, -2, -1, 1, 1, 2, 3, 4, 0};
+    const Owned<RvoGeomBcd> loaded = load(store(load(store(mesh))));
+    const z32s expected[] = {-4, -3, -2, 0, 0, 1, 2, 3, 0}; // files know no -1
     for (z32s i = 0; i < 9; ++i) {
         EXPECT_EQ(items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(loaded))[i].Value, expected[i]);
         EXPECT_EQ(items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(loaded))[i].State,
                   i < 8 ? RvoBcdFlag_HasDeviation : 0u);
     }
     // Vertex 1 has the corners of facets 0, 2 and 3.
-    EXPECT_EQ(items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(loaded))[1].Value, (-3 - 1 + 1) / 3);
-    EXPECT_NEAR(items<z32f>(RvoGeomBcd_VertexCurvature(loaded))[1], -0.0001, 1e-9);
+    EXPECT_EQ(items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(loaded))[1].Value, (-4 - 2 + 0) / 3);
+    EXPECT_NEAR(items<z32f>(RvoGeomBcd_VertexCurvature(loaded))[1], -0.0002, 1e-9);
     EXPECT_TRUE(RvoGeomBcd_HasCurvature(loaded));
 }
 

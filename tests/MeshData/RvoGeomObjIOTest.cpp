@@ -81,9 +81,10 @@ TEST_F(ObjTest, PutsTexturesSideBySide) {
     EXPECT_EQ(pixel(107, 79), (std::vector{7, 79, 77}));
     const auto uv = items<zPoint32f>(RvoGeomBcd_TextureUV(mesh));
     EXPECT_NEAR(uv[0].x, 200, 1e-3);
-    EXPECT_NEAR(uv[0].y, 59, 1e-3);
+    EXPECT_NEAR(uv[0].y, 60, 1e-3);
     EXPECT_NEAR(uv[1].x, 10, 1e-3);
-    EXPECT_NEAR(uv[1].y, 4, 1e-3);
+    EXPECT_NEAR(uv[1].y, 5, 1e-3);
+    EXPECT_EQ(uv[2].y, 79); // the lower edge still shows the last row
     // The facet was turned around, and its texture with it. There is no coordinate 9.
     const RvoBcdFacet turned = facetsOf(mesh)[1],
                       texture = items<RvoBcdFacet>(RvoGeomBcd_TextureFacet(mesh))[1];
@@ -113,7 +114,7 @@ TEST_F(ObjTest, GivesBackTexturedSurfaces) {
     ASSERT_TRUE(RvoGeomBcd_HasTextureImage(loaded));
     EXPECT_EQ(static_cast<zRgb*>(zImage_Pixel(RvoGeomBcd_TextureImage(loaded), 5, 9))->green, 123);
     EXPECT_NEAR(items<zPoint32f>(RvoGeomBcd_TextureUV(loaded))[13].x, 26, 1e-3);
-    EXPECT_NEAR(items<zPoint32f>(RvoGeomBcd_TextureUV(loaded))[13].y, 13, 1e-3); // a row higher
+    EXPECT_NEAR(items<zPoint32f>(RvoGeomBcd_TextureUV(loaded))[13].y, 14, 1e-3);
 
     RvoGeomBcd_DeleteTextureImage(mesh);
     ASSERT_EQ(RvoGeomBcd_StoreObjFile(mesh, scratch.path("plain.obj").c_str()), 1);
@@ -155,7 +156,7 @@ TEST_F(ObjTest, RefinesTexturedSurfaces) {
         ASSERT_LT(texture, RvoGeomBcd_TextureUVCount(loaded));
         const zPoint32f at = items<zPoint32f>(RvoGeomBcd_TextureUV(loaded))[texture];
         EXPECT_NEAR(at.x, 4 * finer[size_t(facets[i].c)].x, 0.01);
-        EXPECT_NEAR(at.y, 4 * finer[size_t(facets[i].c)].y, 0.01); // a row higher
+        EXPECT_NEAR(at.y, 4 * finer[size_t(facets[i].c)].y + 1, 0.01);
     }
 }
 

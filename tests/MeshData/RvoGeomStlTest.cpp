@@ -55,6 +55,29 @@ TEST_F(StlTest, GivesBackSurfacesInAllKinds) {
     EXPECT_EQ(RvoGeomBcd_StoreStl(mesh, scratch.path("no/folder.stl").c_str(), 1), -999);
 }
 
+TEST_F(StlTest, KeepsVerticesInPlaceOverManyFiles) {
+    Owned<RvoGeomBcd> mesh = gridMesh(12, 9, dunes);
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+        p = {p.x * 31.2345f - 77.7777f, p.y * -4.0321f, p.z * 7.1117f};
+    mesh = load(store(mesh, RvoStlKind_Binary));
+    const auto first = verticesOf(mesh);
+    for (const z32s kind : {RvoStlKind_Text, RvoStlKind_Binary, RvoStlKind_Binary64})
+        for (z32s i = 0; i < 3; ++i) mesh = load(store(mesh, kind));
+    const auto last = verticesOf(mesh);
+    ASSERT_EQ(last.size(), first.size());
+    EXPECT_EQ(std::memcmp(last.data(), first.data(), first.size() * sizeof first[0]), 0);
+}
+
+TEST_F(StlTest, KeepsTheOldFileWhenItCantWriteTheNewOne) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(7, 4, dunes);
+    scratch.write("mesh.stl", "old");
+    std::filesystem::create_directories(scratch.path("mesh.stl.new") + "/in the way");
+    for (const z32s kind : {RvoStlKind_Text, RvoStlKind_Binary}) {
+        EXPECT_NE(RvoGeomBcd_StoreStl(mesh, scratch.path("mesh.stl").c_str(), kind), 1);
+        EXPECT_EQ(scratch.read("mesh.stl"), "old");
+    }
+}
+
 // A vertical facet and a horizontal one that share an edge.
 const std::string text =
     "solid part\nfacet normal 0 -1 0\nouter loop\nvertex 0 0 0\nvertex 2 0 0\nvertex 0 0 3\n"
