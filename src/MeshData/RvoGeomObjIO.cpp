@@ -424,8 +424,7 @@ zResult RvoGeomObjIO_Write(RvoGeomObjIO* io, const char* path, RvoGeomBcd* mesh)
     if (hasMaterial != 0) TRY(hasMaterial); // the surface is of use without it
     if (!hasTexture) return 1;
     TRY(zStrPrintf(other, sizeof other, "%s.bmp", stem));
-    return renewFile(other,
-                     [&](const char* newPath) { return zImage_Export(mesh->TextureImage, newPath); });
+    return renewFile(other, [&](const char* newPath) { return zImage_Export(mesh->TextureImage, newPath); });
 }
 
 zResult RvoGeomBcd_LoadObjFile(RvoGeomBcd** mesh, const char* path, z32s refine) {
