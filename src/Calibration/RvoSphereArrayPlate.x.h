@@ -11,15 +11,15 @@ struct RvoSphereArrayPlate : zObject {
         RvoCoordinate BodyCoordinate;
         z32s UsingInputPoints = 0;
     };
-    // What belongs to the settings. Files are read into another one.
+    // The settings with all that follows from them. Files are read into another one.
     struct Geometry {
         Settings settings;
         Owned<zArrayList> VertexRefPoints;     // of zPoint3d32f
         Owned<zArrayList> NominalPlanes;       // of RvoCalibPlane
-        Owned<zArrayList> InputPoints;         // working copies of the two
-        Owned<zArrayList> CalibrationPlanes;   //
+        Owned<zArrayList> InputPoints;         // the working copy of the points
+        Owned<zArrayList> CalibrationPlanes;   // and that of the planes
         OwnedWithItems<zArrayList> ElementMap; // of RvoElementItem*
-        bool isOutdated = false;               // the settings have changed since
+        bool isOutdated = false;               // SetParameter has brought another form since
     } geometry;
     BodyFacets mesh;
     Owned<zArrayList> PlaneElemPoints; // of zPoint3d32f
@@ -33,6 +33,9 @@ inline FrustumPlate formOf(const RvoSphereArrayPlateParams& plate) {
             plate.BaseTopSizeX,
             plate.BaseTopSizeY,
             plate.BaseTopHeight};
+}
+inline SideRows rowsOf(const RvoSphereArrayPlateParams& plate) {
+    return {plate.SphereDistanceX, plate.SphereDistanceY, plate.SphereCountX, plate.SphereCountY};
 }
 zResult buildNominal(RvoSphereArrayPlate::Geometry& geometry);
 // Nominal geometry, and working copies of it.

@@ -20,9 +20,9 @@ struct MeasuredFace {
     z64f rms = 0, highest = 0, lowest = 0;
 };
 
-class FaceFit {
+class FaceFinder {
 public:
-    explicit FaceFit(z64f radius) : radius_(radius) {}
+    explicit FaceFinder(z64f radius) : radius_(radius) {}
 
     zResult run(std::span<const CmmPoint> points, Buffer<MeasuredFace>& faces) {
         while (!points.empty()) {
@@ -237,7 +237,7 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
     TRY(keepPoints(body->PlaneElemPoints, points));
 
     Buffer<MeasuredFace> faces;
-    TRY(FaceFit(plate.SphereRadius).run({points.data(), size_t(points.size())}, faces));
+    TRY(FaceFinder(plate.SphereRadius).run({points.data(), size_t(points.size())}, faces));
     if (faces.size() < leastFaces) {
         RvoGlobalParams* const params = geometry.settings.GlobalParams;
         if (params)
@@ -255,7 +255,6 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
 zResult RvoSphereArrayPlate_ResetImportParameter(RvoSphereArrayPlate* body) {
     CHECK(body);
     TRY(buildWorking(body->geometry));
-    body->geometry.isOutdated = false;
     body->geometry.settings.UsingInputPoints = 0;
     return 1;
 }

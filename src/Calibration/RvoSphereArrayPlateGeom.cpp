@@ -7,15 +7,13 @@ using Geometry = RvoSphereArrayPlate::Geometry;
 
 namespace {
 
+// A row of spheres on each slanted side, with the elements that show them.
 class SphereRows {
 public:
     explicit SphereRows(Geometry& geometry)
-        : geometry_(geometry),
-          plate_(geometry.settings.Parameter),
-          rows_{plate_.SphereDistanceX, plate_.SphereDistanceY, plate_.SphereCountX, plate_.SphereCountY} {}
+        : geometry_(geometry), plate_(geometry.settings.Parameter), rows_(rowsOf(plate_)) {}
 
     zResult add() {
-        if (hasTooManyPlanes(rows_, 1)) return zFailure_BadArgument;
         RvoTransform3D frames[4];
         frameSides(formOf(plate_), frames);
         for (z32s side = 0; side < 4; ++side) {
@@ -77,6 +75,7 @@ private:
 }
 
 zResult buildNominal(Geometry& geometry) {
+    if (hasTooManyPlanes(rowsOf(geometry.settings.Parameter), 1)) return zFailure_BadArgument;
     TRY(makeList<zPoint3d32f>(geometry.VertexRefPoints));
     TRY(makeList<RvoCalibPlane>(geometry.NominalPlanes));
     TRY(makeList<RvoCalibPlane>(geometry.CalibrationPlanes));
@@ -85,6 +84,7 @@ zResult buildNominal(Geometry& geometry) {
                         geometry.NominalPlanes));
     TRY(SphereRows(geometry).add());
     updatePlanes(geometry.NominalPlanes, geometry.VertexRefPoints);
+    geometry.isOutdated = false;
     return 1;
 }
 
@@ -107,7 +107,6 @@ zResult RvoSphereArrayPlate_CreateCalibrationPlanes(RvoSphereArrayPlate* body) {
     if (geometry.VertexRefPoints && geometry.InputPoints &&
         (!geometry.isOutdated || geometry.settings.UsingInputPoints))
         return 1;
-    geometry.isOutdated = false;
     if (geometry.InputPoints) return buildWorking(geometry);
     TRY(buildNominal(geometry));
     return zArrayList_Assign(geometry.CalibrationPlanes, geometry.NominalPlanes);

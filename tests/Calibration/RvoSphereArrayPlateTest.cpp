@@ -96,7 +96,7 @@ TEST_F(SphereArrayPlateTest, PlanesFollowNewSettings) {
     EXPECT_NEAR(planes()[15].point.x, 0, 1e-6); // in the middle
     params.SphereCountX = 1 << 30;
     ASSERT_EQ(RvoSphereArrayPlate_SetParameter(plate, &params), 1);
-    EXPECT_NE(RvoSphereArrayPlate_CreateCalibrationPlanes(plate), 1);
+    for (z32s i = 0; i < 2; ++i) EXPECT_NE(RvoSphereArrayPlate_CreateCalibrationPlanes(plate), 1);
 }
 
 TEST_F(SphereArrayPlateTest, SidesHaveTwoExtents) {
