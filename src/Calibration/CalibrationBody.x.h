@@ -9,6 +9,19 @@
 #include <algorithm>
 #include <span>
 
+// For the clones of bodies. The handle is set on success only.
+template <class Body>
+zResult cloneBody(Body* source, Body** body, zResult (*construct)(Body**, zAlloc*),
+                  zResult (*assign)(Body*, Body*, z32u)) {
+    CHECK(source);
+    if (!body) return zFailure_BadArgument;
+    Owned<Body> copy;
+    TRY(construct(copy.out(), nullptr));
+    TRY(assign(copy, source, 1));
+    *body = copy.release();
+    return 1;
+}
+
 // ---- points and faces
 
 inline zResult addPoint(zArrayList* points, zPoint3d64f point) {

@@ -91,7 +91,6 @@ ContainerItems itemsInside(const zObject* container);
 
 // Puts a copy of the list or array in the place of the target's. Without a source the target keeps its own.
 zResult copyContainer(Owned<zObject>& target, const zObject* source);
-zResult copyList(Owned<zArrayList>& target, const zArrayList* source);
 
 // The groups of a roughness job.
 constexpr z32s arealRoughness = 8538, profileRoughness = 8540;

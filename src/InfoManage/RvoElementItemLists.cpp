@@ -1,6 +1,7 @@
 // The lists of an item: its profile, its extra parameters and what the host draws. In files a code names the
 // type of their items.
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/ObjectCopy.h"
 
 #include <limits>
 
@@ -38,8 +39,6 @@ z32s dataTypeOf(const zArrayList* list) {
     while (code > 0 && RvoElementItem_DataTypeItemType(code) != type) --code;
     return code;
 }
-
-zObject* asObject(void* container) { return static_cast<zObject*>(container); }
 
 struct Lengths {
     z64s first = 0, second = 0, third = 0;
@@ -126,15 +125,6 @@ ContainerItems itemsInside(const zObject* container) {
         if (xzCastClass_ObjectIs(object, type))
             return {kind, zArray_Data(object), zArray_Count(object), zArray_ItemSize(object)};
     return {};
-}
-
-zResult copyList(Owned<zArrayList>& target, const zArrayList* source) {
-    if (!source) return 1;
-    Owned<zArrayList> copy;
-    TRY(zArrayList_Construct(copy.out(), zArrayList_ItemType(source), zArrayList_Count(source), nullptr));
-    TRY(zArrayList_Assign(copy, source));
-    target = std::move(copy);
-    return 1;
 }
 
 zResult copyContainer(Owned<zObject>& target, const zObject* source) {

@@ -21,6 +21,7 @@
 //     FIELD(GAP, 0x0AA4, 4)                                             unused bytes
 //     FIELD(GET_AS, z32s, SmoothingUsed, Filter.SmoothingUsed)          one more getter, here for a part
 //     FIELD(PUT_AS, z64f, WorkingScaleX, WorkingScale.x)                one more setter
+//     FIELD(SET_AS, z64f, WorkingScaleX, WorkingScale.x)                both
 //     FIELD(EDIT_AS, z32s, Mode, WorkingMode, WorkingModeEditable)      one more setter with a flag
 //     FIELD(GET_POSE, SensorCoord, SensorCoordinate)                    six getters, X to C, for a pose
 //     FIELD(PUT_POSE, SensorCoord, SensorCoordinate)                    six setters
@@ -143,6 +144,7 @@ template <class T, class V> zResult storePart(T& part, const V& value) {
 #define BLOCK_GAP(USE, offset, size) USE(offset, z8u[size], gap##offset, )
 #define BLOCK_GET_AS(USE, ...)
 #define BLOCK_PUT_AS(USE, ...)
+#define BLOCK_SET_AS(USE, ...)
 #define BLOCK_EDIT_AS(USE, ...)
 #define BLOCK_GET_POSE(USE, ...)
 #define BLOCK_PUT_POSE(USE, ...)
@@ -175,6 +177,7 @@ template <class T, class V> zResult storePart(T& part, const V& value) {
 #define DECLARE_GET_AS(Class, Type, Name, field) SXL_API Given<Type> Class##_##Name(Class* object);
 #define DECLARE_PUT_AS(Class, Type, Name, field)                                                             \
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value);
+#define DECLARE_SET_AS(Class, ...) DECLARE_GET_AS(Class, __VA_ARGS__) DECLARE_PUT_AS(Class, __VA_ARGS__)
 #define DECLARE_EDIT_AS(Class, Type, Name, field, Flag)                                                      \
     SXL_API zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable);
 #define DECLARE_GET_POSE(Class, Name, field) EACH_AXIS(DECLARE_GET_AS, Name, field, Class)
@@ -221,6 +224,8 @@ template <class T, class V> zResult storePart(T& part, const V& value) {
         CHECK(object);                                                                                       \
         return storeField(object, object->in.field, value);                                                  \
     }
+#define DEFINE_SET_AS(Class, in, ...)                                                                        \
+    DEFINE_GET_AS(Class, in, __VA_ARGS__) DEFINE_PUT_AS(Class, in, __VA_ARGS__)
 #define DEFINE_EDIT_AS(Class, in, Type, Name, field, Flag)                                                   \
     zResult Class##_Set##Name(Class* object, Taken<Type> value, z32s editable) {                             \
         CHECK(object);                                                                                       \

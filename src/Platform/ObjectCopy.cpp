@@ -75,3 +75,12 @@ zResult copyObject(zObject** copy, const void* object, zAlloc* allocator) {
         return copyString(copy, static_cast<const zString*>(object), allocator);
     return copyArray(copy, object, allocator);
 }
+
+zResult copyList(Owned<zArrayList>& target, const zArrayList* source) {
+    if (!source) return 1;
+    Owned<zArrayList> copy;
+    TRY(zArrayList_Construct(copy.out(), zArrayList_ItemType(source), zArrayList_Count(source), nullptr));
+    TRY(zArrayList_Assign(copy, source));
+    target = std::move(copy);
+    return 1;
+}

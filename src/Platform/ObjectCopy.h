@@ -1,4 +1,5 @@
-// The objects that data trees and files can hold: arrays and images of plain items, and strings.
+// Copies of lists and of the objects that data trees and files can hold: arrays and images of plain items,
+// and strings.
 #pragma once
 
 #include "Platform/zImage.h"
@@ -14,3 +15,6 @@ zResult makeArray(zObject** array, z32s rank, zType* itemType, const z64s (&leng
 // Whether it is an object of these classes and holds no handles or addresses.
 bool isPlainData(const void* object);
 zResult copyObject(zObject** copy, const void* object, zAlloc* allocator);
+
+// Puts a copy of the list in the place of the target's. Without a source the target keeps its own.
+zResult copyList(Owned<zArrayList>& target, const zArrayList* source);

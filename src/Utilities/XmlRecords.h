@@ -64,6 +64,7 @@ public:
         for (zXmlItem* child = first(name); child; child = next(child, name)) last = child;
         elementAt(last, body);
     }
+    bool has(const char* name) { return first(name) != nullptr; }
     void secondValue(const char* name, z64f& value) {
         if (zXmlItem* child = first(name); child && status == 1)
             zXml_Item64f(xml_, next(child, name), &value);

@@ -389,8 +389,8 @@ TEST_F(DescribeTest, PlatesListTheirDimensions) {
         z32s count;
     } plates[] = {
         {RvoElement_AddCuboidPlateParameter, 15},          {RvoElement_AddWedgePyramidParameter, 12},
-        {RvoElement_AddSidePyramidParameter, 25},          {RvoElement_AddSphereArrayPlateParameter, 27},
-        {RvoElement_AddInclinedPyramidArrayParameter, 20}, {RvoElement_AddPyramidGridParameter, 11},
+        {RvoElement_AddSidePyramidParameter, 25},          {RvoElement_AddPyramidGridParameter, 11},
+        {RvoElement_AddInclinedPyramidArrayParameter, 20}, {RvoElement_AddSphereArrayPlateParameter, 27},
     };
     RvoGlobalParams_CuboidGaugePlate(params)->CmmCoordEditable = 1;
     RvoGlobalParams_WedgePyramidParams(params)->LoadFromFileEditable = 1;

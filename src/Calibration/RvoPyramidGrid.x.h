@@ -1,0 +1,34 @@
+// A pyramid grid from inside.
+#pragma once
+
+#include "Calibration/BodyPyramids.x.h"
+#include "Calibration/RvoPyramidGrid.h"
+
+struct RvoPyramidGrid : zObject {
+    struct Settings { // what the body's file holds
+        RvoPyramidGridParams params;
+        z64f pyramidRotation = 0; // degrees, of every pyramid about its own axis
+        z32s useGroundPlane = 1;  // kept for those who read the file
+        z32s useInputPoints = 1;
+        RvoCoordinate pose;
+
+        z64s columns() const { return params.PyramidCountY > 0 ? std::max(params.PyramidCountX, 0) : 0; }
+        z64s rows() const { return columns() > 0 ? params.PyramidCountY : 0; }
+        z64s pyramids() const { return rows() * columns(); }
+        bool isPossible() const { return 1 + pyramids() * pyramidFaces <= mostBodyPlanes; }
+    } settings;
+
+    Owned<zArrayList> corners;    // of zPoint3d32f, eight for each pyramid, row by row
+    bool cornersAreRead = false;  // from a file, and not nominal
+    bool lastFileWasRead = false; // planes go by the corners of a file only as long as this holds
+    zPoint3d64f faceNormals[1 + pyramidFaces] = {};
+
+    struct Lists : BodyFacets {
+        Owned<zArrayList> planes;   // of RvoCalibPlane
+        Owned<zArrayList> vertices; // of zPoint3d32f
+    } lists;
+
+    bool hasAllCorners() const { // the settings may have changed since
+        return corners && zArrayList_Count(corners) == settings.pyramids() * pyramidCorners;
+    }
+};
