@@ -69,7 +69,7 @@ zResult prepareOutput(RVOElementSurfaceData* surface, z32s index, Output& output
         slot->Offset = frame.Offset;
     }
     if (!fits) {
-        TRY(blankMap(surface, slot->SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX, noHeight));
+        TRY(blankOutput(surface, slot->SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
         map = mapOf<z16s>(slot->SurfaceMap);
         if (!haveSameSize(slot->SurfaceMap, slot->IntensityMap)) slot->IntensityMap.reset();
     }

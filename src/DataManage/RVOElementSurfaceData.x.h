@@ -252,20 +252,26 @@ template <class Work> zResult inRowBands(RVOElementSurfaceData* surface, z64s ro
     return runInBands(surface->JobQueue, RvoJobQueue_ThreadCount(surface->JobQueue), 0, rows, work);
 }
 
-// A map with this value everywhere. One that has the size already is used again: that takes less time than
-// new memory.
-template <class T>
-zResult blankMap(RVOElementSurfaceData* surface, Owned<zArray2>& map, z64s rows, z64s columns, T value = 0) {
+// A map of this size, which may hold anything: one that has the size already is used again, since new memory
+// takes more time.
+template <class T> zResult fitMap(Owned<zArray2>& map, z64s rows, z64s columns) {
     const bool fits = zArray_ItemType(map) == typeOf<T>() && zArray_Length(map, 0) == rows &&
                       zArray_Length(map, 1) == columns && zObject_References(map) == 1;
-    if (!fits) TRY(makeMap<T>(map, rows, columns));
-    if (!fits && value == 0) return 1;
+    return fits ? 1 : makeMap<T>(map, rows, columns);
+}
+template <class T> zResult fillMap(RVOElementSurfaceData* surface, const zArray2* map, T value) {
     const auto pixels = mapOf<T>(map);
-    return inRowBands(surface, rows, [&](z64s begin, z64s end) -> zResult {
+    return inRowBands(surface, pixels.rows, [&](z64s begin, z64s end) -> zResult {
         std::fill(pixels.row(begin), pixels.row(end), value);
         return 1;
     });
 }
+inline zResult blankOutput(RVOElementSurfaceData* surface, Owned<zArray2>& map, z64s rows, z64s columns) {
+    TRY(fitMap<z16s>(map, rows, columns));
+    return fillMap(surface, map, noHeight);
+}
+// RVOElementSurfaceData_CreateWorkingMaps for a caller that writes every pixel.
+zResult fitWorkingMaps(RVOElementSurfaceData* surface);
 
 // ---- steps of the set-up that other inputs share. Streams feed sensors; one that gets nothing isn't used.
 

@@ -1,24 +1,23 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
-zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) {
-    CHECK(surface);
+zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     surface->IntensityUsed = sensor.pointIntensity() != nullptr;
     frame.WorkingDataExists = 0;
     frame.NormalMap.reset();
     if (!surface->IntensityUsed) frame.IntensityMap.reset();
-    TRY(blankMap<z16s>(surface, frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
-    TRY(blankMap<z32s>(surface, frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
+    TRY(fitMap<z16s>(frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
+    TRY(fitMap<z32s>(frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
     if (surface->IntensityUsed)
-        TRY(blankMap<z8u>(surface, frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
+        TRY(fitMap<z8u>(frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
 
     for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
         const z32s mode = surface->SurfaceOuts[i].Mode;
         if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Mask) continue;
         RvoSurfaceDataSlot& slot = sensor.slots[i];
-        TRY(blankMap(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX, noHeight));
+        TRY(blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
         slot.Exists = 0;
     }
     frame.TimeStamp = timeStampNow();
@@ -26,6 +25,26 @@ zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) 
     frame.WorkingDataExists = 1;
     surface->OutputTransformed = 0;
     return 1;
+}
+
+zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    TRY(fitWorkingMaps(surface));
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    TRY(fillMap<z16s>(surface, frame.MaskMap, 0));
+    TRY(fillMap<z32s>(surface, frame.HeightMap, 0));
+    return fillMap<z8u>(surface, frame.IntensityMap, 0);
+}
+
+// Gives the pixels without data this height and counts the others.
+static z32s markRow(z32s* heights, const z16s* mask, z64s width, z32s below) {
+    z32s count = 0;
+    for (z64s x = 0; x < width; ++x) {
+        const z32s valid = mask[x] != 0;
+        heights[x] = (heights[x] & -valid) | (below & (valid - 1)); // no branch: vectorised
+        count += valid;
+    }
+    return count;
 }
 
 zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) {
@@ -38,16 +57,8 @@ zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) 
     Buffer<z32s> counts; // of the rows
     TRY(counts.allocate(heights.rows));
     TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y) {
-            z32s* height = heights.row(y);
-            const z16s* valid = mask.row(y);
-            z32s count = 0;
-            for (z64s x = 0; x < heights.columns; ++x) {
-                count += valid[x] != 0;
-                height[x] = valid[x] ? height[x] : below;
-            }
-            counts[y] = count;
-        }
+        for (z64s y = begin; y < end; ++y)
+            counts[y] = markRow(heights.row(y), mask.row(y), heights.columns, below);
         return 1;
     }));
     frame.ValidPixelCount = 0;

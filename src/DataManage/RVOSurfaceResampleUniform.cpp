@@ -47,7 +47,7 @@ zResult makeUniformGrids(RVOElementSurfaceData* surface, zPoint3d64f working, zP
     surface->Length = frame.ImageSizeY * working.y;
     if (!canCount(frame.ImageSizeX, frame.ImageSizeY) || !canCount(sensor.OutputSizeX, sensor.OutputSizeY))
         return refuseInput(surface);
-    return RVOElementSurfaceData_CreateWorkingMaps(surface);
+    return fitWorkingMaps(surface);
 }
 
 zResult GridAxis::copy(z64s count, z64s first, z64s oldCount) {
@@ -99,11 +99,11 @@ zResult GridAxis::extend(z64s count, z64f step, z64s oldCount) {
 
 namespace {
 
-// The fraction of the way from height a to height b. Where one of them is missing, the other one counts.
-z64f fractionWithGaps(z16s a, z16s b, z64f fraction) {
-    return b == noHeight ? 0 : a == noHeight ? 1 : fraction;
-}
 template <class T> T between(T a, T b, z64f fraction) { return T(z32s(a + (b - a) * fraction)); }
+// Where one of the heights is missing, the other one counts.
+z16s heightBetween(z16s a, z16s b, z64f fraction) {
+    return between(a == noHeight ? b : a, b == noHeight ? a : b, fraction);
+}
 
 struct Line {
     const z16s* heights;
@@ -139,20 +139,20 @@ public:
         if (row.after == row.before) return a;
         const Line b = oldLine(row.after);
         z16s* heights = between_.heights.data();
-        for (z64s x = 0; x < width_; ++x)
-            heights[x] = between(a.heights[x], b.heights[x],
-                                 fractionWithGaps(a.heights[x], b.heights[x], row.fraction));
+        const z64f fraction = row.fraction;
+        for (z64s x = 0; x < width_; ++x) heights[x] = heightBetween(a.heights[x], b.heights[x], fraction);
         if (!input_.intensity) return between_;
-        z8u* intensity = between_.intensity.data();
         for (z64s x = 0; x < width_; ++x)
-            intensity[x] = between(a.intensity[x], b.intensity[x],
-                                   input_.intensityNeedsHeight
-                                       ? fractionWithGaps(a.heights[x], b.heights[x], row.fraction)
-                                       : row.fraction);
+            between_.intensity[x] =
+                greyBetween(a.intensity[x], b.intensity[x], a.heights[x], b.heights[x], fraction);
         return between_;
     }
 
 private:
+    z8u greyBetween(z8u a, z8u b, z16s heightA, z16s heightB, z64f fraction) const {
+        if (!input_.intensityNeedsHeight) return between(a, b, fraction);
+        return between(heightA == noHeight ? b : a, heightB == noHeight ? a : b, fraction);
+    }
     // An old line at the new columns.
     Line oldLine(z64s y) {
         const z16s* heights = input_.heights.row(y);
@@ -165,18 +165,24 @@ private:
         OwnLine& line = old_[y % 2]; // neighbours take turns
         if (line.y == y) return line;
         line.y = y;
-        for (z64s x = 0; x < width_; ++x) {
-            const auto [before, after, fraction] = points[x];
-            const z16s a = heights[before], b = heights[after];
-            line.heights[x] = between(a, b, fractionWithGaps(a, b, fraction));
+        constexpr z64s block = 256; // collected first: that leaves a loop that can be vectorised
+        z16s before[block], after[block];
+        for (z64s first = 0; first < width_; first += block) {
+            const GridAxis::Point* const point = points + first;
+            const z64s count = std::min(block, width_ - first);
+            for (z64s i = 0; i < count; ++i) {
+                before[i] = heights[point[i].before];
+                after[i] = heights[point[i].after];
+            }
+            z16s* const result = &line.heights[first];
+            for (z64s i = 0; i < count; ++i)
+                result[i] = heightBetween(before[i], after[i], point[i].fraction);
         }
         if (!intensity) return line;
         for (z64s x = 0; x < width_; ++x) {
             const auto [before, after, fraction] = points[x];
-            line.intensity[x] = between(intensity[before], intensity[after],
-                                        input_.intensityNeedsHeight
-                                            ? fractionWithGaps(heights[before], heights[after], fraction)
-                                            : fraction);
+            line.intensity[x] = greyBetween(intensity[before], intensity[after], heights[before],
+                                            heights[after], fraction);
         }
         return line;
     }
@@ -188,16 +194,15 @@ private:
 };
 
 HeightRange storeHeights(const z16s* line, z64s width, z32s* heights, z16s* mask) {
-    z16s lowest = 32767, highest = noHeight;
+    z16s lowest = 32767, highest = noHeight; // the lowest one less 1: that makes noHeight the largest value
     for (z64s x = 0; x < width; ++x) {
-        const z16s height = line[x];
-        const bool valid = height != noHeight;
-        heights[x] = valid ? height : 0;
+        const z16s height = line[x], valid = height != noHeight;
+        heights[x] = height & -valid;
         mask[x] = valid;
-        lowest = std::min<z16s>(lowest, valid ? height : 32767);
+        lowest = std::min(lowest, z16s(height - 1));
         highest = std::max(highest, height);
     }
-    return {lowest, highest};
+    return {std::min(lowest + 1, 32767), highest};
 }
 
 }
@@ -210,15 +215,25 @@ zResult fillWorkingMaps(RVOElementSurfaceData* surface, const UniformInput& inpu
     const auto intensity = mapOf<z8u>(frame.IntensityMap);
     const z64s width = columns.end - columns.begin;
     surface->StartMask = 1;
-    range = {};
-    if (!input.heights) return 1;
+    const z64s endOfRows = input.heights ? rows.end : rows.begin;
+    const auto clear = [&](z64s y, z64s first, z64s end) { // where the input doesn't reach
+        std::fill(heights.row(y) + first, heights.row(y) + end, 0);
+        std::fill(mask.row(y) + first, mask.row(y) + end, z16s(0));
+        if (intensity) std::fill(intensity.row(y) + first, intensity.row(y) + end, z8u(0));
+    };
 
     Buffer<HeightRange> ranges; // of the rows
     TRY(ranges.allocate(heights.rows));
     TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
         Lines lines(input, columns);
         TRY(lines.allocate());
-        for (z64s y = std::max(begin, rows.begin); y < std::min(end, rows.end); ++y) {
+        for (z64s y = begin; y < end; ++y) {
+            if (y < rows.begin || y >= endOfRows) {
+                clear(y, 0, heights.columns);
+                continue;
+            }
+            clear(y, 0, columns.begin);
+            clear(y, columns.end, heights.columns);
             const Line line = lines.at(rows.points[y]);
             ranges[y] = storeHeights(line.heights, width, heights.row(y) + columns.begin,
                                      mask.row(y) + columns.begin);
@@ -230,7 +245,8 @@ zResult fillWorkingMaps(RVOElementSurfaceData* surface, const UniformInput& inpu
         }
         return 1;
     }));
-    for (z64s y = rows.begin; y < rows.end; ++y)
+    range = {};
+    for (z64s y = rows.begin; y < endOfRows; ++y)
         range = {std::min(range.lowest, ranges[y].lowest), std::max(range.highest, ranges[y].highest)};
     return 1;
 }

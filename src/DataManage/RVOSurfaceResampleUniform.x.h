@@ -13,7 +13,7 @@ inline zPoint3d64f withLateral(zPoint3d64f pitch, z64f factor) {
     return {pitch.x * factor, pitch.y * factor, pitch.z};
 }
 
-// Makes the working maps of the current frame for `columns` x `rows` points of the current sensor's input at
+// Makes working maps, which hold anything yet, for `columns` x `rows` points of the current sensor's input at
 // the pitch `working`, and the output slots' grids at the pitch `output`.
 zResult makeUniformGrids(RVOElementSurfaceData* surface, zPoint3d64f working, zPoint3d64f output,
                          z32s columns, z32s rows);
@@ -50,6 +50,6 @@ struct UniformInput {
 struct HeightRange {
     z32s lowest = 32767, highest = -32768;
 };
-// Fills the empty working maps of the current frame. Next to a missing height the other neighbour's counts.
+// Fills the working maps of the current frame. Next to a missing height the other neighbour's counts.
 zResult fillWorkingMaps(RVOElementSurfaceData* surface, const UniformInput& input, const GridAxis& columns,
                         const GridAxis& rows, HeightRange& range);

@@ -115,7 +115,7 @@ zResult outputWindow(RVOElementSurfaceData* surface, const MapWindow& window, zP
 
     Owned<zArray2> map, intensity;
     const z64s rows = std::max(window.height(), smallest), columns = std::max(window.width(), smallest);
-    TRY(blankMap(surface, map, rows, columns, noHeight));
+    TRY(blankOutput(surface, map, rows, columns));
     if (surface->IntensityOutputMode == 1 && grey) TRY(makeMap<z8u>(intensity, rows, columns));
     const auto output = mapOf<z16s>(map);
     const auto texture = mapOf<z8u>(intensity);
@@ -260,7 +260,7 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
     for (z32s i = 0; i < count; ++i) {
         if (surface->SurfaceOuts[i].Mode != RvoSurfaceOutputType_Transformed) continue;
         Owned<zArray2> map, intensity;
-        TRY(blankMap(surface, map, view.rows, view.columns, noHeight));
+        TRY(blankOutput(surface, map, view.rows, view.columns));
         if (surface->IntensityOutputMode == 1) TRY(makeMap<z8u>(intensity, view.rows, view.columns));
         for (z32s s = 0; s < sensors; ++s) {
             surface->SensorIndex = s;

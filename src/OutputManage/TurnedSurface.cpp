@@ -273,7 +273,7 @@ zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, co
     Crossings crossings;
     TRY(crossLines(surface, points, window, grid, isSwapped, crossings));
     Owned<zArray2> output, texture;
-    TRY(blankMap(surface, output, grid.y.size, grid.x.size, noHeight));
+    TRY(blankOutput(surface, output, grid.y.size, grid.x.size));
     if (surface->IntensityUsed && surface->frame().IntensityMap)
         TRY(makeMap<z8u>(texture, grid.y.size, grid.x.size));
     const auto heights = mapOf<z16s>(output);
