@@ -12,6 +12,7 @@ void RvoSurfaceDataFrame::dropMaps() {
     MaskMap.reset();
     NormalMap.reset();
     IntensityMap.reset();
+    Kept = {};
     WorkingDataExists = 0;
 }
 
@@ -45,6 +46,7 @@ void RvoSurfaceDataFrame::measureHeights() {
 
 void RvoSurfaceDataFrame::takeMask(zArray2* map) {
     MaskMap.reset(map);
+    TimeStamp = timeStampNow();
     WorkingDataExists = HeightMap && MaskMap;
     if (!map) return;
     ImageSizeX = z32s(zArray_Length(map, 1));

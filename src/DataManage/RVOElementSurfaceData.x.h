@@ -11,6 +11,11 @@ constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surf
 constexpr z32s surfaceCameras = 8;
 constexpr z16s noHeight = -32768; // in inputs, points and outputs
 
+// Outputs that the set-up prepares.
+inline bool isHeightOutput(z32s mode) {
+    return mode >= RvoSurfaceOutputType_Transformed && mode <= RvoSurfaceOutputType_Mask;
+}
+
 inline bool haveSameSize(const zArray2* a, const zArray2* b) { // a missing map has no pixels
     return zArray_Length(a, 0) == zArray_Length(b, 0) && zArray_Length(a, 1) == zArray_Length(b, 1);
 }
@@ -43,24 +48,37 @@ struct RvoSurfaceFrameSettings {
     zBool XReversed = 0, YReversed = 0, ZReversed = 0; // how the maps lie; YReversed includes Invert Y
 };
 
-struct RvoSurfaceDataFrame : RvoSurfaceFrameSettings {
+// What tools may change besides the maps.
+struct RvoSurfaceFrameState : RvoSurfaceFrameSettings {
+    zBool AffineCorrected = 0;
+    // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
+    // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
+    zBool OwnGrid = 0;
+    z32u TimeStamp = 0; // new with every height map and mask; see RVOElementSurfaceData_WorkingTimeStemp
+};
+
+// A frame as the last run of the job found it.
+struct RvoKeptScan {
+    bool Exists = false;
+    Owned<zArray2> HeightMap, MaskMap;
+    RvoSurfaceFrameState State;
+    RvoSurfaceFrameState Left; // as that run has left it
+};
+
+struct RvoSurfaceDataFrame : RvoSurfaceFrameState {
     zText64 Label = "";
     Owned<zArray2> HeightMap;    // z32s
     Owned<zArray2> MaskMap;      // z16s, valid above 0
     Owned<zArray2> NormalMap;    // zPoint3d16s
     Owned<zArray2> IntensityMap; // z8u
+    RvoKeptScan Kept;
     zBool WorkingDataExists = 0;
-    // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
-    // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
-    zBool OwnGrid = 0;
     z32s ActiveSensorIndex = 0; // the configured sensor that this one stands for
     zBool BackTransformUsed = 0;
     RvoTransform3D Transform = unitTransform;
     RvoTransform3D BackTransform = unitTransform;
     z32s PartColumn = 0, PartColumns = 0, PartRow = 0, PartRows = 0; // the part of the raw input
     z32s ImageSizeZ = 0;
-    zBool AffineCorrected = 0;
-    z32u TimeStamp = 0; // new with every height map; see RVOElementSurfaceData_WorkingTimeStemp
     z32s UnitX = 10, UnitY = 10, UnitZ = 10;
 
     // Every new height map comes in here: drops the normal map, and an intensity map of another size.
@@ -68,6 +86,7 @@ struct RvoSurfaceDataFrame : RvoSurfaceFrameSettings {
     void takeMask(zArray2* map);
     void measureHeights(); // the range and the number of the valid ones
     void dropMaps();
+    bool wasMeasured() const { return Kept.Exists && Kept.Left.TimeStamp == TimeStamp; } // and is no new scan
     // The columns and rows of the input that become the working maps.
     void usePart(z32s column, z32s columns, z32s rows); // has data when it is larger than 4 by 4
     void useWholeInput(z32s columns, z32s rows);        // has data
@@ -89,6 +108,8 @@ struct RvoSurfaceDataSlot : RvoSurfaceSlotSettings {
     zPoint3d64f Range = {};
     z32s Starts[surfaceParts] = {}; // of the parts that were joined
     z32s FrameCount = 0;            // the parts in use
+    RvoSurfaceSlotSettings Kept;    // these are from the begin of the last run
+    bool IsGiven = false;           // had been filled then
 
     void dropMaps();
 };
@@ -125,7 +146,8 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     z32s LastSlot = 0;           // whose surface or intensity map was set last
     zBool MaskIntensityUsed = 0; // the mesh's flag
     z32s OutputSizeX = 0, OutputSizeY = 0;
-    Owned<zArray2> CameraBuffers[2]; // z8u
+    z32s KeptOutputSizeX = 0, KeptOutputSizeY = 0; // at the begin of the last run
+    Owned<zArray2> CameraBuffers[2];               // z8u
     z32s CameraBufferSizeX = 0, CameraBufferSizeY = 0;
     z8u CameraBufferKinds = 0, CameraBufferReady = 0;
     RvoSurfaceDataSlot slots[surfaceSlots];
@@ -202,9 +224,9 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     zBool AutoScale = 1;
     z64f Tolerance = 0;
     z32s ErrorCode = -1;
-    zBool OutputTransformed = 0;
-    z64f Width = 0, Length = 0, Height = 0; // extent of the working surface or mesh
-    zPoint3d64f Centre = {};                // of the uniform input
+    zBool OutputTransformed = 0, KeptOutputTransformed = 0; // now, and when the last run began
+    z64f Width = 0, Length = 0, Height = 0;                 // extent of the working surface or mesh
+    zPoint3d64f Centre = {};                                // of the uniform input
     z32s PointOutputRows = 10;
     z64s FrameTime = 0;
     z64s StampTime = 0;
@@ -272,6 +294,14 @@ inline zResult blankOutput(RVOElementSurfaceData* surface, Owned<zArray2>& map, 
 }
 // RVOElementSurfaceData_CreateWorkingMaps for a caller that writes every pixel.
 zResult fitWorkingMaps(RVOElementSurfaceData* surface);
+
+// ---- runs of the job
+
+// Brings the scan of the last run, if there is no new one, back to what that run began with: maps, outputs
+// and what tools have told each other.
+zResult beginRun(RVOElementSurfaceData* surface);
+void endRun(RVOElementSurfaceData* surface);
+zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
 
 // ---- steps of the set-up that other inputs share. Streams feed sensors; one that gets nothing isn't used.
 

@@ -103,7 +103,10 @@ zResult RVOElementSurfaceData_ReverseHeightmaps(RVOElementSurfaceData* surface, 
     const z32s count = std::min(RVOElementSurfaceData_FrameCount(surface), surfaceFrames);
     for (z32s f = 0; f < count; ++f) {
         RvoSurfaceDataFrame& frame = surface->sensor().frames[f];
-        if (frame.HeightMap && frame.MaskMap) TRY(reversal->mirror(surface, frame));
+        if (!frame.HeightMap || !frame.MaskMap) continue;
+        TRY(returnToScan(surface, frame)); // the next run shall find it reversed
+        TRY(reversal->mirror(surface, frame));
+        frame.TimeStamp = timeStampNow();
     }
     return 1;
 }

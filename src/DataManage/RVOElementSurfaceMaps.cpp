@@ -10,12 +10,10 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     if (!surface->IntensityUsed) frame.IntensityMap.reset();
     TRY(fitMap<z16s>(frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));
     TRY(fitMap<z32s>(frame.HeightMap, frame.ImageSizeY, frame.ImageSizeX));
-    if (surface->IntensityUsed)
-        TRY(fitMap<z8u>(frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
+    if (surface->IntensityUsed) TRY(fitMap<z8u>(frame.IntensityMap, frame.ImageSizeY, frame.ImageSizeX));
 
     for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
-        const z32s mode = surface->SurfaceOuts[i].Mode;
-        if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Mask) continue;
+        if (!isHeightOutput(surface->SurfaceOuts[i].Mode)) continue;
         RvoSurfaceDataSlot& slot = sensor.slots[i];
         TRY(blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
         slot.Exists = 0;

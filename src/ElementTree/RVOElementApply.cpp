@@ -1,6 +1,6 @@
 // Runs a job: every usable item after those that it refers to, then the features.
 #include "Calibration/RvoCameraCheckerCal.h"
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandRuns.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
@@ -197,7 +197,9 @@ zResult RvoElement_StartProcess(RvoElement* element) {
     CHECK(element);
     // Items that a run adds get no settings: new definitions would lose the names that the host has given.
     const z32s definitionsChanged = RvoGlobalParams_DefineChanged(element->GlobalParams);
+    if (element->SurfaceData) TRY(beginRun(element->SurfaceData));
     const zResult status = process(element);
+    if (element->SurfaceData) endRun(element->SurfaceData);
     TRY(RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, definitionsChanged));
     return status;
 }

@@ -112,6 +112,32 @@ TEST_F(PlaneMeasurement, GroupWithHeightDifference) {
     EXPECT_NEAR(value("Normal X1"), -slopeX / length, 0.000065);
 }
 
+// Tools align the heights, label the mask and add to the outputs.
+TEST_F(PlaneMeasurement, ASecondRunOnAScanFindsTheSame) {
+    RvoPlaneParams_SetUseAlignment(planes, 1, 0);
+    addPlanes(2);
+    scan();
+    const auto results = [&] {
+        std::vector<z64f> values = {value("Normal X1"), value("Height Difference 1"),
+                                    value("Standard Deviation2"), RvoElement_OutputOffset(job, 0).z};
+        const auto output = itemsOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+        values.insert(values.end(), output.begin(), output.end());
+        return values;
+    };
+    const std::vector<z64f> first = results();
+    ASSERT_GT(std::abs(first[0]), 0.01); // the plate is tilted
+    for (const z32s run : {2, 3}) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(results() == first) << run;
+    }
+
+    // What the host changes between two runs counts.
+    RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
+    RVOElementSurfaceData_ReverseHeightmaps(surface, 59, 0);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(value("Normal X1"), -first[0], 0.0001);
+}
+
 TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {
     addPlanes(1);
     scan();

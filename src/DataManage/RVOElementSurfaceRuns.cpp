@@ -1,0 +1,104 @@
+// Runs of a job on the same scan.
+//
+// Tools label and clear pixels in the mask, filter and align the heights, and fill outputs. Each run keeps
+// what it begins with; the next one begins with the same, unless there is a new scan.
+#include "DataManage/RVOElementSurfaceData.x.h"
+
+namespace {
+
+template <class T> zResult copyMap(RVOElementSurfaceData* surface, const zArray2* from, Owned<zArray2>& to) {
+    const auto source = mapOf<T>(from);
+    TRY(fitMap<T>(to, source.rows, source.columns));
+    const auto target = mapOf<T>(to);
+    return inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+        std::copy(source.row(begin), source.row(end), target.row(begin));
+        return 1;
+    });
+}
+
+zResult keepScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
+    RvoKeptScan& kept = frame.Kept;
+    kept.Exists = false;
+    TRY(copyMap<z32s>(surface, frame.HeightMap, kept.HeightMap));
+    TRY(copyMap<z16s>(surface, frame.MaskMap, kept.MaskMap));
+    kept.State = frame;
+    kept.Exists = true;
+    return 1;
+}
+
+void keepOutputs(RvoSurfaceDataSensor& sensor) {
+    sensor.KeptOutputSizeX = sensor.OutputSizeX;
+    sensor.KeptOutputSizeY = sensor.OutputSizeY;
+    for (RvoSurfaceDataSlot& slot : sensor.slots) {
+        slot.Kept = slot;
+        slot.IsGiven = slot.Exists != 0;
+    }
+}
+
+// Empties what the last run has filled.
+zResult returnToOutputs(RVOElementSurfaceData* surface, RvoSurfaceDataSensor& sensor) {
+    sensor.OutputSizeX = sensor.KeptOutputSizeX;
+    sensor.OutputSizeY = sensor.KeptOutputSizeY;
+    for (z32s i = 0; i < surfaceSlots; ++i) {
+        RvoSurfaceDataSlot& slot = sensor.slots[i];
+        if (!slot.Exists || slot.IsGiven) continue;
+        static_cast<RvoSurfaceSlotSettings&>(slot) = slot.Kept;
+        slot.Exists = slot.State = 0;
+        slot.IntensityMap.reset();
+        if (isHeightOutput(surface->SurfaceOuts[i].Mode))
+            TRY(blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
+        else
+            slot.SurfaceMap.reset();
+    }
+    return 1;
+}
+
+bool isSame(zPoint3d64f a, zPoint3d64f b) { return a.x == b.x && a.y == b.y && a.z == b.z; }
+
+}
+
+zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
+    const RvoKeptScan& kept = frame.Kept;
+    if (!frame.wasMeasured()) return 1;
+    TRY(copyMap<z32s>(surface, kept.HeightMap, frame.HeightMap));
+    TRY(copyMap<z16s>(surface, kept.MaskMap, frame.MaskMap));
+    frame.NormalMap.reset();
+    const RvoSurfaceFrameState now = frame;
+    static_cast<RvoSurfaceFrameState&>(frame) = kept.State;
+    if (!isSame(now.Scale, kept.Left.Scale)) frame.Scale = now.Scale; // the host has changed it since
+    if (!isSame(now.Offset, kept.Left.Offset)) frame.Offset = now.Offset;
+    return 1;
+}
+
+zResult beginRun(RVOElementSurfaceData* surface) {
+    bool isRepeated = false;
+    for (z32s s = 0; s < surface->usedSensors(); ++s) {
+        RvoSurfaceDataSensor& sensor = surface->sensors[s];
+        sensor.CurrentMask = surface->StartMask;
+        bool wasMeasured = false;
+        for (RvoSurfaceDataFrame& frame : sensor.frames) {
+            if (!mapOf<z32s>(frame.HeightMap) || !mapOf<z16s>(frame.MaskMap)) {
+                frame.Kept = {};
+            } else if (frame.wasMeasured()) {
+                TRY(returnToScan(surface, frame));
+                wasMeasured = true;
+            } else {
+                TRY(keepScan(surface, frame));
+            }
+        }
+        if (wasMeasured)
+            TRY(returnToOutputs(surface, sensor));
+        else
+            keepOutputs(sensor);
+        isRepeated = isRepeated || wasMeasured;
+    }
+    if (!isRepeated) surface->KeptOutputTransformed = surface->OutputTransformed;
+    surface->OutputTransformed = surface->KeptOutputTransformed;
+    return 1;
+}
+
+void endRun(RVOElementSurfaceData* surface) {
+    for (RvoSurfaceDataSensor& sensor : surface->sensors)
+        for (RvoSurfaceDataFrame& frame : sensor.frames)
+            if (frame.Kept.Exists) frame.Kept.Left = frame;
+}
