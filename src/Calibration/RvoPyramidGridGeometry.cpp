@@ -45,6 +45,8 @@ enum Point : z32s { T00, T01, T02, T10, T11, T12, T20, T21, T22, P0, P1, P2, P3,
 constexpr Point straightRing[12][3] = {{T00, T01, P0}, {P0, T01, P1},  {T01, T02, P1}, {T02, T12, P1},
                                        {T12, P2, P1},  {T12, T22, P2}, {T22, T21, P2}, {T21, P3, P2},
                                        {T21, T20, P3}, {T20, T10, P3}, {T10, P0, P3},  {T10, T00, P0}};
+// For pyramids that are turned clockwise. The other way round, each corner stands where this has the next
+// one.
 constexpr Point turnedRing[12][3] = {{T00, P1, P0},  {T00, T01, P1}, {T01, T02, P1}, {T02, P2, P1},
                                      {T02, T12, P2}, {T12, T22, P2}, {T22, P3, P2},  {T22, T21, P3},
                                      {T21, T20, P3}, {T20, P0, P3},  {T10, P0, T20}, {T10, T00, P0}};
@@ -107,16 +109,21 @@ private:
 
     zResult addPyramidAt(z32s column, z32s row) {
         const z32s first = 2 * layer_ + (row * (stepsX_ / 2) + column) * pyramidCorners;
-        const auto vertex = [&](Point point) {
-            return point >= P0 ? first + point - P0 : top(2 * column + point % 3, 2 * row + point / 3);
-        };
-        const auto addAll = [&](const auto& triangles) -> zResult {
+        const auto addAll = [&](const auto& triangles, z32s turn) -> zResult { // of the bottom's corners
+            const auto vertex = [&](Point point) {
+                if (point < P0) return top(2 * column + point % 3, 2 * row + point / 3);
+                return first + (point < P4 ? (point - P0 + turn) % 4 : point - P0);
+            };
             for (const Point(&points)[3] : triangles)
                 TRY(add(vertex(points[0]), vertex(points[1]), vertex(points[2])));
             return 1;
         };
-        TRY(addAll(std::abs(body_->settings.pyramidRotation) < 10 ? straightRing : turnedRing));
-        return addAll(pyramid);
+        const z64f rotation = body_->settings.pyramidRotation;
+        if (std::abs(rotation) < 10)
+            TRY(addAll(straightRing, 0));
+        else
+            TRY(addAll(turnedRing, rotation > 0 ? 3 : 0));
+        return addAll(pyramid, 0);
     }
 
     RvoPyramidGrid* body_;

@@ -26,6 +26,10 @@ protected:
     zPoint3d32f corner(z32s pyramid, z32s index) {
         return itemsOf<zPoint3d32f>(RvoPyramidGrid_Vertex(grid))[2 * 9 * 5 + 8 * pyramid + index];
     }
+    z64f meshVolume() {
+        return volumeOf(RvoPyramidGrid_Vertex(grid), RvoPyramidGrid_Facet(grid),
+                        RvoPyramidGrid_FacetNormal(grid));
+    }
     // Stores the body with its nominal corners.
     std::string stored() {
         EXPECT_EQ(RvoPyramidGrid_CreateCalibrationPlanes(grid), 1);
@@ -51,6 +55,22 @@ TEST_F(PyramidGridTest, PyramidsStandInTheMiddleOfThePlate) {
     expectNear(toDouble(corner(5, 1)), {45, 37.5, 0}); // the second one in the second row
     expectNear(toDouble(corner(5, 6)), {42, 44.5, 3});
     expectNear(toDouble(corner(7, 2)), {85, 47.5, 0});
+}
+
+TEST_F(PyramidGridTest, ThePlateLooksUpAroundTurnedPyramids) {
+    RvoPyramidGrid_SetPyramidDistanceX(grid, 25); // in the middle of their cells
+    RvoPyramidGrid_SetPyramidDistanceY(grid, 30);
+    const std::string text = with(stored(), "UseCmmPoints", "0");
+    for (const char* rotation : {"0", "-9.9", "-10", "10", "-45", "45", "70"}) {
+        SCOPED_TRACE(rotation);
+        ASSERT_EQ(load(with(text, "PyramidRotation", rotation)), 1);
+        ASSERT_EQ(RvoPyramidGrid_CreateMeshNetwork(grid), 1);
+        EXPECT_NEAR(meshVolume(), 100 * 60 * 4 + 8 * frustumVolume(4, 10, 3), 0.1);
+        const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoPyramidGrid_FacetNormal(grid));
+        const z64s plate = 2 * 8 * 4 + 4 * (8 + 4);
+        ASSERT_EQ(normals.count, plate + 22 * 8);
+        for (z64s i = plate; i < normals.count; ++i) EXPECT_GT(normals[i].z, 0.1) << i;
+    }
 }
 
 TEST_F(PyramidGridTest, PlanesHaveTheirOriginInTheMiddle) {

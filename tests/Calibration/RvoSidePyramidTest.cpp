@@ -74,9 +74,8 @@ TEST_F(SidePyramidTest, SidesLookOutOfThePlate) {
         for (const Plane& plane : planes(side)) {
             EXPECT_EQ(plane.planeIndex, &plane - planes(side).data);
             zPoint3d64f normal; // of the corners, which run counter-clockwise
-            if (plane.mode != 4)
-                RvoGeomCommon_PolygonNormal(&normal, corners().data, plane.vertexIndex, nullptr, 4);
-            if (plane.mode != 4) expectNear(normal, plane.normal, 1e-5);
+            RvoGeomCommon_PolygonNormal(&normal, corners().data, plane.vertexIndex, nullptr, 4);
+            expectNear(normal, plane.normal, 1e-5);
         }
     }
     EXPECT_EQ(RvoSidePyramid_CalibrationPlanes(body, 6), RvoSidePyramid_CalibrationPlanes(body, 0));
