@@ -146,30 +146,29 @@ TEST_F(SidePyramidTest, SensorsFindTheSideThatTheySee) {
         for (z32s side = 0; side < 6; ++side) {
             SCOPED_TRACE(side);
             const Plane base = planes(side)[0];
-            // The sensor is where it should be, but for a little.
+            // The sensor nearly stands where it should.
             RvoTransform3D sensor =
                 RvoGeomCommon_TiltTransform3D(base.normal.x, base.normal.y, base.normal.z);
             sensor.tx = 10, sensor.ty = 20, sensor.tz = 30;
             const zPoint3d64f error = {1, -2, 0.5};
-            RvoTransform3D real = sensor;
+            RvoTransform3D real =
+                sensor * RvoGeomCommon_Matrix_T(RvoGeomCommon_TiltTransform3D(0.05, -0.03, 1));
             real.tx += error.x, real.ty += error.y, real.tz += error.z;
             const Owned<zArrayList> measured = measure(RvoSidePyramid_CalibrationPlanes(body, side), real,
                                                        RvoSidePyramid_VertexValidList(body));
-            RvoTransform3D correction;
-            z32s seen;
-            ASSERT_EQ(
-                RvoSidePyramid_OrderPlaneIndex(body, measured, 3, 0, &sensor, &correction, 0, 0, 0, &seen),
-                1);
-            EXPECT_EQ(seen, side);
-            expectMatches(measured, RvoSidePyramid_CalibrationPlanes(body, side));
-            expectNear(pointToOuter(sensor, originOf(correction)), error, 1e-5);
-
-            // The plate has moved with an axis.
-            for (Plane& plane : itemsOf<Plane>(measured)) plane.point += vectorToInner(sensor, {7, 8, 9});
-            ASSERT_EQ(
-                RvoSidePyramid_OrderPlaneIndex(body, measured, 3, 1, &sensor, &correction, 7, 8, 9, &seen),
-                1);
-            expectNear(pointToOuter(sensor, originOf(correction)), error, 1e-5);
+            for (const z32s frame : {0, 1}) { // the second time, the plate has moved with an axis
+                const zPoint3d64f axes = z64f(frame) * zPoint3d64f{7, 8, 9};
+                for (Plane& plane : itemsOf<Plane>(measured)) plane.point += vectorToInner(real, axes);
+                RvoTransform3D correction;
+                z32s seen;
+                ASSERT_EQ(RvoSidePyramid_OrderPlaneIndex(body, measured, 3, frame, &sensor, &correction,
+                                                         axes.x, axes.y, axes.z, &seen),
+                          1);
+                EXPECT_EQ(seen, side);
+                expectMatches(measured, RvoSidePyramid_CalibrationPlanes(body, side));
+                expectNear(sensor * correction, transformOf(axisX(real), axisY(real), axisZ(real), error),
+                           1e-5);
+            }
         }
     }
 }

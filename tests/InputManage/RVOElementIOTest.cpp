@@ -3,6 +3,7 @@
 #include "MeshData/MeshFiles.h"
 
 #include "Calibration/RvoSensorConfig.h"
+#include "Calibration/RvoSidePyramid.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InputManage/RVOElementIO.h"
@@ -178,12 +179,23 @@ TEST_F(JobInputTest, NamesTheStressTestReport) {
 
 TEST_F(JobInputTest, BodiesHaveFilesInTheSettingsFolder) {
     EXPECT_EQ(RvoElement_StoreSidePyramidConfig(job), 1); // there is none
-    if (RvoElement_CreateSidePyramid(job) != 1 || RvoElement_CreatePyramidGrid(job) != 1)
-        GTEST_SKIP() << "not built yet";
+    ASSERT_EQ(RvoElement_CreateSidePyramid(job), 1);
+    ASSERT_EQ(RvoElement_CreatePyramidGrid(job), 1);
     RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
     EXPECT_EQ(RvoElement_StoreSidePyramidConfig(job), 1);
     EXPECT_EQ(RvoElement_StorePyramidGridConfig(job), 1);
     EXPECT_EQ(files("settings"), std::set<std::string>{"sidePyramidConfig.xml"});
+
+    // What the file holds becomes the job's.
+    RvoSidePyramid* body = RvoElement_SidePyramid(job);
+    RvoSidePyramid_SetPlateSizeX(body, 170);
+    EXPECT_EQ(RvoElement_StoreSidePyramidConfig(job), 1);
+    RvoSidePyramid_SetPlateSizeX(body, 1);
+    RvoSidePyramid_SetLoadFromFile(body, 1, 1);
+    EXPECT_EQ(RvoElement_UpdateSidePyramid(job, 0), 1);
+    EXPECT_EQ(RvoGlobalParams_SidePyramidParams(job.params())->PlateSizeX, 170);
+    EXPECT_EQ(RvoSidePyramid_PlateSizeX(body), 170);
+    EXPECT_NE(RvoSidePyramid_CalibrationPlanes(body, 0), nullptr);
 }
 
 TEST_F(JobInputTest, TheSceneBecomesTheMeasuredMeshOnce) {
