@@ -2,6 +2,7 @@
 #include "Library.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -10,7 +11,7 @@ TEST(GeomUnitsTest, ConvertsAndBack) {
         z32u unit;
         z64f value, shown;
     } cases[] = {{10, 7, 7},    {11, 25, 2.5},  {13, 1500, 1.5},   {14, 2, 2000}, {22, 5e4, 5},
-                 {24, 2, 2e6},  {33, 3e9, 3},   {34, 1, 1e9},      {40, 90, 90},  {41, 180, M_PI},
+                 {24, 2, 2e6},  {33, 3e9, 3},   {34, 1, 1e9},      {40, 90, 90},  {41, 180, std::numbers::pi},
                  {51, 2, 2000}, {53, 9e4, 1.5}, {55, 86400000, 1}, {3, 12, 12},   {99, 12, 12}};
     for (const auto& [unit, value, shown] : cases) {
         EXPECT_DOUBLE_EQ(RvoGeomCommon_FeatureUnitConversion(value, unit), shown) << unit;
