@@ -9,6 +9,7 @@
 // One thread at a time uses a mesh. Its job queue, when it has one, runs the loops over large meshes.
 #pragma once
 
+#include "Display/RvoDisplay.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeshData/RvoGeomBcdCore.h"
@@ -54,12 +55,7 @@ struct RvoBcdFacetMapRecord { // scratch of segmentations
     z32s Count, Segment, PassLabel, State, reserved;
 };
 
-struct RvoBcdDisplayPixel {
-    z32s Depth; // larger is nearer
-    z32s Value;
-    z32s FacetIndex; // -1: none
-    z32u FacetFlags;
-};
+using RvoBcdDisplayPixel = RvoDisplayMapRecord;
 
 // What one job of a parallel pass keeps. The first record also holds results that last.
 struct RvoGeomBcdJobRecord {

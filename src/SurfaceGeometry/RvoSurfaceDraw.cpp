@@ -158,7 +158,7 @@ zResult RvoSurfaceDraw_AllocateBuffers(RvoSurfaceDraw* view) {
     const z32s width = view->viewWidth, height = view->viewHeight;
     if (!view->status || std::min(width, height) < RvoSurfaceDraw::smallestView) return 1;
     TRY(fitMap<z8u>(view->picture, height, 3 * z64s(width)));
-    return fitMap<DisplayPixel>(view->displayMap, height, width);
+    return fitMap<RvoDisplayMapRecord>(view->displayMap, height, width);
 }
 
 bool RvoSurfaceDraw::isReady() const {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Display/RvoDisplay.h"
 #include "SurfaceGeometry/RvoSurfaceDraw.h"
 #include "Utilities/RvoGeomCommon.h"
 #include "Utilities/RvoPalette.h"
@@ -12,16 +13,6 @@
 #include <array>
 
 enum class ViewKind : z32s { Top = 0, Space = 1, Sensor = 2 };
-
-// A pixel of the display map, as the drawing of elements shares it.
-struct DisplayPixel {
-    static constexpr z32s nothing = std::numeric_limits<z32s>::min();
-    z32s depth = nothing; // in units of height; larger is nearer
-    z32s translucentDepth = 0;
-    z32s facet = -1;
-    z32u pickWord = 0;
-};
-static_assert(sizeof(DisplayPixel) == 16);
 
 // What a pixel of the view from above shows: a point between a sample and the next ones, in 16ths.
 struct SeenPoint {
@@ -106,7 +97,7 @@ struct RvoSurfaceDraw : zObject {
     z32s viewWidth = 0, viewHeight = 0;
     z32s scaleWidth = 0, scaleHeight = 0;
     Owned<zArray2> picture;    // z8u, three bytes a pixel
-    Owned<zArray2> displayMap; // DisplayPixel
+    Owned<zArray2> displayMap; // RvoDisplayMapRecord
     Owned<zArray2> scaleBar;   // z8u, three bytes a pixel
 
     // The view from above: the map's point in the middle, and what each pixel shows.

@@ -142,9 +142,9 @@ zResult RvoSurfaceDraw_DrawCoordinateAxes(RvoSurfaceDraw* view) {
     constexpr z32u allAxes = 7;
     const RvoTransform3D toScreen = view->worldToScreen();
     const zPoint3d64f scale = {view->zoom, view->zoom, view->frame.scale.z};
-    return RvoDisplay_DrawCoordinate(zArray_Data(view->displayMap), mapOf<z8u>(view->picture).data,
-                                     view->viewWidth, view->viewHeight, &toScreen, &scale, length, pointSize,
-                                     allAxes, 1, 1);
+    return RvoDisplay_DrawCoordinate(mapOf<RvoDisplayMapRecord>(view->displayMap).data,
+                                     mapOf<z8u>(view->picture).data, view->viewWidth, view->viewHeight,
+                                     &toScreen, &scale, length, pointSize, allAxes, 1, 1);
 }
 
 zResult RvoSurfaceDraw_DrawSensors(RvoSurfaceDraw* view) {

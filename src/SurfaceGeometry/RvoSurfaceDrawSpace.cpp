@@ -61,11 +61,11 @@ public:
             if (pixel != nothing) pixel |= z64u(255) << 24;
     }
     void copyTo(RvoSurfaceDraw* view) const {
-        const Map<DisplayPixel> display = mapOf<DisplayPixel>(view->displayMap);
+        const Map<RvoDisplayMapRecord> display = mapOf<RvoDisplayMapRecord>(view->displayMap);
         z8u* const picture = mapOf<z8u>(view->picture).data;
         for (z64s i = 0; i < pixels_.size(); ++i) {
             display.data[i] = {};
-            if (pixels_[i] != nothing) display.data[i].depth = depthOf(pixels_[i]);
+            if (pixels_[i] != nothing) display.data[i].Depth = depthOf(pixels_[i]);
             putColour(picture + 3 * i, z32u(pixels_[i]));
         }
     }
@@ -290,10 +290,10 @@ zResult drawSensorView(RvoSurfaceDraw* view) {
 
 zPoint3d64f RvoSurfaceDraw_PixelToLocal(RvoSurfaceDraw* view, z32s x, z32s y, z32s flat) {
     CHECK(view);
-    const Map<DisplayPixel> display = mapOf<DisplayPixel>(view->displayMap);
+    const Map<RvoDisplayMapRecord> display = mapOf<RvoDisplayMapRecord>(view->displayMap);
     const bool isInside = x >= 0 && y >= 0 && x < display.columns && y < display.rows;
-    const z32s seen = !flat && isInside ? display.at(y, x).depth : DisplayPixel::nothing;
-    const z64f z = seen == DisplayPixel::nothing ? 0 : seen * view->frame.scale.z;
+    const z32s seen = !flat && isInside ? display.at(y, x).Depth : RvoDisplayMapRecord::nothing;
+    const z64f z = seen == RvoDisplayMapRecord::nothing ? 0 : seen * view->frame.scale.z;
     const zPoint3d64f screen = {(x - view->viewWidth / 2) * view->zoom,
                                 (y - view->viewHeight / 2) * view->zoom, z};
     return pointToOuter(view->screenToMap(), screen);

@@ -149,7 +149,7 @@ static z32s heightAt(SeenPoint point, const z32s* heights, const z16s* mask, z64
 zResult drawTopView(RvoSurfaceDraw* view) {
     TRY(RvoSurfaceDraw_UpdatePixelMap(view));
     const Map<SeenPoint> points = mapOf<SeenPoint>(view->seenPoints);
-    const Map<DisplayPixel> display = mapOf<DisplayPixel>(view->displayMap);
+    const Map<RvoDisplayMapRecord> display = mapOf<RvoDisplayMapRecord>(view->displayMap);
     const Map<z8u> picture = mapOf<z8u>(view->picture);
     const FrameMaps maps(view->frame);
     const SampleColours colours(view, view->frame);
@@ -169,7 +169,7 @@ zResult drawTopView(RvoSurfaceDraw* view) {
                 }
                 const z32s height = heightAt(point, maps.heights.data, maps.mask.data, maps.heights.columns);
                 if (height >= range.low && height < range.high) band.include(height);
-                display.data[i].depth = height;
+                display.data[i].Depth = height;
                 putColour(picture.data + 3 * i, colours.of(point.sample, height, mask == brushMark));
             }
             drawn[job] = band;
