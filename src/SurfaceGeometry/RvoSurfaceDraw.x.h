@@ -5,7 +5,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Display/RvoDisplay.h"
+#include "Display/RvoDisplay.x.h"
 #include "SurfaceGeometry/RvoSurfaceDraw.h"
 #include "Utilities/RvoGeomCommon.h"
 #include "Utilities/RvoPalette.h"
@@ -215,12 +215,6 @@ private:
     z32u marked_[paletteEntries] = {};
     z64f low_, factor_;
 };
-
-inline void putColour(z8u* pixel, z32u colour) {
-    pixel[0] = z8u(colour);
-    pixel[1] = z8u(colour >> 8);
-    pixel[2] = z8u(colour >> 16);
-}
 
 // The three kinds of view, for one that is ready.
 zResult drawTopView(RvoSurfaceDraw* view);

@@ -2,12 +2,8 @@
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "Display/RvoDisplay.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.h"
-#include "Platform/Numbers.h"
-
-#include <numbers>
 
 RvoTransform3D RvoSurfaceDraw::toPixels(const RvoTransform3D& toScreen) const {
     const auto& m = toScreen;
@@ -19,88 +15,13 @@ RvoTransform3D RvoSurfaceDraw::toPixels(const RvoTransform3D& toScreen) const {
 
 // ---- markings
 
-namespace {
-
-constexpr z32u penColour = 0x0000FF; // blue
-
-// Draws lines that are three pixels wide and stay off the picture's border.
-class Pen {
-public:
-    Pen(Map<z8u> picture, const RvoTransform3D& toPixels)
-        : picture_(picture), width_(picture.columns / 3), toPixels_(toPixels) {}
-
-    void moveTo(zPoint3d64f point) { last_ = pointToOuter(toPixels_, point); }
-    void lineTo(zPoint3d64f point) {
-        const zPoint3d64f from = last_, to = last_ = pointToOuter(toPixels_, point);
-        const z64f dx = to.x - from.x, dy = to.y - from.y;
-        if (std::abs(dy) > std::abs(dx))
-            forPixels(from.y, to.y, picture_.rows,
-                      [&](z64s y) { dot(from.x + (z64f(y) - from.y) * dx / dy, z64f(y)); });
-        else
-            forPixels(from.x, to.x, width_, [&](z64s x) {
-                dot(z64f(x), dx != 0 ? from.y + (z64f(x) - from.x) * dy / dx : from.y);
-            });
-    }
-
-private:
-    template <class Work> static void forPixels(z64f from, z64f to, z64s size, Work&& work) {
-        const z64s first = std::max(roundInt32(std::min(from, to)), 2);
-        const z64s last = std::min<z64s>(roundInt32(std::max(from, to)), size - 3);
-        for (z64s i = first; i <= last; ++i) work(i);
-    }
-    void dot(z64f x, z64f y) const {
-        const z64s column = roundInt32(x), row = roundInt32(y);
-        if (column < 2 || row < 2 || column > width_ - 3 || row > picture_.rows - 3) return;
-        for (z64s j = row - 1; j <= row + 1; ++j)
-            for (z64s i = column - 1; i <= column + 1; ++i) putColour(&picture_.at(j, 3 * i), penColour);
-    }
-
-    Map<z8u> picture_;
-    z64s width_;
-    RvoTransform3D toPixels_;
-    zPoint3d64f last_ = {};
-};
-
-void draw(const Marking& marking, Map<z8u> picture, const RvoTransform3D& toPixels) {
-    if (marking.type == RvoItemType_Point) {
-        constexpr z64f arm = 5;
-        Pen pen(picture, unitTransform);
-        const zPoint3d64f middle = originOf(toPixels);
-        for (const zPoint3d64f& half : {zPoint3d64f{arm, 0, 0}, {0, arm, 0}}) {
-            pen.moveTo(middle - half);
-            pen.lineTo(middle + half);
-        }
-        return;
-    }
-    Pen pen(picture, toPixels);
+static void draw(const Marking& marking, const DisplayCanvas& canvas, const RvoTransform3D& toPixels) {
+    const Ink pen = {0xFF0000FF, 1, overEverything};
     const z64f scale = lengthOf({toPixels.r00, toPixels.r01, toPixels.r02}); // pixels a millimetre
-    const z64f a = marking.size.x / 2, b = marking.size.y / 2, c = marking.size.z / 2;
-    constexpr z64f smallest = 1; // half of it, in pixels
-    if (marking.type == RvoItemType_Line) {
-        if (c * scale < smallest) return;
-        pen.moveTo({0, 0, -c});
-        pen.lineTo({0, 0, c});
-        return;
-    }
-    if (a * scale < smallest || b * scale < smallest) return;
-    if (marking.type == RvoItemType_Rectangle) {
-        pen.moveTo({-a, -b, 0});
-        for (const zPoint3d64f& corner : {zPoint3d64f{a, -b, 0}, {a, b, 0}, {-a, b, 0}, {-a, -b, 0}})
-            pen.lineTo(corner);
-    } else if (marking.type == RvoItemType_Contour) {
-        const auto points = itemsOf<zPoint3d32f>(marking.points);
-        if (points.count) pen.moveTo(toDouble(points[0]));
-        for (const zPoint3d32f& point : points) pen.lineTo(toDouble(point));
-    } else {
-        const z32s segments = std::clamp(toInt32(3 * b * scale), 36, 10000);
-        pen.moveTo({a, 0, 0});
-        for (z32s i = 1; i <= segments; ++i) {
-            const z64f angle = 2 * std::numbers::pi * i / segments;
-            pen.lineTo({a * std::cos(angle), b * std::sin(angle), 0});
-        }
-    }
-}
-
+    if (marking.type == RvoItemType_Point)
+        drawCross(canvas, originOf(toPixels), pen);
+    else if (marking.type != RvoItemType_Line || marking.size.z * scale >= 2)
+        drawShape(canvas, marking.type, toPixels, marking.size, marking.points, pen, 3);
 }
 
 zResult RvoSurfaceDraw_DrawMarkings(RvoSurfaceDraw* view) {
@@ -108,7 +29,7 @@ zResult RvoSurfaceDraw_DrawMarkings(RvoSurfaceDraw* view) {
     if (!view->isReady()) return 1;
     for (const Marking& marking : view->markings) {
         const RvoTransform3D toPixels = view->toPixels(view->worldToScreen() * marking.transform);
-        draw(marking, mapOf<z8u>(view->picture), toPixels);
+        draw(marking, canvasOf(view->displayMap, view->picture), toPixels);
     }
     return 1;
 }

@@ -83,39 +83,17 @@ z32u rankOf(z64s band) { return z32u(254 - band); }
 
 // ---- triangles
 
-// Quantities over a triangle, from their values at the corners. Without an area they are those of the first.
-class Triangle {
-public:
-    Triangle(const Vertex& a, const Vertex& b, const Vertex& c)
-        : startX_(a.x), startY_(a.y), bx_(b.x - a.x), by_(b.y - a.y), cx_(c.x - a.x), cy_(c.y - a.y) {
-        const z64f area = bx_ * cy_ - cx_ * by_;
-        inverse_ = area != 0 ? 1 / area : 0;
-    }
-    struct Plane {
-        z64f start, perX, perY;
-        z64f at(z64s x, z64s y) const { return start + perX * z64f(x) + perY * z64f(y); }
-    };
-    Plane plane(z64f a, z64f b, z64f c) const {
-        const z64f perX = ((b - a) * cy_ - (c - a) * by_) * inverse_;
-        const z64f perY = ((c - a) * bx_ - (b - a) * cx_) * inverse_;
-        return {a - perX * startX_ - perY * startY_, perX, perY};
-    }
-
-private:
-    z64f startX_, startY_, bx_, by_, cx_, cy_, inverse_;
-};
-
 void fillTriangle(Canvas& canvas, Vertex a, Vertex b, Vertex c, z32u rank) {
     if (b.x < a.x) std::swap(a, b);
     if (c.x < b.x) std::swap(b, c);
     if (b.x < a.x) std::swap(a, b);
-    const Triangle triangle(a, b, c);
+    const TrianglePlanes triangle({z64f(a.x), z64f(a.y)}, {z64f(b.x), z64f(b.y)}, {z64f(c.x), z64f(c.y)});
     const auto planeOf = [&](z32s shift) {
         const auto component = [=](const Vertex& vertex) { return z64f(vertex.colour >> shift & 255); };
         return triangle.plane(component(a), component(b), component(c));
     };
-    const Triangle::Plane depth = triangle.plane(a.depth, b.depth, c.depth);
-    const Triangle::Plane blue = planeOf(0), green = planeOf(8), red = planeOf(16);
+    const TrianglePlanes::Plane depth = triangle.plane(a.depth, b.depth, c.depth);
+    const TrianglePlanes::Plane blue = planeOf(0), green = planeOf(8), red = planeOf(16);
     const auto edge = [](const Vertex& from, const Vertex& to, z64s x) {
         return from.y + (x - from.x) * (to.y - from.y) / (to.x - from.x);
     };
@@ -131,7 +109,7 @@ void fillTriangle(Canvas& canvas, Vertex a, Vertex b, Vertex c, z32u rank) {
         for (z64s y = std::max<z64s>(top, 0); y <= std::min(bottom, canvas.height() - 1); ++y) {
             const z64u depthWord = Canvas::wordOf(roundInt32(depth.at(x, y)), rank, 0);
             if (!canvas.isInFront(x, y, depthWord)) continue;
-            const auto byte = [=](const Triangle::Plane& plane) {
+            const auto byte = [=](const TrianglePlanes::Plane& plane) {
                 return z32u(std::clamp(plane.at(x, y) + 0.5, 0.0, 255.0));
             };
             canvas.put(x, y, depthWord | byte(blue) | byte(green) << 8 | byte(red) << 16);

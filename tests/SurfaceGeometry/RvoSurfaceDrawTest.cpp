@@ -99,13 +99,12 @@ TEST_F(SurfaceDrawTest, FindsThePointUnderEachPixel) {
     for (const auto& [mode, buttons, to] : cases) {
         RvoSurfaceDraw_SetDrawMode(view, mode);
         if (buttons) drag(buttons, {100, 75}, to);
-        const Map<z8u> picture = mapOf<z8u>(RvoSurfaceDraw_BmpArray(view));
+        RvoSurfaceDraw_BmpArray(view);
         z32s seen = 0;
         for (z32s y = 5; y < 145; y += 7)
             for (z32s x = 5; x < 195; x += 7) {
-                const z8u* const pixel = picture.row(y) + 3 * x;
-                if (pixel[0] + pixel[1] + pixel[2] == 0) continue;
                 const zPoint3d64f point = RvoSurfaceDraw_PixelToLocal(view, x, y, 0);
+                if (distance(point, RvoSurfaceDraw_PixelToLocal(view, x, y, 1)) == 0) continue; // nothing
                 EXPECT_NEAR(point.z, surfaceAt(point.x, point.y), 0.3) << mode << ' ' << buttons;
                 ++seen;
             }
@@ -261,6 +260,42 @@ TEST_F(SurfaceDrawTest, LeadsFromModeToMode) {
                  {349, 300}, {304, 300}, {310, 310}, {347, 347}, {348, 301}, {319, 319}, {0, 301}};
     for (const auto& [mode, result] : cases)
         EXPECT_EQ(RvoSurfaceDraw_SetDrawMode(view, mode), result) << mode;
+}
+
+TEST_F(SurfaceDrawTest, ShowsTheElementsOfTheSensor) {
+    Owned<RvoElement> element;
+    ASSERT_EQ(RvoElement_Construct(element.out(), nullptr), 1);
+    RvoSurfaceDraw_SetElement(view, element);
+    RvoSurfaceDraw_SetSurface(view, surface);
+    Owned<RvoElementItem> ball;
+    ASSERT_EQ(RvoElementItem_Construct(ball.out(), nullptr), 1);
+    RvoElementItem_SetType(ball, RvoItemType_Sphere);
+    const zPoint3d64f place = {mapOffset.x + 15, mapOffset.y + 5, 65};
+    RvoElementItem_SetCoordinate(ball, {place.x, place.y, place.z});
+    RvoElementItem_SetDimension(ball, {6, 6, 6});
+    RvoElementItem_SetColor(ball, 0xFFFF00FF);
+    RvoElementItem_SetDisplayStatus(ball, 1);
+    RvoElementItem* const item = ball;
+    ASSERT_EQ(zArrayList_Add(RvoElementItem_RefTab(RvoSurfaceDraw_ActiveItem(view)), &item), 1);
+    for (const z32s mode : {RvoSurfaceDrawMode_Top, RvoSurfaceDrawMode_Space, RvoSurfaceDrawMode_Sensor}) {
+        RvoSurfaceDraw_SetDrawMode(view, mode);
+        RvoSurfaceDraw_Resize(view, 1);
+        ASSERT_EQ(RvoSurfaceDraw_UpdateBmp(view), 1) << mode;
+        const Map<z8u> picture = mapOf<z8u>(RvoSurfaceDraw_BmpArray(view));
+        zPoint3d64f sum = {};
+        z32s count = 0;
+        for (z32s y = 0; y < 150; ++y)
+            for (z32s x = 0; x < 200; ++x) {
+                const z8u* const pixel = picture.row(y) + 3 * x;
+                if (pixel[0] < 60 || pixel[1] != 0 || pixel[2] != pixel[0]) continue;
+                sum += RvoSurfaceDraw_PixelToWorld(view, x, y, 0);
+                ++count;
+            }
+        ASSERT_GT(count, 50) << mode;
+        EXPECT_NEAR(sum.x / count, place.x, 0.5) << mode;
+        EXPECT_NEAR(sum.y / count, place.y, 0.5) << mode;
+        EXPECT_NEAR(sum.z / count, place.z + 2, 0.5) << mode; // its upper half
+    }
 }
 
 // ---- markings
