@@ -6,7 +6,6 @@
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
 #include <array>
-#include <cfloat>
 #include <span>
 
 namespace {
@@ -16,11 +15,9 @@ constexpr z32s sensorLimit = std::size(Plane{}.sensorView);
 
 // ---- the form
 
-bool areEqual(z64f a, z64f b) { return std::abs(a - b) < z64f(FLT_MIN); }
-
 RvoCuboidPlateMode modeOf(const RvoCuboidGaugePlateParams& plate) {
-    if (!areEqual(plate.BottomLength, plate.PlateSizeY)) return RvoCuboidPlateMode_Ridge;
-    if (areEqual(plate.BottomWidth, plate.PlateSizeX)) return RvoCuboidPlateMode_Frustum;
+    if (plate.BottomLength != plate.PlateSizeY) return RvoCuboidPlateMode_Ridge;
+    if (plate.BottomWidth == plate.PlateSizeX) return RvoCuboidPlateMode_Frustum;
     return plate.BottomLength * 0.9 > plate.TopLength ? RvoCuboidPlateMode_ShortRidge
                                                       : RvoCuboidPlateMode_Ridge;
 }
@@ -76,7 +73,7 @@ zResult addPlanes(zArrayList* planes, z32s mode) {
                        {4, {9, 10, 11, 12}}, {4, {8, 9, 12, 13}}, {4, {8, 13, 14, 15}}};
     const z32s n = mode == RvoCuboidPlateMode_Frustum ? 8 : 12;
     for (z32s i = 0; i < n; ++i)
-        TRY(addPlane(planes, std::array{(n + 1 - i) % n, n - i == n ? 0 : n - i, n + (i + 1) % n, n + i}));
+        TRY(addPlane(planes, std::array{(n + 1 - i) % n, (n - i) % n, n + (i + 1) % n, n + i}));
     const auto close = [&](const auto& ends) -> zResult {
         for (const auto& end : ends) TRY(addPlane(planes, {end.corners, size_t(end.count)}));
         return 1;
