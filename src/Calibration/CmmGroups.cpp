@@ -11,6 +11,12 @@ zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoi
     return 1;
 }
 
+zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points) {
+    TRY(makeList<zPoint3d32f>(places, points.size()));
+    for (const CmmPoint& point : points) TRY(zArrayList_Add(places, &point.place));
+    return 1;
+}
+
 namespace {
 
 // With points q counted from their mean, the sphere's centre c solves  2 q c = |q|^2 + a constant, and its
@@ -33,7 +39,7 @@ bool fitSphere(std::span<const zPoint3d64f> points, CmmFace& face) {
 }
 
 CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
-    if (points.size() < 4) return {};
+    if (points.size() < 3) return {};
     CmmFace plane;
     for (const CmmPoint& point : points) plane.centre += 1 / z64f(points.size()) * toDouble(point.place);
     Buffer<zPoint3d64f> around;
@@ -42,7 +48,8 @@ CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
     const std::span<const zPoint3d64f> offsets(around.data(), points.size());
 
     CmmFace sphere = plane;
-    if (fitSphere(offsets, sphere) && std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius)
+    if (expectedRadius > 0 && fitSphere(offsets, sphere) &&
+        std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius)
         return sphere;
     if (!fitNormal(offsets, &plane.normal)) return {};
     if (dot(plane.normal, plane.centre) < 0) plane.normal = -plane.normal;

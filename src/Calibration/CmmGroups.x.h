@@ -16,6 +16,9 @@ struct CmmPoint {
 // for a file without such lines. `body` is where the body lies in the machine.
 zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoint>& points);
 
+// Their places as a new list of zPoint3d32f.
+zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points);
+
 // The first group of points and what follows it: cut(points) until nothing is left.
 inline std::span<const CmmPoint> cutGroup(std::span<const CmmPoint>& points) {
     size_t count = points.empty() ? 0 : 1;
@@ -36,6 +39,6 @@ struct CmmFace {
         return kind == Sphere ? lengthOf(point - centre) - radius : dot(normal, point - centre);
     }
 };
-// A sphere whose radius is within a tenth of the expected one, else a plane. Nothing fits fewer than four
-// points or points on a line.
-CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius);
+// A sphere whose radius is within a tenth of the expected one, else a plane. Nothing fits points on a line or
+// fewer than three.
+CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius = 0);

@@ -1,5 +1,7 @@
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
+#include "Platform/ObjectCopy.h"
+
 DEFINE_CLASS(RvoCuboidGaugePlate)
 
 zResult RvoCuboidGaugePlate_Construct(RvoCuboidGaugePlate** body, zAlloc* allocator) {
@@ -10,12 +12,7 @@ zResult RvoCuboidGaugePlate_Construct(RvoCuboidGaugePlate** body, zAlloc* alloca
 }
 
 zResult RvoCuboidGaugePlate_Clone(RvoCuboidGaugePlate* source, RvoCuboidGaugePlate** body) {
-    CHECK(source);
-    Owned<RvoCuboidGaugePlate> copy;
-    TRY(RvoCuboidGaugePlate_Construct(copy.out(), nullptr));
-    TRY(RvoCuboidGaugePlate_Assign(copy, source, 1));
-    *body = copy.release();
-    return 1;
+    return cloneBody(source, body, RvoCuboidGaugePlate_Construct, RvoCuboidGaugePlate_Assign);
 }
 
 zResult RvoCuboidGaugePlate_Assign(RvoCuboidGaugePlate* body, RvoCuboidGaugePlate* source, z32u) {
@@ -23,13 +20,9 @@ zResult RvoCuboidGaugePlate_Assign(RvoCuboidGaugePlate* body, RvoCuboidGaugePlat
     CHECK(source);
     RvoCuboidGaugePlate::Lists &to = body->lists, &from = source->lists;
     if (zArrayList_Count(from.CalibrationPlanes) > 0)
-        TRY(zArrayList_Assign(to.CalibrationPlanes, from.CalibrationPlanes));
-    if (zArrayList_Count(from.CalSensorPlanes) > 0)
-        TRY(zArrayList_Assign(to.CalSensorPlanes, from.CalSensorPlanes));
-    if (from.Vertex) {
-        if (!to.Vertex) TRY(makeList<zPoint3d32f>(to.Vertex));
-        TRY(zArrayList_Assign(to.Vertex, from.Vertex));
-    }
+        TRY(copyList(to.CalibrationPlanes, from.CalibrationPlanes));
+    if (zArrayList_Count(from.CalSensorPlanes) > 0) TRY(copyList(to.CalSensorPlanes, from.CalSensorPlanes));
+    TRY(copyList(to.Vertex, from.Vertex));
     body->settings.PlateParameter = source->settings.PlateParameter;
     body->settings.BodyCoordinate = source->settings.BodyCoordinate;
     body->UseCmmPoints = source->UseCmmPoints;

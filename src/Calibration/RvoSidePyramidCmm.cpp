@@ -5,10 +5,10 @@
 // leaves the body as it is, with a message.
 #include "Calibration/RvoSidePyramid.x.h"
 
+#include "Calibration/CmmGroups.x.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "Platform/ObjectCopy.h"
-#include "Utilities/RvoGeomMath.h"
 
 namespace {
 
@@ -171,76 +171,46 @@ zResult RvoSidePyramid_ImportVertex(RvoSidePyramid* body, const char* path, z32s
 
 namespace {
 
-struct MeasuredFace {
-    z64s first, count; // its points
-    zPoint3d64f centre, normal;
-
-    z64f distance(zPoint3d64f point) const { return dot(normal, point - centre); }
+struct MeasuredFace : CmmFace {
+    std::span<const CmmPoint> points;
 };
 
-// The plane through points of any orientation; its normal points away from the body's middle.
-bool fitFace(const Buffer<zPoint3d32f>& points, MeasuredFace& face) {
-    z64f steepest = 0; // the best axis to look along is the one nearest to the normal
-    for (z32s axis = 0; axis < 3; ++axis) {
-        FaceFit fit(axis);
-        for (z64s i = 0; i < face.count; ++i) fit.add(points[face.first + i]);
-        zPoint3d64f normal;
-        if (!fit.solve(&normal)) continue;
-        const z64f alongAxis = axis == 0 ? normal.x : axis == 1 ? normal.y : normal.z;
-        if (!(alongAxis > steepest)) continue;
-        steepest = alongAxis;
-        face.normal = normal;
-        face.centre = fit.centre();
+// Faces without a plane are left out.
+zResult findFaces(const Buffer<CmmPoint>& points, Buffer<MeasuredFace>& faces) {
+    std::span<const CmmPoint> rest(points.data(), size_t(points.size()));
+    while (!rest.empty()) {
+        const auto group = cutGroup(rest);
+        const CmmFace face = fitFace(group);
+        if (face.kind != CmmFace::None) TRY(faces.append({face, group}));
     }
-    if (dot(face.normal, face.centre) < 0) face.normal = -face.normal;
-    return steepest > 0;
+    return 1;
 }
 
-// A number that isn't greater than the last one begins the next face. Faces without a plane are left out.
-zResult readFaces(const RvoSidePyramid* body, zTextFile* file, Buffer<zPoint3d32f>& points,
-                  Buffer<MeasuredFace>& faces) {
-    const RvoTransform3D machine = RvoGeomCommon_Transform3d(body->settings.params.CmmCoordinate);
-    zPoint3d32f point = {};
-    z32s number = 0, last = -1;
-    MeasuredFace face = {};
-    const auto endFace = [&]() -> zResult {
-        if (face.count >= 3 && fitFace(points, face)) TRY(faces.append(face));
-        face = {points.size(), 0};
-        return 1;
-    };
-    while (!zTextFile_AtEnd(file) && readNumberedPoint(file, &number, &point)) {
-        if (number <= last) TRY(endFace());
-        last = number;
-        TRY(points.append(toFloat(pointToInner(machine, toDouble(point)))));
-        ++face.count;
-    }
-    return endFace();
-}
-
-zResult reportFaces(const Buffer<zPoint3d32f>& points, const Buffer<MeasuredFace>& faces) {
+zResult reportFaces(const Buffer<MeasuredFace>& faces) {
     Owned<zTextFile> file(zTextFile_Open("c:\\temp\\planePointsDev.txt", "wt"));
     if (!file) return 1;
     TRY(zTextFile_Printf(file, "Calculation of CMM points\n\n\nNo.\tIndex\tDev\tx (mm)\ty (mm)\t z (mm)\n"));
     for (z64s i = 0; i < faces.size(); ++i)
-        for (z64s k = 0; k < faces[i].count; ++k) {
-            const zPoint3d64f p = toDouble(points[faces[i].first + k]);
+        for (size_t k = 0; k < faces[i].points.size(); ++k) {
+            const zPoint3d64f p = toDouble(faces[i].points[k].place);
             TRY(zTextFile_Printf(file, "%d\t%d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n", z32s(i), z32s(k),
-                                 faces[i].distance(p), p.x, p.y, p.z));
+                                 faces[i].distanceTo(p), p.x, p.y, p.z));
         }
     TRY(zTextFile_Printf(file, "\n\nNo.\tCount\tstdDev\tminDev\tmaxDev\trange\tx\ty\tz\tnx\tny\tnz\n"));
     for (z64s i = 0; i < faces.size(); ++i) {
         const MeasuredFace& face = faces[i];
         z64f squares = 0, least = 0, most = 0;
-        for (z64s k = 0; k < face.count; ++k) {
-            const z64f distance = face.distance(toDouble(points[face.first + k]));
+        for (const CmmPoint& point : face.points) {
+            const z64f distance = face.distanceTo(toDouble(point.place));
             squares += distance * distance;
             least = std::min(least, distance);
             most = std::max(most, distance);
         }
-        TRY(zTextFile_Printf(
-            file, "%d\t%d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.6f\t%9.6f\t%9.6f\n", z32s(i),
-            z32s(face.count), std::sqrt(squares / z64f(face.count)), least, most, most - least, face.centre.x,
-            face.centre.y, face.centre.z, face.normal.x, face.normal.y, face.normal.z));
+        TRY(zTextFile_Printf(file,
+                             "%d\t%d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.6f\t%9.6f\t%9.6f\n",
+                             z32s(i), z32s(face.points.size()), std::sqrt(squares / z64f(face.points.size())),
+                             least, most, most - least, face.centre.x, face.centre.y, face.centre.z,
+                             face.normal.x, face.normal.y, face.normal.z));
     }
     return 1;
 }
@@ -271,7 +241,7 @@ zResult findCornerFaces(const RvoSidePyramid* nominal, const Buffer<MeasuredFace
         for (z32s s = 0; s < plateSides; ++s) {
             const auto distanceOf = [&](const RvoCalibPlane& plane) {
                 return std::abs(dot(plane.normal, face.normal)) > 0.995 &&
-                               std::abs(face.distance(plane.point)) < params.PyramidTopWidth / 4
+                               std::abs(face.distanceTo(plane.point)) < params.PyramidTopWidth / 4
                            ? lengthOf(plane.point - face.centre)
                            : notThisPlane;
             };
@@ -299,19 +269,10 @@ zResult findCornerFaces(const RvoSidePyramid* nominal, const Buffer<MeasuredFace
 
 bool intersect(const Buffer<MeasuredFace>& faces, const CornerFaces& corner, zPoint3d64f* point) {
     if (corner.count < 3) return false;
-    z64f normals[9], inverse[9], distances[3];
-    for (z32s i = 0; i < 3; ++i) {
-        const MeasuredFace& face = faces[corner.faces[i]];
-        normals[3 * i] = face.normal.x, normals[3 * i + 1] = face.normal.y,
-                    normals[3 * i + 2] = face.normal.z;
-        distances[i] = dot(face.normal, face.centre);
-    }
-    if (RvoGeomMath_Inverse3(normals, inverse) != 1) return false;
-    const auto row = [&](z32s i) {
-        return inverse[i] * distances[0] + inverse[i + 1] * distances[1] + inverse[i + 2] * distances[2];
-    };
-    *point = {row(0), row(3), row(6)};
-    return true;
+    PointSums sums;
+    for (z32s index : corner.faces)
+        sums.add(faces[index].normal, dot(faces[index].normal, faces[index].centre));
+    return sums.solve(point);
 }
 
 zResult importFaces(RvoSidePyramid* body, const Buffer<MeasuredFace>& faces) {
@@ -347,12 +308,12 @@ zResult RvoSidePyramid_ImportPlans(RvoSidePyramid* body, const char* path, z32s)
     constexpr z32s fewest = 10;
     Owned<zTextFile> file(zTextFile_Open(path, "rt"));
     if (!file) return 0;
-    Buffer<zPoint3d32f> points;
+    Buffer<CmmPoint> points;
     Buffer<MeasuredFace> faces;
-    TRY(readFaces(body, file, points, faces));
-    TRY(makeList<zPoint3d32f>(body->lists.pointsOnFaces, points.size()));
-    for (const zPoint3d32f& point : points) TRY(zArrayList_Add(body->lists.pointsOnFaces, &point));
+    TRY(readCmmPoints(file, RvoGeomCommon_Transform3d(body->settings.params.CmmCoordinate), points));
+    TRY(keepPlaces(body->lists.pointsOnFaces, points));
+    TRY(findFaces(points, faces));
     if (faces.size() < fewest) return tell(body, "Error: At least %d planes are expected.", fewest);
-    TRY(reportFaces(points, faces));
+    TRY(reportFaces(faces));
     return importFaces(body, faces);
 }

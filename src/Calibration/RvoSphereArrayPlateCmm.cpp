@@ -27,6 +27,7 @@ public:
     zResult run(std::span<const CmmPoint> points, Buffer<MeasuredFace>& faces) {
         while (!points.empty()) {
             const auto group = cutGroup(points);
+            if (group.size() < 4) continue;
             const CmmFace face = fitFace(group, radius_);
             if (face.kind != CmmFace::None) TRY(faces.append({face, group, z64s(group.size())}));
         }
@@ -217,12 +218,6 @@ private:
     Buffer<Corner> corners_;
 };
 
-zResult keepPoints(Owned<zArrayList>& list, const Buffer<CmmPoint>& points) {
-    TRY(makeList<zPoint3d32f>(list, points.size()));
-    for (const CmmPoint& point : points) TRY(zArrayList_Add(list, &point.place));
-    return 1;
-}
-
 }
 
 zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const char* path) {
@@ -234,7 +229,7 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
     const RvoSphereArrayPlateParams& plate = geometry.settings.Parameter;
     Buffer<CmmPoint> points;
     TRY(readCmmPoints(file, RvoGeomCommon_Transform3d(plate.CmmCoordinate), points));
-    TRY(keepPoints(body->PlaneElemPoints, points));
+    TRY(keepPlaces(body->PlaneElemPoints, points));
 
     Buffer<MeasuredFace> faces;
     TRY(FaceFinder(plate.SphereRadius).run({points.data(), size_t(points.size())}, faces));

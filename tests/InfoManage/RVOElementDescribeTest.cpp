@@ -40,7 +40,7 @@ void offerAll(RvoSensorConfig* config) {
 #include "Calibration/RvoSensorConfig.fields.h"
 }
 
-constexpr z32s allBodies = 0x3BE7FF; // a bit for each RvoCalibrationBodyType
+constexpr z32s allBodies = 0x3FFFFF; // a bit for each RvoCalibrationBodyType
 
 std::string number(z64f value) {
     zText32 text;
@@ -402,7 +402,7 @@ TEST_F(DescribeTest, PlatesListTheirDimensions) {
         clear();
         EXPECT_EQ(add(job, list(), 0), 1);
         EXPECT_EQ(definitions().count, 0);
-        if (add(job, list(), 1) != 1) GTEST_SKIP() << "not built yet";
+        ASSERT_EQ(add(job, list(), 1), 1);
         EXPECT_EQ(definitions().count, count) << RvoElemDefine_Key(definitions()[0]);
         expectChangesLast(
             [&] {
