@@ -29,6 +29,8 @@ struct Ink {
 };
 constexpr z32s overEverything = -100;
 
+using ViewQuad = std::array<zPoint3d32f, 4>;
+
 inline void putColour(z8u* pixel, z32u colour) {
     pixel[0] = z8u(colour);
     pixel[1] = z8u(colour >> 8);
@@ -44,11 +46,7 @@ inline void markPixel(RvoDisplayMapRecord& record, z32s pick) {
 
 // Widths above 1 draw 2 x 2 and 3 x 3 pixels.
 void drawLine(const DisplayCanvas& canvas, zPoint3d32f from, zPoint3d32f to, const Ink& ink, z32s width);
-template <z64u count>
-void drawOutline(const DisplayCanvas& canvas, const std::array<zPoint3d32f, count>& corners, const Ink& ink,
-                 z32s width) {
-    for (z64u i = 0; i < count; ++i) drawLine(canvas, corners[i], corners[(i + 1) % count], ink, width);
-}
+void drawOutline(const DisplayCanvas& canvas, const ViewQuad& corners, const Ink& ink, z32s width);
 // The digits, X, Y, Z and the minus sign. The point is the first character's upper left corner.
 void drawText(const DisplayCanvas& canvas, const char* text, zPoint3d32f point, const Ink& ink);
 
@@ -76,8 +74,6 @@ private:
     zPoint64f start_;
     z64f bx_, by_, cx_, cy_, inverse_;
 };
-
-using ViewQuad = std::array<zPoint3d32f, 4>;
 
 // Bright where they face the viewer and dark where they are seen from the side.
 void fillTriangle(const DisplayCanvas& canvas, zPoint3d32f a, zPoint3d32f b, zPoint3d32f c, const Ink& ink);

@@ -185,7 +185,9 @@ void ItemDrawing::drawCheckerboard() const {
     constexpr z32u light = 0xFFD3D3D3, dark = 0xFF696969;
     const z64f smallest = std::min(size.x, size.y);
     const z64f square = size.z > smallest / 200 ? size.z : smallest / 11;
-    const z32s columns = roundInt32(size.x / square) / 2, rows = roundInt32(size.y / square) / 2;
+    constexpr z32s most = 1000; // to either side
+    const z32s columns = std::min(roundInt32(size.x / square) / 2, most);
+    const z32s rows = std::min(roundInt32(size.y / square) / 2, most);
     const auto range = [=](z32s n, z64f length) {
         return zPoint64f{std::max(-length / 2, (n - 0.5) * square), std::min(length / 2, (n + 0.5) * square)};
     };

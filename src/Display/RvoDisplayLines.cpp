@@ -79,6 +79,10 @@ void drawLine(const DisplayCanvas& canvas, zPoint3d32f from, zPoint3d32f to, con
     });
 }
 
+void drawOutline(const DisplayCanvas& canvas, const ViewQuad& corners, const Ink& ink, z32s width) {
+    for (z64u i = 0; i < 4; ++i) drawLine(canvas, corners[i], corners[(i + 1) % 4], ink, width);
+}
+
 zResult RvoDisplay_DrawLineMap(RvoDisplayMapRecord* displayMap, z8u* picture, z32s width, z32s height,
                                const zPoint3d32f* points, z64f depthFactor, z32s pickValue, z32s lineWidth,
                                const z8u* rgb) {

@@ -122,7 +122,7 @@ namespace {
 // Calls work(this direction, the next one) around a circle whose axis is the normal.
 template <class Work> void aroundCircle(zPoint3d64f normal, z64f radius, const Work& work) {
     // Beyond the upper limit more corners make no difference that could be seen.
-    const z64s count = towardsZero(5 * radius, 6, 5000);
+    const z64s count = towardsZero(5 * radius, 6, 500);
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
     const auto direction = [&](z64s i) {
         const z64f angle = 2 * std::numbers::pi * z64f(i) / z64f(count);

@@ -120,19 +120,17 @@ zResult RvoSurfaceDraw_UpdateBmp(RvoSurfaceDraw* view) {
     TRY(view->refresh());
     if (!view->isReady()) return 1;
     using Step = zResult (*)(RvoSurfaceDraw*);
-    constexpr Step none = nullptr;
-    constexpr Step views[][3] = {
-        {drawTopView, none, none},
-        {drawSpaceView, RvoSurfaceDraw_DrawCoordinateAxes, none},
-        {drawSensorView, RvoSurfaceDraw_DrawSensors, RvoSurfaceDraw_DrawCoordinateAxes}};
-    constexpr Step overlays[] = {RvoSurfaceDraw_DrawElementItems, RvoSurfaceDraw_DrawMarkings, drawBorder};
+    constexpr Step views[][6] = {
+        {drawTopView, RvoSurfaceDraw_DrawElementItems, RvoSurfaceDraw_DrawMarkings, drawBorder},
+        {drawSpaceView, RvoSurfaceDraw_DrawElementItems, RvoSurfaceDraw_DrawCoordinateAxes,
+         RvoSurfaceDraw_DrawMarkings, drawBorder},
+        {drawSensorView, RvoSurfaceDraw_DrawSensors, RvoSurfaceDraw_DrawElementItems,
+         RvoSurfaceDraw_DrawCoordinateAxes, RvoSurfaceDraw_DrawMarkings, drawBorder}};
     // What can't be drawn doesn't keep the rest from being seen.
     zResult status = 1;
-    const auto run = [&](Step step) {
+    for (const Step step : views[z32s(view->kind)]) {
         const zResult result = step ? step(view) : 1;
         if (status == 1) status = result;
-    };
-    for (const Step step : views[z32s(view->kind)]) run(step);
-    for (const Step step : overlays) run(step);
+    }
     return status;
 }
