@@ -63,7 +63,7 @@ zResult chooseCandidates(const PlaneRun& run, PlaneSearch& plane) {
     z32s regionCount = 0;
     TRY(markCandidates(run, plane, &regionCount));
     if (regionCount > 1) { // the plane was chosen by hand, and has several parts
-        plane.useOneSegment = false;
+        if (plane.isMember) plane.useOneSegment = false;
         if (plane.mode != 4) plane.mode = 3;
     }
     if (plane.mode == 5 || plane.mode == 6) plane.mode = 0;
@@ -157,19 +157,17 @@ PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) 
     const auto either = [&](auto RvoElementItemParams::*setting) {
         return own.*setting > 0 ? own.*setting : common.*setting;
     };
-    const bool isMember = plane != group;
     PlaneSearch search;
     search.item = plane;
+    search.isMember = plane != group;
     search.mark = z16s(firstMark + index);
     search.mode = own.DetectionMode;
     search.tolerance = either(&RvoElementItemParams::StartAngle);
     search.minArea = either(&RvoElementItemParams::FilterWidth);
-    search.useOneSegment = own.Decision || common.Decision || (isMember && own.Sensitivity1 >= 3);
-    if (index == 0) { // the others stand on the first one
-        search.isAligned = own.Decision3 || common.Decision3;
-        search.isSemiPlane = own.Decision1 || common.Decision1;
-        search.trimsBorder = own.Decision2 || common.Decision2;
-    }
+    search.useOneSegment = own.Decision || common.Decision || (search.isMember && own.Sensitivity1 >= 3);
+    search.isAligned = own.Decision3 || common.Decision3;
+    search.isSemiPlane = own.Decision1 || common.Decision1;
+    search.trimsBorder = own.Decision2 || common.Decision2;
     return search;
 }
 

@@ -54,11 +54,12 @@ enum RvoPlaneProfile : z8u {
 // One plane of a run.
 struct PlaneSearch {
     RvoElementItem* item = nullptr;
+    bool isMember = false; // of a group
     z16s mark = 0;
     z32s mode = 0; // that of the fit
     z64f tolerance = 0, minArea = 0;
     bool useOneSegment = false;
-    bool isAligned = false; // the height map is laid on this plane
+    bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
     Owned<RvoSinglePlane> fitter;

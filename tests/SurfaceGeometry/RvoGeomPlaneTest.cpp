@@ -221,16 +221,22 @@ TEST(GeomPlane, LooksInItsRegions) {
 }
 
 TEST(GeomPlane, KeepsTheLargestPartAlone) {
-    // Two islands at one height: 60 and 30 columns wide.
+    // Two islands at one height: 60 and 30 columns wide. The item may have a region for each.
     Scene scene(80, 150, 2, [](z64s, z64s x) { return x < 60 || x >= 120 ? &base : nullptr; });
-    for (const bool alone : {false, true}) {
-        RvoElementItem* plane = scene.addPlane();
-        RvoElementItem_SetDecision(plane, alone);
-        ASSERT_EQ(scene.run(plane), 1);
-        EXPECT_NEAR(RvoElementItem_PixelCount(plane), alone ? 4800 : 7200, 24);
-        const z64f middle = alone ? 29.5 : (29.5 * 60 + 134.5 * 30) / 90;
-        EXPECT_NEAR(RvoElementItem_CoordinateX(plane), middle * scale.x + offset.x, 0.01);
-    }
+    for (const bool alone : {false, true})
+        for (const bool hasRegions : {false, true}) {
+            SCOPED_TRACE(alone * 2 + hasRegions);
+            RvoElementItem* plane = scene.addPlane();
+            RvoElementItem_SetDecision(plane, alone);
+            if (hasRegions) {
+                scene.addRegion(plane, 0, 0, 60, 80);
+                scene.addRegion(plane, 120, 0, 150, 80);
+            }
+            ASSERT_EQ(scene.run(plane), 1);
+            EXPECT_NEAR(RvoElementItem_PixelCount(plane), alone ? 4800 : 7200, 24);
+            const z64f middle = alone ? 29.5 : (29.5 * 60 + 134.5 * 30) / 90;
+            EXPECT_NEAR(RvoElementItem_CoordinateX(plane), middle * scale.x + offset.x, 0.01);
+        }
 }
 
 // Without regions, each plane of a group takes what those before it have left. Their order in the element map
