@@ -9,13 +9,13 @@
 struct MapRegion {
     z32s x0 = 0, y0 = 0, x1 = 0, y1 = 0;
 
-    z64s width() const { return x1 - x0; }
-    z64s height() const { return y1 - y0; }
+    z64s width() const { return z64s(x1) - x0; }
+    z64s height() const { return z64s(y1) - y0; }
 };
 
 // Everything that filters may touch stands for a region with less than 4 pixels of it in either direction.
 inline MapRegion clampRegion(const MapRegion& region, const MapRegion& limits) {
     const MapRegion inside{std::max(region.x0, limits.x0), std::max(region.y0, limits.y0),
                            std::min(region.x1, limits.x1), std::min(region.y1, limits.y1)};
-    return z64s(inside.x1) - inside.x0 < 4 || z64s(inside.y1) - inside.y0 < 4 ? limits : inside;
+    return inside.width() < 4 || inside.height() < 4 ? limits : inside;
 }

@@ -122,10 +122,11 @@ public:
             return other.rows == given.rows && other.columns == given.columns;
         };
         if (!fits(output_) || (map->mask && !fits(mask))) return zFailure_BadArgument;
-        range_ = insideOf(map->range, z32s(given.rows), z32s(given.columns));
-        if (range_.width() <= 0 || range_.height() <= 0) return 1;
-
         queue_ = map->queue;
+        const MapRegion range = insideOf(map->range, z32s(given.rows), z32s(given.columns));
+        if (range.width() <= 0 || range.height() <= 0) return 1;
+
+        range_ = range;
         window_ = map->mask && map->checkValid;
         TRY(allValid_.allocate(given.columns));
         mask_ = map->mask ? mask.data : allValid_.data();
@@ -135,28 +136,29 @@ public:
         alongY_ = weightsFor(map->unit, scale, scale.y);
         smooth_ = map->smoothWidth > 0;
         heights_ = given;
-        return smooth_ ? smooth(map, heightMap) : 1;
+        return smooth_ ? smooth(map) : 1;
     }
 
     // Calls convert(row) with the slopes of each row as x and y. What it makes of them goes into the map.
     template <class Convert> zResult run(Convert&& convert) {
         const z64s width = range_.width();
-        if (width <= 0) return 1;
         if (smooth_) {
             TRY(slopesX_.allocate(heights_.count()));
             TRY(slopesY_.allocate(heights_.count()));
-            TRY(inBands([&](z64s begin, z64s end) -> zResult {
+            TRY(inBands(range_.y0, range_.y1, [&](z64s begin, z64s end) -> zResult {
                 for (z64s y = begin; y < end; ++y) findRow(y, at(slopesX_, y), at(slopesY_, y));
                 return 1;
             }));
         }
-        return inBands([&](z64s begin, z64s end) -> zResult {
+        return inBands(0, output_.rows, [&](z64s begin, z64s end) -> zResult {
             Buffer<z16s> x, y, z;
             TRY(x.allocate(width));
             TRY(y.allocate(width));
             TRY(z.allocate(width));
             const Row row{x.data(), y.data(), z.data(), width};
             for (z64s line = begin; line < end; ++line) {
+                std::fill_n(output_.row(line), output_.columns, zPoint3d16s{});
+                if (line < range_.y0 || line >= range_.y1) continue;
                 if (smooth_)
                     averageRow(line, row);
                 else
@@ -169,22 +171,25 @@ public:
     }
 
 private:
-    zResult smooth(RvoNormalMap* map, zArray2* heightMap) {
-        TRY(zArray2_Construct(smoothed_.out(), typeOf<z32s>(), heights_.rows, heights_.columns, nullptr));
-        TRY(zArray2_Assign(smoothed_, heightMap));
+    zResult smooth(RvoNormalMap* map) {
+        const Map<z32s> given = heights_;
+        TRY(makeMap<z32s>(smoothed_, given.rows, given.columns));
         heights_ = mapOf<z32s>(smoothed_);
+        TRY(inBands(0, given.rows, [&](z64s begin, z64s end) -> zResult {
+            std::copy(given.row(begin), given.row(end), heights_.row(begin));
+            return 1;
+        }));
         Owned<RvoAverageMap> filter;
         TRY(RvoAverageMap_Construct(filter.out(), nullptr));
         TRY(RvoAverageMap_SetRange(filter, range_.x0, range_.y0, range_.x1, range_.y1));
         TRY(RvoAverageMap_SetJobQueue(filter, queue_));
-        TRY(RvoAverageMap_SetFillInvalid(filter, 1)); // slopes beside a gap rest on it
         if (map->mask) TRY(RvoAverageMap_SetMaskMap(filter, map->mask, map->maskValue));
         TRY(RvoAverageMap_SetFillInvalid(filter, 1)); // slopes look at pixels beside them, valid or not
         return RvoAverageMap_Run(filter, smoothed_, map->smoothWidth, map->smoothWidth, heightMode);
     }
 
-    template <class Work> zResult inBands(Work&& work) {
-        return runInBands(queue_, RvoJobQueue_ThreadCount(queue_), range_.y0, range_.y1, work);
+    template <class Work> zResult inBands(z64s firstRow, z64s lastRow, Work&& work) {
+        return runInBands(queue_, RvoJobQueue_ThreadCount(queue_), firstRow, lastRow, work);
     }
     z16s* at(Buffer<z16s>& slopes, z64s y) const { return &slopes[y * heights_.columns + range_.x0]; }
     const z16s* maskAt(z64s y) const { return mask_ + y * maskStride_ + range_.x0; }
@@ -232,8 +237,10 @@ zResult buildMap(RvoNormalMap* map, zArray2* heightMap, zArray2* normalMap, cons
                  Convert&& convert) {
     CHECK(heightMap);
     CHECK(normalMap);
-    TRY(zArray2_Zero(normalMap));
-    if (!scale || !(scale->x > 0 && scale->y > 0 && scale->z > 0)) return badScale;
+    if (!scale || !(scale->x > 0 && scale->y > 0 && scale->z > 0)) {
+        TRY(zArray2_Zero(normalMap));
+        return badScale;
+    }
     map->smoothWidth = chosenWidth(map->smoothWidth, zArray_Count(heightMap));
     Run run;
     TRY(run.prepare(map, heightMap, normalMap, *scale));
