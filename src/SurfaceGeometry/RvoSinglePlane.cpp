@@ -18,7 +18,6 @@
 
 #include <cstdlib>
 #include <limits>
-#include <numeric>
 
 DEFINE_CLASS(RvoSinglePlane)
 
@@ -77,20 +76,43 @@ template <class Work> zResult changePieces(const RvoSinglePlane* plane, Work&& w
                       });
 }
 
+struct MapSums : PlaneSums {
+    z64f zz = 0;
+
+    void operator+=(const MapSums& other) {
+        PlaneSums::operator+=(other);
+        zz += other.zz;
+    }
+    // Root of the mean square distance in height. The origin is that of the sums.
+    z64f deviationFrom(const FittedPlane& plane, const zPoint3d64f& origin) const {
+        const z64f a = plane.slopeX, b = plane.slopeY;
+        const z64f meanX = x / count, meanY = y / count, meanZ = z / count;
+        const z64f ofHeights = zz / count - meanZ * meanZ;
+        const z64f alongX = xz / count - meanX * meanZ, alongY = yz / count - meanY * meanZ;
+        const z64f ofPlane = a * a * (xx / count - meanX * meanX) + b * b * (yy / count - meanY * meanY) +
+                             2 * a * b * (xy / count - meanX * meanY);
+        const z64f distance = meanZ - plane.at(origin.x + meanX, origin.y + meanY);
+        return std::sqrt(std::abs(ofHeights - 2 * (a * alongX + b * alongY) + ofPlane + distance * distance));
+    }
+};
+
 // Adds the pixels with the mask value. Rows and columns count from the centre.
-void addPiece(Piece piece, z16s maskValue, const zPoint3d64f& centre, PlaneSums& sums) {
+void addPiece(Piece piece, z16s maskValue, const zPoint3d64f& centre, MapSums& sums) {
+    constexpr z32s highest = 1 << 26; // the squares of a piece don't overflow
     const z32s* heights = piece.heights;
     const z16s* mask = piece.mask;
     z32s count = 0, sumX = 0, sumXX = 0;
-    z64s sumZ = 0, sumXZ = 0;
+    z64s sumZ = 0, sumXZ = 0, sumZZ = 0;
     for (z32s x = 0; x < piece.width; ++x) {
         const z32s member = mask[x] == maskValue ? -1 : 0;
-        const z32s height = heights[x] & member;
+        const z32s height = heights[x] & member, capped = height < highest ? height : highest;
+        const z64s within = capped > -highest ? capped : -highest;
         count -= member;
         sumX += x & member;
         sumXX += x * x & member;
         sumZ += height;
         sumXZ += z64s(height) * x;
+        sumZZ += within * within;
     }
     const z64f n = count, left = piece.x - centre.x, y = piece.y - centre.y;
     const z64f pieceX = sumX + n * left, pieceZ = z64f(sumZ);
@@ -103,44 +125,29 @@ void addPiece(Piece piece, z16s maskValue, const zPoint3d64f& centre, PlaneSums&
     sums.yy += n * y * y;
     sums.xz += z64f(sumXZ) + left * pieceZ;
     sums.yz += pieceZ * y;
+    sums.zz += z64f(sumZZ);
 }
 
-// Writes the residuals of the plane's and of the rejected pixels, and adds the squares of the plane's ones to
-// the sums of their columns.
-void measurePiece(Piece piece, z16s maskValue, z16s maxMask, z64f left, z64f slope, z64f* squares,
-                  z32s* counts) {
-    for (z32s x = 0; x < piece.width; ++x) {
-        const z16s mask = piece.mask[x];
-        const z32s member = mask == maskValue ? -1 : 0;
-        const z32s candidate = (mask >= maskValue) & (mask <= maxMask) ? -1 : 0;
-        const z64f residual = piece.heights[x] - (left + slope * x);
-        piece.residuals[x] = clampToInt32(residual) & candidate;
-        squares[x] += residual * residual * (member & 1);
-        counts[x] -= member;
-    }
-}
-
-// Residuals in height steps: those from `low` to `high` stay in the plane, those nearer to it than `back`
-// return to it.
+// In whole height steps above the plane. Pixels from `low` to `high` stay in it, rejected ones nearer to it
+// than `back` return.
 struct Limits {
     z32s low, high, back;
+    bool areLast = false; // of a fit: the residuals are its result
 };
 
-void selectPiece(Piece piece, z16s maskValue, z16s maxMask, const Limits& limits) {
+void selectPiece(Piece piece, z16s maskValue, z16s maxMask, const FittedPlane& plane, Limits limits) {
+    z32s unused[pieceLength];
+    z32s* const residuals = limits.areLast ? piece.residuals : unused;
+    const z64f left = plane.at(piece.x, piece.y), slope = plane.slopeX;
+    for (z32s x = 0; x < piece.width; ++x) residuals[x] = clampToInt32(piece.heights[x] - (left + slope * x));
     for (z32s x = 0; x < piece.width; ++x) {
         const z16s mask = piece.mask[x];
-        const z32s residual = piece.residuals[x];
+        const z32s residual = residuals[x];
+        const bool rejected = (mask > maskValue) & (mask <= maxMask);
         const bool fits = (residual >= limits.low) & (residual <= limits.high);
         const bool isNear = (residual < limits.back) & (residual > -limits.back);
-        const bool rejected = (mask > maskValue) & (mask <= maxMask);
+        residuals[x] = residual & ((mask >= maskValue) & (mask <= maxMask) ? -1 : 0);
         piece.mask[x] = (mask == maskValue) & !fits ? maxMask : rejected & isNear ? maskValue : mask;
-    }
-}
-
-void rejectFar(Piece piece, z16s maskValue, z16s maxMask, z64f left, z64f slope, z64f limit) {
-    for (z32s x = 0; x < piece.width; ++x) {
-        const bool isFar = std::abs(piece.heights[x] - (left + slope * x)) > limit;
-        piece.mask[x] = (piece.mask[x] == maskValue) & isFar ? maxMask : piece.mask[x];
     }
 }
 
@@ -160,27 +167,15 @@ public:
     bool solve() {
         plane_->success =
             status_ == 1 && sums_.count > plane_->minPixels && sums_.solve(centre_, &plane_->plane);
-        return plane_->success;
+        return plane_->success && measure();
     }
     bool measure() {
-        Spread spread;
-        sumRows(spread, [this](z64s begin, z64s end, Spread& sums) {
-            z64f squares[pieceLength] = {};
-            z32s counts[pieceLength] = {};
-            forEachPiece(plane_, begin, end, [&](const Piece& piece) {
-                measurePiece(piece, plane_->maskValue, plane_->maxMask, plane_->plane.at(piece.x, piece.y),
-                             plane_->plane.slopeX, squares, counts);
-            });
-            sums = {std::accumulate(squares, squares + pieceLength, 0.0),
-                    std::accumulate(counts, counts + pieceLength, 0.0)};
-        });
-        plane_->pixelCount = spread.count;
-        plane_->success = status_ == 1 && spread.count > plane_->minPixels;
-        if (plane_->success) plane_->deviation = std::sqrt(spread.squares / spread.count);
+        plane_->pixelCount = sums_.count;
+        plane_->success = status_ == 1 && sums_.count > plane_->minPixels;
+        if (plane_->success) plane_->deviation = sums_.deviationFrom(plane_->plane, centre_);
         return plane_->success;
     }
 
-    // These go by the residuals that were measured last.
     void reject(const Band& band) {
         const z64f unit = plane_->deviation * plane_->outlierRate;
         const z32s above = clampToInt32(unit * band.upper + 1), below = clampToInt32(unit * band.lower + 1);
@@ -189,13 +184,13 @@ public:
     // A pixel within one step lies on the plane, even on one without any noise.
     void restore(z64f limit) {
         select({std::numeric_limits<z32s>::min(), std::numeric_limits<z32s>::max(),
-                clampToInt32(std::max(limit, 1.0))});
+                clampToInt32(std::max(limit, 1.0)), true});
     }
 
     // Up to `repeat` rounds of fitting and rejecting, or until the limit for outliers is below `enough` mm.
     template <class Bands> void refine(z32s repeat, z64f enough, Bands&& bandOf) {
         for (z32s round = 0; round < repeat; ++round) {
-            if (!solve() || !measure()) return;
+            if (!solve()) return;
             reject(bandOf(round));
             if (enough > (plane_->deviation * plane_->outlierRate + 1e-5) * plane_->scale.z) return;
         }
@@ -204,36 +199,27 @@ public:
     zResult status() const { return status_; } // what went wrong besides the fit
 
 private:
-    struct Spread {
-        z64f squares = 0, count = 0;
-
-        void operator+=(const Spread& other) {
-            squares += other.squares;
-            count += other.count;
-        }
-    };
-
-    template <class Sums, class Work> void sumRows(Sums& total, Work&& work) {
-        if (status_ == 1) status_ = sumInBands(plane_->jobQueue, plane_->area.height(), total, work);
-    }
     // Calls change(piece), then adds the plane's pixels up.
     template <class Change> void sumPieces(Change&& change) {
         sums_ = {};
-        sumRows(sums_, [&](z64s begin, z64s end, PlaneSums& sums) {
-            forEachPiece(plane_, begin, end, [&](const Piece& piece) {
-                change(piece);
-                addPiece(piece, plane_->maskValue, centre_, sums);
-            });
-        });
+        if (status_ != 1) return;
+        status_ = sumInBands(plane_->jobQueue, plane_->area.height(), sums_,
+                             [&](z64s begin, z64s end, MapSums& sums) {
+                                 forEachPiece(plane_, begin, end, [&](const Piece& piece) {
+                                     change(piece);
+                                     addPiece(piece, plane_->maskValue, centre_, sums);
+                                 });
+                             });
     }
     void select(const Limits& limits) {
-        sumPieces(
-            [&](const Piece& piece) { selectPiece(piece, plane_->maskValue, plane_->maxMask, limits); });
+        sumPieces([&](const Piece& piece) {
+            selectPiece(piece, plane_->maskValue, plane_->maxMask, plane_->plane, limits);
+        });
     }
 
     RvoSinglePlane* plane_;
     zPoint3d64f centre_; // that the sums are taken about
-    PlaneSums sums_;     // of the plane's pixels
+    MapSums sums_;       // of the plane's pixels
     zResult status_ = 1;
 };
 
@@ -252,10 +238,9 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, &found));
     if (!found) return 1;
 
-    const z64f limit = main.limit(1); // heights are whole steps
+    const z32s limit = clampToInt32(main.limit(1)); // heights are whole steps
     return changePieces(plane, [&](const Piece& piece) {
-        rejectFar(piece, plane->maskValue, plane->maxMask, main.plane.at(piece.x, piece.y), main.plane.slopeX,
-                  limit);
+        selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
     });
 }
 
@@ -283,7 +268,12 @@ zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s 
         TRY(makeMap<z32s>(made, heights.rows, heights.columns));
         plane->devMap.set(made.release(), true);
     }
-    TRY(zArray2_Zero(plane->devMap.get()));
+    const Map<z32s> residuals = mapOf<z32s>(plane->devMap.get());
+    TRY(runInBands(plane->jobQueue, RvoJobQueue_ThreadCount(plane->jobQueue), 0, residuals.rows,
+                   [&](z64s begin, z64s end) -> zResult {
+                       std::fill(residuals.row(begin), residuals.row(end), 0);
+                       return 1;
+                   }));
 
     plane->heightMap = heightMap;
     plane->maskMap = maskMap;
@@ -363,7 +353,7 @@ zResult RvoSinglePlane_CalHeightMapDecision(RvoSinglePlane* plane, z32s repeat) 
     const Mode& mode = modeOf(plane);
     if (mode.firstRepeats && mode.first.upper == mode.first.lower) TRY(rejectOtherLevels(plane));
     Fit fit(plane);
-    if (fit.solve() && fit.measure()) {
+    if (fit.solve()) {
         fit.restore(std::max(5 * plane->deviation, toleranceOf(plane)));
         if (mode.firstRepeats) {
             fit.refine(repeat, plane->tolerance / 3, [&](z32s) { return mode.first; });
@@ -382,10 +372,10 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     if (mode.refinedRepeats)
         fit.refine(repeat, 2 * plane->tolerance,
                    [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
-    if (!plane->success || !fit.solve() || !fit.measure()) return fit.status();
+    if (!plane->success || !fit.solve()) return fit.status();
     const z64f deviation = plane->deviation;
     fit.restore(5 * deviation);
-    if (fit.solve() && fit.measure()) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    if (fit.solve()) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
     return fit.status();
 }
 
