@@ -4,8 +4,8 @@
 // give a profile; a parabola through the three tells the correction of every pixel between them.
 #include "Filtering/RvoGeomVibration.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapChannel.h"
+#include "Filtering/OutputSlots.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Numbers.h"
@@ -362,23 +362,11 @@ zResult runPass(Vibration& run, z32s directions) {
 }
 
 zResult writeOutputs(const Vibration& run, RVOElementSurfaceData* surface, z32s sensor) {
-    zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, sensor);
-    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(surface); ++slot) {
-        if (!RVOElementSurfaceData_SurfaceOutEnabled(surface, slot)) continue;
-        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(surface, slot);
-        if (mode == 2)
+    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(surface); ++slot)
+        if (RVOElementSurfaceData_SurfaceOutEnabled(surface, slot) &&
+            RVOElementSurfaceData_SurfaceOutMode(surface, slot) == RvoSurfaceOutputType_Processed)
             TRY(RVOElementSurfaceData_ResampleOutputCorrectionMap(surface, run.total, slot));
-        else if (mode == 3 || mode == 4) { // the heights, or what was taken off them
-            TRY(RVOElementSurfaceData_OutputDifferenceMap(surface,
-                                                          mode == 3 ? run.heightMap : run.total.get(),
-                                                          run.maskMap, validMark, regionMark + 1, slot));
-            TRY(RVOElementSurfaceData_SetOutputOffset(surface, {offset.x, offset.y, mode == 3 ? offset.z : 0},
-                                                      slot));
-        } else
-            continue;
-        TRY(RVOElementSurfaceData_SetOutputExists(surface, 1, slot));
-    }
-    return 1;
+    return writeDifferences(surface, sensor, {run.heightMap, run.total, validMark, regionMark + 1});
 }
 
 }

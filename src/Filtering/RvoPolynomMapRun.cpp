@@ -1,6 +1,6 @@
 // The surface tool of a job: fits the item's regions, then fits again without the outliers, as often as asked
 // for.
-#include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/OutputSlots.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/RvoElementItem.h"
@@ -113,21 +113,6 @@ zResult refine(Run& run) {
     return 1;
 }
 
-zResult writeOutputs(const Run& run) {
-    constexpr z32s formMode = 3, differenceMode = 4;
-    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(run.surface); ++slot) {
-        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(run.surface, slot);
-        if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, slot) ||
-            (mode != formMode && mode != differenceMode))
-            continue;
-        TRY(RVOElementSurfaceData_OutputDifferenceMap(
-            run.surface, mode == formMode ? run.form : run.difference,
-            RVOElementSurfaceData_MaskMap(run.surface), regionMark, endMark, slot));
-        TRY(RVOElementSurfaceData_SetOutputExists(run.surface, 1, slot));
-    }
-    return RvoElementItem_SetMeasureStatus(run.item, 1);
-}
-
 zResult writeResults(RvoPolynomMap* map, RvoElementItem* item) {
     if (!map->output.get()) return 1;
     Owned<zArray1> coefficients;
@@ -163,7 +148,9 @@ zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
     TRY(drawRegions(run));
     TRY(fitAndDraw(run, regionMark));
     TRY(refine(run));
-    TRY(writeOutputs(run));
+    TRY(writeDifferences(surface, RvoElementItem_SensorIndex(item),
+                         {run.form, run.difference, regionMark, endMark}));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(writeResults(map, item));
     for (z16s& mark : Items<z16s>{run.mask.data, run.mask.count()})
         if (mark > 0) mark = 1;

@@ -140,6 +140,7 @@ TEST_F(PolynomRunTest, FitsTheRegionsAndShowsThem) {
     surface.data->frame().ImageSizeX = surface.data->sensor().OutputSizeX = 150;
     surface.data->frame().ImageSizeY = surface.data->sensor().OutputSizeY = 100;
     RVOElementSurfaceData_SetScale(surface.data, scale);
+    RVOElementSurfaceData_SetOffset(surface.data, {0, 0, 3});
     RVOElementSurfaceData_SetSurfaceOutCount(surface.data, 2);
     for (const z32s slot : {0, 1}) {
         surface.data->sensor().slots[slot].Scale = scale;
@@ -173,6 +174,8 @@ TEST_F(PolynomRunTest, FitsTheRegionsAndShowsThem) {
             ASSERT_NEAR(form.at(y, x), isShown ? bent(y, x) : -32768, 2) << y << ' ' << x;
             ASSERT_NEAR(rest.at(y, x), isShown ? 0 : -32768, 2);
         }
+    EXPECT_EQ(RVOElementSurfaceData_OutputOffset(surface.data, 0).z, 3);
+    EXPECT_EQ(RVOElementSurfaceData_OutputOffset(surface.data, 1).z, 0); // differences aren't heights
 }
 
 TEST_F(PolynomRunTest, SaysThatThereAreTooFewPoints) {
