@@ -9,11 +9,11 @@
 // Brings the library up before the first test of a program and takes it down after the last one.
 class LibraryIsUp : public testing::Environment {
 public:
-    void SetUp() override { ASSERT_EQ(SxlLib_Construct(&assembly_), 1); }
-    void TearDown() override { EXPECT_EQ(xzObject_DestroyImpl(assembly_), 1); }
-
-private:
-    zAssembly* assembly_ = nullptr;
+    void SetUp() override {
+        zAssembly* assembly = nullptr;
+        ASSERT_EQ(SxlLib_Construct(&assembly), 1);
+    }
+    void TearDown() override { EXPECT_EQ(xzObject_DestroyImpl(xxSxlLib_assembly), 1); }
 };
 
 inline testing::Environment* const libraryIsUp = testing::AddGlobalTestEnvironment(new LibraryIsUp);

@@ -480,6 +480,12 @@ z32s RVOElementSurfaceData_InputDataSource(RVOElementSurfaceData* surface, z32s 
 
 // ---- output slots
 
+zResult RVOElementSurfaceData_SetSurfaceOutCount(RVOElementSurfaceData* surface, z32s count) {
+    CHECK(surface);
+    surface->SurfaceOutCount = std::clamp(count, 0, surfaceSlots);
+    return 1;
+}
+
 // The slot when it is one of those in use.
 static const RvoSurfaceDataSlot* usedSlot(RVOElementSurfaceData* surface, z32s slot) {
     return slot < surface->SurfaceOutCount ? checked(surface->sensor().slots, slot) : nullptr;

@@ -33,7 +33,7 @@ FIELD(VALUE, all(),    RvoCoordinate,    BodyCoordinate)
 FIELD(VALUE, all(),    zPoint3d64f,      BodyDimension)
 FIELD(GET,   all(),    RvoTransform3D,   RotationTrans)          // how the grid lies: turned or mirrored
 FIELD(GET,   all(),    zBool,            IntensityUsed)
-FIELD(SET,   all(),    z32s,             SurfaceOutCount)        // output slots in use
+FIELD(GET,   all(),    z32s,             SurfaceOutCount)        // output slots in use
 FIELD(SET,   all(),    z32s,             IntensityOutputMode)
 FIELD(GET,   all(),    zBool,            OutputTransformed)
 FIELD(SET,   all(),    z64s,             FrameTime)              // milliseconds

@@ -297,6 +297,8 @@ SXL_API zResult RVOElementSurfaceData_ReverseHeightmaps(RVOElementSurfaceData* s
 // ---- output slots 0 to 9. Mode and enabled are those of all sensors, everything else is the current one's.
 // Setters ignore other slots, getters give zero for them.
 
+SXL_API zResult RVOElementSurfaceData_SetSurfaceOutCount(RVOElementSurfaceData* surface,
+                                                         z32s count); // slots in use; limited to 10
 SXL_API z32s RVOElementSurfaceData_SurfaceOutMode(RVOElementSurfaceData* surface, z32s slot);
 SXL_API zResult RVOElementSurfaceData_SetSurfaceOutMode(RVOElementSurfaceData* surface, z32s mode, z32s slot);
 SXL_API zBool RVOElementSurfaceData_SurfaceOutEnabled(RVOElementSurfaceData* surface, z32s slot);

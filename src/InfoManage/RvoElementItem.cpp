@@ -44,6 +44,7 @@ GETTER(zArray1*, OutputData)
 
 zResult RvoElementItem_SetParentItem(RvoElementItem* item, RvoElementItem* parent) {
     CHECK(item);
+    if (isAbove(item, parent)) return zFailure_BadArgument;
     item->ParentItem = parent;
     return 1;
 }

@@ -37,6 +37,14 @@ inline bool isUsed(const RvoElementItem* item) {
     return item && item->block.DescribeMode & RvoItemDescribe_Used;
 }
 
+// Whether the item is the other one or a parent of it. It must not become its child: an item whose parents
+// form a circle could never run.
+inline bool isAbove(const RvoElementItem* item, const RvoElementItem* other) {
+    for (; other; other = other->ParentItem)
+        if (other == item) return true;
+    return false;
+}
+
 // The n-th used item (from 0) that matches, or null. n counts down, so that a search can go on in another
 // list.
 template <class Matches>

@@ -64,6 +64,7 @@ zResult RvoElementItem_AddChildItem(RvoElementItem* item, RvoElementItem* child)
     CHECK(item);
     if (!child) return 1;
     CHECK(child);
+    if (isAbove(child, item)) return zFailure_BadArgument;
     const auto id = z16s(child->block.ID);
     TRY(zArrayList_Add(item->RefIndexTab, &id));
     TRY(zArrayList_Add(item->RefTab, &child));

@@ -78,13 +78,6 @@ zResult RvoElementMapIO_CreateRefIndexTable(RvoElementMapIO* store) {
 
 namespace {
 
-// An item whose parents form a circle could never run.
-bool isAbove(const RvoElementItem* item, const RvoElementItem* other) {
-    for (; other; other = other->ParentItem)
-        if (other == item) return true;
-    return false;
-}
-
 zResult linkReferences(RvoElementItem* item, Items<RvoElementItem*> items) {
     const Items<z16s> stored = itemsOf<z16s>(item->RefIndexTab.get());
     if (stored.count == 0) return 1;

@@ -1,0 +1,181 @@
+// What a new host gets wrong ends in a status or a message, and the job measures right as soon as it is used
+// right.
+#include "ElementTree/Job.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/RvoPlaneParams.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoGeomBitmap.h"
+
+#include <limits>
+#include <vector>
+
+namespace {
+
+constexpr z32s rows = 40, columns = 60;
+constexpr z64f notMeasured = std::numeric_limits<z64f>::lowest();
+
+class PlaneJob : public Job {
+public:
+    explicit PlaneJob(z32s planeCount = 1) {
+        Owned<RvoPlaneParams> planes;
+        EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetCount(planes, planeCount, planeCount);
+        RvoPlaneParams_SetOutputNormal(planes, 1);
+        RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1);
+        RvoRegionParams_SetCount(RvoPlaneParams_Region(planes), 1, 1);
+        EXPECT_EQ(RvoElement_AddElementPlaneGroup(get(), nullptr, nullptr, nullptr, planes, 0), 1);
+        for (z32s x = 0; x < columns; ++x) // a rise of 0.1, with a wave across it
+            for (z32s y = 0; y < rows; ++y) heights[y][x] = z16s(2 * x + y % 2);
+    }
+    RVOElementSurfaceData* surface() const { return RvoElement_SurfaceData(get()); }
+    zResult feed(const z16s* scan, z32u width = columns, z32u height = rows, z64f scale = 0.02,
+                 z32s stream = 0) {
+        TRY(RVOElementSurfaceData_SetUniformSurfaceInput(surface(), scan, nullptr, 0, 0, stream));
+        TRY(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface(), {scale, scale, 0.001}, {}, width,
+                                                              height, stream));
+        return RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface(), 0);
+    }
+    zResult feed() { return feed(&heights[0][0]); }
+    zResult take(zResult (*set)(RVOElementSurfaceData*, zArray2*), zType* type, z64s height, z64s width) {
+        zArray2* map = nullptr;
+        TRY(zArray2_Construct(&map, type, height, width, nullptr));
+        return set(surface(), map);
+    }
+    z64f normalX() const { return GetElement_FeatureValue(get(), "normalX_0"); }
+
+    z16s heights[rows][columns];
+};
+
+struct Mistake {
+    const char* name;
+    zResult (*make)(PlaneJob& job);
+};
+
+// These leave nothing to measure.
+constexpr auto setHeights = RVOElementSurfaceData_SetHeightMap, setMask = RVOElementSurfaceData_SetMaskMap;
+constexpr Mistake inputs[] = {
+    {"no scan at all", [](PlaneJob&) -> zResult { return 0; }},
+    {"null as scan", [](PlaneJob& job) { return job.feed(nullptr); }},
+    {"no rows", [](PlaneJob& job) { return job.feed(&job.heights[0][0], columns, 0); }},
+    {"more pixels than memory",
+     [](PlaneJob& job) { return job.feed(&job.heights[0][0], 1u << 31, 1u << 31); }},
+    {"infinite scale", [](PlaneJob& job) { return job.feed(&job.heights[0][0], columns, rows, INFINITY); }},
+    {"stream 16 of 16", [](PlaneJob& job) { return job.feed(&job.heights[0][0], columns, rows, 0.02, 16); }},
+    {"stream -1", [](PlaneJob& job) { return job.feed(&job.heights[0][0], columns, rows, 0.02, -1); }},
+    {"no pixel with a height",
+     [](PlaneJob& job) {
+         static const std::vector<z16s> missing(rows * columns, -32768);
+         return job.feed(missing.data());
+     }},
+    {"a mask of another size",
+     [](PlaneJob& job) { return job.feed() == 1 ? job.take(setMask, xxz16s_type, 7, 5) : 0; }},
+    {"larger heights than the mask",
+     [](PlaneJob& job) { return job.feed() == 1 ? job.take(setHeights, xxz32s_type, 200, 300) : 0; }},
+    {"heights of the wrong type",
+     [](PlaneJob& job) { return job.feed() == 1 ? job.take(setHeights, xxz16s_type, rows, columns) : 0; }},
+    {"an empty map",
+     [](PlaneJob& job) { return job.feed() == 1 ? job.take(setHeights, xxz32s_type, 0, 0) : 0; }},
+};
+
+TEST(HostMistakes, WithoutAGoodScanNothingIsMeasured) {
+    for (const Mistake& mistake : inputs) {
+        SCOPED_TRACE(mistake.name);
+        PlaneJob job;
+        mistake.make(job);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.normalX(), notMeasured);
+        EXPECT_EQ(job.feed(), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(job.normalX(), -0.0995, 0.0001);
+    }
+}
+
+// These are limited or have no effect.
+constexpr Mistake settings[] = {
+    {"1000 sensors", [](PlaneJob& job) { return RvoGlobalParams_SetSensorCount(job.params(), 1000); }},
+    {"a billion frames",
+     [](PlaneJob& job) {
+         return RvoGlobalParams_SetFrameCount(job.params(), 1'000'000'000, 1'000'000'000, 0);
+     }},
+    {"sensor 99", [](PlaneJob& job) { return RvoGlobalParams_SetActiveSensor(job.params(), 99, 0); }},
+    {"sensor -99", [](PlaneJob& job) { return RvoGlobalParams_SetActiveSensor(job.params(), -99, 0); }},
+    {"two billion outputs",
+     [](PlaneJob& job) { return RVOElementSurfaceData_SetSurfaceOutCount(job.surface(), 2'000'000'000); }},
+    {"an item of no type and a wrong command",
+     [](PlaneJob& job) { return RvoElementItem_SetCommand(job.add(99, 4502), -1); }},
+    {"an item as its own child",
+     [](PlaneJob& job) {
+         RvoElementItem* const plane = RvoElement_FindElemetItemIndex(job, 0);
+         EXPECT_NE(RvoElementItem_SetParentItem(plane, RvoElement_FindElemetItemIndex(job, 1)), 1);
+         return RvoElementItem_AddChildItem(plane, plane);
+     }},
+    {"a region beside the map",
+     [](PlaneJob& job) {
+         TRY(RvoElement_setItemDimension(job, {1, 1, 1}, 1));
+         return RvoElement_setItemCoordinate(job, {.X = -500, .Y = 1e30}, 1);
+     }},
+    {"an item that isn't there", [](PlaneJob& job) { return RvoElement_setItemCoordinate(job, {}, 99); }},
+};
+
+TEST(HostMistakes, WrongSettingsSpoilNothing) {
+    for (const Mistake& mistake : settings) {
+        SCOPED_TRACE(mistake.name);
+        PlaneJob job;
+        mistake.make(job);
+        EXPECT_EQ(job.feed(), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(job.normalX(), -0.0995, 0.0001);
+    }
+}
+
+TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
+    PlaneJob job;
+    EXPECT_NE(job.feed(nullptr), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
+                 "[ Customer Specific Task ]   The input data are empty, the operation cannot be performed.");
+}
+
+TEST(HostMistakes, NullObjectsAndNames) {
+    PlaneJob job;
+    EXPECT_EQ(RvoElement_Apply(nullptr), 0);
+    EXPECT_EQ(RvoElement_GlobalParams(nullptr), nullptr);
+    EXPECT_EQ(RvoGlobalParams_SetSensorCount(nullptr, 1), 0);
+    EXPECT_EQ(RvoElement_SurfaceData(nullptr), nullptr);
+    EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(nullptr, 0), 0);
+    EXPECT_NE(RvoElement_Construct(nullptr, nullptr), 1);
+    EXPECT_NE(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, nullptr, 0), 1);
+    EXPECT_NE(RvoElement_LoadConfigration(job, nullptr), 1);
+    EXPECT_NE(RvoElement_LoadConfigration(job, "nothing.job"), 1);
+    EXPECT_EQ(GetElement_FeatureItem(job, -1), nullptr);
+    EXPECT_EQ(GetElement_FeatureItem(job, 1000), nullptr);
+    for (const char* name : {static_cast<const char*>(nullptr), "", "no such feature"})
+        EXPECT_EQ(GetElement_FeatureValue(job, name), notMeasured);
+    EXPECT_EQ(RvoElement_SurfaceOutputMap(job, 99), nullptr);
+    EXPECT_EQ(xzObject_DestroyImpl(nullptr), 1);
+}
+
+// The last reference of this program goes, and comes back.
+TEST(HostMistakes, NothingIsMadeBeforeTheLibraryIsUp) {
+    ASSERT_EQ(zObject_References(xxSxlLib_assembly), 1);
+    EXPECT_EQ(xzObject_DestroyImpl(xxSxlLib_assembly), 1);
+    EXPECT_EQ(xxSxlLib_assembly, nullptr);
+    RvoElement* job = nullptr;
+    RvoPlaneParams* planes = nullptr;
+    RvoSurfaceOmc* map = nullptr;
+    EXPECT_EQ(RvoElement_Construct(&job, nullptr), zFailure_NotStarted);
+    EXPECT_EQ(RvoPlaneParams_Construct(&planes, nullptr), zFailure_NotStarted);
+    EXPECT_EQ(RvoSurfaceOmc_Construct(&map, nullptr), zFailure_NotStarted);
+    EXPECT_EQ(RvoElement_Apply(job), 0);
+
+    zAssembly* assembly = nullptr;
+    ASSERT_EQ(SxlLib_Construct(&assembly), 1);
+    PlaneJob works;
+    EXPECT_EQ(works.feed(), 1);
+    EXPECT_EQ(RvoElement_Apply(works), 1);
+    EXPECT_NEAR(works.normalX(), -0.0995, 0.0001);
+}
+
+}
