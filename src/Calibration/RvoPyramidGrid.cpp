@@ -27,7 +27,7 @@ zResult RvoPyramidGrid_Assign(RvoPyramidGrid* body, RvoPyramidGrid* source, z32u
     body->settings = source->settings;
     body->lastFileWasRead = source->lastFileWasRead;
     std::copy_n(source->faceNormals, std::size(body->faceNormals), body->faceNormals);
-    if (source->corners) body->cornersAreRead = source->cornersAreRead;
+    if (source->corners) body->cornersAreMeasured = source->cornersAreMeasured;
     TRY(copyList(body->corners, source->corners));
     return copyList(body->lists.planes, source->lists.planes);
 }
@@ -73,6 +73,14 @@ void describeCorners(Xml& xml, const RvoPyramidGrid::Settings& settings, zArrayL
     }
 }
 
+// Files hold nominal corners as well. They aren't to stay when the settings change.
+bool areSame(const zArrayList* corners, const zArrayList* nominal) {
+    const Items<zPoint3d32f> a = itemsOf<zPoint3d32f>(corners), b = itemsOf<zPoint3d32f>(nominal);
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](zPoint3d32f p, zPoint3d32f q) {
+        return lengthOf(toDouble(p) - toDouble(q)) < 1e-4;
+    });
+}
+
 }
 
 zResult RvoPyramidGrid_StoreXmlFile(RvoPyramidGrid* body, const char* path) {
@@ -107,17 +115,18 @@ zResult RvoPyramidGrid_ReadXmlFile(RvoPyramidGrid* body, zXml* xml, zXmlItem* pa
     XmlReader element(xml, item, Missing::EndsReading);
     RvoPyramidGrid::Settings settings = body->settings;
     describe(element, settings);
-    // A body that was stored before it had corners wants them all the same.
-    const bool hasCorners = settings.useInputPoints && element.has("Pyramid_0_0");
-    Owned<zArrayList> corners;
-    if (hasCorners) {
-        TRY(makeList<zPoint3d32f>(corners));
-        describeCorners(element, settings, corners);
-    }
     if (element.status != 1 || !settings.isPossible()) return 0;
     if (settings.useInputPoints) {
+        // A body that was stored before it had corners wants them all the same.
+        Owned<zArrayList> corners, nominal;
+        TRY(makeNominalCorners(settings, nominal));
+        if (element.has("Pyramid_0_0")) {
+            TRY(makeList<zPoint3d32f>(corners));
+            describeCorners(element, settings, corners);
+            if (element.status != 1) return 0;
+        }
+        body->cornersAreMeasured = corners && !areSame(corners, nominal);
         body->corners = std::move(corners);
-        body->cornersAreRead = hasCorners;
     }
     body->settings = settings;
     return 1;

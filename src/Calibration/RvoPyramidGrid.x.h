@@ -19,8 +19,8 @@ struct RvoPyramidGrid : zObject {
     } settings;
 
     Owned<zArrayList> corners;    // of zPoint3d32f, eight for each pyramid, row by row
-    bool cornersAreRead = false;  // from a file, and not nominal
-    bool lastFileWasRead = false; // planes go by the corners of a file only as long as this holds
+    bool cornersAreMeasured = false;
+    bool lastFileWasRead = false; // planes go by measured corners only as long as this holds
     zPoint3d64f faceNormals[1 + pyramidFaces] = {};
 
     struct Lists : BodyFacets {
@@ -32,3 +32,5 @@ struct RvoPyramidGrid : zObject {
         return corners && zArrayList_Count(corners) == settings.pyramids() * pyramidCorners;
     }
 };
+
+zResult makeNominalCorners(const RvoPyramidGrid::Settings& settings, Owned<zArrayList>& corners);

@@ -10,31 +10,35 @@ using Settings = RvoPyramidGrid::Settings;
 // The pyramids lie in the middle of the plate.
 z64f firstMiddle(z64f plate, z64f distance, z32s count) { return (plate - (count - 1) * distance) / 2; }
 
-zResult makeNominalCorners(RvoPyramidGrid* body) {
-    const Settings& settings = body->settings;
+}
+
+zResult makeNominalCorners(const Settings& settings, Owned<zArrayList>& corners) {
     const RvoPyramidGridParams& size = settings.params;
     const z64f firstX = firstMiddle(size.PlateSizeX, size.PyramidDistanceX, size.PyramidCountX);
     const z64f firstY = firstMiddle(size.PlateSizeY, size.PyramidDistanceY, size.PyramidCountY);
     const PyramidSize pyramid = {size.PyramidTopWidth, size.PyramidBottomWidth, size.PyramidHeight};
     RvoCoordinate pose;
     pose.C = settings.pyramidRotation;
-    body->cornersAreRead = false;
-    TRY(makeList<zPoint3d32f>(body->corners, settings.pyramids() * pyramidCorners));
+    TRY(makeList<zPoint3d32f>(corners, settings.pyramids() * pyramidCorners));
     for (z64s row = 0; row < settings.rows(); ++row)
         for (z64s column = 0; column < settings.columns(); ++column) {
             pose.X = firstX + size.PyramidDistanceX * z64f(column);
             pose.Y = firstY + size.PyramidDistanceY * z64f(row);
             const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
             for (z32s i = 0; i < pyramidCorners; ++i)
-                TRY(addPoint(body->corners, pointToOuter(frame, pyramid.corner(i))));
+                TRY(addPoint(corners, pointToOuter(frame, pyramid.corner(i))));
         }
     return 1;
 }
 
-zResult updateCorners(RvoPyramidGrid* body, bool mayUseRead) {
+namespace {
+
+zResult updateCorners(RvoPyramidGrid* body, bool mayUseMeasured) {
     if (!body->settings.isPossible()) return zFailure_BadArgument;
-    const bool useRead = mayUseRead && body->settings.useInputPoints && body->cornersAreRead;
-    return useRead && body->hasAllCorners() ? 1 : makeNominalCorners(body);
+    const bool useMeasured = mayUseMeasured && body->settings.useInputPoints && body->cornersAreMeasured;
+    if (useMeasured && body->hasAllCorners()) return 1;
+    body->cornersAreMeasured = false;
+    return makeNominalCorners(body->settings, body->corners);
 }
 
 // ---- mesh

@@ -147,8 +147,8 @@ TEST_F(PyramidGridTest, MeasuredCornersOfAFileReplaceTheNominalOnes) {
     RvoPyramidGrid_SetUsingInputPoints(grid, 0);
     ASSERT_EQ(RvoPyramidGrid_CreateMeshNetwork(grid), 1);
     EXPECT_EQ(corner(5, 6).z, 3);
-    RvoPyramidGrid_SetUsingInputPoints(grid, 1);
-    RvoPyramidGrid_SetPyramidHeight(grid, 2); // nominal corners follow the settings
+    ASSERT_EQ(load(text), 1); // nominal corners follow the settings
+    RvoPyramidGrid_SetPyramidHeight(grid, 2);
     ASSERT_EQ(RvoPyramidGrid_CreateMeshNetwork(grid), 1);
     EXPECT_EQ(corner(5, 6).z, 2);
 }
