@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 // ---- single items
 
@@ -76,7 +77,13 @@ zResult GroupBuild::hide(RvoElementItem* item, GroupPart part) const {
     return RvoElementItem_SetDescribeBitStatus(item, RvoItemDescribe_HiddenAtMatching, isHidden);
 }
 
+zResult checkRoomFor(RvoElement* element, z64s count) {
+    constexpr z64s mostItems = std::numeric_limits<z16s>::max(); // by their IDs
+    return count < mostItems - RvoElement_Count(element) ? 1 : zFailure_BadArgument;
+}
+
 zResult GroupBuild::begin() {
+    TRY(checkRoomFor(request_.element, request_.maxCount));
     TRY(RVOElemUtilities_SetDefaultItemTitle(title_, sizeof title_, request_.title, kind_.itemType));
     matchingOption_ = RvoGlobalParams_MatchingOptionEditable(RvoElement_GlobalParams(request_.element));
     itemCount_ = std::max(request_.maxCount, kind_.mayBeEmpty ? 0 : 1);

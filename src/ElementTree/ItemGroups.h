@@ -80,6 +80,9 @@ zResult addOutputFeatures(RvoElement* element, RvoElementItem* item, Params* par
 
 // ---- groups
 
+// Fails when a job can't hold a group of so many more items.
+zResult checkRoomFor(RvoElement* element, z64s count);
+
 enum GroupPart : z8u { noPart = 0, singleItem = 1, groupItem = 2, groupedItems = 4 };
 
 struct GroupKind {

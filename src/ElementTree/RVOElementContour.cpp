@@ -116,6 +116,7 @@ zResult RvoElement_AddElementPointGroupe(RvoElement* element, RvoElementItem* pa
                                          const char* title, z32s, z32s count, z32s command, z32s options,
                                          z32s groupNumber) {
     CHECK(element);
+    TRY(checkRoomFor(element, count));
     const bool isGroup = count > 1;
     const auto hide = [options](RvoElementItem* item) {
         return RvoElementItem_SetDescribeBitStatus(item, RvoItemDescribe_HiddenAtMatching, options == 1);

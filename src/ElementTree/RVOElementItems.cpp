@@ -51,11 +51,11 @@ RvoElementItem* RvoElement_FindElemetItem(RvoElement* element, const char* name)
 
 // ---- one value of one item
 
-#define READ_ITEM(Name, Out, copy)                                                                           \
-    zResult RvoElement_##Name(RvoElement* element, Out, z32s index) {                                        \
+#define READ_ITEM(Name, Value, field)                                                                        \
+    zResult RvoElement_##Name(RvoElement* element, Value* value, z32s index) {                               \
         const RvoElementItem* item = RvoElement_FindElemetItemIndex(element, index);                         \
-        if (!item) return 0;                                                                                 \
-        copy;                                                                                                \
+        if (!item || !value) return 0;                                                                       \
+        *value = item->block.field;                                                                          \
         return 1;                                                                                            \
     }
 #define WRITE_ITEM(Name, Value, set)                                                                         \
@@ -63,10 +63,10 @@ RvoElementItem* RvoElement_FindElemetItem(RvoElement* element, const char* name)
         RvoElementItem* item = RvoElement_FindElemetItemIndex(element, index);                               \
         return item ? set : 0;                                                                               \
     }
-READ_ITEM(getItemColor, z32u* color, *color = item->block.Color)
-READ_ITEM(ItemDimension, zPoint3d64f* dimension, *dimension = item->block.Dimension)
-READ_ITEM(ItemCoordinate, RvoCoordinate* coordinate, *coordinate = item->block.Coordinate)
-READ_ITEM(ItemDeviation, z64f* deviation, *deviation = item->block.Deviation)
+READ_ITEM(getItemColor, z32u, Color)
+READ_ITEM(ItemDimension, zPoint3d64f, Dimension)
+READ_ITEM(ItemCoordinate, RvoCoordinate, Coordinate)
+READ_ITEM(ItemDeviation, z64f, Deviation)
 WRITE_ITEM(setItemName, const char*, RvoElementItem_SetName(item, value))
 WRITE_ITEM(SetItemNewLabel, const char*, RvoElementItem_SetLabel(item, value))
 WRITE_ITEM(setItemColor, z32u, RvoElementItem_SetColor(item, value))

@@ -138,6 +138,17 @@ TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
                  "[ Customer Specific Task ]   The input data are empty, the operation cannot be performed.");
 }
 
+TEST(HostMistakes, MoreItemsThanAJobCanHold) {
+    PlaneJob job;
+    const z32s before = RvoElement_Count(job);
+    Owned<RvoPlaneParams> planes;
+    ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+    RvoPlaneParams_SetCount(planes, 1, 2'000'000'000);
+    EXPECT_NE(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
+    EXPECT_NE(RvoElement_AddElementPointGroupe(job, nullptr, "", "", 0, 2'000'000'000, 1002, 0, 0), 1);
+    EXPECT_EQ(RvoElement_Count(job), before);
+}
+
 TEST(HostMistakes, NullObjectsAndNames) {
     PlaneJob job;
     EXPECT_EQ(RvoElement_Apply(nullptr), 0);
@@ -153,6 +164,7 @@ TEST(HostMistakes, NullObjectsAndNames) {
     EXPECT_EQ(GetElement_FeatureItem(job, 1000), nullptr);
     for (const char* name : {static_cast<const char*>(nullptr), "", "no such feature"})
         EXPECT_EQ(GetElement_FeatureValue(job, name), notMeasured);
+    EXPECT_EQ(RvoElement_ItemCoordinate(job, nullptr, 0), 0);
     EXPECT_EQ(RvoElement_SurfaceOutputMap(job, 99), nullptr);
     EXPECT_EQ(xzObject_DestroyImpl(nullptr), 1);
 }
