@@ -284,14 +284,23 @@ zResult grow(SegmentRun& run) {
         });
         return 1;
     }));
+    Buffer<z32s> open; // columns of the pixels without a segment, row by row
+    Buffer<z64s> ends; // of the rows
+    TRY(ends.allocate(rows + 1));
+    for (z64s y = 0; y < rows; ++y) {
+        const z16s* const labels = run.labels.row(y);
+        for (z32s x = 0; x < columns; ++x)
+            if (labels[x] < 0) TRY(open.append(x));
+        ends[y + 1] = open.size();
+    }
     // Along the rows and columns in steps of 1 or -1. The neighbours are those that the sweep comes from.
     const auto sweep = [&](z64s stepX, z64s stepY) {
-        const z64s firstX = stepX > 0 ? 1 : columns - 2, firstY = stepY > 0 ? 1 : rows - 2;
         const z64s before[] = {-stepX, -stepY * columns, -stepY * columns - stepX};
-        for (z64s y = firstY; y >= 0 && y < rows; y += stepY)
-            for (z64s x = firstX; x >= 0 && x < columns; x += stepX) {
+        for (z64s y = stepY > 0 ? 1 : rows - 2; y >= 0 && y < rows; y += stepY)
+            for (z64s i = 0, count = ends[y + 1] - ends[y]; i < count; ++i) {
+                const z64s x = open[stepX > 0 ? ends[y] + i : ends[y + 1] - 1 - i];
                 z16s* const label = &run.labels.at(y, x);
-                if (*label >= 0) continue;
+                if (*label >= 0 || x - stepX < 0 || x - stepX >= columns) continue;
                 for (const z64s neighbour : before) {
                     const z16s other = label[neighbour];
                     if (other <= 0) continue;

@@ -195,103 +195,94 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
 
 // ---- areas
 
-// Links each pixel to a later one of its area, of which the last pixel has itself.
+// Connected areas of one class. Their rows are stretches of pixels.
 class Areas {
 public:
-    zResult find(const Map<z16s>& classes) {
-        TRY(links_.allocate(classes.count()));
-        const z64s columns = classes.columns;
-        for (z64s y = classes.rows - 1; y >= 0; --y)
-            for (z64s x = columns - 1; x >= 0; --x) {
-                const z64s pixel = y * columns + x;
-                const z16s* const own = classes.data + pixel;
-                links_[pixel] = z32s(pixel);
-                if (*own <= 0) continue;
-                const bool hasRight = x + 1 < columns, hasBelow = y + 1 < classes.rows;
-                // Neighbours that touch each other are linked already.
-                if (hasBelow && own[columns] == *own) {
-                    join(pixel, pixel + columns);
-                    continue;
-                }
-                if (hasRight && own[1] == *own)
-                    join(pixel, pixel + 1);
-                else if (hasRight && hasBelow && own[columns + 1] == *own)
-                    join(pixel, pixel + columns + 1);
-                if (x > 0 && hasBelow && own[columns - 1] == *own) join(pixel, pixel + columns - 1);
+    // classOf(label) is 0 for pixels that don't count.
+    template <class ClassOf> zResult find(const Map<z16s>& labels, ClassOf&& classOf) {
+        TRY(rows_.allocate(labels.rows + 1));
+        for (z64s y = 0; y < labels.rows; ++y) {
+            const z16s* const row = labels.row(y);
+            z64s above = y > 0 ? rows_[y - 1] : 0;
+            for (z32s begin = 0, end; begin < labels.columns; begin = end) {
+                for (end = begin + 1; end < labels.columns && row[end] == row[begin];) ++end;
+                const z16s own = classOf(row[begin]);
+                if (!own) continue;
+                const z32s index = z32s(stretches_.size());
+                TRY(stretches_.append({begin, end, index, 0, own}));
+                while (above < rows_[y] && stretches_[above].end < begin) ++above;
+                for (z64s i = above; i < rows_[y] && stretches_[i].begin <= end; ++i) // corners touch, too
+                    if (stretches_[i].value == own) stretches_[lastOf(i)].next = index;
             }
+            rows_[y + 1] = stretches_.size();
+        }
         return 1;
     }
 
     // Gives the areas with more than `minPixels` pixels the numbers from `first` on, in the order of their
-    // last pixels, and all other pixels with a class `noSegment`. Returns the number after the last one.
-    // Without any large area nothing changes.
-    z64s number(const Map<z16s>& classes, z64s minPixels, z64s first, const Map<z16s>& labels) {
-        // From the end on, each pixel's link has come to the last pixel before. That one counts, below zero.
-        for (z64s i = links_.size() - 1; i >= 0; --i) {
-            const z32s next = links_[i];
-            if (next == i) {
-                links_[i] = -1;
-                continue;
-            }
-            links_[i] = links_[next] < 0 ? next : links_[next];
-            --links_[links_[i]];
+    // last pixels. Returns the number after the last one.
+    z64s number(z64s minPixels, z64s first) {
+        for (z64s i = stretches_.size() - 1; i >= 0; --i) {
+            Stretch& stretch = stretches_[i];
+            stretch.next = stretches_[stretch.next].next; // that is the last one already
+            stretches_[stretch.next].area += stretch.end - stretch.begin;
         }
         z64s next = first;
-        for (z64s i = 0; i < links_.size(); ++i)
-            if (links_[i] < 0) {
-                const bool isLarge = classes.data[i] > 0 && -links_[i] > minPixels && next <= mostSegments;
-                links_[i] = isLarge ? -z32s(next++) : z32s(noSegment);
-            }
-        if (next == first) return first;
-        for (z64s i = 0; i < links_.size(); ++i) {
-            if (!classes.data[i]) continue;
-            const z32s number = links_[i] < 0 ? links_[i] : links_[links_[i]];
-            labels.data[i] = number == noSegment ? noSegment : z16s(-number);
+        for (Stretch& stretch : stretches_) {
+            const bool isLarge = stretch.value > 0 && stretch.area > minPixels && next <= mostSegments;
+            stretch.area = isLarge ? z32s(next++) : noSegment;
         }
         return next;
     }
 
-private:
-    z64s lastOf(z64s pixel) {
-        while (links_[pixel] != pixel) pixel = links_[pixel] = links_[links_[pixel]];
-        return pixel;
-    }
-    void join(z64s a, z64s b) {
-        a = lastOf(a);
-        b = lastOf(b);
-        links_[std::min(a, b)] = z32s(std::max(a, b));
+    // Puts the numbers into rows `begin` to `end - 1`, and `noSegment` into the small areas.
+    void draw(const Map<z16s>& labels, z64s begin, z64s end) const {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s i = rows_[y]; i < rows_[y + 1]; ++i)
+                std::fill(labels.row(y) + stretches_[i].begin, labels.row(y) + stretches_[i].end,
+                          z16s(stretches_[stretches_[i].next].area));
     }
 
-    Buffer<z32s> links_;
+private:
+    struct Stretch {
+        z32s begin, end;
+        z32s next; // a later one of its area; the last one has itself
+        z32s area; // of the last one: the pixels of its area, then their number
+        z16s value;
+    };
+
+    z64s lastOf(z64s index) {
+        while (stretches_[index].next != index)
+            index = stretches_[index].next = stretches_[stretches_[index].next].next;
+        return index;
+    }
+
+    Buffer<Stretch> stretches_;
+    Buffer<z64s> rows_; // the first stretch of each
 };
 
-zResult addSegments(SegmentRun& run, const Map<z16s>& classes, bool* found) {
+template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, ClassOf&& classOf) {
     Areas areas;
-    TRY(areas.find(classes));
-    const z64s first = std::max<z64s>(run.segments.size(), 1);
-    const z64s end = areas.number(classes, run.minPixels, first, run.labels);
+    TRY(areas.find(run.labels, classOf));
+    const z64s first = std::max<z64s>(run.segments.size(), 1), end = areas.number(run.minPixels, first);
     *found = end > first;
     if (!*found) return 1;
     TRY(run.segments.resize(end));
     for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
-    return 1;
+    return run.inRows([&](z64s firstRow, z64s lastRow) -> zResult {
+        areas.draw(run.labels, firstRow, lastRow);
+        return 1;
+    });
 }
 
 }
 
 zResult findSegments(SegmentRun& run, z32s smoothWidth, bool* found) {
     TRY(classifyPixels(run, smoothWidth));
-    return addSegments(run, run.labels, found);
+    return addSegments(run, found, [](z16s label) { return label; });
 }
 
 zResult splitSegments(SegmentRun& run, bool* found) {
-    Owned<zArray2> made;
-    TRY(makeMap<z16s>(made, run.labels.rows, run.labels.columns));
-    const Map<z16s> rejected = mapOf<z16s>(made);
-    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
-        std::transform(run.labels.row(begin), run.labels.row(end), rejected.row(begin),
+    return addSegments(run, found,
                        [](z16s label) { return label < 0 && label != noSegment ? z16s(-label) : z16s(0); });
-        return 1;
-    }));
-    return addSegments(run, rejected, found);
 }
