@@ -23,3 +23,9 @@ inline z32s clampToInt32(z64f value) {
     value = value > -most ? value : -most;
     return z32s(value < most ? value : most);
 }
+
+// From -most to most. Loops with it are vectorised, those with std::clamp aren't.
+inline z32s clampAround0(z32s value, z32s most) {
+    value = value < most ? value : most;
+    return value > -most ? value : -most;
+}

@@ -58,7 +58,9 @@ zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* fou
     if (sample.size() < fewest) return 1;
 
     TRY(distances.allocate(sample.size()));
-    z64f* const rank = distances.data() + z64s(share.part * z64f(sample.size()));
+    const z64s rank = z64s(share.part * z64f(sample.size()));
+    constexpr z64f farthest = std::numeric_limits<z64f>::max();
+    z64f least = farthest; // distance within which the part lies
     for (z64s trial = 0; trial < share.trials; ++trial) {
         const zPoint3d64f& first = sample[draw(sample.size())];
         PlaneSums sums;
@@ -66,14 +68,17 @@ zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* fou
         for (z32s i = 0; i < 2; ++i) sums.add(sample[draw(sample.size())] - first);
         FittedPlane plane;
         if (!sums.solve(first, &plane)) continue;
-        std::transform(sample.begin(), sample.end(), distances.begin(), [&](const zPoint3d64f& p) {
+        z64s closer = 0;
+        for (z64s i = 0; i < sample.size(); ++i) {
+            const zPoint3d64f& p = sample[i];
             const z64f distance = std::abs(p.z - plane.at(p.x, p.y));
-            return distance >= 0 ? distance : std::numeric_limits<z64f>::max();
-        });
-        std::nth_element(distances.begin(), rank, distances.end());
-        const z64f deviation = *rank / share.deviations;
-        if (*found && deviation >= best->deviation) continue;
-        *best = {plane, deviation};
+            distances[i] = distance >= 0 ? distance : farthest; // or it is no number
+            closer += distances[i] < least;
+        }
+        if (closer <= rank) continue;
+        std::nth_element(distances.begin(), distances.begin() + rank, distances.end());
+        least = distances[rank];
+        *best = {plane, least / share.deviations};
         *found = true;
     }
     return 1;

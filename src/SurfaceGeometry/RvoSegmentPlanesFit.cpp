@@ -25,8 +25,8 @@ struct PlaneRow {
     PlaneRow(const FittedPlane& plane, z64s y) : start(plane.at(0, z64f(y))), slope(plane.slopeX) {}
     // Rounded to the nearest step: heights are whole steps. Cut off, those a step beyond a limit would count
     // on the side that a plane leans to, and pull it further there.
-    z32s above(z64s x, z32s height) const {
-        const z64f distance = height - (start + slope * z64f(x));
+    z32s above(z32s x, z32s height) const {
+        const z64f distance = height - (start + slope * x);
         return clampToInt32(distance + (distance > 0 ? 0.5 : -0.5));
     }
 
@@ -69,17 +69,18 @@ zResult sumSegments(const SegmentRun& run, Buffer<Total>& totals, Work&& work) {
 PixelSums sumsOf(const SegmentRun& run, z64s y, z64s begin, z64s end) {
     const z16s* const labels = run.labels.row(y);
     const z32s* const heights = run.heights.row(y);
-    z64u count = 0, x = 0, xx = 0, z = 0, xz = 0;
-    for (z64s i = begin; i < end; ++i) {
-        const z64s in = labels[i] > 0, height = in * heights[i];
-        count += z64u(in);
-        x += z64u(in * i);
-        xx += z64u(in * i * i);
-        z += z64u(height);
-        xz += z64u(height * i);
+    z32s count = 0;
+    z64s x = 0, xx = 0, z = 0, xz = 0;
+    for (z32s i = z32s(begin); i < end; ++i) {
+        const z32s in = labels[i] > 0 ? -1 : 0, column = i & in, height = heights[i] & in;
+        count -= in;
+        x += column;
+        xx += z64s(column) * i;
+        z += height;
+        xz += z64s(height) * i;
     }
-    const z64u row = z64u(y);
-    return {count, x, row * count, z, xx, row * x, row * row * count, xz, row * z};
+    const z64u n = z64u(count), row = z64u(y);
+    return {n, z64u(x), row * n, z64u(z), z64u(xx), row * z64u(x), row * row * n, z64u(xz), row * z64u(z)};
 }
 
 zResult sumPixels(const SegmentRun& run, Buffer<PixelSums>& sums) {
@@ -155,10 +156,11 @@ zResult measureDeviations(SegmentRun& run) {
         const PlaneRow plane(run.segments[segment].plane, y);
         const z16s* const labels = run.labels.row(y);
         const z32s* const heights = run.heights.row(y);
-        for (z64s x = begin; x < end; ++x) {
-            const z64s deviation = std::clamp(plane.above(x, heights[x]), -farthest, farthest);
-            total.pixels += labels[x] > 0;
-            total.squares += labels[x] > 0 ? deviation * deviation : 0;
+        for (z32s x = z32s(begin); x < end; ++x) {
+            const z32s in = labels[x] > 0 ? -1 : 0;
+            const z64s deviation = clampAround0(plane.above(x, heights[x]), farthest) & in;
+            total.pixels -= in;
+            total.squares += deviation * deviation;
         }
         return total;
     }));
@@ -239,7 +241,7 @@ zResult exchangePixels(SegmentRun& run) {
         const z32s loses = segment.limit, regains = z32s(std::ceil(wellWithin * segment.limit)) - 1;
         z16s* const labels = run.labels.row(y);
         const z32s* const heights = run.heights.row(y);
-        for (z64s x = begin; x < end; ++x) {
+        for (z32s x = z32s(begin); x < end; ++x) {
             const bool belongs = std::abs(plane.above(x, heights[x])) <= (labels[x] > 0 ? loses : regains);
             labels[x] = belongs ? number : z16s(-number);
         }
@@ -259,12 +261,12 @@ zResult restorePixels(SegmentRun& run) {
     }
     const z64s jobs = RvoJobQueue_ThreadCount(run.queue);
     return visitSegments(run, jobs, [&](z16s number, z64s y, z64s begin, z64s end, z64s) {
-        const Segment& segment = run.segments[number];
-        const PlaneRow plane(segment.plane, y);
+        const z32s limit = run.segments[number].limit;
+        const PlaneRow plane(run.segments[number].plane, y);
         z16s* const labels = run.labels.row(y);
         const z32s* const heights = run.heights.row(y);
-        for (z64s x = begin; x < end; ++x)
-            if (std::abs(plane.above(x, heights[x])) < segment.limit) labels[x] = number;
+        for (z32s x = z32s(begin); x < end; ++x)
+            labels[x] = std::abs(plane.above(x, heights[x])) < limit ? number : labels[x];
     });
 }
 
@@ -298,7 +300,7 @@ zResult grow(SegmentRun& run) {
         const z64s before[] = {-stepX, -stepY * columns, -stepY * columns - stepX};
         for (z64s y = stepY > 0 ? 1 : rows - 2; y >= 0 && y < rows; y += stepY)
             for (z64s i = 0, count = ends[y + 1] - ends[y]; i < count; ++i) {
-                const z64s x = open[stepX > 0 ? ends[y] + i : ends[y + 1] - 1 - i];
+                const z32s x = open[stepX > 0 ? ends[y] + i : ends[y + 1] - 1 - i];
                 z16s* const label = &run.labels.at(y, x);
                 if (*label >= 0 || x - stepX < 0 || x - stepX >= columns) continue;
                 for (const z64s neighbour : before) {

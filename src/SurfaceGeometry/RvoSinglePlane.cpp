@@ -105,14 +105,14 @@ void addPiece(Piece piece, z16s maskValue, const zPoint3d64f& centre, MapSums& s
     z64s sumZ = 0, sumXZ = 0, sumZZ = 0;
     for (z32s x = 0; x < piece.width; ++x) {
         const z32s member = mask[x] == maskValue ? -1 : 0;
-        const z32s height = heights[x] & member, capped = height < highest ? height : highest;
-        const z64s within = capped > -highest ? capped : -highest;
+        const z32s height = heights[x] & member;
+        const z64s capped = clampAround0(height, highest);
         count -= member;
         sumX += x & member;
         sumXX += x * x & member;
         sumZ += height;
         sumXZ += z64s(height) * x;
-        sumZZ += within * within;
+        sumZZ += capped * capped;
     }
     const z64f n = count, left = piece.x - centre.x, y = piece.y - centre.y;
     const z64f pieceX = sumX + n * left, pieceZ = z64f(sumZ);
