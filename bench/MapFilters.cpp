@@ -68,7 +68,7 @@ BENCHMARK(Median5x5OneThread)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Median5x5)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Median15x15On16Bit)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Works on one thread.
+// Works on one thread: it may be called from a job of the queue.
 void GaussianByFft(benchmark::State& state) {
     Owned<RvoFftGauss> filter;
     RvoFftGauss_Construct(filter.out(), nullptr);

@@ -2,101 +2,103 @@
 // and brought back. Bins count from either end of an axis: bin n - 1 - i has the weight of bin i.
 #include "Filtering/RvoFftGauss.h"
 
+#include "Filtering/RawHeights.h"
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
 #include "Utilities/Interpolation.h"
 
 #include <algorithm>
+#include <cstring>
 #include <tuple>
-
-struct RvoFftGauss : zObject {
-    zArray2* map = nullptr; // not owned
-    zPoint3d64f scale = {1, 1, 1};
-    z32s x0 = 0, y0 = 0, x1 = 0, y1 = 0;
-    z32s mode = 3;
-    z64f lowPassLength = 0, highPassLength = 0;
-};
-DEFINE_CLASS(RvoFftGauss)
 
 namespace {
 
-// ---- resampling
+// ---- resampling. Cells at the border of the source aren't interpolated.
 
-// Where the samples of one axis lie in the source: `cells` and what lies behind them.
+// Where the samples of one axis lie in a source of `size` cells.
 struct Axis {
     Buffer<z32s> cells;
     Buffer<z32f> fractions;
-    bool exact = true; // all samples lie on cells
+    z64s begin = 0, end = 0; // of the samples that are interpolated
+    bool isCopy = true;      // each sample is the next cell
 
-    zResult place(z64s count, z64f first, z64f step) {
+    zResult place(z64s count, z64f first, z64f step, z64s size) {
         TRY(cells.allocate(count));
         TRY(fractions.allocate(count));
+        begin = end = 0;
+        isCopy = true;
         z64f position = first;
         for (z64s i = 0; i < count; ++i, position += step) {
-            cells[i] = toInt32(position);
-            fractions[i] = z32f(position - cells[i]);
-            exact = exact && fractions[i] == 0;
+            const z32s cell = toInt32(position);
+            cells[i] = z32s(std::clamp<z64s>(cell, 0, size - 1));
+            fractions[i] = z32f(position - cell);
+            if (cell <= 0) begin = i + 1;
+            if (cell < size - 1) end = i + 1;
+            isCopy = isCopy && fractions[i] == 0 && cells[i] == cells[0] + i;
         }
+        end = std::max(begin, end);
         return 1;
     }
 };
 
-// The rows of a map, less an offset.
-template <class T> struct Samples {
-    const T* data;
-    z64s width, height;
-    z64f offset;
-
-    z32f at(z64s i) const { return z32f(z64f(data[i]) - offset); }
+// A row of a source and, unless it lies at the border, the two beside it.
+template <class T> struct Rows {
+    template <class RowOf> Rows(z64s row, z64s count, RowOf&& rowOf) : middle(rowOf(row)) {
+        if (row == 0 || row == count - 1) return;
+        above = rowOf(row - 1);
+        below = rowOf(row + 1);
+    }
+    const T *middle, *above = nullptr, *below = nullptr;
 };
 
-// Samples a map at one position down and all positions across. Its border cells are not interpolated.
-// `column` holds as many values as the map has columns.
+// Samples a source, less an offset, at one position between its rows and all positions along them. `column`
+// holds as many values as a row has cells.
 template <class T>
-void sampleRow(const Samples<T>& source, const Axis& x, z32s row, z32f fraction, z32f* column, z32f* result) {
-    const z64s count = x.cells.size(), width = source.width;
-    const z64s middle = std::clamp<z64s>(row, 0, source.height - 1) * width;
-    const bool inside = row > 0 && row < source.height - 1;
-    if (!inside || (x.exact && fraction == 0)) {
-        for (z64s i = 0; i < count; ++i)
-            result[i] = source.at(middle + std::clamp<z64s>(x.cells[i], 0, width - 1));
+void sampleRow(const Rows<T>& rows, z32f offset, const Axis& x, z32f fraction, z32f* column, z32f* result) {
+    const z64s count = x.cells.size();
+    if (x.isCopy && (!rows.above || fraction == 0)) {
+        const T* const cells = rows.middle + x.cells[0];
+        for (z64s i = 0; i < count; ++i) result[i] = z32f(cells[i]) - offset;
         return;
     }
-    const z64s first = std::clamp<z64s>(x.cells[0] - 1, 0, width),
-               last = std::clamp<z64s>(x.cells[count - 1] + 2, 0, width);
-    for (z64s i = first; i < last; ++i)
-        column[i] = parabola(source.at(middle - width + i), source.at(middle + i),
-                             source.at(middle + width + i), fraction);
-    for (z64s i = 0; i < count; ++i) {
-        const z64s cell = x.cells[i];
-        result[i] = cell > 0 && cell < width - 1
-                        ? parabola(column[cell - 1], column[cell], column[cell + 1], x.fractions[i])
-                        : source.at(middle + std::clamp<z64s>(cell, 0, width - 1));
+    const auto takeNearest = [&](z64s begin, z64s end) {
+        for (z64s i = begin; i < end; ++i) result[i] = z32f(rows.middle[x.cells[i]]) - offset;
+    };
+    if (!rows.above || x.begin == x.end) return takeNearest(0, count);
+
+    for (z64s i = x.cells[x.begin] - 1; i < x.cells[x.end - 1] + 2; ++i)
+        column[i] = parabola(z32f(rows.above[i]) - offset, z32f(rows.middle[i]) - offset,
+                             z32f(rows.below[i]) - offset, fraction);
+    takeNearest(0, x.begin);
+    for (z64s i = x.begin; i < x.end; ++i) {
+        const z32f* const c = column + x.cells[i];
+        result[i] = parabola(c[-1], c[0], c[1], x.fractions[i]);
     }
+    takeNearest(x.end, count);
 }
 
 // ---- the filter
 
-// Eight columns of the spectrum, side by side: the real parts of a row, then the imaginary ones.
+// Eight complex signals are transformed side by side: the real parts of a row, then the imaginary ones.
 constexpr z64s lanes = 8, group = 2 * lanes;
 
 // A Gaussian of the bins, exp(-k r^2), is one half at r = 1 and the product of its values along x and y.
 struct Gaussian {
     Buffer<z32f> x, y;
-    Buffer<z32f> mirroredX; // of bin (n - x) % n
+    Buffer<z32f> mirroredY; // of bin (n - y) % n
 
     zResult make(z64s n) {
-        TRY(x.allocate(n + lanes)); // the last columns are read together with those behind them
-        TRY(y.allocate(n));
-        return mirroredX.allocate(n + lanes);
+        TRY(x.allocate(n));
+        TRY(y.allocate(n + lanes)); // the last rows are read together with those behind them
+        return mirroredY.allocate(n + lanes);
     }
     // Bins lie stepX and stepY apart.
     void fill(z64f stepX, z64f stepY) {
-        const z64s n = y.size();
+        const z64s n = x.size();
         fillAxis(x, n, stepX);
         fillAxis(y, n, stepY);
-        for (z64s i = 0; i < n; ++i) mirroredX[i] = x[(n - i) % n];
+        for (z64s i = 0; i < n; ++i) mirroredY[i] = y[(n - i) % n];
     }
 
 private:
@@ -117,110 +119,136 @@ struct Weights {
     z32f atMean() const { return low.x[0] * low.y[0] * (1 - high.x[0] * high.y[0]); }
 };
 
-// Only the real part of the filtered grid is wanted, so a bin and its mirror image share their mean weight.
-void weighRow(const Weights& weights, z64s n, z64s row, z64s column, z32f* values) {
-    const z64s mirrored = (n - row) % n;
-    const z32f low = weights.low.y[row], high = weights.high.y[row];
-    const z32f mirroredLow = weights.low.y[mirrored], mirroredHigh = weights.high.y[mirrored];
-    const z32f *lowX = &weights.low.x[column], *highX = &weights.high.x[column];
-    const z32f *mirroredLowX = &weights.low.mirroredX[column],
-               *mirroredHighX = &weights.high.mirroredX[column];
-    const z32f scale = 0.5f / (z32f(n) * z32f(n));
+// Weighs the bins of column x in eight rows from y on. Only the real part of the filtered grid is wanted, so
+// a bin and its mirror image share their mean weight.
+void weigh(const Weights& weights, z64s n, z64s x, z64s y, z32f factor, z32f* values) {
+    const z64s mirrored = (n - x) % n;
+    const z32f low = weights.low.x[x], high = weights.high.x[x];
+    const z32f mirroredLow = weights.low.x[mirrored], mirroredHigh = weights.high.x[mirrored];
+    const z32f *lowY = &weights.low.y[y], *highY = &weights.high.y[y];
+    const z32f *mirroredLowY = &weights.low.mirroredY[y], *mirroredHighY = &weights.high.mirroredY[y];
 #pragma GCC ivdep
     for (z64s l = 0; l < lanes; ++l) {
-        const z32f weight = low * lowX[l] * (1 - high * highX[l]) +
-                            mirroredLow * mirroredLowX[l] * (1 - mirroredHigh * mirroredHighX[l]);
-        values[l] *= scale * weight;
-        values[l + lanes] *= scale * weight;
+        const z32f weight = low * lowY[l] * (1 - high * highY[l]) +
+                            mirroredLow * mirroredLowY[l] * (1 - mirroredHigh * mirroredHighY[l]);
+        values[l] *= factor * weight;
+        values[l + lanes] *= factor * weight;
     }
 }
 
-// The transforms of the rows of a real grid. The bins above n / 2 mirror those below it and are left out.
-class RowSpectra {
+// A grid of n x n numbers, and its spectrum in the same memory.
+//
+// It is cut into strips of sixteen columns, which follow each other. A strip of the grid holds its rows. A
+// strip of the spectrum holds tiles of eight rows: for each column eight real parts, then eight imaginary
+// ones. The rows above n / 2 mirror those below it and are left out.
+class Grid {
 public:
     zResult make(z64s n) {
-        n_ = n;
-        TRY(values_.allocate((n / 2 / lanes + 1) * n * group));
-        TRY(lines_.allocate(n * group));
+        if (n == n_) return 1;
+        n_ = 0;
+        strips_ = (n - 1) / group + 1;
+        tiles_ = n / 2 / lanes + 1;
+        TRY(values_.allocate(strips_ * tiles_ * tileSize));
+        TRY(work_.allocate(std::max(n, group) * group));
         TRY(cosine_.allocate(n / 2));
         TRY(sine_.allocate(n / 2));
         fillTwiddles(n, cosine_.data(), sine_.data());
+        n_ = n;
         return 1;
     }
 
-    // Two rows make the real and the imaginary part of a line, and eight lines are transformed together.
-    void load(const z32f* grid) {
-        for (z64s first = 0; first < n_; first += group) {
-            const z64s rows = std::min(group, n_ - first);
-            forEachCell(rows,
-                        [&](z64s r, z64s x) { lines_[x * group + slot(r)] = grid[(first + r) * n_ + x]; });
-            transform(lines_.data(), true);
-            for (z64s f = 0; f <= n_ / 2; ++f) {
-                const z32f *a = &lines_[f * group], *b = &lines_[(n_ - f) % n_ * group];
-                for (z64s r = 0; r < rows; r += 2) {
-                    const z64s l = r / 2;
-                    z32f* even = bin(f, first + r);
-                    z32f* odd = even + group;
-                    even[0] = (a[l] + b[l]) / 2;
-                    even[lanes] = (a[l + lanes] - b[l + lanes]) / 2;
-                    odd[0] = (a[l + lanes] + b[l + lanes]) / 2;
-                    odd[lanes] = (b[l] - a[l]) / 2;
-                }
-            }
-        }
+    // Rows have room for whole strips.
+    z64s rowSize() const { return strips_ * group; }
+    void setRow(z64s y, const z32f* row) {
+        for (z64s s = 0; s < strips_; ++s)
+            std::memcpy(strip(s) + y * group, row + s * group, group * sizeof(z32f));
+    }
+    void getRow(z64s y, z32f* row) const {
+        for (z64s s = 0; s < strips_; ++s)
+            std::memcpy(row + s * group, strip(s) + y * group, group * sizeof(z32f));
     }
 
-    void filterColumns(const Weights& weights) {
-        for (z64s x = 0; x <= n_ / 2; x += lanes) {
-            z32f* columns = bin(x, 0);
-            if (weights.low.mirroredX[x] == 0) { // and so are all weights from here on
-                std::fill_n(columns, n_ * group, 0.0f);
-                continue;
-            }
-            transform(columns, true);
-            for (z64s y = 0; y < n_; ++y) weighRow(weights, n_, y, x, columns + y * group);
-            transform(columns, false);
-        }
-    }
-
-    void store(z32f* grid) {
-        for (z64s first = 0; first < n_; first += group) {
-            const z64s rows = std::min(group, n_ - first);
-            for (z64s f = 0; f <= n_ / 2; ++f) {
-                z32f *a = &lines_[f * group], *b = &lines_[(n_ - f) % n_ * group];
-                for (z64s r = 0; r < rows; r += 2) {
-                    const z64s l = r / 2;
-                    const z32f* even = bin(f, first + r);
-                    const z32f* odd = even + group;
-                    b[l] = even[0] + odd[lanes];
-                    b[l + lanes] = odd[0] - even[lanes];
-                    a[l] = even[0] - odd[lanes];
-                    a[l + lanes] = odd[0] + even[lanes];
-                }
-            }
-            transform(lines_.data(), false);
-            forEachCell(rows,
-                        [&](z64s r, z64s x) { grid[(first + r) * n_ + x] = lines_[x * group + slot(r)]; });
-        }
+    void filter(const Weights& weights) {
+        for (z64s s = 0; s < strips_; ++s) transformColumns(strip(s));
+        for (z64s t = 0; t < tiles_; ++t) filterRows(weights, t);
+        for (z64s s = 0; s < strips_; ++s) restoreColumns(strip(s));
     }
 
 private:
-    // In squares, which stay in the cache while rows become columns.
-    template <class Work> void forEachCell(z64s rows, Work&& work) const {
-        for (z64s first = 0; first < n_; first += group)
-            for (z64s r = 0; r < rows; ++r)
-                for (z64s x = first; x < std::min(first + group, n_); ++x) work(r, x);
+    static constexpr z64s tileSize = group * group;
+
+    // Sixteen columns make eight complex signals: column l the real and column l + 8 the imaginary part. The
+    // spectra of the two are told apart by their symmetry.
+    void transformColumns(z32f* strip) {
+        std::copy_n(strip, n_ * group, work_.data());
+        transform(true);
+        for (z64s f = 0; f <= n_ / 2; ++f) {
+            const z32f *a = &work_[f * group], *b = &work_[(n_ - f) % n_ * group];
+            z32f* first = strip + f / lanes * tileSize + f % lanes;
+            for (z64s l = 0; l < lanes; ++l, first += group) {
+                z32f* const second = first + lanes * group;
+                first[0] = a[l] + b[l];
+                first[lanes] = a[l + lanes] - b[l + lanes];
+                second[0] = a[l + lanes] + b[l + lanes];
+                second[lanes] = b[l] - a[l];
+            }
+        }
     }
-    static z64s slot(z64s row) { return row % 2 * lanes + row / 2; }
-    z32f* bin(z64s f, z64s row) { return &values_[(f / lanes * n_ + row) * group + f % lanes]; }
-    void transform(z32f* values, bool forward) {
-        fourierTransform<z32f, lanes, group>(values, values + lanes, n_, cosine_.data(), sine_.data(),
-                                             forward);
+    void restoreColumns(z32f* strip) {
+        for (z64s f = 0; f <= n_ / 2; ++f) {
+            z32f *a = &work_[f * group], *b = &work_[(n_ - f) % n_ * group];
+            const z32f* first = strip + f / lanes * tileSize + f % lanes;
+            for (z64s l = 0; l < lanes; ++l, first += group) {
+                const z32f* const second = first + lanes * group;
+                b[l] = first[0] + second[lanes];
+                b[l + lanes] = second[0] - first[lanes];
+                a[l] = first[0] - second[lanes];
+                a[l + lanes] = second[0] + first[lanes];
+            }
+        }
+        transform(false);
+        std::copy_n(work_.data(), n_ * group, strip);
     }
 
-    z64s n_ = 0;
-    Buffer<z32f> values_, lines_, cosine_, sine_;
+    void filterRows(const Weights& weights, z64s tile) {
+        const z64s y = tile * lanes;
+        const auto tileOf = [&](z64s s) { return strip(s) + tile * tileSize; };
+        if (weights.low.mirroredY[y] == 0) { // and so are all weights from here on
+            for (z64s s = 0; s < strips_; ++s) std::fill_n(tileOf(s), tileSize, 0.0f);
+            return;
+        }
+        for (z64s s = 0; s < strips_; ++s) std::copy_n(tileOf(s), tileSize, &work_[s * tileSize]);
+        transform(true);
+        const z32f factor = 0.25f / (z32f(n_) * z32f(n_)); // columns and weights were added in pairs
+        for (z64s x = 0; x < n_; ++x) weigh(weights, n_, x, y, factor, &work_[x * group]);
+        transform(false);
+        for (z64s s = 0; s < strips_; ++s) std::copy_n(&work_[s * tileSize], tileSize, tileOf(s));
+    }
+
+    void transform(bool forward) {
+        fourierTransform<z32f, lanes, group>(work_.data(), work_.data() + lanes, n_, cosine_.data(),
+                                             sine_.data(), forward);
+    }
+    z32f* strip(z64s s) { return &values_[s * tiles_ * tileSize]; }
+    const z32f* strip(z64s s) const { return &values_[s * tiles_ * tileSize]; }
+
+    z64s n_ = 0, strips_ = 0, tiles_ = 0;
+    Buffer<z32f> values_, work_, cosine_, sine_;
 };
+
+}
+
+struct RvoFftGauss : zObject {
+    zArray2* map = nullptr; // not owned
+    zPoint3d64f scale = {1, 1, 1};
+    z32s x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+    z32s mode = 3;
+    z64f lowPassLength = 0, highPassLength = 0;
+    Grid grid; // kept for the next run
+};
+DEFINE_CLASS(RvoFftGauss)
+
+namespace {
 
 z64s gridSize(z64s pixels) {
     z64s n = 4;
@@ -228,38 +256,46 @@ z64s gridSize(z64s pixels) {
     return n;
 }
 
-z64f meanOf(const Map<z32s>& map) {
-    z64s sum = 0;
-    for (z64s i = 0; i < map.count(); ++i) sum += map.data[i];
-    return std::round(z64f(sum) / z64f(map.count()));
+// Roughly: every 16th row tells.
+z32f meanOf(const Map<z32s>& map) {
+    z64s sum = 0, count = 0;
+    for (z64s y = 0; y < map.rows; y += 16, count += map.columns)
+        for (z64s x = 0; x < map.columns; ++x) sum += map.at(y, x);
+    return z32f(std::round(z64f(sum) / z64f(count)));
 }
 
 constexpr z32s highPass = 1, lowPass = 2;
 
 // Takes the window to the grid.
-zResult load(const Map<z32s>& map, z64f mean, const Axis& x, const Axis& y, z32f* grid) {
-    const Samples<z32s> source{map.data, map.columns, map.rows, mean};
-    Buffer<z32f> column;
+zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y, Grid& grid) {
+    Buffer<z32f> column, values;
     TRY(column.allocate(map.columns));
-    const z64s n = x.cells.size();
-    for (z64s row = 0; row < n; ++row)
-        sampleRow(source, x, y.cells[row], y.fractions[row], column.data(), grid + row * n);
+    TRY(values.allocate(grid.rowSize()));
+    const auto rowOf = [&](z64s row) { return map.row(row); };
+    for (z64s i = 0; i < y.cells.size(); ++i) {
+        sampleRow(Rows<z32s>(y.cells[i], map.rows, rowOf), mean, x, y.fractions[i], column.data(),
+                  values.data());
+        grid.setRow(i, values.data());
+    }
     return 1;
 }
 
-// Takes the grid back to the part of the window that lies in the map.
-zResult store(const z32f* grid, z64s n, z64f mean, const Axis& x, const Axis& y, const Map<z32s>& map,
+// Takes the grid, which has n rows, back to the part of the window that lies in the map.
+zResult store(const Grid& grid, z64s n, z64f mean, const Axis& x, const Axis& y, const Map<z32s>& map,
               z64s x0, z64s y0) {
-    const Samples<z32f> source{grid, n, n, 0};
-    Buffer<z32f> column, values;
+    Buffer<z32f> column, values, memory;
     TRY(column.allocate(n));
     TRY(values.allocate(x.cells.size()));
-    for (z64s row = std::max<z64s>(-y0, 0); row < std::min(y.cells.size(), map.rows - y0); ++row) {
-        sampleRow(source, x, y.cells[row], y.fractions[row], column.data(), values.data());
-        for (z64s i = std::max<z64s>(-x0, 0); i < std::min(values.size(), map.columns - x0); ++i) {
-            const z64f height = values[i] + mean;
-            map.at(y0 + row, x0 + i) = roundInt32(height);
-        }
+    TRY(memory.allocate(4 * grid.rowSize()));
+    const auto rowOf = [&](z64s row) { return &memory[row % 4 * grid.rowSize()]; };
+    const z64s begin = std::max<z64s>(-x0, 0), end = std::min(values.size(), map.columns - x0);
+    z64s taken = 0;
+    for (z64s i = std::max<z64s>(-y0, 0); i < std::min(y.cells.size(), map.rows - y0); ++i) {
+        const z64s row = y.cells[i];
+        for (taken = std::max(taken, row - 1); taken < std::min(row + 2, n); ++taken)
+            grid.getRow(taken, rowOf(taken));
+        sampleRow(Rows<z32f>(row, n, rowOf), 0, x, y.fractions[i], column.data(), values.data());
+        for (z64s k = begin; k < end; ++k) map.at(y0 + i, x0 + k) = roundHeight(values[k] + mean);
     }
     return 1;
 }
@@ -310,13 +346,13 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
     const z64s n = std::max(gridSize(width), gridSize(height));
     const z64f pixelsX = z64f(width - 1) / z64f(n - 1), pixelsY = z64f(height - 1) / z64f(n - 1);
     Axis x, y;
-    TRY(x.place(n, filter->x0, pixelsX));
-    TRY(y.place(n, filter->y0, pixelsY));
+    TRY(x.place(n, filter->x0, pixelsX, map.columns));
+    TRY(y.place(n, filter->y0, pixelsY, map.rows));
     // The spectrum of small numbers is more exact, so the mean goes its own way.
-    z64f mean = meanOf(map);
-    Buffer<z32f> grid;
-    TRY(grid.allocate(n * n));
-    TRY(load(map, mean, x, y, grid.data()));
+    z32f mean = meanOf(map);
+    Grid& grid = filter->grid;
+    TRY(grid.make(n));
+    TRY(load(map, mean, x, y, grid));
 
     if (filter->mode >= highPass && filter->mode <= highPass + lowPass) {
         Weights weights;
@@ -335,17 +371,13 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
         else
             weights.low.fill(0, 0);
         if (filter->mode & highPass) fill(weights.high, filter->highPassLength);
-        RowSpectra spectra;
-        TRY(spectra.make(n));
-        spectra.load(grid.data());
-        spectra.filterColumns(weights);
-        spectra.store(grid.data());
+        grid.filter(weights);
         mean *= weights.atMean();
     }
 
-    TRY(x.place(width, 0, width > 1 ? 1 / pixelsX : 0));
-    TRY(y.place(height, 0, height > 1 ? 1 / pixelsY : 0));
-    TRY(store(grid.data(), n, mean, x, y, map, filter->x0, filter->y0));
+    TRY(x.place(width, 0, width > 1 ? 1 / pixelsX : 0, n));
+    TRY(y.place(height, 0, height > 1 ? 1 / pixelsY : 0, n));
+    TRY(store(grid, n, mean, x, y, map, filter->x0, filter->y0));
     if (!item) return 1;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     return RvoElementItem_SetProcessStatus(item, 1);

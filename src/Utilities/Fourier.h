@@ -26,6 +26,40 @@ template <class T, z64s lanes, z64s stride> void reverseBits(T* real, T* imagina
     }
 }
 
+// Two stages at a time, of butterflies `half` and 2 * half apart, for the first `count` values of a transform
+// of length n. That is half the way through memory.
+template <class T, z64s lanes, z64s stride>
+void butterflies(T* real, T* imaginary, z64s count, z64s half, z64s n, const T* cosine, const T* sine,
+                 T direction) {
+    const z64s apart = half * stride, step = n / (4 * half);
+    for (z64s v = 0; v < half; ++v) {
+        const T r1 = cosine[2 * v * step], i1 = direction * sine[2 * v * step];
+        const T r2 = cosine[v * step], i2 = direction * sine[v * step];
+        const T r3 = cosine[(v + half) * step], i3 = direction * sine[(v + half) * step];
+        for (z64s a = v * stride; a < count * stride; a += 4 * apart) {
+            T *re = real + a, *im = imaginary + a;
+#pragma GCC ivdep
+            for (z64s l = 0; l < lanes; ++l) {
+                const z64s b = l + apart, c = b + apart, d = c + apart;
+                const T br = re[b] * r1 - im[b] * i1, bi = re[b] * i1 + im[b] * r1;
+                const T dr = re[d] * r1 - im[d] * i1, di = re[d] * i1 + im[d] * r1;
+                const T ar = re[l] + br, ai = im[l] + bi, er = re[l] - br, ei = im[l] - bi;
+                const T cr = re[c] + dr, ci = im[c] + di, fr = re[c] - dr, fi = im[c] - di;
+                const T gr = cr * r2 - ci * i2, gi = cr * i2 + ci * r2;
+                const T hr = fr * r3 - fi * i3, hi = fr * i3 + fi * r3;
+                re[l] = ar + gr;
+                im[l] = ai + gi;
+                re[b] = er + hr;
+                im[b] = ei + hi;
+                re[c] = ar - gr;
+                im[c] = ai - gi;
+                re[d] = er - hr;
+                im[d] = ei - hi;
+            }
+        }
+    }
+}
+
 // Transforms `lanes` signals side by side in place, without any scaling. Value k of signal l lies at
 // [k * stride + l]; n is a power of two, at least 2. Forward uses e^(-2 pi i f t / n).
 template <class T, z64s lanes = 1, z64s stride = lanes>
@@ -45,34 +79,14 @@ void fourierTransform(T* real, T* imaginary, z64s n, const T* cosine, const T* s
             }
         half = 2;
     }
-    // Two stages at a time, of butterflies `half` and 2 * half apart: half the way through memory.
-    for (; half < n; half *= 4) {
-        const z64s apart = half * stride, step = n / (4 * half);
-        for (z64s v = 0; v < half; ++v) {
-            const T r1 = cosine[2 * v * step], i1 = direction * sine[2 * v * step];
-            const T r2 = cosine[v * step], i2 = direction * sine[v * step];
-            const T r3 = cosine[(v + half) * step], i3 = direction * sine[(v + half) * step];
-            for (z64s a = v * stride; a < n * stride; a += 4 * apart) {
-                T *re = real + a, *im = imaginary + a;
-#pragma GCC ivdep
-                for (z64s l = 0; l < lanes; ++l) {
-                    const z64s b = l + apart, c = b + apart, d = c + apart;
-                    const T br = re[b] * r1 - im[b] * i1, bi = re[b] * i1 + im[b] * r1;
-                    const T dr = re[d] * r1 - im[d] * i1, di = re[d] * i1 + im[d] * r1;
-                    const T ar = re[l] + br, ai = im[l] + bi, er = re[l] - br, ei = im[l] - bi;
-                    const T cr = re[c] + dr, ci = im[c] + di, fr = re[c] - dr, fi = im[c] - di;
-                    const T gr = cr * r2 - ci * i2, gi = cr * i2 + ci * r2;
-                    const T hr = fr * r3 - fi * i3, hi = fr * i3 + fi * r3;
-                    re[l] = ar + gr;
-                    im[l] = ai + gi;
-                    re[b] = er + hr;
-                    im[b] = ei + hi;
-                    re[c] = ar - gr;
-                    im[c] = ai - gi;
-                    re[d] = er - hr;
-                    im[d] = ei - hi;
-                }
-            }
-        }
-    }
+    // Blocks that stay in the first cache go through as many stages as they can.
+    constexpr z64s cached = 16384 / (stride * sizeof(T));
+    z64s block = half;
+    while (block < n && 4 * block <= cached) block *= 4;
+    for (z64s first = 0; first < n; first += block)
+        for (z64s h = half; h < block; h *= 4)
+            butterflies<T, lanes, stride>(real + first * stride, imaginary + first * stride, block, h, n,
+                                          cosine, sine, direction);
+    for (z64s h = block; h < n; h *= 4)
+        butterflies<T, lanes, stride>(real, imaginary, n, h, n, cosine, sine, direction);
 }

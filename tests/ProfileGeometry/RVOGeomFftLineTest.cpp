@@ -70,24 +70,26 @@ TEST_F(FftLineTest, BackwardGivesTheLineAgain) {
 }
 
 TEST_F(FftLineTest, GivesTheFirstFourierCoefficientsAndTheirSignal) {
-    constexpr z32s n = 64;
-    std::vector<z64f> signal(n), rebuilt(n), sine(5), cosine(5);
-    for (z32s j = 0; j < n; ++j)
-        signal[size_t(j)] = 2 + std::cos(turn * 3 * j / n) - 0.5 * std::sin(turn * 4 * j / n);
-    EXPECT_NE(RVOGeomFftLine_RunFixLengthForward(fft, signal.data(), sine.data(), cosine.data(), 5), 1);
-    ASSERT_EQ(RVOGeomFftLine_SetupWithFixLength(fft, 50, 0, 3), 1);
-    ASSERT_EQ(RVOGeomFftLine_RunFixLengthForward(fft, signal.data(), sine.data(), cosine.data(), 5), 1);
-    const z64f cosines[] = {2, 0, 0, 0.5, 0}, sines[] = {0, 0, 0, 0, 0.25};
-    for (size_t f = 0; f < 5; ++f) {
-        EXPECT_NEAR(cosine[f], cosines[f], 1e-12) << f;
-        EXPECT_NEAR(sine[f], sines[f], 1e-12) << f;
-    }
-    ASSERT_EQ(RVOGeomFftLine_RunFixLengthBackward(fft, rebuilt.data(), sine.data(), cosine.data(), 5), 1);
-    for (size_t j = 0; j < n; ++j) EXPECT_NEAR(rebuilt[j], signal[j], 1e-12);
+    std::vector<z64f> sine(5), cosine(5);
+    EXPECT_NE(RVOGeomFftLine_RunFixLengthForward(fft, cosine.data(), sine.data(), cosine.data(), 5), 1);
+    for (const z32s n : {64, 8192, 16384}) { // large ones don't fit into the cache and take another way
+        std::vector<z64f> signal(static_cast<size_t>(n)), rebuilt(signal);
+        for (z32s j = 0; j < n; ++j)
+            signal[size_t(j)] = 2 + std::cos(turn * 3 * j / n) - 0.5 * std::sin(turn * 4 * j / n);
+        ASSERT_EQ(RVOGeomFftLine_SetupWithFixLength(fft, n - 14, 0, 3), 1);
+        ASSERT_EQ(RVOGeomFftLine_RunFixLengthForward(fft, signal.data(), sine.data(), cosine.data(), 5), 1);
+        const z64f cosines[] = {2, 0, 0, 0.5, 0}, sines[] = {0, 0, 0, 0, 0.25};
+        for (size_t f = 0; f < 5; ++f) {
+            EXPECT_NEAR(cosine[f], cosines[f], 1e-12) << f;
+            EXPECT_NEAR(sine[f], sines[f], 1e-12) << f;
+        }
+        ASSERT_EQ(RVOGeomFftLine_RunFixLengthBackward(fft, rebuilt.data(), sine.data(), cosine.data(), 5), 1);
+        for (size_t j = 0; j < signal.size(); ++j) ASSERT_NEAR(rebuilt[j], signal[j], 1e-10);
 
-    // With lambda 0 the low pass lets everything through.
-    ASSERT_EQ(RVOGeomFftLine_RunFixLength_LowPass(fft, rebuilt.data()), 1);
-    for (size_t j = 0; j < n; ++j) EXPECT_NEAR(rebuilt[j], signal[j], 1e-12);
+        // With lambda 0 the low pass lets everything through.
+        ASSERT_EQ(RVOGeomFftLine_RunFixLength_LowPass(fft, rebuilt.data()), 1);
+        for (size_t j = 0; j < signal.size(); ++j) ASSERT_NEAR(rebuilt[j], signal[j], 1e-10);
+    }
 }
 
 TEST_F(FftLineTest, FiltersOneCoordinateByTheTypeOfTheFilter) {
@@ -173,5 +175,4 @@ TEST_F(FftLineTest, IntegratesAWave) {
     ASSERT_EQ(RVOGeomFftLine_RunIntegration(fft, line, 2), 1);
     for (const zPoint3d64f& point : itemsOf<zPoint3d64f>(line)) EXPECT_NEAR(point.y, 0, 1e-12);
 }
-
 }
