@@ -260,36 +260,26 @@ constexpr z32s surfaceCurvatures[] = {7036, 9002};
 
 }
 
-#define ITEM_CHOICE(Builder, word, field, table)                                                             \
+#define ITEM_CHOICE(Builder, word, value, table)                                                             \
     zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item) {                    \
         CHECK(definition);                                                                                   \
         CHECK(item);                                                                                         \
-        return showItemChoice(*definition, *item, word, item->block.field, table);                           \
+        return showItemChoice(*definition, *item, word, value, table);                                       \
     }
 
-ITEM_CHOICE(SearchMode, "SearchMode", SearchMode, searchModes)
-ITEM_CHOICE(DetectionMode, "DetectionMode", DetectionMode, detectionModes)
-ITEM_CHOICE(SearchDetectionOrder, "DetectionOrder", DetectionOrder, detectionOrders)
-ITEM_CHOICE(AngleMaxCount, "MaxCount", MaxCount, maxCounts)
-ITEM_CHOICE(Sensitivity2, "Sensitivity2", Sensitivity2, sensitivities2)
-ITEM_CHOICE(Sensitivity3, "Sensitivity3", Sensitivity3, sensitivities3)
-ITEM_CHOICE(Sensitivity4, "Sensitivity4", Sensitivity4, sensitivities4)
-ITEM_CHOICE(SearchFilter, "Filter", Filter, filters)
-ITEM_CHOICE(DisplayMode, "DisplayMode", DisplayMode, displayModes)
-ITEM_CHOICE(ProfileMode, "ProfileType", ProfileMode, profileModes)
-ITEM_CHOICE(RefPixelCount, "PixelCount", RefPixelCount, pixelCounts)
-
-zResult RvoElemDefine_SetFilterMode(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
-    return showItemChoice(*definition, *item, "FilterMode", 0, filterModes);
-}
-
-zResult RvoElemDefine_SetDataSource(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
-    return showItemChoice(*definition, *item, "DataType", z8s(item->block.DataType), dataSources);
-}
+ITEM_CHOICE(SearchMode, "SearchMode", item->block.SearchMode, searchModes)
+ITEM_CHOICE(DetectionMode, "DetectionMode", item->block.DetectionMode, detectionModes)
+ITEM_CHOICE(SearchDetectionOrder, "DetectionOrder", item->block.DetectionOrder, detectionOrders)
+ITEM_CHOICE(AngleMaxCount, "MaxCount", item->block.MaxCount, maxCounts)
+ITEM_CHOICE(Sensitivity2, "Sensitivity2", item->block.Sensitivity2, sensitivities2)
+ITEM_CHOICE(Sensitivity3, "Sensitivity3", item->block.Sensitivity3, sensitivities3)
+ITEM_CHOICE(Sensitivity4, "Sensitivity4", item->block.Sensitivity4, sensitivities4)
+ITEM_CHOICE(SearchFilter, "Filter", item->block.Filter, filters)
+ITEM_CHOICE(DisplayMode, "DisplayMode", item->block.DisplayMode, displayModes)
+ITEM_CHOICE(ProfileMode, "ProfileType", item->block.ProfileMode, profileModes)
+ITEM_CHOICE(RefPixelCount, "PixelCount", item->block.RefPixelCount, pixelCounts)
+ITEM_CHOICE(DataSource, "DataType", z8s(item->block.DataType), dataSources)
+ITEM_CHOICE(FilterMode, "FilterMode", 0, filterModes)
 
 // These are never shown.
 #define HIDDEN_ITEM_CHOICE(Builder, word, field, table)                                                      \
@@ -308,9 +298,8 @@ zResult RvoElemDefine_SetThreshold(RvoElemDefine* definition, RvoElementItem* it
     CHECK(definition);
     CHECK(item);
     TRY(showItemChoice(*definition, *item, "Threshold", item->block.Threshold, thresholds));
-    const bool isStep =
-        std::ranges::find(surfaceCurvatures, item->block.Command) != std::end(surfaceCurvatures);
-    return isStep ? RvoElemDefine_AddNumberOptions(definition, item->block.DetectionMode) : 1;
+    if (!std::ranges::count(surfaceCurvatures, item->block.Command)) return 1;
+    return RvoElemDefine_AddNumberOptions(definition, item->block.DetectionMode);
 }
 
 zResult RvoElemDefine_SetParameterReferenceCount(RvoElemDefine* definition, RvoElementItem* item) {

@@ -29,7 +29,7 @@ zResult addPlacedSensors(RvoElemDefine& definition, z32s count, z32s topCount) {
 zResult RvoElemDefine_UpdateSensorConfig(RvoElemDefine* definition, RvoGlobalParams* params) {
     CHECK(definition);
     CHECK(params);
-    const z32s count = RvoGlobalParams_SensorCount(params);
+    const z32s count = std::max(RvoGlobalParams_SensorCount(params), 0);
     const bool hasBottom = RvoGlobalParams_SensorLayout(params) & topAndBottom;
     const z32s topCount = hasBottom ? std::clamp(RvoGlobalParams_SensorTopCount(params), 0, count) : count;
     const char* word = settingFor(numberedSensors, RvoGlobalParams_ProfileRecordingMode(params)).label;

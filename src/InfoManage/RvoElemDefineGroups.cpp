@@ -82,9 +82,13 @@ constexpr Setting simulations[] = {
 };
 
 // The ident is 21 times the setting, plus the number of the coefficient in its set.
-constexpr Setting polynomialSwitches[] = {{{0}, "Aligned", unstated, {}, "PolynomialCalibration"}};
+constexpr Setting polynomialSwitches[] = {
+    {{0}, "Aligned", unstated, {}, "PolynomialCalibration"},
+    {{}, nullptr, unstated},
+};
 constexpr Setting polynomialChoices[] = {
     {{3}, "Polynomial Order", unstated, numbers(0, 5), "PolynomialOrder"},
+    {{}, nullptr, unstated},
 };
 constexpr Setting polynomialNumbers[] = {
     {{1}, "Output Width", given, {}, "PolynomialRangeX"},

@@ -301,8 +301,6 @@ constexpr Setting verifyIndicators[] = {
 };
 // clang-format on
 
-constexpr z32s slicedVolume = 8001, positiveBand = 3509;
-
 // These have a radius each when several were found together.
 constexpr z32s radiusCommands[] = {5002, 5003, 5502, 5503, 5504};
 
@@ -327,7 +325,7 @@ zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const c
 
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
-    if (command != slicedVolume && command != positiveBand) return nullptr;
+    if (command != slicedVolume && command != slicedContour) return nullptr;
     if (item.block.ExtraType != RvoItemDataType_zPoint64f) return nullptr;
     const auto values = itemsOf<zPoint64f>(item.ExtraParams.get());
     const z64s index = z64s(definition.block.Ident) - editSlotCount;

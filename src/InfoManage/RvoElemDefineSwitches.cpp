@@ -89,9 +89,8 @@ constexpr Setting parameters[] = {
 };
 constexpr Setting regionParameters[] = {{{}, "%s Parameters"}};
 constexpr Setting filterSwitches[] = {{{}, "Filter Enabled"}};
-constexpr z32s slicedVolume = 8001;
 constexpr Setting extraParameters[] = {
-    {{3509}, "Show Parameters"},
+    {{slicedContour}, "Show Parameters"},
     {{slicedVolume}, "Show Sliced Volumes"},
 };
 // clang-format on
