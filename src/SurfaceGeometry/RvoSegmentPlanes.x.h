@@ -7,10 +7,7 @@
 
 // Sums over pixels: of columns, rows and height steps. Whole numbers add up to the same in any order. Heights
 // that no sensor measures make them wrap.
-struct PixelSums {
-    z64u count, x, y, z, xx, xy, yy, xz, yz;
-
-    PixelSums& operator+=(const PixelSums& other);
+struct PixelSums : MomentSums<z64u> {
     PlaneSums toPlaneSums() const;
 };
 

@@ -354,19 +354,6 @@ zResult joinParts(SegmentRun& run) {
 
 }
 
-PixelSums& PixelSums::operator+=(const PixelSums& other) {
-    count += other.count;
-    x += other.x;
-    y += other.y;
-    z += other.z;
-    xx += other.xx;
-    xy += other.xy;
-    yy += other.yy;
-    xz += other.xz;
-    yz += other.yz;
-    return *this;
-}
-
 PlaneSums PixelSums::toPlaneSums() const {
     const auto number = [](z64u sum) { return z64f(z64s(sum)); }; // those of heights may be below zero
     return {number(count), number(x),  number(y),  number(z), number(xx),

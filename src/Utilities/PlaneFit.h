@@ -12,12 +12,27 @@ struct FittedPlane {
     z64f at(z64f x, z64f y) const { return centre.z + slopeX * (x - centre.x) + slopeY * (y - centre.y); }
 };
 
-// Sums over the points. Their coordinates count from a place near them: far from zero, sums lose digits.
-struct PlaneSums {
-    z64f count = 0;
-    z64f x = 0, y = 0, z = 0;
-    z64f xx = 0, xy = 0, yy = 0, xz = 0, yz = 0;
+// Sums over the points: of their coordinates and of the products of two.
+template <class T> struct MomentSums {
+    T count = 0;
+    T x = 0, y = 0, z = 0;
+    T xx = 0, xy = 0, yy = 0, xz = 0, yz = 0;
 
+    void operator+=(const MomentSums& other) {
+        count += other.count;
+        x += other.x;
+        y += other.y;
+        z += other.z;
+        xx += other.xx;
+        xy += other.xy;
+        yy += other.yy;
+        xz += other.xz;
+        yz += other.yz;
+    }
+};
+
+// The coordinates count from a place near the points: far from zero, sums lose digits.
+struct PlaneSums : MomentSums<z64f> {
     void add(const zPoint3d64f& p) {
         count += 1;
         x += p.x;
@@ -28,17 +43,6 @@ struct PlaneSums {
         yy += p.y * p.y;
         xz += p.x * p.z;
         yz += p.y * p.z;
-    }
-    void operator+=(const PlaneSums& other) {
-        count += other.count;
-        x += other.x;
-        y += other.y;
-        z += other.z;
-        xx += other.xx;
-        xy += other.xy;
-        yy += other.yy;
-        xz += other.xz;
-        yz += other.yz;
     }
 
     // False when all points lie on a line, or when one of them is no number.
