@@ -5,6 +5,7 @@
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"
 #include "SurfaceGeometry/RVONormalMap.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include <algorithm>
 #include <limits>
@@ -153,6 +154,7 @@ zResult RvoGeomRegion_AlignRegionMainPlane(RvoGeomRegion* region, z16s maskValue
     zArray2 *heights = region->heightMap.get(), *mask = region->maskMap.get();
     if (!heights || !mask) return 0;
     TRY(RvoSinglePlane_Construct(region->singlePlane.out(), nullptr));
+    region->singlePlane->jobQueue = region->jobQueue;
     TRY(RvoSinglePlane_SetScale(region->singlePlane, &region->scale));
     return RvoSinglePlane_AlignRegionMainPlane(region->singlePlane, heights, mask, maskValue, mode, 1, 0);
 }

@@ -69,11 +69,7 @@ void forEachPiece(const RvoSinglePlane* plane, z64s beginRow, z64s endRow, Work&
                        &residuals.at(y, x)});
 }
 template <class Work> zResult changePieces(const RvoSinglePlane* plane, Work&& work) {
-    return runInBands(plane->jobQueue, RvoJobQueue_ThreadCount(plane->jobQueue), 0, plane->area.height(),
-                      [&](z64s begin, z64s end) -> zResult {
-                          forEachPiece(plane, begin, end, work);
-                          return 1;
-                      });
+    return plane->forEachRow(plane->area.height(), [&](z64s y) { forEachPiece(plane, y, y + 1, work); });
 }
 
 struct MapSums : PlaneSums {
@@ -269,11 +265,8 @@ zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s 
         plane->devMap.set(made.release(), true);
     }
     const Map<z32s> residuals = mapOf<z32s>(plane->devMap.get());
-    TRY(runInBands(plane->jobQueue, RvoJobQueue_ThreadCount(plane->jobQueue), 0, residuals.rows,
-                   [&](z64s begin, z64s end) -> zResult {
-                       std::fill(residuals.row(begin), residuals.row(end), 0);
-                       return 1;
-                   }));
+    TRY(plane->forEachRow(residuals.rows,
+                          [&](z64s y) { std::fill_n(residuals.row(y), residuals.columns, 0); }));
 
     plane->heightMap = heightMap;
     plane->maskMap = maskMap;

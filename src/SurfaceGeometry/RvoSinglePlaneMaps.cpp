@@ -77,10 +77,10 @@ struct Pixel {
     z32s height;
     z16s mask;
 };
-template <class Change> void subtract(const RvoSinglePlane* plane, Change&& change) {
+template <class Change> zResult subtract(const RvoSinglePlane* plane, Change&& change) {
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
-    for (z64s y = 0; y < mask.rows; ++y) {
+    return plane->forEachRow(mask.rows, [&](z64s y) {
         const z64f left = plane->plane.at(0, z64f(y)), slope = plane->plane.slopeX;
         z32s* row = heights.row(y);
         z16s* marks = mask.row(y);
@@ -90,7 +90,7 @@ template <class Change> void subtract(const RvoSinglePlane* plane, Change&& chan
             row[x] = pixel.height;
             marks[x] = pixel.mask;
         }
-    }
+    });
 }
 
 void convertDeviation(RvoSinglePlane* plane) {
@@ -149,14 +149,13 @@ zResult RvoSinglePlane_AlignHeightmap(RvoSinglePlane* plane) {
     const z64f deviation = plane->converted ? plane->deviation / plane->scale.z : plane->deviation;
     const z32s most = clampToInt32(deviation * plane->outlierRate);
     const z32s low = plane->mode == 2 ? -most : lowestHeight, high = plane->mode == 1 ? most : highestHeight;
-    subtract(plane, [=](z32s height, z32s above, z16s mask) -> Pixel {
+    return subtract(plane, [=](z32s height, z32s above, z16s mask) -> Pixel {
         if (mask < 0) return {0, maskValue};
         if (mask == 0) return {height, mask};
         if (above > high) return {high, maskValue};
         if (above < low) return {low, maskValue};
         return {above, mask};
     });
-    return 1;
 }
 
 zResult RvoSinglePlane_SubtractPlane(RvoSinglePlane* plane, z64f lower, z64f upper) {
@@ -166,10 +165,9 @@ zResult RvoSinglePlane_SubtractPlane(RvoSinglePlane* plane, z64f lower, z64f upp
     const z32s top = upper > 5 * plane->deviation ? clampToInt32(upper / plane->scale.z) : 0;
     const z32s bottom = lower < -5 * plane->deviation ? clampToInt32(lower / plane->scale.z) : 0;
     const z32s high = top > 1 ? top : highestHeight, low = bottom < -1 ? bottom : lowestHeight;
-    subtract(plane, [=](z32s, z32s above, z16s mask) -> Pixel {
+    return subtract(plane, [=](z32s, z32s above, z16s mask) -> Pixel {
         return mask == 0 || above > high || above < low ? Pixel{0, 0} : Pixel{above, mask};
     });
-    return 1;
 }
 
 zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
