@@ -133,7 +133,6 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
     TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, sensor));
     run.scale = RVOElementSurfaceData_Scale(run.surface, sensor);
     run.offset = RVOElementSurfaceData_Offset(run.surface, sensor);
-    run.queue = RVOElementSurfaceData_JobQueue(run.surface);
     run.heightMap = RVOElementSurfaceData_HeightMap(run.surface);
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
@@ -141,6 +140,8 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
     if (!*hasData) return 1;
     if (valid.rows != heights.rows || valid.columns != heights.columns) return zFailure_BadArgument;
 
+    constexpr z64s smallMap = 20'000; // pixels; waking the workers takes longer than the work
+    if (heights.count() > smallMap) run.queue = RVOElementSurfaceData_JobQueue(run.surface);
     run.whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
     TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
     TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));

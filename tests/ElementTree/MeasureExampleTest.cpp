@@ -7,6 +7,9 @@
 #undef main
 
 #include <algorithm>
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
 #include <map>
 #include <sstream>
 #include <thread>
@@ -75,6 +78,30 @@ double stepOf(RvoElement* job, const Scan& scan) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     return GetElement_FeatureValue(job, RvoElemFeature_Name(findFeature(job, "Height Difference 1")));
 }
+
+#ifdef __GLIBC__
+// A lost block of 32 bytes a job would show.
+TEST_F(MeasureExample, JobsLeaveNoMemoryBehind) {
+    std::vector<short> heights(40 * 30);
+    for (size_t i = 0; i < heights.size(); ++i) heights[i] = short(i % 3 + (i % 40 < 25 ? 0 : 500));
+    const auto bytesAfter = [&](int rounds) {
+        for (int round = 0; round < rounds; ++round) {
+            Job job;
+            RvoGlobalParams_SetJobQueueCount(job.params(), 1,
+                                             0); // what ended threads cached counts as in use
+            defineJob(job);
+            RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+            RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
+            RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, Scan::scale, {}, 40, 30, 0);
+            EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+        }
+        return double(mallinfo2().uordblks);
+    };
+    const double before = bytesAfter(20);
+    EXPECT_LT(bytesAfter(100) - before, 2000);
+}
+#endif
 
 TEST_F(MeasureExample, JobsInTwoThreads) {
     const Scan flat = scanMilledFace();
