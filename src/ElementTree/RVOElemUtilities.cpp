@@ -49,7 +49,9 @@ constexpr ItemType itemTypes[] = {
 constexpr z32s itemTypeCount = std::size(itemTypes);
 constexpr z32s groupType = 17;
 
-const ItemType& itemTypeOf(z32s number) { return itemTypes[number > 0 && number < itemTypeCount ? number : 0]; }
+const ItemType& itemTypeOf(z32s number) {
+    return itemTypes[number > 0 && number < itemTypeCount ? number : 0];
+}
 
 constexpr z32u colors[] = {
     0xFFFF0000, // red
@@ -103,7 +105,8 @@ zResult RVOElemUtilities_SetDefaultGroupName(char* text, z64u capacity, const ch
                                              z32s childType) {
     if (!text) return 0;
     const ItemType& child = itemTypeOf(childType);
-    if (!name && itemType == groupType && child.hasPlural) return zStrPrintf(text, capacity, "%ss", child.name);
+    if (!name && itemType == groupType && child.hasPlural)
+        return zStrPrintf(text, capacity, "%ss", child.name);
     return RVOElemUtilities_SetDefaultItemTitle(text, capacity, name, itemType);
 }
 
@@ -120,7 +123,8 @@ zResult RVOElemUtilities_SetGroupeTitle(char* text, z64u capacity, const char* n
     return zStrPrintf(text, capacity, "%s%s", name, keepName ? "" : " Group");
 }
 
-zResult RVOElemUtilities_SetItemLabel(const char* prefix, const char* name, char* text, z64u capacity, z32s index) {
+zResult RVOElemUtilities_SetItemLabel(const char* prefix, const char* name, char* text, z64u capacity,
+                                      z32s index) {
     if (!name) return 0;
     if (prefix && index > 0) return zStrPrintf(text, capacity, "%s %s%d", prefix, name, index);
     if (prefix) return zStrPrintf(text, capacity, "%s %s", prefix, name);

@@ -21,9 +21,6 @@ zResult coordinate(RvoElement* element, RvoElemFeature* feature) {
                                         RvoGlobalParams_OutputTransMode(RvoElement_GlobalParams(element)));
 }
 
-// A published setting has had its value from the start.
-zResult setting(RvoElement*, RvoElemFeature* feature) { return RvoElemFeature_SetMeasureStatus(feature, 1); }
-
 struct Evaluator {
     z32s first, last; // feature types
     Evaluate evaluate;
@@ -76,9 +73,9 @@ constexpr Evaluator evaluators[] = {
     {111, 131, items<RvoElement_FeatureHistogramDev21>},
     {132, 132, deviation<1>},
     {133, 142, items<RvoElement_FeatureBandContourGoemetry>},
-    {143, 143, setting},
+    {143, 143, items<evaluateSetting>},
     {144, 146, items<RvoElement_FeatureDimension>},
-    {147, 165, setting},
+    {147, 165, items<evaluateSetting>},
     {168, 183, items<RvoElement_FeatureSurfaceRoughness>},
     {185, 273, items<RvoElement_FeatureProfileRoughness>},
     {277, 277, deviation<1>},

@@ -5,6 +5,7 @@
 zAssembly* xxSxlLib_assembly = nullptr;
 
 // The library's classes in the order in which they are registered.
+// clang-format off
 #define CLASSES                                                                                              \
     CLASS(RvoElement) CLASS(RvoNormalMap) CLASS(RvoGeomRegion) CLASS(RvoGeomPlane) CLASS(RvoGeomSegment)     \
     CLASS(RvoAverageMap) CLASS(RvoGeomVibration) CLASS(RVOGeomFftLine) CLASS(RvoPolynomMap)                  \
@@ -51,6 +52,7 @@ zAssembly* xxSxlLib_assembly = nullptr;
     CLASS(RvoImageConvert) CLASS(RvoMarkSort3d) CLASS(RvoImageMarkers) CLASS(RvoBallPlate5AxesCalib)         \
     CLASS(RvoMultiFrameMatching) CLASS(RvoExternalAlign) CLASS(RvoCameraCheckerAlign)                        \
     CLASS(RvoImageContour)
+// clang-format on
 
 #define CLASS(Name) SXL_API zResult xx##Name##_Register(zAssembly* assembly, void* unused);
 CLASSES

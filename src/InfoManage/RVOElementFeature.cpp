@@ -104,6 +104,14 @@ zResult RvoElement_AddElementDefineFeature(RvoElement* element, const char* labe
     return addItemFeature(element, item, text, setting->featureType, unit, setting->value(item));
 }
 
+zResult evaluateSetting(RvoElemFeature* feature) {
+    const auto* setting =
+        std::ranges::find(publishedSettings, feature->block.Type, &PublishedSetting::featureType);
+    RvoElementItem* item = itemAt(*feature, 0);
+    if (item && setting != std::end(publishedSettings)) setMeasured(*feature, setting->value(item));
+    return 1;
+}
+
 z32s RvoElement_CheckDefineFeatureEnabled(z32s editSlot) { return publishedSetting(editSlot) ? 1 : 0; }
 
 z32s RvoElement_FeatureCount(RvoElement* element) {

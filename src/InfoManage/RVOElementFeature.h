@@ -15,7 +15,7 @@ SXL_API zResult RvoElement_AddElementFeature(RvoElement* element, RvoElemFeature
                                              z32s featureType, z32s unit, z64f value, z32s measured);
 // A feature over the selected items, evaluated at once. 0 when none is selected.
 SXL_API zResult RvoElement_CreateNewFeature(RvoElement* element, z32s featureType);
-// Publishes a copy of an item's setting. Does nothing without such an item or for another edit slot.
+// Publishes an item's setting. Does nothing without such an item or for another edit slot.
 SXL_API zResult RvoElement_AddElementDefineFeature(RvoElement* element, const char* label, z32s itemId,
                                                    z32s editSlot, z32s unit);
 SXL_API z32s RvoElement_CheckDefineFeatureEnabled(z32s editSlot); // 1 when that can be published
@@ -24,7 +24,10 @@ SXL_API z32s RvoElement_OutputSurfaceCount(RvoElement* element);
 SXL_API z32s RvoElement_DefaultFeatureUnit(RvoElement* element, z32s featureType);
 SXL_API zResult RvoElement_SetFeatureDefault(RvoElement* element, RvoElemFeature* feature); // does nothing
 
-// The same in one step, for features that are computed from one item.
+// Gives the feature of a published setting the value that the setting has now.
+zResult evaluateSetting(RvoElemFeature* feature);
+
+// Adds a feature that is computed from one item.
 zResult addItemFeature(RvoElement* element, RvoElementItem* item, const char* label, z32s featureType,
                        z32s unit = 0, z64f value = 0);
 

@@ -256,6 +256,7 @@ SXL_API z32s RvoElementItem_HasAxisDependence(RvoElementItem* item);
 SXL_API zArrayList* RvoElementItem_RefTab(RvoElementItem* item);      // of RvoElementItem*
 SXL_API zArrayList* RvoElementItem_RefIndexTab(RvoElementItem* item); // their IDs, z16s
 SXL_API zArrayList* RvoElementItem_FeatureTab(RvoElementItem* item);  // of RvoElemFeature*
+// Fails, and nothing changes, when the child is the item itself or above it.
 SXL_API zResult RvoElementItem_AddChildItem(RvoElementItem* item, RvoElementItem* child);
 SXL_API zResult RvoElementItem_UpdateRefIndexTab(RvoElementItem* item); // after IDs have changed
 

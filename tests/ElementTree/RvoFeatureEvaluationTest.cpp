@@ -58,11 +58,11 @@ TEST(FeatureEvaluationTest, GoesByTheFeatureType) {
     }
 }
 
-TEST(FeatureEvaluationTest, MakesPublishedSettingsReadable) {
+TEST(FeatureEvaluationTest, ShowsPublishedSettingsAsTheyAre) {
     FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Plane);
-    RvoElementItem_SetSensitivity2(item, 6);
     ASSERT_EQ(RvoElement_AddElementDefineFeature(element, nullptr, 0, 9, 0), 1);
+    RvoElementItem_SetSensitivity2(item, 6);
     RvoElemFeature* feature = element.features()[0];
     ASSERT_EQ(RvoElement_EvaluateFeature(element, feature), 1);
     EXPECT_TRUE(RvoElemFeature_IsMeasured(feature));

@@ -210,6 +210,18 @@ TEST_F(ItemReferencesTest, ChildrenAndParentsKnowEachOther) {
     EXPECT_EQ(RvoElementItem_ParentID(items[2]), 5);
 }
 
+TEST_F(ItemReferencesTest, ParentsNeverFormACircle) {
+    RvoElementItem* child = add(root, RvoItemType_Group, 1);
+    RvoElementItem* grandchild = add(child, RvoItemType_Point, 2);
+    for (RvoElementItem* above : {root.get(), child, grandchild}) {
+        EXPECT_NE(RvoElementItem_AddChildItem(grandchild, above), 1);
+        EXPECT_NE(RvoElementItem_SetParentItem(above, grandchild), 1);
+    }
+    EXPECT_EQ(RvoElementItem_RefItemCount(grandchild), 0);
+    EXPECT_EQ(RvoElementItem_ParentItem(root), nullptr);
+    EXPECT_EQ(RvoElementItem_AddChildItem(root, grandchild), 1); // one may move up
+}
+
 TEST_F(ItemReferencesTest, IdsFollowTheItemsAndTheLength) {
     for (z32s id : {9, 7, 8}) add(root, RvoItemType_Point, id);
     RvoElementItem_SetID(root, 50);

@@ -20,7 +20,8 @@ TEST_F(ElementMapTest, CleaningLeavesNothingThatNamesWhatIsGone) {
     RvoElementItem_AddChildItem(gone, child); // goes with it
     RvoElementItem_AddChildItem(last, kept);
     RvoElementItem_AddChildItem(last, gone);
-    RvoElementItem_AddChildItem(gone, last); // stays: is its own parent's reference
+    RvoElementItem_SetParentItem(gone, nullptr);
+    RvoElementItem_SetParentItem(last, gone);
     RvoElementItem_AddChildItem(last, kept);
     RvoElementItem_SetItemUsed(last, 1);
     RvoElementItem_SetRefItemCount(last, 2); // kept and gone
@@ -33,8 +34,6 @@ TEST_F(ElementMapTest, CleaningLeavesNothingThatNamesWhatIsGone) {
     RvoElementMapIO_ActiveElement(job);
     RvoElementMapIO_SetActiveFeatureIndex(job, 1);
     RvoGlobalParams_SetDefineChangeStatus(RvoElementMapIO_GlobalParams(job), 0);
-    // The state passes on to references that come later in the map, so `last` would go as well.
-    zArrayList_Remove(RvoElementItem_RefTab(gone), 1);
 
     ASSERT_EQ(RvoElementMapIO_CleanItems(job), 1);
     ASSERT_EQ(job.items().count, 2);
