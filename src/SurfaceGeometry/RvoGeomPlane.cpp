@@ -35,6 +35,7 @@ bool isRegion(RvoElementItem* item) {
 zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCount) {
     const MapRegion& whole = run.whole;
     MapRegion box = {whole.x1, whole.y1, 0, 0};
+    bool takesAll = false;
     Owned<RvoGeomRegion> tool;
     TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
     const Items<RvoElementItem*> references = referencesOf(*plane.item);
@@ -44,8 +45,8 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
         if (!region || !isRegion(region)) continue;
         ++*regionCount;
         if (!RvoElementItem_Decision(region)) { // stands for the whole map
-            box = {};
-            break;
+            takesAll = true;
+            continue;
         }
         TRY(RvoGeomRegion_SetMask(tool, plane.mark));
         TRY(RvoGeomRegion_DrawRegionMask(tool, run.mask, region));
@@ -54,9 +55,9 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
                std::max(box.x1, toInt32(range.A)), std::max(box.y1, toInt32(range.B))};
     }
     box = {std::max(box.x0, 0), std::max(box.y0, 0), std::min(box.x1, whole.x1), std::min(box.y1, whole.y1)};
-    const bool isThin = box.width() < 4 || box.height() < 4;
-    plane.region = isThin ? whole : box;
-    return isThin ? claim(run, plane.mark) : 1;
+    takesAll = takesAll || box.width() < 4 || box.height() < 4;
+    plane.region = takesAll ? whole : box;
+    return takesAll ? claim(run, plane.mark) : 1;
 }
 
 zResult chooseCandidates(const PlaneRun& run, PlaneSearch& plane) {

@@ -65,7 +65,7 @@ template <class Build> zResult deriveMap(RvoGeomRegion* region, Build&& build) {
     Owned<RvoNormalMap> tool;
     TRY(RvoNormalMap_Construct(tool.out(), nullptr));
     TRY(RvoNormalMap_SetJobQueue(tool, region->jobQueue));
-    TRY(RvoNormalMap_SetMaskMap(tool, mask, region->maskValue));
+    TRY(RvoNormalMap_SetMaskMap(tool, mask, std::max(region->maskValue, z16s(1)))); // 0: none was chosen
     TRY(makeOwn<zPoint3d16s>(region->normalMap, zArray_Length(heights, 0), zArray_Length(heights, 1)));
     return build(tool.get(), heights, region->normalMap.get());
 }

@@ -231,6 +231,12 @@ TEST_F(GeomRegion, HandsMapsOver) {
     ASSERT_EQ(RvoGeomRegion_RegionMaskMap(region, mask.out(), 1), 1);
     EXPECT_EQ(valuesOf<z16s>(mask), valuesOf<z16s>(RVOElementSurfaceData_MaskMap(surface.data)));
 
+    zArray2* withGaps = nullptr;
+    ASSERT_EQ(RvoGeomRegion_CreateRegionNormalMap(region), 1);
+    ASSERT_EQ(RvoGeomRegion_RegionNormalMap(region, &withGaps, 0), 1);
+    for (z64s x = 10; x < columns - 10; ++x)
+        ASSERT_EQ(mapOf<zPoint3d16s>(withGaps).at(40, x).z == 0, isGap(40, x)) << x;
+
     RvoGeomRegion_SetMask(region, 1);
     ASSERT_EQ(RvoGeomRegion_FillRegionGaps(region, 1), 1);
     const auto expectInside = [](const auto& map, z32s value, z32s tolerance) { // gaps at the border may stay
