@@ -303,9 +303,11 @@ zResult grow(SegmentRun& run) {
                 const z32s x = open[stepX > 0 ? ends[y] + i : ends[y + 1] - 1 - i];
                 z16s* const label = &run.labels.at(y, x);
                 if (*label >= 0 || x - stepX < 0 || x - stepX >= columns) continue;
+                z16s last = 0;
                 for (const z64s neighbour : before) {
                     const z16s other = label[neighbour];
-                    if (other <= 0) continue;
+                    if (other <= 0 || other == last) continue;
+                    last = other;
                     const Segment& segment = run.segments[other];
                     if (std::abs(PlaneRow(segment.plane, y).above(x, run.heights.at(y, x))) >= segment.limit)
                         continue;

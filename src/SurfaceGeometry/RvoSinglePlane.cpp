@@ -72,6 +72,7 @@ template <class Work> zResult changePieces(const RvoSinglePlane* plane, Work&& w
     return plane->forEachRow(plane->area.height(), [&](z64s y) { forEachPiece(plane, y, y + 1, work); });
 }
 
+// With the squares of the heights the sums also tell how far the pixels lie from a plane.
 struct MapSums : PlaneSums {
     z64f zz = 0;
 
