@@ -9,7 +9,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RVOElementDescribe.h"
 #include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
@@ -97,12 +97,6 @@ enum FileMask : z32s {
     allFiles = 15
 };
 
-zResult updateTemplateFiles(RvoElement* element, RvoElemDefine* definition) {
-    z32s selected = definition->block.IntValue;
-    TRY(RvoElement_UpdateTemplateFileParameter(element, definition, &selected));
-    return RvoElemDefine_SetIntValue(definition, selected);
-}
-
 zResult updateCountOptions(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     const bool sensors =
@@ -148,7 +142,7 @@ zResult RvoElement_UpdateInputParams(RvoElement* element, z32s mask) {
         if (ident == 6 && selectsCalibration && mask & calibrationFiles)
             TRY(RvoElement_UpdateCalibrationFileParameter(element, definition));
         else if (ident == 5 && usesTemplates && mask & templateFiles)
-            TRY(updateTemplateFiles(element, definition));
+            TRY(updateTemplateChoice(element, definition));
         else if (ident == 0 && mask & inputFiles)
             TRY(RvoElement_UpdateInputFileParameter(element, definition));
         else if (ident == 10 && mask & inputFolders)

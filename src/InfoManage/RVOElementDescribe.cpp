@@ -6,7 +6,7 @@
 #include "InfoManage/RVOElementFeature.h"
 #include "InfoManage/RvoElementItem.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 #include "InputManage/RVOElementIO.h"
 #include "Utilities/RvoGeomUnits.h"
 
@@ -44,18 +44,12 @@ struct FileChoice {
     zResult (*update)(RvoElement*, RvoElemDefine*);
 };
 
-zResult updateTemplates(RvoElement* element, RvoElemDefine* definition) {
-    z32s selected = RvoElemDefine_IntValue(definition);
-    TRY(RvoElement_UpdateTemplateFileParameter(element, definition, &selected));
-    return RvoElemDefine_SetIntValue(definition, selected);
-}
-
 std::array<FileChoice, 4> fileChoices(RvoGlobalParams* params) {
     return {{
         {6, RvoGlobalParams_SelectCalibFileEditable(params) != 0, RvoElement_SetupCalibrationFileList,
          RvoElement_AddCalibrationFileParameter, RvoElement_UpdateCalibrationFileParameter},
         {5, RvoGlobalParams_TemplateFileEnabled(params) != 0, RvoElement_SetupTemplateFileList,
-         RvoElement_AddTemplateFileParameter, updateTemplates},
+         RvoElement_AddTemplateFileParameter, updateTemplateChoice},
         {0, RvoGlobalParams_InputFileMode(params) > 0, RvoElement_SetupInputFileList,
          RvoElement_AddInputFileParameter, RvoElement_UpdateInputFileParameter},
         {10, RvoGlobalParams_GroupFilesEnabled(params) != 0, RvoElement_SetupGroupFileDirs,

@@ -91,8 +91,11 @@ zResult RvoElement_AddInputFileParameter(RvoElement* element) {
 
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
+    // its position may have changed since it was selected
     const bool isSelected = count && RVOElementInputFiles_FileType(files);
-    const z32s index = isSelected ? selected(RVOElementInputFiles_CurrentFileIndex(files), count) : -1;
+    const z32s index =
+        isSelected ? RVOElementInputFiles_GetCurrentFileIndex(files, RVOElementInputFiles_PathName(files))
+                   : -1;
     TRY(RvoElemDefine_SetInputFileNameList(definition, index, RvoGlobalParams_InputFileMode(params),
                                            count > 0));
     TRY(addChoices(*definition.get(), "Not Used", files));

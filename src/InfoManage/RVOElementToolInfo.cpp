@@ -266,9 +266,8 @@ zResult moveAxis(RvoElement* element, RvoElemDefine* definition, z32s axis) {
 
 // Takes a calibrated camera over once; then none is chosen again.
 zResult chooseCamera(RvoElement* element, RvoElemDefine* definition) {
-    const zArrayList* known = RvoSensorConfig_CameraCal(element->SensorConfig);
     const z32s entry = codeOf(definition);
-    if (!known || entry < 0 || entry >= zArrayList_Count(known)) return 1;
+    if (entry < 0 || entry >= zArrayList_Count(RvoSensorConfig_CameraCal(element->SensorConfig))) return 1;
     TRY(writeSetting(element, definition));
     TRY(RvoSensorConfig_CheckCameraUpdate(element->SensorConfig));
     return RvoElemDefine_SetIntValue(definition, 0);

@@ -17,6 +17,9 @@ inline z32s codeOf(const RvoElemDefine* definition) {
     return toInt32(z64f(definition->block.IntValue) + definition->block.OptionOffset);
 }
 
+// Offers the templates that there are now, with the loaded one chosen.
+zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition);
+
 // Whether the element has made a body.
 template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }
 // Gives a plate that the element has made the job's dimensions.

@@ -39,8 +39,15 @@ zResult offerNames(RvoElemDefine* definition, const char* first, List* list, z32
 }
 
 zResult offerFiles(RvoElemDefine* definition, const char* first, RVOElementInputFiles* files) {
+    TRY(RVOElementInputFiles_Setup(files));
     return offerNames(definition, first, files, RVOElementInputFiles_FileCount(files, 0),
                       RVOElementInputFiles_FileName);
+}
+
+zResult offerFolders(RvoElemDefine* definition, const char* first, RVOElementInputDirs* folders) {
+    TRY(RVOElementInputDirs_Setup(folders));
+    return offerNames(definition, first, folders, RVOElementInputDirs_DirCount(folders),
+                      RVOElementInputDirs_DirName);
 }
 
 // Position 0 stands for no choice.
@@ -48,33 +55,50 @@ z32s positionOf(const RvoElemDefine* definition, z32s index) {
     return index - definition->block.OptionOffset;
 }
 
+// Offers what there is now. As files come and go, another one may stand where the chosen one stood: the
+// choice follows the name, and ends when that is gone.
+template <class List>
+zResult offerAnew(RvoElemDefine* definition, const char* first, List* list,
+                  zResult (*offer)(RvoElemDefine*, const char*, List*), z32s* position) {
+    const auto isAt = [&](z64s i, const char* name) {
+        const void* const option = zArrayList_Item(definition->OptionsInt, i);
+        return option && zStrEquals(static_cast<const char*>(option), name);
+    };
+    zText64 chosen = "";
+    if (const void* const option = zArrayList_Item(definition->OptionsInt, *position))
+        TRY(zStrCopy(chosen, sizeof chosen, static_cast<const char*>(option)));
+    TRY(zArrayList_Clear(definition->OptionsInt));
+    TRY(offer(definition, first, list));
+    if (!*chosen || isAt(*position, chosen)) return 1;
+    z64s found = zArrayList_Count(definition->OptionsInt) - 1;
+    while (found > 0 && !isAt(found, chosen)) --found;
+    *position = z32s(found);
+    return 1;
+}
+
 }
 
 zResult RvoElement_UpdateInputFileParameter(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
-    if (!definition || !element->InputFiles) return 1;
-    TRY(zArrayList_Clear(definition->OptionsInt));
-    TRY(RVOElementInputFiles_Setup(element->InputFiles));
-    element->ExternalFileCount = RVOElementInputFiles_FileCount(element->InputFiles, 0);
-    return offerFiles(definition, "Not Used", element->InputFiles);
+    RVOElementInputFiles* const files = element->InputFiles;
+    if (!definition || !files) return 1;
+    TRY(offerAnew(definition, "Not Used", files, offerFiles, &definition->block.IntValue));
+    element->ExternalFileCount = RVOElementInputFiles_FileCount(files, 0);
+    return 1;
 }
 
 zResult RvoElement_UpdateInputDirParameter(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
     RVOElementInputDirs* const folders = element->InputDirs;
     if (!definition || !folders) return 1;
-    TRY(zArrayList_Clear(definition->OptionsInt));
-    TRY(RVOElementInputDirs_Setup(folders));
-    return offerNames(definition, "Selection", folders, RVOElementInputDirs_DirCount(folders),
-                      RVOElementInputDirs_DirName);
+    return offerAnew(definition, "Selection", folders, offerFolders, &definition->block.IntValue);
 }
 
 zResult RvoElement_UpdateCalibrationFileParameter(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
-    if (!definition || !element->CalibrationFiles) return 1;
-    TRY(zArrayList_Clear(definition->OptionsInt));
-    TRY(RVOElementInputFiles_Setup(element->CalibrationFiles));
-    TRY(offerFiles(definition, "Use Default", element->CalibrationFiles));
+    RVOElementInputFiles* const files = element->CalibrationFiles;
+    if (!definition || !files) return 1;
+    TRY(offerAnew(definition, "Use Default", files, offerFiles, &definition->block.IntValue));
     RvoGlobalParams* const params = element->GlobalParams;
     if (!RvoGlobalParams_CalibFileChanged(params)) return 1;
     return RvoElemDefine_SetIntValue(definition,
@@ -86,16 +110,20 @@ zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefin
     CHECK(element);
     RVOElementInputFiles* const files = element->TemplateFiles;
     if (!definition || !files) return 1;
-    TRY(zArrayList_Clear(definition->OptionsInt));
-    TRY(RVOElementInputFiles_Setup(files));
+    z32s position = selected ? *selected : 0;
+    TRY(offerAnew(definition, "Not Used", files, offerFiles, &position));
     RvoGlobalParams* const params = element->GlobalParams;
-    if (selected && RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get()) {
+    if (RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get()) {
         const z32s index =
             RVOElementInputFiles_GetCurrentFileIndex(files, RvoGlobalParams_BcdTemplateName(params));
-        if (index >= 0 && index < RVOElementInputFiles_FileCount(files, 0))
-            *selected = positionOf(definition, index);
+        if (index >= 0) position = positionOf(definition, index);
     }
-    return offerFiles(definition, "Not Used", files);
+    if (selected) *selected = position;
+    return 1;
+}
+
+zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition) {
+    return RvoElement_UpdateTemplateFileParameter(element, definition, &definition->block.IntValue);
 }
 
 // ---- values

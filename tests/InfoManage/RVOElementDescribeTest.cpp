@@ -523,6 +523,9 @@ TEST_F(DescribeTest, FilesAreChosenByName) {
     EXPECT_EQ(labelsOf(find(-3, 0)), (std::vector<std::string>{"Not Used", "a.bcd", "b.bcd"}));
     RVOElementInputFiles_SetCurrentFileIndex(files, 1);
     EXPECT_EQ(relist(), "CMM Correction File=2, Invers Heightmap=off");
+    scratch.write("0.bcd", "");
+    EXPECT_EQ(RVOElementInputFiles_Setup(files), 1);
+    EXPECT_EQ(relist(), "CMM Correction File=3, Invers Heightmap=off");
 }
 
 }

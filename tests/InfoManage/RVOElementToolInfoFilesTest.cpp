@@ -87,6 +87,26 @@ TEST_F(FileSettingsTest, AFileIsTakenOnlyWhenItIsChosenAnew) {
     EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
 }
 
+// Others come and go, which moves it in the list.
+TEST_F(FileSettingsTest, AChoiceStaysWithItsFile) {
+    scratch.write("b.omc", "");
+    RVOElementInputFiles* files = listFiles(job->InputFiles, omc);
+    Owned<RvoElemDefine> definition = choice(inputFile, 1);
+    const auto refresh = [&] {
+        EXPECT_EQ(RvoElement_UpdateInputFileParameter(job, definition), 1);
+        EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
+        return RvoElemDefine_IntValue(definition);
+    };
+    EXPECT_EQ(refresh(), 1);
+    scratch.write("a.omc", "");
+    EXPECT_EQ(refresh(), 2);
+    EXPECT_EQ(RVOElementInputFiles_PathName(files), scratch.path("b.omc"));
+    std::filesystem::remove(scratch.path("b.omc"));
+    scratch.write("c.omc", "");
+    EXPECT_EQ(refresh(), 0);
+    EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
+}
+
 TEST_F(FileSettingsTest, ATemplateIsLoadedOrDeletedAsTheHostAsks) {
     constexpr z32s save = 2, remove = 3;
     scratch.write("a.bcd", "not a mesh");
