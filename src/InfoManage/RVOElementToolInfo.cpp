@@ -108,9 +108,11 @@ enum JobIdent : z32s {
     sensorCount = 4,
     processing = 7,
     matchingOption = 17,
+    configurationRequest = 19,
     recording = 22,
     meshViewer = 32,
     stressTest = 35,
+    templateRequest = 42,
     templateName = 62,
     cameraCount = 106
 };
@@ -157,6 +159,10 @@ zResult RvoElement_SetGlobalConfigValue(RvoElement* element, RvoElemDefine* defi
     case meshViewer:
         TRY(writeSetting(element, definition));
         return RvoElement_CheckUseBcdViewerModel(element);
+    case configurationRequest:
+    case templateRequest: // one that is done must not come again with the next refresh
+        TRY(writeSetting(element, definition));
+        return readSetting(element, definition);
     case templateName:
         return writeTemplateName(element, definition);
     default:

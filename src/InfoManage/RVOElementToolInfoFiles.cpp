@@ -23,7 +23,7 @@ enum FileIdent : z32s {
 };
 
 // How the host asks for files of the job: those to load are taken at once.
-enum FileRequest : z32s { load = 1, remove = 3 };
+enum FileRequest : z32s { loadFile = 1, deleteFile = 3 };
 
 // ---- options
 
@@ -113,7 +113,9 @@ zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefin
     z32s position = selected ? *selected : 0;
     TRY(offerAnew(definition, "Not Used", files, offerFiles, &position));
     RvoGlobalParams* const params = element->GlobalParams;
-    if (RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get()) {
+    const bool isLoaded = RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get();
+    // A file that the host deletes is another one.
+    if (isLoaded && RvoGlobalParams_StoreBcdTemplate(params) != deleteFile) {
         const z32s index =
             RVOElementInputFiles_GetCurrentFileIndex(files, RvoGlobalParams_BcdTemplateName(params));
         if (index >= 0) position = positionOf(definition, index);
@@ -182,9 +184,9 @@ zResult chooseTemplate(RvoElement* element, z32s index) {
     if (index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile.get()) return 1;
     TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     const z32s request = RvoGlobalParams_StoreBcdTemplate(params);
-    if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == load)
+    if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == loadFile)
         TRY(loadTemplate(element));
-    else if (request == remove)
+    else if (request == deleteFile)
         TRY(RvoGlobalParams_SetTemplateDeleteFile(params, RVOElementInputFiles_PathName(files)));
     return RvoGlobalParams_SetTemplateFileIndex(params, index);
 }
@@ -206,9 +208,9 @@ zResult chooseCalibration(RvoElement* element, z32s index) {
     if (index == RvoGlobalParams_CalibFileIndex(params)) return 1;
     TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     const z32s request = RvoGlobalParams_StoreConfigFile(params);
-    if (!RvoGlobalParams_StoreConfigFileEditable(params) || request == load)
+    if (!RvoGlobalParams_StoreConfigFileEditable(params) || request == loadFile)
         return RVOElementInputFiles_PathNameExists(files) ? loadCalibration(element, index) : 1;
-    if (request != remove) return 1;
+    if (request != deleteFile) return 1;
     return RvoGlobalParams_SetCalibrationDeleteFile(params, RVOElementInputFiles_PathName(files));
 }
 

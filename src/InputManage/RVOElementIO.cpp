@@ -122,7 +122,8 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
         TRY(replaceTemplate(element, copy.release(), true));
     }
     TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, RvoGlobalParams_BcdTemplateStoreCoreName(params), 1));
-    return RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "");
+    TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, ""));
+    return RvoGlobalParams_SetUpdated(params, 1); // else the host's definitions would ask for it again
 }
 
 }

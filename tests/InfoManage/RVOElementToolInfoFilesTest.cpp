@@ -8,6 +8,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "MeshData/RvoGeomBcd.h"
 
 namespace {
 
@@ -123,6 +124,37 @@ TEST_F(FileSettingsTest, ATemplateIsLoadedOrDeletedAsTheHostAsks) {
     Owned<RvoElemDefine> gone = choice(templateFile, 2);
     EXPECT_EQ(RvoElement_UpdateDefineValue(job, gone), 1);
     EXPECT_EQ(RvoElemDefine_IntValue(gone), 0);
+}
+
+// The settings are written back with every refresh, long after the host has asked.
+TEST_F(FileSettingsTest, OnlyTheChosenFileIsDeleted) {
+    constexpr z32s remove = 3;
+    for (const bool isAnotherLoaded : {false, true}) {
+        for (const char* file : {"a.bcd", "b.bcd", "c.bcd"}) scratch.write(file, "");
+        RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
+        if (isAnotherLoaded) {
+            RvoGeomBcd* mesh = nullptr;
+            ASSERT_EQ(RvoGeomBcd_Construct(&mesh, {}, nullptr), 1);
+            job->TemplateBcdFile.set(mesh, true);
+            RvoGlobalParams_SetBcdTemplateName(params, scratch.path("c.bcd").c_str());
+            ASSERT_TRUE(RvoGlobalParams_TemplateFileExists(params));
+        }
+        RvoGlobalParams_SetStoreBcdTemplate(params, remove, 1);
+        Owned<RvoElemDefine> request = makeDefinition(), file = choice(templateFile, 1);
+        RvoElemDefine_SetKey(request, -8);
+        RvoElemDefine_SetIdent(request, 42);
+        RvoElemDefine_SetIntValue(request, remove);
+        for (z32s refresh = 0; refresh < 5; ++refresh) {
+            z32s chosen = RvoElemDefine_IntValue(file);
+            EXPECT_EQ(RvoElement_UpdateTemplateFileParameter(job, file, &chosen), 1);
+            RvoElemDefine_SetIntValue(file, chosen);
+            EXPECT_EQ(RvoElement_UpdateDefineValue(job, file), 1);
+            EXPECT_EQ(RvoElement_UpdateDefineValue(job, request), 1);
+        }
+        EXPECT_EQ(RvoElemDefine_IntValue(request), 0);
+        EXPECT_EQ(labelsOf(file), (Labels{"Not Used", "b.bcd", "c.bcd"}));
+        EXPECT_EQ(RvoElemDefine_IntValue(file), isAnotherLoaded ? 2 : 0);
+    }
 }
 
 TEST_F(FileSettingsTest, OnlyAConfigurationIsChosenAsCalibrationFile) {

@@ -133,6 +133,7 @@ TEST_F(JobInputTest, ATaskThatStoresItsTemplateUsesIt) {
     EXPECT_EQ(RvoElement_CheckStoreBcdTemplate(job), 1);
     EXPECT_EQ(RvoElement_HasTemplateBcdFile(job), 1);
     EXPECT_EQ(RvoGlobalParams_BcdTemplateName(params), scratch.path("templates/part.bcd"));
+    EXPECT_EQ(RvoGlobalParams_Updated(params), 1); // or the host's definitions would store the next mesh too
 }
 
 // ---- viewer and reports
