@@ -60,7 +60,7 @@ zResult drawBox(RvoGeomRegion* region, const Items<zPoint3d64f>& corners) {
                              block.Coordinate.Z};
     const zPoint3d64f half = 0.5 * block.Dimension, anchor = anchorOf(region->item);
     RvoCoordinate turn = {};
-    turn.C = block.Coordinate.C;
+    turn.C = block.Decision ? block.Coordinate.C : 0;
     region->transform = RvoGeomCommon_Transform3d(turn);
     for (z32s i = 0; i < 8; ++i) {
         const bool right = i % 4 == 1 || i % 4 == 2, back = i % 4 > 1, upper = i > 3;

@@ -59,6 +59,7 @@ protected:
 using Range = std::vector<z32s>;
 
 TEST_F(GeomRegion, StandsForTheWholeMap) {
+    RvoElementItem_SetCoordinateC(item, 30); // from when it had a box
     for (const zPoint3d64f offset : {zPoint3d64f{}, zPoint3d64f{-30, 12, 5}}) {
         RVOElementSurfaceData_SetOffset(surface.data, offset);
         EXPECT_EQ(outputRange(), (Range{0, 0, 100, 80}));
