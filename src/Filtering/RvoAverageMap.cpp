@@ -1,7 +1,10 @@
+// The size of the window costs nothing. Moving it down adds a row to the sums of its columns and drops
+// another one; moving it right adds a column to their sum and drops another one.
 #include "Filtering/RvoAverageMap.x.h"
 
 #include "Filtering/MapChannel.h"
 #include "Filtering/OldRows.h"
+#include "Filtering/RawHeights.h"
 
 #include <atomic>
 #include <limits>
@@ -66,8 +69,7 @@ void restore(const z32s* old, const z32s* counts, const z16s* mask, z16s lowestC
     }
 }
 
-// Averages rows `begin` to `end - 1` in place. Moving the window down adds a row to the sums of its columns
-// and drops another one, and moving it right does the same with columns: its size costs nothing.
+// Averages rows `begin` to `end - 1` in place. `rows` remembers what they held before.
 template <class T, class Rows>
 zResult averageRows(const Region<T>& region, const Window& window, z32s offset, z64s begin, z64s end,
                     Rows& rows) {
@@ -192,8 +194,7 @@ zResult RvoAverageMap_Run(RvoAverageMap* filter, zArray2* map, z32s radiusX, z32
     const Window window{std::clamp<z64s>(radiusX, 0, area.width()),
                         std::clamp<z64s>(radiusY, 0, area.height())};
     const Map<z16s> mask = mapOf<z16s>(filter->mask);
-    if (filter->mask && (mask.rows != zArray_Length(map, 0) || mask.columns != zArray_Length(map, 1)))
-        return zFailure_BadArgument;
+    if (filter->mask && !hasSizeOf(mask, map)) return zFailure_BadArgument;
     Buffer<z16s> allValid;
     TRY(allValid.allocate(area.width()));
 

@@ -1,5 +1,6 @@
 // Gap filling and the semi-plane. Both take means over windows of several sizes around the same pixel.
 #include "Filtering/HeightSums.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.x.h"
 
 #include <limits>
@@ -116,11 +117,7 @@ bool isOutside(z32s deviation, z32s low, z32s high) {
 }
 
 zResult checkHeights(const zArray2* map, const zArray2* mask) {
-    const Map<z32s> heights = mapOf<z32s>(map);
-    const Map<z16s> marks = mapOf<z16s>(mask);
-    return heights && marks && heights.rows == marks.rows && heights.columns == marks.columns
-               ? 1
-               : zFailure_BadArgument;
+    return mapOf<z32s>(map) && hasSizeOf(mapOf<z16s>(mask), map) ? 1 : zFailure_BadArgument;
 }
 
 Heights heightsOf(const RvoAverageMap* filter, const zArray2* map) {
@@ -173,7 +170,7 @@ zResult RvoAverageMap_AlignSemiPlaneMap(RvoAverageMap* filter, zArray2* map, zAr
     for (z64s i = 0; i < heights.count; ++i) {
         marks[i] = savedMarks[i];
         if (marks[i] <= 1) continue;
-        heights[i] = savedHeights[i] - heights[i];
+        heights[i] = lowered(savedHeights[i], heights[i]);
         if (!isOutside(heights[i], filter->subtractLow, filter->subtractHigh)) continue;
         heights[i] = 0;
         marks[i] = 1;

@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapChannel.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
 #include "InfoManage/RvoGlobalParams.h"
@@ -82,9 +83,7 @@ zResult RvoGeomPreFilter_Run(RvoGeomPreFilter* filter, RVOElementSurfaceData* da
     const Surface surface{RVOElementSurfaceData_JobQueue(data), RVOElementSurfaceData_HeightMap(data),
                           RVOElementSurfaceData_MaskMap(data)};
     const Map<z32s> heights = mapOf<z32s>(surface.map);
-    const Map<z16s> marks = mapOf<z16s>(surface.mask);
-    if (!heights || marks.rows != heights.rows || marks.columns != heights.columns)
-        return zFailure_BadArgument;
+    if (!heights || !hasSizeOf(mapOf<z16s>(surface.mask), surface.map)) return zFailure_BadArgument;
     TRY(RvoGeomMedian_SetJobQueue(filter->median, surface.queue));
     TRY(RvoAverageMap_SetJobQueue(filter->average, surface.queue));
     TRY(RVOElementSurfaceData_SetNormalMap(data, nullptr)); // it belongs to the old heights

@@ -6,6 +6,7 @@
 
 #include "Filtering/MapChannel.h"
 #include "Filtering/OutputSlots.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Numbers.h"
@@ -395,8 +396,8 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
     run.mask = mapOf<z16s>(run.maskMap);
     run.scale = RVOElementSurfaceData_Scale(surface, sensor);
     run.gain = RvoElementItem_LowThreshold(item);
+    if (!run.heights || !hasSizeOf(run.mask, run.heightMap)) return zFailure_BadArgument;
     const z64s rows = run.heights.rows, columns = run.heights.columns;
-    if (!run.heights || run.mask.rows != rows || run.mask.columns != columns) return zFailure_BadArgument;
     TRY(makeMap<z32s>(run.total, rows, columns));
     run.correction = mapOf<z32s>(run.total);
 

@@ -2,6 +2,7 @@
 
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoGeomMedian.h"
 #include "Platform/Numbers.h"
 
@@ -36,9 +37,8 @@ struct Surface {
 zResult prepare(RvoHistogram* histogram, zArray2* map, zArray2* mask, Surface& surface) {
     surface.heights = mapOf<z32s>(map);
     surface.mask = mapOf<z16s>(mask);
+    if (!surface.heights || !hasSizeOf(surface.mask, map)) return zFailure_BadArgument;
     const z64s rows = surface.heights.rows, columns = surface.heights.columns;
-    if (!surface.heights || surface.mask.rows != rows || surface.mask.columns != columns)
-        return zFailure_BadArgument;
     histogram->region = clampRegion(histogram->region, {1, 1, z32s(columns - 2), z32s(rows - 2)});
     surface.region = histogram->region;
     TRY(surface.labelMemory.allocate(rows * columns));
