@@ -91,7 +91,7 @@ zResult RvoElement_AddInputFileParameter(RvoElement* element) {
 
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
-    // its position may have changed since it was selected
+    // one that is gone has no index any more
     const bool isSelected = count && RVOElementInputFiles_FileType(files);
     const z32s index =
         isSelected ? RVOElementInputFiles_GetCurrentFileIndex(files, RVOElementInputFiles_PathName(files))

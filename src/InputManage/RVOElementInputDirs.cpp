@@ -79,6 +79,9 @@ zResult RVOElementInputDirs_Setup(RVOElementInputDirs* folders) {
     CHECK(folders);
     folders->DirCount = 0;
     if (!zDirectory_Exists(folders->DataPath)) return 1;
+    zText64 selected = "";
+    if (const char* name = RVOElementInputDirs_DirName(folders, folders->CurrentDirIndex))
+        TRY(zStrCopy(selected, sizeof selected, name));
     TRY(makeList<zText64>(folders->DirNames));
     OwnedWithItems<zArrayList> listing;
     TRY(makeList<zString*>(listing));
@@ -86,6 +89,11 @@ zResult RVOElementInputDirs_Setup(RVOElementInputDirs* folders) {
     for (const zString* name : itemsOf<zString*>(listing.get()))
         TRY(addShortName(folders->DirNames, zString_Text(name)));
     folders->DirCount = z32s(zArrayList_Count(folders->DirNames));
+    if (!*selected) return 1;
+    // others may have come or gone
+    z32s& index = folders->CurrentDirIndex;
+    for (index = folders->DirCount - 1; index >= 0; --index)
+        if (zStrEquals(shortName(folders->DirNames, index), selected)) break;
     return 1;
 }
 

@@ -117,6 +117,10 @@ zResult RVOElementInputFiles_Setup(RVOElementInputFiles* files) {
         countFile(files->TypeCounts, *kind);
     }
     files->FileCount = z32s(zArrayList_Count(files->ShortNames));
+    // Others may have come or gone since a file was selected.
+    const z32s selected =
+        files->FileType ? RVOElementInputFiles_GetCurrentFileIndex(files, files->PathName) : -1;
+    if (selected >= 0) files->CurrentFileIndex = selected;
     return files->GlobalParams ? reportListing(files) : 1;
 }
 

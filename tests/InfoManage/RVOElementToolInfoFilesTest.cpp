@@ -99,9 +99,11 @@ TEST_F(FileSettingsTest, AChoiceStaysWithItsFile) {
         return RvoElemDefine_IntValue(definition);
     };
     EXPECT_EQ(refresh(), 1);
+    RVOElementInputFiles_SetCurrentFrameNumber(files, 4);
     scratch.write("a.omc", "");
     EXPECT_EQ(refresh(), 2);
     EXPECT_EQ(RVOElementInputFiles_PathName(files), scratch.path("b.omc"));
+    EXPECT_EQ(files->CurrentFrame, 4);
     std::filesystem::remove(scratch.path("b.omc"));
     scratch.write("c.omc", "");
     EXPECT_EQ(refresh(), 0);
@@ -187,6 +189,10 @@ TEST_F(FileSettingsTest, AFolderBringsItsFiles) {
     EXPECT_EQ(labelsOf(definition), (Labels{"Selection", "one", "two"}));
     EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
     EXPECT_EQ(RvoElement_ExternalFileCount(job), 2);
+
+    std::filesystem::create_directory(scratch.path("a new one"));
+    EXPECT_EQ(RVOElementInputDirs_Setup(job->InputDirs), 1);
+    EXPECT_EQ(RVOElementInputDirs_CurrentDirIndex(job->InputDirs), 2);
 
     Owned<RvoElemDefine> count = choice(fileCount);
     scratch.write("two/c.png", "");
