@@ -15,7 +15,6 @@
 namespace {
 
 enum Command : z32s {
-    positiveBand = 3509,
     meshScan = 7017,
     wideAlignment = 7019,
     unwrap = 7048,

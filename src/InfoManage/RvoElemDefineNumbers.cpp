@@ -325,7 +325,7 @@ zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const c
 
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
-    if (command != slicedVolume && command != slicedContour) return nullptr;
+    if (command != bowlVolume && command != positiveBand) return nullptr;
     if (item.block.ExtraType != RvoItemDataType_zPoint64f) return nullptr;
     const auto values = itemsOf<zPoint64f>(item.ExtraParams.get());
     const z64s index = z64s(definition.block.Ident) - editSlotCount;
@@ -409,7 +409,7 @@ zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementIte
     if (!units) return zFailure_BadArgument;
     const z64f* value = extraValue(*definition, *item);
     if (!value) return 1;
-    const bool isVolume = item->block.Command == slicedVolume;
+    const bool isVolume = item->block.Command == bowlVolume;
     const z32s index = definition->block.Ident - editSlotCount;
     RvoElemDefineParams& block = definition->block;
     TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%d", isVolume ? "Additional" : "Cos", index));

@@ -90,8 +90,8 @@ constexpr Setting parameters[] = {
 constexpr Setting regionParameters[] = {{{}, "%s Parameters"}};
 constexpr Setting filterSwitches[] = {{{}, "Filter Enabled"}};
 constexpr Setting extraParameters[] = {
-    {{slicedContour}, "Show Parameters"},
-    {{slicedVolume}, "Show Sliced Volumes"},
+    {{positiveBand}, "Show Parameters"},
+    {{bowlVolume}, "Show Sliced Volumes"},
 };
 // clang-format on
 
@@ -125,7 +125,7 @@ zResult RvoElemDefine_SetParameterExtra(RvoElemDefine* definition, RvoElementIte
     CHECK(definition);
     CHECK(item);
     if (!item->ExtraParams || !settingFor(extraParameters, *item).label) return 1;
-    const bool isOpen = item->block.Command == slicedVolume && item->block.ExtraDisplyed;
+    const bool isOpen = item->block.Command == bowlVolume && item->block.ExtraDisplyed;
     return showItemSwitch(*definition, *item, "Additional", isOpen, extraParameters);
 }
 

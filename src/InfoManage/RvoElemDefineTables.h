@@ -95,8 +95,6 @@ inline constexpr SettingOptions surfaceExports = {
 
 // ---- settings of an item. Its table goes by the command, or by the type.
 
-constexpr z32s slicedContour = 3509, slicedVolume = 8001; // commands with extra values that the host sees
-
 // The first row for the item's command or type. Commands begin at 500, behind all types.
 const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& item);
 // The name is the item's and the word behind it. "%s" in the label stands for the item's label. Null texts

@@ -104,6 +104,8 @@ zResult copyContainer(Owned<zObject>& target, const zObject* source);
 constexpr z32s arealRoughness = 8538, profileRoughness = 8540;
 constexpr bool isRoughness(z32s command) { return command == arealRoughness || command == profileRoughness; }
 
+constexpr z32s positiveBand = 3509, bowlVolume = 8001; // commands whose extra values the host is shown
+
 constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
 
 // Where a search on a mesh looks: the tilt from the z axis and its direction, in degrees.

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr z32s bowlVolume = 8001; // the command of the tool that measures a bowl
-
 // ---- one item
 
 template <class Value> zResult evaluateItem(RvoElemFeature* feature, Value value) {
