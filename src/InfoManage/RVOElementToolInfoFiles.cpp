@@ -110,12 +110,15 @@ zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefin
     CHECK(element);
     RVOElementInputFiles* const files = element->TemplateFiles;
     if (!definition || !files) return 1;
-    z32s position = selected ? *selected : 0;
-    TRY(offerAnew(definition, "Not Used", files, offerFiles, &position));
     RvoGlobalParams* const params = element->GlobalParams;
-    const bool isLoaded = RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get();
-    // A file that the host deletes is another one.
-    if (isLoaded && RvoGlobalParams_StoreBcdTemplate(params) != deleteFile) {
+    z32s position = selected ? *selected : 0;
+    const bool isNew = position != positionOf(definition, RvoGlobalParams_TemplateFileIndex(params));
+    TRY(offerAnew(definition, "Not Used", files, offerFiles, &position));
+    // The loaded template is chosen, unless the host has just chosen a file or asked for something to be done
+    // with it.
+    const bool isFile = position > 0 && position < zArrayList_Count(definition->OptionsInt);
+    const bool isHosts = isFile && (isNew || RvoGlobalParams_StoreBcdTemplate(params));
+    if (!isHosts && RvoGlobalParams_TemplateFileExists(params) && element->TemplateBcdFile.get()) {
         const z32s index =
             RVOElementInputFiles_GetCurrentFileIndex(files, RvoGlobalParams_BcdTemplateName(params));
         if (index >= 0) position = positionOf(definition, index);
@@ -181,9 +184,11 @@ zResult loadTemplate(RvoElement* element) {
 zResult chooseTemplate(RvoElement* element, z32s index) {
     RVOElementInputFiles* const files = element->TemplateFiles;
     RvoGlobalParams* const params = element->GlobalParams;
-    if (index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile.get()) return 1;
-    TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     const z32s request = RvoGlobalParams_StoreBcdTemplate(params);
+    const bool isCurrent =
+        index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile.get();
+    if (isCurrent && request != loadFile) return 1;
+    TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == loadFile)
         TRY(loadTemplate(element));
     else if (request == deleteFile)

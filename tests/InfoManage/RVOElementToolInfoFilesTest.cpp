@@ -1,5 +1,6 @@
 #include "Definitions.h"
 #include "ElementTree/Job.h"
+#include "MeshData/Meshes.h"
 #include "Scratch.h"
 
 #include "ElementTree/RVOElement.x.h"
@@ -8,7 +9,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.x.h"
 #include "InputManage/RVOElementIO.h"
-#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
 
 namespace {
 
@@ -126,6 +127,39 @@ TEST_F(FileSettingsTest, ATemplateIsLoadedOrDeletedAsTheHostAsks) {
     Owned<RvoElemDefine> gone = choice(templateFile, 2);
     EXPECT_EQ(RvoElement_UpdateDefineValue(job, gone), 1);
     EXPECT_EQ(RvoElemDefine_IntValue(gone), 0);
+}
+
+// In a job that always loads the chosen template, and in one that waits until the host asks.
+TEST_F(FileSettingsTest, ATemplateCanBeReplaced) {
+    constexpr z32s load = 1;
+    Owned<RvoGeomBcd> mesh = gridMesh(20, 10, [](z32s x, z32s y) { return x * y * 0.1; });
+    RvoGeomBcd_SetRange(mesh);
+    for (const char* file : {"a.bcd", "b.bcd"})
+        ASSERT_EQ(RvoGeomBcd_Store(mesh, scratch.path(file).c_str(), 0), 1);
+    RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
+    z32s chosen = 0;
+    for (const z32s waits : {0, 1}) {
+        RvoGlobalParams_SetStoreBcdTemplate(params, 0, waits);
+        Owned<RvoElemDefine> request = makeDefinition(), file = choice(templateFile, chosen);
+        RvoElemDefine_SetKey(request, -8);
+        RvoElemDefine_SetIdent(request, 42);
+        for (const z32s wanted : {1, 2}) {
+            RvoElemDefine_SetIntValue(file, wanted);
+            RvoElemDefine_SetIntValue(request, waits ? load : 0);
+            for (z32s refresh = 0; refresh < 3; ++refresh) {
+                RvoGlobalParams_SetUpdated(params, 0);
+                chosen = RvoElemDefine_IntValue(file);
+                EXPECT_EQ(RvoElement_UpdateTemplateFileParameter(job, file, &chosen), 1);
+                RvoElemDefine_SetIntValue(file, chosen);
+                EXPECT_EQ(RvoElement_UpdateDefineValue(job, file), 1);
+                EXPECT_EQ(RvoElement_UpdateDefineValue(job, request), 1);
+                if (RvoGlobalParams_Updated(params)) RvoElement_GetGlobalConfigValue(job, request);
+            }
+            EXPECT_EQ(chosen, wanted);
+            EXPECT_EQ(RvoGlobalParams_BcdTemplateName(params), scratch.path(wanted == 1 ? "a.bcd" : "b.bcd"));
+            EXPECT_EQ(RvoGlobalParams_StoreBcdTemplate(params), 0);
+        }
+    }
 }
 
 // The settings are written back with every refresh, long after the host has asked.
