@@ -133,6 +133,18 @@ zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition) {
 
 // ---- values
 
+namespace {
+
+// Lists the files of the folder. Other ones than before mark all definitions as out of date, which would drop
+// what the host has changed along with them. Only their number is, and that is read anyway.
+zResult listFolder(RvoElement* element, zResult (*list)(RVOElementInputDirs*, z32s), z32s value) {
+    const z32s wasUpdated = RvoGlobalParams_Updated(element->GlobalParams);
+    TRY(list(element->InputDirs, value));
+    return RvoGlobalParams_SetUpdated(element->GlobalParams, wasUpdated);
+}
+
+}
+
 zResult RvoElement_GetInputFileValue(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
     CHECK(definition);
@@ -142,7 +154,7 @@ zResult RvoElement_GetInputFileValue(RvoElement* element, RvoElemDefine* definit
                                             RvoGlobalParams_CalibrationDateTime(element->GlobalParams));
     case folderFileCount:
         if (!element->InputDirs) return 1;
-        TRY(RVOElementInputDirs_UpdateFileList(element->InputDirs, definition->block.IntValue));
+        TRY(listFolder(element, RVOElementInputDirs_UpdateFileList, definition->block.IntValue));
         return RvoElemDefine_SetIntValue(
             definition, positionOf(definition, RVOElementInputDirs_CurrentFileCount(element->InputDirs, 0)));
     default:
@@ -228,9 +240,8 @@ zResult chooseListed(RvoElement* element, RvoElemDefine* definition, z32s count,
 }
 
 zResult chooseFolder(RvoElement* element, z32s index) {
-    RVOElementInputDirs* const folders = element->InputDirs;
-    TRY(RVOElementInputDirs_SetCurrentDirIndex(folders, index));
-    element->ExternalFileCount = RVOElementInputDirs_CurrentFileCount(folders, 0);
+    TRY(listFolder(element, RVOElementInputDirs_SetCurrentDirIndex, index));
+    element->ExternalFileCount = RVOElementInputDirs_CurrentFileCount(element->InputDirs, 0);
     return 1;
 }
 

@@ -232,6 +232,7 @@ TEST_F(FileSettingsTest, AFolderBringsItsFiles) {
     scratch.write("two/c.png", "");
     EXPECT_EQ(RvoElement_GetInputFileValue(job, count), 1);
     EXPECT_EQ(RvoElemDefine_IntValue(count), 3);
+    EXPECT_EQ(RvoGlobalParams_Updated(params), 0); // or the host's other changes would be dropped
 }
 
 }
