@@ -344,10 +344,11 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
 
     const z64s width = z64s(filter->x1) - filter->x0, height = z64s(filter->y1) - filter->y0;
     const z64s n = std::max(gridSize(width), gridSize(height));
-    const z64f pixelsX = z64f(width - 1) / z64f(n - 1), pixelsY = z64f(height - 1) / z64f(n - 1);
+    const z64f lastCell = z64f(n - 1), lastX = z64f(width - 1), lastY = z64f(height - 1);
+    const z64f cellsX = lastCell / lastX, cellsY = lastCell / lastY; // for each pixel
     Axis x, y;
-    TRY(x.place(n, filter->x0, pixelsX, map.columns));
-    TRY(y.place(n, filter->y0, pixelsY, map.rows));
+    TRY(x.place(n, filter->x0, lastX / lastCell, map.columns));
+    TRY(y.place(n, filter->y0, lastY / lastCell, map.rows));
     // The spectrum of small numbers is more exact, so the mean goes its own way.
     z32f mean = meanOf(map);
     Grid& grid = filter->grid;
@@ -363,8 +364,8 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
             return cellsPerPixel / (std::abs(z64f(pixels / 2) * scale / length) + 1e-23);
         };
         const auto fill = [&](Gaussian& gaussian, z64f length) {
-            gaussian.fill(step(width, 1 / pixelsX, filter->scale.x, length),
-                          step(height, 1 / pixelsY, filter->scale.y, length));
+            gaussian.fill(step(width, cellsX, filter->scale.x, length),
+                          step(height, cellsY, filter->scale.y, length));
         };
         if (filter->mode & lowPass)
             fill(weights.low, filter->lowPassLength);
@@ -375,8 +376,8 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
         mean *= weights.atMean();
     }
 
-    TRY(x.place(width, 0, width > 1 ? 1 / pixelsX : 0, n));
-    TRY(y.place(height, 0, height > 1 ? 1 / pixelsY : 0, n));
+    TRY(x.place(width, 0, width > 1 ? cellsX : 0, n));
+    TRY(y.place(height, 0, height > 1 ? cellsY : 0, n));
     TRY(store(grid, n, mean, x, y, map, filter->x0, filter->y0));
     if (!item) return 1;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
