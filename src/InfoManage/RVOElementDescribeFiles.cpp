@@ -1,9 +1,9 @@
 // The choices among files and folders, and the settings of the chosen ones.
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElemDefineTables.h"
 #include "InfoManage/RVOElementDescribe.h"
 #include "InfoManage/RVOElementDescribe.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/RVOElementToolInfo.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
@@ -21,18 +21,6 @@ z32s scan(RVOElementInputFiles* files) {
     return RVOElementInputFiles_FileCount(files, 0);
 }
 
-z32s countOf(RVOElementInputFiles* files) { return files ? RVOElementInputFiles_FileCount(files, 0) : 0; }
-
-const char* orEmpty(const char* text) { return text ? text : ""; }
-
-// "Not Used" and the like, then the files.
-zResult addChoices(RvoElemDefine& definition, const char* none, RVOElementInputFiles* files) {
-    TRY(addOption(definition, none));
-    for (z32s i = 0, count = countOf(files); i < count; ++i)
-        TRY(addOption(definition, orEmpty(RVOElementInputFiles_FileName(files, i))));
-    return 1;
-}
-
 // The position of -1 is that of the first option. A selection that isn't in the list any more counts as none.
 z32s selected(z32s index, z32s count) { return index >= 0 && index < count ? index : -1; }
 
@@ -40,8 +28,8 @@ using SetChoice = zResult (*)(RvoElemDefine*, z32s, z32s);
 zResult addFileChoice(RvoElement* element, RVOElementInputFiles* files, z32s index, SetChoice show) {
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
-    TRY(show(definition, selected(index, countOf(files)), 1));
-    TRY(addChoices(*definition.get(), "Use Default", files));
+    TRY(show(definition, selected(index, RVOElementInputFiles_FileCount(files, 0)), 1));
+    TRY(addNames(definition, "Use Default", files));
     return addDefinition(element->ElementMapIO->OrderMap, definition);
 }
 
@@ -87,7 +75,7 @@ zResult RvoElement_AddInputFileParameter(RvoElement* element) {
     RvoGlobalParams* params = element->GlobalParams;
     RVOElementInputFiles* files = element->InputFiles;
     zArrayList* list = element->ElementMapIO->OrderMap;
-    const z32s count = countOf(files);
+    const z32s count = RVOElementInputFiles_FileCount(files, 0);
 
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
@@ -98,7 +86,7 @@ zResult RvoElement_AddInputFileParameter(RvoElement* element) {
                    : -1;
     TRY(RvoElemDefine_SetInputFileNameList(definition, index, RvoGlobalParams_InputFileMode(params),
                                            count > 0));
-    TRY(addChoices(*definition.get(), "Not Used", files));
+    TRY(addNames(definition, "Not Used", files));
     TRY(addDefinition(list, definition));
     if (!count) return 1;
 
@@ -120,15 +108,13 @@ zResult RvoElement_AddInputDirParameter(RvoElement* element) {
     CHECK(element);
     RVOElementInputDirs* folders = element->InputDirs;
     zArrayList* list = element->ElementMapIO->OrderMap;
-    const z32s count = folders ? RVOElementInputDirs_DirCount(folders) : 0;
+    const z32s count = RVOElementInputDirs_DirCount(folders);
 
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
     const z32s index = count ? selected(RVOElementInputDirs_CurrentDirIndex(folders), count) : -1;
     TRY(RvoElemDefine_SetInputDirNameList(definition, index, 0, count > 0));
-    TRY(addOption(*definition.get(), "Selection"));
-    for (z32s i = 0; i < count; ++i)
-        TRY(addOption(*definition.get(), orEmpty(RVOElementInputDirs_DirName(folders, i))));
+    TRY(addNames(definition, "Selection", folders));
     TRY(addDefinition(list, definition));
     if (!folders) return 1;
 

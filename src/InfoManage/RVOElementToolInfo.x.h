@@ -17,6 +17,9 @@ inline z32s codeOf(const RvoElemDefine* definition) {
     return toInt32(z64f(definition->block.IntValue) + definition->block.OptionOffset);
 }
 
+// Adds what a list names to the options, behind one that stands for no choice. The list may be null.
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputFiles* files);
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputDirs* folders);
 // Offers the templates that there are now, with the loaded one chosen.
 zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition);
 

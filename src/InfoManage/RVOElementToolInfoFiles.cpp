@@ -28,27 +28,28 @@ enum FileRequest : z32s { loadFile = 1, deleteFile = 3 };
 // ---- options
 
 template <class List>
-zResult offerNames(RvoElemDefine* definition, const char* first, List* list, z32s count,
-                   const char* (*name)(List*, z32s)) {
-    TRY(addOption(*definition, first));
+zResult addNames(RvoElemDefine* definition, const char* none, List* list, z32s count,
+                 const char* (*nameOf)(List*, z32s)) {
+    TRY(addOption(*definition, none));
     for (z32s i = 0; i < count; ++i) {
-        const char* entry = name(list, i);
-        TRY(addOption(*definition, entry ? entry : ""));
+        const char* name = nameOf(list, i);
+        TRY(addOption(*definition, name ? name : ""));
     }
     return 1;
 }
 
-zResult offerFiles(RvoElemDefine* definition, const char* first, RVOElementInputFiles* files) {
-    TRY(RVOElementInputFiles_Setup(files));
-    return offerNames(definition, first, files, RVOElementInputFiles_FileCount(files, 0),
-                      RVOElementInputFiles_FileName);
 }
 
-zResult offerFolders(RvoElemDefine* definition, const char* first, RVOElementInputDirs* folders) {
-    TRY(RVOElementInputDirs_Setup(folders));
-    return offerNames(definition, first, folders, RVOElementInputDirs_DirCount(folders),
-                      RVOElementInputDirs_DirName);
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputFiles* files) {
+    return addNames(definition, none, files, RVOElementInputFiles_FileCount(files, 0),
+                    RVOElementInputFiles_FileName);
 }
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputDirs* folders) {
+    return addNames(definition, none, folders, RVOElementInputDirs_DirCount(folders),
+                    RVOElementInputDirs_DirName);
+}
+
+namespace {
 
 // Position 0 stands for no choice.
 z32s positionOf(const RvoElemDefine* definition, z32s index) {
@@ -58,8 +59,8 @@ z32s positionOf(const RvoElemDefine* definition, z32s index) {
 // Offers what there is now. As files come and go, another one may stand where the chosen one stood: the
 // choice follows the name, and ends when that is gone.
 template <class List>
-zResult offerAnew(RvoElemDefine* definition, const char* first, List* list,
-                  zResult (*offer)(RvoElemDefine*, const char*, List*), z32s* position) {
+zResult offerAnew(RvoElemDefine* definition, const char* none, List* list, zResult (*scan)(List*),
+                  z32s* position) {
     const auto isAt = [&](z64s i, const char* name) {
         const void* const option = zArrayList_Item(definition->OptionsInt, i);
         return option && zStrEquals(static_cast<const char*>(option), name);
@@ -68,7 +69,8 @@ zResult offerAnew(RvoElemDefine* definition, const char* first, List* list,
     if (const void* const option = zArrayList_Item(definition->OptionsInt, *position))
         TRY(zStrCopy(chosen, sizeof chosen, static_cast<const char*>(option)));
     TRY(zArrayList_Clear(definition->OptionsInt));
-    TRY(offer(definition, first, list));
+    TRY(scan(list));
+    TRY(addNames(definition, none, list));
     if (!*chosen || isAt(*position, chosen)) return 1;
     z64s found = zArrayList_Count(definition->OptionsInt) - 1;
     while (found > 0 && !isAt(found, chosen)) --found;
@@ -82,7 +84,7 @@ zResult RvoElement_UpdateInputFileParameter(RvoElement* element, RvoElemDefine* 
     CHECK(element);
     RVOElementInputFiles* const files = element->InputFiles;
     if (!definition || !files) return 1;
-    TRY(offerAnew(definition, "Not Used", files, offerFiles, &definition->block.IntValue));
+    TRY(offerAnew(definition, "Not Used", files, RVOElementInputFiles_Setup, &definition->block.IntValue));
     element->ExternalFileCount = RVOElementInputFiles_FileCount(files, 0);
     return 1;
 }
@@ -91,14 +93,15 @@ zResult RvoElement_UpdateInputDirParameter(RvoElement* element, RvoElemDefine* d
     CHECK(element);
     RVOElementInputDirs* const folders = element->InputDirs;
     if (!definition || !folders) return 1;
-    return offerAnew(definition, "Selection", folders, offerFolders, &definition->block.IntValue);
+    return offerAnew(definition, "Selection", folders, RVOElementInputDirs_Setup,
+                     &definition->block.IntValue);
 }
 
 zResult RvoElement_UpdateCalibrationFileParameter(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
     RVOElementInputFiles* const files = element->CalibrationFiles;
     if (!definition || !files) return 1;
-    TRY(offerAnew(definition, "Use Default", files, offerFiles, &definition->block.IntValue));
+    TRY(offerAnew(definition, "Use Default", files, RVOElementInputFiles_Setup, &definition->block.IntValue));
     RvoGlobalParams* const params = element->GlobalParams;
     if (!RvoGlobalParams_CalibFileChanged(params)) return 1;
     return RvoElemDefine_SetIntValue(definition,
@@ -113,7 +116,7 @@ zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefin
     RvoGlobalParams* const params = element->GlobalParams;
     z32s position = selected ? *selected : 0;
     const bool isNew = position != positionOf(definition, RvoGlobalParams_TemplateFileIndex(params));
-    TRY(offerAnew(definition, "Not Used", files, offerFiles, &position));
+    TRY(offerAnew(definition, "Not Used", files, RVOElementInputFiles_Setup, &position));
     // The loaded template is chosen, unless the host has just chosen a file or asked for something to be done
     // with it.
     const bool isFile = position > 0 && position < zArrayList_Count(definition->OptionsInt);

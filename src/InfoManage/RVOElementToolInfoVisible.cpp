@@ -36,9 +36,6 @@ struct ShownRule {
 
 // ---- the job
 
-z32s fileCount(RVOElementInputFiles* files) { return files ? RVOElementInputFiles_FileCount(files, 0) : 0; }
-z32s folderCount(RVOElementInputDirs* folders) { return folders ? RVOElementInputDirs_DirCount(folders) : 0; }
-
 bool isOneOf(z32s value, std::initializer_list<z32s> values) {
     return std::ranges::find(values, value) != values.end();
 }
@@ -95,14 +92,14 @@ bool isSimulatedBodyShown(RvoGlobalParams* params) {
 #define CONFIG_VALUE(Name) RvoSensorConfig_##Name(at.config)
 // clang-format off
 constexpr ShownRule fileRules[] = {
-    {0,  ASK(fileCount(at.element->InputFiles) > 0)},
+    {0,  ASK(RVOElementInputFiles_FileCount(at.element->InputFiles, 0) > 0)},
     {5,  ASK(at.element->TemplateFiles && loadsFile(PARAM(StoreBcdTemplateEditable), PARAM(StoreBcdTemplate)) &&
              (!PARAM(CalibDependencyUsed) || PARAM(WorkingMode) == 1))},
     {6,  ASK(at.element->CalibrationFiles && loadsFile(PARAM(StoreConfigFileEditable), PARAM(StoreConfigFile)) &&
              mayAlign(at.params))},
     {9,  IF(SelectCalibFileEditable)},
-    {10, ASK(folderCount(at.element->InputDirs) > 0)},
-    {11, ASK(folderCount(at.element->InputDirs) > 0), Also::countFiles},
+    {10, ASK(RVOElementInputDirs_DirCount(at.element->InputDirs) > 0)},
+    {11, ASK(RVOElementInputDirs_DirCount(at.element->InputDirs) > 0), Also::countFiles},
 };
 
 constexpr ShownRule jobRules[] = {
@@ -448,7 +445,7 @@ zResult showBodySetting(RvoElement* element, const ShownBody& body, RvoElemDefin
     const bool isOpen =
         body.isOpen ? body.isOpen(params) : RvoGlobalParams_DisplayCalibrationBody(params, body.type);
     return show(definition, isInJob && isOpen && !isWithoutPlane(body, ident, params) &&
-                                (!isMeasured || fileCount(element->InputFiles) > 0));
+                                (!isMeasured || RVOElementInputFiles_FileCount(element->InputFiles, 0) > 0));
 }
 
 }
