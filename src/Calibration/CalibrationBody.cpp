@@ -43,6 +43,20 @@ bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal) {
     return shortest < INFINITY;
 }
 
+// The centre c solves  2 q c = |q|^2 + a constant  for the points q, and the squared radius is |c|^2 + the mean
+// of |q|^2.
+bool fitSphere(std::span<const zPoint3d64f> points, zPoint3d64f* centre, z64f* radius) {
+    PointSums sums;
+    z64f squares = 0;
+    for (const zPoint3d64f& q : points) {
+        sums.add(q, dot(q, q) / 2);
+        squares += dot(q, q);
+    }
+    if (!sums.solve(centre)) return false;
+    *radius = std::sqrt(dot(*centre, *centre) + squares / z64f(points.size()));
+    return true;
+}
+
 void updatePlanes(zArrayList* planes, const zArrayList* points) {
     const Items<zPoint3d32f> corners = itemsOf<zPoint3d32f>(points);
     z16s number = 0;

@@ -39,6 +39,8 @@ struct PointSums {
 // The normal of the plane that fits points best, which are given from their mean; it may face either way.
 // False for points on a line.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal);
+// The sphere through points, which are given from their mean, as its centre is. False for points on a plane.
+bool fitSphere(std::span<const zPoint3d64f> points, zPoint3d64f* centre, z64f* radius);
 // Numbers the planes and gives those with four corners their centre, normal and area. A plane whose corners
 // aren't all among the points keeps what it has.
 void updatePlanes(zArrayList* planes, const zArrayList* points);

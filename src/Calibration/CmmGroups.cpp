@@ -17,27 +17,6 @@ zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points) {
     return 1;
 }
 
-namespace {
-
-// With points q counted from their mean, the sphere's centre c solves  2 q c = |q|^2 + a constant, and its
-// squared radius is |c|^2 + the mean of |q|^2.
-bool fitSphere(std::span<const zPoint3d64f> points, CmmFace& face) {
-    PointSums sums;
-    z64f squares = 0;
-    for (const zPoint3d64f& q : points) {
-        sums.add(q, dot(q, q) / 2);
-        squares += dot(q, q);
-    }
-    zPoint3d64f centre;
-    if (!sums.solve(&centre)) return false;
-    face.kind = CmmFace::Sphere;
-    face.centre += centre;
-    face.radius = std::sqrt(dot(centre, centre) + squares / z64f(points.size()));
-    return true;
-}
-
-}
-
 CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
     if (points.size() < 3) return {};
     CmmFace plane;
@@ -48,9 +27,13 @@ CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
     const std::span<const zPoint3d64f> offsets(around.data(), points.size());
 
     CmmFace sphere = plane;
-    if (expectedRadius > 0 && fitSphere(offsets, sphere) &&
-        std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius)
+    zPoint3d64f toCentre;
+    if (expectedRadius > 0 && fitSphere(offsets, &toCentre, &sphere.radius) &&
+        std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius) {
+        sphere.kind = CmmFace::Sphere;
+        sphere.centre += toCentre;
         return sphere;
+    }
     if (!fitNormal(offsets, &plane.normal)) return {};
     if (dot(plane.normal, plane.centre) < 0) plane.normal = -plane.normal;
     plane.kind = CmmFace::Plane;

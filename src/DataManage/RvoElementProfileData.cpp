@@ -1,6 +1,6 @@
 // Sensors that deliver single profiles: a row of heights at a fixed pitch, or of pairs of x and z.
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/RvoElementMapIO.x.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>
@@ -142,21 +142,6 @@ zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& poi
     return 1;
 }
 
-// The profile's normals, and in nz the length of the step that each was taken from.
-void setNormals(Items<RvoProfilePoint> points) {
-    for (z64s j = 0; j < points.count; ++j) {
-        const z64s before = std::max<z64s>(j - 1, 0), after = std::min(j + 1, points.count - 1);
-        const z32f steps = z32f(after - before);
-        const z32f dx = (points[after].x - points[before].x) / steps;
-        const z32f dz = (points[after].y - points[before].y) / steps;
-        const z32f length = std::sqrt(dx * dx + dz * dz);
-        if (!(length > 0)) continue;
-        points[j].nx = dz / length;
-        points[j].ny = -dx / length;
-        points[j].nz = length;
-    }
-}
-
 zResult addProfileItem(RVOElementSurfaceData* surface) {
     if (!surface->ElementMapIO) return 1;
     RvoElementItem* item = nullptr;
@@ -173,7 +158,7 @@ zResult addProfileItem(RVOElementSurfaceData* surface) {
     TRY(makeArray<RvoProfilePoint>(profile, found.size()));
     const auto points = itemsOf<RvoProfilePoint>(profile.get());
     std::copy(found.begin(), found.end(), points.begin());
-    setNormals(points);
+    setContourNormals(points);
 
     const auto [left, right] = std::minmax_element(points.begin(), points.end(),
                                                    [](const auto& a, const auto& b) { return a.x < b.x; });

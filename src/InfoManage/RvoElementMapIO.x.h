@@ -82,3 +82,5 @@ z64f axisTimeStep(const RvoElementItem& item); // the unit of a plan's times
 // The points of a contour or a sensor's profile; none for an item with another kind of profile.
 Items<RvoProfilePoint> profilePointsOf(const RvoElementItem& item);
 z64f distanceBetween(const RvoProfilePoint& a, const RvoProfilePoint& b);
+// The normals of a contour in x and y, and in nz the length of the step that each was taken from.
+void setContourNormals(Items<RvoProfilePoint> points);

@@ -23,6 +23,20 @@ z64f distanceBetween(const RvoProfilePoint& a, const RvoProfilePoint& b) {
     return lengthOf(zPoint3d64f{b.x, b.y, b.z} - zPoint3d64f{a.x, a.y, a.z});
 }
 
+void setContourNormals(Items<RvoProfilePoint> points) {
+    for (z64s i = 0; i < points.count; ++i) {
+        const z64s before = std::max<z64s>(i - 1, 0), after = std::min(i + 1, points.count - 1);
+        const z32f steps = z32f(after - before);
+        const z32f dx = (points[after].x - points[before].x) / steps;
+        const z32f dy = (points[after].y - points[before].y) / steps;
+        const z32f length = std::sqrt(dx * dx + dy * dy);
+        if (!(length > 0)) continue;
+        points[i].nx = dy / length;
+        points[i].ny = -dx / length;
+        points[i].nz = length;
+    }
+}
+
 // ---- smoothing
 
 namespace {

@@ -2,8 +2,6 @@
 // where the origin lies, and their digits shouldn't either.
 #include "Utilities/RvoGeomMath.h"
 
-#include "Platform/Class.h"
-
 #include <algorithm>
 #include <limits>
 #include <numbers>
@@ -109,7 +107,7 @@ template <z32s n, class Terms> bool solve(const WeightedPoints& points, Terms&& 
 
 // The conic x^2 + B xy + C y^2 + ... = 0 through the points gives the axes' direction and the ratio of their
 // coefficients.
-bool findAxes(const WeightedPoints& points, RvoFittedEllipse& ellipse) {
+bool findAxes(const WeightedPoints& points, z64f lowestRatio, z64f highestRatio, RvoFittedEllipse& ellipse) {
     z64f conic[5];
     const auto terms = [](zPoint64f p, z64f* row) {
         row[0] = p.x * p.y, row[1] = p.y * p.y, row[2] = p.x, row[3] = p.y, row[4] = 1;
@@ -124,7 +122,7 @@ bool findAxes(const WeightedPoints& points, RvoFittedEllipse& ellipse) {
     const z64f ratio = isCircle ? 1
                                 : (sine * sine - b * sine * cosine + c * cosine * cosine) /
                                       (cosine * cosine + b * sine * cosine + c * sine * sine);
-    if (!(ratio > 0.2 && ratio < 5)) return false;
+    if (!(ratio > lowestRatio && ratio < highestRatio)) return false;
     ellipse.angle = angle;
     ellipse.axisRatio = ratio;
     return true;
@@ -149,6 +147,12 @@ bool findSize(const WeightedPoints& points, RvoFittedEllipse& ellipse) {
     ellipse.centerU = c * ellipse.centerX + s * ellipse.centerY;
     ellipse.centerV = c * ellipse.centerY - s * ellipse.centerX;
     return true;
+}
+
+bool findEllipse(Items<zPoint3d32f> items, z64f lowestRatio, z64f highestRatio, RvoFittedEllipse& ellipse) {
+    const WeightedPoints points(items);
+    return points.count >= 5 && findAxes(points, lowestRatio, highestRatio, ellipse) &&
+           findSize(points, ellipse);
 }
 
 // How far a point is off the ellipse, as a square: 0 on it, the smaller semi-axis squared at its centre.
@@ -201,13 +205,18 @@ void putLargerAxisFirst(RvoFittedEllipse& ellipse) {
 
 }
 
+RvoFittedEllipse fitEllipse(Items<zPoint3d32f> points, z64f lowestRatio, z64f highestRatio) {
+    RvoFittedEllipse ellipse;
+    ellipse.isValid = findEllipse(points, lowestRatio, highestRatio, ellipse);
+    if (ellipse.isValid) putLargerAxisFirst(ellipse);
+    return ellipse;
+}
+
 RvoFittedEllipse RvoGeomMath_BestFitEllipse(zArray1* points, z32s passes, z32f rejectionFactor) {
     RvoFittedEllipse ellipse;
     const auto items = itemsOf<zPoint3d32f>(points);
     for (z32s pass = 1;; ++pass) {
-        const WeightedPoints weighted(items);
-        if (weighted.count < 5 || !findAxes(weighted, ellipse) || !findSize(weighted, ellipse))
-            return ellipse;
+        if (!findEllipse(items, 0.2, 5, ellipse)) return ellipse;
         setResiduals(items, ellipse);
         if (pass >= passes) break;
         rejectOutliers(items, ellipse, std::max(rejectionFactor, 1.6f));

@@ -1,0 +1,83 @@
+// The import tool's object, and what its fits have in common.
+#pragma once
+
+#include "Calibration/RvoCmmImport.h"
+#include "Filtering/LeastSquares.h"
+
+struct RvoCmmImport : zObject {
+    ~RvoCmmImport() { RvoCmmImport_FreeItems(this); }
+
+    RvoGlobalParams* GlobalParams = nullptr; // borrowed, like the store
+    RvoElementMapIO* ElementMapIO = nullptr;
+    z32s ContourCommand = 0;
+    bool MakesGroup = false; // of all elements
+    bool IsRead = false;     // the file was, and has elements
+    RvoCoordinate CmmCoordinate;
+    Owned<zArrayList> Records; // of RvoCmmItem, with their lists of points
+    zText256 FileName = "";
+};
+
+inline Items<RvoCmmVertex> pointsOf(const RvoCmmItem& item) { return itemsOf<RvoCmmVertex>(item.pointList); }
+zPoint3d64f centreOf(Items<RvoCmmVertex> points); // their mean; zero without points
+
+inline RvoTransform3D framedBy(zPoint3d64f axis, zPoint3d64f origin) { // the z axis
+    RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(axis.x, axis.y, axis.z);
+    frame.tx = origin.x, frame.ty = origin.y, frame.tz = origin.z;
+    return frame;
+}
+inline RvoTransform3D movedInside(RvoTransform3D frame, zPoint3d64f step) { // in its own axes
+    const zPoint3d64f origin = pointToOuter(frame, step);
+    frame.tx = origin.x, frame.ty = origin.y, frame.tz = origin.z;
+    return frame;
+}
+
+// How far points lie off an element.
+struct Deviations {
+    z64f rms = 0, largest = 0, smallest = 0; // the last two with their signs; never beyond 0
+
+    // deviationOf(point) is called for each.
+    template <class Measure> Deviations(Items<RvoCmmVertex> points, Measure&& deviationOf) {
+        for (RvoCmmVertex& point : points) {
+            const z64f deviation = deviationOf(point);
+            rms += deviation * deviation;
+            largest = std::max(largest, deviation);
+            smallest = std::min(smallest, deviation);
+        }
+        if (points.count > 0) rms = std::sqrt(rms / z64f(points.count));
+    }
+    void store(RvoCmmItem& item) const { item.rmsDev = rms, item.maxDev = largest, item.minDev = smallest; }
+};
+
+// The circle that fits points best as seen along a frame's z axis. `centre` lies in the frame's x-y plane.
+bool fitCircle(Items<RvoCmmVertex> points, const RvoTransform3D& frame, zPoint3d64f* centre, z64f* radius);
+
+// Finds n unknowns from equations  sum of terms[i] unknown[i] = value, of which there may be more.
+template <z32s n> class LinearFit {
+public:
+    void add(const z64f (&terms)[n], z64f value) {
+        for (z32s r = 0; r < n; ++r) {
+            right_[r] += terms[r] * value;
+            for (z32s c = 0; c <= r; ++c) matrix_[r][c] += terms[r] * terms[c];
+        }
+    }
+    // False when the equations don't determine all unknowns.
+    bool solve(z64f (&unknowns)[n]) const {
+        z64f scale[n];
+        for (z32s i = 0; i < n; ++i) {
+            if (!(matrix_[i][i] > 0)) return false;
+            scale[i] = std::sqrt(matrix_[i][i]);
+            unknowns[i] = right_[i] / scale[i];
+        }
+        NormalEquations<n> equations;
+        equations.set(n, 1, [&](z32s r, z32s c) { return matrix_[r][c] / (scale[r] * scale[c]); });
+        equations.solve(unknowns);
+        for (z32s i = 0; i < n; ++i) {
+            if (!equations.isDetermined(i)) return false;
+            unknowns[i] /= scale[i];
+        }
+        return true;
+    }
+
+private:
+    z64f matrix_[n][n] = {}, right_[n] = {};
+};
