@@ -1,6 +1,5 @@
 #include "Calibration/CalibrationBody.x.h"
 
-#include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomMath.h"
 
 void PointSums::add(zPoint3d64f v, z64f value) {
@@ -20,31 +19,23 @@ bool PointSums::solve(zPoint3d64f* point) const {
     return true;
 }
 
-// Each coordinate in turn is taken as the height above the other two. The least slopes belong to the one that
-// the normal is nearest to.
+// The sum of p p' over the points hardly changes the normal, so that is the cross product of two rows. It has
+// one coordinate as a height above the other two; the steepest one, which has the largest product, is exact
+// even for upright planes.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal) {
-    z64f shortest = INFINITY;
-    for (z32s axis = 0; axis < 3; ++axis) {
-        const auto turned = [&](zPoint3d64f p) { // the axis becomes z
-            return axis == 0 ? zPoint3d64f{p.y, p.z, p.x} : axis == 1 ? zPoint3d64f{p.z, p.x, p.y} : p;
-        };
-        const auto turnedBack = [&](zPoint3d64f p) {
-            return axis == 0 ? zPoint3d64f{p.z, p.x, p.y} : axis == 1 ? zPoint3d64f{p.y, p.z, p.x} : p;
-        };
-        PlaneSums sums;
-        for (const zPoint3d64f& point : points) sums.add(turned(point));
-        FittedPlane plane;
-        if (!sums.solve({}, &plane)) continue;
-        const zPoint3d64f upright = {-plane.slopeX, -plane.slopeY, 1};
-        if (lengthOf(upright) >= shortest) continue;
-        shortest = lengthOf(upright);
-        *normal = normalized(turnedBack(upright));
-    }
-    return shortest < INFINITY;
+    PointSums sums;
+    for (const zPoint3d64f& point : points) sums.add(point, 0);
+    const z64f* m = sums.matrix;
+    const zPoint3d64f x = {m[0], m[1], m[2]}, y = {m[3], m[4], m[5]}, z = {m[6], m[7], m[8]};
+    const zPoint3d64f alongX = cross(y, z), alongY = cross(z, x), alongZ = cross(x, y);
+    const z64f steepest = std::max({alongX.x, alongY.y, alongZ.z}), squares = m[0] + m[4] + m[8];
+    if (!(steepest > 1e-10 * squares * squares)) return false; // floats far out are no better
+    *normal = normalized(alongX.x == steepest ? alongX : alongY.y == steepest ? alongY : alongZ);
+    return true;
 }
 
-// The centre c solves  2 q c = |q|^2 + a constant  for the points q, and the squared radius is |c|^2 + the mean
-// of |q|^2.
+// The centre c solves  2 q c = |q|^2 + a constant  for the points q, and the squared radius is |c|^2 + the
+// mean of |q|^2.
 bool fitSphere(std::span<const zPoint3d64f> points, zPoint3d64f* centre, z64f* radius) {
     PointSums sums;
     z64f squares = 0;

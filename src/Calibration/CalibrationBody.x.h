@@ -36,8 +36,8 @@ struct PointSums {
     void add(zPoint3d64f v, z64f value);
     bool solve(zPoint3d64f* point) const; // false when too few directions are given
 };
-// The normal of the plane that fits points best, which are given from their mean; it may face either way.
-// False for points on a line.
+// The normal of the plane that fits points best, which are given from their mean; it may face either way. Of
+// directions, it is the one nearest to perpendicular to all. False for points on a line.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal);
 // The sphere through points, which are given from their mean, as its centre is. False for points on a plane.
 bool fitSphere(std::span<const zPoint3d64f> points, zPoint3d64f* centre, z64f* radius);

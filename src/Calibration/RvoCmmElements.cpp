@@ -27,8 +27,8 @@ enum ContourCommand : z32s { // the others are those of contours in a plane
 
 zResult addItem(RvoCmmImport* import, const char* label, RvoItemType type, RvoElementItem** item) {
     z32s count = 0;
-    return RvoElementMapIO_AddNewElementItem(RvoElementMapIO_ElementMap(import->ElementMapIO), item, label, type,
-                                             0, import->GlobalParams,
+    return RvoElementMapIO_AddNewElementItem(RvoElementMapIO_ElementMap(import->ElementMapIO), item, label,
+                                             type, 0, import->GlobalParams,
                                              RvoElementMapIO_SensorConfig(import->ElementMapIO), &count, 1);
 }
 
@@ -136,8 +136,7 @@ zResult RvoCmmImport_CreateElementItems(RvoCmmImport* import) {
         if (!record.valid) continue;
         if (record.itemType == RvoItemType_Contour) TRY(addContour(import, record));
         for (size_t i = 0; i < std::size(kinds); ++i)
-            if (kinds[i].type == record.itemType)
-                TRY(addElement(import, group, kinds[i], ++made[i], record));
+            if (kinds[i].type == record.itemType) TRY(addElement(import, group, kinds[i], ++made[i], record));
     }
     return 1;
 }

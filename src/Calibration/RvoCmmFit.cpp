@@ -153,9 +153,8 @@ zResult RvoCmmImport_FitPlaneToPoints(RvoCmmItem* item) {
         p = vectorToInner(frame, p);
         extent = {std::max(extent.x, std::abs(p.x)), std::max(extent.y, std::abs(p.y)), 0};
     }
-    const Deviations deviations(points, [&](RvoCmmVertex& point) {
-        return point.dev = offsets[&point - points.begin()].z;
-    });
+    const Deviations deviations(
+        points, [&](RvoCmmVertex& point) { return point.dev = offsets[&point - points.begin()].z; });
     deviations.store(*item);
     if (points.count < 3 || !(deviations.rms < (extent.x + extent.y) / 20)) return 1;
 

@@ -28,23 +28,6 @@ zPoint3d64f tilted(const RvoTransform3D& frame, z64f towardsX, z64f towardsY) {
     return normalized(vectorToOuter(frame, {towardsX, towardsY, 1}));
 }
 
-// The direction nearest to perpendicular to all normals n: the sum of n n' maps it to zero, so it is the cross
-// product of two rows. The larger the product, the better they determine it.
-bool findCylinderAxis(Items<RvoCmmVertex> points, zPoint3d64f* axis) {
-    PointSums sums;
-    for (const RvoCmmVertex& point : points) sums.add(toDouble(point.normal), 0);
-    const z64f* m = sums.matrix;
-    const zPoint3d64f x = {m[0], m[1], m[2]}, y = {m[3], m[4], m[5]}, z = {m[6], m[7], m[8]};
-    const zPoint3d64f alongZ = cross(x, y), alongX = cross(y, z), alongY = cross(z, x);
-    z64f largest = std::abs(alongZ.z);
-    *axis = alongZ;
-    if (std::abs(alongX.x) > largest) *axis = alongX, largest = std::abs(alongX.x);
-    if (std::abs(alongY.y) > largest) *axis = alongY, largest = std::abs(alongY.y);
-    *axis = normalized(*axis);
-    const z64f squares = m[0] + m[4] + m[8];
-    return largest > 1e-12 * squares * squares; // else all normals are parallel
-}
-
 }
 
 // ---- cylinders
@@ -56,7 +39,10 @@ zResult RvoCmmImport_EstimateCylinder(RvoCmmItem* item) {
     item->valid = 0;
     zPoint3d64f axis, centre;
     z64f radius;
-    if (!findCylinderAxis(points, &axis)) return 1;
+    Buffer<zPoint3d64f> normals;
+    TRY(normals.reserve(points.count));
+    for (const RvoCmmVertex& point : points) normals.append(toDouble(point.normal));
+    if (!fitNormal({normals.data(), size_t(normals.size())}, &axis)) return 1; // they all are parallel
     RvoTransform3D frame = framedBy(axis, centreOf(points));
     if (!fitCircle(points, frame, &centre, &radius)) return 1;
     frame = movedInside(frame, centre);
@@ -76,8 +62,8 @@ zResult RvoCmmImport_EstimateCylinder(RvoCmmItem* item) {
     return 1;
 }
 
-// The distance of a point (x, y, z) from the axis is r. It changes by -x/r and -y/r with the axis's place, and
-// by z times as much with its tilt.
+// The distance of a point (x, y, z) from the axis is r. It changes by -x/r and -y/r with the axis's place,
+// and by z times as much with its tilt.
 zResult RvoCmmImport_RefineCylinder(RvoCmmItem* item) {
     if (!item) return zFailure_BadArgument;
     const RvoTransform3D frame = framedBy(item->direction, positionOf(item->coord));
@@ -116,8 +102,8 @@ zResult RvoCmmImport_FitCylinderToPoints(RvoCmmItem* item) {
 
 namespace {
 
-// All normals n of a cone make the same angle with its axis a: n a + s = 0. With one component of the axis set
-// to 1 the others follow; the largest one is the one to set.
+// All normals n of a cone make the same angle with its axis a: n a + s = 0. With one component of the axis
+// set to 1 the others follow; the largest one is the one to set.
 bool findConeAxis(Items<RvoCmmVertex> points, zPoint3d64f* axis) {
     z64f shortest = INFINITY, sine = 0;
     for (const z32s fixed : {1, 0, 2}) {

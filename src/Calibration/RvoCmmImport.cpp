@@ -36,7 +36,8 @@ zArrayList* RvoCmmImport_InputItems(RvoCmmImport* import) {
 
 zResult RvoCmmImport_FreeItems(RvoCmmImport* import) {
     if (!import) return 0;
-    for (RvoCmmItem& record : itemsOf<RvoCmmItem>(import->Records.get())) xzObject_DestroyImpl(record.pointList);
+    for (RvoCmmItem& record : itemsOf<RvoCmmItem>(import->Records.get()))
+        xzObject_DestroyImpl(record.pointList);
     import->Records.reset();
     return 1;
 }
@@ -155,7 +156,8 @@ zResult RvoCmmImport_ReadTextFile(RvoCmmImport* import, z32s format) {
 namespace {
 
 zResult setFileName(RvoCmmImport* import, const char* path) {
-    if (zStrLength(path) >= z64s(sizeof import->FileName)) return zFailure_TextTooLong; // cut, it is another file
+    if (zStrLength(path) >= z64s(sizeof import->FileName))
+        return zFailure_TextTooLong; // cut, it is another file
     return zStrCopy(import->FileName, sizeof import->FileName, path);
 }
 

@@ -105,7 +105,7 @@ struct RvoDerivation {
     // Of the rotation's elements, row by row, with respect to A, B and C; for Rotation the last is with
     // respect to the angle scale. For YZX and Affine, those of r02 with respect to B and C are 0.
     z64f derivatives[3][9];
-    z32s isUsed;            // for the owner
+    z32s isUsed; // for the owner
     z32s isUsed2;
 };
 static_assert(sizeof(RvoDerivation) == 528);
