@@ -1,6 +1,5 @@
 #include "Calibration/BodyChecks.h"
 
-#include "Calibration/RvoCmmImport.h"
 #include "Calibration/RvoCuboidGaugePlate.h"
 #include "InfoManage/RvoGlobalParams.h"
 
@@ -211,8 +210,6 @@ TEST_F(CuboidGaugePlateTest, FilesBringTheBodyBack) {
 // ---- measured plates
 
 TEST_F(CuboidGaugePlateTest, AMeasuredPlateTakesItsFaces) {
-    Owned<RvoCmmImport> tool;
-    if (RvoCmmImport_Construct(tool.out(), nullptr) != 1) GTEST_SKIP() << "not built yet";
     Owned<RvoGlobalParams> params;
     ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
     ASSERT_EQ(RvoCuboidGaugePlate_SetGlobalParams(plate, params), 1);
