@@ -21,7 +21,7 @@ struct RvoCmmItem {
     z32s itemID = 0;
     z32s pointCount = 0;
     z64f rmsDev = 0, maxDev = 0, minDev = 0;
-    z64f coneCos = 0;   // of half the opening angle
+    z64f coneCos = 0;   // of half the opening angle; negative when the direction leaves the points
     z32s fitFactor = 0; // an element's size divided by it is the largest rmsDev that is accepted
     z32s valid = 0;
 };
