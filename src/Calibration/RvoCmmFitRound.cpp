@@ -192,13 +192,31 @@ zResult RvoCmmImport_RefineCone(RvoCmmItem* item) {
     return 1;
 }
 
+namespace {
+
+// Distances from the surface. What the steps make small is less than that for slender cones, and nothing for
+// one whose apex has run away.
+Deviations distancesFromCone(const RvoCmmItem& item) {
+    const RvoTransform3D frame = framedBy(item.direction, item.apex);
+    const z64f cosine = item.coneCos, sine = std::sqrt(1 - cosine * cosine);
+    return Deviations(pointsOf(item), [&](RvoCmmVertex& point) {
+        const zPoint3d64f p = pointToInner(frame, toDouble(point.pos));
+        return point.dev = std::hypot(p.x, p.y) * std::abs(cosine) - (cosine > 0 ? p.z : -p.z) * sine;
+    });
+}
+
+}
+
 zResult RvoCmmImport_FitConeToPoints(RvoCmmItem* item) {
     if (!item) return zFailure_BadArgument;
     if (!haveNormals(pointsOf(*item))) return 1;
     TRY(RvoCmmImport_EstimateCone(item));
     for (z32s step = 0; step < steps && item->valid; ++step) TRY(RvoCmmImport_RefineCone(item));
     if (!item->valid) return 1;
-    TRY(RvoCmmImport_BuildConeFrame(item));
+    distancesFromCone(*item).store(*item);
+    const z64f cosine = item->coneCos;
+    TRY(RvoCmmImport_BuildConeFrame(item)); // of the better axis
+    item->coneCos = cosine;
     item->valid = item->rmsDev < item->dim.x / std::max(item->fitFactor, 20);
     if (item->valid) item->itemType = RvoItemType_Cone;
     return 1;

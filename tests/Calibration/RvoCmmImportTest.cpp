@@ -4,7 +4,6 @@
 #include "Calibration/RvoCmmImport.h"
 #include "InfoManage/RvoElementMapIO.h"
 
-#include <functional>
 #include <numbers>
 
 namespace {
@@ -76,12 +75,17 @@ TEST(CmmFitTest, FindsTheElementThatPointsLieOn) {
         for (z32s i = 0; i < 12; ++i) circle.add({10 * std::cos(turn(i)), 10 * std::sin(turn(i)), 0});
         circle.expect(4, {}, {20, 20, 0});
 
-        Measured sphere(pose);
-        for (z32s i = 0; i < 30; ++i) {
-            const z64f z = i / 30., r = std::sqrt(1 - z * z);
-            sphere.add({12 * r * std::cos(2.4 * i), 12 * r * std::sin(2.4 * i), 12 * z});
-        }
-        sphere.expect(10, {}, {24, 24, 24});
+        for (const bool hasNormals : {false, true}) // no cone with its apex far away
+            for (const z32s count : {8, 13, 30}) {
+                SCOPED_TRACE(count);
+                Measured sphere(pose);
+                for (z32s i = 0; i < count; ++i) {
+                    const z64f z = z64f(i) / count, r = std::sqrt(1 - z * z);
+                    const zPoint3d64f place = {r * std::cos(2.4 * i), r * std::sin(2.4 * i), z};
+                    sphere.add(12 * place, hasNormals ? place : zPoint3d64f{});
+                }
+                sphere.expect(10, {}, {24, 24, 24});
+            }
     }
 }
 
