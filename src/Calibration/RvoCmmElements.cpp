@@ -3,6 +3,8 @@
 #include "Calibration/RvoCmmImport.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 
+#include <limits>
+
 namespace {
 
 struct Kind {
@@ -24,6 +26,20 @@ enum ContourCommand : z32s { // the others are those of contours in a plane
     closedSection = 3517,
     openSection = 3518
 };
+
+z64s pointItemsOf(const RvoCmmItem& record) {
+    const z64s count = pointsOf(record).count;
+    return count <= mostPointItems ? count : 0;
+}
+
+// A job can't hold more items than there are IDs for.
+bool hasRoom(const RvoCmmImport* import) {
+    constexpr z64s mostItems = std::numeric_limits<z16s>::max();
+    z64s count = zArrayList_Count(RvoElementMapIO_ElementMap(import->ElementMapIO)) + 1;
+    for (const RvoCmmItem& record : itemsOf<RvoCmmItem>(import->Records.get()))
+        if (record.itemType != RvoItemType_None) count += 1 + pointItemsOf(record);
+    return count < mostItems;
+}
 
 zResult addItem(RvoCmmImport* import, const char* label, RvoItemType type, RvoElementItem** item) {
     z32s count = 0;
@@ -61,8 +77,7 @@ zResult addElement(RvoCmmImport* import, RvoElementItem* group, const Kind& kind
     TRY(describe(item, kind.command, record.coord, record.dim));
     if (group) TRY(RvoElementItem_AddChildItem(group, item));
     TRY(RvoElementItem_SetDisplayStatus(item, 0));
-    const Items<RvoCmmVertex> points = pointsOf(record);
-    return points.count <= mostPointItems ? addPoints(import, item, points) : 1;
+    return pointItemsOf(record) > 0 ? addPoints(import, item, pointsOf(record)) : 1;
 }
 
 // ---- contours
@@ -125,6 +140,7 @@ zResult addContour(RvoCmmImport* import, RvoCmmItem& record) {
 zResult RvoCmmImport_CreateElementItems(RvoCmmImport* import) {
     CHECK(import);
     if (!import->IsRead || !import->ElementMapIO) return 1;
+    if (!hasRoom(import)) return zFailure_BadArgument;
     RvoElementItem* group = nullptr;
     if (import->MakesGroup) {
         TRY(addItem(import, "CMM Import", RvoItemType_Group, &group));

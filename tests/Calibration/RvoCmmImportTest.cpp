@@ -289,6 +289,13 @@ TEST_F(CmmImportTest, ElementsBecomeItemsOfOneGroup) {
     }
 }
 
+TEST_F(CmmImportTest, RefusesMoreElementsThanAJobCanHold) {
+    std::string text;
+    for (z32s i = 0; i < 17000; ++i) text += "1,2,3,4\n"; // each a point with its item below it
+    EXPECT_LT(run(text), 0);
+    EXPECT_EQ(items().count, 0);
+}
+
 TEST_F(CmmImportTest, AContourIsOneItemWithItsProfile) {
     const auto ellipse = [](z32s count, z64f part) {
         std::string text;
