@@ -19,9 +19,9 @@ bool PointSums::solve(zPoint3d64f* point) const {
     return true;
 }
 
-// The sum of p p' over the points hardly changes the normal, so that is the cross product of two rows. It has
-// one coordinate as a height above the other two; the steepest one, which has the largest product, is exact
-// even for upright planes.
+// The sum of p p' over the points takes the normal to almost zero, so that is the cross product of two of its
+// rows: a fit of one coordinate as a height above the other two. The pair that the points spread over most
+// gives the largest product and the surest normal.
 bool fitNormal(std::span<const zPoint3d64f> points, zPoint3d64f* normal) {
     PointSums sums;
     for (const zPoint3d64f& point : points) sums.add(point, 0);
