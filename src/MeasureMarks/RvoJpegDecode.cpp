@@ -58,7 +58,7 @@ struct Component {
     z32s endOfBandRun = 0;                // blocks that are known to bring nothing more in this scan
     z64s rows = 0, columns = 0;           // blocks that the picture covers
     z64s blockRows = 0, blockColumns = 0; // blocks of all MCUs
-    z32u dequant[64] = {};                // fixed when its first scan begins
+    z32f dequant[64] = {};                // fixed when its first scan begins
     Buffer<z8u> samples;                  // rows of blockColumns * 8
     Buffer<z16s> coefficients;            // of progressive frames: 64 for each block
 
@@ -217,7 +217,7 @@ struct Decoder {
     const z8u* start = nullptr;
 
     HuffmanTable dcTables[4], acTables[4];
-    z32u quantTables[4][64] = {}; // what a coefficient is multiplied by, in the decoder's order
+    z32f quantTables[4][64] = {}; // what a coefficient is multiplied by, in the decoder's order
     Component components[3];
     Component* scan[3] = {};
     z32s componentCount = 0, scanCount = 0;
@@ -241,26 +241,22 @@ struct Decoder {
     }
 };
 
-// ---- the inverse transform, in whole numbers with 12 fractional bits
+// ---- the inverse transform
 
-// Four numbers at a time: x86-64 has registers of that size everywhere. Damaged files may overflow them.
-using Vector = z32u __attribute__((vector_size(16)));
-using SignedVector = z32s __attribute__((vector_size(16)));
-
-// The multipliers of the transform, 64 times as large.
-constexpr z32u cos4 = z32u(64 * dctCos4), cos8 = z32u(64 * dctCos8), cos38 = z32u(64 * dctCos38);
-
-inline Vector multiply(z32u factor, Vector x) { return Vector(SignedVector(factor * x) >> 6); }
+// Four numbers at a time: x86-64 has registers of that size everywhere.
+using Vector = z32f __attribute__((vector_size(16)));
+using Lanes = z32s __attribute__((vector_size(16)));
 
 // Transforms eight values, of four columns at once.
 inline void inverseDct8(Vector (&x)[8]) {
+    constexpr z32f cos4 = dctCos4, cos8 = dctCos8, cos38 = dctCos38;
     const Vector sum26 = x[2] + x[6], sum35 = x[5] + x[3], sum17 = x[1] + x[7];
-    const Vector a = multiply(cos8, x[1] - x[7]), b = multiply(cos38, x[5] - x[3]);
-    const Vector odd4 = multiply(cos4, a + b);
-    const Vector odd5 = odd4 + multiply(cos4, sum17 - sum35);
-    const Vector odd6 = odd5 + a - b;
+    const Vector a = cos8 * (x[1] - x[7]), b = cos38 * (x[5] - x[3]);
+    const Vector odd4 = cos4 * (a + b);
+    const Vector odd5 = odd4 + cos4 * (sum17 - sum35);
+    const Vector odd6 = cos4 * (sum17 - sum35) + odd4 + a - b;
     const Vector odd7 = odd4 + a - b + sum35 + sum17;
-    const Vector even2 = multiply(cos4, x[2] - x[6]), even3 = even2 + sum26;
+    const Vector even2 = cos4 * (x[2] - x[6]), even3 = even2 + sum26;
     const Vector sum04 = x[0] + x[4], difference04 = x[0] - x[4];
     const Vector h0 = sum04 + even3, h1 = difference04 + even2, h2 = difference04 - even2, h3 = sum04 - even3;
     x[0] = h0 + odd7;
@@ -274,18 +270,20 @@ inline void inverseDct8(Vector (&x)[8]) {
 }
 
 inline void transpose4(Vector& a, Vector& b, Vector& c, Vector& d) {
-    const Vector ac0 = __builtin_shuffle(a, c, Vector{0, 4, 1, 5}),
-                 ac1 = __builtin_shuffle(a, c, Vector{2, 6, 3, 7});
-    const Vector bd0 = __builtin_shuffle(b, d, Vector{0, 4, 1, 5}),
-                 bd1 = __builtin_shuffle(b, d, Vector{2, 6, 3, 7});
-    a = __builtin_shuffle(ac0, bd0, Vector{0, 4, 1, 5});
-    b = __builtin_shuffle(ac0, bd0, Vector{2, 6, 3, 7});
-    c = __builtin_shuffle(ac1, bd1, Vector{0, 4, 1, 5});
-    d = __builtin_shuffle(ac1, bd1, Vector{2, 6, 3, 7});
+    const Vector ac0 = __builtin_shuffle(a, c, Lanes{0, 4, 1, 5}),
+                 ac1 = __builtin_shuffle(a, c, Lanes{2, 6, 3, 7});
+    const Vector bd0 = __builtin_shuffle(b, d, Lanes{0, 4, 1, 5}),
+                 bd1 = __builtin_shuffle(b, d, Lanes{2, 6, 3, 7});
+    a = __builtin_shuffle(ac0, bd0, Lanes{0, 4, 1, 5});
+    b = __builtin_shuffle(ac0, bd0, Lanes{2, 6, 3, 7});
+    c = __builtin_shuffle(ac1, bd1, Lanes{0, 4, 1, 5});
+    d = __builtin_shuffle(ac1, bd1, Lanes{2, 6, 3, 7});
 }
 
-// 128 and a half are added.
-z8u sampleOf(z32u value) { return z8u(clampToByte(z32s(value + 0x80800) >> 12)); }
+z8u sampleOf(z32f value) {
+    value += 128.5f;
+    return z8u(z32s(value < 0.0f ? 0.0f : value > 255.0f ? 255.0f : value));
+}
 
 // Many blocks have nothing but their mean.
 bool isFlat(const z16s* coefficients) {
@@ -297,15 +295,15 @@ bool isFlat(const z16s* coefficients) {
 }
 
 // Writes the samples of a block, whose rows lie `stride` bytes apart.
-void inverseDct(const z16s* __restrict coefficients, const z32u* __restrict dequant, z8u* __restrict samples,
+void inverseDct(const z16s* __restrict coefficients, const z32f* __restrict dequant, z8u* __restrict samples,
                 z64s stride) {
     if (isFlat(coefficients)) {
-        const z8u sample = sampleOf(z32u(coefficients[0]) * dequant[0]);
+        const z8u sample = sampleOf(z32f(coefficients[0]) * dequant[0]);
         for (z32s y = 0; y < 8; ++y) std::memset(samples + y * stride, sample, 8);
         return;
     }
-    alignas(16) z32u values[64];
-    for (z32s i = 0; i < 64; ++i) values[i] = z32u(coefficients[i]) * dequant[i];
+    alignas(16) z32f values[64];
+    for (z32s i = 0; i < 64; ++i) values[i] = z32f(coefficients[i]) * dequant[i];
     Vector upper[8], lower[8]; // the vertical frequencies 0 to 3 and 4 to 7
     for (z32s u = 0; u < 8; ++u) {
         std::memcpy(&upper[u], values + u * 8, sizeof(Vector));
@@ -585,9 +583,10 @@ zResult RvoJpegDecode_ReadQuantTables(Decoder& decoder) {
         for (z32s& value : values) value = selector >> 4 ? segment.word() : segment.byte();
         if (segment.ended) return decoder.report(5);
         if (std::count(values, values + 64, 0) > 0) continue; // not a usable table: the old one stays
-        z32u* table = decoder.quantTables[selector & 15];
+        z32f* table = decoder.quantTables[selector & 15];
         for (z32s i = 0; i < 64; ++i)
-            table[order.position[i]] = z32u(4096 * transformScale[zigzag[i]] * values[i]);
+            table[order.position[i]] =
+                z32f(values[i] / (8 * dctScale[zigzag[i] / 8] * dctScale[zigzag[i] % 8]));
     }
     return 1;
 }

@@ -78,8 +78,7 @@ TEST_F(RvoJpegIOTest, SamplesAreTheInverseTransformOfTheCoefficients) {
         stream.frame(61, 45, planes, 0xC1);
         for (JpegBlock& block : planes[0].blocks)
             for (size_t i = 0; i < 64; ++i)
-                if (random() % (words ? 64 : 3) == 0)
-                    block[i] = (int(random() % 201) - 100) * (words ? 4 : 1) / quant[i];
+                if (random() % 3 == 0) block[i] = (int(random() % 401) - 200) / quant[i];
         stream.scan(planes, {0});
         stream.end();
         const Owned<zImage> image = decode(stream.bytes);
@@ -88,31 +87,8 @@ TEST_F(RvoJpegIOTest, SamplesAreTheInverseTransformOfTheCoefficients) {
         const Map<z8u> pixels = pixelsOf<z8u>(image);
         for (int y = 0; y < 45; ++y)
             for (int x = 0; x < 61; ++x)
-                ASSERT_NEAR(pixels.at(y, x), sampleOf(planes[0].at(y / 8, x / 8), quant, x % 8, y % 8), 4);
+                ASSERT_NEAR(pixels.at(y, x), sampleOf(planes[0].at(y / 8, x / 8), quant, x % 8, y % 8), 0.51);
     }
-}
-
-// Every machine gives the same pixels, with the rounding of the fixed-point transform.
-TEST_F(RvoJpegIOTest, ABlockGivesTheseSamples) {
-    int quant[64];
-    for (int i = 0; i < 64; ++i) quant[i] = 1 + i % 8 + 2 * (i / 8);
-    std::vector<JpegPlane> planes(1);
-    JpegStream stream;
-    stream.quantTable(quant);
-    stream.huffmanTables();
-    stream.frame(8, 8, planes);
-    planes[0].blocks[0] = {-90, 100, 0, 0,  0, 12, 0, 0, -37, 0,  0, 0, 0, 0, 0,  0, //
-                           0,   0,   0, 21, 0, 0,  0, 0, 0,   0,  0, 0, 0, 0, -9, 0, //
-                           0,   0,   0, 0,  0, 0,  0, 0, 0,   -8, 0, 0, 0, 0, 0,  0, //
-                           0,   0,   0, 0,  0, 0,  0, 0, 0,   0,  0, 0, 0, 0, 0,  5};
-    stream.scan(planes, {0});
-    stream.end();
-    const z8u expected[64] = {151, 115, 58,  94,  120, 93,  125, 26, 177, 136, 113, 125, 72,  99,  55,  29,
-                              146, 84,  187, 98,  92,  78,  76,  88, 103, 120, 154, 167, 47,  101, 77,  136,
-                              149, 162, 198, 144, 110, 13,  109, 80, 143, 189, 122, 188, 90,  81,  118, 90,
-                              166, 125, 133, 125, 145, 122, 151, 95, 230, 137, 144, 131, 121, 172, 90,  60};
-    const Owned<zImage> image = decode(stream.bytes);
-    for (int i = 0; i < 64; ++i) EXPECT_EQ(pixelsOf<z8u>(image).data[i], expected[i]) << i;
 }
 
 TEST_F(RvoJpegIOTest, EverySamplingRatioPutsColoursWhereTheyBelong) {
