@@ -4,6 +4,7 @@
 #include "ElementTree/RVOElement.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

@@ -5,6 +5,7 @@
 #include "InfoManage/RVOElementDescribe.h"
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

@@ -2,6 +2,7 @@
 // microseconds) in which the workers fall asleep.
 
 #include "ElementTree/SxlLib.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <benchmark/benchmark.h>

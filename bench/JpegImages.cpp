@@ -2,6 +2,7 @@
 // photographs: about 2 bits for each pixel at quality 90, without subsampling.
 #include "ElementTree/SxlLib.h"
 #include "MeasureMarks/RvoJpegIO.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

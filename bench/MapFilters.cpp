@@ -3,6 +3,7 @@
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoFftGauss.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

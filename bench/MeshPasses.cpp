@@ -7,6 +7,7 @@
 #include "MeshData/RvoBcdCurvature.h"
 #include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
 
 #include <benchmark/benchmark.h>

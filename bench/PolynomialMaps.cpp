@@ -3,6 +3,7 @@
 #include "ElementTree/SxlLib.h"
 #include "Filtering/RvoInhomogenPolyn.h"
 #include "Filtering/RvoPolynomMap.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoArrayValue.h"
 
 #include <benchmark/benchmark.h>

@@ -3,6 +3,7 @@
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 
 #include <benchmark/benchmark.h>

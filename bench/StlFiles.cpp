@@ -5,6 +5,7 @@
 
 #include "ElementTree/SxlLib.h"
 #include "MeshData/RvoGeomStl.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #include <benchmark/benchmark.h>

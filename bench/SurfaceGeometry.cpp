@@ -1,5 +1,6 @@
 // Planes and normals on a million heights, of which a fifth are outliers, beside a plain copy of the map.
 #include "ElementTree/SxlLib.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/RvoSinglePlane.h"
 

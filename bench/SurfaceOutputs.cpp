@@ -3,6 +3,7 @@
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/RvoElementItem.h"
 #include "OutputManage/RvoTransOutMap.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

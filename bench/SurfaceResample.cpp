@@ -2,6 +2,7 @@
 // them.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
+#include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
 

@@ -4,6 +4,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceDraw.h"
 #include "Utilities/RvoPalette.h"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 
 #include <cmath>
 

@@ -1,5 +1,7 @@
 #include "Calibration/BodyPyramids.x.h"
 
+#include "Platform/Class.h"
+
 // ---- planes
 
 namespace {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Calibration/CalibrationBody.x.h"
+#include "Platform/Class.h"
 #include "Utilities/PlaneFit.h"
 
 #include <limits>

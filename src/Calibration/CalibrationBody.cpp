@@ -1,5 +1,6 @@
 #include "Calibration/CalibrationBody.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 
 void PointSums::add(zPoint3d64f v, z64f value) {

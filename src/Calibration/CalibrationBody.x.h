@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Calibration/RvoCalibPlane.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomFacet.h"
 #include "Utilities/XmlRecords.h"

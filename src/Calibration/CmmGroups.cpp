@@ -1,6 +1,7 @@
 #include "Calibration/CmmGroups.x.h"
 
 #include "Calibration/CalibrationBody.x.h"
+#include "Platform/Class.h"
 
 zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoint>& points) {
     points.clear();

@@ -2,6 +2,7 @@
 // sphere.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomTransform.h"
 

@@ -1,7 +1,7 @@
 // Aligns sensors with a spline shaft whose mesh is known.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -6,7 +6,7 @@
 // Poses are (X, Y, rotation in degrees), drives (X1, X2, Y), both as zPoint3d64f.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RvoElementItem;

@@ -1,7 +1,7 @@
 // Aligns calibrated cameras with images of a checker board.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -1,7 +1,7 @@
 // Calibrates cameras with images of a checker board.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementInputDirs;

@@ -1,7 +1,7 @@
 // Aligns sensors that look from above with a checker board.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -2,6 +2,7 @@
 // or one contour.
 #include "Calibration/RvoCmmImport.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 #include <limits>
 

@@ -5,6 +5,7 @@
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCmmImport.x.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 
 zPoint3d64f centreOf(Items<RvoCmmVertex> points) {

@@ -5,6 +5,7 @@
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCmmImport.x.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 
 namespace {
 

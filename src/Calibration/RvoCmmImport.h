@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Calibration/RvoCmmItem.h"
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementMapIO;
 struct RvoGlobalParams;

@@ -3,6 +3,7 @@
 
 #include "Calibration/RvoCmmImport.h"
 #include "Filtering/LeastSquares.h"
+#include "Platform/Class.h"
 
 struct RvoCmmImport : zObject {
     ~RvoCmmImport() { RvoCmmImport_FreeItems(this); }

@@ -1,7 +1,7 @@
 // Aligns the sensors of a system with one scan of a body that all of them see.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;

@@ -1,7 +1,7 @@
 // Aligns up to six sensors with a cuboid gauge plate.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;

@@ -1,5 +1,6 @@
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 DEFINE_CLASS(RvoCuboidGaugePlate)

@@ -3,6 +3,7 @@
 
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCuboidGaugePlate.h"
+#include "Platform/Class.h"
 
 struct RvoCuboidGaugePlate : zObject {
     struct Settings {

@@ -5,6 +5,8 @@
 // edges is the front end of a face; the other faces close the ends.
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
+#include "Platform/Class.h"
+
 #include <array>
 #include <span>
 

@@ -1,7 +1,7 @@
 // Calibrates a rotary axis, and the sensors around it, with a cylinder that turns on it.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -1,7 +1,7 @@
 // Aligns sensors with a plate of double pyramids.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;

@@ -13,6 +13,7 @@ zResult RvoInclinedPyramid_Construct(RvoInclinedPyramid** body, zAlloc* allocato
 
 #define FIELD(kind, ...) DEFINE_##kind(RvoInclinedPyramid, settings.Parameter, __VA_ARGS__)
 #include "Calibration/RvoInclinedPyramid.fields.h"
+#include "Platform/Class.h"
 
 // clang-format off
 DEFINE_PUT(RvoInclinedPyramid, settings, , RvoGlobalParams*, GlobalParams)

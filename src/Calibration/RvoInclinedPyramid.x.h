@@ -3,6 +3,7 @@
 
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoInclinedPyramid.h"
+#include "Platform/Class.h"
 
 struct RvoInclinedPyramid : zObject {
     struct Settings {

@@ -5,6 +5,7 @@
 // place become one in the end, which closes the mesh.
 #include "Calibration/RvoInclinedPyramid.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <tuple>

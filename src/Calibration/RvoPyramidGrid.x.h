@@ -3,6 +3,7 @@
 
 #include "Calibration/BodyPyramids.x.h"
 #include "Calibration/RvoPyramidGrid.h"
+#include "Platform/Class.h"
 
 struct RvoPyramidGrid : zObject {
     struct Settings { // what the body's file holds

@@ -1,6 +1,8 @@
 // The corners, planes and mesh of a pyramid grid, and which measured planes belong to it.
 #include "Calibration/RvoPyramidGrid.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 using Settings = RvoPyramidGrid::Settings;

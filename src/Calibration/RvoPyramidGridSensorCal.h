@@ -1,7 +1,7 @@
 // Calibrates sensors with a plate of pyramids that moves along the Y axis.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -1,7 +1,7 @@
 // The factory calibration of a stereo sensor, and what the job needs of it.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoGlobalParams;
 struct RvoJobQueue;

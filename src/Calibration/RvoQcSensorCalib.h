@@ -1,7 +1,7 @@
 // Calibrates a surface sensor with scans of a line grid, one for each frame.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -2,6 +2,7 @@
 
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoSensorModel.h"
 

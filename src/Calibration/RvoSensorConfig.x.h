@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Calibration/RvoSensorConfig.h"
+#include "Platform/Class.h"
 
 struct RvoSensorConfigAxis {
 #define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)

@@ -4,6 +4,7 @@
 // the part, or, for negative orders, the sensors.
 #include "Calibration/RvoSensorConfig.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"
 

@@ -1,6 +1,8 @@
 // Frames, and what the motion axes X to RY do to the part in them.
 #include "Calibration/RvoSensorConfig.x.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <array>
 #include <utility>

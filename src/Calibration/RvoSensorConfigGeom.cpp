@@ -1,5 +1,6 @@
 // What the library knows of each sensor model.
 #include "Calibration/RvoSensorConfig.x.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

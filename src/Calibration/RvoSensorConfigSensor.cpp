@@ -1,5 +1,6 @@
 #include "Calibration/RvoSensorConfig.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 #include "Utilities/RvoSensorModel.h"

@@ -3,6 +3,7 @@
 
 #include "Calibration/BodyPyramids.x.h"
 #include "Calibration/RvoSidePyramid.h"
+#include "Platform/Class.h"
 
 constexpr z32s plateSides = 6;
 

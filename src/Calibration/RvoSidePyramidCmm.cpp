@@ -8,6 +8,7 @@
 #include "Calibration/CmmGroups.x.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputFiles.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 namespace {

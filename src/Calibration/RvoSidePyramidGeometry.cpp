@@ -1,6 +1,7 @@
 // The corners, planes and mesh of a side pyramid.
 #include "Calibration/RvoSidePyramid.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <tuple>

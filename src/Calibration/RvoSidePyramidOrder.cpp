@@ -1,6 +1,7 @@
 // Which planes of a side pyramid a sensor has measured, and where the plate lies.
 #include "Calibration/RvoSidePyramid.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Calibrates sensors and motion axes with a plate that has pyramids at its sides.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -1,6 +1,7 @@
 #include "Calibration/RvoSphereArrayPlate.x.h"
 
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 
 #include <cstring>
 

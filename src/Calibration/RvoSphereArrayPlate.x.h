@@ -3,6 +3,7 @@
 
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoSphereArrayPlate.h"
+#include "Platform/Class.h"
 
 struct RvoSphereArrayPlate : zObject {
     struct Settings {

@@ -4,6 +4,7 @@
 
 #include "Calibration/CmmGroups.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementMapIO.h"
+#include "Platform/Class.h"
 
 using Geometry = RvoSphereArrayPlate::Geometry;
 

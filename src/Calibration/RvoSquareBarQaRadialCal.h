@@ -1,7 +1,7 @@
 // Aligns sensors that stand around a bar, or another body, which moves through them.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -2,6 +2,7 @@
 
 #include "Calibration/BodyPyramids.x.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 struct RvoWedgePyramid : zObject {

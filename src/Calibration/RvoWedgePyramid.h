@@ -4,7 +4,7 @@
 // at construction and stays when they change.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomElem.h"
 
 SXL_CLASS(RvoWedgePyramid);

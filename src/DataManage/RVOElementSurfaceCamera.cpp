@@ -1,6 +1,8 @@
 // Camera frames, which stay the caller's.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Platform/Class.h"
+
 // The camera when it has this frame.
 static RvoSurfaceDataCamera* cameraWith(RVOElementSurfaceData* surface, z32s camera, z32s frame) {
     RvoSurfaceDataCamera* record = checked(surface->cameras, camera);

@@ -4,6 +4,8 @@
 // its own.
 #include "DataManage/RVOElementSurfaceCorr.x.h"
 
+#include "Platform/Class.h"
+
 // ---- grids
 
 zResult GridMatch::set(const MapGrid& grid, const MapGrid& old) {

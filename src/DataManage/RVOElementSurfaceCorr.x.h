@@ -6,6 +6,7 @@
 #pragma once
 
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Interpolation.h"
 

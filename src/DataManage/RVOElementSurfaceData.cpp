@@ -125,6 +125,7 @@ zResult RVOElementSurfaceData_Assign(RVOElementSurfaceData* surface, RVOElementS
 
 #define FIELD(kind, in, ...) DEFINE_##kind(RVOElementSurfaceData, in, , __VA_ARGS__)
 #include "DataManage/RVOElementSurfaceData.fields.h"
+#include "Platform/Class.h"
 
 // clang-format off
 DEFINE_GET_AS(RVOElementSurfaceData, all(), RvoSensorConfig*, RvoSensorConfig, SensorConfig)

@@ -6,6 +6,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 
 constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
 constexpr z32s surfaceCameras = 8;

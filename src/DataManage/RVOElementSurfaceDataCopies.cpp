@@ -1,5 +1,6 @@
 // Height maps of other kinds as working maps of the current frame.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 
 #include <cmath>

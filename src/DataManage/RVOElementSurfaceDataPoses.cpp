@@ -1,6 +1,8 @@
 // Where sensors and maps lie in space.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Platform/Class.h"
+
 #include <cstdlib>
 
 // ---- poses

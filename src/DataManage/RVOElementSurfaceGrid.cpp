@@ -4,6 +4,7 @@
 // from each point to its right neighbour (x) and to the one below it (y), in the direction that most steps
 // have.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

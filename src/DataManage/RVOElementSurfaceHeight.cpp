@@ -1,6 +1,8 @@
 // The default output, a copy of the working heights, and working maps on the output grid.
 #include "DataManage/RVOElementSurfaceCorr.x.h"
 
+#include "Platform/Class.h"
+
 #include <cmath>
 
 zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window, HeightRange& range) {

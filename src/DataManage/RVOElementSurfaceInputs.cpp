@@ -1,6 +1,7 @@
 // Inputs that don't come as streams: what the host or a file reader has put into the current sensor, a mesh,
 // and the simulator. Also the export of the streams as text.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 

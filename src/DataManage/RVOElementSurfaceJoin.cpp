@@ -1,6 +1,7 @@
 // The maps of several sensors side by side in one output of sensor 0. Nothing is resampled in x and y;
 // heights come to the coarsest unit of all.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

@@ -4,6 +4,8 @@
 // what it begins with; the next one begins with the same, unless there is a new scan.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 template <class T> zResult copyMap(RVOElementSurfaceData* surface, const zArray2* from, Owned<zArray2>& to) {

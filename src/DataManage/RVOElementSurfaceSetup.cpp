@@ -3,6 +3,7 @@
 // A stream feeds one sensor, or several that lie side by side in it.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

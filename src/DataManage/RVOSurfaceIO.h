@@ -2,7 +2,7 @@
 // may stand in front; records with heights and intensities of each sensor and frame are appended to them.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 

@@ -1,5 +1,6 @@
 // The output slot of mode 6: the vertices of a mesh as 16-bit points.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Simulator/RvoSimulator.h"
 

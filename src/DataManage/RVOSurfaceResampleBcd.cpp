@@ -2,6 +2,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/RvoAverageMap.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Platform/Class.h"
 
 zResult RVOElementSurfaceData_TransformBcd(RVOElementSurfaceData* surface, const RvoTransform3D& transform,
                                            z32s mode) {

@@ -8,6 +8,7 @@
 // The sums are integers, so their order doesn't matter. Each worker has rows of its own and adds to these
 // what falls there. Short pieces of the cloud with known limits tell which points that can be.
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoSubPixEllipseLut.h"

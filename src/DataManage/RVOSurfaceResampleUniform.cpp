@@ -1,5 +1,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 
+#include "Platform/Class.h"
+
 #include <cmath>
 #include <cstring>
 

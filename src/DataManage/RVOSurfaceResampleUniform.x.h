@@ -5,6 +5,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 
 // The pitch for a resample mode: 1 the smaller one for both axes, 2 the larger one, 3 both as they are, any
 // other their geometric mean.

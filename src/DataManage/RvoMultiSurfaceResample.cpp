@@ -3,6 +3,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DataManage/RvoMultiSurfaceResample.h"
+#include "Platform/Class.h"
 
 struct RvoGlobalParams;
 

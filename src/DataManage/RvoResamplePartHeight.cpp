@@ -2,6 +2,8 @@
 // lie side by side in a map.
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 
+#include "Platform/Class.h"
+
 zResult RVOElementSurfaceData_ResamplePartHeightMap(RVOElementSurfaceData* surface, z64f, zBool addItem) {
     CHECK(surface);
     const RvoSurfaceDataSensor& sensor = surface->sensor();

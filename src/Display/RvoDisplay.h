@@ -9,7 +9,7 @@
 // Colours are 0xAARRGGBB. Opacities go from 0 to 1.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RvoElementItem;

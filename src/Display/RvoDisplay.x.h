@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Display/RvoDisplay.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>

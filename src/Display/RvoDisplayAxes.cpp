@@ -2,6 +2,7 @@
 #include "Display/RvoDisplay.x.h"
 #include "InfoManage/RvoElementItem.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 
 namespace {
 

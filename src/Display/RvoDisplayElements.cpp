@@ -2,6 +2,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 
 #include <numbers>
 

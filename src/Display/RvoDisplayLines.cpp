@@ -1,6 +1,8 @@
 // Points, lines and letters.
 #include "Display/RvoDisplay.x.h"
 
+#include "Platform/Class.h"
+
 DisplayCanvas canvasOf(const zArray2* displayMap, const zArray2* picture) {
     const auto records = mapOf<RvoDisplayMapRecord>(displayMap);
     const auto pixels = mapOf<z8u>(picture);

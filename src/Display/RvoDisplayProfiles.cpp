@@ -4,6 +4,7 @@
 // further right.
 #include "Calibration/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 // Sensors: their housings and the fields that they measure.
 #include "Calibration/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
+#include "Platform/Class.h"
 
 // ---- housings: the outline in the sensor's y-z plane, as wide as the housing
 

@@ -1,6 +1,8 @@
 // Triangles, and the solids and areas that are made of them.
 #include "Display/RvoDisplay.x.h"
 
+#include "Platform/Class.h"
+
 #include <numbers>
 
 // ---- triangles

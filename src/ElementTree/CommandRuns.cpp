@@ -14,6 +14,7 @@
 #include "MeshData/RvoMeshDifference.h"
 #include "MeshData/RvoMeshMatching.h"
 #include "MeshData/RvoMeshPlanes.h"
+#include "Platform/Class.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "VolumeGeometry/RvoBodyVolume.h"
 

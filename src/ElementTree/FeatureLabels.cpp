@@ -1,6 +1,8 @@
 // Names, labels and units of features.
 #include "ElementTree/RVOElemUtilities.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <iterator>
 

@@ -3,6 +3,7 @@
 
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoFeatureLabels.h"
 
 #include <algorithm>

@@ -8,6 +8,7 @@
 #include "ElementTree/RVOElementGroups.h"
 #include "InfoManage/RVOElementFeature.h"
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 
 // Makes an item and hangs it below its parent, if there is one.
 zResult addItem(RvoElement* element, RvoElementItem** item, RvoElementItem* parent, RvoItemType type,

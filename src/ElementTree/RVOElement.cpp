@@ -14,6 +14,7 @@
 #include "InputManage/RVOElemRawDataFiles.h"
 #include "MeshData/RvoMeshDifference.h"
 #include "MeshData/RvoMeshMatching.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 #include "Utilities/RvoPalette.h"

@@ -3,6 +3,7 @@
 
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/FileMessages.h"
+#include "Platform/Class.h"
 
 struct RvoAxesX1X2Y;
 struct RvoBcdBBoxNew;

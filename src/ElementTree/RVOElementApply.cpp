@@ -8,6 +8,7 @@
 #include "InfoManage/RVOElementToolInfo.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
+#include "Platform/Class.h"
 
 #include <utility>
 

@@ -4,6 +4,7 @@
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <cstring>

@@ -7,6 +7,7 @@
 #include "InfoManage/RvoGlobalParams.h"
 #include "InfoManage/RvoRectAngleParams.h"
 #include "InfoManage/RvoSphereParams.h"
+#include "Platform/Class.h"
 
 #include <iterator>
 

@@ -5,6 +5,7 @@
 #include "InfoManage/RvoContourParams.h"
 #include "InfoManage/RvoCornerParams.h"
 #include "InfoManage/RvoEdgeParams.h"
+#include "Platform/Class.h"
 
 // ---- contours with bands across them
 

@@ -14,6 +14,7 @@
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 

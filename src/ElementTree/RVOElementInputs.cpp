@@ -13,6 +13,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Simulator/RvoSimulator.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
+#include "Platform/Class.h"
 
 #include <cstring>
 

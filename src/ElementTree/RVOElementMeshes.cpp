@@ -10,6 +10,7 @@
 #include "MeshData/RvoGeomStl.h"
 #include "MeshData/RvoMeshDifference.h"
 #include "MeshData/RvoMeshMatching.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 

@@ -2,6 +2,7 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 #include <limits>
 #include <utility>

@@ -7,6 +7,7 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 namespace {

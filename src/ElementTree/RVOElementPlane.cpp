@@ -5,6 +5,7 @@
 #include "InfoManage/RvoGlobalParams.h"
 #include "InfoManage/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
                                         z32s* counter, z32s index) {

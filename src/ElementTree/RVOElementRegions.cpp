@@ -3,6 +3,7 @@
 
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoRegionParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
 
 #include <algorithm>

@@ -7,6 +7,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
+#include "Platform/Class.h"
 
 // ---- a value that is there, or comes from an object that always is
 

@@ -4,6 +4,7 @@
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 #include <numbers>

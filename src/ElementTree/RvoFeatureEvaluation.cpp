@@ -3,6 +3,7 @@
 #include "InfoManage/RVOElementFeature.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "MeasureFeature/RvoFeatureApply.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

@@ -5,6 +5,7 @@
 #include "ElementTree/RVOElementRunners.h"
 #include "InfoManage/RvoElementItem.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoFileNames.h"
 
 // With a tool that lives for one run.

@@ -12,6 +12,7 @@
 #include "MeasureMarks/RvoCheckerBoard.h"
 #include "MeasureMarks/RvoLineGrid.h"
 #include "MeshData/RvoBcd2dContour.h"
+#include "Platform/Class.h"
 #include "ProfileGeometry/RvoBandContour.h"
 #include "ProfileGeometry/RvoContourCad2D.h"
 #include "ProfileGeometry/RvoGeomEdge.h"

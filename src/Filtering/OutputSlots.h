@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 struct DifferenceOutputs {
     zArray2 *heights, *differences;

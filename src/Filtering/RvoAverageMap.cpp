@@ -5,6 +5,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/OldRows.h"
 #include "Filtering/RawHeights.h"
+#include "Platform/Class.h"
 
 #include <atomic>
 #include <limits>

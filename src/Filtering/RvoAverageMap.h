@@ -5,7 +5,7 @@
 // are valid: those whose entry is at least the mask value. Maps, masks and the queue stay the caller's.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
 
 SXL_CLASS(RvoAverageMap);

@@ -2,6 +2,7 @@
 
 #include "Filtering/MapRegion.h"
 #include "Filtering/RvoAverageMap.h"
+#include "Platform/Class.h"
 
 struct RvoAverageMap : zObject {
     RvoJobQueue* queue = nullptr;

@@ -2,6 +2,7 @@
 #include "Filtering/HeightSums.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.x.h"
+#include "Platform/Class.h"
 
 #include <limits>
 

@@ -4,6 +4,7 @@
 
 #include "Filtering/RawHeights.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
 #include "Utilities/Interpolation.h"

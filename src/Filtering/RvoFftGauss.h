@@ -1,7 +1,7 @@
 // Gaussian low pass, high pass and band pass for a window of a height map.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -5,6 +5,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/OldRows.h"
+#include "Platform/Class.h"
 
 struct RvoGeomMedian : zObject {
     RvoJobQueue* queue = nullptr;

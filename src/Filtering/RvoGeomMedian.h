@@ -1,7 +1,7 @@
 // The separable median filter for height maps, normal maps and images.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
 
 SXL_CLASS(RvoGeomMedian);

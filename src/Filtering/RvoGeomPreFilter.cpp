@@ -6,6 +6,7 @@
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 struct RvoGeomPreFilter : zObject {
     Owned<RvoAverageMap> average;

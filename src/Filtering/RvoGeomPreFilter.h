@@ -2,7 +2,7 @@
 // job's filter settings say.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RVOElementSurfaceData;
 struct RvoFilterSettings;

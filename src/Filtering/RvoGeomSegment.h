@@ -1,7 +1,7 @@
 // Splits a height map into the areas that stand out of it, and measures them.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 struct RvoElementItem;

@@ -9,6 +9,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"

@@ -1,7 +1,7 @@
 // Measures the waves that vibration leaves in a height map along x or y, and subtracts them.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -4,6 +4,7 @@
 #include "Filtering/MapRegion.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

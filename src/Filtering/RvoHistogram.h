@@ -1,7 +1,7 @@
 // Finds the pixels of a height map that belong to the measured surface, and the volume of a bowl in it.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
 
 SXL_CLASS(RvoHistogram);

@@ -5,6 +5,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoGeomCommon.h"
 

@@ -1,7 +1,7 @@
 // Removes the form of a height map: a polynomial with an order of its own in x and in y.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

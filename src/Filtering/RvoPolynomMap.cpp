@@ -2,6 +2,7 @@
 
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 DEFINE_CLASS(RvoPolynomMap)
 

@@ -10,7 +10,7 @@
 // is meant. Masks are maps of z16s. Maps, points, polynomials, the queue and the item stay the caller's.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
 #include "Utilities/RvoPolynomial.h"
 

@@ -4,6 +4,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoPolynomMap.h"
 #include "Filtering/SurfaceFit.h"
+#include "Platform/Class.h"
 #include "Utilities/ArrayComponent.h"
 #include "Utilities/PolynomialRow.h"
 

@@ -1,6 +1,8 @@
 // Fits of whole arrays, and polynomials drawn into them.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 // Pixels that aren't valid take part when `floor` is above 0, which is also the lowest weight.

@@ -1,6 +1,8 @@
 // Coordinate maps: from measured correspondences, and from other polynomials by sampling them on a grid.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
+
 #include <limits>
 
 namespace {

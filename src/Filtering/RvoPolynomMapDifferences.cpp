@@ -1,6 +1,8 @@
 // What is left of maps when a fitted form or background is taken away, and gaps filled from it.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 // Subtracts the polynomial from the heights that `keep` accepts; the others become 0.

@@ -1,6 +1,7 @@
 // Height maps replaced by their form: scans of a full turn, and planes that are slightly bent.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomCommon.h"
 
 namespace {

@@ -4,6 +4,7 @@
 // and tells how many periods belong to each pixel.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 
 namespace {

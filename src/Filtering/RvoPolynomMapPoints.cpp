@@ -1,6 +1,8 @@
 // Fits over lists and maps of points.
 #include "Filtering/RvoPolynomMap.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 bool isComplete(zPoint3d32f point) {

@@ -4,6 +4,7 @@
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/RvoGeomCommon.h"
 

@@ -1,5 +1,7 @@
 #include "Filtering/SurfaceFit.h"
 
+#include "Platform/Class.h"
+
 #include <array>
 
 namespace {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 constexpr char fileLoaded[] = "The file \"%s\" has been loaded successfully.",

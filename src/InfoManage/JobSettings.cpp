@@ -4,6 +4,7 @@
 #include "InfoManage/JobSettingTables.h"
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementMapIO.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomUnits.h"
 

@@ -3,6 +3,7 @@
 #include "Calibration/RvoPyramidGrid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettingTables.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/JobSettingTables.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoPolynomial.h"
 
 namespace {

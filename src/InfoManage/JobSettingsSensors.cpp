@@ -2,6 +2,8 @@
 // axes X1, X2 and Y.
 #include "InfoManage/JobSettingTables.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 constexpr z32s sensorKey = -6, frameKey = -14, stageKey = -15, cameraKey = -34;

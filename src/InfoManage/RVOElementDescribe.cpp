@@ -8,6 +8,7 @@
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RVOElementToolInfo.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>

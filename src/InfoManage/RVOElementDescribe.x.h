@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/JobSettingTables.h"
+#include "Platform/Class.h"
 
 // Leaves the definition to the list.
 zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition);

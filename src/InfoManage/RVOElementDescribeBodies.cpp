@@ -9,6 +9,7 @@
 #include "InfoManage/RVOElementDescribe.h"
 #include "InfoManage/RVOElementDescribe.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "InfoManage/RVOElementDescribe.x.h"
 #include "InfoManage/RvoElementItem.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 #include <array>
 

@@ -4,6 +4,7 @@
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 #include <iterator>
 

@@ -3,6 +3,7 @@
 #include "InfoManage/RVOElementFeature.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoFeatureLabels.h"
 
 namespace {

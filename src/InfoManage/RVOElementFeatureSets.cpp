@@ -1,6 +1,7 @@
 // Sets of features that an item gets at once, of which its settings use some.
 #include "InfoManage/RVOElementFeature.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 #include <iterator>

@@ -4,6 +4,7 @@
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 #include <iterator>
 

@@ -8,6 +8,7 @@
 #include "InfoManage/JobSettings.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
 #include "Utilities/RvoGeomUnits.h"

@@ -10,6 +10,7 @@
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 // What the position of an option, or another whole number, stands for.

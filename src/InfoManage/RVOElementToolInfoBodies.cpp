@@ -7,6 +7,7 @@
 #include "InfoManage/JobSettings.h"
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoFileNames.h"
 

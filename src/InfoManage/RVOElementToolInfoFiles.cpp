@@ -6,6 +6,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
 namespace {

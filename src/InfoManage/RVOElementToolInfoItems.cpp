@@ -7,6 +7,7 @@
 #include "InfoManage/JobSettingTables.h"
 #include "InfoManage/RvoElemDefine.x.h"
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

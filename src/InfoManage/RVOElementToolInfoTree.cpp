@@ -6,6 +6,7 @@
 
 #include "InfoManage/RVOElementFeature.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

@@ -8,6 +8,7 @@
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
+#include "Platform/Class.h"
 
 namespace {
 

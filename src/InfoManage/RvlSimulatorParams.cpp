@@ -1,6 +1,7 @@
 #include "InfoManage/RvlSimulatorParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvlSimulatorParams : zObject {
     struct {

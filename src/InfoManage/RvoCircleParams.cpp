@@ -1,6 +1,7 @@
 #include "InfoManage/RvoCircleParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoCircleParams : ParamsWithRegion {
     struct {

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoContourParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoContourParams : ParamsWithRegion {
     struct {

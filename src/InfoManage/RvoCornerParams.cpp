@@ -1,6 +1,7 @@
 #include "InfoManage/RvoCornerParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoCornerParams : ParamsWithRegion {
     struct {

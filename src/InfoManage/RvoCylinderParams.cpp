@@ -1,6 +1,7 @@
 #include "InfoManage/RvoCylinderParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoCylinderParams : ParamsWithRegion {
     struct {

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoEdgeParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoEdgeParams : ParamsWithRegion {
     struct {

@@ -6,6 +6,7 @@ namespace blockLayout {
 using Block = RvoElemDefineParams;
 #define FIELD(kind, ...) BLOCK_##kind(PROVE, __VA_ARGS__)
 #include "InfoManage/RvoElemDefine.fields.h"
+#include "Platform/Class.h"
 }
 
 void repairStoredDefinition(RvoElemDefineParams& block){

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/RvoElemDefine.h"
+#include "Platform/Class.h"
 
 struct RvoElemDefine : zObject {
     RvoElemDefineParams block;

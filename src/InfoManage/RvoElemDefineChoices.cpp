@@ -2,6 +2,8 @@
 // RVOElemUtilities_CommandLabel names the commands.
 #include "InfoManage/RvoElemDefineTables.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 namespace {

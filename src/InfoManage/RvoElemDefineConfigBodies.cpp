@@ -1,5 +1,6 @@
 // Settings of the calibration bodies, and of the stage with the axes X1, X2 and Y. Each body has a key.
 #include "InfoManage/RvoElemDefineTables.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 namespace {

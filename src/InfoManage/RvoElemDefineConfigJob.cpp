@@ -1,6 +1,7 @@
 // Settings of the whole job, its input features, and the lists of options that the host shows outside a job.
 #include "InfoManage/RvoElemDefineTables.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

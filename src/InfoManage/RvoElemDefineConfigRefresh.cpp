@@ -2,6 +2,7 @@
 #include "Calibration/RvoSensorConfig.x.h"
 #include "InfoManage/RvoElemDefineTables.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

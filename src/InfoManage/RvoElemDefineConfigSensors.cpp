@@ -1,6 +1,7 @@
 // Settings of the sensors, the motion axes, the frames and the cameras. There are several of each: the ident
 // is 100 times the index of the sensor, axis, frame or camera, plus the number of the setting.
 #include "InfoManage/RvoElemDefineTables.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

@@ -2,6 +2,8 @@
 // polynomials against distortion.
 #include "InfoManage/RvoElemDefineTables.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 // clang-format off

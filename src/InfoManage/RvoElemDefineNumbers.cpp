@@ -1,6 +1,7 @@
 // Settings of items that are numbers with a unit. What they mean depends on the item's command or type.
 #include "InfoManage/RvoElemDefineTables.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>

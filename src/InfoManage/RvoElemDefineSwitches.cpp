@@ -1,6 +1,8 @@
 // Settings of items that are switched on or off, and the item's region.
 #include "InfoManage/RvoElemDefineTables.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 // clang-format off

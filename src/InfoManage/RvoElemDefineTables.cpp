@@ -1,5 +1,6 @@
 #include "InfoManage/RvoElemDefineTables.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 DEFINE_CLASS(RvoElementItem)

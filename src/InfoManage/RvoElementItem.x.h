@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 
 #include <iterator>
 

@@ -1,6 +1,7 @@
 // What was measured, what it should have been, and the reference that it is compared with.
 #include "InfoManage/RvoElementItem.x.h"
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 namespace {

@@ -1,6 +1,8 @@
 // What the host tells about a command: the hints, in the order of the commands' codes.
 #include "InfoManage/RvoElementItem.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 namespace {

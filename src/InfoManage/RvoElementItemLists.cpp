@@ -1,6 +1,7 @@
 // The lists of an item: its profile, its extra parameters and what the host draws. In files a code names the
 // type of their items.
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
 #include <limits>

@@ -1,5 +1,6 @@
 // Masks: shapes that the host draws by moving a few control points, which are the item's extra parameters.
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <numbers>

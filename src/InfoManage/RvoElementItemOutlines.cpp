@@ -1,6 +1,7 @@
 // The outlines that the host draws for an item. They are computed in double precision and kept as floats.
 #include "InfoManage/RvoElementItem.x.h"
 #include "MeasureMarks/RvoMark.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <limits>

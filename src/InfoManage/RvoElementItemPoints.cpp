@@ -4,6 +4,8 @@
 // perpendicular to it, cylinders and cones turn about it. Dimensions are diameters and a length.
 #include "InfoManage/RvoElementItem.x.h"
 
+#include "Platform/Class.h"
+
 #include <cmath>
 
 namespace {

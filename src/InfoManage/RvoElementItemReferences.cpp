@@ -1,6 +1,8 @@
 // What an item refers to: the tree of a job, and how tools find their inputs in it.
 #include "InfoManage/RvoElementItem.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 enum class Nested { No, InGroups, InAll };

@@ -1,6 +1,8 @@
 // Which settings and results of an item the host sees.
 #include "InfoManage/RvoElementItem.x.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 // Null outside the slots.

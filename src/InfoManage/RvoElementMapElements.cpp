@@ -1,6 +1,7 @@
 // Elements that the mesh view and the volume tools create.
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 namespace {
 

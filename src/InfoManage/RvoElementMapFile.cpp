@@ -7,6 +7,7 @@
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RvoGlobalParams.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 

@@ -1,6 +1,7 @@
 // New items and features, with their default names, labels and colours.
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

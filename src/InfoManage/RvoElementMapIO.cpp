@@ -1,6 +1,7 @@
 #include "InfoManage/RvoElementMapIO.x.h"
 
 #include "ElementTree/RVOElement.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

@@ -6,6 +6,7 @@
 #include "InfoManage/RvoElementItem.x.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 struct RvoElementMapIO : zObject {
     ~RvoElementMapIO();

@@ -1,6 +1,8 @@
 // Between items and features there are links for the work and IDs for the files.
 #include "InfoManage/RvoElementMapIO.x.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 // ---- from links to IDs

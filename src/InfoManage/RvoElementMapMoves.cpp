@@ -1,5 +1,6 @@
 // Plans that lead a sensor along a contour: the positions of a machine's axes at even steps, smoothed.
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"
 

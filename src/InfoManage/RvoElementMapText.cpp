@@ -1,5 +1,6 @@
 // Points, contours and plans of axis moves as text files.
 #include "InfoManage/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InfoManage/RVOElementToolInfo.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 #include "Utilities/XmlRecords.h"
 

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoElementModify.h"
 
 #include "ElementTree/RVOElement.h"
+#include "Platform/Class.h"
 
 zResult RvoElementApp_RenameDefination(RvoElement* element, void*, void*) {
     return RvoElement_SetNewMeasureOrder(element);

@@ -1,7 +1,7 @@
 // The host's calls to change the features of a job.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 

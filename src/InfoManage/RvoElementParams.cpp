@@ -1,6 +1,7 @@
 #include "InfoManage/RvoElementParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoElementParams : zObject {
     struct {

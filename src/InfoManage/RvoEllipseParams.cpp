@@ -1,6 +1,7 @@
 #include "InfoManage/RvoEllipseParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoEllipseParams : ParamsWithRegion {
     struct {

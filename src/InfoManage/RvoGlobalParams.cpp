@@ -1,5 +1,6 @@
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 #include "Utilities/RvoHuffmanCode.h"

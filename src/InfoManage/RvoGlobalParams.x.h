@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoPolynomial.h"
 
 struct RvoGlobalParamsBlock {

@@ -1,6 +1,8 @@
 // Calibration bodies, the simulator's record, and the distortion polynomials.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
+
 RvoSimulatorParameter* RvoGlobalParams_SimulatorParameter(RvoGlobalParams* params) {
     CHECK(params);
     return &params->block.Simulator;

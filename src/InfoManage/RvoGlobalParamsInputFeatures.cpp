@@ -1,6 +1,8 @@
 // Measured elements that the host hands in.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
+
 zResult RvoGlobalParams_ResetInputFeature(RvoGlobalParams* params) {
     CHECK(params);
     return zArrayList_Clear(params->InputFeatures);

@@ -1,6 +1,7 @@
 // The last message for the user.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #include <cstdarg>

@@ -1,6 +1,8 @@
 // The surfaces, profiles and features that a job hands to the host.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
+
 // ---- surface outputs
 
 namespace {

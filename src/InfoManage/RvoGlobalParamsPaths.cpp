@@ -1,6 +1,7 @@
 // Folders, the names of job and mesh files, and those of a sensor emulator's data sets.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoFileNames.h"
 

@@ -2,6 +2,7 @@
 // look.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoDateTime.h"
 
 #include <cstdarg>

@@ -1,6 +1,7 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 

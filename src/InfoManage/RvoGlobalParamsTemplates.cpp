@@ -1,6 +1,7 @@
 // Template meshes, and the lists of files that the host offers.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoFileNames.h"
 

@@ -3,6 +3,7 @@
 // Names are those of existing files, misspelt ones too.
 #include "InfoManage/RvoGlobalParams.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/XmlRecords.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoPlaneParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoPlaneParams : ParamsWithRegion {
     struct {

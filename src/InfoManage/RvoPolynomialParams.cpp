@@ -1,6 +1,7 @@
 #include "InfoManage/RvoPolynomialParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoPolynomialParams : ParamsWithRegion {
     struct {

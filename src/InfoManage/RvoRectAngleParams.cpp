@@ -1,6 +1,7 @@
 #include "InfoManage/RvoRectAngleParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoRectAngleParams : ParamsWithRegion {
     struct {

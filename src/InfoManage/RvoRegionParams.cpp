@@ -1,6 +1,7 @@
 #include "InfoManage/RvoRegionParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoRegionParams : zObject {
     struct {

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoSegmentParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoSegmentParams : ParamsWithRegion {
     struct {

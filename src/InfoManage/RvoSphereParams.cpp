@@ -1,6 +1,7 @@
 #include "InfoManage/RvoSphereParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoSphereParams : ParamsWithRegion {
     struct {

@@ -2,6 +2,7 @@
 #include "InfoManage/RvoToolFeatureIO.h"
 
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 
 #include <limits>
 

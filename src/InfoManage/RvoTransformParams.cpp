@@ -1,6 +1,7 @@
 #include "InfoManage/RvoTransformParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoTransformParams : zObject {
     struct {

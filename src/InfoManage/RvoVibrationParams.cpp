@@ -1,6 +1,7 @@
 #include "InfoManage/RvoVibrationParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoVibrationParams : ParamsWithRegion {
     struct {

@@ -1,6 +1,7 @@
 #include "InfoManage/RvoVolumeParams.h"
 
 #include "InfoManage/ToolParams.x.h"
+#include "Platform/Class.h"
 
 struct RvoVolumeParams : ParamsWithRegion {
     struct {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "InfoManage/RvoRegionParams.h"
+#include "Platform/Class.h"
 
 struct ParamsWithRegion : zObject {
     Owned<RvoRegionParams> region;

@@ -1,6 +1,7 @@
 #include "InputManage/InputFileKinds.h"
 
 #include "MeasureMarks/RvoJpegIO.h"
+#include "Platform/Class.h"
 #include "Platform/zDataTree.h"
 
 #include <bit>

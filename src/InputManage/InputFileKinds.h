@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InputManage/RVOElementInputFiles.h"
+#include "Platform/Class.h"
 
 // A type of file and what its extensions are.
 struct InputFileKind {

@@ -5,6 +5,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoSystemPool.h"

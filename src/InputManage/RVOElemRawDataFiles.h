@@ -5,7 +5,7 @@
 // does nothing and is no failure.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoGlobalParams;
 struct RvoJobQueue;

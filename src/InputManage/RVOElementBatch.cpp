@@ -7,6 +7,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDebugSurfaceIO.h"
 

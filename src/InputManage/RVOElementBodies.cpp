@@ -10,6 +10,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #define GET(Class, Name, member)                                                                             \

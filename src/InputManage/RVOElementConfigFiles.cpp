@@ -4,6 +4,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
 

@@ -1,6 +1,7 @@
 // The order in which hosts show the definitions of some ready-made jobs.
 #include "InfoManage/RvoGlobalParams.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 
 #include <array>
 #include <span>

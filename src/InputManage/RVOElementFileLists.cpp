@@ -2,6 +2,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 
 namespace {
 

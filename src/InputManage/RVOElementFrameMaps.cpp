@@ -4,6 +4,7 @@
 #include "InputManage/RVOElementBatch.h"
 #include "MeshData/RvoBcdScanMaps.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"

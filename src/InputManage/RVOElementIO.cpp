@@ -6,6 +6,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 

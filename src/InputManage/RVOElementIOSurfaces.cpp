@@ -4,6 +4,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 #include "Polygonizing/RvoHeightMapMerge.h"
 #include "Polygonizing/RvoOffsetHeightToBcd.h"
 #include "Polygonizing/RvoQaRotationScanToBcd.h"

@@ -1,6 +1,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 
 #include "InputManage/InputFileKinds.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "InputManage/RVOElementInputFiles.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 DEFINE_CLASS(RVOElementInputFiles)

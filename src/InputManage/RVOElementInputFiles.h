@@ -5,7 +5,7 @@
 // sensor 0, which refers to maps that the list owns.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementMapIO;
 struct RvoGlobalParams;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InputManage/InputFileKinds.h"
+#include "Platform/Class.h"
 
 // What RVOElementInputFiles_Assign copies.
 struct InputFileSettings {

@@ -6,6 +6,7 @@
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
+#include "Platform/Class.h"
 
 // ---- meshes
 

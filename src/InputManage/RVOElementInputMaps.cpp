@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InputManage/RvoElementPcd.h"
 #include "InputManage/RvoElementSurf.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/BandSums.h"

@@ -3,6 +3,7 @@
 #include "InputManage/RVOElementInputFiles.x.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
 #include "Utilities/RvoDebugSurfaceIO.h"

@@ -2,6 +2,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zLink.h"
 #include "Platform/zXml.h"

@@ -6,6 +6,7 @@
 #include "ElementTree/ToolRun.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/RvoProfileRoughness.h"
 #include "Utilities/RvoSystemPool.h"

@@ -4,6 +4,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvOGeomBcdIO.h"
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 

@@ -8,6 +8,7 @@
 #include "InfoManage/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 
 // ---- the simulator and its mesh
 

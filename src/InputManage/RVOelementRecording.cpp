@@ -7,6 +7,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

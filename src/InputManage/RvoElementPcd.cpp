@@ -3,6 +3,7 @@
 #include "InputManage/RvoElementPcd.x.h"
 
 #include "Platform/Bytes.h"
+#include "Platform/Class.h"
 #include "Utilities/TextTokens.h"
 
 #include <algorithm>

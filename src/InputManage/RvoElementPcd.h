@@ -1,7 +1,7 @@
 // The reader of point-cloud files (PCD), which makes a height map of the points.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 SXL_CLASS(RvoElementPcd);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InputManage/RvoElementPcd.h"
+#include "Platform/Class.h"
 
 struct RvoElementPcd : zObject {
     Buffer<zPoint3d32f> points; // until they are a height map

@@ -4,6 +4,7 @@
 // of the bounding box the cloud covers.
 #include "InputManage/RvoElementPcd.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/SampleSpreader.h"
 
 #include <cmath>

@@ -3,6 +3,7 @@
 #include "InputManage/RvoElementSurf.h"
 
 #include "Platform/Bytes.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // The reader of DIGITAL SURF files: a height map, or a profile when the file has one line.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 SXL_CLASS(RvoElementSurf);

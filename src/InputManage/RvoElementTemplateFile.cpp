@@ -1,5 +1,7 @@
 #include "InputManage/RvoElementTemplateFile.h"
 
+#include "Platform/Class.h"
+
 struct RvoElementTemplateFile : zObject {
     zText256 folder = "c:/TeTools/BcdJobs/";
     zText64 name = "";

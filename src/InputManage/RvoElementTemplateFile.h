@@ -1,7 +1,7 @@
 // The name and folder of a template file, for hosts.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoElementTemplateFile);
 

@@ -3,6 +3,7 @@
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoElementMapIO.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>

@@ -6,6 +6,7 @@ namespace blockLayout {
 using Block = RvoElemFeatureParams;
 #define FIELD(kind, ...) BLOCK_##kind(PROVE, __VA_ARGS__)
 #include "MeasureFeature/RvoElemFeature.fields.h"
+#include "Platform/Class.h"
 }
 
 void repairStoredFeature(RvoElemFeatureParams& block){

@@ -3,6 +3,7 @@
 
 #include "InfoManage/RvoElementItem.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
+#include "Platform/Class.h"
 
 struct RvoElemFeature : zObject {
     RvoElemFeatureParams block;

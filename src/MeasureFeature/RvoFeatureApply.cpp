@@ -2,6 +2,7 @@
 #include "MeasureFeature/RvoFeatureApply.h"
 
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 
 namespace {

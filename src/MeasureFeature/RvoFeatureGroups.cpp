@@ -1,6 +1,7 @@
 // Statistics of the children of a group, and the template that its parts match.
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
+#include "Platform/Class.h"
 
 #include <limits>
 

@@ -1,6 +1,7 @@
 // Values from the lists that tools leave in an item.
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 // and the shift of the centre, in mm at the object. They are evaluated once, on a grid.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/RvoPolynomial.h"
 

@@ -6,6 +6,8 @@
 #include "MeasureMarks/CameraModel.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
+#include "Platform/Pixels.h"
 #include "Utilities/RvoGeomCommon.h"
 
 #include <algorithm>

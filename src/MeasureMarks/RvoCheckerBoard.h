@@ -1,7 +1,7 @@
 // Finds the corners of a checker board in a height map or an image.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

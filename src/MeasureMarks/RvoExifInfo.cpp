@@ -3,6 +3,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureMarks/ExifTags.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
 

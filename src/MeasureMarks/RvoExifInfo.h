@@ -2,7 +2,7 @@
 #pragma once
 
 #include "InfoManage/RvoJpgInfo.h"
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RVOElementSurfaceData;
 

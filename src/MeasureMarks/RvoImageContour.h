@@ -1,7 +1,7 @@
 // Finds contours in the images of cameras.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -2,6 +2,8 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Platform/Class.h"
+#include "Platform/Pixels.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Finds circular marks in the images of cameras and sensors.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -6,6 +6,7 @@
 #include "InfoManage/RvoGlobalParams.h"
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
+#include "Platform/Class.h"
 #include "Utilities/YCbCr.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 // All coefficients are computed first. The scan is then walked twice: to count its symbols and to write them.
 
 #include "MeasureMarks/RvoJpegIO.x.h"
+#include "Platform/Class.h"
 #include "Utilities/YCbCr.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "MeasureMarks/RvoJpegIO.h"
+#include "Platform/Class.h"
 
 #include <utility>
 

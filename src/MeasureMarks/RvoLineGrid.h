@@ -1,7 +1,7 @@
 // Finds the lines of a grid board and the distortion that they show.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -8,6 +8,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Class.h"
 
 #include "Calibration/RvoSensorConfig.h"
 #include "Platform/Numbers.h"

@@ -5,6 +5,7 @@
 // the number of jobs; the areas are added up in a fixed number of slices for the same reason.
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Class.h"
 
 namespace {
 

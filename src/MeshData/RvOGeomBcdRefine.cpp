@@ -5,6 +5,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdReduce.h"
 #include "MeshData/RvoGeomStl.h"
+#include "Platform/Class.h"
 
 #include <bit>
 

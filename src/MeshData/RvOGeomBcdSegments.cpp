@@ -18,6 +18,7 @@
 // Areas count in those of the smallest facet.
 #include "MeshData/RvoGeomBcd.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <limits>

@@ -1,7 +1,7 @@
 // The smallest box around a mesh.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoGeomBcd;

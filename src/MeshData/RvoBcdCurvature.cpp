@@ -12,6 +12,7 @@
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/RvoMeshDeviation.h"
+#include "Platform/Class.h"
 
 #include "Platform/Numbers.h"
 

@@ -1,6 +1,7 @@
 // Operations on a whole mesh, as elements: curvature, smoothing, matching, deviation map.
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
+#include "Platform/Class.h"
 
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementItem.x.h"

@@ -4,6 +4,7 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Class.h"
 
 #include "Platform/Numbers.h"
 

@@ -1,6 +1,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <atomic>

@@ -3,6 +3,7 @@
 
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvoGeomBcdCore.x.h"
+#include "Platform/Class.h"
 
 // The mesh's element is edited in the view as a window over it. Frames map the element's frame to the mesh.
 struct RvoBcdEditState {

@@ -1,6 +1,8 @@
 // The arrays of a mesh: made when they are needed, lengthened when the mesh grows.
 #include "MeshData/RvoGeomBcd.x.h"
 
+#include "Platform/Class.h"
+
 #include <limits>
 
 namespace {

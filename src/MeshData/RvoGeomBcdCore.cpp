@@ -1,6 +1,7 @@
 #include "MeshData/RvoGeomBcdCore.x.h"
 
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 
 DEFINE_CLASS(RvoGeomBcdCore)
 

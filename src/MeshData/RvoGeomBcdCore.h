@@ -4,7 +4,7 @@
 // is made, zeroed, when it is first asked for. Nothing here knows geometry.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 SXL_CLASS(RvoGeomBcdCore);

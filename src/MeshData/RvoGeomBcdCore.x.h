@@ -1,6 +1,7 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcdCore.h"
+#include "Platform/Class.h"
 
 struct RvoGeomBcdCore : zObject {
     RvoGeomBcdCore& all() { return *this; }

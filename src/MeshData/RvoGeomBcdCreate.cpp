@@ -4,6 +4,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/RvoMeshPlanes.h"
+#include "Platform/Class.h"
 
 #include "Simulator/RvoSimulator.h"
 

@@ -2,6 +2,7 @@
 // the map.
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdView.h"
+#include "Platform/Class.h"
 
 #include "Calibration/RvoSensorConfig.h"
 

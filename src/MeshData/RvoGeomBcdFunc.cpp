@@ -1,6 +1,7 @@
 // Takes meshes apart and makes them smaller.
 #include "MeshData/RvoGeomBcd.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomFacet.h"
 

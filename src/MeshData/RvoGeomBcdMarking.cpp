@@ -1,6 +1,7 @@
 // Shapes that the user draws over the view of a mesh.
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdView.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "MeshData/RvoGeomBcdReduce.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "MeshData/RvoGeomBcdSettings.h"
 
+#include "Platform/Class.h"
+
 zResult RvoGeomBcd_DefaultSettings(RvoGeomBcdSettings* settings) {
     if (!settings) return zFailure_BadArgument;
     *settings = {};

@@ -11,6 +11,7 @@
 #include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdView.h"
+#include "Platform/Class.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 
 #include "MeshData/RvoMeshDifference.h"
 #include "MeshData/RvoMeshMatching.h"
+#include "Platform/Class.h"
 
 #include "Calibration/RvoSensorConfig.h"
 

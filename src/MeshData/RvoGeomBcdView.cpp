@@ -1,6 +1,7 @@
 // The state of a mesh's 3-D view, as the host sets it.
 #include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Platform/Class.h"
 
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"

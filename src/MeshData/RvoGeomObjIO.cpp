@@ -7,6 +7,8 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
+#include "Platform/Class.h"
+#include "Platform/Pixels.h"
 
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/zFile.h"

@@ -1,7 +1,7 @@
 // OBJ files with their material file and texture images.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoGeomBcd;
 

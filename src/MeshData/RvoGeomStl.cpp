@@ -4,6 +4,7 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
+#include "Platform/Class.h"
 
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomFacet.h"

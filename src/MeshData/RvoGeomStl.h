@@ -1,7 +1,7 @@
 // STL files: text, and binary with 32-bit or 64-bit floats. Vertices as lines of text.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Platform/Numbers.h"
 
 #include <cmath>

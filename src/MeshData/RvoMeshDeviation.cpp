@@ -2,6 +2,7 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
+#include "Platform/Class.h"
 
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"

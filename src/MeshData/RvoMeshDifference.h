@@ -1,7 +1,7 @@
 // The deviations of a measured mesh from a template. The tool keeps the template between runs.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoGeomBcd;

@@ -1,5 +1,7 @@
 #include "OutputManage/RvoSurfaceOut.h"
 
+#include "Platform/Class.h"
+
 struct RvoSurfaceOut : zObject {};
 DEFINE_CLASS(RvoSurfaceOut)
 

@@ -1,7 +1,7 @@
 // A class that hosts may construct and release. It does nothing else.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoSurfaceOut);
 

@@ -2,6 +2,7 @@
 
 #include "InfoManage/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
+#include "Platform/Class.h"
 
 #include <cmath>
 

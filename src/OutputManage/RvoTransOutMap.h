@@ -2,7 +2,7 @@
 // transformation, or with those of all sensors in one view from above.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RvoElementItem;

@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 
 struct RvoUpdateInput : zObject {
     RvoElementItem* item = nullptr; // these are the last run's

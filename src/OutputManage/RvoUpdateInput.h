@@ -1,7 +1,7 @@
 // Goes through the 16-bit input heights of an item's surface data. There is nothing to update in them so far.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

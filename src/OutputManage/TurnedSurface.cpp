@@ -9,6 +9,8 @@
 // it: they are joined only near their ends, or not at all.
 #include "OutputManage/TurnedSurface.x.h"
 
+#include "Platform/Class.h"
+
 #include <cmath>
 
 namespace {

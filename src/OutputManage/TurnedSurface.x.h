@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceCorr.x.h"
+#include "Platform/Class.h"
 
 // Fills the current sensor's output slot from the current frame's window. A point p of the working maps comes
 // to R'(p - t) of `frame`. -997 when the window has no height.

@@ -52,7 +52,7 @@
 // The table ends with #undef FIELD.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 // What arrays and lists look like inside, for code that changes their size in place.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/Memory.x.h"
 #include "Platform/Type.x.h"
 

@@ -1,6 +1,8 @@
 // BMP files. Their rows lie from bottom to top, unless the height is negative, and fill whole 32-bit words.
 #include "Platform/ImageFile.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <array>
 

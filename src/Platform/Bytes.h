@@ -1,6 +1,7 @@
 // Little-endian values in the bytes of a file, which may hold anything.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #include <bit>

@@ -4,7 +4,7 @@
 // Its header declares it with SXL_CLASS; one source file defines it with DEFINE_CLASS.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Platform/Declare.h"
 
 #include <initializer_list>
 #include <memory>
@@ -23,16 +23,6 @@
 // reported, and the call goes on with what the report's handler gives back.
 #define CHECK(object)                                                                                        \
     if (!isObject(object, __FILE__, __LINE__)) return {}
-
-// Declares a class to the library and its hosts.
-#define SXL_CLASS(Name)                                                                                      \
-    struct Name;                                                                                             \
-    SXL_API zType* xx##Name##_type;                                                                          \
-    SXL_API zResult xx##Name##_Register(zAssembly* assembly, void* unused);                                  \
-    SXL_API zResult Name##_VRelease(Name* object);                                                           \
-    template <> struct ClassRecord<Name> {                                                                   \
-        static zType* type() { return xx##Name##_type; }                                                     \
-    }
 
 // Defines what SXL_CLASS declares. Methods besides VRelease are named behind the class:
 // DEFINE_CLASS(RvoJobQueue, {zMethod_VInitClone, RvoJobQueue_VInitClone}).
@@ -55,10 +45,6 @@ template <class T> struct ClassRecord {
 };
 template <class T> zType* typeOf() { return ClassRecord<T>::type(); }
 
-#define SXL_BASIC_TYPE(Name)                                                                                 \
-    template <> struct ClassRecord<Name> {                                                                   \
-        static zType* type() { return xx##Name##_type; }                                                     \
-    }
 SXL_BASIC_TYPE(z8s);
 SXL_BASIC_TYPE(z8u);
 SXL_BASIC_TYPE(z16s);

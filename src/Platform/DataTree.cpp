@@ -1,5 +1,6 @@
 #include "Platform/DataTree.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Key.h"
 #include "Platform/ObjectCopy.h"
 #include "Platform/Type.x.h"

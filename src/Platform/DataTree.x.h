@@ -1,6 +1,7 @@
 // What a data tree looks like inside, for the code that stores it.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/Pool.h"
 #include "Platform/zDataTree.h"
 

@@ -1,5 +1,7 @@
 #include "Platform/Deflate.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 namespace {

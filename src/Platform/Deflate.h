@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Platform/Bytes.h"
+#include "Platform/Class.h"
 
 #include <zlib.h>
 

@@ -1,4 +1,5 @@
 #include "Platform/ImageFile.h"
+#include "Platform/Class.h"
 #include "Platform/Type.x.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Platform/Bytes.h"
+#include "Platform/Class.h"
 #include "Platform/zImage.h"
 
 zResult readBitmap(zImage** image, const Buffer<z8u>& file, zAlloc* allocator);

@@ -1,5 +1,7 @@
 #include "Platform/Array.x.h"
 
+#include "Platform/Class.h"
+
 #include <cstring>
 
 static constinit zType zArrayListRecord = builtInClass<zArrayList>("zArrayList");

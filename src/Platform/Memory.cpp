@@ -1,5 +1,7 @@
 #include "Platform/Memory.x.h"
 
+#include "Platform/Class.h"
+
 #include <cstdlib>
 #include <cstring>
 

@@ -1,6 +1,7 @@
 // Memory for the layer's own objects.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zBase.h"
 
 // No block can be larger: sizes beyond it come from faulty counts.

@@ -1,5 +1,7 @@
 #include "Platform/ObjectCopy.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 zResult copyArray(zObject** copy, const void* array, zAlloc* allocator) {

@@ -2,6 +2,7 @@
 // and strings.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zImage.h"
 
 // The object behind a handle of any class.

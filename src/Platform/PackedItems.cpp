@@ -1,5 +1,7 @@
 #include "Platform/PackedItems.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 namespace {

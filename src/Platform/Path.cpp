@@ -1,5 +1,7 @@
 #include "Platform/zFile.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string_view>

@@ -1,4 +1,6 @@
 #include "Platform/Deflate.h"
+#include "Platform/Class.h"
+#include "Platform/Pixels.h"
 #include "Platform/ImageFile.h"
 
 #define STB_IMAGE_IMPLEMENTATION

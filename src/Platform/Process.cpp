@@ -1,5 +1,7 @@
 #include "Platform/zFile.h"
 
+#include "Platform/Class.h"
+
 #if defined(_WIN32)
 
 #include <windows.h>

@@ -8,6 +8,7 @@
 // A check sum of everything that isn't packed ends the file; packed items bring their own. Numbers are
 // little-endian.
 #include "Platform/DataTree.x.h"
+#include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 #include "Platform/PackedItems.h"
 

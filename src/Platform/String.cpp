@@ -1,4 +1,5 @@
 #include "Platform/Memory.x.h"
+#include "Platform/Class.h"
 #include "Platform/Text.x.h"
 #include "Platform/Type.x.h"
 

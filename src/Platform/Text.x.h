@@ -1,6 +1,7 @@
 // Formatting and reading numbers by the C rules, whatever locale the host has set.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zBase.h"
 
 #ifndef _WIN32

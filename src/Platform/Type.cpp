@@ -1,5 +1,7 @@
 #include "Platform/Type.x.h"
 
+#include "Platform/Class.h"
+
 #include <atomic>
 
 #define ITEM_TYPE(Name, size)                                                                                \

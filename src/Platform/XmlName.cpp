@@ -1,5 +1,7 @@
 #include "Platform/XmlName.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <bit>
 #include <charconv>

@@ -1,7 +1,7 @@
 // Images: rows from top to bottom, pixels of any item type. Colour pixels hold blue, green, red.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct zImage;
 SXL_API zType* xxzImage_type;
@@ -55,10 +55,3 @@ SXL_API z32s zImage_PixelFormat(const zImage* image);
 SXL_API zResult zImage_SetPixelFormat(zImage* image, z32s pixelFormat);
 SXL_API z32s zImage_ColourFilter(const zImage* image);
 SXL_API zResult zImage_SetColourFilter(zImage* image, z32s colourFilter);
-
-// Empty for a null image, one whose pixels have another size, and one with padded rows.
-template <class T> Map<T> pixelsOf(const zImage* image) {
-    if (zImage_PixelSize(image) != z64s(sizeof(T))) return {};
-    if (zImage_RowSize(image) != zImage_Width(image) * z64s(sizeof(T))) return {};
-    return {static_cast<T*>(zImage_Data(image)), zImage_Height(image), zImage_Width(image)};
-}

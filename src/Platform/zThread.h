@@ -1,7 +1,7 @@
 // Threads and what they share, time, and random numbers. Only the job queue starts threads.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct zThread;
 struct zLock;

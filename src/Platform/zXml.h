@@ -5,7 +5,7 @@
 // isn't a number of their kind, and leave the value as it was.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct zXml;
 struct zXmlItem; // an element; valid as long as its document

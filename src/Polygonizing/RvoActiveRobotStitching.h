@@ -1,7 +1,7 @@
 // Joins the point clouds that a robot-guided sensor delivers.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -1,7 +1,7 @@
 // Cuts a part that was scanned all around an axis into circular contours.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoElementMapIO;

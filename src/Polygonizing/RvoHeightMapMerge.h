@@ -1,7 +1,7 @@
 // Merges the frames of a scan by their poses. The tool keeps the merged map between runs.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RVOElementSurfaceData;
 struct RvoSensorConfig;

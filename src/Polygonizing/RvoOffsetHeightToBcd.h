@@ -1,7 +1,7 @@
 // Corrects the height maps of the sensors' frames and makes one mesh of them.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoElementMapIO;

@@ -1,7 +1,7 @@
 // Makes a mesh of a scan during which the part turned.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoElementMapIO;

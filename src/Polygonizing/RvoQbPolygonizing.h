@@ -1,7 +1,7 @@
 // Makes one mesh of the sensors' height maps.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoElementMapIO;

@@ -1,7 +1,7 @@
 // Puts height maps on a new grid with the affine corrections of their sensors.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RVOElementSurfaceData;
 struct RvoFilterSettings;

@@ -1,7 +1,7 @@
 // Unrolls the raw scans of a turning tire.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

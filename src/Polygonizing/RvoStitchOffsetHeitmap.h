@@ -1,7 +1,7 @@
 // Joins the sensors' height maps of one scan by the poses of the sensors.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

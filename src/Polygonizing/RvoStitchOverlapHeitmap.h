@@ -1,7 +1,7 @@
 // Joins a continuous scan frame by frame. The tool keeps the rows that are still open between runs.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

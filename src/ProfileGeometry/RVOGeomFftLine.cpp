@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RVOGeomFftLine.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
 #include "Utilities/Interpolation.h"

@@ -3,7 +3,7 @@
 // The transform length n is the power of two that holds the line, at most 65536. Lines stay the caller's.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RVOGeomFftLine);
 

@@ -1,7 +1,7 @@
 // Follows a contour and measures the bands across it.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -1,7 +1,7 @@
 // The view of a plane contour in which the user draws and measures.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 struct RvoElementItem;

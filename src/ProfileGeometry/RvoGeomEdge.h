@@ -1,7 +1,7 @@
 // Measures a line, such as an edge or a ridge, in a region of a height map.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

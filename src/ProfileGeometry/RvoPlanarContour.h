@@ -1,7 +1,7 @@
 // Extracts the contours of plane faces from the height maps of one or all sensors.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoFilterSettings;

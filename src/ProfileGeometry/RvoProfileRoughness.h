@@ -1,7 +1,7 @@
 // Measures the roughness of profiles.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 struct RvoElementItem;

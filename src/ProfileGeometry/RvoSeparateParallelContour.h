@@ -1,7 +1,7 @@
 // Separates the layers of a raw profile, such as the two faces of a glass.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -1,7 +1,7 @@
 // Finds cylinders in a height map.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 struct RvoElementItem;

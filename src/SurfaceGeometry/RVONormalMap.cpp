@@ -10,6 +10,7 @@
 #include "Filtering/MapRegion.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 
 #include <atomic>
 #include <cmath>

@@ -4,7 +4,7 @@
 // at least 4 pixels inside the height map; elsewhere z is 0. Maps, mask and queue stay the caller's.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
 
 SXL_CLASS(RvoNormalMap);

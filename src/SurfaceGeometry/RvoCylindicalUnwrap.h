@@ -1,7 +1,7 @@
 // Unrolls the surface of a turning part. The tool keeps its tables between runs.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -1,7 +1,7 @@
 // Corrects the distortion of a surface that was scanned while the part turned.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

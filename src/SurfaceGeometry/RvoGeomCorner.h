@@ -1,7 +1,7 @@
 // Finds a characteristic point in a region of a height map.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

@@ -5,6 +5,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 

@@ -1,7 +1,7 @@
 // Measures plane items on the height map of their surface data.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElement;
 struct RvoElementItem;

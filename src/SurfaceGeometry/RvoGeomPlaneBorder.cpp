@@ -6,6 +6,7 @@
 // ellipse.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoGeomTransform.h"

@@ -3,6 +3,7 @@
 
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoPolynomMap.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 namespace {

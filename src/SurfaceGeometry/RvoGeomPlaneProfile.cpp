@@ -2,6 +2,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "Filtering/RvoPolynomMap.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoGeomMath.h"

@@ -3,6 +3,7 @@
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
 #include "SurfaceGeometry/MainPlane.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 namespace {

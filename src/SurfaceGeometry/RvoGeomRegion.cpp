@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 // item whose decision flag is 0 stands for the whole map.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoTransform3D;

@@ -1,7 +1,7 @@
 // Measures planes and lines on the raw data of several sensors.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;

@@ -3,6 +3,7 @@
 #include "InfoManage/RvoElementItem.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/Vector.h"

@@ -4,7 +4,7 @@
 // plane it belongs to: the index in that list + 1, or 0 for none.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

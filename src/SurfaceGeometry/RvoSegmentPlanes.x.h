@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 #include "Utilities/PlaneFit.h"
 

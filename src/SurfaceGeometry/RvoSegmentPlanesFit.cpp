@@ -3,6 +3,7 @@
 // A plane rests on pixels near it only: some rounds of fitting narrow the limit. In the end a segment gets
 // back what lies within five deviations, without another fit.
 #include "Platform/Numbers.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/RvoGeomMath.h"

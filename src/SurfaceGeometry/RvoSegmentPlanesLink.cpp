@@ -3,6 +3,7 @@
 // A histogram of the normals has a peak for each direction that a large part of the surface has. The
 // strongest peaks become classes, with the normals around them.
 #include "Platform/Numbers.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"

@@ -4,6 +4,7 @@
 // its level that aren't connected to it. What lies far below is dropped, and so are tilted segments that have
 // another tilt than most.
 #include "Platform/Numbers.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/Vector.h"
 

@@ -12,6 +12,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/RvoElementItem.h"
 #include "Platform/Accessors.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoGeomSegment.h"

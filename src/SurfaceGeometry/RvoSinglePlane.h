@@ -10,7 +10,7 @@
 // The settings come first, then a set-up, the two fits and whatever is to be done with the plane.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 

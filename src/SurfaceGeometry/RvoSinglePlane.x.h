@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Filtering/MapRegion.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSinglePlane.h"
 #include "Utilities/PlaneFit.h"

@@ -2,6 +2,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 #include <limits>

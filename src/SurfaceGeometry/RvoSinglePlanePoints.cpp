@@ -1,5 +1,6 @@
 // The robust fit to a set of points.
 #include "SurfaceGeometry/MainPlane.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include <limits>

@@ -5,6 +5,7 @@
 #include "ElementTree/RVOElement.h"
 #include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/RvoElementMapIO.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 DEFINE_CLASS(RvoSurfaceDraw)

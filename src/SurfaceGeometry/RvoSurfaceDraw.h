@@ -8,7 +8,7 @@
 // and replace them in between.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomUnits.h"
 
 struct RVOElementSurfaceData;

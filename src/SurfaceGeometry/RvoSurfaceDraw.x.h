@@ -6,6 +6,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Display/RvoDisplay.x.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceDraw.h"
 #include "Utilities/RvoGeomCommon.h"
 #include "Utilities/RvoPalette.h"

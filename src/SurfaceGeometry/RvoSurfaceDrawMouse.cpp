@@ -2,6 +2,7 @@
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
 #include "InfoManage/RvoElementItem.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"
 

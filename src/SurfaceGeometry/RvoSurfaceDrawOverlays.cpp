@@ -4,6 +4,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/RvoElementMapIO.h"
+#include "Platform/Class.h"
 
 RvoTransform3D RvoSurfaceDraw::toPixels(const RvoTransform3D& toScreen) const {
     const auto& m = toScreen;

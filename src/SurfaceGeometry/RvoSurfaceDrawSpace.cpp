@@ -7,6 +7,7 @@
 // bands.
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <atomic>

@@ -1,6 +1,7 @@
 // The range of heights, the colours of samples, and the view from above.
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 // ---- the range

@@ -1,6 +1,7 @@
 // The object, and what becomes a height map: arrays and images.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Platform/Class.h"
 #include "Utilities/ArrayComponent.h"
 
 #include <cmath>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 

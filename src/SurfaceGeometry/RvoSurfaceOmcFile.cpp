@@ -5,6 +5,7 @@
 // differences are packed row by row.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/ValueCode.h"
 

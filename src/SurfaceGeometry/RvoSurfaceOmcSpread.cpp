@@ -1,6 +1,7 @@
 // Samples at any positions become a height map.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/SampleSpreader.h"

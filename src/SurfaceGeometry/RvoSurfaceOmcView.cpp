@@ -1,6 +1,8 @@
 // Height maps in colours, alone and as plots with a colour scale.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Platform/Class.h"
+#include "Platform/Pixels.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomUnits.h"

@@ -21,6 +21,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoDateTime.h"
 
 namespace {

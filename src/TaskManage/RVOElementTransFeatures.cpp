@@ -7,6 +7,7 @@
 #include "InfoManage/RvoGlobalParams.h"
 #include "InfoManage/RvoTransformParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
 
 #include <cstdlib>
 #include <utility>

@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 #include "InfoManage/RvoGlobalParams.h"
 #include "InfoManage/RvoTransformParams.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 

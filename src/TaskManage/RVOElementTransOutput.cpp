@@ -7,6 +7,7 @@
 #include "MeasureMarks/RvoImageContour.h"
 #include "MeasureMarks/RvoImageMarkers.h"
 #include "OutputManage/RvoTransOutMap.h"
+#include "Platform/Class.h"
 #include "Polygonizing/RvoActiveRobotStitching.h"
 #include "Polygonizing/RvoCircularCutContours.h"
 #include "Polygonizing/RvoQbPolygonizing.h"

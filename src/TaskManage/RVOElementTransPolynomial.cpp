@@ -1,6 +1,7 @@
 // Groups of polynomial surfaces.
 #include "ElementTree/ItemGroups.h"
 #include "InfoManage/RvoPolynomialParams.h"
+#include "Platform/Class.h"
 
 zResult RvoElement_SetPolynomItemParameters(RvoElement* element, RvoElementItem* item,
                                             RvoPolynomialParams* params, z32s* counter, z32s index) {

@@ -1,6 +1,7 @@
 // Sums over the rows of a map that have the same bytes however many workers there are.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
 // Cuts rows 0 to rows - 1 into bands, calls work(begin, end, sums) for each with sums of its own, and adds

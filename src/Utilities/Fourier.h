@@ -1,7 +1,7 @@
 // The fast Fourier transform.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 #include <cmath>
 

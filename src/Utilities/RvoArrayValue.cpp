@@ -1,5 +1,6 @@
 #include "Utilities/RvoArrayValue.h"
 
+#include "Platform/Class.h"
 #include "Utilities/ArrayComponent.h"
 
 #include <algorithm>

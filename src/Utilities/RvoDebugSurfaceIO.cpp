@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InputManage/RvoElementSurf.h"
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 

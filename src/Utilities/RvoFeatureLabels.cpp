@@ -1,5 +1,7 @@
 #include "Utilities/RvoFeatureLabels.h"
 
+#include "Platform/Class.h"
+
 zResult SetNewLabelWithIndex(zText64& label, const char* text, z32s index) {
     if (index > 0)
         zStrPrintf(label, sizeof label, "%s%d", text, index);

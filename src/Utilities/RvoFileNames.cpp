@@ -1,5 +1,6 @@
 #include "Utilities/RvoFileNames.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
 

@@ -1,5 +1,6 @@
 #include "Utilities/RvoGeomBitmap.h"
 
+#include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoPalette.h"

@@ -1,5 +1,6 @@
 #include "Utilities/RvoGeomCommon.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Records and small functions that most of the library shares.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomDraw.h"
 #include "Utilities/RvoGeomFacet.h"

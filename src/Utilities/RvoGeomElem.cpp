@@ -1,5 +1,7 @@
 #include "Utilities/RvoGeomElem.h"
 
+#include "Platform/Class.h"
+
 namespace {
 
 template <class Params> zResult reset(Params* params) {

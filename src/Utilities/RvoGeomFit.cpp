@@ -2,6 +2,8 @@
 // where the origin lies, and their digits shouldn't either.
 #include "Utilities/RvoGeomMath.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <limits>
 #include <numbers>

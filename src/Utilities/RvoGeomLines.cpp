@@ -1,6 +1,8 @@
 // Lines, planes and boxes in space.
 #include "Utilities/RvoGeomTransform.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 
 namespace {

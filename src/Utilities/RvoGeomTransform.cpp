@@ -1,5 +1,7 @@
 #include "Utilities/RvoGeomTransform.h"
 
+#include "Platform/Class.h"
+
 zPoint3d64f RvoGeomCommon_TransFormPoint64f(const RvoTransform3D& transform, zPoint3d64f point) {
     return pointToOuter(transform, point);
 }

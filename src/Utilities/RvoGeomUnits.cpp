@@ -1,5 +1,6 @@
 #include "Utilities/RvoGeomUnits.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <cmath>

@@ -1,6 +1,7 @@
 #include "Utilities/RvoHuffmanCode.x.h"
 
 #include "MeasureMarks/RvoJpegIO.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoSensorModel.h"
 #include "Utilities/ValueCode.h"
 

@@ -8,7 +8,7 @@
 // failure.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Platform/zFile.h"
 #include "Platform/zImage.h"
 

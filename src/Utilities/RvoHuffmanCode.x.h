@@ -1,6 +1,7 @@
 // The record codec's searches for other parts of the library.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Utilities/RvoHuffmanCode.h"
 
 // Like RvoHuffmanCode_FindIdMode, but from the file's position on, so that the search can go on behind a

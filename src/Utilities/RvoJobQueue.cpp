@@ -1,5 +1,6 @@
 #include "Utilities/RvoJobQueue.h"
 
+#include "Platform/Class.h"
 #include "Platform/zThread.h"
 
 namespace {

@@ -1,9 +1,10 @@
 // The library's worker threads. A queue runs batches of jobs, one batch at a time.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 #include <algorithm>
+#include <type_traits>
 
 SXL_CLASS(RvoJobQueue);
 

@@ -6,6 +6,7 @@
 
 #include "Utilities/RvoPalette.h"
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"
 

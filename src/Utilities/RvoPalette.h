@@ -5,7 +5,7 @@
 // their colour from a darker bar.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoPalette);
 

@@ -1,5 +1,6 @@
 #include "Utilities/RvoPolynomial.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
 
 #include <algorithm>

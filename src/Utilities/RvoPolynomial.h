@@ -4,7 +4,7 @@
 // belongs to x^(n-j) y^j. Files and calibration records hold coefficients in this order.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoPolynomial);
 

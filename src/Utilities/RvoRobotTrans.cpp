@@ -1,6 +1,7 @@
 #include "Utilities/RvoRobotTrans.h"
 
 #include "InfoManage/RvoGlobalParams.h"
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomMath.h"

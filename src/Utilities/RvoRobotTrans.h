@@ -6,7 +6,7 @@
 // don't make a scan.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RvoGlobalParams;

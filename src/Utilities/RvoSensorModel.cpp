@@ -1,5 +1,7 @@
 #include "Utilities/RvoSensorModel.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <iterator>
 

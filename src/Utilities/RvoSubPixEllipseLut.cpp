@@ -1,5 +1,6 @@
 #include "Utilities/RvoSubPixEllipseLut.h"
 
+#include "Platform/Class.h"
 #include "Utilities/SubPixTables.x.h"
 
 #include <cmath>

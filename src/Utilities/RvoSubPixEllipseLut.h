@@ -5,7 +5,7 @@
 // position (x, y) start at (y W + x)(2 ThickX + 1)(2 ThickY + 1).
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoSubPixEllipseLut);
 

@@ -1,5 +1,6 @@
 #include "Utilities/RvoSubPixLut.h"
 
+#include "Platform/Class.h"
 #include "Utilities/SubPixTables.x.h"
 
 struct RvoSubPixLut : zObject, SubPixTables {

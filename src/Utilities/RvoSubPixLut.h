@@ -6,7 +6,7 @@
 // (-T, -T). Positions count from the cell's corner: x / W cells lie between it and the sample.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoSubPixLut);
 

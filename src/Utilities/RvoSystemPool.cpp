@@ -1,5 +1,6 @@
 #include "Utilities/RvoSystemPool.h"
 
+#include "Platform/Class.h"
 #include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 

@@ -4,7 +4,7 @@
 // own. The first digit of a model number is its series; only sensors of series 2 and 3 have blocks.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 SXL_CLASS(RvoSystemPool);
 

@@ -3,6 +3,7 @@
 // surroundings are taken back before the means are formed.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 

@@ -1,5 +1,6 @@
 #include "Utilities/TextTokens.h"
 
+#include "Platform/Class.h"
 #include "Platform/zFile.h"
 
 #include <algorithm>

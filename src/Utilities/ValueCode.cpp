@@ -10,6 +10,8 @@
 
 #include "Utilities/ValueCode.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>

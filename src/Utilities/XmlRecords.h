@@ -4,6 +4,7 @@
 // XmlWriter that adds the elements, with an XmlReader it takes those that are there into the record.
 #pragma once
 
+#include "Platform/Class.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomTransform.h"
 

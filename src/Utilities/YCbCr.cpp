@@ -1,5 +1,7 @@
 #include "Utilities/YCbCr.h"
 
+#include "Platform/Class.h"
+
 z8u RvoGeomMath_YCbCrToR(z32s y, z32s cb, z32s cr) { return z8u(redOf(y, cb, cr)); }
 z8u RvoGeomMath_YCbCrToG(z32s y, z32s cb, z32s cr) { return z8u(greenOf(y, cb, cr)); }
 z8u RvoGeomMath_YCbCrToB(z32s y, z32s cb, z32s cr) { return z8u(blueOf(y, cb, cr)); }

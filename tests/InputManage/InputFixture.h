@@ -7,6 +7,7 @@
 
 #include "InfoManage/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementInputFiles.h"
+#include "Platform/Pixels.h"
 
 class InputFixture : public SurfaceFixture {
 protected:

@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoDebugSurfaceIO.h"
+#include "Platform/Pixels.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "Library.h"
 
+#include "Platform/Pixels.h"
+
 #include "CameraFrames.h"
 #include "MeasureMarks/RvoImageConvert.h"
 

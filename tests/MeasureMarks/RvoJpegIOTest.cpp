@@ -1,5 +1,7 @@
 #include "Library.h"
 
+#include "Platform/Pixels.h"
+
 #include "InfoManage/RvoGlobalParams.h"
 #include "JpegStream.h"
 #include "MeasureMarks/RvoJpegIO.h"

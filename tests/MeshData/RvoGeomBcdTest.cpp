@@ -1,4 +1,5 @@
 #include "Meshes.h"
+#include "Platform/Pixels.h"
 
 #include <cmath>
 

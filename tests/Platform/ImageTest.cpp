@@ -1,6 +1,6 @@
 #include "Files.h"
 
-#include "Platform/zImage.h"
+#include "Platform/Pixels.h"
 
 #include <string>
 

@@ -4,6 +4,7 @@
 
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoPalette.h"
+#include "Platform/Pixels.h"
 
 #include <cfloat>
 #include <cmath>

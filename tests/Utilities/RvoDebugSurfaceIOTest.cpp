@@ -6,6 +6,7 @@
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoGeomBitmap.h"
 #include "Utilities/RvoPalette.h"
+#include "Platform/Pixels.h"
 
 namespace {
 
