@@ -28,7 +28,7 @@ public:
     }
     Scratch(const Scratch&) = delete;
 
-    std::string path(const std::string& name = "") const { return (folder_ / name).string(); }
+    std::string path(const std::string& name = "") const { return (folder_ / name).generic_string(); }
 
     // A new file each time: some file systems write one that is overwritten to the disk at once.
     void write(const std::string& name, const std::string& bytes) const {

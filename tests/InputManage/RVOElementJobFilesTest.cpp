@@ -59,7 +59,7 @@ protected:
         EXPECT_EQ(scratch.read("in/job.zip"), archive);
         std::map<std::string, std::string> files;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(scratch.path())) {
-            const std::string name = entry.path().lexically_relative(scratch.path("in")).string();
+            const std::string name = entry.path().lexically_relative(scratch.path("in")).generic_string();
             if (entry.is_directory() || name == "job.zip") continue;
             const std::string text = scratch.read("in/" + name);
             const size_t start = text.find("<B>") + 3;
