@@ -21,7 +21,7 @@ TEST(ElementInputsTest, KnowsWhenDefinitionsAreOutOfDate) {
 
 TEST(ElementInputsTest, TheLastChangeWins) {
     Job job;
-    if (RvoElement_UpdateVisibleState(job) != 1) GTEST_SKIP() << "not built yet";
+    ASSERT_EQ(RvoElement_UpdateVisibleState(job), 1);
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     RvoElemDefine* const offset = job.addDefinition(-6, "Offset"); // in x, of the second sensor
     RvoElemDefine_SetIdent(offset, 102);
