@@ -188,6 +188,10 @@ inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
 
 inline z32f lengthBetween(zPoint3d32f a, zPoint3d32f b) { return z32f(lengthOf(toDouble(a) - toDouble(b))); }
 
+// Drops invalid facets, and the vertices that no facet uses unless they are marked with 1. The marks become
+// the new numbers.
+zResult cleanUp(RvoGeomBcd* mesh, Buffer<z32s>& vertices);
+
 // For passes that gain from the queue only when the mesh is large, by ParallelSorted or ParallelGeneral.
 inline RvoJobQueue* queueWhen(z32s parallel, const RvoGeomBcd* mesh) {
     return parallel ? mesh->JobQueue : nullptr;

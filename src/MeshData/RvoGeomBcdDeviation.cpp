@@ -24,7 +24,7 @@ void add(RvoGeomBcdJobRecord& record, z64f value) {
 // in the mesh's first record.
 template <class Work> zResult addUp(RvoGeomBcd* mesh, z64s count, Work&& work) {
     const auto addSlice = [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
-        record.sum = record.secondMoment = record.rms = 0;
+        record.sum = record.secondMoment = 0;
         record.count = 0;
         work(begin, end, record);
     };
@@ -46,7 +46,6 @@ zResult summarise(RvoGeomBcd* mesh, z64f valueStep, z64f spread) {
     const z64f square = record.secondMoment / record.count * valueStep * valueStep;
     record.sum = mean;
     record.secondMoment = std::sqrt(std::abs(square - mean * mean));
-    record.rms = std::sqrt(square);
     const z64f reach = spread * record.secondMoment + mesh->Params.scale.z;
     return RvoGeomBcd_SetDeviationRange(mesh, mean - reach, mean + reach, 1);
 }
@@ -98,7 +97,10 @@ zResult RvoGeomBcd_VertexDeviationRange(RvoGeomBcd* mesh) {
         for (z64s i = begin; i < end; ++i)
             if (hasDeviation(points[i])) add(record, points[i].Value);
     }));
-    return mesh->JobRecords[0].count > 0 ? summarise(mesh, mesh->Params.scale.z, 2.5) : 1;
+    RvoGeomBcdJobRecord& record = mesh->JobRecords[0];
+    const z64f step = mesh->Params.scale.z;
+    record.rms = record.count > 0 ? std::sqrt(record.secondMoment / record.count * step * step) : 0;
+    return record.count > 0 ? summarise(mesh, step, 2.5) : 1;
 }
 
 z64f RvoGeomBcd_StandardDeviation(RvoGeomBcd* mesh) {

@@ -9,11 +9,13 @@
 
 struct RvoGeomBcd;
 
-// Gives the facets the means of their corners. Each pass also fills the next ring of vertices without a value.
+// Gives the facets the means of their corners. Each pass also fills the next ring of vertices without a
+// value.
 SXL_API zResult RvoGeomBcd_MeshDeviation(RvoGeomBcd* mesh, z32s passes);
 // Mean, standard deviation and RMS of the values that count, and the range of the colours from them. Without
 // values the colours stay.
 SXL_API zResult RvoGeomBcd_VertexDeviationRange(RvoGeomBcd* mesh);
-SXL_API z64f RvoGeomBcd_StandardDeviation(RvoGeomBcd* mesh); // the RMS, in millimetres
+// The RMS that RvoGeomBcd_VertexDeviationRange found last, in millimetres.
+SXL_API z64f RvoGeomBcd_StandardDeviation(RvoGeomBcd* mesh);
 // Writes how far the vertices lie above their backup, along their normals.
 SXL_API zResult RvoGeomBcd_SmoothingDeviation(RvoGeomBcd* mesh);

@@ -26,12 +26,17 @@ z32s toPlaces(Buffer<z32s>& marks) {
 
 zResult RvoGeomBcd_Cleanup(RvoGeomBcd* mesh) {
     CHECK(mesh);
+    Buffer<z32s> unmarked;
+    TRY(unmarked.allocate(verticesOf(mesh).count));
+    return cleanUp(mesh, unmarked);
+}
+
+zResult cleanUp(RvoGeomBcd* mesh, Buffer<z32s>& vertices) {
     if (!hasData(*mesh->Core)) return 1;
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    const z32s vertexCount = z32s(verticesOf(mesh).count);
+    const z32s vertexCount = z32s(vertices.size());
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
-    Buffer<z32s> vertices, kept;
-    TRY(vertices.allocate(vertexCount));
+    Buffer<z32s> kept;
     TRY(kept.allocate(facets.count));
     for (z64s i = 0; i < facets.count; ++i) {
         const RvoBcdFacet f = facets[i];

@@ -45,10 +45,14 @@ private:
     Buffer<z32s> representatives_;
 };
 
+// Facets without an area count too.
+bool hasVertices(const RvoBcdFacet& f, z64s vertexCount) {
+    return std::min({f.a, f.b, f.c}) >= 0 && std::max({f.a, f.b, f.c}) < vertexCount;
+}
+
 void toRoots(Joiner& joiner, Items<RvoBcdFacet> facets, z64s vertexCount) {
-    const auto exists = [&](z32s vertex) { return vertex >= 0 && vertex < vertexCount; };
     for (RvoBcdFacet& f : facets)
-        if (exists(f.a) && exists(f.b) && exists(f.c)) f = joiner.roots(f);
+        if (hasVertices(f, vertexCount)) f = joiner.roots(f);
 }
 
 // Joins the ends of the shortest edge, or all corners when all edges are short.
@@ -109,7 +113,7 @@ zResult RvoGeomBcd_UpdateEdgeLengths(RvoGeomBcd* mesh) {
     z64s count = 0;
     z32f longest = 0;
     for (const RvoBcdFacet f : facetsOf(mesh)) {
-        if (!isValid(f, z32s(vertices.count))) continue;
+        if (!hasVertices(f, vertices.count)) continue;
         const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
         const z32f ab = lengthBetween(a, b), ac = lengthBetween(a, c), bc = lengthBetween(b, c);
         sum += z64f(ab) + ac + bc;
@@ -141,7 +145,10 @@ zResult RvoGeomBcd_RemoveSharpTriangles(RvoGeomBcd* mesh) {
     eachFacet(joiner, facetsOf(mesh), vertices.count,
               [&](RvoBcdFacet& f) { collapseSharp(joiner, f, z32f(mesh->MeanEdgeLength)); });
     mesh->VertexNormalState = mesh->FacetNormalState = 0;
-    return RvoGeomBcd_Cleanup(mesh);
+    Buffer<z32s> kept; // only joined vertices go
+    TRY(kept.allocate(vertices.count));
+    for (z32s i = 0; i < kept.size(); ++i) kept[i] = joiner.root(i) == i;
+    return cleanUp(mesh, kept);
 }
 
 zResult RvoGeomBcd_ReduceSurface(RvoGeomBcd*, z64f) { return 1; }

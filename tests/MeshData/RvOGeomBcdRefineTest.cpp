@@ -214,17 +214,24 @@ TEST(MeshReductionTest, CollapsesShortEdgesOfNewVertices) {
 TEST(MeshReductionTest, RemovesSharpTriangles) {
     struct Case {
         zPoint3d32f a, b, c;
-        z32s vertices; // besides the grid
+        z32s vertices; // besides the grid. Only joined ones go
     };
-    for (const Case& test : {Case{{0, 9, 0}, {0.1f, 9, 0}, {0, 9.1f, 0}, 0},    // tiny
-                             Case{{0, 9, 0}, {0.1f, 9, 0}, {0, 20, 0}, 0},      // a needle
-                             Case{{0, 9, 0}, {2, 9, 0}, {0.9f, 9.01f, 0}, 0},   // flat
+    for (const Case& test : {Case{{0, 9, 0}, {0.1f, 9, 0}, {0, 9.1f, 0}, 1},    // tiny
+                             Case{{0, 9, 0}, {0.1f, 9, 0}, {0, 20, 0}, 2},      // a needle
+                             Case{{0, 9, 0}, {2, 9, 0}, {0.9f, 9.01f, 0}, 2},   // flat
                              Case{{0, 9, 0}, {1, 9, 0}, {0.5f, 9.8f, 0}, 3}}) { // a good one
         const Owned<RvoGeomBcd> mesh = gridWith(test.a, test.b, test.c);
         ASSERT_EQ(RvoGeomBcd_RemoveSharpTriangles(mesh), 1);
         EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 25 + test.vertices);
         EXPECT_EQ(RvoGeomBcd_FacetCount(mesh), 32 + test.vertices / 3);
     }
+    // Facets without an area make the mean edge shorter: this one isn't tiny any more.
+    const Owned<RvoGeomBcd> collapsed = gridWith({0, 9, 0}, {0.15f, 9, 0}, {0.07f, 9.13f, 0});
+    for (z32s i = 0; i < 16; ++i) items<RvoBcdFacet>(RvoGeomBcd_Facet(collapsed))[i] = {};
+    ASSERT_EQ(RvoGeomBcd_RemoveSharpTriangles(collapsed), 1);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(collapsed), 28);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(collapsed), 17);
+
     // Inside a surface the neighbours close the gap, and colours stay with their vertices.
     const Owned<RvoGeomBcd> mesh = gridMesh(
         9, 9, [](z32s, z32s) { return 0; }, RvoBcdContent_VertexColours);

@@ -206,6 +206,11 @@ TEST(MeshDeviationTest, SummarisesWhatCounts) {
     EXPECT_NEAR(RvoGeomBcd_DeviationRangeMin(mesh), (2 - 1) * 0.5, 1e-6); // 0.75 mm, and a step
     EXPECT_NEAR(RvoGeomBcd_DeviationRangeMax(mesh), (9 + 1) * 0.5, 1e-6); // 4.25 mm
 
+    ASSERT_EQ(RvoGeomBcd_Smooth(mesh, 1, 0, 1), 1); // has a range of its own, and leaves the RMS
+    EXPECT_LT(RvoGeomBcd_Range(mesh)->deviationMaximum, 2);
+    EXPECT_NEAR(RvoGeomBcd_StandardDeviation(mesh), std::sqrt((4 + 9) / 2.0), 1e-9);
+    ASSERT_EQ(RvoGeomBcd_SetDeviationRange(mesh, 1, 4.5, 1), 1);
+
     for (RvoBcdViewPoint& point : points) point.State = 1;
     ASSERT_EQ(RvoGeomBcd_VertexDeviationRange(mesh), 1);
     EXPECT_EQ(RvoGeomBcd_StandardDeviation(mesh), 0);
