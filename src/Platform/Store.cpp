@@ -31,6 +31,7 @@ struct Shape {
     z64s lengths[3]; // those beyond the array's dimensions are 1
 };
 constexpr z32u largestItem = 1 << 20;
+constexpr z64s largestEmpty = 1 << 24; // rows or columns of a map without items
 
 // New types come last: their places are stored.
 zType** const itemTypes[] = {
@@ -191,7 +192,8 @@ private:
         TRY(get(shape));
         *itemType = itemTypeOf(*shape);
         if (!*itemType) return zFailure_BadFormat;
-        z64s room = bytes_.left() * bestDeflateRatio / shape->itemSize;
+        const bool isEmpty = std::ranges::count(shape->lengths, 0) > 0; // its other lengths take no room
+        z64s room = isEmpty ? largestEmpty : bytes_.left() * bestDeflateRatio / shape->itemSize;
         for (const z64s length : shape->lengths) {
             if (length < 0 || length > room) return zFailure_BadFormat;
             if (length > 0) room /= length;

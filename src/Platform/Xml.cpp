@@ -156,9 +156,9 @@ zResult zXml_AddItem(zXml* xml, zXmlItem* parent, const char* name, zXmlItem** i
     return 1;
 }
 
-zXmlItem* zXml_Child(const zXml* xml, zXmlItem* item, const char* key) {
+zXmlItem* zXml_Child(const zXml* xml, zXmlItem* item, const char* name) {
     CHECK(xml);
-    return itemOf(find(item, key));
+    return name ? itemOf(findChild(nodeOf(item), name)) : nullptr;
 }
 
 z64s zXml_ChildCount(const zXml* xml, zXmlItem* item) {

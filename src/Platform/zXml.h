@@ -21,7 +21,8 @@ SXL_API zXmlItem* zXml_Root(const zXml* xml); // null for an empty document
 // Appends an element, also when there is one of this name. A null parent makes the root.
 SXL_API zResult zXml_AddItem(zXml* xml, zXmlItem* parent, const char* name, zXmlItem** item);
 
-SXL_API zXmlItem* zXml_Child(const zXml* xml, zXmlItem* item, const char* key); // the first one, or null
+// The first child of this name, or null. The name is no key: it may hold backslashes, as in zXml_AddItem.
+SXL_API zXmlItem* zXml_Child(const zXml* xml, zXmlItem* item, const char* name);
 SXL_API z64s zXml_ChildCount(const zXml* xml, zXmlItem* item);
 SXL_API zXmlItem* zXml_ChildAt(const zXml* xml, zXmlItem* item, z64s index);
 SXL_API zXmlItem* zXml_FirstChild(const zXml* xml, zXmlItem* item);

@@ -115,6 +115,18 @@ TEST(StoreTest, ArraysComeBackWithTheirItemTypeAndShape) {
     EXPECT_EQ(zArray_Length(cube, 2), 4);
 }
 
+TEST(StoreTest, EmptyMapsKeepTheirOtherLength) {
+    const z64s lengths[][2] = {{0, 1000000}, {1000000, 0}};
+    for (const auto& [rows, columns] : lengths) {
+        Owned<zArray2> map;
+        ASSERT_EQ(makeMap<z32s>(map, rows, columns), 1);
+        ASSERT_EQ(zSave5(map, "empty"), 1);
+        ASSERT_EQ(zLoad5(map.out(), "empty", nullptr), 1);
+        EXPECT_EQ(zArray_Length(map, 0), rows);
+        EXPECT_EQ(zArray_Length(map, 1), columns);
+    }
+}
+
 TEST(StoreTest, LargeMapsComeBack) {
     Owned<zArray2> map, read;
     ASSERT_EQ(makeMap<z32s>(map, 1500, 2001), 1);

@@ -70,8 +70,7 @@ TEST_F(XmlTest, AnyTextIsAName) {
         zText64 found;
         EXPECT_EQ(zXml_ItemName(xml, item, found, sizeof found), 1);
         EXPECT_STREQ(found, name);
-        const bool isKey = std::strchr(name, '\\');
-        EXPECT_EQ(zXml_Child(xml, root, name), isKey ? nullptr : item) << name;
+        EXPECT_EQ(zXml_Child(xml, root, name), item) << name;
         item = zXml_NextSibling(xml, item);
     }
     const Bytes file = readFile("test.xml");
