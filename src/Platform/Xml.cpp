@@ -18,8 +18,9 @@ zType* xxzXml_type = &zXmlRecord;
 namespace {
 
 // Values keep every byte: line ends stay as they are, and so does a text of blanks only.
-constexpr unsigned parsing =
-    pugi::parse_cdata | pugi::parse_comments | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
+// Text outside the root is kept to be refused.
+constexpr unsigned parsing = pugi::parse_cdata | pugi::parse_comments | pugi::parse_escapes |
+                             pugi::parse_ws_pcdata_single | pugi::parse_fragment;
 
 pugi::xml_node nodeOf(zXmlItem* item) {
     return pugi::xml_node(reinterpret_cast<pugi::xml_node_struct*>(item));
@@ -97,8 +98,14 @@ zResult readText(pugi::xml_node node, char* text, z64u capacity) {
 
 zResult parse(zXml& xml, const void* bytes, z64s size) {
     const pugi::xml_parse_result result = xml.document.load_buffer(bytes, z64u(size), parsing);
-    const pugi::xml_node root = firstElement(xml.document);
-    return result && root && !nextElement(root) ? 1 : zFailure_BadFormat;
+    if (!result) return zFailure_BadFormat;
+    z64s roots = 0;
+    for (const pugi::xml_node node : xml.document.children()) {
+        if (node.type() == pugi::node_comment) continue;
+        if (node.type() != pugi::node_element) return zFailure_BadFormat;
+        ++roots;
+    }
+    return roots == 1 ? 1 : zFailure_BadFormat;
 }
 
 class FileWriter : public pugi::xml_writer {

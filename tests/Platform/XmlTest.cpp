@@ -155,7 +155,7 @@ TEST_F(XmlTest, TextsKeepEveryByte) {
 TEST_F(XmlTest, RewritesDocumentsOfOthersWithTheirAttributesAndOrder) {
     parse(
         "\xEF\xBB\xBF<?xml version='1.0'?><!-- c --><Job id='7'><B>1</B><!-- c -->text<A><![CDATA[<x>]]></A>"
-        "<B>2</B></Job>");
+        "<B>2</B></Job>\r\n <!-- c -->\n");
     saveAndLoad();
     zText64 text;
     zXmlItem* item = zXml_FirstChild(xml, root);
@@ -175,8 +175,8 @@ TEST_F(XmlTest, RewritesDocumentsOfOthersWithTheirAttributesAndOrder) {
 }
 
 TEST_F(XmlTest, RefusesWhatIsNoDocument) {
-    for (const char* text :
-         {"", "text", "<?xml version='1.0'?>", "<a><b></a></b>", "<a>", "<a/><b/>", "<a b=>"}) {
+    for (const char* text : {"", "text", "<?xml version='1.0'?>", "<a><b></a></b>", "<a>", "<a/><b/>",
+                             "<a b=>", "text<a/>", "<a/>text"}) {
         Owned<zString> string;
         zXml* untouched = xml;
         ASSERT_EQ(zString_Construct(string.out(), text, nullptr), 1);
