@@ -88,7 +88,7 @@ z64s zFile_Position(const zFile* file) {
 }
 
 zResult zStream_Read(zStream* stream, void* data, z64u size) {
-    CHECK(stream);
+    CHECK_BUILT_IN(stream);
     if (size == 0) return 1;
     if (!data) return zFailure_BadArgument;
     TRY(prepare(stream, lastRead));
@@ -96,7 +96,7 @@ zResult zStream_Read(zStream* stream, void* data, z64u size) {
 }
 
 zResult zStream_Write(zStream* stream, const void* data, z64u size) {
-    CHECK(stream);
+    CHECK_BUILT_IN(stream);
     if (size == 0) return 1;
     if (!data) return zFailure_BadArgument;
     TRY(prepare(stream, lastWrote));
@@ -104,17 +104,17 @@ zResult zStream_Write(zStream* stream, const void* data, z64u size) {
 }
 
 zResult zStream_Seek(zStream* stream, z64s fromStart) {
-    CHECK(stream);
+    CHECK_BUILT_IN(stream);
     return seek(stream, fromStart, SEEK_SET);
 }
 
 zResult zStream_SeekEnd(zStream* stream, z64s fromEnd) {
-    CHECK(stream);
+    CHECK_BUILT_IN(stream);
     return seek(stream, fromEnd, SEEK_END);
 }
 
 zResult zStream_Flush(zStream* stream) {
-    CHECK(stream);
+    CHECK_BUILT_IN(stream);
     return flushFile(handleOf(stream));
 }
 

@@ -67,19 +67,19 @@ zResult xzThread_ConvertLegacyPriorty(z32s legacyPriority, z32s* priorityClass, 
 }
 
 zResult zThread_SetPriority(zThread* thread, z32s priorityClass, z32s offset) {
-    CHECK(thread);
+    CHECK_BUILT_IN(thread);
     if (priorityClass != 0) return zFailure_BadArgument;
     thread->priority = offset;
     return 1;
 }
 
 zResult zThread_SetName(zThread* thread, const char* name) {
-    CHECK(thread);
+    CHECK_BUILT_IN(thread);
     return zStrCopy(thread->name, sizeof thread->name, name);
 }
 
 zResult zThread_Start(zThread* thread, zThreadFunction function, void* argument) {
-    CHECK(thread);
+    CHECK_BUILT_IN(thread);
     if (!function || thread->started) return zFailure_BadArgument;
     thread->function = function;
     thread->argument = argument;
@@ -98,13 +98,13 @@ zType* xxzLock_type = &zLockRecord;
 zResult zLock_Construct(zLock** lock, zAlloc* allocator) { return construct(lock, allocator); }
 
 zResult zLock_Enter(zLock* lock) {
-    CHECK(lock);
+    CHECK_BUILT_IN(lock);
     lock->mutex.lock();
     return 1;
 }
 
 zResult zLock_Leave(zLock* lock) {
-    CHECK(lock);
+    CHECK_BUILT_IN(lock);
     lock->mutex.unlock();
     return 1;
 }
@@ -141,7 +141,7 @@ zResult zSemaphore_Construct(zSemaphore** semaphore, z64s count, zAlloc* allocat
 }
 
 zResult zSemaphore_Post(zSemaphore* semaphore) {
-    CHECK(semaphore);
+    CHECK_BUILT_IN(semaphore);
     {
         std::lock_guard guard(semaphore->mutex);
         ++semaphore->count;
@@ -151,7 +151,7 @@ zResult zSemaphore_Post(zSemaphore* semaphore) {
 }
 
 zResult zSemaphore_Wait(zSemaphore* semaphore, z64s timeout) {
-    CHECK(semaphore);
+    CHECK_BUILT_IN(semaphore);
     std::unique_lock guard(semaphore->mutex);
     TRY(waitFor(semaphore->posted, guard, timeout, [&] { return semaphore->count > 0; }));
     --semaphore->count;
@@ -197,7 +197,7 @@ zResult append(zMsgQueue& queue, const void* item) {
 }
 
 zResult zMsgQueue_Add(zMsgQueue* queue, const void* item) {
-    CHECK(queue);
+    CHECK_BUILT_IN(queue);
     if (!item) return zFailure_BadArgument;
     TRY(append(*queue, item));
     queue->added.notify_one();
@@ -205,7 +205,7 @@ zResult zMsgQueue_Add(zMsgQueue* queue, const void* item) {
 }
 
 zResult zMsgQueue_Remove(zMsgQueue* queue, void* item, z64s timeout) {
-    CHECK(queue);
+    CHECK_BUILT_IN(queue);
     if (!item) return zFailure_BadArgument;
     std::unique_lock guard(queue->mutex);
     TRY(waitFor(queue->added, guard, timeout, [&] { return queue->taken < queue->items.size(); }));

@@ -79,7 +79,7 @@ z64u zTimer_Now() { return z64u(microsecondsOf<steady_clock>()); }
 zResult zTimer_Construct(zTimer** timer, zAlloc* allocator) { return construct(timer, allocator); }
 
 zResult zTimer_Start(zTimer* timer) {
-    CHECK(timer);
+    CHECK_BUILT_IN(timer);
     timer->start = zTimer_Now();
     return 1;
 }

@@ -38,5 +38,9 @@ template <class T> zResult constructBuiltIn(T** handle, zAlloc* allocator) {
     return constructBuiltIn(handle, allocator, [](T&) -> zResult { return 1; });
 }
 
+// For the layer's functions that report a status: 0 would read as "not found", so a null object is a failure.
+#define CHECK_BUILT_IN(object)                                                                               \
+    if (!isObject(object, __FILE__, __LINE__)) return zFailure_BadArgument
+
 // The class's own method or an inherited one; null when there is neither.
 void (*findMethod(const zType* type, z32s slot))();

@@ -1,4 +1,5 @@
 #include "Library.h"
+#include "Platform/zFile.h"
 #include "Platform/zThread.h"
 
 #include <atomic>
@@ -87,4 +88,27 @@ TEST(Semaphore, CountsPostsAndTimesOut) {
     EXPECT_EQ(zSemaphore_Wait(shared.semaphore, 30'000), zFailure_TimeOut);
     EXPECT_GE(zTimer_Elapsed(timer), 15'000); // the ticks of some systems are coarse
     EXPECT_LT(zTimer_Elapsed(timer), 5'000'000);
+}
+
+// 0 would read as "not found".
+TEST(PlatformObjects, NullIsAFailureForWhatReportsAStatus) {
+    z64s item = 0;
+    const zResult results[] = {
+        zStream_Read(nullptr, &item, 1),
+        zStream_Write(nullptr, &item, 1),
+        zStream_Seek(nullptr, 0),
+        zStream_SeekEnd(nullptr, 0),
+        zStream_Flush(nullptr),
+        zThread_SetPriority(nullptr, 0, 0),
+        zThread_SetName(nullptr, "name"),
+        zThread_Start(nullptr, nullptr, nullptr),
+        zLock_Enter(nullptr),
+        zLock_Leave(nullptr),
+        zSemaphore_Post(nullptr),
+        zSemaphore_Wait(nullptr, 0),
+        zMsgQueue_Add(nullptr, &item),
+        zMsgQueue_Remove(nullptr, &item, 0),
+        zTimer_Start(nullptr),
+    };
+    for (const zResult result : results) EXPECT_EQ(result, zFailure_BadArgument);
 }
