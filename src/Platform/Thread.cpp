@@ -164,6 +164,7 @@ struct zMsgQueue : zObject {
     z64s itemSize = 0;
     Buffer<char> items;
     z64s taken = 0; // bytes at the start of `items` that have gone out
+    z64s room = 0;  // bytes that `items` has memory for
 };
 static constinit zType zMsgQueueRecord = builtInClass<zMsgQueue>("zMsgQueue");
 zType* xxzMsgQueue_type = &zMsgQueueRecord;
@@ -190,6 +191,11 @@ zResult append(zMsgQueue& queue, const void* item) {
     std::lock_guard guard(queue.mutex);
     reuseSpace(queue);
     const z64s end = queue.items.size();
+    if (end + queue.itemSize > queue.room) {
+        const z64s room = 2 * (end + queue.itemSize);
+        TRY(queue.items.reserve(room));
+        queue.room = room;
+    }
     TRY(queue.items.resize(end + queue.itemSize));
     return zMemCopy(queue.items.data() + end, item, z64u(queue.itemSize));
 }

@@ -90,6 +90,18 @@ TEST(Semaphore, CountsPostsAndTimesOut) {
     EXPECT_LT(zTimer_Elapsed(timer), 5'000'000);
 }
 
+TEST(MsgQueue, TakesManyItemsQuickly) {
+    const Shared shared;
+    constexpr z64s count = 300'000;
+    const z64u start = zTimer_Now();
+    for (z64s i = 0; i < count; ++i) ASSERT_EQ(zMsgQueue_Add(shared.queue, &i), 1);
+    EXPECT_LT(zTimer_Now() - start, 5'000'000u);
+    for (z64s i = 0, item; i < count; ++i) {
+        ASSERT_EQ(zMsgQueue_Remove(shared.queue, &item, 0), 1);
+        ASSERT_EQ(item, i);
+    }
+}
+
 // 0 would read as "not found".
 TEST(PlatformObjects, NullIsAFailureForWhatReportsAStatus) {
     z64s item = 0;
