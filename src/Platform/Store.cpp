@@ -149,9 +149,11 @@ private:
 
 zResult save(const void* object, const char* path) {
     if (!xzCastClass_ObjectIs(object, xxzDataTree_type) && !isPlainData(object)) return zFailure_BadArgument;
-    Owned<zFile> file;
-    TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
-    return Writer(file).write(object);
+    return renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
+        return Writer(file).write(object);
+    });
 }
 
 // ---- reading

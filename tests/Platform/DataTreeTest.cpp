@@ -223,6 +223,16 @@ TEST(StoreTest, RefusesObjectsThatLeadElsewhere) {
     EXPECT_FALSE(zFile_Exists("refused"));
 }
 
+TEST(StoreTest, AFailedSaveKeepsTheOldFile) {
+    Owned<zArray1> small, huge;
+    ASSERT_EQ(makeArray<z32s>(small, 5), 1);
+    ASSERT_EQ(zArray1_Construct(huge.out(), zBytes_GetType(2 << 20), 1, nullptr), 1); // too large an item
+    ASSERT_EQ(zSave5(small, "kept"), 1);
+    EXPECT_LT(zSave5(huge, "kept"), 0);
+    ASSERT_EQ(zLoad5(small.out(), "kept", nullptr), 1);
+    EXPECT_EQ(zArray_Count(small), 5);
+}
+
 TEST(StoreTest, DamagedFilesAreRefusedAndCostNoMemory) {
     Owned<zDataTree> tree;
     makeTree(tree);
