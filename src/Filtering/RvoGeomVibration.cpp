@@ -5,7 +5,7 @@
 #include "Filtering/RvoGeomVibration.h"
 
 #include "Filtering/MapChannel.h"
-#include "Filtering/OutputSlots.h"
+#include "DataManage/OutputSlots.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/RvoElementItem.h"

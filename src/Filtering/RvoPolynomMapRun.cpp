@@ -1,6 +1,6 @@
 // The surface tool of a job: fits the item's regions, then fits again without the outliers, as often as asked
 // for.
-#include "Filtering/OutputSlots.h"
+#include "DataManage/OutputSlots.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/RvoElementItem.h"

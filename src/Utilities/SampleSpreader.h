@@ -1,90 +1,411 @@
-// Samples at any positions become a map: each one is spread over the pixels around it, with weights that fall
-// off with the distance, and a pixel's height is the weighted mean. Samples that lie far off their
-// surroundings are taken back before the means are formed.
+// Samples at any positions become a map: each one is spread over the cells around it, with weights that fall
+// off with the distance, and a cell's height is the weighted mean.
+//
+//     SampleSpreader spreader;
+//     TRY(fitWeights(lut, inputScale.x / outputScale.x, inputScale.y / outputScale.y)); // an RvoSubPixLut
+//     TRY(spreader.setUp(lut, columns, rows, {.hasIntensity = true}));
+//     TRY(spreader.add(queue, inputRows, inputColumns, [&](z64s row, z64s begin, z64s end, auto&& add) {
+//         for (z64s i = begin; i < end; ++i) add({x, y, height, intensity}); // x and y count cells
+//     }));
+//     TRY(spreader.writeMeans(queue, heights, intensities, range));
+//
+// All sums are whole numbers of 64 bits, so that neither the order of the samples nor the number of workers
+// changes a result. Workers take blocks of the input, add up each block in a small map of their own, and add
+// that to the whole one.
 #pragma once
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Platform/zThread.h"
+#include "Utilities/RvoJobQueue.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
+#include "Utilities/RvoSubPixLut.h"
 
 #include <algorithm>
+#include <cmath>
+
+// Makes the weights reach as far as samples of this spacing need to leave no holes. The ratios are the
+// spacing of the samples over that of the cells, 1 where it isn't known.
+inline zResult fitWeights(RvoSubPixLut* lut, z64f ratioX, z64f ratioY) {
+    constexpr z64f mostCells = 60;
+    const z64f ratio = std::max(std::abs(ratioX), std::abs(ratioY));
+    if (!(ratio < mostCells)) return zFailure_BadArgument;
+    const z64f reach = ratio < 0.7 ? 1 : std::max(2.0, std::ceil(1.2 * ratio - 1e-9));
+    TRY(RvoSubPixLut_SetThick(lut, z16u(reach)));
+    return RvoSubPixLut_SetSigma(lut, z32f(2 / std::max(1.0, std::abs(ratioX * ratioY))));
+}
+
+// The means of all cells that have one.
+struct MeanRange {
+    z32s low = 0, high = 0; // 0 when there is none
+    z64s count = 0;
+};
+
+struct SpreadOptions {
+    bool hasIntensity = false;
+    bool hasShares = false;
+    bool isRing = false; // the last column lies beside the first one
+};
 
 class SampleSpreader {
 public:
-    // The weights must outlive the spreader.
-    zResult setUp(RvoSubPixEllipseLut* weights, z64s width, z64s height) {
-        TRY(RvoSubPixEllipseLut_CheckSetup(weights, 1));
-        table_ = itemsOf<z16s>(RvoSubPixEllipseLut_Data(weights, 0)).data;
-        reachX_ = RvoSubPixEllipseLut_ThickX(weights);
-        reachY_ = RvoSubPixEllipseLut_ThickY(weights);
-        positions_ = 1 << RvoSubPixEllipseLut_WidthShift(weights);
-        threshold_ = RvoSubPixEllipseLut_Threshold(weights);
-        width_ = width;
-        height_ = height;
-        if (width < 0 || height < 0) return zFailure_BadArgument;
-        return pixels_.allocate(width * height);
+    static constexpr z32s fullShare = 256;
+    static constexpr z32s noMean = std::numeric_limits<z32s>::min();
+
+    struct Sample {
+        z64f x, y; // a cell's centre has whole numbers
+        z32s height;
+        z32s intensity = 0;     // or any second value
+        z32s share = fullShare; // 1 to fullShare: how much it counts beside others. No share leaves a hole.
+    };
+
+    // The weights must outlive the spreader. A cell has a mean when more than `threshold` weight reached it.
+    zResult setUp(RvoSubPixLut* weights, z64s columns, z64s rows, SpreadOptions options = {}) {
+        TRY(RvoSubPixLut_CheckSetup(weights, 1));
+        const z32s reach = RvoSubPixLut_Thick(weights);
+        return setUp({itemsOf<z16s>(RvoSubPixLut_Data(weights, 0)).data, reach, reach,
+                      1 << RvoSubPixLut_WidthShift(weights), 0, RvoSubPixLut_Threshold(weights)},
+                     columns, rows, options);
     }
+    zResult setUp(RvoSubPixEllipseLut* weights, z64s columns, z64s rows, SpreadOptions options = {}) {
+        TRY(RvoSubPixEllipseLut_CheckSetup(weights, 1));
+        return setUp({itemsOf<z16s>(RvoSubPixEllipseLut_Data(weights, 0)).data,
+                      RvoSubPixEllipseLut_ThickX(weights), RvoSubPixEllipseLut_ThickY(weights),
+                      1 << RvoSubPixEllipseLut_WidthShift(weights), 0.5,
+                      RvoSubPixEllipseLut_Threshold(weights)},
+                     columns, rows, options);
+    }
+    void setThreshold(z64s threshold) { threshold_ = threshold; }
+
+    // Calls samples(row, begin, end, add) for parts of the rows of the input; it calls add({...}) for the
+    // samples at its columns begin to end - 1. Cells beyond the border get nothing.
+    template <class Samples> zResult add(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples) {
+        return inBlocks(queue, rows, columns, samples, 1, [](const Placed&) { return true; });
+    }
+    // Takes back those of the same samples for which isOutlier(mean, height) holds, `mean` being that of the
+    // nearest cell before any was taken back.
+    template <class Samples, class IsOutlier>
+    zResult remove(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, IsOutlier&& isOutlier) {
+        Buffer<z32s> means;
+        TRY(means.allocate(columns_ * rows_));
+        MeanRange range;
+        TRY(writeMeans(queue, {means.data(), rows_, columns_}, {}, range));
+        return inBlocks(queue, rows, columns, samples, -1, [&](const Placed& sample) {
+            if (sample.nearestRow < 0 || sample.nearestRow >= rows_) return false;
+            const z64s column = options_.isRing ? sample.nearestColumn % columns_ : sample.nearestColumn;
+            if (column < 0 || column >= columns_) return false;
+            const z32s mean = means[sample.nearestRow * columns_ + column];
+            return mean != noMean && isOutlier(mean, sample.height);
+        });
+    }
+
+    // Calls visit(index, height, intensity) for the cells that have a mean, on several threads.
+    template <class Visit> zResult forEachMean(RvoJobQueue* queue, Visit&& visit) const {
+        return runInBands(queue, jobsOf(queue), 0, rows_, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin * columns_; i < end * columns_; ++i)
+                if (hasMean(i))
+                    visit(i, meanOf(heights_, i), intensities_.empty() ? 0 : meanOf(intensities_, i));
+            return 1;
+        });
+    }
+    // Cells without a mean get noMean and the intensity 0. Either map may be missing; they have the
+    // spreader's columns, and rows from its first one on.
+    zResult writeMeans(RvoJobQueue* queue, Map<z32s> heights, Map<z8u> intensities, MeanRange& range) const {
+        MeanRange bands[maxJobs];
+        const z64s jobs = jobsOf(queue), rows = std::max(heights.rows, intensities.rows);
+        TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
+            MeanRange found;
+            for (z64s i = begin * columns_; i < end * columns_; ++i) {
+                const bool isKnown = hasMean(i);
+                if (heights) {
+                    const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
+                    heights.data[i] = mean;
+                    if (isKnown) include(found, {mean, mean, 1});
+                }
+                if (intensities)
+                    intensities.data[i] = isKnown && !intensities_.empty()
+                                              ? z8u(std::clamp(meanOf(intensities_, i), 0, 255))
+                                              : 0;
+            }
+            bands[job] = found;
+            return 1;
+        }));
+        range = {};
+        for (const MeanRange& band : bands) include(range, band);
+        return 1;
+    }
+
+    // Forgets the first `count` rows; the others move up, and empty ones follow.
+    void dropRows(z64s count) {
+        const z64s cells = std::clamp<z64s>(count, 0, rows_) * columns_;
+        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_}) {
+            if (sums->empty()) continue;
+            std::copy(sums->begin() + cells, sums->end(), sums->begin());
+            std::fill(sums->end() - cells, sums->end(), 0);
+        }
+    }
+
+    // ---- one sample after the other, for small sets
 
     // forEach(visit) calls visit(x, y, height) for all samples, each time in the same order; heights are
     // whole numbers or floats. Whether one is an outlier is told from the mean around it, without the
-    // outliers before it.
+    // outliers before it. Samples near the border are left out.
     template <class ForEach, class IsOutlier> void spread(ForEach&& forEach, IsOutlier&& isOutlier) {
         forEach([&](z64f x, z64f y, auto height) {
-            if (const Place place = placeOf(x, y)) add(place, height, 1);
+            Placed sample;
+            if (place({x, y, 0}, sample) && isInside(sample)) addAlone(sample, height, 1);
         });
         forEach([&](z64f x, z64f y, auto height) {
-            const Place place = placeOf(x, y);
-            if (place && place.pixel->weight > 0 && isOutlier(place.pixel->mean(), height))
-                add(place, height, -1);
+            Placed sample;
+            if (!place({x, y, 0}, sample) || !isInside(sample)) return;
+            const z64s centre = sample.row * columns_ + sample.column;
+            if (weights_[centre] > 0 && isOutlier(heights_[centre] / weights_[centre], height))
+                addAlone(sample, height, -1);
         });
     }
-
-    // Calls visit(index, mean) for the pixels that samples lie close to.
+    // Calls visit(index, mean) for the cells that samples lie close to.
     template <class Visit> void forEachMean(Visit&& visit) const {
-        for (z64s i = 0; i < pixels_.size(); ++i)
-            if (pixels_[i].weight > threshold_) visit(i, pixels_[i].mean());
+        for (z64s i = 0; i < weights_.size(); ++i)
+            if (hasMean(i)) visit(i, heights_[i] / weights_[i]);
     }
 
 private:
-    struct Pixel {
-        z64s sum = 0; // of height times weight
-        z64s weight = 0;
-        z64s mean() const { return sum / weight; }
+    static constexpr z64s maxJobs = 32;
+    static constexpr z64s blockRows = 32, blockColumns = 64; // of the input
+    static constexpr z64s tileCells = 1 << 14;               // a block that covers more is split
+    static constexpr z64s lockCount = 32, lockedRows = 32;
+
+    struct Weights {
+        const z16s* table;
+        z32s reachX, reachY;
+        z32s positions; // along each axis, in a cell
+        z64f shift;     // from the position where a cell's weights begin to its centre
+        z32s threshold;
     };
-    struct Place {
-        Pixel* pixel = nullptr;
-        const z16s* weights = nullptr;
-        explicit operator bool() const { return pixel != nullptr; }
+    struct Placed {
+        z32s column, row; // whose weights are in the middle
+        z32s nearestColumn, nearestRow;
+        z32s position; // of its weights in the table
+        z32s height, intensity, share;
+    };
+    // The sums of one block. Shares count when it is added to the whole map, unless they differ in it.
+    struct Tile {
+        Buffer<Placed> samples;
+        Buffer<z64s> heights, weights, coverage, intensities;
+        z32s column = 0, row = 0;
+        z64s columns = 0, rows = 0;
     };
 
-    // No place near the border, from where a sample would reach beyond it.
-    Place placeOf(z64f x, z64f y) {
-        const z32s column = roundInt32(x), row = roundInt32(y);
-        if (column <= reachX_ + 1 || column >= width_ - reachX_ - 1 || row <= reachY_ + 1 ||
-            row >= height_ - reachY_ - 1)
-            return {};
-        const z64s cells = z64s(2 * reachX_ + 1) * (2 * reachY_ + 1);
-        const z64s position = z64s(positionIn(y - row)) * positions_ + positionIn(x - column);
-        return {pixels_.data() + row * width_ + column, table_ + position * cells};
+    zResult setUp(const Weights& weights, z64s columns, z64s rows, SpreadOptions options) {
+        if (!weights.table || columns < 0 || rows < 0 || columns > noneBeyond || rows > noneBeyond)
+            return zFailure_BadArgument;
+        kernel_ = weights;
+        threshold_ = weights.threshold;
+        columns_ = columns;
+        rows_ = rows;
+        options_ = options;
+        // The outermost weights on the left and above may be 0 at all positions.
+        const z64s kernel = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1);
+        mostCells_ = std::max(tileCells, kernel);
+        TRY(heights_.allocate(columns * rows));
+        TRY(weights_.allocate(columns * rows));
+        TRY(coverage_.allocate(options.hasShares ? columns * rows : 0));
+        TRY(intensities_.allocate(options.hasIntensity ? columns * rows : 0));
+        for (Owned<zLock>& lock : locks_)
+            if (!lock) TRY(zLock_Construct(lock.out(), nullptr));
+        return 1;
     }
-    z32s positionIn(z64f fraction) const {
-        return std::clamp(z32s(fraction * positions_ + positions_ / 2), 0, positions_ - 1);
+    static constexpr z64s noneBeyond = 1 << 28; // columns or rows
+
+    static z64s jobsOf(RvoJobQueue* queue) {
+        return queue ? std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, maxJobs) : 1;
     }
-    template <class Height> void add(Place place, Height height, z32s sign) {
-        using Product = std::conditional_t<std::is_floating_point_v<Height>, Height, z64s>;
-        const z16s* weight = place.weights;
-        for (z32s j = -reachY_; j <= reachY_; ++j) {
-            Pixel* const row = place.pixel + j * width_;
-            for (z32s i = -reachX_; i <= reachX_; ++i) {
-                const z32s share = *weight++ * sign;
-                row[i].sum += z64s(Product(height) * Product(share));
-                row[i].weight += share;
+    static void include(MeanRange& range, const MeanRange& other) {
+        if (other.count == 0) return;
+        range.low = range.count ? std::min(range.low, other.low) : other.low;
+        range.high = range.count ? std::max(range.high, other.high) : other.high;
+        range.count += other.count;
+    }
+
+    bool hasMean(z64s i) const {
+        return weights_[i] > 0 && (options_.hasShares ? coverage_[i] : weights_[i]) > threshold_;
+    }
+    z32s meanOf(const Buffer<z64s>& sums, z64s i) const { // halves away from zero
+        const z64s sum = sums[i], weight = weights_[i];
+        return z32s((sum < 0 ? sum - weight / 2 : sum + weight / 2) / weight);
+    }
+
+    // False when it reaches no cell.
+    bool place(const Sample& sample, Placed& placed) const {
+        z64f x = sample.x + kernel_.shift;
+        const z64f y = sample.y + kernel_.shift;
+        if (!(std::abs(x) < noneBeyond)) return false;
+        if (options_.isRing) x -= std::floor(x / z64f(columns_)) * z64f(columns_);
+        const z64f column = std::floor(x), row = std::floor(y);
+        if (!(column >= -kernel_.reachX && column < z64f(columns_ + kernel_.reachX) &&
+              row >= -kernel_.reachY && row < z64f(rows_ + kernel_.reachY)))
+            return false;
+        const auto positionIn = [&](z64f fraction) { return z32s(fraction * kernel_.positions); };
+        const z32s position = positionIn(y - row) * kernel_.positions + positionIn(x - column);
+        placed = {z32s(column),
+                  z32s(row),
+                  z32s(std::floor(x - kernel_.shift + 0.5)),
+                  z32s(std::floor(sample.y + 0.5)),
+                  position * (2 * kernel_.reachX + 1) * (2 * kernel_.reachY + 1),
+                  sample.height,
+                  sample.intensity,
+                  sample.share};
+        return true;
+    }
+
+    template <class Samples, class IsWanted>
+    zResult inBlocks(RvoJobQueue* queue, z64s rows, z64s columns, Samples& samples, z64s sign,
+                     IsWanted&& isWanted) {
+        const z64s across = (columns + blockColumns - 1) / blockColumns;
+        const z64s blocks = (rows + blockRows - 1) / blockRows * across;
+        return runInBands(queue, jobsOf(queue), 0, blocks, [&](z64s begin, z64s end) -> zResult {
+            Tile tile;
+            TRY(tile.samples.reserve(blockRows * blockColumns));
+            for (Buffer<z64s>* sums : {&tile.heights, &tile.weights, &tile.coverage, &tile.intensities})
+                TRY(sums->allocate(mostCells_));
+            for (z64s block = begin; block < end; ++block) {
+                const z64s top = block / across * blockRows, left = block % across * blockColumns;
+                zResult status = 1;
+                tile.samples.clear();
+                for (z64s row = top; row < std::min(top + blockRows, rows); ++row)
+                    samples(row, left, std::min(left + blockColumns, columns), [&](const Sample& sample) {
+                        Placed placed;
+                        if (!place(sample, placed) || !isWanted(placed)) return;
+                        if (const zResult added = tile.samples.append(placed); added != 1) status = added;
+                    });
+                TRY(status);
+                TRY(addSamples(tile, tile.samples.begin(), tile.samples.end(), sign));
+            }
+            return 1;
+        });
+    }
+
+    zResult addSamples(Tile& tile, const Placed* begin, const Placed* end, z64s sign) {
+        if (begin == end) return 1;
+        z32s left = begin->column, right = left, top = begin->row, bottom = top;
+        bool haveSameShare = true;
+        for (const Placed* sample = begin; sample < end; ++sample) {
+            left = std::min(left, sample->column);
+            right = std::max(right, sample->column);
+            top = std::min(top, sample->row);
+            bottom = std::max(bottom, sample->row);
+            haveSameShare &= sample->share == begin->share;
+        }
+        tile.column = left - kernel_.reachX;
+        tile.row = top - kernel_.reachY;
+        tile.columns = z64s(right) - left + 2 * kernel_.reachX + 1;
+        tile.rows = z64s(bottom) - top + 2 * kernel_.reachY + 1;
+        if (tile.columns * tile.rows > mostCells_) {
+            const Placed* const middle = begin + (end - begin) / 2;
+            TRY(addSamples(tile, begin, middle, sign));
+            return addSamples(tile, middle, end, sign);
+        }
+
+        const z64s cells = tile.columns * tile.rows;
+        std::fill_n(tile.heights.data(), cells, 0);
+        std::fill_n(tile.weights.data(), cells, 0);
+        const bool sharesDiffer = options_.hasShares && !haveSameShare;
+        if (sharesDiffer) std::fill_n(tile.coverage.data(), cells, 0);
+        if (options_.hasIntensity) std::fill_n(tile.intensities.data(), cells, 0);
+        if (sharesDiffer)
+            sumUp<true>(tile, begin, end);
+        else
+            sumUp<false>(tile, begin, end);
+        return addTile(tile, options_.hasShares && !sharesDiffer ? begin->share : 1, sharesDiffer, sign);
+    }
+
+    template <bool sharesDiffer> void sumUp(Tile& tile, const Placed* begin, const Placed* end) const {
+        const z32s across = 2 * kernel_.reachX + 1, down = 2 * kernel_.reachY + 1;
+        for (const Placed* sample = begin; sample < end; ++sample) {
+            const z16s* weights = kernel_.table + sample->position;
+            z64s cell = (sample->row - kernel_.reachY - tile.row) * tile.columns + sample->column -
+                        kernel_.reachX - tile.column;
+            const z64s share = sharesDiffer ? sample->share : 1;
+            const z64s height = sample->height * share;
+            for (z32s j = 0; j < down; ++j, cell += tile.columns, weights += across) {
+                z64s* const heights = tile.heights.data() + cell;
+                z64s* const sums = tile.weights.data() + cell;
+                for (z32s i = 0; i < across; ++i) {
+                    heights[i] += height * weights[i];
+                    sums[i] += share * weights[i];
+                }
+                if constexpr (sharesDiffer)
+                    for (z32s i = 0; i < across; ++i) tile.coverage[cell + i] += weights[i];
+                if (options_.hasIntensity)
+                    for (z32s i = 0; i < across; ++i)
+                        tile.intensities[cell + i] += sample->intensity * share * weights[i];
             }
         }
     }
 
-    const z16s* table_ = nullptr;
-    z32s reachX_ = 0, reachY_ = 0, positions_ = 0, threshold_ = 0;
-    z64s width_ = 0, height_ = 0;
-    Buffer<Pixel> pixels_;
+    zResult addTile(const Tile& tile, z64s share, bool hasCoverage, z64s sign) {
+        const z64s first = std::max<z64s>(tile.row, 0), end = std::min(tile.row + tile.rows, rows_);
+        const z64s factor = share * sign;
+        for (z64s row = first; row < end;) {
+            const z64s stripe = row / lockedRows, stop = std::min((stripe + 1) * lockedRows, end);
+            zLock* const lock = locks_[stripe % lockCount].get();
+            TRY(zLock_Enter(lock));
+            for (; row < stop; ++row) {
+                const z64s source = (row - tile.row) * tile.columns;
+                forEachPart(tile, [&](z64s from, z64s to, z64s count) {
+                    const auto addRow = [&](Buffer<z64s>& sums, const Buffer<z64s>& added, z64s times) {
+                        z64s* const target = sums.data() + row * columns_ + to;
+                        const z64s* const values = added.data() + source + from;
+                        for (z64s i = 0; i < count; ++i) target[i] += values[i] * times;
+                    };
+                    addRow(heights_, tile.heights, factor);
+                    addRow(weights_, tile.weights, factor);
+                    if (options_.hasShares)
+                        addRow(coverage_, hasCoverage ? tile.coverage : tile.weights, sign);
+                    if (options_.hasIntensity) addRow(intensities_, tile.intensities, factor);
+                });
+            }
+            TRY(zLock_Leave(lock));
+        }
+        return 1;
+    }
+    // Calls work(from, to, count) for the columns of the tile that lie in the map: all together, or around
+    // the seam of a ring.
+    template <class Work> void forEachPart(const Tile& tile, Work&& work) const {
+        if (!options_.isRing) {
+            const z64s begin = std::max<z64s>(tile.column, 0);
+            const z64s end = std::min(tile.column + tile.columns, columns_);
+            if (begin < end) work(begin - tile.column, begin, end - begin);
+            return;
+        }
+        for (z64s from = 0; from < tile.columns;) {
+            const z64s to = ((tile.column + from) % columns_ + columns_) % columns_;
+            const z64s count = std::min(tile.columns - from, columns_ - to);
+            work(from, to, count);
+            from += count;
+        }
+    }
+
+    bool isInside(const Placed& sample) const {
+        return sample.column > kernel_.reachX + 1 && sample.column < columns_ - kernel_.reachX - 1 &&
+               sample.row > kernel_.reachY + 1 && sample.row < rows_ - kernel_.reachY - 1;
+    }
+    template <class Height> void addAlone(const Placed& sample, Height height, z32s sign) {
+        using Product = std::conditional_t<std::is_floating_point_v<Height>, Height, z64s>;
+        const z16s* weight = kernel_.table + sample.position;
+        for (z32s j = -kernel_.reachY; j <= kernel_.reachY; ++j)
+            for (z32s i = -kernel_.reachX; i <= kernel_.reachX; ++i) {
+                const z64s cell = (sample.row + j) * columns_ + sample.column + i;
+                const z32s share = *weight++ * sign;
+                heights_[cell] += z64s(Product(height) * Product(share));
+                weights_[cell] += share;
+            }
+    }
+
+    Weights kernel_ = {};
+    SpreadOptions options_;
+    z64s threshold_ = 0, columns_ = 0, rows_ = 0, mostCells_ = 0;
+    Buffer<z64s> heights_, weights_, intensities_; // sums of height times weight, and so on
+    Buffer<z64s> coverage_;                        // of the weights without shares
+    Owned<zLock> locks_[lockCount];                // for every 32nd stripe of rows
 };

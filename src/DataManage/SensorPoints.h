@@ -1,0 +1,107 @@
+// What a sensor delivered, as points: a raw cloud, or a map of heights. For loops over millions of them.
+//
+//     SensorPoints input;
+//     TRY(input.readRaw(surface, sensor)); // or readUniform(surface, stream)
+//     const RvoTransform3D toCells = ... * input.toMillimetres();
+//     for (z64s row = 0; row < input.rows; ++row)
+//         input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
+//             const zPoint3d64f place = pointToOuter(toCells, {z64f(point.x), z64f(point.y), z64f(point.z)});
+//         });
+//
+// Points count in raw units. Axes that run backwards have a negative scale, so that no loop needs to know.
+#pragma once
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Platform/Class.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <algorithm>
+
+struct SensorPoints {
+    static constexpr z16s missing = -32768;
+
+    const zPoint3d16s* points = nullptr; // or
+    const z16s* heights = nullptr;
+    const z8u* intensities = nullptr;    // one for each, or null
+    z64s firstColumn = 0, firstRow = 0;  // of the used part of the input
+    z64s columns = 0, rows = 0;          // of that part
+    z64s stride = 0;                     // columns of the whole input
+    zPoint3d64f scale = {}, offset = {}; // a raw point p lies at p * scale + offset millimetres
+
+    // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
+    zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
+        constexpr z32s fewest = 10;
+        constexpr z64f smallestScale = 1e-9;
+        *this = {};
+        TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+        points = RVOElementSurfaceData_RawSensorInput(surface, sensor);
+        const z64s inputRows = RVOElementSurfaceData_RawSensorInputSizeY(surface, sensor);
+        stride = RVOElementSurfaceData_RawSensorInputSizeX(surface, sensor);
+        if (!points || stride < fewest || inputRows < fewest) return noInput;
+        intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, sensor);
+        usePart(RVOElementSurfaceData_RawSensorPartStartX(surface, sensor),
+                RVOElementSurfaceData_RawSensorPartSizeX(surface, sensor),
+                RVOElementSurfaceData_RawSensorPartStartY(surface, sensor),
+                RVOElementSurfaceData_RawSensorPartSizeY(surface, sensor), inputRows);
+        scale = RVOElementSurfaceData_RawSensorPCScale(surface, sensor);
+        offset = RVOElementSurfaceData_RawSensorPCOffset(surface, sensor);
+        if (!(scale.x >= smallestScale && scale.y >= smallestScale && scale.z >= smallestScale))
+            return noInput;
+        RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
+        const auto reverse = [](z64f& axisScale, z64f& axisOffset) {
+            axisScale = -axisScale;
+            axisOffset = -axisOffset;
+        };
+        if (RvoSensorConfig_SensorXReversed(config, sensor)) reverse(scale.x, offset.x);
+        if (RVOElementSurfaceData_InvertY(surface)) reverse(scale.y, offset.y);
+        if (RvoSensorConfig_SensorZReversed(config, sensor)) reverse(scale.z, offset.z);
+        return 1;
+    }
+
+    // A map is read as it lies: its columns and rows are the raw x and y. usePart takes a part of it.
+    zResult readUniform(RVOElementSurfaceData* surface, z32s stream) {
+        *this = {};
+        heights = RVOElementSurfaceData_UniformStreamInput(surface, stream);
+        if (!heights) return noInput;
+        intensities = RVOElementSurfaceData_UniformStreamInputIntensity(surface, stream);
+        stride = columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, stream);
+        rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, stream);
+        scale = RVOElementSurfaceData_UniformStreamInputScale(surface, stream);
+        offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, stream);
+        return columns > 0 && rows > 0 && scale.x > 0 && scale.y > 0 && scale.z > 0 ? 1 : noInput;
+    }
+
+    // What of the part lies in the input.
+    void usePart(z64s column, z64s columnCount, z64s row, z64s rowCount, z64s inputRows) {
+        firstColumn = std::clamp<z64s>(column, 0, stride);
+        firstRow = std::clamp<z64s>(row, 0, inputRows);
+        columns = std::clamp<z64s>(column + columnCount, firstColumn, stride) - firstColumn;
+        rows = std::clamp<z64s>(row + rowCount, firstRow, inputRows) - firstRow;
+    }
+
+    RvoTransform3D toMillimetres() const {
+        return {scale.x, 0, 0, offset.x, 0, scale.y, 0, offset.y, 0, 0, scale.z, offset.z};
+    }
+
+    // Calls visit(point, index) for the valid points of a row of the part, from column `begin` of it to
+    // `end` - 1. Intensities have the same index.
+    template <class Visit> void forEach(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        const z64s first = (firstRow + row) * stride + firstColumn;
+        if (points) {
+            for (z64s i = first + begin; i < first + end; ++i) {
+                const zPoint3d16s point = points[i];
+                if (point.x != missing && point.y != missing && point.z != missing)
+                    visit(zPoint3d32s{point.x, point.y, point.z}, i);
+            }
+        } else {
+            const z32s y = z32s(firstRow + row);
+            for (z64s i = first + begin; i < first + end; ++i)
+                if (heights[i] != missing)
+                    visit(zPoint3d32s{z32s(firstColumn + i - first), y, heights[i]}, i);
+        }
+    }
+
+private:
+    static constexpr zResult noInput = -997;
+};
