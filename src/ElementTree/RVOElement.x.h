@@ -82,6 +82,11 @@ struct RvoElement : zObject {
     // ---- transforms
     RvoElementItem* MainTransformItem = nullptr; // one of the items
     RvoTransform3D TransformMatrix = {};         // what the last transformation gave
+    struct MeshMove {
+        const RvoElementItem* item = nullptr; // that has moved the mesh. Both may be gone.
+        const RvoGeomBcd* mesh = nullptr;
+        RvoTransform3D start = {}, end = {}; // the mesh's own transform before and after it
+    } LastMeshMove;
 
     // ---- state
     zText256 CalibFilePath = "", DatedCalibFilePath = ""; // where the sensor configuration was stored last

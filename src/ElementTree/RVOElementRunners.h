@@ -32,6 +32,8 @@ SXL_API RvoItemRun RvoElement_RunFeatureMatchingTransform, RvoElement_RunBallBar
     RvoElement_RunPlaneSectionAlign, RvoElement_RunCylinderTransform, RvoElement_RunTransformation,
     RvoElement_RunImportTransformation, RvoElement_RunFreeContourTransform, RvoElement_RunOutputTopView,
     RvoElement_UpdateProfileConvert;
+// Draws a frame into the surface, when an output shows it: a rectangle of the surface's size and the axes.
+SXL_API zResult RvoElement_AddTransformGraphicOutput(RvoElementItem* item, const RvoTransform3D& frame);
 
 // ---- calibrations
 
@@ -46,6 +48,7 @@ SXL_API RvoItemRun RvoElement_RunCylinderQaRxyCalibration, RvoElement_RunCubeCal
     RvoElement_RunMarkerDetection, RvoElement_RunImageContour, RvoElement_RunBallPlate5AxesCalibration,
     RvoElement_RunGluePath5AxesMeasure, RvoElement_Run5AxesExternalSensorAlign,
     RvoElement_CylinderXyrCalibration, RvoElement_CylinderXyrCalibrationM;
+SXL_API RvoItemRun RvoElement_UpdatePyramidGridSensorCalibration; // when the profiles are complete
 
 // ---- maps to maps, maps to meshes
 

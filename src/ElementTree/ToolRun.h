@@ -29,6 +29,13 @@ template <class Tool> zResult keepTool(Owned<Tool>& kept, zResult (*construct)(T
     return kept ? 1 : construct(kept.out(), nullptr);
 }
 
+// Makes a frame in the job's coordinates that of the job, which the item has measured, and draws it. `onGrid`
+// is the same frame as the maps lie.
+zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3D& frame,
+                  RvoTransform3D& onGrid);
+// The points of the surface data's mesh, in the output for them.
+zResult renewPointCloud(RVOElementSurfaceData* surface);
+
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy);

@@ -63,6 +63,13 @@ zResult RvoElement_SetDisplayCoordinateAxis(RvoElementItem* item, const RvoTrans
     return RvoElementItem_SetOutputData(item, lines.release());
 }
 
+zResult renewPointCloud(RVOElementSurfaceData* surface) {
+    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;)
+        if (RVOElementSurfaceData_SurfaceOutMode(surface, slot) == RvoSurfaceOutputType_PointCloud)
+            TRY(RVOElementSurfaceData_SetOutputExists(surface, 0, slot)); // what it holds is an old one
+    return RVOElementSurfaceData_CreateOutputPointCloud(surface, 1);
+}
+
 zResult RvoElement_DisplayMultiSensorOutput(RvoElement* element) {
     CHECK(element);
     RVOElementSurfaceData* const surface = element->SurfaceData;
@@ -72,8 +79,7 @@ zResult RvoElement_DisplayMultiSensorOutput(RvoElement* element) {
         const z32s mode = RVOElementSurfaceData_SurfaceOutMode(surface, slot);
         if (mode == RvoSurfaceOutputType_PointCloud) {
             TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
-            TRY(RVOElementSurfaceData_SetOutputExists(surface, 0, slot)); // there is a new cloud
-            TRY(RVOElementSurfaceData_CreateOutputPointCloud(surface, 1));
+            TRY(renewPointCloud(surface));
         } else if (mode == RvoSurfaceOutputType_Transformed || mode == RvoSurfaceOutputType_Processed) {
             TRY(RVOElementSurfaceData_SetSensorIndex(surface, RvoElement_SensorIndex(element)));
             TRY(RVOElementSurfaceData_CopyOutputSurface(surface, slot));

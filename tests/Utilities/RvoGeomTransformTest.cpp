@@ -93,6 +93,7 @@ TEST(GeomTransformTest, TellsWhetherATransformMovesAnything) {
     EXPECT_TRUE(moved({.C = 0.001}, 1));
     EXPECT_TRUE(moved({.A = 0.001, .B = 90}, 1));
     EXPECT_FALSE(moved({.A = 1e-9, .B = 90}, 1)); // a tilt that rounding leaves has a direction too
+    EXPECT_TRUE(RvoGeomCommon_CheckTransformNotZero(transformOf({1, 0, 0}, {0, -1, 0}, {0, 0, 1}), 1));
 }
 
 TEST(GeomTransformTest, RepairsAxes) {

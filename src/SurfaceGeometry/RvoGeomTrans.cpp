@@ -1,0 +1,366 @@
+// Both sides, the measured elements and their references, get a frame. The motion takes one to the other.
+//
+//   - Planes tilt the frames: the sum of their normals is the z axis.
+//   - The directions of planes, lines and circles in the x-y plane turn the measured frame.
+//   - The middle of the circles, or else of the lines, or else of the planes, is the origin.
+//   - The measured frame moves until all elements lie as near to their references as they can. In directions
+//     that no element fixes it stays where it is: areas that were measured shift from scan to scan.
+//   - Without a plane, points are fitted in space.
+#include "SurfaceGeometry/RvoGeomTrans.h"
+
+#include "InfoManage/RvoElementItem.x.h"
+#include "Platform/Class.h"
+
+#include <complex>
+
+struct RvoGeomTrans : zObject {
+    RvoTransform3D transform = unitTransform;
+};
+DEFINE_CLASS(RvoGeomTrans)
+
+zResult RvoGeomTrans_Construct(RvoGeomTrans** tool, zAlloc* allocator) { return construct(tool, allocator); }
+
+RvoTransform3D RvoGeomTrans_TransformMatrix(RvoGeomTrans* tool) {
+    CHECK(tool);
+    return tool->transform;
+}
+
+namespace {
+
+// ---- the elements
+
+using ElementItems = Buffer<const RvoElementItem*>;
+
+struct Elements {
+    ElementItems planes, lines, circles, points; // circles: with the points in a plane
+    bool isOnePlane = false;                     // and no group
+};
+
+enum class Kind { Other, Point, Line, Circle, Plane };
+
+Kind kindOf(const RvoElementItemParams& block) {
+    constexpr struct {
+        z32s type, group;
+        Kind kind;
+    } kinds[] = {{RvoItemType_Point, 8501, Kind::Point},
+                 {RvoItemType_Line, 8503, Kind::Line},
+                 {RvoItemType_Circle, 8505, Kind::Circle},
+                 {RvoItemType_Plane, 8514, Kind::Plane}};
+    for (const auto& entry : kinds)
+        if (block.Type == entry.type || (block.Type == RvoItemType_Group && block.Command == entry.group))
+            return entry.kind;
+    return Kind::Other;
+}
+
+bool isPaired(const RvoElementItem* item) {
+    constexpr z32s both = RvoItemStatus_Measured | RvoItemStatus_Reference;
+    return item && (item->block.Status & both) == both;
+}
+
+zResult findElements(const RvoElementItem* item, Elements& elements) {
+    for (RvoElementItem* reference : referencesOf(*item)) {
+        if (!isUsed(reference)) continue;
+        const Kind kind = kindOf(reference->block);
+        const bool isGroup = reference->block.Type == RvoItemType_Group;
+        ElementItems found;
+        if (isGroup) {
+            for (const RvoElementItem* member : referencesOf(*reference))
+                if (isPaired(member)) TRY(found.append(member));
+        } else if (isPaired(reference)) {
+            TRY(found.append(reference));
+        } else {
+            continue;
+        }
+        const bool hasPlane = !elements.planes.empty();
+        if (kind == Kind::Plane) {
+            elements.planes = std::move(found);
+            elements.isOnePlane = !isGroup;
+        } else if (kind == Kind::Line && hasPlane) {
+            elements.lines = std::move(found);
+        } else if (kind == Kind::Circle && hasPlane) {
+            elements.circles = std::move(found);
+        } else if (kind == Kind::Point && hasPlane) {
+            for (const RvoElementItem* point : found) TRY(elements.circles.append(point));
+        } else if (kind == Kind::Point) {
+            elements.points = std::move(found);
+        }
+    }
+    return 1;
+}
+
+// ---- both sides
+
+struct Pair {
+    zPoint3d64f measured = {}, reference = {};
+
+    Pair& operator+=(Pair other) {
+        measured += other.measured;
+        reference += other.reference;
+        return *this;
+    }
+    Pair operator-(Pair other) const { return {measured - other.measured, reference - other.reference}; }
+};
+Pair operator*(z64f factor, Pair pair) { return {factor * pair.measured, factor * pair.reference}; }
+Pair normalized(Pair pair) { return {normalized(pair.measured), normalized(pair.reference)}; }
+
+Pair positionOf(const RvoElementItem* item) {
+    return {positionOf(item->block.Coordinate), positionOf(item->block.ReferenceCoord)};
+}
+Pair normalOf(const RvoElementItem* plane) {
+    return {RvoGeomCommon_Normale(plane->block.Coordinate),
+            RvoGeomCommon_Normale(plane->block.ReferenceCoord)};
+}
+
+template <class ValueOf> Pair meanOf(const ElementItems& items, const ValueOf& valueOf) {
+    Pair sum;
+    for (const RvoElementItem* item : items) sum += valueOf(item);
+    return 1.0 / z64f(items.size()) * sum;
+}
+
+struct Frames {
+    RvoTransform3D measured = unitTransform, reference = unitTransform;
+
+    Pair pointInside(Pair point) const {
+        return {pointToInner(measured, point.measured), pointToInner(reference, point.reference)};
+    }
+    Pair vectorInside(Pair vector) const {
+        return {vectorToInner(measured, vector.measured), vectorToInner(reference, vector.reference)};
+    }
+    void moveBy(Pair shift) { // in their own directions
+        place({pointToOuter(measured, shift.measured), pointToOuter(reference, shift.reference)});
+    }
+    void place(Pair origin) {
+        const auto moved = [](const RvoTransform3D& m, zPoint3d64f to) {
+            return transformOf(axisX(m), axisY(m), axisZ(m), to);
+        };
+        measured = moved(measured, origin.measured);
+        reference = moved(reference, origin.reference);
+    }
+};
+
+RvoTransform3D tiltedTo(zPoint3d64f normal) {
+    return RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
+}
+
+// ---- in the frames of planes
+
+// The unit direction in the frame's x-y plane; 0 for a line across it. The angle of a line that was found on
+// a surface is the one that is seen from above, and the line lies in the plane.
+zPoint3d64f directionInside(const RvoTransform3D& frame, const RvoCoordinate& record, bool isSeenFromAbove) {
+    constexpr z64f leastSine = 0.05;
+    zPoint3d64f direction = RvoGeomCommon_Normale(record);
+    if (isSeenFromAbove) {
+        const z64f angle = record.C * radiansPerDegree;
+        const zPoint3d64f normal = axisZ(frame);
+        direction = {std::cos(angle), std::sin(angle), 0};
+        if (normal.z != 0) direction.z = -dot(normal, direction) / normal.z;
+    }
+    zPoint3d64f inside = vectorToInner(frame, normalized(direction));
+    inside.z = 0;
+    return lengthOf(inside) < leastSine ? zPoint3d64f{} : normalized(inside);
+}
+Pair directionInside(const Frames& frames, const RvoElementItem* line) {
+    constexpr z32s lineOnSurface = 1503;
+    const bool isSeenFromAbove = line->block.Command == lineOnSurface;
+    return {directionInside(frames.measured, line->block.Coordinate, isSeenFromAbove),
+            directionInside(frames.reference, line->block.ReferenceCoord, isSeenFromAbove)};
+}
+
+// A vote for the turn about the z axis: its angle is the turn, its size the weight.
+using Turn = std::complex<z64f>;
+
+Turn turnOf(Pair vector) {
+    return std::conj(Turn(vector.measured.x, vector.measured.y)) *
+           Turn(vector.reference.x, vector.reference.y);
+}
+
+// Long distances count more than short ones, and all together as much as there are circles.
+Turn turnOfCircles(const Frames& frames, const ElementItems& circles) {
+    const Pair middle = meanOf(circles, [](const RvoElementItem* item) { return positionOf(item); });
+    Turn sum;
+    z64f weight = 0;
+    for (const RvoElementItem* circle : circles) {
+        const Turn turn = turnOf(frames.vectorInside(positionOf(circle) - middle));
+        sum += turn;
+        weight += std::abs(turn);
+    }
+    return weight > 0 ? sum * (z64f(circles.size()) / weight) : 0;
+}
+
+constexpr z64f lineWeight = 3;
+
+void turnToReference(Frames& frames, const Elements& elements) {
+    constexpr z64f leastWeight = 0.01; // of a plane: nearly level ones tell nothing
+    Turn turn;
+    for (const RvoElementItem* plane : elements.planes) turn += turnOf(frames.vectorInside(normalOf(plane)));
+    if (elements.circles.size() > 1) turn += turnOfCircles(frames, elements.circles);
+
+    // The same line may be found in either sense.
+    const z64f least = leastWeight * z64f(elements.planes.size());
+    const Turn sense = std::abs(turn) > least ? std::conj(turn) : 1;
+    for (const RvoElementItem* line : elements.lines) {
+        const Turn vote = turnOf(directionInside(frames, line));
+        turn += std::real(vote * sense) < 0 ? -lineWeight * vote : lineWeight * vote;
+    }
+    if (std::abs(turn) > least) frames.measured = frames.measured * aboutZ(-std::arg(turn));
+}
+
+// The shift that brings points nearest to planes, by least squares.
+class ShiftFit {
+public:
+    void add(zPoint3d64f normal, zPoint3d64f distance, z64f weight) {
+        const z64f n[] = {normal.x, normal.y, normal.z};
+        for (z32s i = 0; i < 9; ++i) matrix_[i] += weight * n[i / 3] * n[i % 3];
+        right_ += weight * dot(normal, distance) * normal;
+    }
+    // Leaves out directions that only noise would tell.
+    zResult solve(zPoint3d64f& shift) {
+        constexpr z64f leastWeight = 0.003; // of an element that is inclined by 3 degrees
+        z64f v[9];
+        TRY(RvoGeomMath_JacobiEigen(matrix_, v, 1e-15, 3, 1000));
+        shift = {};
+        for (z32s i = 0; i < 3; ++i) {
+            const zPoint3d64f direction = {v[i], v[3 + i], v[6 + i]};
+            if (matrix_[4 * i] > leastWeight) shift += dot(direction, right_) / matrix_[4 * i] * direction;
+        }
+        return 1;
+    }
+
+private:
+    z64f matrix_[9] = {};
+    zPoint3d64f right_ = {};
+};
+
+zResult shiftToReference(Frames& frames, const Elements& elements) {
+    const auto distanceOf = [&](const RvoElementItem* item) {
+        const Pair position = frames.pointInside(positionOf(item));
+        return position.reference - position.measured;
+    };
+    ShiftFit fit;
+    for (const RvoElementItem* plane : elements.planes)
+        fit.add(frames.vectorInside(normalOf(plane)).reference, distanceOf(plane), 1);
+    for (const RvoElementItem* line : elements.lines) {
+        const zPoint3d64f direction = directionInside(frames, line).reference;
+        fit.add({-direction.y, direction.x, 0}, distanceOf(line), lineWeight);
+    }
+    for (const RvoElementItem* circle : elements.circles)
+        for (const zPoint3d64f axis : {zPoint3d64f{1, 0, 0}, zPoint3d64f{0, 1, 0}})
+            fit.add(axis, distanceOf(circle), 1);
+    zPoint3d64f shift;
+    TRY(fit.solve(shift));
+    frames.moveBy({-shift, {}});
+    return 1;
+}
+
+// Opposite faces don't cancel each other out.
+Pair sumOfNormals(const ElementItems& planes) {
+    Pair sum;
+    for (const RvoElementItem* plane : planes) {
+        const Pair normal = normalOf(plane);
+        sum += (dot(sum.reference, normal.reference) < 0 ? -1.0 : 1.0) * normal;
+    }
+    return normalized(sum);
+}
+
+zResult alignPlanes(Frames& frames, const Elements& elements) {
+    const auto position = [](const RvoElementItem* item) { return positionOf(item); };
+    if (elements.isOnePlane) {
+        const RvoElementItemParams& plane = elements.planes[0]->block;
+        frames = {RvoGeomCommon_Transform3d(plane.Coordinate),
+                  RvoGeomCommon_Transform3d(plane.ReferenceCoord)};
+    } else {
+        const Pair normal = sumOfNormals(elements.planes);
+        frames = {tiltedTo(normal.measured), tiltedTo(normal.reference)};
+        frames.place(meanOf(elements.planes, position));
+    }
+    turnToReference(frames, elements);
+    const ElementItems& anchors = elements.circles.empty() ? elements.lines : elements.circles;
+    if (!anchors.empty()) {
+        Pair origin = frames.pointInside(meanOf(anchors, position));
+        origin.measured.z = origin.reference.z = 0;
+        frames.moveBy(origin);
+    }
+    return shiftToReference(frames, elements);
+}
+
+// ---- points in space
+
+// The two points whose references lie farthest apart, when all others lie on their line; else false.
+bool findRow(const ElementItems& points, Pair& row) {
+    constexpr z64f straight = 0.005; // of the length
+    const RvoElementItem *first = points[0], *last = first;
+    z64f length = 0;
+    for (const RvoElementItem* a : points)
+        for (const RvoElementItem* b : points) {
+            const z64f distance = lengthOf(positionOf(b).reference - positionOf(a).reference);
+            if (distance > length) length = distance, first = a, last = b;
+        }
+    row = positionOf(last) - positionOf(first);
+    const zPoint3d64f direction = normalized(row.reference);
+    for (const RvoElementItem* point : points) {
+        const zPoint3d64f distance = positionOf(point).reference - positionOf(first).reference;
+        if (lengthOf(cross(direction, distance)) > straight * length) return false;
+    }
+    return true;
+}
+
+// A row of points can't tell how the part is turned about it. The part keeps its tilt about a row that lies;
+// one that stands only tilts the frame.
+void alignRow(Frames& frames, Pair row) {
+    constexpr z64f standing = 0.1; // the sine of the angle to the vertical
+    const Pair direction = normalized(row);
+    const auto stands = [](zPoint3d64f d) { return std::hypot(d.x, d.y) < standing; };
+    if (stands(direction.measured) || stands(direction.reference)) {
+        const z64f sense = direction.reference.z < 0 ? -1 : 1;
+        frames = {tiltedTo(sense * direction.measured), tiltedTo(sense * direction.reference)};
+        return;
+    }
+    const auto lying = [](zPoint3d64f d) {
+        const zPoint3d64f up = normalized(zPoint3d64f{-d.x * d.z, -d.y * d.z, d.x * d.x + d.y * d.y});
+        return transformOf(d, cross(up, d), up);
+    };
+    frames = {lying(direction.measured), lying(direction.reference)};
+}
+
+// 0 when the points tell no motion.
+zResult alignPoints(Frames& frames, const ElementItems& points) {
+    if (points.empty()) return 0;
+    Pair row;
+    if (findRow(points, row)) {
+        if (lengthOf(row.measured) > 0 && lengthOf(row.reference) > 0) alignRow(frames, row);
+        frames.place(meanOf(points, [](const RvoElementItem* item) { return positionOf(item); }));
+        return 1;
+    }
+    Owned<zArrayList> measured, references;
+    TRY(makeList<zPoint3d64f>(measured, points.size()));
+    TRY(makeList<zPoint3d64f>(references, points.size()));
+    for (const RvoElementItem* point : points) {
+        const Pair position = positionOf(point);
+        TRY(zArrayList_Add(measured, &position.measured));
+        TRY(zArrayList_Add(references, &position.reference));
+    }
+    return RvoGeomCommon_TransformMatrixFromPoints(&frames.measured, measured, references);
+}
+
+}
+
+zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    constexpr z8u referToTemplate = 2;
+    tool->transform = unitTransform;
+    if (!item->RefTab) return RvoElementItem_SetProcessStatus(item, 1);
+    RvoCoordinate motion;
+    if (item->block.MatchingOption == referToTemplate) {
+        Elements elements;
+        TRY(findElements(item, elements));
+        Frames frames;
+        const bool isFound = elements.planes.empty() ? alignPoints(frames, elements.points) == 1
+                                                     : alignPlanes(frames, elements) == 1;
+        if (!isFound) return RvoElementItem_SetProcessStatus(item, 1);
+        tool->transform = frames.reference * rigidInverse(frames.measured);
+        motion = RvoGeomCommon_CoordinateParams(tool->transform);
+    }
+    TRY(RvoElementItem_SetCoordinate(item, motion));
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}

@@ -1,0 +1,295 @@
+// Transform items that align the whole job: to what the host hands in, or to measured planes and contours.
+//
+// Frames are poses in the job's coordinates. The grid of the maps may lie turned or mirrored in these: its
+// own transform S takes a point of the maps to them.
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/ToolRun.h"
+#include "Filtering/RvoGeomVibration.h"
+#include "InfoManage/RvoToolFeatureIO.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
+#include "SurfaceGeometry/RvoGeomTrans.h"
+
+#include <cstring>
+
+// ---- what all have in common
+
+static bool showsSurface(RVOElementSurfaceData* surface) {
+    const z32s count = RVOElementSurfaceData_SurfaceOutCount(surface);
+    for (z32s slot = 0; slot < count; ++slot) {
+        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(surface, slot);
+        const bool isShown = mode == RvoSurfaceOutputType_Transformed ||
+                             mode == RvoSurfaceOutputType_Processed ||
+                             mode == RvoSurfaceOutputType_PointCloud;
+        if (isShown && RVOElementSurfaceData_SurfaceOutEnabled(surface, slot)) return true;
+    }
+    return false;
+}
+
+zResult RvoElement_AddTransformGraphicOutput(RvoElementItem* item, const RvoTransform3D& frame) {
+    CHECK(item);
+    constexpr z8u rectangleWithAxes = 12;
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    if (!showsSurface(surface)) return 1;
+    const z64f w = RVOElementSurfaceData_Width(surface) / 2, l = RVOElementSurfaceData_Length(surface) / 2;
+    const zPoint3d64f corners[] = {{-w, -l, 0}, {w, -l, 0}, {w, l, 0}, {-w, l, 0}};
+    const zPoint3d64f points[] = {corners[0],
+                                  corners[1],
+                                  corners[2],
+                                  corners[3], // around
+                                  corners[0],
+                                  corners[2],
+                                  corners[3],
+                                  corners[1], // across
+                                  {},
+                                  {1.2 * w},
+                                  {0, 1.2 * l, 0},
+                                  {0, 0, 0.6 * (w + l)}}; // the origin and the tips of the axes
+    Owned<zArray1> drawing;
+    TRY(makeArray<zPoint3d32f>(drawing, std::size(points)));
+    zPoint3d32f* target = itemsOf<zPoint3d32f>(drawing.get()).data;
+    for (const zPoint3d64f point : points) *target++ = toFloat(pointToOuter(frame, point));
+    TRY(RvoElementItem_SetOutputData(item, drawing.release()));
+    return RvoElementItem_SetDisplayMode(item, rectangleWithAxes);
+}
+
+zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3D& frame,
+                  RvoTransform3D& onGrid) {
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    TRY(RVOElementSurfaceData_SetTransItem(surface, item));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    element->TransformMatrix = frame;
+    onGrid = rigidInverse(RVOElementSurfaceData_RotationTrans(surface)) * frame;
+    return RvoElement_AddTransformGraphicOutput(item, onGrid);
+}
+
+namespace {
+
+// The item has found a frame: the outputs show the surface in it.
+zResult alignTo(RvoElement* element, RvoElementItem* item, const RvoTransform3D& frame) {
+    RvoTransform3D onGrid;
+    TRY(showFrame(element, item, frame, onGrid));
+    return RvoElement_RunAlignSurfaceOut(element, item, onGrid);
+}
+
+// ---- to what the host hands in
+
+// Expresses the mesh in the frame. In another run on the same mesh, the item starts from where the mesh was.
+zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTransform3D& frame) {
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
+    RvoElement::MeshMove& last = element->LastMeshMove;
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
+    const bool isRepeated =
+        last.item == item && last.mesh == mesh && std::memcmp(&last.end, &now, sizeof now) == 0;
+    const RvoTransform3D start = isRepeated ? last.start : now;
+    TRY(RVOElementSurfaceData_TransformBcd(surface, start * frame, 0));
+    last = {item, mesh, start, RvoGeomBcd_CurrentTransformation(mesh)};
+    return 1;
+}
+
+// The mesh as height maps, from above and from below, as far as there are outputs for them.
+zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const RvoTransform3D& placed) {
+    z32s slots[] = {-1, -1}, maps = 0;
+    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;) {
+        const z32s map =
+            RVOElementSurfaceData_SurfaceOutMode(surface, slot) - RvoSurfaceOutputType_Transformed;
+        if (map != 0 && map != 1) continue;
+        slots[map] = slot;
+        maps |= 1 << map;
+    }
+    if (!maps) return 1;
+
+    RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
+    TRY(RvoGeomBcd_SetProjectionMode(mesh, 0));
+    TRY(RVOElementSurfaceData_UpdateBcdTransform(surface, placed, maps, item->block.Decision3));
+    zPoint3d64f origin;
+    TRY(RvoGeomBcd_GetRange(mesh, &origin, &item->block.Dimension));
+    TRY(RvoElement_AddTransformGraphicOutput(item, rigidInverse(placed)));
+    for (const z32s map : {0, 1}) {
+        if (slots[map] < 0) continue;
+        TRY(RVOElementSurfaceData_SetFrameIndex(surface, map));
+        TRY(RVOElementSurfaceData_CopyOutputSurface(surface, slots[map]));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    RvoGlobalParams* const params = element->GlobalParams;
+    RvoTransform3D frame;
+    TRY(RvoElement_TransformUsingFeatures(element, &frame));
+    if (item->block.Decision) frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
+    element->TransformMatrix = rigidInverse(frame);
+    TRY(RVOElementSurfaceData_SetTransItem(surface, item));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+
+    // The frame is one of the maps: what lies in it is turned like their grid.
+    const RvoTransform3D placed = RVOElementSurfaceData_RotationTrans(surface) * element->TransformMatrix;
+    const RvoTransform3D shown = rigidInverse(placed);
+    if (!RVOElementSurfaceData_BcdUsed(surface)) {
+        TRY(RvoElement_AddTransformGraphicOutput(item, shown));
+        return RvoElement_RunAlignSurfaceOut(element, item, shown);
+    }
+    if (RvoGlobalParams_MeshOutputUsed(params) || RvoGlobalParams_PointCloudOutputUsed(params)) {
+        TRY(moveMesh(element, item, shown));
+        TRY(renewPointCloud(surface));
+        return RvoElement_AddTransformGraphicOutput(item, shown);
+    }
+    return RvoGlobalParams_SurfaceOutputTransUsed(params) ? projectMesh(surface, item, placed) : 1;
+}
+
+zResult RvoElement_RunImportTransformation(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return RVOElementSurfaceData_BcdUsed(item->links.Surface) ? RvoElement_RunTransformation(element, item)
+                                                              : RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+// ---- when the profiles are complete
+
+static zResult afterRecording(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
+    constexpr z32s complete = 4;
+    const bool isComplete = RvoGlobalParams_ProfileRecordingState(element->GlobalParams) >= complete;
+    return isComplete ? run(element, item) : RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+zResult RvoElement_UpdateProfileConvert(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return afterRecording(element, item, RvoElement_RunTransformation);
+}
+
+zResult RvoElement_UpdatePyramidGridSensorCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return afterRecording(element, item, RvoElement_RunPyramidGridSensorCalibration);
+}
+
+zResult RvoElement_RunOutputTopView(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(RvoElement_RunTopView(element, item));
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+// ---- to measured planes
+
+namespace {
+
+// Finds the first planes among the references and in their groups. Returns how many there are, at most
+// `count`.
+z32s findPlanes(const RvoElementItem& item, RvoElementItem** planes, z32s count) {
+    z32s found = 0;
+    const auto take = [&](RvoElementItem* reference) {
+        if (found < count && reference && reference->block.Type == RvoItemType_Plane)
+            planes[found++] = reference;
+    };
+    for (RvoElementItem* reference : referencesOf(item)) {
+        take(reference);
+        if (reference && reference->block.Type == RvoItemType_Group)
+            for (RvoElementItem* member : referencesOf(*reference)) take(member);
+    }
+    return found;
+}
+
+struct Plane {
+    zPoint3d64f point, normal;
+
+    Plane(const RvoElementItem* item, const RvoTransform3D& grid)
+        : point(pointToOuter(grid, positionOf(item->block.Coordinate))),
+          normal(vectorToOuter(grid, RvoGeomCommon_Normale(item->block.Coordinate))) {}
+};
+
+// Gives the item the pose of a frame in place of its own.
+void setPose(RvoElementItem* item, const RvoTransform3D& frame) {
+    item->block.Coordinate = RvoGeomCommon_CoordinateParams(frame);
+}
+
+}
+
+// The plane becomes level, with the height 0. The origin stays above or below the job's.
+zResult RvoElement_RunPlaneAlign(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    constexpr z64f steep = 0.01; // here the plane meets the z axis too far away
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    RvoElementItem* reference = nullptr;
+    if (!findPlanes(*item, &reference, 1) || !RvoElementItem_IsMeasured(reference)) {
+        TRY(RVOElementSurfaceData_SetTransItem(surface, nullptr));
+        return RvoElementItem_SetProcessStatus(item, 1);
+    }
+    const auto [point, normal] = Plane(reference, RVOElementSurfaceData_RotationTrans(surface));
+    const zPoint3d64f beside = {0, 0, point.z};
+    const z64f distance = dot(normal, point - beside);
+    const zPoint3d64f origin = std::abs(normal.z) > steep ? beside + zPoint3d64f{0, 0, distance / normal.z}
+                                                          : beside + distance * normal;
+    const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
+    const RvoTransform3D frame = transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), origin);
+    setPose(item, frame);
+    return alignTo(element, item, frame);
+}
+
+// The x axis is the line where the planes meet, the z axis lies between their normals. The origin is the
+// line's point that is nearest to the job's z axis.
+zResult RvoElement_RunPlaneSectionAlign(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    TRY(RVOElementSurfaceData_SetTransItem(surface, nullptr));
+    RvoElementItem* found[2];
+    if (findPlanes(*item, found, 2) < 2) return 1;
+    if (!RvoElementItem_IsMeasured(found[0]) || !RvoElementItem_IsMeasured(found[1])) return 1;
+    const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(surface);
+    const Plane a(found[0], grid), b(found[1], grid);
+    zPoint3d64f x;
+    if (RvoGeomMath_N1_X_N2(&x, a.normal, b.normal) != 1) return 1; // they are parallel
+    const zPoint3d64f z = normalized(a.normal + b.normal), middle = 0.5 * (a.point + b.point);
+
+    // From the middle to the line, straight across it, and along it.
+    const z64f toA = dot(a.normal, a.point - middle), toB = dot(b.normal, b.point - middle);
+    const zPoint3d64f onLine = middle + 1 / dot(x, cross(a.normal, b.normal)) *
+                                            (toA * cross(b.normal, x) + toB * cross(x, a.normal));
+    const z64f slope = x.x * x.x + x.y * x.y; // 0 for a line that is parallel to the z axis
+    const z64f along = slope > 1e-6 ? -(onLine.x * x.x + onLine.y * x.y) / slope : 0;
+    const RvoTransform3D frame = transformOf(x, cross(z, x), z, onLine + along * x);
+    setPose(item, frame);
+    return alignTo(element, item, frame);
+}
+
+// ---- to a measured contour
+
+zResult RvoElement_RunFreeContourTransform(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    if (!references.count || !references[0] || !RvoElementItem_IsMeasured(references[0])) return 1;
+    const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
+    const RvoTransform3D contour = RvoGeomCommon_Transform3d(references[0]->block.Coordinate);
+    const RvoTransform3D frame = grid * contour * rigidInverse(grid);
+    setPose(item, frame);
+    return alignTo(element, item, frame);
+}
+
+// ---- tools
+
+zResult RvoElement_RunFeatureMatchingTransform(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return withTool(RvoGeomTrans_Construct, [=](RvoGeomTrans* tool) { return RvoGeomTrans_Run(tool, item); });
+}
+
+zResult RvoElement_RunVibrationCorrection(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    return withTool(RvoGeomVibration_Construct, [=](RvoGeomVibration* tool) -> zResult {
+        TRY(RvoGeomVibration_Run(tool, item));
+        return RvoElementItem_SetProcessStatus(item, 1);
+    });
+}
