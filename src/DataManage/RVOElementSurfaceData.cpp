@@ -292,6 +292,7 @@ zResult RVOElementSurfaceData_SetMaskMap(RVOElementSurfaceData* surface, zArray2
 zResult RVOElementSurfaceData_SetNormalMap(RVOElementSurfaceData* surface, zArray2* map) {
     CHECK(surface);
     surface->frame().NormalMap.reset(map);
+    surface->frame().NormalWidth = -1;
     return 1;
 }
 

@@ -63,6 +63,7 @@ FIELD(SET,   frame(),  zText64,           Label)
 FIELD(SET,   frame(),  z32s,              UnitX)                 // unit codes of features; 10 is mm
 FIELD(SET,   frame(),  z32s,              UnitY)
 FIELD(SET,   frame(),  z32s,              UnitZ)
+FIELD(SET,   frame(),  z32s,              NormalWidth)           // smoothing of the normal map; -1 is the usual one
 FIELD(SET,   frame(),  z32s,              ValidMinZ)             // of the valid heights
 FIELD(SET,   frame(),  z32s,              ValidMaxZ)
 FIELD(GET,   frame(),  z32s,              ImageSizeZ)

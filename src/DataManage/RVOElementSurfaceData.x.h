@@ -80,6 +80,7 @@ struct RvoSurfaceDataFrame : RvoSurfaceFrameState {
     RvoTransform3D BackTransform = unitTransform;
     z32s PartColumn = 0, PartColumns = 0, PartRow = 0, PartRows = 0; // the part of the raw input
     z32s ImageSizeZ = 0;
+    z32s NormalWidth = -1;
     z32s UnitX = 10, UnitY = 10, UnitZ = 10;
 
     // Every new height map comes in here: drops the normal map, and an intensity map of another size.

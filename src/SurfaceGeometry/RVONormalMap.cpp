@@ -1,7 +1,7 @@
 // Slopes come from the heights up to 4 pixels away on both sides:
 //     slope = sum over n = 1 ... 4 of c[n] (h[+n] - h[-n])
 // with c[1] + 2 c[2] + 3 c[3] + 4 c[4] = 1/2, so that a plane gets its own slope. Noise is damped across that
-// direction: by a mean of 9 slopes.
+// direction: by a mean of 9 slopes, or of those among them that exist.
 //
 // Everything is computed in whole numbers, with weights that are as large as the scales allow.
 #include "SurfaceGeometry/RVONormalMap.h"
@@ -40,6 +40,7 @@ namespace {
 constexpr zResult badScale = -997;
 constexpr z32s reach = 4; // pixels that a slope looks to either side
 constexpr z32s steepest = 10;
+constexpr z16s noSlope = std::numeric_limits<z16s>::min();
 
 struct Weights {
     z32s of[reach]; // for the distances 1 to 4
@@ -63,16 +64,20 @@ void findSlopes(const z32s* heights, z64s step, Weights weights, z64s width, z16
 
 void averageSlopes(const z16s* slopes, z64s step, z64s width, z16s* means) {
     for (z64s x = 0; x < width; ++x) {
-        z32s sum = 0;
-        for (z64s n = -reach; n <= reach; ++n) sum += slopes[x + n * step];
-        means[x] = z16s(sum / (2 * reach + 1));
+        z32s sum = 0, count = 0;
+        for (z64s n = -reach; n <= reach; ++n) {
+            const z32s slope = slopes[x + n * step];
+            sum += slope == noSlope ? 0 : slope;
+            count += slope != noSlope;
+        }
+        means[x] = z16s(z32f(sum) / z32f(std::max(count, 1)));
     }
 }
 
-// Clears the slopes of pixels that aren't valid or have an invalid one within `window` pixels in their row.
-void clearInvalid(const z16s* mask, z16s lowestValid, z64s window, z64s width, z16s* slopes) {
+// Puts `none` where pixels aren't valid or have an invalid one within `window` pixels in their row.
+void clearInvalid(const z16s* mask, z16s lowestValid, z64s window, z64s width, z16s none, z16s* slopes) {
     for (z64s n = -window; n <= window; ++n)
-        for (z64s x = 0; x < width; ++x) slopes[x] = mask[x + n] >= lowestValid ? slopes[x] : z16s(0);
+        for (z64s x = 0; x < width; ++x) slopes[x] = mask[x + n] >= lowestValid ? slopes[x] : none;
 }
 
 // Puts the slope itself in the place of the mean where a pixel above or below isn't valid.
@@ -80,7 +85,9 @@ void keepNearInvalid(const z16s* mask, z64s stride, z16s lowestValid, z64s width
                      z16s* means) {
     for (z64s n = -reach; n <= reach; ++n)
         for (z64s x = 0; x < width; ++x)
-            means[x] = mask[x + n * stride] >= lowestValid ? means[x] : slopes[x];
+            means[x] = mask[x + n * stride] >= lowestValid ? means[x]
+                       : slopes[x] == noSlope              ? z16s(0)
+                                                           : slopes[x];
 }
 
 // ---- a run
@@ -146,8 +153,13 @@ public:
         if (smooth_) {
             TRY(slopesX_.allocate(heights_.count()));
             TRY(slopesY_.allocate(heights_.count()));
-            TRY(inBands(range_.y0, range_.y1, [&](z64s begin, z64s end) -> zResult {
-                for (z64s y = begin; y < end; ++y) findRow(y, at(slopesX_, y), at(slopesY_, y));
+            TRY(inBands(0, heights_.rows, [&](z64s begin, z64s end) -> zResult {
+                std::fill(&slopesX_[begin * heights_.columns], slopesX_.data() + end * heights_.columns,
+                          noSlope);
+                std::fill(&slopesY_[begin * heights_.columns], slopesY_.data() + end * heights_.columns,
+                          noSlope);
+                for (z64s y = std::max<z64s>(begin, range_.y0); y < std::min<z64s>(end, range_.y1); ++y)
+                    findRow(y, at(slopesX_, y), at(slopesY_, y), noSlope);
                 return 1;
             }));
         }
@@ -163,7 +175,7 @@ public:
                 if (smooth_)
                     averageRow(line, row);
                 else
-                    findRow(line, row.x, row.y);
+                    findRow(line, row.x, row.y, 0);
                 convert(row);
                 write(line, row);
             }
@@ -195,20 +207,20 @@ private:
     z16s* at(Buffer<z16s>& slopes, z64s y) const { return &slopes[y * heights_.columns + range_.x0]; }
     const z16s* maskAt(z64s y) const { return mask_ + y * maskStride_ + range_.x0; }
 
-    void findRow(z64s y, z16s* slopesX, z16s* slopesY) const {
+    void findRow(z64s y, z16s* slopesX, z16s* slopesY, z16s none) const {
         const z64s width = range_.width();
         const z32s* heights = &heights_.at(y, range_.x0);
         findSlopes(heights, 1, alongX_, width, slopesX);
         findSlopes(heights, heights_.columns, alongY_, width, slopesY);
-        clearInvalid(maskAt(y), lowestValid_, window_ ? reach : 0, width, slopesX);
-        clearInvalid(maskAt(y), lowestValid_, 0, width, slopesY);
+        clearInvalid(maskAt(y), lowestValid_, window_ ? reach : 0, width, none, slopesX);
+        clearInvalid(maskAt(y), lowestValid_, 0, width, none, slopesY);
     }
 
     void averageRow(z64s y, const Row& row) {
         averageSlopes(at(slopesX_, y), heights_.columns, row.width, row.x);
         averageSlopes(at(slopesY_, y), 1, row.width, row.y);
-        clearInvalid(maskAt(y), lowestValid_, 0, row.width, row.x);
-        clearInvalid(maskAt(y), lowestValid_, 0, row.width, row.y);
+        clearInvalid(maskAt(y), lowestValid_, 0, row.width, 0, row.x);
+        clearInvalid(maskAt(y), lowestValid_, 0, row.width, 0, row.y);
         if (window_) keepNearInvalid(maskAt(y), maskStride_, lowestValid_, row.width, at(slopesX_, y), row.x);
     }
 

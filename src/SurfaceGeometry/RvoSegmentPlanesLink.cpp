@@ -2,10 +2,9 @@
 //
 // A histogram of the normals has a peak for each direction that a large part of the surface has. The
 // strongest peaks become classes, with the normals around them.
-#include "Platform/Numbers.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/MainPlane.h"
-#include "SurfaceGeometry/RVONormalMap.h"
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 
 namespace {
@@ -110,75 +109,13 @@ zResult classifyBins(Histogram& histogram) {
     return 1;
 }
 
-// ---- normals
-
-// How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
-// 0 when none is complete.
-z64s oddness(const SegmentRun& run, z64s y, z64s x) {
-    constexpr z64s unknown = std::numeric_limits<z64s>::max();
-    const z64s columns = run.heights.columns;
-    const z16s* const mask = &run.labels.at(y, x);
-    const z32s* const height = &run.heights.at(y, x);
-    z64s least = unknown;
-    for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
-        const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
-        least = std::min(least, mask[-step] > 0 && mask[step] > 0 ? distance : unknown);
-    }
-    return least == unknown ? 0 : least;
-}
-
-// A mask with 1 in the valid pixels but single ones that lie far off: each would tilt the normals all around
-// it. On edges and steps pixels have neighbours at their height. Also finds the noise.
-zResult leaveOutOutliers(SegmentRun& run, Owned<zArray2>& made) {
-    constexpr z64s sampleSize = 10000;
-    constexpr z64f medianOddness = 0.55, mostOddness = 8; // of normal noise with a deviation of 1
-    const z64s rows = run.heights.rows, columns = run.heights.columns;
-    Draw draw;
-    Buffer<z64s> sample;
-    TRY(sample.reserve(sampleSize));
-    for (z64s i = 0; i < sampleSize; ++i) {
-        const z64s y = 1 + draw(rows - 2), x = 1 + draw(columns - 2);
-        if (run.labels.at(y, x) > 0) TRY(sample.append(oddness(run, y, x)));
-    }
-    if (!sample.empty()) {
-        z64s* const median = sample.begin() + sample.size() / 2;
-        std::nth_element(sample.begin(), median, sample.end());
-        run.noise = z64f(*median) / medianOddness;
-    }
-    run.noise = std::max(run.noise, 1.0);
-    const z64s limit = toInt64(mostOddness * run.noise);
-
-    TRY(makeMap<z16s>(made, rows, columns));
-    const Map<z16s> mask = mapOf<z16s>(made);
-    return run.inRows([&](z64s begin, z64s end) -> zResult {
-        for (z64s y = std::max<z64s>(begin, 1); y < std::min(end, rows - 1); ++y)
-            for (z64s x = 1; x < columns - 1; ++x)
-                mask.at(y, x) = run.labels.at(y, x) > 0 && oddness(run, y, x) <= limit;
-        return 1;
-    });
-}
-
-zResult makeNormals(SegmentRun& run, z32s smoothWidth, Map<zPoint3d16s>& normals) {
-    constexpr z32s ofNormals = 1; // the mode of a map of normals
-    RVOElementSurfaceData* const surface = run.surface;
-    Owned<RvoNormalMap> tool;
-    Owned<zArray2> mask, made;
-    TRY(leaveOutOutliers(run, mask));
-    TRY(RvoNormalMap_Construct(tool.out(), nullptr));
-    TRY(RvoNormalMap_SetJobQueue(tool, run.queue));
-    TRY(RvoNormalMap_SetMaskMap(tool, mask, 1));
-    TRY(RvoNormalMap_SetSmoothWidth(tool, smoothWidth));
-    TRY(makeMap<zPoint3d16s>(made, run.heights.rows, run.heights.columns));
-    TRY(RvoNormalMap_NormalVectorMap(tool, RVOElementSurfaceData_HeightMap(surface), made, &run.scale));
-    run.blur = 2 * RvoNormalMap_SmoothWidth(tool) + 1;
-    normals = mapOf<zPoint3d16s>(made);
-    TRY(RVOElementSurfaceData_SetNormalMap(surface, made.release()));
-    return RVOElementSurfaceData_SetNormalMode(surface, ofNormals);
-}
-
 zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
-    Map<zPoint3d16s> normals;
-    TRY(makeNormals(run, smoothWidth, normals));
+    SurfaceNormals found{.wanted = smoothWidth};
+    TRY(findNormals(run.queue, RVOElementSurfaceData_HeightMap(run.surface), run.labels, run.scale, found));
+    run.noise = found.noise;
+    run.blur = 2 * found.width + 1;
+    const Map<zPoint3d16s> normals = mapOf<zPoint3d16s>(found.map);
+    TRY(keepFrameNormals(run.surface, found));
     Buffer<Histogram> histogram;
     TRY(histogram.allocate(1));
     TRY(countNormals(run, normals, histogram[0]));
