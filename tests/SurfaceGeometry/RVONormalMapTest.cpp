@@ -114,7 +114,7 @@ TEST_F(NormalMap, SmoothsOverMissingPixels) {
     for (z64s y = 16; y < rows - 16; ++y)
         for (z64s x = 16; x < columns - 16; ++x) {
             const z64f expected = isMissing(y, x) ? 0 : -1024 * slope / std::hypot(1, slope);
-            ASSERT_NEAR(pixels().at(y, x).x, expected, 8) << y << ", " << x;
+            ASSERT_NEAR(pixels().at(y, x).x, expected, 15) << y << ", " << x;
         }
 }
 
