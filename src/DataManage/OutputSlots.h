@@ -59,23 +59,23 @@ inline zResult fillOutput(RVOElementSurfaceData* surface, z32s sensor, z32s slot
 }
 
 // Makes the output's map from heights of 32 bits that lie between `low` and `high`, or are `none`. They count
-// from the middle of that range, which goes into offset z; a range that is too large for 16 bits gets coarser
-// steps, and a larger scale z.
+// in `parts` of the output's steps. The middle of their range goes into offset z; a range that is too large
+// for 16 bits gets coarser steps, and a larger scale z.
 inline zResult packHeights(RvoJobQueue* queue, Map<z32s> heights, z32s none, z32s low, z32s high,
-                           OutputMap& output) {
+                           OutputMap& output, z32s parts = 1) {
     constexpr z64f mostSteps = 64000;
     constexpr z16s noHeight = -32768;
-    const z64f range = z64f(high) - low;
+    const z64f range = (z64f(high) - low) / parts;
     const z64f factor = range > mostSteps ? mostSteps / range : 1;
-    const z32s middle = z32s((z64s(low) + high) / 2);
+    const z32s middle = z32s((z64s(low) + high) / 2 / parts);
     TRY(makeMap<z16s>(output.map, heights.rows, heights.columns));
     const Map<z16s> packed = mapOf<z16s>(output.map);
     TRY(runInBands(
         queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, [&](z64s begin, z64s end) -> zResult {
             std::transform(heights.row(begin), heights.row(end), packed.row(begin), [=](z32s height) {
-                const z64f steps = (z64f(height) - middle) * factor;
-                const z16s value = z16s(clampAround0(clampToInt32(steps + std::copysign(0.5, steps)), 32767));
-                return height == none ? noHeight : value;
+                const z64f steps = (z64f(height) / parts - middle) * factor;
+                const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));
+                return height == none ? noHeight : z16s(clampAround0(rounded, 32767));
             });
             return 1;
         }));

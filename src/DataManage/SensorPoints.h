@@ -28,6 +28,7 @@ struct SensorPoints {
     z64s columns = 0, rows = 0;          // of that part
     z64s stride = 0;                     // columns of the whole input
     zPoint3d64f scale = {}, offset = {}; // a raw point p lies at p * scale + offset millimetres
+    z32s steepest = 1 << 15;             // larger steps in raw z between neighbours are jumps
 
     // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
     zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
@@ -102,6 +103,44 @@ struct SensorPoints {
         }
     }
 
+    // Along the surface from a point's neighbours before it to those behind it, in its row or in its column.
+    // At jumps and borders one side has to do, and alone it is the axis.
+    zPoint3d32s stepAcross(z64s row, z64s index, zPoint3d32s point) const {
+        const z64s column = index - (firstRow + row) * stride;
+        return step(point, index, 1, column, stride - 1 - column, {1, 0, 0});
+    }
+    zPoint3d32s stepAlong(z64s row, z64s index, zPoint3d32s point) const {
+        return step(point, index, stride, firstRow + row, rows - 1 - row, {0, 1, 0});
+    }
+
 private:
+    zPoint3d32s at(z64s index, zPoint3d32s onMap) const {
+        if (points) return {points[index].x, points[index].y, points[index].z};
+        return {onMap.x, onMap.y, heights[index]};
+    }
+    static zPoint3d32s from(zPoint3d32s a, zPoint3d32s b) { return {b.x - a.x, b.y - a.y, b.z - a.z}; }
+    zPoint3d32s step(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,
+                     zPoint3d32s axis) const {
+        // The nearest valid neighbour within the surface, as a way from the point.
+        const auto find = [&](z64s sign, z64s available, z64s& pixels) {
+            for (pixels = 1; pixels <= std::min<z64s>(available, 3); ++pixels) {
+                const z32s way = z32s(sign * pixels);
+                const zPoint3d32s next =
+                    at(index + way * distance, {point.x + way * axis.x, point.y + way * axis.y});
+                if (next.x == missing || next.y == missing || next.z == missing) continue;
+                if (std::abs(next.z - point.z) >= steepest * pixels) break;
+                return from(point, next);
+            }
+            pixels = 0;
+            return zPoint3d32s{};
+        };
+        z64s back, ahead;
+        const zPoint3d32s last = find(-1, before, back), next = find(1, after, ahead);
+        if (!back && !ahead) return axis;
+        if (!back) return next;
+        if (!ahead) return from(last, {});
+        if (std::abs(next.z * back + last.z * ahead) < steepest * back * ahead) return from(last, next);
+        return std::abs(next.z * back) < std::abs(last.z * ahead) ? next : from(last, {});
+    }
     static constexpr zResult noInput = -997;
 };

@@ -57,6 +57,9 @@ public:
         z32s height;
         z32s intensity = 0;     // or any second value
         z32s share = fullShare; // 1 to fullShare: how much it counts beside others. No share leaves a hole.
+        // How the height changes from cell to cell. With these, slopes come out exactly, wherever the samples
+        // lie in the cells; without, up to a tenth of a cell off.
+        z32s slopeX = 0, slopeY = 0;
     };
 
     // The weights must outlive the spreader. A cell has a mean when more than `threshold` weight reached it.
@@ -83,13 +86,18 @@ public:
         return inBlocks(queue, rows, columns, samples, 1, [](const Placed&) { return true; });
     }
     // Takes back those of the same samples for which isOutlier(mean, height) holds, `mean` being that of the
-    // nearest cell before any was taken back.
+    // nearest cell before any was taken back, or in `means`, which writeMeans has filled.
     template <class Samples, class IsOutlier>
     zResult remove(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, IsOutlier&& isOutlier) {
         Buffer<z32s> means;
-        TRY(means.allocate(columns_ * rows_));
         MeanRange range;
+        TRY(means.allocate(columns_ * rows_));
         TRY(writeMeans(queue, {means.data(), rows_, columns_}, {}, range));
+        return remove(queue, rows, columns, samples, isOutlier, means.data());
+    }
+    template <class Samples, class IsOutlier>
+    zResult remove(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, IsOutlier&& isOutlier,
+                   const z32s* means) {
         return inBlocks(queue, rows, columns, samples, -1, [&](const Placed& sample) {
             if (sample.nearestRow < 0 || sample.nearestRow >= rows_) return false;
             const z64s column = options_.isRing ? sample.nearestColumn % columns_ : sample.nearestColumn;
@@ -187,6 +195,8 @@ private:
         z32s nearestColumn, nearestRow;
         z32s position; // of its weights in the table
         z32s height, intensity, share;
+        z32s corner; // the height at the first cell that it reaches
+        z32s slopeX, slopeY;
     };
     // The sums of one block. Shares count when it is added to the whole map, unless they differ in it.
     struct Tile {
@@ -239,7 +249,7 @@ private:
     bool place(const Sample& sample, Placed& placed) const {
         z64f x = sample.x + kernel_.shift;
         const z64f y = sample.y + kernel_.shift;
-        if (!(std::abs(x) < noneBeyond)) return false;
+        if (!(std::abs(x) < noneBeyond) || sample.height == noMean) return false;
         if (options_.isRing) x -= std::floor(x / z64f(columns_)) * z64f(columns_);
         const z64f column = std::floor(x), row = std::floor(y);
         if (!(column >= -kernel_.reachX && column < z64f(columns_ + kernel_.reachX) &&
@@ -254,7 +264,14 @@ private:
                   position * (2 * kernel_.reachX + 1) * (2 * kernel_.reachY + 1),
                   sample.height,
                   sample.intensity,
-                  sample.share};
+                  sample.share,
+                  sample.height,
+                  sample.slopeX,
+                  sample.slopeY};
+        if (sample.slopeX != 0 || sample.slopeY != 0)
+            placed.corner =
+                roundInt32(sample.height + sample.slopeX * (column - kernel_.reachX - (x - kernel_.shift)) +
+                        sample.slopeY * (row - kernel_.reachY - sample.y));
         return true;
     }
 
@@ -326,12 +343,13 @@ private:
             z64s cell = (sample->row - kernel_.reachY - tile.row) * tile.columns + sample->column -
                         kernel_.reachX - tile.column;
             const z64s share = sharesDiffer ? sample->share : 1;
-            const z64s height = sample->height * share;
-            for (z32s j = 0; j < down; ++j, cell += tile.columns, weights += across) {
+            z64s height = sample->corner;
+            for (z32s j = 0; j < down;
+                 ++j, cell += tile.columns, weights += across, height += sample->slopeY) {
                 z64s* const heights = tile.heights.data() + cell;
                 z64s* const sums = tile.weights.data() + cell;
                 for (z32s i = 0; i < across; ++i) {
-                    heights[i] += height * weights[i];
+                    heights[i] += (height + i * sample->slopeX) * (share * weights[i]);
                     sums[i] += share * weights[i];
                 }
                 if constexpr (sharesDiffer)

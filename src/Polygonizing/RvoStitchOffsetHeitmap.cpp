@@ -1,0 +1,436 @@
+// Each sensor's points go to the common frame by its coordinate and its pose, and from there into one map.
+#include "Polygonizing/RvoStitchOffsetHeitmap.h"
+
+#include "DataManage/OutputSlots.h"
+#include "InfoManage/RvoElementItem.h"
+#include "Polygonizing/StitchedSensor.h"
+
+#include <numeric>
+
+struct RvoStitchOffsetHeitmap : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    zBool hidesCovered = 1; // of clouds: leaves out what lies under other points
+    z32s removal = 0;       // of clouds: 1 low, 2 high points, 3 low, then high ones, 4 the other way round
+    z64f highThreshold = 0, lowThreshold = 0; // mm
+};
+DEFINE_CLASS(RvoStitchOffsetHeitmap)
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr z32s mostSensors = 16;
+
+struct Box {
+    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
+
+    void include(z64f x, z64f y) {
+        minX = std::min(minX, x);
+        maxX = std::max(maxX, x);
+        minY = std::min(minY, y);
+        maxY = std::max(maxY, y);
+    }
+    z64f width() const { return maxX - minX; }
+    z64f length() const { return maxY - minY; }
+};
+
+struct Stitching {
+    RVOElementSurfaceData* surface;
+    RvoSensorConfig* config;
+    RvoGlobalParams* params;
+    RvoJobQueue* queue;
+    StitchedSensor places[mostSensors];
+    z32s count = 0;
+    bool isBlended = true;    // as long as no sensor is tilted
+    bool hasIntensity = true; // every sensor has one
+    zPoint3d64f inputScale = {};
+    zPoint3d64f range = {}, centre = {}; // of what the map shows
+    StitchGrid grid;
+
+    Items<StitchedSensor> sensors() { return {places, count}; }
+};
+
+// Where the sensor looks. Seams between tilted sensors don't run along columns.
+void placeSensor(Stitching& run, z32s sensor) {
+    const RvoCoordinate coordinate = RvoSensorConfig_SensorCoordinate(run.config, sensor);
+    const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(run.config, sensor);
+    run.places[sensor].pose =
+        RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) * RvoGeomCommon_SetAffineMatrix(coordinate);
+    run.isBlended = run.isBlended && std::abs(coordinate.B) < 5 && std::abs(pose.C) < 0.5;
+    run.hasIntensity = run.hasIntensity && run.places[sensor].input.intensities;
+    run.places[sensor].setSteepest(run.inputScale);
+}
+
+// ---- maps
+
+// All sensors in one map, each with its columns of it; or a map for each.
+zResult readMaps(Stitching& run, bool isShared) {
+    if (!isShared) run.count = RVOElementSurfaceData_StreamCount(run.surface);
+    if (run.count < 1 || run.count > mostSensors) return noInput;
+    for (z32s s = 0; s < run.count; ++s) {
+        SensorPoints& input = run.places[s].input;
+        TRY(input.readUniform(run.surface, isShared ? 0 : s));
+        if (isShared) {
+            const z64f start = RvoSensorConfig_SensorStartX(run.config, s);
+            const z64f offset = RvoSensorConfig_SensorOffsetX(run.config, s) + start - input.offset.x;
+            const z32s column = roundInt32(offset / input.scale.x);
+            input.usePart(column, roundInt32(RvoSensorConfig_SensorXRange(run.config, s) / input.scale.x), 0,
+                          input.rows, input.rows);
+            input.offset.x = start - column * input.scale.x;
+        }
+        if (s == 0) run.inputScale = input.scale;
+        placeSensor(run, s);
+    }
+    return 1;
+}
+
+// Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
+// Where sensors also lie behind one another, it shows everything.
+void measureMaps(Stitching& run) {
+    Box all;
+    z64f widths = 0, lowY = std::numeric_limits<z64f>::max(), highY = -lowY;
+    for (StitchedSensor& sensor : run.sensors()) {
+        const SensorPoints& input = sensor.input;
+        const RvoTransform3D toCommon = sensor.pose * input.toMillimetres();
+        Box field;
+        for (const z64s column : {input.firstColumn, input.firstColumn + input.columns})
+            for (const z64s row : {z64s(0), input.rows}) {
+                const zPoint3d64f corner = pointToOuter(toCommon, {z64f(column), z64f(row), 0});
+                field.include(corner.x, corner.y);
+                all.include(corner.x, corner.y);
+            }
+        sensor.startX = field.minX;
+        sensor.endX = field.maxX;
+        widths += field.width();
+        lowY = std::min(lowY, sensor.pose.ty);
+        highY = std::max(highY, sensor.pose.ty);
+    }
+    const bool isRow = widths < 1.5 * all.width() && highY - lowY < all.length() / 3;
+    run.range = {all.width(), all.length() - (isRow ? highY - lowY : 0), 0};
+    run.centre = {(all.minX + all.maxX) / 2, (all.minY + all.maxY) / 2, 0};
+}
+
+// ---- clouds
+
+zResult readClouds(Stitching& run) {
+    RvoSensorConfig* const config = run.config;
+    const zPoint3d64f scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
+    if (!(scale.x >= 1e-9 && scale.y >= 1e-9 && scale.z >= 1e-9) || run.count < 1 || run.count > mostSensors)
+        return noInput;
+    constexpr z32s motionAxis = 1, correctsZ = 4;
+    const bool isScaled =
+        RvoSensorConfig_AxisUsed(config, motionAxis) && RvoSensorConfig_FitAxisPosition(config, motionAxis);
+    const z64f scaling = isScaled ? RvoSensorConfig_AxisScaling(config, motionAxis) : 1;
+    run.inputScale = scale;
+    const bool isCorrected = RvoSensorConfig_AxisCorrectionMode(config, motionAxis) & correctsZ;
+    for (z32s s = 0; s < run.count; ++s) {
+        StitchedSensor& sensor = run.places[s];
+        TRY(sensor.input.readRaw(run.surface, s));
+        sensor.input.scale.y *= scaling;
+        sensor.input.offset.y *= scaling;
+        if (isCorrected) sensor.heightCorrection = RvoSensorConfig_AxisCorrectionCoeffsZ(config, motionAxis);
+        placeSensor(run, s);
+    }
+    // A sensor that looks along the motion has its profiles closer together.
+    if (run.count == 1) {
+        const RvoTransform3D m = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, 0));
+        if (std::abs(m.r10) > 0.6)
+            run.inputScale.y = std::min(scale.y, std::max(std::abs(scale.y * m.r00 / m.r10), scale.y / 100));
+    }
+    return 1;
+}
+
+struct RowExtent {
+    z64s count = 0, sumY = 0;
+    zPoint3d32s low = {32767, 32767, 32767}, high = {-32768, -32768, -32768}; // y isn't used
+};
+
+zResult measureRows(const Stitching& run, const SensorPoints& input, Buffer<RowExtent>& rows) {
+    TRY(rows.allocate(input.rows));
+    return runInBands(run.queue, RvoJobQueue_ThreadCount(run.queue), 0, input.rows,
+                      [&](z64s begin, z64s end) -> zResult {
+                          for (z64s row = begin; row < end; ++row) {
+                              RowExtent extent;
+                              input.forEach(row, 0, input.columns, [&](zPoint3d32s p, z64s) {
+                                  ++extent.count;
+                                  extent.sumY += p.y;
+                                  extent.low.x = std::min(extent.low.x, p.x);
+                                  extent.high.x = std::max(extent.high.x, p.x);
+                                  extent.low.z = std::min(extent.low.z, p.z);
+                                  extent.high.z = std::max(extent.high.z, p.z);
+                              });
+                              rows[row] = extent;
+                          }
+                          return 1;
+                      });
+}
+
+// Leaves out the rows at the begin and the end that hold the outermost 0.01 % of the points. False when the
+// sensor sees nothing.
+zResult measureCloud(Stitching& run, StitchedSensor& sensor, Box& all, bool& hasPoints) {
+    SensorPoints& input = sensor.input;
+    Buffer<RowExtent> rows;
+    TRY(measureRows(run, input, rows));
+    const z64s total = std::accumulate(rows.begin(), rows.end(), z64s(0),
+                                       [](z64s sum, const RowExtent& row) { return sum + row.count; });
+    hasPoints = total > 0;
+    if (!hasPoints) return 1;
+    z64s first = 0, end = 0, count = 0;
+    for (z64s i = 0; i < rows.size(); ++i) {
+        count += rows[i].count;
+        if (count <= total / 10000) first = i;
+        if (count < total - total / 10000) end = i;
+    }
+    const z64s margin = (end - first + 50) / 100;
+    first = std::max<z64s>(first - margin, 0);
+    end = std::min(end + margin + 2, input.rows); // `end` was the last row before the outermost points
+
+    zPoint3d32s low = {32767, 32767, 32767}, high = {-32768, -32768, -32768};
+    for (z64s i = 0; i < rows.size(); ++i) {
+        const RowExtent& row = rows[i];
+        if (row.count == 0) continue;
+        low.x = std::min(low.x, row.low.x);
+        high.x = std::max(high.x, row.high.x);
+        low.z = std::min(low.z, row.low.z);
+        high.z = std::max(high.z, row.high.z);
+        if (i < first || i >= end) continue;
+        low.y = std::min(low.y, z32s(row.sumY / row.count));
+        high.y = std::max(high.y, z32s(row.sumY / row.count));
+    }
+    const z32s marginY = (high.y - low.y + 50) / 100 + 1;
+    low.y -= marginY;
+    high.y += marginY;
+    if (end - first > 4) {
+        input.firstRow += first;
+        input.rows = end - first;
+    }
+
+    const RvoTransform3D toCommon = sensor.pose * input.toMillimetres();
+    const zPoint3d64f middle = {0, z64f(low.y + high.y) / 2, z64f(low.z + high.z) / 2};
+    const auto edgeAt = [&](z32s x) { return pointToOuter(toCommon, {z64f(x), middle.y, middle.z}).x; };
+    std::tie(sensor.startX, sensor.endX) = std::minmax({edgeAt(low.x), edgeAt(high.x)});
+    for (const z32s x : {low.x, high.x})
+        for (const z32s y : {low.y, high.y})
+            for (const z32s z : {low.z, high.z}) {
+                const zPoint3d64f corner = pointToOuter(toCommon, {z64f(x), z64f(y), z64f(z)});
+                all.include(corner.x, corner.y);
+            }
+    return 1;
+}
+
+zResult measureClouds(Stitching& run) {
+    constexpr z64f margin = 1.05;
+    Box all;
+    bool anyHasPoints = false;
+    for (StitchedSensor& sensor : run.sensors()) {
+        bool hasPoints;
+        TRY(measureCloud(run, sensor, all, hasPoints));
+        anyHasPoints = anyHasPoints || hasPoints;
+    }
+    if (!anyHasPoints) return noInput;
+    run.range = {all.width() * margin, all.length() * margin, 0};
+    run.centre = {(all.minX + all.maxX) / 2, (all.minY + all.maxY) / 2, 0};
+    return 1;
+}
+
+// ---- the map
+
+// The spacing that the user wants. It may be up to half of the input's.
+zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
+    constexpr z64f unset = 1e-9, finest = 0.0001;
+    const zPoint3d64f input = run.inputScale, wanted = RvoGlobalParams_WorkingScale(run.params);
+    if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
+    if (wanted.y > unset) scale.y = std::max(wanted.y, finest);
+    while (std::max(input.x / scale.x, input.y / scale.y) >= 2) {
+        scale.x *= 2;
+        scale.y *= 2;
+    }
+    if (!(std::abs(wanted.x - scale.x) > finest || std::abs(wanted.y - scale.y) > finest)) return 1;
+    TRY(RvoGlobalParams_SetErrorMessage(
+        run.params, 3,
+        "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
+        "%.3f to %.3f, Scale Y increases from %.3f to %.3f.",
+        input.x / 2, input.y / 2, wanted.x, scale.x, wanted.y, scale.y));
+    TRY(RvoGlobalParams_SetWorkingScaleX(run.params, scale.x));
+    TRY(RvoGlobalParams_SetWorkingScaleY(run.params, scale.y));
+    return RvoGlobalParams_SetUpdated(run.params, 1);
+}
+
+// The width and the length that the user wants, or tells him what they are.
+zResult useWantedRange(Stitching& run) {
+    RvoGlobalParams* const params = run.params;
+    if (RvoGlobalParams_OutputWidthEditable(params)) {
+        const z64f width = RvoGlobalParams_OutputWidth(params);
+        if (width > run.inputScale.x) {
+            run.range.x = width;
+        } else {
+            TRY(RvoGlobalParams_SetOutputWidth(params, run.range.x));
+            TRY(RvoGlobalParams_SetUpdated(params, 1));
+        }
+    }
+    if (RvoGlobalParams_OutputLengthEditable(params)) {
+        const z64f length = RvoGlobalParams_OutputLength(params);
+        if (length > run.inputScale.y) {
+            run.range.y = length;
+        } else {
+            TRY(RvoGlobalParams_SetOutputLength(params, run.range.y));
+            TRY(RvoGlobalParams_SetUpdated(params, 1));
+        }
+    }
+    return 1;
+}
+
+zResult layOutMap(Stitching& run) {
+    enum : z32s { uniform, fine, coarse, original, customized };
+    constexpr z64s mostCells = 30000; // in a row or column
+    const zPoint3d64f input = run.inputScale;
+    const z64f rate = RVOElementSurfaceData_OutputResampleRate(run.surface);
+    zPoint3d64f scale = input;
+    switch (RVOElementSurfaceData_ResampleMode(run.surface)) {
+    case uniform:
+        scale.x = scale.y = std::sqrt(std::abs(input.x * input.y)) * rate;
+        break;
+    case fine:
+        scale.x = scale.y = std::min(input.x, input.y) * rate;
+        break;
+    case coarse:
+        scale.x = scale.y = std::max(input.x, input.y) * rate;
+        break;
+    case original:
+        scale.x *= rate;
+        scale.y *= rate;
+        break;
+    case customized:
+        if (!run.params) break;
+        if (RvoGlobalParams_WorkingScaleEditable(run.params)) TRY(useWorkingScale(run, scale));
+        TRY(useWantedRange(run));
+        break;
+    default:;
+    }
+    const auto countCells = [&] {
+        run.grid.columns = toInt32(run.range.x / scale.x + 1e-9);
+        run.grid.rows = toInt32(run.range.y / scale.y + 1e-9);
+    };
+    countCells();
+    if (const z64s most = std::max(run.grid.columns, run.grid.rows); most > mostCells) {
+        scale.x *= z64f(most / mostCells);
+        scale.y *= z64f(most / mostCells);
+        countCells();
+        TRY(RvoSensorConfig_SetOutputScale(run.config, scale));
+    }
+    if (run.grid.columns < 1 || run.grid.rows < 1) return noInput;
+    run.grid.columns = (run.grid.columns + 3) / 4 * 4;
+    run.grid.rows = (run.grid.rows + 3) / 4 * 4;
+    run.grid.scale = scale;
+    run.grid.offset = {run.centre.x - z64f(run.grid.columns / 2) * scale.x,
+                       run.centre.y - z64f(run.grid.rows / 2) * scale.y, 0};
+    return 1;
+}
+
+// Takes points back that lie far below or above the mean of all.
+zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, SampleSpreader& spreader,
+                       Map<z32s> means, bool isHigh) {
+    constexpr z64f leastColumns = 5;
+    const zPoint3d64f scale = run.grid.scale;
+    const z64f threshold = std::abs(isHigh ? tool->highThreshold : tool->lowThreshold);
+    const z64f steps =
+        std::max(std::trunc(leastColumns * scale.x / scale.z), std::trunc(threshold / scale.z));
+    const z64f tolerance = steps * StitchGrid::heightParts;
+    MeanRange range;
+    TRY(spreader.writeMeans(run.queue, means, {}, range));
+    for (const StitchedSensor& sensor : run.sensors())
+        TRY(spreader.remove(
+            run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(run.grid),
+            [=](z32s mean, z32s height) {
+                const z64f above = z64f(height) - mean;
+                return isHigh ? above > tolerance : above < -tolerance;
+            },
+            means.data));
+    return 1;
+}
+
+zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areClouds) {
+    TRY(layOutMap(run));
+    const StitchGrid& grid = run.grid;
+    if (run.isBlended && run.count > 1) TRY(shareColumns(run.sensors(), grid, false, run.isBlended));
+
+    Owned<RvoSubPixLut> weights;
+    SampleSpreader spreader;
+    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
+    TRY(fitWeights(weights, run.inputScale.x / grid.scale.x, run.inputScale.y / grid.scale.y));
+    TRY(spreader.setUp(weights, grid.columns, grid.rows,
+                       {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1}));
+    const z32s removal = areClouds ? tool->removal : 0;
+    const bool removesLow = removal == 1 || removal == 3 || removal == 4;
+    for (StitchedSensor& sensor : run.sensors()) {
+        if (areClouds && tool->hidesCovered && !removesLow)
+            TRY(hideCovered(run.queue, sensor, grid, RvoSubPixLut_Thick(weights)));
+        TRY(spreader.add(run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
+    }
+
+    Owned<zArray2> map;
+    OutputMap output = {.scale = grid.scale, .offset = grid.offset};
+    MeanRange range;
+    TRY(makeMap<z32s>(map, grid.rows, grid.columns));
+    const Map<z32s> heights = mapOf<z32s>(map);
+    if (run.hasIntensity) { // of all points, outliers too
+        TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
+        TRY(spreader.writeMeans(run.queue, {}, mapOf<z8u>(output.intensities), range));
+    }
+    if (removal == 4) TRY(removeOutliers(tool, run, spreader, heights, true));
+    if (removesLow) TRY(removeOutliers(tool, run, spreader, heights, false));
+    if (removal == 2 || removal == 3) TRY(removeOutliers(tool, run, spreader, heights, true));
+    TRY(spreader.writeMeans(run.queue, heights, {}, range));
+    TRY(packHeights(run.queue, heights, SampleSpreader::noMean, range.low, range.high, output,
+                    StitchGrid::heightParts));
+    return fillOutput(run.surface, 0, 0, output);
+}
+
+}
+
+zResult RvoStitchOffsetHeitmap_Construct(RvoStitchOffsetHeitmap** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoStitchOffsetHeitmap_SetSurface(RvoStitchOffsetHeitmap* tool, RVOElementSurfaceData* surface) {
+    CHECK(tool);
+    tool->surface = surface;
+    return 1;
+}
+
+zResult RvoStitchOffsetHeitmap_SetSensorConfig(RvoStitchOffsetHeitmap* tool, RvoSensorConfig* config) {
+    CHECK(tool);
+    tool->config = config;
+    return 1;
+}
+
+zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem* item) {
+    CHECK(tool);
+    if (!tool->surface || !tool->config) return zFailure_BadArgument;
+    if (item) {
+        tool->hidesCovered = RvoElementItem_Decision1(item);
+        tool->removal = RvoElementItem_Sensitivity2(item);
+        tool->highThreshold = RvoElementItem_HighThreshold(item);
+        tool->lowThreshold = RvoElementItem_LowThreshold(item);
+    }
+    enum : z32s { cloud = 1, mapOfAll = 4, clouds = 5, maps = 6 };
+    Stitching run = {.surface = tool->surface,
+                     .config = tool->config,
+                     .params = RVOElementSurfaceData_GlobalParams(tool->surface),
+                     .queue = RVOElementSurfaceData_JobQueue(tool->surface),
+                     .count = RvoSensorConfig_SensorCount(tool->config)};
+    switch (RvoSensorConfig_InputSurfaceMode(tool->config)) {
+    case cloud:
+    case clouds:
+        TRY(readClouds(run));
+        TRY(measureClouds(run));
+        return stitch(tool, run, true);
+    case mapOfAll:
+    case maps:
+        TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == mapOfAll));
+        measureMaps(run);
+        return stitch(tool, run, false);
+    default:
+        return noInput;
+    }
+}

@@ -1,0 +1,128 @@
+#include "Polygonizing/StitchedSensor.h"
+
+zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach) {
+    constexpr z64f toleratedColumns = 10;
+    constexpr z32s nothing = std::numeric_limits<z32s>::min();
+    const SensorPoints& input = sensor.input;
+    const RvoTransform3D toCells = sensor.toCells(grid);
+    const z32s tolerance = std::min(clampToInt32(toleratedColumns * grid.scale.x / grid.scale.z), 32767);
+    const z32s upwards = input.scale.z < 0 ? -1 : 1;
+    TRY(sensor.isHidden.allocate(input.rows * input.columns));
+    return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, input.rows,
+                      [&](z64s begin, z64s end) -> zResult {
+                          Buffer<z32s> highest;
+                          TRY(highest.allocate(grid.columns));
+                          for (z64s row = begin; row < end; ++row) {
+                              z8u* const isHidden = sensor.isHidden.data() + row * input.columns;
+                              const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+                              // Calls work(height, column, index) for the points that land in the map.
+                              const auto forEach = [&](auto&& work) {
+                                  input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
+                                      const z64f column = toCells.r00 * point.x + toCells.r01 * point.y +
+                                                          toCells.r02 * point.z + toCells.tx;
+                                      if (column >= 0 && column < z64f(grid.columns))
+                                          work(point.z * upwards, z64s(column), index - first);
+                                  });
+                              };
+                              std::fill(highest.begin(), highest.end(), nothing);
+                              forEach([&](z32s height, z64s column, z64s) {
+                                  const z64s last = std::min(column + reach, grid.columns - 1);
+                                  for (z64s i = std::max<z64s>(column - reach, 0); i <= last; ++i)
+                                      highest[i] = std::max(highest[i], height);
+                              });
+                              forEach([&](z32s height, z64s column, z64s i) {
+                                  isHidden[i] = height < highest[column] - tolerance;
+                              });
+                              if (input.firstColumn == 0) isHidden[0] = 1;
+                              if (input.firstColumn + input.columns == input.stride)
+                                  isHidden[input.columns - 1] = 1;
+                          }
+                          return 1;
+                      });
+}
+
+namespace {
+
+constexpr z64f noWeight = 1e-12;
+
+struct Columns {
+    z64s begin, end;
+};
+Columns columnsOf(const StitchedSensor& sensor, const StitchGrid& grid) {
+    const auto columnAt = [&](z64f x) { return z64s(toInt32((x - grid.offset.x) / grid.scale.x)); };
+    return {columnAt(sensor.startX), columnAt(sensor.endX)};
+}
+
+// From nearly 0 at the edges to 1 in the middle.
+void drawTent(z64f* weights, Columns sensor, z64s columns) {
+    const z64f half = std::max(1.0, z64f(sensor.end - sensor.begin + 2) / 2);
+    const z64s middle = (sensor.begin + sensor.end) / 2;
+    for (z64s c = std::max<z64s>(sensor.begin, 0); c < std::min(sensor.end, columns); ++c)
+        weights[c] = 1 - z64f(std::abs(c - middle)) / half;
+}
+
+// Up to the columns `alone` that no other sensor sees.
+void drawRamps(z64f* weights, Columns sensor, Columns alone, z64s columns) {
+    const auto raise = [&](z64s begin, z64s end, z64s top, z64s length) {
+        for (z64s c = std::max<z64s>(begin, 0); c < std::min(end, columns); ++c)
+            if (weights[c] > noWeight && weights[c] < 1)
+                weights[c] = std::max(weights[c], 1 - z64f(std::abs(c - top)) / z64f(length));
+    };
+    if (alone.begin >= alone.end) return;
+    raise(sensor.begin, alone.begin, alone.begin, alone.begin - sensor.begin + 1);
+    raise(alone.end, sensor.end, alone.end - 1, sensor.end - alone.end + 2);
+}
+
+}
+
+zResult shareColumns(Items<StitchedSensor> sensors, const StitchGrid& grid, bool ownColumnsRise,
+                     bool& isShared) {
+    constexpr z64f leastShare = 0.01;
+    const z64s columns = grid.columns;
+    Buffer<z64f> weights; // a row for each sensor
+    TRY(weights.allocate(sensors.count * columns));
+    const auto weightsOf = [&](z64s sensor) { return weights.data() + sensor * columns; };
+    for (z64s s = 0; s < sensors.count; ++s) drawTent(weightsOf(s), columnsOf(sensors[s], grid), columns);
+
+    z64s single = 0, multiple = 0;
+    Buffer<Columns> alone;
+    TRY(alone.allocate(sensors.count));
+    for (Columns& part : alone) part = {columns, 0};
+    for (z64s c = 0; c < columns; ++c) {
+        z64s count = 0, only = 0;
+        for (z64s s = 0; s < sensors.count; ++s)
+            if (weightsOf(s)[c] > noWeight) {
+                ++count;
+                only = s;
+            }
+        multiple += count > 1;
+        if (count != 1) continue;
+        ++single;
+        weightsOf(only)[c] = 1;
+        alone[only] = {std::min(alone[only].begin, c), c + 1};
+    }
+
+    z64f least = 0; // share of a sensor at its very edge
+    if (ownColumnsRise) {
+        for (z64s s = 0; s < sensors.count; ++s)
+            drawRamps(weightsOf(s), columnsOf(sensors[s], grid), alone[s], columns);
+    } else {
+        const z64f count = z64f(sensors.count);
+        const z64f overlap = z64f(multiple) / z64f(single) / (count - 1) * count / 3;
+        least = overlap * overlap;
+    }
+    isShared = least < 1; // not if it is no number: nothing is seen by one sensor alone
+    for (StitchedSensor& sensor : sensors) TRY(sensor.shares.allocate(isShared ? columns : 0));
+    if (!isShared) return 1;
+
+    for (z64s c = 0; c < columns; ++c) {
+        z64f most = 0;
+        for (z64s s = 0; s < sensors.count; ++s) most = std::max(most, weightsOf(s)[c]);
+        for (z64s s = 0; s < sensors.count; ++s) {
+            const z64f part = most > noWeight ? weightsOf(s)[c] / most : 1;
+            const z64f share = part > noWeight ? least + part * part * (1 - least) : 0;
+            sensors[s].shares[c] = roundInt32(std::max(share, leastShare) * SampleSpreader::fullShare);
+        }
+    }
+    return 1;
+}

@@ -1,0 +1,93 @@
+// What the tools that join several sensors in one map share: where a sensor's points land in it, which of
+// them lie under others, and how much each sensor counts where several overlap.
+#pragma once
+
+#include "DataManage/SensorPoints.h"
+#include "Utilities/SampleSpreader.h"
+
+// The cells of a map. Cell (i, j) has its centre at offset + (i * scale.x, j * scale.y).
+struct StitchGrid {
+    // Heights are added up in parts of the output's steps, so that their mean is right to half a step.
+    static constexpr z32s heightParts = 16;
+
+    z64s columns = 0, rows = 0;
+    zPoint3d64f scale = {}, offset = {};
+
+    // From millimetres to cells and parts of a step.
+    RvoTransform3D fromMillimetres() const {
+        const z64f z = heightParts / scale.z;
+        return {1 / scale.x, 0, 0, -offset.x / scale.x, 0, 1 / scale.y, 0, -offset.y / scale.y,
+                0,           0, z, -offset.z * z};
+    }
+};
+
+struct StitchedSensor {
+    SensorPoints input;
+    RvoTransform3D pose = unitTransform;    // from its own frame to the common one
+    z64f startX = 0, endX = 0;              // of its data, in the common frame
+    Buffer<z8u> isHidden;                   // for each point of the used part; empty when all count
+    Buffer<z32s> shares;                    // for each column of the map; empty when sensors count alike
+    const z64f* heightCorrection = nullptr; // 5 coefficients of a polynomial in y, in millimetres, or null
+
+    // Neighbours whose heights differ by more than three times their distance belong to different surfaces.
+    void setSteepest(zPoint3d64f spacing) {
+        input.steepest = std::clamp(
+            clampToInt32(3 * std::max(spacing.x, spacing.y) / std::abs(input.scale.z)), 2, 1 << 16);
+    }
+    RvoTransform3D toCells(const StitchGrid& grid) const {
+        return grid.fromMillimetres() * pose * input.toMillimetres();
+    }
+    zPoint3d64f correct(zPoint3d32s point) const {
+        zPoint3d64f p = {z64f(point.x), z64f(point.y), z64f(point.z)};
+        if (heightCorrection) {
+            const z64f *c = heightCorrection, y = p.y * input.scale.y + input.offset.y;
+            p.z += (c[0] + (c[1] + (c[2] + (c[3] + c[4] * y) * y) * y) * y) / input.scale.z;
+        }
+        return p;
+    }
+
+    // Gives the points of a part of a row to SampleSpreader.
+    auto samples(const StitchGrid& grid) const {
+        return [this, m = toCells(grid), last = grid.columns - 1](z64s row, z64s begin, z64s end,
+                                                                  auto&& add) {
+            const z8u* const hidden = isHidden.empty() ? nullptr : isHidden.data() + row * input.columns;
+            const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+            input.forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
+                if (hidden && hidden[index - first]) return;
+                const zPoint3d64f place = pointToOuter(m, correct(point));
+                SampleSpreader::Sample sample = {place.x, place.y, roundInt32(place.z)};
+                if (input.intensities) sample.intensity = input.intensities[index];
+                if (!shares.empty()) sample.share = shares[std::clamp<z64s>(roundInt32(place.x), 0, last)];
+                setSlopes(sample, m, input.stepAcross(row, index, point), input.stepAlong(row, index, point));
+                add(sample);
+            });
+        };
+    }
+
+private:
+    // From the steps to the next points of its row and of its column.
+    static void setSlopes(SampleSpreader::Sample& sample, const RvoTransform3D& m, zPoint3d32s across,
+                          zPoint3d32s along) {
+        const auto inCells = [&](zPoint3d32s step) {
+            return vectorToOuter(m, {z64f(step.x), z64f(step.y), z64f(step.z)});
+        };
+        const zPoint3d64f a = inCells(across), b = inCells(along);
+        const z64f area = a.x * b.y - a.y * b.x;
+        const z64f x = (a.z * b.y - b.z * a.y) / area, y = (b.z * a.x - a.z * b.x) / area;
+        constexpr z64f steepest = 1 << 20;
+        if (!(std::abs(x) < steepest && std::abs(y) < steepest)) return; // seen from the side
+        sample.slopeX = roundInt32(x);
+        sample.slopeY = roundInt32(y);
+    }
+};
+
+// Points of a row that lie much deeper than another one which lands in the same columns were seen beside an
+// edge, or through a part. What lies more than 10 columns' width below is hidden, and so is the first and the
+// last point of a row.
+zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach);
+
+// Sensors that stand side by side count less towards their edges, so that no seam shows where they overlap.
+// Gives them their shares. `ownColumnsRise`: shares rise towards the columns that a sensor sees alone.
+// False when the sensors overlap so much that they had better count alike; they get no shares then.
+zResult shareColumns(Items<StitchedSensor> sensors, const StitchGrid& grid, bool ownColumnsRise,
+                     bool& isShared);
