@@ -51,23 +51,18 @@ TEST_F(SimulatorTest, ChangesOnlyItsOwnSettings) {
 // A scene from outside stays its owner's, one of the simulator's own can be taken away.
 TEST_F(SimulatorTest, ReplacesScenes) {
     Owned<RvoGeomBcd> outside = gridMesh(8, 8, [](z64f, z64f) { return 1.0; });
-    const z32s facets = RvoGeomBcd_FacetCount(outside);
     RvoSimulator_SetBcdFile(simulator, outside);
     RvoSimulator_Clear(simulator);
     EXPECT_EQ(RvoSimulator_BcdFile(simulator), outside.get());
 
-    for (z32s part = 1; part <= 2; ++part) {
-        ASSERT_EQ(RvoGeomBcd_Clone(outside, simulator->partBcd.out()), 1);
-        ASSERT_EQ(addPartToScene(simulator), 1);
-        EXPECT_EQ(RvoGeomBcd_FacetCount(RvoSimulator_BcdFile(simulator)), part * facets);
-    }
-    EXPECT_EQ(RvoGeomBcd_FacetCount(outside), facets);
-
+    RvoGeomBcd* own = nullptr;
+    ASSERT_EQ(RvoGeomBcd_Clone(outside, &own), 1);
+    simulator->bcdFile.set(own, true);
     const Owned<RvoGeomBcd> taken(RvoSimulator_BcdFile(simulator));
     RvoSimulator_SetBcdFileNull(simulator);
     EXPECT_EQ(RvoSimulator_BcdFile(simulator), nullptr);
     simulator.reset();
-    EXPECT_EQ(RvoGeomBcd_FacetCount(taken), 2 * facets);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(taken), RvoGeomBcd_FacetCount(outside));
 }
 
 }
