@@ -3,7 +3,7 @@
 
 #include "ElementTree/RVOElement.h"
 #include "ElementTree/SxlLib.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>

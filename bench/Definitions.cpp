@@ -2,9 +2,9 @@
 
 #include "ElementTree/RVOElement.h"
 #include "ElementTree/SxlLib.h"
-#include "InfoManage/RVOElementDescribe.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>

@@ -2,7 +2,7 @@
 // for: the largest plane, the one above it, or all points.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
 

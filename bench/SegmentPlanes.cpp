@@ -1,8 +1,8 @@
 // Planes in 16 million heights: a plate with rows of pads and some dirt, beside a plain copy of the map.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 

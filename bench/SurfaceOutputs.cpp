@@ -1,7 +1,7 @@
 // Outputs of 4096 x 4096 heights with eight workers.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/RvoTransOutMap.h"
 #include "Platform/Class.h"
 

@@ -7,7 +7,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 

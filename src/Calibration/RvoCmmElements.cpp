@@ -1,7 +1,7 @@
 // Measured elements as items of a job: a group with one item for each element, which has its points below it,
 // or one contour.
 #include "Calibration/RvoCmmImport.x.h"
-#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
 #include <limits>

@@ -4,7 +4,7 @@
 // would lose the digits that matter.
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCmmImport.x.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
 

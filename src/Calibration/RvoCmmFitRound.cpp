@@ -4,7 +4,7 @@
 // the element's own frame, whose z axis is the element's: angles from there never degenerate.
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCmmImport.x.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "Calibration/RvoCuboidGaugePlate.x.h"
 
 #include "Calibration/RvoCmmImport.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 namespace {

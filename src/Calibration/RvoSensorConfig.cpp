@@ -1,7 +1,7 @@
 #include "Calibration/RvoSensorConfig.x.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoSensorModel.h"

@@ -3,7 +3,7 @@
 // An axis moves along or about the z axis of its coordinate. The product of the used axes' motions carries
 // the part, or, for negative orders, the sensors.
 #include "Calibration/RvoSensorConfig.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"

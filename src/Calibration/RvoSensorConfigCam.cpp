@@ -2,7 +2,7 @@
 //
 // The file has a header and then the cameras' records as they are in memory, up to its end.
 #include "Calibration/RvoSensorConfig.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"

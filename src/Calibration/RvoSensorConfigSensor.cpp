@@ -1,5 +1,5 @@
 #include "Calibration/RvoSensorConfig.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"

@@ -2,7 +2,7 @@
 //
 // Names are those of existing files, misspelt ones too.
 #include "Calibration/RvoSensorConfig.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoSensorModel.h"

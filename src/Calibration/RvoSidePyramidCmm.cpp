@@ -6,7 +6,7 @@
 #include "Calibration/RvoSidePyramid.x.h"
 
 #include "Calibration/CmmGroups.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"

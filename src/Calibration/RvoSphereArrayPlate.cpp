@@ -1,6 +1,6 @@
 #include "Calibration/RvoSphereArrayPlate.x.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
 #include <cstring>

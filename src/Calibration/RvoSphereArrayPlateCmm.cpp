@@ -3,7 +3,7 @@
 #include "Calibration/RvoSphereArrayPlate.x.h"
 
 #include "Calibration/CmmGroups.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "Calibration/RvoSphereArrayPlate.x.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 
 using Geometry = RvoSphereArrayPlate::Geometry;

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

@@ -16,7 +16,7 @@
 // handed in is borrowed: buffers, the part-end table, camera images and the objects that are linked.
 #pragma once
 
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/zImage.h"
 #include "Utilities/RvoJobQueue.h"
 

@@ -1,6 +1,6 @@
 // Working maps that are kept, packed, as items of the element map.
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/zThread.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"

@@ -7,7 +7,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoHuffmanCode.x.h"
 

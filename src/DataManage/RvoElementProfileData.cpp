@@ -1,6 +1,6 @@
 // Sensors that deliver single profiles: a row of heights at a fixed pitch, or of pairs of x and z.
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

@@ -2,7 +2,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

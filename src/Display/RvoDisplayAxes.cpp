@@ -1,6 +1,6 @@
 // The coordinate system and its planes, and the markings that the user drew on a mesh.
 #include "Display/RvoDisplay.x.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 

@@ -1,7 +1,7 @@
 // Element items, by their types, and the shapes that they share with markings.
 #include "Calibration/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 
 #include <numbers>

@@ -3,8 +3,8 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementItem.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeshData/RvoBcdBBoxNew.h"
 #include "MeshData/RvoBcdBoundingBox.h"
 #include "MeshData/RvoBcdCurvature.h"

@@ -2,7 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoFeatureLabels.h"
 

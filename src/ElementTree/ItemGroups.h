@@ -6,8 +6,8 @@
 #pragma once
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RVOElementFeature.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 
 // Makes an item and hangs it below its parent, if there is one.

@@ -6,7 +6,7 @@
 #include "Calibration/RvoSidePyramid.h"
 #include "Calibration/RvoWedgePyramid.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
-#include "InfoManage/FileMessages.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "Platform/Class.h"
 
 struct RvoAxesX1X2Y;

@@ -2,8 +2,8 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 

@@ -1,12 +1,12 @@
 // Groups of circles, stick markers, ellipses, spheres, cylinders and rectangles.
 #include "ElementTree/ItemGroups.h"
 
-#include "InfoManage/RvoCircleParams.h"
-#include "InfoManage/RvoCylinderParams.h"
-#include "InfoManage/RvoEllipseParams.h"
-#include "InfoManage/RvoGlobalParams.h"
-#include "InfoManage/RvoRectAngleParams.h"
-#include "InfoManage/RvoSphereParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+#include "InfoManage/ToolParams/RvoCylinderParams.h"
+#include "InfoManage/ToolParams/RvoEllipseParams.h"
+#include "InfoManage/ToolParams/RvoRectAngleParams.h"
+#include "InfoManage/ToolParams/RvoSphereParams.h"
 #include "Platform/Class.h"
 
 #include <iterator>

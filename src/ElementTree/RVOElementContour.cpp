@@ -2,9 +2,9 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoContourParams.h"
-#include "InfoManage/RvoCornerParams.h"
-#include "InfoManage/RvoEdgeParams.h"
+#include "InfoManage/ToolParams/RvoContourParams.h"
+#include "InfoManage/ToolParams/RvoCornerParams.h"
+#include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Class.h"
 
 // ---- contours with bands across them

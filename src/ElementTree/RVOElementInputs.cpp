@@ -7,9 +7,9 @@
 
 #include "Calibration/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RVOElementDescribe.h"
-#include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RVOElementToolInfo.x.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"

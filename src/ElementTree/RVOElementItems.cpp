@@ -2,8 +2,8 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 // The two meshes of a job: the measured one, which tools work on, and the template that it is compared with.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.h"

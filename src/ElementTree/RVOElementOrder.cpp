@@ -1,7 +1,7 @@
 // The host's order of definitions and features.
 #include "ElementTree/RVOElement.x.h"
 
-#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
 #include <limits>

@@ -2,8 +2,8 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoGlobalParams.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 

@@ -2,7 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoRegionParams.h"
+#include "InfoManage/ToolParams/RvoRegionParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
 

@@ -2,9 +2,9 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElemDefine.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"

@@ -2,7 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoVolumeParams.h"
+#include "InfoManage/ToolParams/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 

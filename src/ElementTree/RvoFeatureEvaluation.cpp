@@ -1,7 +1,7 @@
 #include "ElementTree/RvoFeatureEvaluation.h"
 
-#include "InfoManage/RVOElementFeature.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "Platform/Class.h"
 

@@ -3,8 +3,8 @@
 
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementRunners.h"
-#include "InfoManage/RvoElementItem.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoFileNames.h"
 

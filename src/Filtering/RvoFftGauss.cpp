@@ -3,7 +3,7 @@
 #include "Filtering/RvoFftGauss.h"
 
 #include "Filtering/RawHeights.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"

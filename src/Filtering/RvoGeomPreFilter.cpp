@@ -5,7 +5,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 struct RvoGeomPreFilter : zObject {

@@ -4,11 +4,11 @@
 // give a profile; a parabola through the three tells the correction of every pixel between them.
 #include "Filtering/RvoGeomVibration.h"
 
-#include "Filtering/MapChannel.h"
 #include "DataManage/OutputSlots.h"
+#include "Filtering/MapChannel.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"

@@ -4,7 +4,7 @@
 
 #include "Filtering/RawHeights.h"
 #include "Filtering/SurfaceFit.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoGeomCommon.h"

@@ -1,7 +1,7 @@
 #include "Filtering/RvoPolynomMap.x.h"
 
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 DEFINE_CLASS(RvoPolynomMap)

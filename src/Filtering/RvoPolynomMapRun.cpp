@@ -3,7 +3,7 @@
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/RvoGeomCommon.h"

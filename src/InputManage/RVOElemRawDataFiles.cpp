@@ -3,7 +3,7 @@
 #include "Calibration/RvoQaSensorParams.h"
 #include "Calibration/RvoQbSensorParams.h"
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"

@@ -2,7 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"

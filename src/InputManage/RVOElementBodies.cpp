@@ -8,7 +8,7 @@
 #include "Calibration/RvoSphereArrayPlate.h"
 #include "Calibration/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"

@@ -1,7 +1,7 @@
 // Calibration files: the sensor configuration with the job's settings, as XML in the settings folder.
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"

@@ -1,5 +1,5 @@
 // The order in which hosts show the definitions of some ready-made jobs.
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 

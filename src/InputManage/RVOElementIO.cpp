@@ -3,7 +3,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/Class.h"

@@ -1,7 +1,7 @@
 // Reads the selected file, whatever its type, and tells the user about it.
 #include "InputManage/RVOElementInputFiles.x.h"
 
-#include "InfoManage/FileMessages.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"

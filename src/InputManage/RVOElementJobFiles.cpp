@@ -1,6 +1,6 @@
 // Job files: unpacked from archives, stored without their meshes, and merged.
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"

@@ -1,7 +1,7 @@
 // What hosts ask for by a setting: storing and deleting templates, showing an alignment in the mesh viewer.
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/Class.h"

@@ -5,7 +5,7 @@
 #include "Calibration/RvoSidePyramid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"

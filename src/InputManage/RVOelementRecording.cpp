@@ -3,7 +3,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeshData/RvoGeomBcd.h"

@@ -1,7 +1,7 @@
 #include "InputManage/RvoExternContour.h"
 
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"

@@ -1,7 +1,7 @@
 // Features from inside.
 #pragma once
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Platform/Class.h"
 

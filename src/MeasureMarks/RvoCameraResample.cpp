@@ -2,7 +2,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CameraModel.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeshData/RvoGeomBcd.h"

@@ -1,7 +1,7 @@
 // Reads the tags of TIFF files and of the Exif segment at the head of JPEG files.
 #pragma once
 
-#include "InfoManage/RvoJpgInfo.h"
+#include "InfoManage/Job/RvoJpgInfo.h"
 #include "Platform/Declare.h"
 
 struct RVOElementSurfaceData;

@@ -3,7 +3,7 @@
 // Streams are untrusted. Reading past the end gives zeros, and what can't be decoded is reported and leaves
 // the rest of the picture as it was.
 
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Class.h"

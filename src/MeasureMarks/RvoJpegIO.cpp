@@ -1,5 +1,5 @@
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoJpegIO.x.h"

@@ -4,7 +4,7 @@
 #include "Platform/Class.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "Display/RvoDisplay.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeshData/RvoGeomBcdCore.h"
 #include "MeshData/RvoGeomBcdSettings.h"
@@ -308,9 +308,9 @@ RVO_BCD_MAP(MaskMap);
 RVO_BCD_MAP(MaskMap1);
 RVO_BCD_MAP(MaskMap2);
 #undef RVO_BCD_MAP
-// Fills the slots whose bits `maps` has (1, 2, 4) with the mesh, placed by the transform, at the mesh's scale:
-// seen from above, from below, and the facets' deviations. With `useTexture` the masks hold the grey values of
-// vertex colours.
+// Fills the slots whose bits `maps` has (1, 2, 4) with the mesh, placed by the transform, at the mesh's
+// scale: seen from above, from below, and the facets' deviations. With `useTexture` the masks hold the grey
+// values of vertex colours.
 SXL_API zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3D& transform,
                                                    zBool useTexture, z32s maps, z32s segment);
 

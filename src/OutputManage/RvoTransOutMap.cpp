@@ -1,6 +1,6 @@
 #include "OutputManage/RvoTransOutMap.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
 #include "Platform/Class.h"
 

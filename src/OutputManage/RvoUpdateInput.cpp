@@ -1,7 +1,7 @@
 #include "OutputManage/RvoUpdateInput.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
 struct RvoUpdateInput : zObject {

@@ -2,7 +2,7 @@
 #include "Polygonizing/RvoStitchOffsetHeitmap.h"
 
 #include "DataManage/OutputSlots.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Polygonizing/StitchedSensor.h"
 
 #include <numeric>

@@ -1,7 +1,7 @@
 // The scan simulator: what sensors would see of a virtual scene.
 #pragma once
 
-#include "InfoManage/RvoSimulatorParameter.h"
+#include "InfoManage/Job/RvoSimulatorParameter.h"
 #include "Platform/Declare.h"
 
 struct RvoCuboidGaugePlate;

@@ -3,7 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapRegion.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"

@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/RvoGeomRegion.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

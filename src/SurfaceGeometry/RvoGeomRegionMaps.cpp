@@ -3,7 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/RvoAverageMap.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"

@@ -8,7 +8,7 @@
 //   - Without a plane, points are fitted in space.
 #include "SurfaceGeometry/RvoGeomTrans.h"
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 
 #include <complex>

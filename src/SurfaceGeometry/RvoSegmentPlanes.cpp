@@ -1,7 +1,7 @@
 // The runs of the plane segmentation, and the planes that they report.
 #include "Filtering/RvoAverageMap.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"

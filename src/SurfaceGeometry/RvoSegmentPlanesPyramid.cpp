@@ -1,5 +1,5 @@
 // Finds truncated pyramids on a base plane: each has a top across the base, and sides in four directions.
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/RvoGeomMath.h"

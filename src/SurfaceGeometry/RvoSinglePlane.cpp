@@ -10,7 +10,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/MainPlane.h"

@@ -1,7 +1,7 @@
 // What is done with a plane that was found in a height map.
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

@@ -1,7 +1,7 @@
 // What the mouse does in a view: moving, turning, marking and painting.
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomMath.h"

@@ -3,7 +3,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 
 RvoTransform3D RvoSurfaceDraw::toPixels(const RvoTransform3D& toScreen) const {

@@ -5,7 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolRun.h"
 #include "Filtering/RvoGeomVibration.h"
-#include "InfoManage/RvoToolFeatureIO.h"
+#include "InfoManage/Features/RvoToolFeatureIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"

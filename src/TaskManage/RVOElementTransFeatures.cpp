@@ -3,9 +3,9 @@
 // The items of a pair are found by numbers, which stand in their TempIndex: the first kind counts up from 1,
 // a second kind down from -1, all others have 0.
 #include "ElementTree/ItemGroups.h"
-#include "InfoManage/RvoElementMapIO.x.h"
-#include "InfoManage/RvoGlobalParams.h"
-#include "InfoManage/RvoTransformParams.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/ToolParams/RvoTransformParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 

@@ -1,7 +1,7 @@
 // Transform items: each is one operation of a job, which its command selects.
 #include "ElementTree/ItemGroups.h"
-#include "InfoManage/RvoGlobalParams.h"
-#include "InfoManage/RvoTransformParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/ToolParams/RvoTransformParams.h"
 #include "Platform/Class.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // Groups of polynomial surfaces.
 #include "ElementTree/ItemGroups.h"
-#include "InfoManage/RvoPolynomialParams.h"
+#include "InfoManage/ToolParams/RvoPolynomialParams.h"
 #include "Platform/Class.h"
 
 zResult RvoElement_SetPolynomItemParameters(RvoElement* element, RvoElementItem* item,

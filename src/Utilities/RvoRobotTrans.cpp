@@ -1,6 +1,6 @@
 #include "Utilities/RvoRobotTrans.h"
 
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"

@@ -2,7 +2,7 @@
 
 #include "Calibration/RvoAxesX1X2Y.h"
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 namespace {
 

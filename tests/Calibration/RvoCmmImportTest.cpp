@@ -2,7 +2,7 @@
 #include "Utilities/GeomChecks.h"
 
 #include "Calibration/RvoCmmImport.h"
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 
 #include <numbers>
 

@@ -1,7 +1,7 @@
 #include "Calibration/BodyChecks.h"
 
 #include "Calibration/RvoCuboidGaugePlate.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Library.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 #include "Scratch.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
 #include "Calibration/PyramidChecks.h"
 
 #include "Calibration/RvoSidePyramid.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputFiles.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "Calibration/BodyChecks.h"
 
 #include "Calibration/RvoSphereArrayPlate.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Files from which a job is replayed, and the joining of the maps that they hold.
 #include "SurfaceFixture.h"
 
-#include "InfoManage/RvoGlobalParams.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/zDataTree.h"
 #include "Scratch.h"
 #include "Utilities/RvoDebugSurfaceIO.h"

@@ -1,4 +1,4 @@
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Maps.h"
 #include "SurfaceFixture.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"

@@ -1,6 +1,6 @@
 #include "SurfaceFixture.h"
 
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 
 #include <cmath>
 

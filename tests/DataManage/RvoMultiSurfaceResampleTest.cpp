@@ -1,7 +1,7 @@
 #include "SurfaceFixture.h"
 
 #include "DataManage/RvoMultiSurfaceResample.x.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include "Maps.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/RvoGeomBcd.h"
 
 #include <cmath>

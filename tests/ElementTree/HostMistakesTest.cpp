@@ -4,7 +4,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoGeomBitmap.h"
 

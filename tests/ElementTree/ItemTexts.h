@@ -1,7 +1,7 @@
 // Items as texts.
 #pragma once
 
-#include "InfoManage/MapStore.h"
+#include "InfoManage/Items/MapStore.h"
 
 #include <string>
 

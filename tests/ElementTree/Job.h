@@ -1,7 +1,7 @@
 // A job to test on.
 #pragma once
 
-#include "InfoManage/MapStore.h"
+#include "InfoManage/Items/MapStore.h"
 
 #include "ElementTree/RVOElement.h"
 

@@ -3,7 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 
 #include <cmath>
 #include <random>

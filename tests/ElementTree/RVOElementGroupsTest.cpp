@@ -1,17 +1,17 @@
 #include "ElementTree/ItemTexts.h"
-#include "InfoManage/FeatureJob.h"
+#include "InfoManage/Features/FeatureJob.h"
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoCircleParams.h"
-#include "InfoManage/RvoContourParams.h"
-#include "InfoManage/RvoCornerParams.h"
-#include "InfoManage/RvoCylinderParams.h"
-#include "InfoManage/RvoEdgeParams.h"
-#include "InfoManage/RvoEllipseParams.h"
-#include "InfoManage/RvoPlaneParams.h"
-#include "InfoManage/RvoRectAngleParams.h"
-#include "InfoManage/RvoSphereParams.h"
-#include "InfoManage/RvoVolumeParams.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+#include "InfoManage/ToolParams/RvoContourParams.h"
+#include "InfoManage/ToolParams/RvoCornerParams.h"
+#include "InfoManage/ToolParams/RvoCylinderParams.h"
+#include "InfoManage/ToolParams/RvoEdgeParams.h"
+#include "InfoManage/ToolParams/RvoEllipseParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoRectAngleParams.h"
+#include "InfoManage/ToolParams/RvoSphereParams.h"
+#include "InfoManage/ToolParams/RvoVolumeParams.h"
 
 namespace {
 

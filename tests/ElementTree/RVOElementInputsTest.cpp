@@ -3,7 +3,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
 
 namespace {
 

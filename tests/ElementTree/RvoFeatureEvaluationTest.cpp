@@ -1,4 +1,4 @@
-#include "InfoManage/FeatureJob.h"
+#include "InfoManage/Features/FeatureJob.h"
 
 #include "ElementTree/RvoFeatureEvaluation.h"
 

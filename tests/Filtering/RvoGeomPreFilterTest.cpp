@@ -1,7 +1,7 @@
 #include "Filtering/TestSurface.h"
 
 #include "Filtering/RvoGeomPreFilter.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include "Filtering/TestSurface.h"
 
 #include "Filtering/RvoGeomVibration.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 #include <cmath>
 

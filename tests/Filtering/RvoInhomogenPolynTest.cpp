@@ -1,7 +1,7 @@
 #include "Filtering/TestMaps.h"
 
 #include "Filtering/RvoInhomogenPolyn.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 #include <cmath>
 

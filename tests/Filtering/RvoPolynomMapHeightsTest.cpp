@@ -2,8 +2,8 @@
 #include "Filtering/TestSurface.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <cstring>
 

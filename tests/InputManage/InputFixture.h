@@ -5,7 +5,7 @@
 #include "Maps.h"
 #include "Scratch.h"
 
-#include "InfoManage/RvoGlobalParams.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "Platform/Pixels.h"
 

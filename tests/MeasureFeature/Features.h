@@ -1,7 +1,7 @@
 // Features for tests.
 #pragma once
 
-#include "InfoManage/Items.h"
+#include "InfoManage/Items/Items.h"
 
 #include "MeasureFeature/RvoElemFeature.h"
 

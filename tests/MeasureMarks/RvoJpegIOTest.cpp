@@ -2,7 +2,7 @@
 
 #include "Platform/Pixels.h"
 
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "JpegStream.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Scratch.h"

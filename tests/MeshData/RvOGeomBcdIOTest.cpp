@@ -1,4 +1,4 @@
-#include "InfoManage/MapStore.h"
+#include "InfoManage/Items/MapStore.h"
 #include "MeshData/MeshFiles.h"
 
 #include "MeshData/RvOGeomBcdIO.h"

@@ -1,6 +1,6 @@
 #include "DataManage/SurfaceFixture.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/RvoTransOutMap.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "ScannedPart.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Polygonizing/RvoStitchOffsetHeitmap.h"
 
 namespace {

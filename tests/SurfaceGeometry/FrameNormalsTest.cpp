@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/FrameNormals.h"
 
 #include "Filtering/TestMaps.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/TestSurface.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 #include <cmath>
 #include <numbers>

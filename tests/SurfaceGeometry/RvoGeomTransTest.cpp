@@ -1,6 +1,6 @@
-#include "InfoManage/Items.h"
+#include "InfoManage/Items/Items.h"
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
 
 #include <memory>

@@ -1,8 +1,8 @@
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 
 #include "Filtering/TestSurface.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Utilities/Vector.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.h"
 
 #include "Filtering/TestSurface.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 #include <cmath>
 #include <numbers>

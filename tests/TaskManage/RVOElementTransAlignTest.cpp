@@ -3,8 +3,8 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementRunners.h"
-#include "InfoManage/RvoElementItem.x.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeshData/Meshes.h"
 
 #include <random>

@@ -1,9 +1,9 @@
 #include "ElementTree/ItemTexts.h"
-#include "InfoManage/FeatureJob.h"
+#include "InfoManage/Features/FeatureJob.h"
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoPolynomialParams.h"
-#include "InfoManage/RvoTransformParams.h"
+#include "InfoManage/ToolParams/RvoPolynomialParams.h"
+#include "InfoManage/ToolParams/RvoTransformParams.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Utilities/RvoRobotTrans.h"
 #include "Utilities/Vector.h"
 

@@ -1,0 +1,51 @@
+// What the files of RVOElementToolInfo share.
+#pragma once
+
+#include "Calibration/RvoCuboidGaugePlate.h"
+#include "Calibration/RvoInclinedPyramid.h"
+#include "Calibration/RvoSidePyramid.h"
+#include "Calibration/RvoSphereArrayPlate.h"
+#include "Calibration/RvoWedgePyramid.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Definitions/RvoElemDefine.x.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Class.h"
+#include "Platform/Numbers.h"
+
+// What the position of an option, or another whole number, stands for.
+inline z32s codeOf(const RvoElemDefine* definition) {
+    return toInt32(z64f(definition->block.IntValue) + definition->block.OptionOffset);
+}
+
+// Adds what a list names to the options, behind one that stands for no choice. The list may be null.
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputFiles* files);
+zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputDirs* folders);
+// Offers the templates that there are now, with the loaded one chosen.
+zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition);
+
+// Whether the element has made a body.
+template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }
+// Gives a plate that the element has made the job's dimensions.
+template <auto body, auto handOver, auto record> zResult renewBody(RvoElement* element) {
+    return element->*body ? handOver(element->*body, record(element->GlobalParams)) : 1;
+}
+constexpr auto renewCuboidPlate = renewBody<&RvoElement::CuboidPlate, RvoCuboidGaugePlate_SetPlateParameter,
+                                            RvoGlobalParams_CuboidGaugePlate>;
+constexpr auto renewWedgePyramid = renewBody<&RvoElement::WedgePyramid, RvoWedgePyramid_SetPyramidParameter,
+                                             RvoGlobalParams_WedgePyramidParams>;
+constexpr auto renewSidePyramid = renewBody<&RvoElement::SidePyramid, RvoSidePyramid_SetPyramidParameter,
+                                            RvoGlobalParams_SidePyramidParams>;
+constexpr auto renewSphereArray = renewBody<&RvoElement::SphereArrayPlate, RvoSphereArrayPlate_SetParameter,
+                                            RvoGlobalParams_SphereArrayPlate>;
+constexpr auto renewInclinedPyramid = renewBody<&RvoElement::InclinedPyramid, RvoInclinedPyramid_SetParameter,
+                                                RvoGlobalParams_InclinedPyramidArray>;
+
+// Some jobs let the host choose whether they align their sensors or resample the surface, and have settings
+// for only one of the two.
+inline bool choosesMode(RvoGlobalParams* params) {
+    return RvoGlobalParams_CalibDependencyUsed(params) && RvoGlobalParams_WorkingModeEditable(params);
+}
+inline bool mayAlign(RvoGlobalParams* params) {
+    return !choosesMode(params) || RvoGlobalParams_WorkingMode(params) > 0;
+}

@@ -1,0 +1,190 @@
+// Calibration bodies: what the host sets, and what a coordinate measuring machine has measured.
+//
+// The job's settings hold the dimensions of every body. A plate that the element has made works with a copy,
+// which follows each change.
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
+
+#include "InfoManage/Definitions/JobSettings.h"
+#include "InfoManage/Definitions/RvoElemDefine.x.h"
+#include "InputManage/RVOElementIO.h"
+#include "Platform/Class.h"
+#include "Platform/zFile.h"
+#include "Utilities/RvoFileNames.h"
+
+// ---- settings
+
+namespace {
+
+// Whether the host sees the settings of a body is up to the host alone.
+zResult readDimension(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(definition);
+    return definition->block.Ident == 0 ? 1 : readSetting(element, definition);
+}
+
+}
+
+zResult RvoElement_GetCalibConfigValue(RvoElement* element, RvoElemDefine* definition) {
+    return readDimension(element, definition);
+}
+zResult RvoElement_SetCalibConfigValue(RvoElement* element, RvoElemDefine* definition) {
+    return writeSetting(element, definition);
+}
+
+// This plate has no copy.
+zResult RvoElement_SetPyramidGridConfigValue(RvoElement* element, RvoElemDefine* definition) {
+    CHECK(element);
+    return element->PyramidGrid ? writeSetting(element, definition) : 1;
+}
+
+#define READ_PLATE(Name, renew)                                                                              \
+    zResult RvoElement_Get##Name(RvoElement* element, RvoElemDefine* definition) {                           \
+        CHECK(element);                                                                                      \
+        TRY(readDimension(element, definition));                                                             \
+        return renew(element);                                                                               \
+    }
+#define WRITE_PLATE(Name, renew)                                                                             \
+    zResult RvoElement_Set##Name(RvoElement* element, RvoElemDefine* definition) {                           \
+        TRY(writeSetting(element, definition));                                                              \
+        return renew(element);                                                                               \
+    }
+READ_PLATE(CuboidGaugeConfigValue, renewCuboidPlate)
+WRITE_PLATE(CuboidGaugeConfigValue, renewCuboidPlate)
+READ_PLATE(WedgePyramidConfigValue, renewWedgePyramid)
+WRITE_PLATE(WedgePyramidConfigValue, renewWedgePyramid)
+READ_PLATE(SphereArrayPlateConfigValue, renewSphereArray)
+WRITE_PLATE(SphereArrayPlateConfigValue, renewSphereArray)
+READ_PLATE(inclinedPyramidArrayConfigValue, renewInclinedPyramid)
+WRITE_PLATE(InclinedPyramidArrayConfigValue, renewInclinedPyramid)
+READ_PLATE(SidePyramidConfigValue, renewSidePyramid)
+
+// Its nominal points follow the new dimensions.
+zResult RvoElement_SetSidePyramidConfigValue(RvoElement* element, RvoElemDefine* definition) {
+    TRY(writeSetting(element, definition));
+    TRY(renewSidePyramid(element));
+    return element->SidePyramid ? RvoSidePyramid_ResetImportParameter(element->SidePyramid) : 1;
+}
+
+// ---- measured bodies
+
+namespace {
+
+enum class MeasuredBody { None, CuboidPlate, SidePyramid, SphereArray };
+
+MeasuredBody bodyOfTask(RvoElement* element) {
+    switch (RvoGlobalParams_ProfileRecordingMode(element->GlobalParams)) {
+    case 7018:
+    case 7021:
+        return MeasuredBody::CuboidPlate;
+    case 7019:
+    case 7024:
+    case 7025:
+    case 7032:
+    case 7033:
+        return MeasuredBody::SidePyramid;
+    case 7028:
+    case 7029:
+    case 7079:
+    case 7080:
+        return MeasuredBody::SphereArray;
+    default:
+        return MeasuredBody::None;
+    }
+}
+
+zResult refuseImport(RvoGlobalParams* params) {
+    constexpr z32s error = 3;
+    return RvoGlobalParams_SetErrorMessage(params, error,
+                                           "Error: This function can only be carried out in offline "
+                                           "mode(Processing enabled = false)");
+}
+
+// Stores a body's file in the folder of references.
+template <class Body>
+zResult storeBody(RvoElement* element, Body* body, zResult (*store)(Body*, const char*), const char* name) {
+    zText256 path;
+    TRY(zPath_Combine(path, sizeof path, RvoGlobalParams_ReferencePath(element->GlobalParams), name));
+    return store(body, path);
+}
+
+// The job's settings take over what a body has read. The definitions must follow before the next change of
+// the host, or they would undo it.
+zResult adopt(RvoGlobalParams* params, RvoCuboidGaugePlate* body) {
+    if (const auto* read = RvoCuboidGaugePlate_PlateParameter(body))
+        TRY(RvoGlobalParams_SetCuboidGaugePlate(params, read));
+    return RvoGlobalParams_SetUpdated(params, 1);
+}
+zResult adopt(RvoGlobalParams* params, RvoSphereArrayPlate* body) {
+    if (const auto* read = RvoSphereArrayPlate_Parameter(body))
+        TRY(RvoGlobalParams_SetSphereArrayPlate(params, read));
+    return RvoGlobalParams_SetUpdated(params, 1);
+}
+
+zResult importCuboidPlate(RvoElement* element, const char* path) {
+    RvoCuboidGaugePlate* const body = element->CuboidPlate;
+    if (!body) return 1;
+    TRY(RvoCuboidGaugePlate_SetGlobalParams(body, element->GlobalParams));
+    TRY(RvoCuboidGaugePlate_ImportCmmPoints(body, path)); // changes the job's settings itself
+    return storeBody(element, body, RvoCuboidGaugePlate_StoreXmlFile, "CuboidPlateConfig.xml");
+}
+
+zResult importSidePyramid(RvoElement* element, const char* path, z32s fileType) {
+    RvoSidePyramid* const body = element->SidePyramid;
+    if (!body) return 1;
+    zText256 report;
+    TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), report, sizeof report));
+    TRY(RvoSidePyramid_ImportVertex(body, path, fileType,
+                                    RvoGlobalParams_CmmCoordinate(element->GlobalParams)));
+    TRY(RvoSidePyramid_SetReportFileName(body, report));
+    return RvoElement_StoreSidePyramidConfig(element);
+}
+
+zResult importSphereArray(RvoElement* element, const char* path) {
+    RvoSphereArrayPlate* const body = element->SphereArrayPlate;
+    if (!body) return 1;
+    zText256 report;
+    TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), report, sizeof report));
+    TRY(RvoSphereArrayPlate_SetReportFileName(body, report));
+    TRY(RvoSphereArrayPlate_ImportCmmPoints(body, path));
+    TRY(adopt(element->GlobalParams, body)); // where the plate lies may have changed
+    return storeBody(element, body, RvoSphereArrayPlate_StoreXmlFile, "BallArrayPlateConfig.xml");
+}
+
+}
+
+zResult RvoElement_ImportCalibrationParams(RvoElement* element, const char* path, z32s fileType) {
+    CHECK(element);
+    const bool isProcessing = RvoGlobalParams_StartEenabled(element->GlobalParams);
+    switch (bodyOfTask(element)) {
+    case MeasuredBody::CuboidPlate:
+        return isProcessing ? refuseImport(element->GlobalParams) : importCuboidPlate(element, path);
+    case MeasuredBody::SidePyramid:
+        return importSidePyramid(element, path, fileType);
+    case MeasuredBody::SphereArray:
+        return isProcessing ? refuseImport(element->GlobalParams) : importSphereArray(element, path);
+    default:
+        return 1;
+    }
+}
+
+zResult RvoElement_ResetImportParameter(RvoElement* element) {
+    CHECK(element);
+    return bodyOfTask(element) == MeasuredBody::SphereArray && element->SphereArrayPlate
+               ? RvoSphereArrayPlate_ResetImportParameter(element->SphereArrayPlate)
+               : 1;
+}
+
+zResult RvoElement_LoadCmmCalibrationParams(RvoElement* element, const char* path) {
+    CHECK(element);
+    switch (bodyOfTask(element)) {
+    case MeasuredBody::CuboidPlate:
+        if (!element->CuboidPlate) return 1;
+        TRY(RvoCuboidGaugePlate_LoadXmlFile(element->CuboidPlate, path));
+        return adopt(element->GlobalParams, element->CuboidPlate);
+    case MeasuredBody::SphereArray:
+        if (!element->SphereArrayPlate) return 1;
+        TRY(RvoSphereArrayPlate_LoadXmlFile(element->SphereArrayPlate, path));
+        return adopt(element->GlobalParams, element->SphereArrayPlate);
+    default:
+        return 1;
+    }
+}

@@ -1,0 +1,298 @@
+// Settings of items on their way to the host and back.
+//
+// An item has an edit slot for each setting, whose number is the ident of its definition. Some settings bring
+// others into line.
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
+
+#include "InfoManage/Definitions/JobSettingTables.h"
+#include "InfoManage/Definitions/RvoElemDefine.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "Platform/Class.h"
+
+#include <algorithm>
+
+// ---- the settings
+
+namespace {
+
+enum Command : z32s {
+    meshScan = 7017,
+    wideAlignment = 7019,
+    unwrap = 7048,
+    meshSimulator = 7052,
+    bodyVolume = 7054,
+    robotInspection = 7057,
+    distortionCorrection = 7058,
+    tireSurface = 7074,
+    frontCone = 8543,
+    backCone = 8544
+};
+
+bool isRoughnessOrAlignment(z32s command) { return isRoughness(command) || command == wideAlignment; }
+
+struct ItemSetting {
+    z32s slot;
+    SettingKind kind;
+    zResult (*write)(RvoElementItem* item, SettingValue value);
+    SettingValue (*read)(RvoElementItem* item) = nullptr; // null: only the host changes it
+    bool (*isRead)(z32s command) = nullptr;               // null: for all commands
+};
+
+template <auto set> zResult write(RvoElementItem* item, SettingValue value) { return set(item, value); }
+template <auto get> SettingValue read(RvoElementItem* item) { return get(item); }
+
+zResult writeStatus(RvoElementItem* item, SettingValue value) {
+    return RvoElementItem_SetStatus(item, z32s(value) & RvoItemStatus_Reference);
+}
+SettingValue readStatus(RvoElementItem* item) { return RvoElementItem_TemplateExists(item); }
+SettingValue readDataType(RvoElementItem* item) { return z32s(z8s(item->block.DataType)); }
+
+#define HOSTS(Name) write<RvoElementItem_Set##Name>
+#define BOTH(Name) write<RvoElementItem_Set##Name>, read<RvoElementItem_##Name>
+// clang-format off
+#define SIZE(slot, Name)                                                                                     \
+    {slot, number, BOTH(Name##X)}, {slot + 1, number, BOTH(Name##Y)}, {slot + 2, number, BOTH(Name##Z)}
+#define POSE(slot, Name)                                                                                     \
+    SIZE(slot, Name),                                                                                        \
+    {slot + 3, number, BOTH(Name##A)}, {slot + 4, number, BOTH(Name##B)}, {slot + 5, number, BOTH(Name##C)}
+constexpr ItemSetting itemSettings[] = {
+    {1,  toggle, HOSTS(ItemEditable)},
+    {2,  choice, HOSTS(ReferenceItemCount)},
+    {3,  toggle, BOTH(Decision)},
+    {4,  choice, BOTH(Sensitivity1)},
+    {5,  choice, HOSTS(SearchMode)},
+    {6,  choice, HOSTS(DetectionMode)},
+    {7,  number, BOTH(StartAngle)},
+    {8,  toggle, BOTH(Decision1)},
+    {9,  choice, BOTH(Sensitivity2)},
+    {10, number, BOTH(AngleMin)},
+    {11, number, BOTH(AngleMax)},
+    {12, choice, BOTH(MaxCount)},
+    {13, choice, BOTH(Filter)},
+    {14, toggle, BOTH(Decision2)},
+    {15, choice, BOTH(Sensitivity3), isRoughness},
+    {16, choice, BOTH(Threshold)},
+    {17, number, BOTH(LowThreshold), isRoughness},
+    {18, number, BOTH(HighThreshold), isRoughness},
+    {19, toggle, BOTH(Decision3)},
+    {20, toggle, BOTH(Decision4)},
+    {21, choice, BOTH(Sensitivity4), isRoughnessOrAlignment},
+    {22, number, BOTH(FilterWidth), isRoughness},
+    {23, choice, BOTH(DetectionOrder)},
+    SIZE(26, Dimension),
+    POSE(29, Coordinate),
+    {35, number, BOTH(Deviation)},
+    {36, choice, BOTH(DisplayMode)},
+    {37, choice, HOSTS(DataType), readDataType},
+    {38, choice, BOTH(ProfileMode)},
+    {39, choice, BOTH(RefPixelCount)},
+    {40, toggle, HOSTS(RegionEditContent)},
+    {43, choice, writeStatus, readStatus},
+    {47, choice, HOSTS(SensorIndex)},
+    {48, choice, HOSTS(AxisOrder)},
+    {49, toggle, HOSTS(ExtraDisplyed)},
+    SIZE(50, ReferenceDim),
+    POSE(53, ReferenceCoord),
+    {59, number, BOTH(RefDev)},
+    SIZE(60, NominalDim),
+    POSE(63, NominalCoord),
+    {69, number, BOTH(VerifyIndicator)},
+};
+// clang-format on
+static_assert(std::ranges::is_sorted(itemSettings, {}, &ItemSetting::slot));
+
+const ItemSetting* settingOf(const RvoElemDefineParams& definition) {
+    const auto* row = std::ranges::lower_bound(itemSettings, definition.Ident, {}, &ItemSetting::slot);
+    return row != std::end(itemSettings) && row->slot == definition.Ident ? row : nullptr;
+}
+
+// The box has no tilt of its own. A region whose tilt the host sees keeps it.
+zResult writeBox(RvoElementItem* item, const RvoRegion3d& box) {
+    const z64f A = item->block.Coordinate.A, B = item->block.Coordinate.B;
+    TRY(RvoElementItem_SetRegionValue(item, &box));
+    const auto& slots = item->block.EditItemValue;
+    if (!((slots[editSlotCoordinateA] | slots[editSlotCoordinateB]) & offered)) return 1;
+    TRY(RvoElementItem_SetCoordinateA(item, A));
+    return RvoElementItem_SetCoordinateB(item, B);
+}
+
+zResult readBox(RvoElementItem* item, RvoElemDefine* definition) {
+    RvoRegion3d box;
+    TRY(RvoElementItem_RegionValue(item, &box));
+    return RvoElemDefine_SetReg3dValue(definition, &box);
+}
+
+}
+
+// ---- outputs that follow an item's settings
+
+namespace {
+
+// A switch that the host sees is the host's alone.
+struct OutputRule {
+    RvoSurfaceOutputType output;
+    z32s (*isHosts)(RvoGlobalParams* params);
+    zResult (*use)(RvoGlobalParams* params, z32s on);
+};
+#define OUTPUT(type, Switch, Editable)                                                                       \
+    { RvoSurfaceOutputType_##type, RvoGlobalParams_##Editable, RvoGlobalParams_Set##Switch }
+constexpr OutputRule outputRules[] = {
+    OUTPUT(Mesh, MeshOutputUsed, MeshOutputEditable),
+    OUTPUT(Transformed, SurfaceOutputTransUsed, SurfaceOutputTransEditable),
+    OUTPUT(PointCloud, PointCloudOutputUsed, PointCloudOutputEditable),
+    OUTPUT(ArrayedHeightmap, UseArrayedHeightmap, UseArrayedHeightmapEditable),
+    OUTPUT(ArrayedRawSurface, UseArrayedRawSurface, UseArrayedRawSurfaceEditable),
+};
+constexpr OutputRule cylinderDifference =
+    OUTPUT(Difference, SurfaceOutputDiffUsed, SurfaceOutputDiffEditable);
+constexpr OutputRule topView = OUTPUT(Processed, SurfaceOutputCorrUsed, SurfaceOutputCorrEditable);
+
+zResult useOutput(RvoGlobalParams* params, const OutputRule& rule, bool on) {
+    return rule.isHosts(params) ? 1 : rule.use(params, on);
+}
+
+// In place of the other forms of the measured surface.
+zResult useOnly(RvoGlobalParams* params, RvoSurfaceOutputType output) {
+    for (const OutputRule& rule : outputRules) TRY(useOutput(params, rule, rule.output == output));
+    return 1;
+}
+
+constexpr auto mesh = RvoSurfaceOutputType_Mesh, heightmap = RvoSurfaceOutputType_Transformed,
+               heightmaps = RvoSurfaceOutputType_ArrayedHeightmap,
+               pointCloud = RvoSurfaceOutputType_PointCloud,
+               pointClouds = RvoSurfaceOutputType_ArrayedRawSurface;
+
+zResult followSimulatorMode(RvoElementItem* item, RvoGlobalParams* params) {
+    constexpr struct {
+        RvoSurfaceOutputType single, arrayed;
+    } outputs[] = {
+        {mesh, mesh},
+        {pointCloud, pointCloud}, // of the active sensor; then of the top half, the bottom half and all
+        {pointCloud, pointClouds},
+        {pointCloud, pointClouds},
+        {pointCloud, pointClouds},
+        {heightmap, heightmap}, // likewise
+        {heightmap, heightmaps},
+        {heightmap, heightmaps},
+        {heightmap, heightmaps},
+    };
+    const z32s mode = item->block.Sensitivity2;
+    if (mode < 0 || mode >= z32s(std::size(outputs))) return 1;
+    return useOnly(params, RvoGlobalParams_EnableUseArrayedData(params) ? outputs[mode].arrayed
+                                                                        : outputs[mode].single);
+}
+
+zResult followOutputForm(RvoElementItem* item, RvoGlobalParams* params) {
+    constexpr RvoSurfaceOutputType forms[] = {heightmap, pointCloud, mesh};
+    const z32s form = item->block.Sensitivity2;
+    if (form >= 0 && form < z32s(std::size(forms))) TRY(useOnly(params, forms[form]));
+    return RvoGlobalParams_UpdateSurfaceOutMode(params, 0);
+}
+
+zResult followCylinder(RvoElementItem* item, RvoGlobalParams* params) {
+    const bool isCylinder = item->block.Sensitivity1 == 2;
+    TRY(useOutput(params, cylinderDifference, isCylinder));
+    return useOutput(params, topView, isCylinder && item->block.Sensitivity4 >= 3);
+}
+
+}
+
+// ---- settings that follow others of the same item
+
+namespace {
+
+zResult followToothShape(RvoElementItem* item, RvoGlobalParams* params) {
+    return RvoGlobalParams_SetWorkingMode(params, item->block.Sensitivity1,
+                                          RvoGlobalParams_WorkingModeEditable(params));
+}
+
+zResult followSlicing(RvoElementItem* item, RvoGlobalParams*) {
+    constexpr z8u displayAsSlices = 13;
+    item->block.Decision1 = item->block.Sensitivity1 > 0;
+    item->block.DisplayMode = item->block.Decision1 ? displayAsSlices : 0;
+    return 1;
+}
+
+zResult followDirection(RvoElementItem* item, RvoGlobalParams*) {
+    constexpr z32s alongX = 0, alongY = 1, alongZ = 2, customized = 3;
+    RvoElementItemParams& block = item->block;
+    const z32s direction = block.Sensitivity2;
+    if (direction == alongX || direction == alongY || direction == alongZ) {
+        block.Coordinate.A = direction == alongZ ? 0 : 90;
+        block.Coordinate.B = direction == alongY ? 90 : 0;
+    }
+    block.Decision2 = block.Decision1 && direction == customized;
+    return 1;
+}
+
+// The definitions still hold the old parameters: they are read before any other one is written.
+zResult resetRoughness(RvoElementItem* item, RvoGlobalParams* params) {
+    constexpr z32s reset = 2;
+    RvoElementItemParams& block = item->block;
+    if (block.Sensitivity2 != reset) return 1;
+    block.Sensitivity3 = block.Sensitivity4 = 0;
+    block.LowThreshold = block.HighThreshold = 0;
+    block.FilterWidth = 1;
+    return RvoGlobalParams_SetUpdated(params, 1);
+}
+
+constexpr struct {
+    z32s slot, command;
+    zResult (*follow)(RvoElementItem* item, RvoGlobalParams* params);
+} followers[] = {
+    {editSlotSensitivity1, unwrap, followCylinder},
+    {editSlotSensitivity1, bodyVolume, followSlicing},
+    {editSlotSensitivity1, frontCone, followToothShape},
+    {editSlotSensitivity1, backCone, followToothShape},
+    {editSlotSensitivity2, meshSimulator, followSimulatorMode},
+    {editSlotSensitivity2, bodyVolume, followDirection},
+    {editSlotSensitivity2, meshScan, followOutputForm},
+    {editSlotSensitivity2, unwrap, followOutputForm},
+    {editSlotSensitivity2, robotInspection, followOutputForm},
+    {editSlotSensitivity2, distortionCorrection, followOutputForm},
+    {editSlotSensitivity2, tireSurface, followOutputForm},
+    {editSlotSensitivity2, arealRoughness, resetRoughness},
+    {editSlotSensitivity2, profileRoughness, resetRoughness},
+};
+
+// The angles of a volume are the host's only while it has customized the direction.
+bool isFixed(const RvoElementItemParams& block, z32s slot) {
+    return block.Command == bodyVolume && !block.Decision2 &&
+           (slot == editSlotCoordinateA || slot == editSlotCoordinateB);
+}
+
+}
+
+zResult RvoElement_SetElementItemValue(RvoElementItem* item, RvoElemDefine* definition,
+                                       RvoGlobalParams* params) {
+    CHECK(item);
+    CHECK(definition);
+    CHECK(params);
+    const RvoElemDefineParams& block = definition->block;
+    if (block.Ident == editSlotBox) return writeBox(item, block.Reg3dValue);
+    const ItemSetting* setting = settingOf(block);
+    if (!setting) return RvoElemDefine_UpdateExtraItemValue(definition, item);
+    if (isFixed(item->block, setting->slot)) return 1;
+    TRY(setting->write(item, valueOf(definition, setting->kind)));
+    for (const auto& [slot, command, follow] : followers)
+        if (slot == setting->slot && command == item->block.Command) return follow(item, params);
+    return 1;
+}
+
+static zResult readExtraValue(RvoElementItem* item, RvoElemDefine* definition) {
+    const z64f* value = item->block.Command == positiveBand ? extraValue(*definition, *item) : nullptr;
+    if (!value) return 1;
+    TRY(setValue(definition, number, *value));
+    return RvoElementItem_SetReferenceStatus(item, 1);
+}
+
+zResult RvoElement_GetElementItemValue(RvoElementItem* item, RvoElemDefine* definition) {
+    CHECK(item);
+    CHECK(definition);
+    const RvoElemDefineParams& block = definition->block;
+    if (block.Ident == editSlotBox) return readBox(item, definition);
+    const ItemSetting* setting = settingOf(block);
+    if (!setting) return readExtraValue(item, definition);
+    if (!setting->read || (setting->isRead && !setting->isRead(item->block.Command))) return 1;
+    return setValue(definition, setting->kind, setting->read(item));
+}

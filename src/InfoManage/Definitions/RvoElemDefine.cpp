@@ -1,0 +1,74 @@
+#include "InfoManage/Definitions/RvoElemDefine.x.h"
+
+DEFINE_CLASS(RvoElemDefine)
+
+namespace blockLayout {
+using Block = RvoElemDefineParams;
+#define FIELD(kind, ...) BLOCK_##kind(PROVE, __VA_ARGS__)
+#include "InfoManage/Definitions/RvoElemDefine.fields.h"
+#include "Platform/Class.h"
+}
+
+void repairStoredDefinition(RvoElemDefineParams& block){
+#define FIELD(kind, ...) BLOCK_##kind(REPAIR, __VA_ARGS__)
+#include "InfoManage/Definitions/RvoElemDefine.fields.h"
+}
+
+#define FIELD(kind, ...) DEFINE_##kind(RvoElemDefine, block, __VA_ARGS__)
+#include "InfoManage/Definitions/RvoElemDefine.fields.h"
+
+zResult RvoElemDefine_Construct(RvoElemDefine** definition, zAlloc* allocator) {
+    return construct(definition, allocator,
+                     [](RvoElemDefine& made) { return makeList<zText64>(made.OptionsInt); });
+}
+
+zResult RvoElemDefine_Clone(RvoElemDefine* source, RvoElemDefine** definition) {
+    CHECK(source);
+    return construct(definition, nullptr, [&](RvoElemDefine& made) -> zResult {
+        TRY(makeList<zText64>(made.OptionsInt));
+        return RvoElemDefine_Assign(&made, source);
+    });
+}
+
+zResult RvoElemDefine_Assign(RvoElemDefine* definition, RvoElemDefine* source) {
+    CHECK(definition);
+    CHECK(source);
+    definition->block = source->block;
+    if (zArrayList_Count(source->OptionsInt) > 0)
+        TRY(zArrayList_Assign(definition->OptionsInt, source->OptionsInt));
+    if (zArrayList_Count(source->OptionsNumber) == 0) return 1;
+    if (!definition->OptionsNumber) TRY(makeList<z32s>(definition->OptionsNumber));
+    return zArrayList_Assign(definition->OptionsNumber, source->OptionsNumber);
+}
+
+RvoElemDefineParams RvoElemDefine_Params(RvoElemDefine* definition) {
+    CHECK(definition);
+    return definition->block;
+}
+
+zResult RvoElemDefine_SetParams(RvoElemDefine* definition, const RvoElemDefineParams* params) {
+    CHECK(definition);
+    if (!params) return zFailure_BadArgument;
+    definition->block = *params;
+    return 1;
+}
+
+zResult RvoElemDefine_SetStringValue(RvoElemDefine* definition, const char* text) {
+    CHECK(definition);
+    RvoElemDefineParams& block = definition->block;
+    TRY(zStrCopy(block.StringValue, sizeof block.StringValue, text));
+    block.Type = RvoDefineType_Text;
+    block.Unit = 2; // none
+    block.Optional = 1;
+    return 1;
+}
+
+zArrayList* RvoElemDefine_OptionsInt(RvoElemDefine* definition) {
+    CHECK(definition);
+    return definition->OptionsInt;
+}
+
+zArrayList* RvoElemDefine_OptionsNumber(RvoElemDefine* definition) {
+    CHECK(definition);
+    return definition->OptionsNumber;
+}

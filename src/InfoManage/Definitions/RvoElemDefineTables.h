@@ -1,0 +1,166 @@
+// What the builders of definitions are made of: tables of settings, and the steps that fill a definition.
+//
+// One setting means something else for each command of an item, and a group has many numbered settings. A
+// table lists what the host sees, in a row for the codes (commands, numbers of settings...) that share it:
+//
+//     {{2004, range(4502, 4505)}, "Tolerance", given},
+//     {{3513}, "Filter", none, {{"Gaussian", "Spline"}}},    options that stand for 0, 1...
+//     {{3514}, "Steps", none, {{{"5", 5}, {"10", 10}}}},     options with codes
+//     {{7044}, "Count", none, numbers(2, 10)},               options "2" to "10"
+//     {{}, "Other"},                                         the last row: every other code
+#pragma once
+
+#include "InfoManage/Definitions/RvoElemDefine.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+
+#include <initializer_list>
+#include <span>
+
+struct CodeRange {
+    constexpr CodeRange(z32s only) : first(only), last(only) {}
+    z32s first, last;
+};
+constexpr CodeRange range(z32s first, z32s last) {
+    CodeRange codes = first;
+    codes.last = last;
+    return codes;
+}
+
+struct SettingOption {
+    static constexpr z32s noCode = -0x7FFFFFFF;
+    constexpr SettingOption(const char* label_, z32s code_ = noCode) : label(label_), code(code_) {}
+    const char* label;
+    z32s code;
+};
+
+struct SettingOptions {
+    std::initializer_list<SettingOption> list = {};
+    z32s offset = 0;            // what the first option stands for
+    z32s count = 0;             // of options that are numbers
+    const char* word = nullptr; // in front of each number
+    bool hasNoCodes = false;    // although the host is shown a list of codes
+};
+constexpr SettingOptions numbers(z32s first, z32s last, const char* word = nullptr) {
+    return {{}, first, last - first + 1, word};
+}
+
+enum SettingUnit : z32s {
+    unstated = 0, // some switches and choices are stored like this
+    none = 2,
+    percent = 3,
+    points = 4,
+    micrometres = 14,
+    degrees = 40,
+    given = -1 // by the caller
+};
+
+struct Setting {
+    std::initializer_list<CodeRange> codes;
+    const char* label;
+    z32s unit = none;
+    SettingOptions options = {};
+    const char* name = nullptr; // where it isn't the same for all rows
+};
+
+// The first row for a code. When the table has none, one without a label.
+const Setting& settingFor(std::span<const Setting> table, z32s code);
+
+// Options that several settings offer.
+inline constexpr SettingOptions searchDirections = {{"Direction X", "Direction Y", "X & Y Directions",
+                                                     "Any Direction", "Direction X Revers",
+                                                     "Direction Y Revers", "Circle", "Arc", "Matching"}};
+inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"}};
+inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
+                                              "Ridge Contour", "Valley Contour", "Flat Step"}};
+inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
+inline constexpr SettingOptions orientations = {{"Original coordinate", "Flip horizontally",
+                                                 "Flip vertically", "Rotate 180", "Flipped 90 left",
+                                                 "Rotate 90 left", "Flipped 90 right", "Rotate 90 right"}};
+inline constexpr SettingOptions networkOptimizations = {
+    {"Not used", "Basic", "Analyze Neighbor Mesh", "Elaborate Analysis"}};
+inline constexpr SettingOptions surfaceSources = {{"Uniform Heightmap", "Raw Point Cloud"}};
+inline constexpr SettingOptions streamSources = {{"Top ", "Bottom ", "Top Left ", "Top Right "}};
+inline constexpr SettingOptions scanDirections = {{"Same Direction", "Reverse Direction"}};
+inline constexpr SettingOptions resolutionModes = {
+    {"Optimal (uniform)", "High Oriented (uniform)", "Low Oriented (uniform)", "Original Resolution"}};
+// The options for each RvoCoordinateMode, without those in a plane and with them.
+inline constexpr SettingOptions angleModes = {{"Standard Angles ABC", "Euler Angles ZYX", "Euler Angles XYZ",
+                                               "Euler Angles ZYZ", "Euler Angles ZXZ", "Affine Angles YZX"}};
+inline constexpr SettingOptions transformModes = {
+    {"Standard Angles ABC", "Euler Angles ZYX", "Euler Angles XYZ", "Euler Angles ZYZ", "Euler Angles ZXZ",
+     "Affine Angles YZX", "Stationary Top (2D) ", "Stationary Bottom (2D) "}};
+inline constexpr SettingOptions surfaceExports = {
+    {"Not Used", "Input to zDat6", "Input to omc", "Output to bmp", "Output to zDat6", "Output to omc",
+     "Intermediate Omcs", "Intermediate Txts", "Intermediate Infos"}};
+
+// ---- settings of an item. Its table goes by the command, or by the type.
+
+// The first row for the item's command or type. Commands begin at 500, behind all types.
+const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& item);
+// The name is the item's and the word behind it. "%s" in the label stands for the item's label. Null texts
+// leave the field as it is.
+zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
+                     const char* label);
+zResult showItemChoice(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z32s value,
+                       std::span<const Setting> table);
+// `unit` is for rows whose unit is `given`. A name in the row stands in for the word; a row without a label
+// leaves both texts as they are.
+zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
+                       const Setting& row, z32s unit);
+
+// ---- groups of settings
+
+struct SettingGroup {
+    z32s key;
+    std::span<const Setting> settings;
+    // Settings without a name or label of their own have this word and their ident: "SensorConfig219".
+    const char* word = nullptr;
+    bool isWordShared = false; // with other groups, so that the number is made of the ident and the key
+};
+
+// The ident of a setting, and its code in the table. They differ when there are several of each setting.
+struct SettingIdent {
+    constexpr SettingIdent(z32s only) : ident(only), code(only) {}
+    constexpr SettingIdent(z64s ident_, z32s code_) : ident(z32s(ident_)), code(code_) {}
+    z32s ident, code;
+};
+
+zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,
+                   z32s visible = 1);
+zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s value,
+                   z32s visible = 1);
+zResult showText(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, const char* text,
+                 z32s visible);
+// Converts the value from millimetres or degrees. `unit` is for settings whose unit is `given`.
+zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                   z32s unit, z32s visible = 1);
+// The value is in the unit already. The table's units don't count.
+zResult showConverted(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
+                      z32s unit, z32s visible);
+
+// ---- the steps of these
+
+// Places a setting in a group of the host's list. A hidden one stays offered.
+void setPlace(RvoElemDefine& definition, z32s key, z32s ident, z32s visible);
+// A null text leaves the field as it is.
+zResult setTexts(RvoElemDefine& definition, const char* name, const char* label);
+
+void setSwitch(RvoElemDefine& definition, z32s on);
+// Converts the value from millimetres or degrees.
+void setNumber(RvoElemDefine& definition, z64f value, z32s unit);
+// Stores the value less the offset of the options, and appends these.
+zResult setChoice(RvoElemDefine& definition, z32s value, z32s unit = none,
+                  const SettingOptions& options = {});
+
+zResult addOption(RvoElemDefine& definition, const char* label);
+zResult addOption(RvoElemDefine& definition, const char* label, z32s code);
+zResult addFormatted(RvoElemDefine& definition, const char* format, ...) Z_PRINTF(2, 3);
+// "Sensor 1", "Sensor 2"
+zResult addNumbered(RvoElemDefine& definition, const char* word, z32s first, z32s count);
+// Options with codes, those whose bit is set; `first` is the code of bit 0.
+zResult addOffered(RvoElemDefine& definition, const SettingOptions& options, z32s bits, z32s first);
+// The label of a sensor model, by its number.
+zResult addSensorModel(RvoElemDefine& definition, z32s number);
+// Codes replace those that are there.
+zResult addOptions(RvoElemDefine& definition, const SettingOptions& options);
+zResult startCodes(RvoElemDefine& definition); // with an empty list, for options with codes

@@ -1,0 +1,144 @@
+// Which features of a set are in use.
+#include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
+
+#include <iterator>
+
+namespace {
+
+using Item = RvoElementItemParams;
+using Feature = RvoElemFeatureParams;
+
+bool isPoseUsed(RvoElement*, const Item& item, const Feature&) { return item.Decision4; }
+
+// ---- deviation histogram. Sensitivity4 is its level of detail: from 1 on the extremes, then every 25, 20,
+// 10 or 5 percent.
+
+bool isHistogramUsed(RvoElement*, const Item& item, const Feature&) { return item.Sensitivity4 >= 1; }
+
+bool isHistogramLevelUsed(RvoElement*, const Item& item, const Feature& feature) {
+    constexpr z32s steps[] = {25, 20, 10, 5};
+    const z32s percent = 5 * (feature.Type - RvoFeatureType_HistogramMinimum), detail = item.Sensitivity4;
+    return detail >= 2 && detail <= 5 && percent % steps[detail - 2] == 0;
+}
+
+// ---- roughness
+
+bool isArealRoughnessUsed(RvoElement*, const Item& item, const Feature& feature) {
+    constexpr z8u bits[] = {0, 1, 6, 2, 3, 4, 5, 7, 7, 8, 8, 8, 8, 8, 9, 9}; // of Sensitivity4
+    const z32s index = feature.Type - RvoFeatureType_ArealRoughness;
+    return item.Sensitivity4 >> bits[index] & 1 &&
+           (index == 0 || item.DescribeMode & RvoItemDescribe_Visible);
+}
+
+// Each family of profile parameters has a reserved integer, with a bit for each type.
+bool isProfileRoughnessUsed(RvoElement*, const Item& item, const Feature& feature) {
+    constexpr z32s families[] = {185, 204, 209, 214, 221, 239, 245, 253}; // their first types
+    const z32s* family = std::ranges::upper_bound(families, feature.Type) - 1;
+    return item.ReservedInt[family - families] >> (feature.Type - *family) & 1;
+}
+
+// ---- gaps
+
+// The part's longer sides have more gaps. Its sensors stand around it.
+struct GapCounts {
+    z32s leftRight, topBottom;
+};
+GapCounts gapCounts(RvoElement* element, const Item& item) {
+    const GapCounts given = {item.Sensitivity1, item.Sensitivity2};
+    RvoSensorConfig* config = RvoElement_SensorConfig(element);
+    if (!config) return given;
+    z64f minX = 0, maxX = 0, minY = 0, maxY = 0;
+    for (z32s sensor = 0; sensor < RvoSensorConfig_SensorCount(config); ++sensor) {
+        const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(config, sensor);
+        minX = std::min(minX, pose.X);
+        maxX = std::max(maxX, pose.X);
+        minY = std::min(minY, pose.Y);
+        maxY = std::max(maxY, pose.Y);
+    }
+    const z64f sizeX = maxX - minX, sizeY = maxY - minY;
+    if (sizeX == sizeY) return given;
+    const auto [fewer, more] = std::minmax({given.leftRight, given.topBottom});
+    return sizeY > sizeX ? GapCounts{more, fewer} : GapCounts{fewer, more};
+}
+
+bool isGapUsed(RvoElement* element, const Item& item, const Feature& feature) {
+    const z32s side = feature.Type - RvoFeatureType_GapLeft;
+    const z32s gap = z16s(feature.ID) - item.Sensitivity4 - side * gapsPerSide;
+    const auto [leftRight, topBottom] = gapCounts(element, item);
+    return gap >= 0 && gap < (side % 2 == 0 ? leftRight : topBottom);
+}
+
+// ---- cylinder unwrap: Sensitivity1 is its mode, Sensitivity4 says which tolerances it reports
+
+bool isUnwrapValueUsed(RvoElement*, const Item& item, const Feature& feature) {
+    const z32s mode = item.Sensitivity1;
+    const auto reports = [&](std::initializer_list<z32s> choices) {
+        return mode == 2 && std::ranges::find(choices, item.Sensitivity4) != choices.end();
+    };
+    switch (feature.Type) {
+    case RvoFeatureType_UnwrapHeight:
+    case RvoFeatureType_HeightDifference:
+    case RvoFeatureType_Parallelity:
+        return reports({5, 6, 7});
+    case RvoFeatureType_UnwrapRadius:
+        return mode >= 2 && mode <= 5;
+    case RvoFeatureType_UnwrapReferenceHeight:
+        return mode >= 2;
+    case RvoFeatureType_Cylindricity:
+        return mode == 2;
+    case RvoFeatureType_Coaxiality:
+        return mode == 5;
+    case RvoFeatureType_TotalRunOut:
+        return reports({1, 4, 6, 7});
+    case RvoFeatureType_Perpendicularity:
+        return reports({2, 3, 5});
+    case RvoFeatureType_UnwrapValueCount:
+        return mode >= 2 && item.MaxCount >= 1;
+    default:
+        return mode >= 2 && z16s(feature.ID) - item.SearchMode < item.MaxCount;
+    }
+}
+
+// The height difference of planes isn't one of the unwrap's values: it stays as it was made.
+bool isHeightDifferenceUsed(RvoElement* element, const Item& item, const Feature& feature) {
+    if (item.Type == RvoItemType_Plane) return feature.Status & RvoFeatureStatus_Used;
+    return isUnwrapValueUsed(element, item, feature);
+}
+
+struct UseRule {
+    z32s first, last; // feature types
+    bool (*isUsed)(RvoElement* element, const Item& item, const Feature& feature);
+};
+constexpr UseRule useRules[] = {
+    {15, 15, isUnwrapValueUsed}, {26, 26, isHeightDifferenceUsed}, {33, 35, isPoseUsed},
+    {89, 91, isPoseUsed},        {110, 111, isHistogramUsed},      {112, 130, isHistogramLevelUsed},
+    {131, 131, isHistogramUsed}, {168, 183, isArealRoughnessUsed}, {185, 273, isProfileRoughnessUsed},
+    {280, 283, isGapUsed},       {290, 298, isUnwrapValueUsed}};
+
+}
+
+zResult RvoElement_CheckParticularFeatureUsed(RvoElement* element, RvoElemFeature* feature) {
+    CHECK(element);
+    CHECK(feature);
+    const z32s type = feature->block.Type;
+    if (type >= RvoFeatureType_SensorPose && type < RvoFeatureType_SensorPose + 6 * 16) {
+        const z32s sensor = (type - RvoFeatureType_SensorPose) % 16;
+        return RvoElemFeature_SetUseStatus(
+            feature, sensor < RvoGlobalParams_SensorCount(RvoElement_GlobalParams(element)));
+    }
+
+    const UseRule* rule = std::ranges::lower_bound(useRules, type, {}, &UseRule::last);
+    const RvoElementItem* item = itemAt(*feature, 0);
+    if (!item || rule == std::end(useRules) || type < rule->first) return 1;
+    if (type >= RvoFeatureType_ProfileRoughness && type <= RvoFeatureType_ProfileRoughnessLast) {
+        z32s unit = 0; // the feature keeps its own
+        TRY(RvoElement_FeatureProfileRoughnessLabel(type, item->block.ReservedInt[15], feature->block.Label,
+                                                    sizeof feature->block.Label, &unit));
+    }
+    return RvoElemFeature_SetUseStatus(feature, rule->isUsed(element, item->block, feature->block));
+}

@@ -1,0 +1,180 @@
+// Points, contours and plans of axis moves as text files.
+#include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "Platform/Class.h"
+#include "Platform/zFile.h"
+
+#include <algorithm>
+#include <bit>
+
+// ---- groups of points: one point a line, numbered from 1 in each group
+
+zResult RvoElementMapIO_ExportPointsTxtFile(RvoElementMapIO* store, const char* path) {
+    CHECK(store);
+    constexpr z32s fewestPoints = 3;
+    Owned<zTextFile> file(zTextFile_Open(path, "wt"));
+    if (!file) return 0;
+    const auto isPoint = [](const RvoElementItem* item) {
+        return item && item->block.Type == RvoItemType_Point;
+    };
+    for (const RvoElementItem* group : itemsIn(store->ElementMap)) {
+        if (!isUsed(group) || isPoint(group)) continue;
+        const Items<RvoElementItem*> members = referencesOf(*group);
+        if (std::count_if(members.begin(), members.end(), isPoint) < fewestPoints) continue;
+        z32s number = 0;
+        for (const RvoElementItem* member : members) {
+            if (!isPoint(member)) continue;
+            const RvoCoordinate& c = member->block.Coordinate;
+            const zPoint3d64f normal = RvoGeomCommon_Normal_FromAB(c.A, c.B);
+            TRY(zTextFile_Printf(file, "%d,%f,%f,%f,%f,%f,%f\n", ++number, c.X, c.Y, c.Z, normal.x, normal.y,
+                                 normal.z));
+        }
+    }
+    return zTextFile_Flush(file);
+}
+
+namespace {
+
+class PointImport {
+public:
+    explicit PointImport(RvoElementMapIO* store) : store_(store) {}
+
+    zResult startGroup() { return add(group_, RvoItemType_Group, RvoItemType_Point, 8501); }
+    zResult addPoint(zPoint3d64f position) {
+        RvoElementItem* point;
+        TRY(add(point, RvoItemType_Point, 0, 1002));
+        point->block.Coordinate = {.X = position.x, .Y = position.y, .Z = position.z};
+        point->block.Dimension = {};
+        TRY(RvoElementItem_SetDisplayStatus(point, 1));
+        return RvoElementItem_AddChildItem(group_, point);
+    }
+
+private:
+    zResult add(RvoElementItem*& item, z32s type, z32s groupType, z32s command) {
+        z32s count;
+        TRY(RvoElementMapIO_AddNewElementItem(store_->ElementMap, &item, "", type, groupType,
+                                              store_->GlobalParams, store_->links.SensorConfig, &count, 0));
+        return RvoElementItem_SetCommand(item, command);
+    }
+
+    RvoElementMapIO* store_;
+    RvoElementItem* group_ = nullptr;
+};
+
+}
+
+// A group ends where the numbers start again, with the first one of the file or any smaller one.
+zResult RvoElementMapIO_ImportPointsTxtFile(RvoElementMapIO* store, const char* path) {
+    CHECK(store);
+    Owned<zTextFile> file(zTextFile_Open(path, "rt"));
+    if (!file) return 0;
+    PointImport import(store);
+    zText256 line;
+    z32s number = 0, first = 0, last = 0;
+    zPoint3d64f position = {}; // a short line keeps the rest of the one before
+    for (bool isFirst = true; zTextFile_ReadLine(file, line, sizeof line) == 1; isFirst = false) {
+        if (zStrScanf(line, "%d,%lf,%lf,%lf", &number, &position.x, &position.y, &position.z) < 1) break;
+        if (isFirst) first = number;
+        const bool startsGroup = number == first || number < last;
+        if (!startsGroup && number == last) continue;
+        if (startsGroup) TRY(import.startGroup());
+        TRY(import.addPoint(position));
+        last = number;
+    }
+    return RvoGlobalParams_SetDefineChangeStatus(store->GlobalParams, 1); // the new items have settings too
+}
+
+// ---- contours
+
+namespace {
+
+enum Column : z32s { columnX = 1, columnY = 2, columnZ = 4, columnA = 8, columnB = 16, columnC = 32 };
+constexpr z32s allColumns = 63;
+
+// Does nothing when the file isn't wanted or can't be opened.
+class TableFile {
+public:
+    explicit TableFile(const char* path)
+        : file_(zStrLength(path) >= 4 ? zTextFile_Open(path, "wt") : nullptr) {}
+
+    // The first value, then those that the mask selects.
+    void writeRow(z64f first, std::initializer_list<z64f> others, z32s columns = allColumns) {
+        if (!file_) return;
+        zTextFile_Printf(file_, "%9.4f", first);
+        for (const z64f value : others) {
+            if (columns & 1) zTextFile_Printf(file_, "\t%9.4f", value);
+            columns >>= 1;
+        }
+        zTextFile_Printf(file_, "\n");
+    }
+
+private:
+    Owned<zTextFile> file_;
+};
+
+z32s isLongEnough(z64s points) { return points >= 4; }
+
+// The change from one record to the next. Inside the plan it is taken over four records to each side.
+z64f changeAt(Items<RvoCoordinate> plan, z64f RvoCoordinate::*component, z64s i) {
+    const auto rise = [&](z64s reach) { return plan[i + reach].*component - plan[i - reach].*component; };
+    const z64s last = plan.count - 1;
+    if (last == 0) return 0;
+    if (i == 0) return plan[1].*component - plan[0].*component;
+    if (i == last) return plan[last].*component - plan[last - 1].*component;
+    if (i < 4 || i >= last - 4) return rise(1) / 2;
+    return 0.3356f * rise(1) + 0.2645f * rise(2) - 0.161f * rise(3) + 0.0296f * rise(4);
+}
+
+z32s exportPlan(const RvoElementItem& item, const char* path, z32s columns) {
+    constexpr z64f RvoCoordinate::*components[] = {&RvoCoordinate::X, &RvoCoordinate::Y, &RvoCoordinate::Z,
+                                                   &RvoCoordinate::A, &RvoCoordinate::B, &RvoCoordinate::C};
+    if (!item.ExtraParams || item.block.ExtraType != RvoItemDataType_Coordinate) return 0;
+    const Items<RvoCoordinate> plan = itemsOf<RvoCoordinate>(item.ExtraParams.get());
+    const z64f timeStep = axisTimeStep(item);
+    columns = columns ? columns & allColumns : allColumns;
+    TableFile file(path);
+    if (columns == 0) return isLongEnough(plan.count);
+    for (z64s i = 0; i < plan.count; ++i) {
+        const RvoCoordinate& axes = plan[i];
+        const z64f time = z32s(axes.Mode) * timeStep;
+        if (std::has_single_bit(z32u(columns))) {
+            const auto component = components[std::countr_zero(z32u(columns))];
+            file.writeRow(time, {axes.*component, 100 * changeAt(plan, component, i)});
+        } else {
+            file.writeRow(time, {axes.X, axes.Y, axes.Z, axes.A, axes.B, axes.C}, columns);
+        }
+    }
+    return isLongEnough(plan.count);
+}
+
+z32s exportProfile(Items<RvoProfilePoint> points, const char* path) {
+    TableFile file(path);
+    for (const RvoProfilePoint& point : points) file.writeRow(point.x, {point.y});
+    return isLongEnough(points.count);
+}
+
+// Begins with the length of the contour up to the point.
+z32s exportContour(Items<RvoProfilePoint> points, const char* path, z32s columns) {
+    TableFile file(path);
+    z64f length = 0;
+    for (z64s i = 0; i < points.count; ++i) {
+        const RvoProfilePoint& point = points[i];
+        if (i > 0) length += distanceBetween(points[i - 1], point);
+        z64f a = 0, b = 0;
+        RvoGeomCommon_AngleFromNormal32f(&a, &b, {point.nx, point.ny, point.nz});
+        file.writeRow(length, {point.x, point.y, point.z, a, b}, columns ? columns : allColumns);
+    }
+    return isLongEnough(points.count);
+}
+
+}
+
+zResult RvoElementMapIO_Export3dContour(RvoElementItem* item, const char* path, z32s columns) {
+    CHECK(item);
+    const RvoElementItemParams& block = item->block;
+    const bool isSensorProfile = block.Command >= 3514 && block.Command <= 3516;
+    if (block.Type != (isSensorProfile ? RvoItemType_Contour : RvoItemType_Contour3D)) return 0;
+    if (block.Command == 6506 || block.Command == 6509) return exportPlan(*item, path, columns);
+    const Items<RvoProfilePoint> points = profilePointsOf(*item);
+    if (!points.data) return 0;
+    return isSensorProfile ? exportProfile(points, path) : exportContour(points, path, columns);
+}

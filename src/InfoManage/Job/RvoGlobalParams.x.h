@@ -1,0 +1,38 @@
+// The job's settings from inside.
+#pragma once
+
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Class.h"
+#include "Utilities/RvoPolynomial.h"
+
+struct RvoGlobalParamsBlock {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
+#include "InfoManage/Job/RvoGlobalParams.fields.h"
+};
+static_assert(sizeof(RvoGlobalParamsBlock) == 7168);
+
+struct RvoGlobalParamsState {
+#define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
+#include "InfoManage/Job/RvoGlobalParams.state.h"
+};
+
+struct RvoUserMessage {
+    zText256 ErrorMessage = "";
+    z32s ErrorMessageKind = 0;
+    Owned<zString> ErrorMessageString; // the text is formatted here
+};
+
+struct RvoGlobalParams : zObject {
+    RvoGlobalParamsBlock block;
+    RvoGlobalParamsState state;
+    RvoUserMessage message;
+    Owned<zArrayList> ProtocolLines;         // of zText256
+    Owned<zArrayList> InputFeatures;         // of RvoInputFeatureRecord
+    Owned<zArrayList> ReferenceSensorFrames; // of RvoSensorFrameBaseParams
+    Owned<zArrayList> OutputFeatures;        // of RvoOutputItem
+    Owned<zArrayList> SurfaceOutputs;        // of RvoOutputItem
+    Owned<RvoPolynomial> polynomials[6];     // MCX, MCY, MCZ, CMX, CMY, CMZ
+};
+
+// Takes the settings from the bytes of a file, as many as there are, and makes them safe to use.
+void takeStoredSettings(RvoGlobalParams* params, const void* bytes, z64s count);

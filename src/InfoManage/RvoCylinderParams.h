@@ -1,8 +1,0 @@
-// The tool parameter set of cylinders.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoCylinderParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoCylinderParams, , __VA_ARGS__)
-#include "InfoManage/RvoCylinderParams.fields.h"

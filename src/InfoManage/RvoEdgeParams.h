@@ -1,8 +1,0 @@
-// The tool parameter set of edges, which are lines.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoEdgeParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoEdgeParams, , __VA_ARGS__)
-#include "InfoManage/RvoEdgeParams.fields.h"

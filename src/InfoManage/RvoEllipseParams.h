@@ -1,8 +1,0 @@
-// The tool parameter set of ellipses.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoEllipseParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoEllipseParams, , __VA_ARGS__)
-#include "InfoManage/RvoEllipseParams.fields.h"

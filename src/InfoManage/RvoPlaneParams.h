@@ -1,8 +1,0 @@
-// The tool parameter set of planes.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoPlaneParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoPlaneParams, , __VA_ARGS__)
-#include "InfoManage/RvoPlaneParams.fields.h"

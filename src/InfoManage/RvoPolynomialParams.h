@@ -1,8 +1,0 @@
-// The tool parameter set of polynomial surfaces.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoPolynomialParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoPolynomialParams, , __VA_ARGS__)
-#include "InfoManage/RvoPolynomialParams.fields.h"

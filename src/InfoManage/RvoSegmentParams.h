@@ -1,8 +1,0 @@
-// The tool parameter set of the segmentation of a surface into parts.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoSegmentParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoSegmentParams, , __VA_ARGS__)
-#include "InfoManage/RvoSegmentParams.fields.h"

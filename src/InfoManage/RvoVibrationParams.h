@@ -1,8 +1,0 @@
-// The tool parameter set of the correction of vibrations.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoVibrationParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoVibrationParams, , __VA_ARGS__)
-#include "InfoManage/RvoVibrationParams.fields.h"

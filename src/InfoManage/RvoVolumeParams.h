@@ -1,8 +1,0 @@
-// The tool parameter set of volumes.
-#pragma once
-
-#include "InfoManage/RvoRegionParams.h"
-
-TOOL_PARAMS_WITH_REGION(RvoVolumeParams);
-#define FIELD(kind, ...) DECLARE_##kind(RvoVolumeParams, , __VA_ARGS__)
-#include "InfoManage/RvoVolumeParams.fields.h"

@@ -1,0 +1,238 @@
+#include "Definitions.h"
+#include "ElementTree/Job.h"
+#include "MeshData/Meshes.h"
+#include "Scratch.h"
+
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementInputFiles.x.h"
+#include "InputManage/RVOElementIO.h"
+#include "MeshData/RvOGeomBcdIO.h"
+
+namespace {
+
+enum FileIdent : z32s {
+    inputFile = 0,
+    templateFile = 5,
+    calibrationFile = 6,
+    inputFolder = 10,
+    fileCount = 11
+};
+
+constexpr z32s omc = 2, bcd = 4, xml = 0x200, png = 0x4000; // types of files
+
+using Labels = std::vector<std::string>;
+
+class FileSettingsTest : public testing::Test {
+protected:
+    FileSettingsTest() {
+        RvoGlobalParams_SetInputPath(params, scratch.path().c_str());
+        RvoGlobalParams_SetTemplatePath(params, scratch.path().c_str());
+        RvoGlobalParams_SetSettingPath(params, scratch.path().c_str());
+    }
+    // Its first option stands for no choice.
+    static Owned<RvoElemDefine> choice(z32s ident, z32s position = 0) {
+        Owned<RvoElemDefine> definition = makeDefinition();
+        RvoElemDefine_SetKey(definition, -3);
+        RvoElemDefine_SetIdent(definition, ident);
+        RvoElemDefine_SetOptionOffset(definition, ident == fileCount ? 0 : -1);
+        RvoElemDefine_SetIntValue(definition, position);
+        return definition;
+    }
+    zResult choose(z32s ident, z32s position) {
+        RvoGlobalParams_SetUpdated(params, 0);
+        return RvoElement_UpdateDefineValue(job, choice(ident, position));
+    }
+
+    // A list of the files in the scratch folder.
+    RVOElementInputFiles* listFiles(Owned<RVOElementInputFiles>& files, z32s types) {
+        EXPECT_EQ(RVOElementInputFiles_Construct(files.out(), nullptr), 1);
+        RVOElementInputFiles_SetGlobalParams(files, params);
+        RVOElementInputFiles_SetDataPath(files, scratch.path().c_str());
+        RVOElementInputFiles_SetInputFileType(files, types);
+        return files;
+    }
+
+    Scratch scratch;
+    Job job;
+    RvoGlobalParams* params = job.params();
+};
+
+TEST_F(FileSettingsTest, WithoutListsNothingCanBeChosen) {
+    for (const z32s ident : {0, 2, 3, 4, 5, 6, 10, 11}) {
+        Owned<RvoElemDefine> definition = choice(ident, 2);
+        EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1) << ident;
+        EXPECT_EQ(RvoElement_GetInputFileValue(job, definition), 1) << ident;
+        EXPECT_EQ(RvoElemDefine_IntValue(definition), 2) << ident;
+    }
+}
+
+TEST_F(FileSettingsTest, AFileIsTakenOnlyWhenItIsChosenAnew) {
+    scratch.write("a.omc", "");
+    scratch.write("b.omc", "");
+    RVOElementInputFiles* files = listFiles(job->InputFiles, omc);
+    Owned<RvoElemDefine> definition = choice(inputFile, 2);
+    EXPECT_EQ(RvoElement_UpdateInputFileParameter(job, definition), 1);
+    EXPECT_EQ(labelsOf(definition), (Labels{"Not Used", "a.omc", "b.omc"}));
+    EXPECT_EQ(RvoElement_ExternalFileCount(job), 2);
+
+    EXPECT_EQ(choose(inputFile, 2), 1);
+    EXPECT_EQ(RVOElementInputFiles_PathName(files), scratch.path("b.omc"));
+    RVOElementInputFiles_SetCurrentFrameNumber(files, 4);
+    EXPECT_EQ(choose(inputFile, 2), 1);
+    EXPECT_EQ(files->CurrentFrame, 4);
+    EXPECT_EQ(choose(inputFile, 1), 1);
+    EXPECT_EQ(files->CurrentFrame, 0);
+    EXPECT_EQ(choose(inputFile, 0), 1);
+    EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
+}
+
+// Others come and go, which moves it in the list.
+TEST_F(FileSettingsTest, AChoiceStaysWithItsFile) {
+    scratch.write("b.omc", "");
+    RVOElementInputFiles* files = listFiles(job->InputFiles, omc);
+    Owned<RvoElemDefine> definition = choice(inputFile, 1);
+    const auto refresh = [&] {
+        EXPECT_EQ(RvoElement_UpdateInputFileParameter(job, definition), 1);
+        EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
+        return RvoElemDefine_IntValue(definition);
+    };
+    EXPECT_EQ(refresh(), 1);
+    RVOElementInputFiles_SetCurrentFrameNumber(files, 4);
+    scratch.write("a.omc", "");
+    EXPECT_EQ(refresh(), 2);
+    EXPECT_EQ(RVOElementInputFiles_PathName(files), scratch.path("b.omc"));
+    EXPECT_EQ(files->CurrentFrame, 4);
+    std::filesystem::remove(scratch.path("b.omc"));
+    scratch.write("c.omc", "");
+    EXPECT_EQ(refresh(), 0);
+    EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
+}
+
+TEST_F(FileSettingsTest, ATemplateIsLoadedOrDeletedAsTheHostAsks) {
+    constexpr z32s save = 2, remove = 3;
+    scratch.write("a.bcd", "not a mesh");
+    RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
+    RvoGlobalParams_SetStoreBcdTemplate(params, save, 1);
+    EXPECT_EQ(choose(templateFile, 1), 1);
+    EXPECT_EQ(RvoGlobalParams_TemplateFileIndex(params), 0);
+    EXPECT_STREQ(RvoGlobalParams_TemplateDeleteFile(params), "");
+
+    RvoGlobalParams_SetStoreBcdTemplate(params, remove, 1);
+    EXPECT_EQ(choose(templateFile, 1), 1);
+    EXPECT_EQ(RvoGlobalParams_TemplateDeleteFile(params), scratch.path("a.bcd"));
+
+    Owned<RvoElemDefine> gone = choice(templateFile, 2);
+    EXPECT_EQ(RvoElement_UpdateDefineValue(job, gone), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(gone), 0);
+}
+
+// In a job that always loads the chosen template, and in one that waits until the host asks.
+TEST_F(FileSettingsTest, ATemplateCanBeReplaced) {
+    constexpr z32s load = 1;
+    Owned<RvoGeomBcd> mesh = gridMesh(20, 10, [](z32s x, z32s y) { return x * y * 0.1; });
+    RvoGeomBcd_SetRange(mesh);
+    for (const char* file : {"a.bcd", "b.bcd"})
+        ASSERT_EQ(RvoGeomBcd_Store(mesh, scratch.path(file).c_str(), 0), 1);
+    RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
+    z32s chosen = 0;
+    for (const z32s waits : {0, 1}) {
+        RvoGlobalParams_SetStoreBcdTemplate(params, 0, waits);
+        Owned<RvoElemDefine> request = makeDefinition(), file = choice(templateFile, chosen);
+        RvoElemDefine_SetKey(request, -8);
+        RvoElemDefine_SetIdent(request, 42);
+        for (const z32s wanted : {1, 2}) {
+            RvoElemDefine_SetIntValue(file, wanted);
+            RvoElemDefine_SetIntValue(request, waits ? load : 0);
+            for (z32s refresh = 0; refresh < 3; ++refresh) {
+                RvoGlobalParams_SetUpdated(params, 0);
+                chosen = RvoElemDefine_IntValue(file);
+                EXPECT_EQ(RvoElement_UpdateTemplateFileParameter(job, file, &chosen), 1);
+                RvoElemDefine_SetIntValue(file, chosen);
+                EXPECT_EQ(RvoElement_UpdateDefineValue(job, file), 1);
+                EXPECT_EQ(RvoElement_UpdateDefineValue(job, request), 1);
+                if (RvoGlobalParams_Updated(params)) RvoElement_GetGlobalConfigValue(job, request);
+            }
+            EXPECT_EQ(chosen, wanted);
+            EXPECT_EQ(RvoGlobalParams_BcdTemplateName(params), scratch.path(wanted == 1 ? "a.bcd" : "b.bcd"));
+            EXPECT_EQ(RvoGlobalParams_StoreBcdTemplate(params), 0);
+        }
+    }
+}
+
+// The settings are written back with every refresh, long after the host has asked.
+TEST_F(FileSettingsTest, OnlyTheChosenFileIsDeleted) {
+    constexpr z32s remove = 3;
+    for (const bool isAnotherLoaded : {false, true}) {
+        for (const char* file : {"a.bcd", "b.bcd", "c.bcd"}) scratch.write(file, "");
+        RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
+        if (isAnotherLoaded) {
+            RvoGeomBcd* mesh = nullptr;
+            ASSERT_EQ(RvoGeomBcd_Construct(&mesh, {}, nullptr), 1);
+            job->TemplateBcdFile.set(mesh, true);
+            RvoGlobalParams_SetBcdTemplateName(params, scratch.path("c.bcd").c_str());
+            ASSERT_TRUE(RvoGlobalParams_TemplateFileExists(params));
+        }
+        RvoGlobalParams_SetStoreBcdTemplate(params, remove, 1);
+        Owned<RvoElemDefine> request = makeDefinition(), file = choice(templateFile, 1);
+        RvoElemDefine_SetKey(request, -8);
+        RvoElemDefine_SetIdent(request, 42);
+        RvoElemDefine_SetIntValue(request, remove);
+        for (z32s refresh = 0; refresh < 5; ++refresh) {
+            z32s chosen = RvoElemDefine_IntValue(file);
+            EXPECT_EQ(RvoElement_UpdateTemplateFileParameter(job, file, &chosen), 1);
+            RvoElemDefine_SetIntValue(file, chosen);
+            EXPECT_EQ(RvoElement_UpdateDefineValue(job, file), 1);
+            EXPECT_EQ(RvoElement_UpdateDefineValue(job, request), 1);
+        }
+        EXPECT_EQ(RvoElemDefine_IntValue(request), 0);
+        EXPECT_EQ(labelsOf(file), (Labels{"Not Used", "b.bcd", "c.bcd"}));
+        EXPECT_EQ(RvoElemDefine_IntValue(file), isAnotherLoaded ? 2 : 0);
+    }
+}
+
+TEST_F(FileSettingsTest, OnlyAConfigurationIsChosenAsCalibrationFile) {
+    scratch.write("a.xml", "no configuration");
+    scratch.write("b.xml", "<Configuration/>");
+    RVOElementInputFiles_Setup(listFiles(job->CalibrationFiles, xml));
+    EXPECT_EQ(RvoGlobalParams_CalibFileCount(params), 2);
+    EXPECT_EQ(choose(calibrationFile, 1), 1);
+    EXPECT_EQ(RvoGlobalParams_CalibFileIndex(params), -1);
+    EXPECT_EQ(RvoGlobalParams_Updated(params), 0);
+
+    EXPECT_EQ(choose(calibrationFile, 2), 1);
+    EXPECT_EQ(RvoGlobalParams_CalibFileIndex(params), 1);
+    EXPECT_EQ(RvoGlobalParams_Updated(params), 1);
+    Owned<RvoElemDefine> definition = choice(calibrationFile);
+    EXPECT_EQ(RvoElement_UpdateCalibrationFileParameter(job, definition), 1);
+    EXPECT_EQ(labelsOf(definition), (Labels{"Use Default", "a.xml", "b.xml"}));
+}
+
+TEST_F(FileSettingsTest, AFolderBringsItsFiles) {
+    for (const char* folder : {"one", "two"}) std::filesystem::create_directory(scratch.path(folder));
+    for (const char* file : {"one/a.png", "two/a.png", "two/b.png"}) scratch.write(file, "");
+    ASSERT_EQ(RVOElementInputDirs_Construct(job->InputDirs.out(), nullptr), 1);
+    RVOElementInputDirs_SetGlobalParams(job->InputDirs, params);
+    RVOElementInputDirs_SetDataPath(job->InputDirs, scratch.path().c_str());
+    RVOElementInputDirs_SetInputFileType(job->InputDirs, png);
+
+    Owned<RvoElemDefine> definition = choice(inputFolder, 2);
+    EXPECT_EQ(RvoElement_UpdateInputDirParameter(job, definition), 1);
+    EXPECT_EQ(labelsOf(definition), (Labels{"Selection", "one", "two"}));
+    EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
+    EXPECT_EQ(RvoElement_ExternalFileCount(job), 2);
+
+    std::filesystem::create_directory(scratch.path("a new one"));
+    EXPECT_EQ(RVOElementInputDirs_Setup(job->InputDirs), 1);
+    EXPECT_EQ(RVOElementInputDirs_CurrentDirIndex(job->InputDirs), 2);
+
+    Owned<RvoElemDefine> count = choice(fileCount);
+    scratch.write("two/c.png", "");
+    EXPECT_EQ(RvoElement_GetInputFileValue(job, count), 1);
+    EXPECT_EQ(RvoElemDefine_IntValue(count), 3);
+    EXPECT_EQ(RvoGlobalParams_Updated(params), 0); // or the host's other changes would be dropped
+}
+
+}
