@@ -54,7 +54,7 @@ void updatePlanes(zArrayList* planes, const zArrayList* points) {
     z16s number = 0;
     for (RvoCalibPlane& plane : itemsOf<RvoCalibPlane>(planes)) {
         plane.planeIndex = number++;
-        if (plane.mode == RvoCalibPlaneMode_Sphere) continue;
+        if (plane.mode == RvoPlaneMode_Sphere) continue;
         const auto isCorner = [&](z32s index) { return index >= 0 && index < corners.count; };
         if (!std::all_of(plane.vertexIndex, plane.vertexIndex + 4, isCorner)) continue;
         zPoint3d32f sum = {};

@@ -1,10 +1,10 @@
 // What the models of calibration bodies have in common: faces, meshes and files. Lengths are millimetres.
 #pragma once
 
-#include "Calibration/RvoCalibPlane.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomFacet.h"
+#include "Utilities/RvoPlaneRecord.h"
 #include "Utilities/XmlRecords.h"
 
 #include <algorithm>

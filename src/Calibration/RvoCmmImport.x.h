@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Calibration/RvoCmmImport.h"
-#include "Filtering/LeastSquares.h"
 #include "Platform/Class.h"
+#include "Utilities/NormalEquations.h"
 
 struct RvoCmmImport : zObject {
     ~RvoCmmImport() { RvoCmmImport_FreeItems(this); }
@@ -51,34 +51,3 @@ struct Deviations {
 
 // The circle that fits points best as seen along a frame's z axis. `centre` lies in the frame's x-y plane.
 bool fitCircle(Items<RvoCmmVertex> points, const RvoTransform3D& frame, zPoint3d64f* centre, z64f* radius);
-
-// Finds n unknowns from equations  sum of terms[i] unknown[i] = value, of which there may be more.
-template <z32s n> class LinearFit {
-public:
-    void add(const z64f (&terms)[n], z64f value) {
-        for (z32s r = 0; r < n; ++r) {
-            right_[r] += terms[r] * value;
-            for (z32s c = 0; c <= r; ++c) matrix_[r][c] += terms[r] * terms[c];
-        }
-    }
-    // False when the equations don't determine all unknowns.
-    bool solve(z64f (&unknowns)[n]) const {
-        z64f scale[n];
-        for (z32s i = 0; i < n; ++i) {
-            if (!(matrix_[i][i] > 0)) return false;
-            scale[i] = std::sqrt(matrix_[i][i]);
-            unknowns[i] = right_[i] / scale[i];
-        }
-        NormalEquations<n> equations;
-        equations.set(n, 1, [&](z32s r, z32s c) { return matrix_[r][c] / (scale[r] * scale[c]); });
-        equations.solve(unknowns);
-        for (z32s i = 0; i < n; ++i) {
-            if (!equations.isDetermined(i)) return false;
-            unknowns[i] /= scale[i];
-        }
-        return true;
-    }
-
-private:
-    z64f matrix_[n][n] = {}, right_[n] = {};
-};

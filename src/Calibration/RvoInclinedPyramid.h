@@ -5,10 +5,10 @@
 // nominal ones, as long as they are in use.
 #pragma once
 
-#include "Calibration/RvoCalibPlane.h"
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomElem.h"
+#include "Utilities/RvoPlaneRecord.h"
 
 struct RvoGlobalParams;
 

@@ -4,10 +4,10 @@
 // have it in the middle. Both are computed on demand; settings that change afterwards don't move them.
 #pragma once
 
-#include "Calibration/RvoCalibPlane.h"
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RvoPlaneRecord.h"
 
 SXL_CLASS(RvoPyramidGrid);
 

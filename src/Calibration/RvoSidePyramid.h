@@ -5,10 +5,10 @@
 // them.
 #pragma once
 
-#include "Calibration/RvoCalibPlane.h"
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomElem.h"
+#include "Utilities/RvoPlaneRecord.h"
 
 struct RvoGlobalParams;
 

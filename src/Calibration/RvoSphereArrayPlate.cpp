@@ -95,7 +95,7 @@ zResult moveElements(Geometry& geometry) {
     const auto items = itemsOf<RvoElementItem*>(geometry.ElementMap.get());
     auto item = items.begin();
     for (const RvoCalibPlane& sphere : itemsOf<RvoCalibPlane>(geometry.CalibrationPlanes.get())) {
-        if (sphere.mode != RvoCalibPlaneMode_Sphere) continue;
+        if (sphere.mode != RvoPlaneMode_Sphere) continue;
         while (item != items.end() && (!*item || RvoElementItem_Command(*item) != sphereCommand)) ++item;
         if (item == items.end()) break;
         RvoCoordinate place = RvoElementItem_Coordinate(*item);
@@ -125,7 +125,7 @@ template <class Xml> void describePlate(Xml& xml, RvoSphereArrayPlate::Settings&
 
 template <class Xml> void describePlane(Xml& xml, RvoCalibPlane& plane) {
     describeValues(xml, "Mode", plane.mode, "X", plane.point.x, "Y", plane.point.y, "Z", plane.point.z);
-    if (plane.mode == RvoCalibPlaneMode_Sphere)
+    if (plane.mode == RvoPlaneMode_Sphere)
         describeValues(xml, "Radius", plane.radius);
     else
         describeValues(xml, "nx", plane.normal.x, "ny", plane.normal.y, "nz", plane.normal.z);

@@ -113,7 +113,7 @@ private:
 
 // ---- the body
 
-bool isSphere(const RvoCalibPlane& plane) { return plane.mode == RvoCalibPlaneMode_Sphere; }
+bool isSphere(const RvoCalibPlane& plane) { return plane.mode == RvoPlaneMode_Sphere; }
 
 // The first three planes that meet in a corner.
 struct Corner {

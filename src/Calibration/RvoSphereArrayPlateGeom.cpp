@@ -60,7 +60,7 @@ private:
 
     zResult addSphere(zPoint3d32f centre) {
         RvoCalibPlane sphere;
-        sphere.mode = RvoCalibPlaneMode_Sphere;
+        sphere.mode = RvoPlaneMode_Sphere;
         sphere.radius = plate_.SphereRadius;
         sphere.point = toDouble(centre);
         std::fill_n(sphere.vertexIndex, 4, z32s(zArrayList_Count(geometry_.VertexRefPoints)));
@@ -118,7 +118,7 @@ zResult RvoSphereArrayPlate_CreateMeshNetwork(RvoSphereArrayPlate* body) {
     TRY(RvoSphereArrayPlate_CreateCalibrationPlanes(body));
     TRY(body->mesh.renew());
     for (const RvoCalibPlane& plane : itemsOf<RvoCalibPlane>(body->geometry.NominalPlanes.get())) {
-        if (plane.mode == RvoCalibPlaneMode_Sphere) continue;
+        if (plane.mode == RvoPlaneMode_Sphere) continue;
         const auto& corner = plane.vertexIndex;
         TRY(body->mesh.add({corner[0], corner[1], corner[2]}, toFloat(plane.normal)));
         TRY(body->mesh.add({corner[0], corner[2], corner[3]}, toFloat(plane.normal)));

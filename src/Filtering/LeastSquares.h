@@ -4,7 +4,7 @@
 // give the whole system of equations. It stays well-conditioned for high orders, and far from the origin.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Utilities/NormalEquations.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,43 +91,6 @@ public:
 
 private:
     z64f centre_ = 0, halfWidth_ = 1;
-};
-
-// The equations of a fit, whose terms are sorted from the plainest to the finest. Terms that the samples
-// can't tell from those before them get the factor 0.
-template <z32s limit> class NormalEquations {
-public:
-    // product(r, c) is the weighted sum of term r times term c over the samples, `weight` that of the
-    // samples.
-    template <class Product> void set(z32s terms, z64f weight, Product&& product) {
-        terms_ = terms;
-        for (z32s r = 0; r < terms; ++r)
-            for (z32s c = 0; c <= r; ++c) {
-                z64f rest = product(r, c);
-                for (z32s k = 0; k < c; ++k) rest -= rows_[r][k] * rows_[c][k];
-                if (c == r)
-                    rows_[r][r] = rest > weight * 1e-12 ? std::sqrt(rest) : 0;
-                else
-                    rows_[r][c] = isDetermined(c) ? rest / rows_[c][c] : 0;
-            }
-    }
-    bool isDetermined(z32s term) const { return rows_[term][term] > 0; }
-
-    // Replaces the weighted sums of term times value by the factors of the terms.
-    void solve(z64f* sums) const {
-        for (z32s r = 0; r < terms_; ++r) {
-            for (z32s c = 0; c < r; ++c) sums[r] -= rows_[r][c] * sums[c];
-            sums[r] = isDetermined(r) ? sums[r] / rows_[r][r] : 0;
-        }
-        for (z32s c = terms_ - 1; c >= 0; --c) {
-            for (z32s r = c + 1; r < terms_; ++r) sums[c] -= rows_[r][c] * sums[r];
-            sums[c] = isDetermined(c) ? sums[c] / rows_[c][c] : 0;
-        }
-    }
-
-private:
-    z32s terms_ = 0;
-    z64f rows_[limit][limit];
 };
 
 // A polynomial in one position.

@@ -76,13 +76,14 @@ zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
         const z16s number = z16s(zArrayList_Count(planes) + 1);
         numbers[&segment - run.segments.data()] = number;
         const RvoPlaneParam plane = {.normal = segment.normal,
-                                     .centre = segment.centre,
-                                     .majorAxis = segment.majorAxis,
-                                     .minorAxis = segment.minorAxis,
-                                     .angle = segment.angle,
-                                     .kind = &segment == largest ? 0 : 7,
-                                     .number = z16u(number),
-                                     .pixelCount = z64f(segment.pixels)};
+                                     .point = segment.centre,
+                                     .extentMajor = segment.majorAxis,
+                                     .extentMinor = segment.minorAxis,
+                                     .extentAngle = segment.angle,
+                                     .mode =
+                                         &segment == largest ? RvoPlaneMode_Largest : RvoPlaneMode_Measured,
+                                     .planeIndex = number,
+                                     .regionSize = z64f(segment.pixels)};
         TRY(zArrayList_Add(planes, &plane));
     }
     TRY(run.inRows([&](z64s begin, z64s end) -> zResult {

@@ -1,29 +1,13 @@
 // Splits the height map of an item's surface data into planes.
 //
-// The planes go into the item's extra parameters. Afterwards the surface's mask tells for each pixel which
+// The planes go into the item's extra parameters, as RvoPlaneParam. Afterwards the surface's mask tells for each pixel which
 // plane it belongs to: the index in that list + 1, or 0 for none.
 #pragma once
 
 #include "Platform/Declare.h"
+#include "Utilities/RvoPlaneRecord.h"
 
 struct RvoElementItem;
-
-// A plane in the item's extra parameters.
-struct RvoPlaneParam {
-    zPoint3d64f normal; // of length 1, z above 0
-    zPoint3d64f centre; // mm
-    z64f majorAxis;     // of the ellipse with the moments of the plane's pixels, mm
-    z64f minorAxis;
-    z64f angle; // of the major axis, degrees from 0 to below 180
-    z8u reserved72[80];
-    z32s kind;   // 0 for the largest plane, 7 for the others
-    z16u number; // index in the list + 1
-    z8u reserved158[2];
-    z64f pixelCount;
-    z8u reserved168[24];
-};
-static_assert(sizeof(RvoPlaneParam) == 192 && offsetof(RvoPlaneParam, kind) == 152 &&
-              offsetof(RvoPlaneParam, pixelCount) == 160);
 
 // A truncated pyramid on a base plane, in the item's extra parameters. Its sides look toward -y, +x, +y and
 // -x.

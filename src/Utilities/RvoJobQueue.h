@@ -30,12 +30,7 @@ SXL_API z64s RvoJobQueue_ThreadCount(RvoJobQueue* queue);
 SXL_API z32s RvoJobQueue_Count(RvoJobQueue* queue); // jobs that haven't returned yet
 SXL_API zResult RvoJobQueue_Status(RvoJobQueue* queue);
 
-// Cuts [first, last) into one band for each job and calls work(begin, end) for every band that isn't empty:
-//
-//     return runInBands(queue, jobs, 0, map.rows, [&](z64s begin, z64s end) -> zResult {
-//         ...
-//     });
-//
+// Cuts [first, last) into one band for each job and calls work(begin, end) for every band that isn't empty.
 // Without a queue, or with fewer than two jobs, it is one call for the whole range on this thread. Work that
 // keeps something for each job takes the job's number as a third argument.
 template <class Work> zResult runInBands(RvoJobQueue* queue, z64s jobs, z64s first, z64s last, Work&& work) {
@@ -58,4 +53,22 @@ template <class Work> zResult runInBands(RvoJobQueue* queue, z64s jobs, z64s fir
         &runBand, z64u(jobs));
     if (status != 1) RvoJobQueue_End(queue); // jobs that still run need runBand
     return status;
+}
+
+// The usual loop over large data: 0 to count - 1 in one band for each worker. Work with one argument is
+// called for each of them, and can't fail.
+//
+//     return runInBands(queue, map.rows, [&](z64s begin, z64s end) -> zResult {
+//         ...
+//     });
+//     return runInBands(queue, map.rows, [&](z64s y) { ... });
+template <class Work> zResult runInBands(RvoJobQueue* queue, z64s count, Work&& work) {
+    const z64s jobs = RvoJobQueue_ThreadCount(queue);
+    if constexpr (std::is_invocable_v<Work&, z64s>)
+        return runInBands(queue, jobs, 0, count, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) work(i);
+            return 1;
+        });
+    else
+        return runInBands(queue, jobs, 0, count, work);
 }

@@ -3,7 +3,7 @@
 
 #include "Calibration/BodyChecks.h"
 
-#include "Calibration/RvoCalibPlane.h"
+#include "Utilities/RvoPlaneRecord.h"
 
 using Plane = RvoCalibPlaneParams;
 

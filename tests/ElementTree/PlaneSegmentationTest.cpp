@@ -39,11 +39,11 @@ TEST(PlaneSegmentation, FindsTheSidesOfARoof) {
         ASSERT_EQ(planes.count, 2);
         const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
         for (const RvoPlaneParam& plane : planes) {
-            const z64f x = plane.centre.x - offset.x, side = x < ridge ? -1 : 1;
+            const z64f x = plane.point.x - offset.x, side = x < ridge ? -1 : 1;
             EXPECT_NEAR(plane.normal.x / plane.normal.z, side * slope, 0.0005);
             EXPECT_NEAR(plane.normal.y, 0, 0.0005);
-            EXPECT_NEAR(plane.centre.z - offset.z, -slope * std::abs(x - ridge), 0.0005);
-            EXPECT_EQ(mask.at(151, side < 0 ? 50 : 350), plane.number);
+            EXPECT_NEAR(plane.point.z - offset.z, -slope * std::abs(x - ridge), 0.0005);
+            EXPECT_EQ(mask.at(151, side < 0 ? 50 : 350), plane.planeIndex);
         }
     }
 }

@@ -72,7 +72,7 @@ public:
     // The true plane that a found one is nearest to, seen from its centre.
     const TruePlane& truthOf(const RvoPlaneParam& plane) const {
         const auto distance = [&](const TruePlane& t) {
-            const zPoint3d64f centre = plane.centre - offset;
+            const zPoint3d64f centre = plane.point - offset;
             return std::abs(centre.z - t.at(centre.x, centre.y)) +
                    std::abs(plane.normal.x / plane.normal.z + t.slopeX) +
                    std::abs(plane.normal.y / plane.normal.z + t.slopeY);
@@ -127,17 +127,17 @@ void expectTruth(const Scene& scene, const Scan& scan, z64u planeCount) {
     const Map<z32s> heights = scene.surface.heights();
     z64s largest = 0;
     for (const RvoPlaneParam& plane : found) {
-        SCOPED_TRACE(plane.number);
-        EXPECT_EQ(plane.number, &plane - found.data + 1);
+        SCOPED_TRACE(plane.planeIndex);
+        EXPECT_EQ(plane.planeIndex, &plane - found.data + 1);
         const TruePlane& truth = scene.truthOf(plane);
         const z32s index = z32s(&truth - scene.planes.data());
-        const zPoint3d64f centre = plane.centre - offset;
+        const zPoint3d64f centre = plane.point - offset;
         z64f count = 0, right = 0, trueCount = 0, squares = 0;
         zPoint64f spread = {};
         for (z64s y = 0; y < mask.rows; ++y)
             for (z64s x = 0; x < mask.columns; ++x) {
                 trueCount += scene.truth[z64u(y * mask.columns + x)] == index;
-                if (mask.at(y, x) != plane.number) continue;
+                if (mask.at(y, x) != plane.planeIndex) continue;
                 const z64f mmX = z64f(x) * scale.x - centre.x, mmY = z64f(y) * scale.y - centre.y;
                 const z64f fitted = centre.z - (plane.normal.x * mmX + plane.normal.y * mmY) / plane.normal.z;
                 ++count;
@@ -146,15 +146,15 @@ void expectTruth(const Scene& scene, const Scan& scan, z64u planeCount) {
                 spread.x += mmX * mmX;
                 spread.y += mmY * mmY;
             }
-        EXPECT_EQ(plane.pixelCount, count);
+        EXPECT_EQ(plane.regionSize, count);
         EXPECT_GT(right, 0.95 * count);
         EXPECT_GT(right, 0.95 * trueCount);
         largest = std::max(largest, z64s(count));
 
         // A long plane's ellipse has four times the deviation of its pixels.
-        if (std::abs(plane.angle - 90) < 0.5) {
-            EXPECT_NEAR(plane.majorAxis, 4 * std::sqrt(spread.y / count), 0.01);
-            EXPECT_NEAR(plane.minorAxis, 4 * std::sqrt(spread.x / count), 0.01);
+        if (std::abs(plane.extentAngle - 90) < 0.5) {
+            EXPECT_NEAR(plane.extentMajor, 4 * std::sqrt(spread.y / count), 0.01);
+            EXPECT_NEAR(plane.extentMinor, 4 * std::sqrt(spread.x / count), 0.01);
         }
 
         const z64f error = (8 * scan.noise / std::sqrt(count) + 0.05) * scale.z;
@@ -164,7 +164,7 @@ void expectTruth(const Scene& scene, const Scan& scan, z64u planeCount) {
         EXPECT_NEAR(lengthOf(plane.normal), 1, 1e-12);
         EXPECT_NEAR(std::sqrt(squares / count), scan.noise, 0.12 * scan.noise + 0.3);
     }
-    for (const RvoPlaneParam& plane : found) EXPECT_EQ(plane.kind, z64s(plane.pixelCount) == largest ? 0 : 7);
+    for (const RvoPlaneParam& plane : found) EXPECT_EQ(plane.mode, z64s(plane.regionSize) == largest ? 0 : 7);
     for (const z16s label : itemsOf<z16s>(RVOElementSurfaceData_MaskMap(scene.surface.data)))
         ASSERT_TRUE(label >= 0 && label <= found.count);
 }
@@ -221,7 +221,7 @@ TEST(SegmentPlanes, KnowsPartsOfOnePlane) {
                 heights.at(y, x) += z32s((x - 300) * (x - 300) / 900); // 100 steps
         ASSERT_EQ((all ? RvoSegmentPlanes_RunAll : RvoSegmentPlanes_Run)(bent.tool, bent.item), 1);
         ASSERT_EQ(bent.found().count, 1);
-        EXPECT_EQ(bent.found()[0].pixelCount, rows * columns);
+        EXPECT_EQ(bent.found()[0].regionSize, rows * columns);
         EXPECT_NEAR(bent.found()[0].normal.x, 0, 0.001);
     }
 }
@@ -250,8 +250,8 @@ TEST(SegmentPlanes, ToleranceOnlyAddsPixels) {
         ASSERT_EQ(scene.found().count, 1);
         const RvoPlaneParam& plane = scene.found()[0];
         const z64s bumps = std::count(scene.truth.begin(), scene.truth.end(), 1);
-        EXPECT_NEAR(plane.pixelCount, z64f(rows * columns - (tolerance > 0 ? 0 : bumps)), 20);
-        EXPECT_NEAR(plane.centre.z, offset.z, 0.0001);
+        EXPECT_NEAR(plane.regionSize, z64f(rows * columns - (tolerance > 0 ? 0 : bumps)), 20);
+        EXPECT_NEAR(plane.point.z, offset.z, 0.0001);
         EXPECT_NEAR(plane.normal.x, 0, 0.0001);
     }
 }
@@ -391,7 +391,7 @@ TEST(SegmentPlanes, LeavesOutCornersWithoutASide) {
     const z16s top = z16s(found[0].top);
     EXPECT_EQ(scene.surface.mask().at(z64s(8.8 / scale.y), z64s(6 / scale.x)), top);
     EXPECT_NEAR(found[0].centre.z - offset.z,
-                planes[1].at(found[0].centre.x - offset.x, found[0].centre.y - offset.y), 0.001);
+                planes[1].at(found[0].centre.x - offset.x, found[0].point.y - offset.y), 0.001);
 }
 
 }
