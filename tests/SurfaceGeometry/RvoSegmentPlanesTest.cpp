@@ -391,7 +391,7 @@ TEST(SegmentPlanes, LeavesOutCornersWithoutASide) {
     const z16s top = z16s(found[0].top);
     EXPECT_EQ(scene.surface.mask().at(z64s(8.8 / scale.y), z64s(6 / scale.x)), top);
     EXPECT_NEAR(found[0].centre.z - offset.z,
-                planes[1].at(found[0].centre.x - offset.x, found[0].point.y - offset.y), 0.001);
+                planes[1].at(found[0].centre.x - offset.x, found[0].centre.y - offset.y), 0.001);
 }
 
 }
