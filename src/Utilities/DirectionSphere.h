@@ -8,6 +8,39 @@
 #include <cmath>
 #include <numbers>
 
+// Splits each triangle of a closed surface into four, at points that middle(a, b) gives for the ends of an
+// edge. The parts of triangle t are 4t to 4t + 3: the middle one, then those at its corners b, c and a. At
+// most six edges meet in a point, and so it stays.
+template <class Triangle, class Middle>
+zResult splitTriangles(Buffer<zPoint3d64f>& points, Buffer<Triangle>& triangles, Middle&& middle) {
+    struct Edges { // from a point to those with higher numbers
+        z32s count = 0;
+        z32s other[6] = {}, middle[6] = {};
+    };
+    Buffer<Edges> edges;
+    Buffer<Triangle> parts;
+    TRY(edges.allocate(points.size()));
+    TRY(parts.reserve(triangles.size() * 4));
+    TRY(points.reserve(points.size() + triangles.size() * 3 / 2));
+    const auto split = [&](z32s a, z32s b) {
+        Edges& known = edges[std::min(a, b)];
+        const z32s other = std::max(a, b);
+        for (z32s i = 0; i < known.count; ++i)
+            if (known.other[i] == other) return known.middle[i];
+        const z32s number = z32s(points.size());
+        points.append(middle(points[a], points[b])); // there is room
+        known.other[known.count] = other;
+        return known.middle[known.count++] = number;
+    };
+    for (const auto [a, b, c] : triangles) {
+        const z32s ab = split(a, b), ac = split(a, c), bc = split(b, c);
+        for (const Triangle& part : {Triangle{bc, ac, ab}, {ab, b, bc}, {ac, bc, c}, {a, ab, ac}})
+            TRY(parts.append(part));
+    }
+    triangles = std::move(parts);
+    return 1;
+}
+
 // An icosahedron whose triangles are split into four, level by level, with all corners on the unit sphere:
 // 10 * 4^levels + 2 directions and 20 * 4^levels triangles. Levels 4 to 7 have steps of 4.3, 2.2, 1.1 and 0.5
 // degrees. Direction 0 is +z, and direction 11 -z.
@@ -27,8 +60,7 @@ public:
     zResult build(z32s levels); // 0 to 8
 
     const Buffer<zPoint3d32f>& directions() const { return directions_; }
-    // Three directions each, counter-clockwise seen from outside. Triangle t of a level has its parts in the
-    // places 4t to 4t + 3 of the next one, the middle one first.
+    // Three directions each, counter-clockwise seen from outside; in the order of splitTriangles.
     const Buffer<zPoint3d32s>& triangles() const { return triangles_; }
     const Ring& around(z32s direction) const { return rings_[direction]; }
     SecondRing secondAround(z32s direction) const; // the neighbours' other neighbours
@@ -37,7 +69,6 @@ public:
     z32s nearest(zPoint3d32f vector, z32s start) const;
 
 private:
-    zResult splitTriangles(Buffer<zPoint3d64f>& points);
     zResult linkNeighbours();
 
     Buffer<zPoint3d32f> directions_;
@@ -93,12 +124,6 @@ inline zPoint3d64f cornerOf(z32s index) {
     return {radius * std::cos(angle), radius * std::sin(angle), isLower ? -z : z};
 }
 
-// The middles of edges, found again from the edge's other side. An edge stands with its lower end.
-struct EdgeMiddles {
-    z32s count = 0;
-    z32s other[6] = {}, middle[6] = {};
-};
-
 inline z32f dot(zPoint3d32f a, zPoint3d32f b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 
 }
@@ -111,35 +136,13 @@ inline zResult DirectionSphere::build(z32s levels) {
     for (z32s i = 0; i < 12; ++i) TRY(points.append(directionSphere::cornerOf(i)));
     triangles_.clear();
     for (const zPoint3d32s& triangle : directionSphere::icosahedron) TRY(triangles_.append(triangle));
-    for (z32s level = 0; level < levels; ++level) TRY(splitTriangles(points));
+    for (z32s level = 0; level < levels; ++level)
+        TRY(splitTriangles(points, triangles_,
+                           [](zPoint3d64f a, zPoint3d64f b) { return normalized(a + b); }));
 
     TRY(directions_.allocate(points.size()));
     std::transform(points.begin(), points.end(), directions_.begin(), toFloat);
     return linkNeighbours();
-}
-
-inline zResult DirectionSphere::splitTriangles(Buffer<zPoint3d64f>& points) {
-    Buffer<directionSphere::EdgeMiddles> middles;
-    Buffer<zPoint3d32s> parts;
-    TRY(middles.allocate(points.size()));
-    TRY(parts.reserve(triangles_.size() * 4));
-    const auto middleOf = [&](z32s a, z32s b) {
-        directionSphere::EdgeMiddles& known = middles[std::min(a, b)];
-        const z32s other = std::max(a, b);
-        for (z32s i = 0; i < known.count; ++i)
-            if (known.other[i] == other) return known.middle[i];
-        const z32s middle = z32s(points.size());
-        points.append(normalized(points[a] + points[b])); // there is room
-        known.other[known.count] = other;
-        return known.middle[known.count++] = middle;
-    };
-    for (const auto [a, b, c] : triangles_) {
-        const z32s ab = middleOf(a, b), ac = middleOf(a, c), bc = middleOf(b, c);
-        for (const zPoint3d32s& part : {zPoint3d32s{bc, ac, ab}, {ab, b, bc}, {ac, bc, c}, {a, ab, ac}})
-            TRY(parts.append(part));
-    }
-    triangles_ = std::move(parts);
-    return 1;
 }
 
 inline zResult DirectionSphere::linkNeighbours() {

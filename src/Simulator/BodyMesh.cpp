@@ -1,0 +1,286 @@
+#include "Simulator/BodyMesh.h"
+
+#include "Platform/Numbers.h"
+#include "Utilities/AngleTable.h"
+#include "Utilities/DirectionSphere.h"
+#include "Utilities/Vector.h"
+
+// ---- rings
+
+zResult BodyMesh::addFacets(std::span<const RvoBcdFacet> more) {
+    for (const RvoBcdFacet& facet : more) TRY(facets.append(facet));
+    return 1;
+}
+
+zResult BodyMesh::addRing(z32s sixths, z64f radius, z64f height) {
+    const Ring ring = {z32s(vertices.size()), sixths > 0 ? 6 * sixths : 1};
+    if (ring.count == 1) {
+        TRY(vertices.append({0, 0, height}));
+    } else {
+        if (directions_.size() != ring.count) {
+            TRY(directions_.allocate(ring.count));
+            fillDirections(directions_.data(), ring.count);
+        }
+        for (const auto [x, y] : directions_) TRY(vertices.append({radius * x, radius * y, height}));
+    }
+    if (last_.count > 0) TRY(join(last_, ring));
+    last_ = ring;
+    return 1;
+}
+
+// Goes around both rings, always to the nearer next vertex.
+zResult BodyMesh::join(Ring lower, Ring upper) {
+    const z64s below = lower.count > 1 ? lower.count : 0, above = upper.count > 1 ? upper.count : 0;
+    for (z32s i = 0, k = 0; i < below || k < above;) {
+        const z32s a = lower.at(i), b = upper.at(k);
+        if (k == above || (i < below && (i + 1) * above <= (k + 1) * below))
+            TRY(facets.append({a, lower.at(++i), b}));
+        else
+            TRY(facets.append({a, upper.at(++k), b}));
+    }
+    return 1;
+}
+
+zResult BodyMesh::addDiscOutwards(z32s sixths, z64f radius, z64f height) {
+    for (z32s ring = 0; ring <= sixths; ++ring) TRY(addRing(ring, radius * ring / sixths, height));
+    return 1;
+}
+zResult BodyMesh::addDiscInwards(z32s sixths, z64f radius, z64f height) {
+    for (z32s ring = sixths; ring >= 0; --ring) TRY(addRing(ring, radius * ring / sixths, height));
+    return 1;
+}
+
+// ---- volume
+
+z64f BodyMesh::volume() const {
+    z64f sum = 0;
+    for (const auto [a, b, c] : facets) sum += dot(vertices[a], cross(vertices[b], vertices[c]));
+    return sum / 6;
+}
+
+void BodyMesh::scaleToVolume(z64f wanted) {
+    const z64f scale = 1 + (wanted - volume()) / (6 * wanted);
+    for (zPoint3d64f& vertex : vertices) vertex = scale * vertex;
+}
+
+// ---- grids
+
+GridSide::GridSide(z64f size, z64f density)
+    : half(size / 2), count(2 * std::clamp(roundInt32(density * half), 0, 5000) + 3) {}
+
+namespace {
+
+// The facets between vertices that vertexAt(u, v) numbers; u, v and the way out are right-handed.
+template <class VertexAt> zResult addGrid(BodyMesh& body, z32s countU, z32s countV, VertexAt&& vertexAt) {
+    for (z32s v = 0; v + 1 < countV; ++v)
+        for (z32s u = 0; u + 1 < countU; ++u) {
+            const z32s a = vertexAt(u, v), c = vertexAt(u + 1, v + 1);
+            TRY(body.facets.append({a, vertexAt(u + 1, v), c}));
+            TRY(body.facets.append({a, c, vertexAt(u, v + 1)}));
+        }
+    return 1;
+}
+
+}
+
+zResult makeRectangle(BodyMesh& body, const GridSide& x, const GridSide& y) {
+    for (z32s j = 0; j < y.count; ++j)
+        for (z32s i = 0; i < x.count; ++i) TRY(body.vertices.append({x.at(i), y.at(j), 0}));
+    return addGrid(body, x.count, y.count, [&](z32s i, z32s j) { return j * x.count + i; });
+}
+
+zResult makeBox(BodyMesh& body, const GridSide& x, const GridSide& y, const GridSide& z) {
+    // The top and the bottom have whole layers of vertices, the layers between them only their outline.
+    const z32s lastX = x.count - 1, lastY = y.count - 1, lastZ = z.count - 1;
+    const z32s layer = x.count * y.count, outline = 2 * (lastX + lastY);
+    const auto vertexAt = [=](z32s i, z32s j, z32s k) {
+        if (k == 0) return j * (lastX + 1) + i;
+        const z32s before = layer + (k - 1) * outline;
+        if (k == lastZ) return before + j * (lastX + 1) + i;
+        if (j == 0) return before + i;
+        if (i == lastX) return before + lastX + j;
+        return before + (j == lastY ? 2 * lastX + lastY - i : outline - j);
+    };
+    TRY(body.vertices.allocate(2 * layer + (lastZ - 1) * z64s(outline)));
+    for (z32s k = 0; k <= lastZ; ++k)
+        for (z32s j = 0; j <= lastY; ++j) {
+            const z32s step = k % lastZ == 0 || j % lastY == 0 ? 1 : lastX;
+            for (z32s i = 0; i <= lastX; i += step)
+                body.vertices[vertexAt(i, j, k)] = {x.at(i), y.at(j), z.at(k)};
+        }
+
+    TRY(addGrid(body, x.count, y.count, [=](z32s i, z32s j) { return vertexAt(i, j, lastZ); }));
+    TRY(addGrid(body, y.count, x.count, [=](z32s j, z32s i) { return vertexAt(i, j, 0); }));
+    TRY(addGrid(body, y.count, z.count, [=](z32s j, z32s k) { return vertexAt(lastX, j, k); }));
+    TRY(addGrid(body, z.count, y.count, [=](z32s k, z32s j) { return vertexAt(0, j, k); }));
+    TRY(addGrid(body, z.count, x.count, [=](z32s k, z32s i) { return vertexAt(i, lastY, k); }));
+    return addGrid(body, x.count, z.count, [=](z32s i, z32s k) { return vertexAt(i, 0, k); });
+}
+
+// ---- round bodies
+
+zResult makeFrustum(BodyMesh& body, z64f bottomRadius, z64f topRadius, z64f height, z32s sixths, z32s rings) {
+    TRY(body.addDiscOutwards(sixths, bottomRadius, -height / 2));
+    for (z32s i = 1; i + 1 < rings; ++i) {
+        const z64f share = z64f(i) / (rings - 1);
+        TRY(body.addRing(sixths, bottomRadius + (topRadius - bottomRadius) * share, height * (share - 0.5)));
+    }
+    return body.addDiscInwards(sixths, topRadius, height / 2);
+}
+
+zResult makeCone(BodyMesh& body, z64f radius, z64f height, z32s sixths) {
+    TRY(body.addDiscOutwards(sixths, radius, -height / 2));
+    for (z32s ring = sixths - 1; ring >= 0; --ring) {
+        const z64f share = z64f(ring) / sixths;
+        TRY(body.addRing(ring, radius * share, height * (0.5 - share)));
+    }
+    return 1;
+}
+
+zResult makeSphere(BodyMesh& body, z64f radius, z32s levels) {
+    DirectionSphere sphere;
+    TRY(sphere.build(levels));
+    for (const zPoint3d32f& direction : sphere.directions())
+        TRY(body.vertices.append(radius * normalized(toDouble(direction))));
+    for (const auto [a, b, c] : sphere.triangles()) TRY(body.facets.append({a, b, c}));
+    return 1;
+}
+
+zResult makeBowl(BodyMesh& body, z64f radius, z32s levels) {
+    BodyMesh sphere;
+    TRY(makeSphere(sphere, radius, levels));
+    Buffer<z32s> numbers; // from 1
+    TRY(numbers.allocate(sphere.vertices.size()));
+    const auto isBelow = [&](z32s vertex) { return sphere.vertices[vertex].z <= 0; };
+    for (const auto [a, b, c] : sphere.facets) {
+        if (!isBelow(a) || !isBelow(b) || !isBelow(c)) continue;
+        for (const z32s vertex : {a, b, c}) {
+            if (numbers[vertex] > 0) continue;
+            TRY(body.vertices.append(sphere.vertices[vertex]));
+            numbers[vertex] = z32s(body.vertices.size());
+        }
+        TRY(body.facets.append({numbers[a] - 1, numbers[c] - 1, numbers[b] - 1}));
+    }
+    return 1;
+}
+
+// ---- flat sides
+
+namespace {
+
+// A width of 0 makes corners coincide.
+void joinEqualCorners(BodyMesh& body) {
+    const auto first = [&](z32s vertex) {
+        z32s i = 0;
+        while (lengthOf(body.vertices[i] - body.vertices[vertex]) > 0) ++i;
+        return i;
+    };
+    z64s count = 0;
+    for (const auto [a, b, c] : body.facets) {
+        const RvoBcdFacet joined = {first(a), first(b), first(c)};
+        if (joined.a != joined.b && joined.b != joined.c && joined.c != joined.a)
+            body.facets[count++] = joined;
+    }
+    body.facets.resize(count); // never grows
+}
+
+}
+
+zResult makeTetrahedron(BodyMesh& body, z64f edge, z32s levels) {
+    const z64f h = edge / std::sqrt(8.0); // four corners of a cube
+    for (const zPoint3d64f& corner : {zPoint3d64f{-h, -h, -h}, {h, h, -h}, {h, -h, h}, {-h, h, h}})
+        TRY(body.vertices.append(corner));
+    TRY(body.addFacets({{{0, 1, 2}, {1, 3, 2}, {0, 2, 3}, {0, 3, 1}}}));
+    const auto middle = [](zPoint3d64f a, zPoint3d64f b) { return 0.5 * (a + b); };
+    for (z32s level = 0; level < levels; ++level) TRY(splitTriangles(body.vertices, body.facets, middle));
+    return 1;
+}
+
+zResult makePrism(BodyMesh& body, z32s corners, z64f radius, z64f height) {
+    const z32s bottom = 2 * corners, top = bottom + 1; // the middles of the ends
+    for (const z64f z : {-height / 2, height / 2})
+        for (z32s i = 0; i < corners; ++i) {
+            const z64f angle = std::numbers::pi * (2 * i + 1) / corners;
+            TRY(body.vertices.append({radius * std::cos(angle), radius * std::sin(angle), z}));
+        }
+    for (const z64f z : {-height / 2, height / 2}) TRY(body.vertices.append({0, 0, z}));
+    for (z32s a = 0; a < corners; ++a) {
+        const z32s b = (a + 1) % corners, c = a + corners, d = b + corners;
+        TRY(body.addFacets({{{bottom, b, a}, {top, c, d}, {a, b, c}, {b, d, c}}}));
+    }
+    return 1;
+}
+
+zResult makeFrame(BodyMesh& body, zPoint3d64f size, z64f openingX, z64f openingY) {
+    for (const z64f z : {-size.z / 2, size.z / 2})
+        for (const auto [x, y] : {zPoint64f{openingX / 2, openingY / 2}, {size.x / 2, size.y / 2}})
+            for (const auto& corner : {zPoint3d64f{-x, -y, z}, {x, -y, z}, {x, y, z}, {-x, y, z}})
+                TRY(body.vertices.append(corner));
+    for (z32s i = 0; i < 4; ++i) {
+        const z32s next = (i + 1) % 4, inner = i, innerNext = next, outer = 4 + i, outerNext = 4 + next;
+        const auto addQuad = [&](z32s a, z32s b, z32s c, z32s d) {
+            return body.addFacets({{{a, b, c}, {a, c, d}}});
+        };
+        TRY(addQuad(inner, innerNext, outerNext, outer));                 // bottom
+        TRY(addQuad(outer + 8, outerNext + 8, innerNext + 8, inner + 8)); // top
+        TRY(addQuad(innerNext, inner, inner + 8, innerNext + 8));         // opening
+        TRY(addQuad(outer, outerNext, outerNext + 8, outer + 8));         // outside
+    }
+    return 1;
+}
+
+zResult makePyramid(BodyMesh& body, z64f bottomWidth, z64f topWidth, z64f height) {
+    const z64f a = bottomWidth / 2, b = topWidth / 2;
+    for (const auto& corner : {zPoint3d64f{-a, -a, 0},
+                               {a, -a, 0},
+                               {a, a, 0},
+                               {-a, a, 0},
+                               zPoint3d64f{-b, -b, height},
+                               {b, -b, height},
+                               {b, b, height},
+                               {-b, b, height}})
+        TRY(body.vertices.append(corner));
+    TRY(body.addFacets({{{0, 2, 1},
+                         {0, 3, 2},
+                         {0, 1, 5},
+                         {0, 5, 4},
+                         {1, 2, 6},
+                         {1, 6, 5},
+                         {3, 6, 2},
+                         {3, 7, 6},
+                         {0, 7, 3},
+                         {0, 4, 7},
+                         {4, 5, 6},
+                         {4, 6, 7}}}));
+    joinEqualCorners(body);
+    return 1;
+}
+
+zResult makeSixPyramids(BodyMesh& body, z64f bottomWidth, z64f topWidth, z64f height) {
+    const z64f a = bottomWidth / 2, b = topWidth / 2, c = a + height;
+    for (z32s corner = 0; corner < 8; ++corner)
+        TRY(body.vertices.append({corner & 1 ? a : -a, corner & 2 ? a : -a, corner & 4 ? a : -a}));
+    // Side by side: u and v lie in the side, and u, v and the way out are right-handed.
+    for (z32s axis = 0; axis < 3; ++axis)
+        for (const z32s sign : {1, -1}) {
+            const z32s u = (axis + (sign > 0 ? 1 : 2)) % 3, v = (axis + (sign > 0 ? 2 : 1)) % 3;
+            const z32s top = z32s(body.vertices.size());
+            z32s foot[4];
+            for (z32s i = 0; i < 4; ++i) {
+                const bool highU = i == 1 || i == 2, highV = i >= 2;
+                z64f corner[3];
+                corner[axis] = sign * c;
+                corner[u] = highU ? b : -b;
+                corner[v] = highV ? b : -b;
+                TRY(body.vertices.append({corner[0], corner[1], corner[2]}));
+                foot[i] = (sign > 0) << axis | highU << u | highV << v;
+            }
+            for (z32s i = 0; i < 4; ++i) {
+                const z32s next = (i + 1) % 4;
+                TRY(body.addFacets({{{foot[i], foot[next], top + next}, {foot[i], top + next, top + i}}}));
+            }
+            TRY(body.addFacets({{{top, top + 1, top + 2}, {top, top + 2, top + 3}}}));
+        }
+    joinEqualCorners(body);
+    return 1;
+}
