@@ -93,13 +93,17 @@ zResult RvoSimulator_Clear(RvoSimulator* simulator) {
     return 1;
 }
 
+zResult makeScene(RvoSimulator* simulator) {
+    if (simulator->bcdFile.isOwned()) return 1;
+    RvoGeomBcd* scene = nullptr;
+    TRY(RvoGeomBcd_Construct(&scene, simulator->meshSettings, nullptr));
+    simulator->bcdFile.set(scene, true);
+    return 1;
+}
+
 zResult addPartToScene(RvoSimulator* simulator) {
     if (!simulator->partBcd) return 1;
-    if (!simulator->bcdFile.isOwned()) {
-        RvoGeomBcd* scene = nullptr;
-        TRY(RvoGeomBcd_Construct(&scene, simulator->meshSettings, nullptr));
-        simulator->bcdFile.set(scene, true);
-    }
+    TRY(makeScene(simulator));
     TRY(RvoGeomBcd_Add(simulator->bcdFile.get(), simulator->partBcd));
     simulator->partBcd.reset();
     return RvoGeomBcd_SetRange(simulator->bcdFile.get());

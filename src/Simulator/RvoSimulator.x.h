@@ -92,6 +92,7 @@ struct RvoSimulator : zObject {
     z32s changed = 1;
 };
 
+zResult makeScene(RvoSimulator* simulator); // an empty one, unless it has one of its own
 // Appends the part mesh to the scene and destroys it: the last step of every builder. A scene that isn't the
 // simulator's own stays as it is, and a new one begins.
 zResult addPartToScene(RvoSimulator* simulator);

@@ -79,9 +79,83 @@ TEST_F(SceneTest, BodiesAreClosedAndAsLargeAsTheirElementsSay) {
         EXPECT_NEAR(solid.volume / volume, 1, 1e-4) << name;
         const zPoint3d64f centre = RvoGeomCommon_TransFormPoint64f(pose, {0, 0, height});
         EXPECT_LT(lengthOf(solid.centre - centre), 2e-3) << name;
-        printf("%-18s vertices %8d  volume %+.6f  centre %.6f\n", name, RvoGeomBcd_VertexCount(scene()),
-               solid.volume / volume - 1, lengthOf(solid.centre - centre));
     }
+}
+
+// Hidden items only count for the scene's measure, and types without a body for nothing.
+TEST_F(SceneTest, ItemsOnDisplayBecomeBodiesOfOneScene) {
+    Owned<RvoElementMapIO> store;
+    ASSERT_EQ(RvoElementMapIO_Construct(store.out(), nullptr), 1);
+    ASSERT_EQ(RvoSimulator_AddElements(simulator, store), 1);
+    ASSERT_TRUE(scene());
+    EXPECT_EQ(RvoGeomBcd_FacetCount(scene()), 0);
+
+    const struct {
+        z32s type;
+        zPoint3d64f size;
+        z32s isShown;
+    } items[] = {{RvoItemType_Region, {20, 10, 5}, 1},  {RvoItemType_Sphere, {500, 0, 0}, 0},
+                 {RvoItemType_Circle, {20, 0, 0}, 1},   {RvoItemType_BallBar, {20, 20, 20}, 1},
+                 {RvoItemType_Cylinder, {10, 0, 0}, 1}, {tetrahedronItem, {30, 0, 0}, 1}};
+    z32s count = 0;
+    for (const auto& [type, size, isShown] : items) {
+        RvoElementItem* made = nullptr;
+        ASSERT_EQ(RvoElementMapIO_AddNewElementItem(RvoElementMapIO_ElementMap(store), &made, "", type, 0,
+                                                    nullptr, nullptr, &count, 1),
+                  1);
+        RvoElementItem_SetDimension(made, size);
+        RvoElementItem_SetCoordinate(made, {40.0 * count, 0, 0});
+        RvoElementItem_SetDisplayStatus(made, isShown);
+        RvoElementItem_SetItemUsed(made, 1);
+    }
+    ASSERT_EQ(RvoSimulator_AddElements(simulator, store), 1);
+    const Solid solid = solidOf(scene());
+    EXPECT_NEAR(solid.volume, 1000 + 27000 / std::sqrt(72), 0.5);
+    EXPECT_GT(solid.openEdges, 90); // the disc's rim
+    const z32s facets = RvoGeomBcd_FacetCount(scene());
+    ASSERT_EQ(RvoSimulator_AddElements(simulator, store), 1);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(scene()), 2 * facets);
+}
+
+// Greys of single vertices, found by where they lie.
+TEST_F(SceneTest, CheckerBoardsBelongToTheBodyOrToThePlaneBelow) {
+    const auto greyAt = [&](zPoint3d64f place) {
+        const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(scene()));
+        z64s best = 0;
+        for (z64s i = 0; i < RvoGeomBcd_VertexCount(scene()); ++i)
+            if (lengthOf(toDouble(vertices[i]) - place) < lengthOf(toDouble(vertices[best]) - place))
+                best = i;
+        return itemsOf<zRgb>(RvoGeomBcd_VertexTexture(scene()))[best].green;
+    };
+    settings().SimulatorCheckBoardUsed = 1;
+    settings().CheckerBoardSpacing = 5;
+    RvoElementItem_SetDimension(item, {40, 30, 20});
+    ASSERT_EQ(RvoSimulator_AddCube(simulator, item), 1);
+    EXPECT_EQ(greyAt({0, 0, 10}), 240); // the mark
+    EXPECT_EQ(greyAt({2, 0, 10}), 96);
+    EXPECT_EQ(greyAt({5, 0, 10}), 240);
+    EXPECT_EQ(greyAt({5, 5, 10}), 96);
+    EXPECT_EQ(greyAt({20, 5, 5}), 96);
+    EXPECT_EQ(greyAt({19, 0, 10}), 240); // the border
+
+    RvoSimulator_Clear(simulator);
+    settings().UseBottomPlane = 1;
+    ASSERT_EQ(RvoSimulator_AddCube(simulator, item), 1);
+    for (const zPoint3d64f& place : {zPoint3d64f{0, 0, 10}, {2, 0, 10}, {5, 0, 10}})
+        EXPECT_EQ(greyAt(place), 160);
+
+    RvoSimulator_Clear(simulator);
+    settings().SimulatorCheckBoardUsed = 0;
+    ASSERT_EQ(RvoSimulator_AddCube(simulator, item), 1);
+    EXPECT_FALSE(RvoGeomBcd_HasVertexTexture(scene()));
+    RvoElementItem_SetType(item, RvoItemType_Checkerboard); // always has its pattern
+    RvoElementItem_SetDimension(item, {100, 60, 10});
+    RvoElementItem_SetCoordinate(item, {0, 0, -50});
+    ASSERT_EQ(RvoSimulator_AddPlane(simulator, item), 1);
+    EXPECT_EQ(greyAt({2, 0, 10}), 160);
+    EXPECT_EQ(greyAt({4, 0, -50}), 96);
+    EXPECT_EQ(greyAt({10, 0, -50}), 240);
+    EXPECT_EQ(greyAt({46, 0, -50}), 240);
 }
 
 }
