@@ -16,24 +16,6 @@ constexpr z32s outside = -3, unreached = -2, besideContour = -1;
 constexpr z32s frameWidth = 4; // cells that are outside in any case
 constexpr z64s mostCells = 50000000;
 
-// Offsets to the four cells on the inner side, for the eighth of a turn in which the normal lies.
-struct Offset {
-    z8s column, row;
-};
-constexpr Offset innerCells[8][4] = {
-    {{-1, 1}, {-1, 0}, {-2, 0}, {-1, -1}}, {{-1, 0}, {-1, -1}, {-2, -2}, {0, -1}},
-    {{0, -1}, {-1, -1}, {1, -1}, {0, -2}}, {{1, -1}, {2, -2}, {1, 0}, {0, -1}},
-    {{1, 0}, {2, 0}, {1, 1}, {1, -1}},     {{1, 1}, {2, 2}, {1, 0}, {0, 1}},
-    {{0, 1}, {0, 2}, {-1, 1}, {1, 1}},     {{-1, 1}, {-2, 2}, {-1, 0}, {0, 1}},
-};
-
-z32s eighthOf(z32f nx, z32f ny) {
-    constexpr z32f steep = 2.4f; // the tangent of about 67.5 degrees
-    if (std::abs(nx) > steep * std::abs(ny)) return nx > 0 ? 0 : 4;
-    if (std::abs(ny) > steep * std::abs(nx)) return ny > 0 ? 2 : 6;
-    return ny > 0 ? (nx > 0 ? 1 : 3) : (nx > 0 ? 7 : 5);
-}
-
 // The means of neighbours, so that normals turn evenly at corners.
 zResult smoothNormals(Items<RvoProfilePoint> samples) {
     const z64s count = samples.count;
@@ -60,7 +42,7 @@ zResult smoothNormals(Items<RvoProfilePoint> samples) {
 }
 
 // The line between two samples, in cells. Each half belongs to the nearer sample.
-void drawLine(Map<Cell> map, zPoint64f from, zPoint64f to, z32s first, z32s second, z32s level, z32s eighth) {
+void drawLine(Map<Cell> map, zPoint64f from, zPoint64f to, z32s first, z32s second, z32s level) {
     const z32s steps =
         std::max({roundInt32(std::abs(to.x - from.x)), roundInt32(std::abs(to.y - from.y)), 1});
     for (z32s i = 0; i <= steps; ++i) {
@@ -71,14 +53,11 @@ void drawLine(Map<Cell> map, zPoint64f from, zPoint64f to, z32s first, z32s seco
         Cell& cell = map.at(row, column);
         cell.vertex = share > 0.5 ? second : first;
         cell.level = level;
-        for (const Offset offset : innerCells[eighth]) {
-            Cell& inner = map.at(row + offset.row, column + offset.column);
-            if (inner.vertex < 0) inner.vertex = besideContour;
-        }
     }
 }
 
-// From the frame inwards, until the contour stops it.
+// From the frame inwards, until the contour stops it. Its cells may touch at corners only: no way leads
+// through there.
 zResult floodOutside(Map<Cell> map) {
     Buffer<z32s> open;
     const auto take = [&](z64s row, z64s column) -> zResult {
@@ -95,10 +74,20 @@ zResult floodOutside(Map<Cell> map) {
         const z32s index = open[open.size() - 1];
         TRY(open.resize(open.size() - 1));
         const z64s row = index / map.columns, column = index % map.columns;
-        for (z64s j = row - 1; j <= row + 1; ++j)
-            for (z64s i = column - 1; i <= column + 1; ++i) TRY(take(j, i));
+        for (const z64s next : {row - 1, row + 1}) TRY(take(next, column));
+        for (const z64s next : {column - 1, column + 1}) TRY(take(row, next));
     }
     return 1;
+}
+
+void markBesideContour(Map<Cell> map) {
+    for (z64s row = frameWidth; row < map.rows - frameWidth; ++row)
+        for (z64s column = frameWidth; column < map.columns - frameWidth; ++column) {
+            if (map.at(row, column).vertex < 0) continue;
+            for (z64s j = row - 1; j <= row + 1; ++j)
+                for (z64s i = column - 1; i <= column + 1; ++i)
+                    if (map.at(j, i).vertex == unreached) map.at(j, i).vertex = besideContour;
+        }
 }
 
 // The level is highest at the contour and falls off inwards, over a band whose cells are averaged again and
@@ -216,10 +205,10 @@ zResult RvoDrawingContour_CreateMarkenMap(RvoDrawingContour* drawing) {
     };
     for (z64s i = 0; i < samples.count; ++i) {
         const z64s next = (i + 1) % samples.count;
-        drawLine(map, cellOf(samples[i]), cellOf(samples[next]), z32s(i), z32s(next), highest,
-                 eighthOf(samples[next].nx, samples[next].ny));
+        drawLine(map, cellOf(samples[i]), cellOf(samples[next]), z32s(i), z32s(next), highest);
     }
     TRY(floodOutside(map));
+    markBesideContour(map);
     if (bandCells > 4) TRY(setLevels(map, highest, bandCells));
     drawing->VertexCount = numberVertices(map, z32s(samples.count));
     assignCells(map);

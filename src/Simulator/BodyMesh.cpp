@@ -5,6 +5,8 @@
 #include "Utilities/DirectionSphere.h"
 #include "Utilities/Vector.h"
 
+#include <tuple>
+
 // ---- rings
 
 zResult BodyMesh::addFacets(std::span<const RvoBcdFacet> more) {
@@ -47,6 +49,140 @@ zResult BodyMesh::addDiscOutwards(z32s sixths, z64f radius, z64f height) {
 }
 zResult BodyMesh::addDiscInwards(z32s sixths, z64f radius, z64f height) {
     for (z32s ring = sixths; ring >= 0; --ring) TRY(addRing(ring, radius * ring / sixths, height));
+    return 1;
+}
+
+// ---- repairs
+
+void BodyMesh::joinEqualVertices() {
+    const auto first = [&](z32s vertex) {
+        z32s i = 0;
+        while (lengthOf(vertices[i] - vertices[vertex]) > 0) ++i;
+        return i;
+    };
+    z64s count = 0;
+    for (const auto [a, b, c] : facets) {
+        const RvoBcdFacet joined = {first(a), first(b), first(c)};
+        if (joined.a != joined.b && joined.b != joined.c && joined.c != joined.a) facets[count++] = joined;
+    }
+    facets.resize(count); // never grows
+}
+
+zResult BodyMesh::dropRepeatedFacets() {
+    struct Entry {
+        z32s low, middle, high;
+        z32s sense; // 1 when the corners ascend, but for a rotation
+        z32s facet;
+        bool isLike(const Entry& other) const {
+            return low == other.low && middle == other.middle && high == other.high;
+        }
+    };
+    Buffer<Entry> entries;
+    TRY(entries.reserve(facets.size()));
+    for (z32s i = 0; i < facets.size(); ++i) {
+        z32s corners[3] = {facets[i].a, facets[i].b, facets[i].c};
+        std::rotate(corners, std::min_element(corners, corners + 3), corners + 3);
+        const bool ascends = corners[1] < corners[2];
+        if (!ascends) std::swap(corners[1], corners[2]);
+        TRY(entries.append({corners[0], corners[1], corners[2], ascends ? 1 : -1, i}));
+    }
+    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+        return std::tie(a.low, a.middle, a.high, a.facet) < std::tie(b.low, b.middle, b.high, b.facet);
+    });
+    constexpr RvoBcdFacet dropped = {-1, -1, -1};
+    for (z64s i = 0, end = 0; i < entries.size(); i = end) {
+        z32s sense = 0;
+        for (end = i; end < entries.size() && entries[end].isLike(entries[i]); ++end)
+            sense += entries[end].sense;
+        for (z64s k = i; k < end; ++k) {
+            const bool stays = sense * entries[k].sense > 0;
+            if (!stays) facets[entries[k].facet] = dropped;
+            if (stays) sense = 0;
+        }
+    }
+    const auto isDropped = [](const RvoBcdFacet& facet) { return facet.a < 0; };
+    return facets.resize(std::remove_if(facets.begin(), facets.end(), isDropped) - facets.begin());
+}
+
+zResult BodyMesh::closeHoles() {
+    struct Edge {
+        z32s from, to;
+        bool operator<(const Edge& other) const {
+            return from != other.from ? from < other.from : to < other.to;
+        }
+    };
+    Buffer<Edge> edges, open;
+    TRY(edges.reserve(3 * facets.size()));
+    for (const auto [a, b, c] : facets)
+        for (const Edge& edge : {Edge{a, b}, {b, c}, {c, a}}) TRY(edges.append(edge));
+    std::sort(edges.begin(), edges.end());
+    for (const Edge& edge : edges)
+        if (const Edge back = {edge.to, edge.from}; !std::binary_search(edges.begin(), edges.end(), back))
+            TRY(open.append(back));
+    std::sort(open.begin(), open.end());
+
+    // A triangle's new edge may not be one that there is already.
+    const auto isEdge = [&](z32s a, z32s b) {
+        return std::binary_search(edges.begin(), edges.end(), Edge{a, b}) ||
+               std::binary_search(edges.begin(), edges.end(), Edge{b, a});
+    };
+    const auto fill = [&](const z32s* around, z64s count) -> zResult {
+        const auto isFree = [&](z64s first) {
+            for (z64s i = 2; i < count - 1; ++i)
+                if (isEdge(around[first], around[(first + i) % count])) return false;
+            return true;
+        };
+        z64s first = 0;
+        while (first + 1 < count && !isFree(first)) ++first;
+        for (z64s i = 1; i < count - 1; ++i)
+            TRY(facets.append({around[first], around[(first + i) % count], around[(first + i + 1) % count]}));
+        return 1;
+    };
+
+    constexpr z32s used = -1;
+    Buffer<z32s> way; // along the holes' edges; where it meets itself, it has gone around one
+    for (const Edge& start : open) {
+        way.clear();
+        for (z32s at = start.from;;) {
+            if (const z32s* met = std::find(way.begin(), way.end(), at); met != way.end()) {
+                TRY(fill(met, way.end() - met));
+                TRY(way.resize(met - way.begin()));
+            }
+            TRY(way.append(at));
+            Edge* const next = std::find_if(std::lower_bound(open.begin(), open.end(), Edge{at, used}),
+                                            open.end(), [](const Edge& edge) { return edge.to != used; });
+            if (next == open.end() || next->from != at) break;
+            at = std::exchange(next->to, used);
+        }
+    }
+    return 1;
+}
+
+zResult BodyMesh::splitAtVertices() {
+    const auto onEdge = [&](z32s a, z32s b) { // a vertex between the two, or -1
+        const zPoint3d64f way = vertices[b] - vertices[a];
+        const z64f length = lengthOf(way);
+        for (z32s i = 0; i < vertices.size(); ++i) {
+            const zPoint3d64f there = vertices[i] - vertices[a];
+            const z64f along = dot(there, way) / length;
+            if (along > 1e-6 * length && along < (1 - 1e-6) * length &&
+                lengthOf(cross(there, way)) < 1e-7 * length * length)
+                return i;
+        }
+        return -1;
+    };
+    for (z64s i = 0; i < facets.size(); ++i)
+        for (z32s side = 0; side < 3; ++side) {
+            const auto [a, b, c] = facets[i];
+            const z32s vertex = onEdge(a, b);
+            if (vertex < 0) {
+                facets[i] = {b, c, a};
+                continue;
+            }
+            TRY(facets.append({vertex, b, c}));
+            facets[i] = {a, vertex, c};
+            side = -1; // its edges anew
+        }
     return 1;
 }
 
@@ -166,26 +302,6 @@ zResult makeBowl(BodyMesh& body, z64f radius, z32s levels) {
 
 // ---- flat sides
 
-namespace {
-
-// A width of 0 makes corners coincide.
-void joinEqualCorners(BodyMesh& body) {
-    const auto first = [&](z32s vertex) {
-        z32s i = 0;
-        while (lengthOf(body.vertices[i] - body.vertices[vertex]) > 0) ++i;
-        return i;
-    };
-    z64s count = 0;
-    for (const auto [a, b, c] : body.facets) {
-        const RvoBcdFacet joined = {first(a), first(b), first(c)};
-        if (joined.a != joined.b && joined.b != joined.c && joined.c != joined.a)
-            body.facets[count++] = joined;
-    }
-    body.facets.resize(count); // never grows
-}
-
-}
-
 zResult makeTetrahedron(BodyMesh& body, z64f edge, z32s levels) {
     const z64f h = edge / std::sqrt(8.0); // four corners of a cube
     for (const zPoint3d64f& corner : {zPoint3d64f{-h, -h, -h}, {h, h, -h}, {h, -h, h}, {-h, h, h}})
@@ -252,7 +368,7 @@ zResult makePyramid(BodyMesh& body, z64f bottomWidth, z64f topWidth, z64f height
                          {0, 4, 7},
                          {4, 5, 6},
                          {4, 6, 7}}}));
-    joinEqualCorners(body);
+    body.joinEqualVertices(); // a width of 0 makes corners coincide
     return 1;
 }
 
@@ -281,6 +397,6 @@ zResult makeSixPyramids(BodyMesh& body, z64f bottomWidth, z64f topWidth, z64f he
             }
             TRY(body.addFacets({{{top, top + 1, top + 2}, {top, top + 2, top + 3}}}));
         }
-    joinEqualCorners(body);
+    body.joinEqualVertices(); // a width of 0 makes corners coincide
     return 1;
 }

@@ -22,6 +22,12 @@ public:
     zResult addDiscOutwards(z32s sixths, z64f radius, z64f height);
     zResult addDiscInwards(z32s sixths, z64f radius, z64f height);
 
+    // ---- repairs
+    void joinEqualVertices();     // few ones: each is compared with all
+    zResult splitAtVertices();    // facets with another one's vertex on an edge; of few, likewise
+    zResult dropRepeatedFacets(); // one of two that face the same way, and both when they oppose each other
+    zResult closeHoles();         // small ones: with triangles between the vertices around them
+
     z64f volume() const;
     // Between inscribed and circumscribed: takes half of the volume that flat facets lack on a round body.
     void scaleToVolume(z64f volume);

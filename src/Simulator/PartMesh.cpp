@@ -68,7 +68,8 @@ zResult refinePart(RvoSimulator* simulator, z64f factor) {
     part->Params.DigResolution = std::ldexp(1.f, std::ilogb(furthest) - 29);
     const zResult result = RvoGeomBcd_RefineSurface(part, factor);
     part->Params.DigResolution = resolution;
-    return result;
+    TRY(result);
+    return RvoGeomBcd_Cleanup(part); // facets without a width have collapsed
 }
 
 zResult placePart(RvoSimulator* simulator, const RvoCoordinate& pose) {

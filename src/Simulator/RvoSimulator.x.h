@@ -74,7 +74,6 @@ struct RvoSimulator : zObject {
 
     // ---- for the builders of bodies
     Owned<RvoGeomBcd> partBcd;      // what the builder in progress makes; see addPartToScene
-    Owned<RvoElementItem> bodyItem; // an item to build from
     RvoGeomBcdSettings meshSettings;
     z64f maxBodySize = 0; // mm
     Held<RvoWedgePyramid> wedgePyramid;

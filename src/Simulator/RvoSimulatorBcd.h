@@ -23,3 +23,25 @@ SXL_API zResult RvoSimulator_AddPentagonColumn(RvoSimulator* simulator, RvoEleme
 SXL_API zResult RvoSimulator_AddHexagonColumn(RvoSimulator* simulator, RvoElementItem* item, z32s unused);
 // A box with an opening of the nominal dimension's x and y.
 SXL_API zResult RvoSimulator_AddHollowSquareColumn(RvoSimulator* simulator, RvoElementItem* item);
+
+// ---- bodies of drawn contours, which they change: see RvoDrawingContour_Alignment
+
+SXL_API zResult RvoSimulator_AddProfileBody(RvoSimulator* simulator,
+                                            RvoElementItem* contour); // about its y axis
+// A closed contour beside the y axis, as far from it as its pose says.
+SXL_API zResult RvoSimulator_AddRevolvedProfile(RvoSimulator* simulator, RvoElementItem* contour);
+// Along z, as long as the dimension's z; with rounded rims (AngleMax, mm) and twisted (StartAngle, degrees
+// for each millimetre).
+SXL_API zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem* contour);
+
+// ---- scenes of calibration bodies
+
+SXL_API zResult
+RvoSimulator_AddBottomPlane(RvoSimulator* simulator); // below all bodies, if the settings have one
+SXL_API zResult RvoSimulator_AddPyramidGrid(RvoSimulator* simulator);
+// Bodies of the simulator's own, for plates that nobody has set. The grid and the side pyramid are those of
+// files in the working folder, if there are any.
+SXL_API zResult RvoSimulator_InitPyramidGrid(RvoSimulator* simulator);
+SXL_API zResult RvoSimulator_InitSidePyramid(RvoSimulator* simulator);
+SXL_API zResult RvoSimulator_InitInclinedPyramidArray(RvoSimulator* simulator);
+SXL_API zResult RvoSimulator_InitSphereArrayPlate(RvoSimulator* simulator);

@@ -55,6 +55,7 @@ protected:
     void SetUp() override {
         ASSERT_EQ(RvoSimulator_Construct(simulator.out(), nullptr), 1);
         ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+        settings().InputSizeX = settings().InputSizeY = 200; // coarse meshes
     }
     RvoGeomBcd* scene() { return RvoSimulator_BcdFile(simulator); }
     RvoSimulatorParameter& settings() { return *RvoSimulator_Parameter(simulator); }

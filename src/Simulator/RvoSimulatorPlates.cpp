@@ -1,0 +1,161 @@
+// Calibration plates: the meshes of the bodies that describe them.
+#include "Calibration/CalibrationBody.x.h"
+#include "Platform/Numbers.h"
+#include "Simulator/PartMesh.h"
+#include "Simulator/RvoSimulatorBcd.h"
+#include "Utilities/Vector.h"
+
+namespace {
+
+constexpr const char* workFolder = "c:/TeTools/RiduzevUrove/";
+constexpr z32s boxCommand = 10501, sphereCommand = 5001; // of the elements on a sphere plate
+
+template <class Plate> zResult makeOwn(Held<Plate>& slot, zResult (*construct)(Plate**, zAlloc*)) {
+    Plate* plate = nullptr;
+    TRY(construct(&plate, nullptr));
+    slot.set(plate, true);
+    return 1;
+}
+zResult pathInWorkFolder(const char* name, zText256& path) {
+    return zPath_Combine(path, sizeof path, workFolder, name);
+}
+
+zResult addPlate(RvoSimulator* simulator, zArrayList* vertexList, zArrayList* facetList, zPoint3d64f size,
+                 z64f factor) {
+    const Items<zPoint3d32f> vertices = itemsOf<zPoint3d32f>(vertexList);
+    const Items<BodyFacet> facets = itemsOf<BodyFacet>(facetList);
+    BodyMesh body;
+    for (const zPoint3d32f& vertex : vertices) TRY(body.vertices.append(toDouble(vertex)));
+    for (const auto& [corners] : facets) {
+        const auto [low, high] = std::minmax({corners[0], corners[1], corners[2]});
+        if (low < 0 || high >= vertices.count) return zFailure_BadArgument;
+        TRY(body.facets.append({corners[0], corners[1], corners[2]}));
+    }
+    body.joinEqualVertices(); // of things that touch
+    TRY(body.splitAtVertices());
+    const z64f step = stepOf(simulator, lengthOf(size) / 2, Detail::Solid);
+    TRY(makePart(simulator, body, step));
+    TRY(refinePart(simulator, factor));
+    const z64f square = std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 5 * step);
+    TRY(paintPart(simulator, BoxPattern(size, step / 20, square)));
+    return addPainted(simulator);
+}
+
+}
+
+zResult RvoSimulator_InitPyramidGrid(RvoSimulator* simulator) {
+    CHECK(simulator);
+    zText256 path = "";
+    TRY(pathInWorkFolder("pyramidGridConfig.xml", path));
+    TRY(makeOwn(simulator->pyramidGrid, RvoPyramidGrid_Construct));
+    // A folder that can't be written is no reason to do without the plate.
+    if (RvoPyramidGrid_LoadXmlFile(simulator->pyramidGrid.get(), path) != 1)
+        RvoPyramidGrid_StoreXmlFile(simulator->pyramidGrid.get(), path);
+    return 1;
+}
+zResult RvoSimulator_InitSidePyramid(RvoSimulator* simulator) {
+    CHECK(simulator);
+    zText256 path = "";
+    TRY(pathInWorkFolder("sidePyramidConfig.xml", path));
+    TRY(makeOwn(simulator->sidePyramid, RvoSidePyramid_Construct));
+    RvoSidePyramid_LoadXmlFile(simulator->sidePyramid.get(), path); // else the defaults
+    return 1;
+}
+zResult RvoSimulator_InitInclinedPyramidArray(RvoSimulator* simulator) {
+    CHECK(simulator);
+    return makeOwn(simulator->inclinedPyramidArray, RvoInclinedPyramid_Construct);
+}
+zResult RvoSimulator_InitSphereArrayPlate(RvoSimulator* simulator) {
+    CHECK(simulator);
+    return makeOwn(simulator->sphereArrayPlate, RvoSphereArrayPlate_Construct);
+}
+
+#define ADD_PLATE(Class, plate, factor)                                                                      \
+    TRY(Class##_CreateMeshNetwork(plate));                                                                   \
+    TRY(addPlate(simulator, Class##_Vertex(plate), Class##_Facet(plate),                                     \
+                 {Class##_PlateSizeX(plate), Class##_PlateSizeY(plate), Class##_PlateSizeZ(plate)}, factor))
+
+zResult RvoSimulator_AddPyramidGrid(RvoSimulator* simulator) {
+    CHECK(simulator);
+    if (!simulator->pyramidGrid.get()) TRY(RvoSimulator_InitPyramidGrid(simulator));
+    RvoPyramidGrid* const plate = simulator->pyramidGrid.get();
+    ADD_PLATE(RvoPyramidGrid, plate, 3000);
+    TRY(RvoPyramidGrid_SetUsingInputPoints(plate, 1));
+    return RvoSimulator_AddBottomPlane(simulator);
+}
+
+zResult RvoSimulator_AddSidePyramid(RvoSimulator* simulator) {
+    CHECK(simulator);
+    if (!simulator->sidePyramid.get()) TRY(RvoSimulator_InitSidePyramid(simulator));
+    RvoSidePyramid* const plate = simulator->sidePyramid.get();
+    ADD_PLATE(RvoSidePyramid, plate, 1000);
+    TRY(RvoSidePyramid_SetUsingInputPoints(plate, 1));
+    return RvoSimulator_AddBottomPlane(simulator);
+}
+
+zResult RvoSimulator_AddInclinedPyramidArray(RvoSimulator* simulator) {
+    CHECK(simulator);
+    if (!simulator->inclinedPyramidArray.get()) TRY(RvoSimulator_InitInclinedPyramidArray(simulator));
+    RvoInclinedPyramid* const plate = simulator->inclinedPyramidArray.get();
+    ADD_PLATE(RvoInclinedPyramid, plate, 1000);
+    TRY(RvoInclinedPyramid_SetUsingInputPoints(plate, 1));
+    return RvoSimulator_AddBottomPlane(simulator);
+}
+
+zResult RvoSimulator_AddCuboidGaugePlate(RvoSimulator* simulator) {
+    CHECK(simulator);
+    if (!simulator->cuboidPlate.get()) TRY(makeOwn(simulator->cuboidPlate, RvoCuboidGaugePlate_Construct));
+    RvoCuboidGaugePlate* const plate = simulator->cuboidPlate.get();
+    ADD_PLATE(RvoCuboidGaugePlate, plate, 4000);
+    return RvoSimulator_AddBottomPlane(simulator);
+}
+
+zResult RvoSimulator_AddSphereArrayPlate(RvoSimulator* simulator) {
+    CHECK(simulator);
+    if (!simulator->sphereArrayPlate.get()) TRY(RvoSimulator_InitSphereArrayPlate(simulator));
+    RvoSphereArrayPlate* const plate = simulator->sphereArrayPlate.get();
+    ADD_PLATE(RvoSphereArrayPlate, plate, 1000);
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoSphereArrayPlate_ElementMap(plate))) {
+        if (!item) continue;
+        const z32s command = RvoElementItem_Command(item);
+        if (command == boxCommand) TRY(RvoSimulator_AddCube(simulator, item));
+        if (command == sphereCommand) TRY(RvoSimulator_AddSphere(simulator, item, 0));
+    }
+    return RvoSimulator_AddBottomPlane(simulator);
+}
+
+// ---- the wedge with a pyramid on its slope. Its origin is a corner.
+
+zResult RvoSimulator_AddWedgePyramid(RvoSimulator* simulator) {
+    CHECK(simulator);
+    Owned<RvoWedgePyramid> own; // for this time only
+    RvoWedgePyramid* plate = simulator->wedgePyramid.get();
+    if (!plate) {
+        TRY(RvoWedgePyramid_Construct(own.out(), nullptr));
+        plate = own;
+    }
+    BodyMesh body;
+    for (const zPoint3d64f& vertex : itemsOf<zPoint3d64f>(RvoWedgePyramid_Vertex(plate)))
+        TRY(body.vertices.append(vertex));
+    if (body.vertices.size() != 16) return zFailure_BadArgument;
+    // The bottom, the sides, the slope around the pyramid, its sides and its top.
+    TRY(body.addFacets(
+        {{{0, 2, 1},   {0, 3, 2},    {0, 1, 5},    {0, 5, 4},   {1, 2, 6},   {1, 6, 5},    {2, 3, 7},
+          {2, 7, 6},   {3, 0, 4},    {3, 4, 7},    {4, 8, 11},  {4, 11, 7},  {4, 5, 8},    {5, 9, 8},
+          {5, 6, 9},   {6, 10, 9},   {6, 7, 10},   {10, 7, 11}, {8, 9, 12},  {9, 13, 12},  {9, 14, 13},
+          {9, 10, 14}, {10, 15, 14}, {10, 11, 15}, {11, 8, 15}, {8, 12, 15}, {13, 14, 15}, {13, 15, 12}}}));
+    const RvoWedgePyramidParams& settings = *RvoWedgePyramid_PyramidParameter(plate);
+    const z64f width = settings.WedgeWidth, length = settings.WedgeLength;
+    const z64f height = std::max(settings.WedgeStartHeight, settings.WedgeEndHeight);
+    const z64f step = stepOf(simulator, lengthOf({width, length, height}), Detail::Solid), margin = step / 20;
+    TRY(makePart(simulator, body, step));
+    TRY(refinePart(simulator, 10000));
+    const CheckerBoard board = {std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 5 * step), 1e9, 1e9,
+                                0};
+    TRY(paintPart(simulator, [=](const zPoint3d32f& p) {
+        if (p.x <= margin || p.x >= width - margin) return board.at(p.y, p.z);
+        return p.y <= margin || p.y >= length - margin ? board.at(p.z, p.x) : board.at(p.x, p.y);
+    }));
+    TRY(addPainted(simulator));
+    return RvoSimulator_AddBottomPlane(simulator);
+}

@@ -1,0 +1,93 @@
+#include "Simulator/Scenes.h"
+
+#include "ProfileGeometry/RvoDrawingContour.h"
+
+#include <numbers>
+
+namespace {
+
+using std::numbers::pi;
+
+class ProfileBodyTest : public SceneTest {
+protected:
+    void draw(z32s command, std::vector<zPoint64f> corners, z64f step) {
+        points.clear();
+        ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+        RvoElementItem_SetType(item, RvoItemType_Contour);
+        RvoElementItem_SetCommand(item, command);
+        RvoElementItem_SetLowThreshold(item, step);
+        for (const auto [x, y] : corners) {
+            Owned<RvoElementItem> point;
+            ASSERT_EQ(RvoElementItem_Construct(point.out(), nullptr), 1);
+            RvoElementItem_SetType(point, RvoItemType_Point);
+            RvoElementItem_SetCoordinate(point, {x, y});
+            ASSERT_EQ(RvoElementItem_AddChildItem(item, point), 1);
+            points.push_back(std::move(point));
+        }
+        ASSERT_EQ(DrawingContour_UpdateMarkingContour(item), 1);
+    }
+    std::vector<Owned<RvoElementItem>> points;
+};
+
+TEST_F(ProfileBodyTest, TurnedContoursAreSolid) {
+    const struct {
+        const char* name;
+        std::vector<zPoint64f> corners;
+        z64f volume;
+    } cases[] = {
+        {"cylinder", {{0, 0}, {10, 0}, {10, 40}, {0, 40}}, pi * 4000},
+        {"drawn downwards", {{0, 40}, {10, 40}, {10, 0}, {0, 0}}, pi * 4000},
+        {"on the left", {{0, -50}, {-10, -50}, {-10, -10}, {0, -10}}, pi * 4000},
+        {"without ends", {{10, 0}, {10, 20}, {10, 40}}, pi * 4000},
+        {"waist", {{0, 0}, {20, 0}, {5, 20}, {20, 40}, {0, 40}}, pi * 7000},
+        {"sharp rim", {{0, 0}, {30, 3}, {0, 6}}, pi * 1800},
+    };
+    for (const auto& [name, corners, volume] : cases) {
+        draw(3502, corners, 0.1);
+        RvoSimulator_Clear(simulator);
+        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7086), 1) << name;
+        const Solid solid = solidOf(scene());
+        EXPECT_EQ(solid.openEdges, 0) << name;
+        EXPECT_NEAR(solid.volume / volume, 1, 1e-4) << name;
+    }
+
+    draw(3501, {{0, 0}, {4, 0}, {4, 2}, {0, 2}}, 0.1); // a ring
+    RvoElementItem_SetCoordinate(item, {20, 7});
+    RvoSimulator_Clear(simulator);
+    ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7086), 1);
+    const Solid solid = solidOf(scene());
+    EXPECT_EQ(solid.openEdges, 0);
+    EXPECT_NEAR(solid.volume / (pi * (576 - 400) * 2), 1, 1e-4);
+    EXPECT_NEAR(solid.low.y, 7, 1e-3);
+}
+
+TEST_F(ProfileBodyTest, ExtrudedContoursAreSolid) {
+    std::vector<zPoint64f> circle, star;
+    for (int i = 0; i < 60; ++i) circle.push_back({15 * std::cos(i * pi / 30), 15 * std::sin(i * pi / 30)});
+    for (int i = 0; i < 10; ++i)
+        star.push_back({(i % 2 ? 8 : 20) * std::cos(i * pi / 5), (i % 2 ? 8 : 20) * std::sin(i * pi / 5)});
+    const struct {
+        const char* name;
+        std::vector<zPoint64f> corners;
+        z64f area, rim, twist;
+    } cases[] = {{"circle", circle, 225 * 30 * std::sin(pi / 30), 0, 0},
+                 {"clockwise", {circle.rbegin(), circle.rend()}, 225 * 30 * std::sin(pi / 30), 0, 0},
+                 {"star", star, 5 * 160 * std::sin(pi / 5), 0, 0},
+                 {"twisted square", {{-10, -10}, {10, -10}, {10, 10}, {-10, 10}}, 400, 0, 3},
+                 {"rounded square", {{-10, -10}, {10, -10}, {10, 10}, {-10, 10}}, 400, 1, 0}};
+    for (const auto& [name, corners, area, rim, twist] : cases) {
+        draw(3501, corners, 0.1);
+        RvoElementItem_SetDimension(item, {40, 40, 30});
+        RvoElementItem_SetAngleMax(item, rim);
+        RvoElementItem_SetStartAngle(item, twist);
+        RvoSimulator_Clear(simulator);
+        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7085), 1) << name;
+        const Solid solid = solidOf(scene());
+        EXPECT_LE(solid.openEdges, 8) << name; // slits without a width, between samples on one line
+        EXPECT_NEAR(solid.volume / (area * 30), 1, rim > 0 ? 0.03 : 1e-3) << name;
+        EXPECT_NEAR(solid.high.z, 15, 1e-3) << name;
+        EXPECT_NEAR(solid.low.z, -15, 1e-3) << name;
+    }
+}
+
+}
