@@ -1,6 +1,6 @@
 #include "ProfileGeometry/RvoDrawingContour.x.h"
 
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <numbers>

@@ -1,7 +1,7 @@
 // Drawn contours from inside.
 #pragma once
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "Utilities/Vector.h"

@@ -1,6 +1,6 @@
 #include "Simulator/Scenes.h"
 
-#include "InfoManage/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 
 #include <numbers>
 

@@ -3,7 +3,7 @@
 
 #include "Library.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Simulator/RvoSimulatorBcd.h"
 #include "Utilities/Vector.h"
