@@ -20,23 +20,24 @@ namespace frameNormals {
 
 constexpr z32s ofNormals = 1; // the mode of a map of normals
 
+constexpr z64s isolated = std::numeric_limits<z64s>::max();
+
 // How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
-// 0 when none is complete.
+// `isolated` when none is complete.
 inline z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x) {
-    constexpr z64s unknown = std::numeric_limits<z64s>::max();
     const z64s columns = heights.columns;
     const z16s* const valid = &mask.at(y, x);
     const z32s* const height = &heights.at(y, x);
-    z64s least = unknown;
+    z64s least = isolated;
     for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
         const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
-        least = std::min(least, valid[-step] > 0 && valid[step] > 0 ? distance : unknown);
+        least = std::min(least, valid[-step] > 0 && valid[step] > 0 ? distance : isolated);
     }
-    return least == unknown ? 0 : least;
+    return least;
 }
 
-// A mask with 1 in the valid pixels but single ones that lie far off: each would tilt the normals all around
-// it. On edges and steps pixels have neighbours at their height. Also finds the noise.
+// A mask with 1 in the valid pixels but isolated ones and single ones that lie far off: each would tilt the
+// normals all around it. On edges and steps pixels have neighbours at their height. Also finds the noise.
 inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& given,
                                 Owned<zArray2>& made, z64f* noise) {
     constexpr z64s sampleSize = 10000;
@@ -47,7 +48,8 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
     TRY(sample.reserve(sampleSize));
     for (z64s i = 0; i < sampleSize; ++i) {
         const z64s y = 1 + draw(rows - 2), x = 1 + draw(columns - 2);
-        if (given.at(y, x) > 0) TRY(sample.append(oddness(heights, given, y, x)));
+        const z64s found = given.at(y, x) > 0 ? oddness(heights, given, y, x) : isolated;
+        if (found != isolated) TRY(sample.append(found));
     }
     *noise = 0;
     if (!sample.empty()) {

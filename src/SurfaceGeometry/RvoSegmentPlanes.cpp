@@ -102,7 +102,6 @@ zResult dropEarlierResults(RvoElementItem* item) {
     return isOurs ? zArrayList_Clear(earlier) : 1;
 }
 
-constexpr z32s mostRounds = 8;
 // Widths of the normal map's smoothing.
 constexpr z32s dominantWidth = 6, finestWidth = -2, pyramidWidth = 2;
 
@@ -117,14 +116,7 @@ zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smo
                            [](const Segment& s) { return s.valid; });
     };
     TRY(setUp(planes, item, run));
-    bool found = false;
-    TRY(findSegments(run, smoothWidth, &found));
-    for (z32s round = 1; found; ++round) {
-        TRY(refinePlanes(run));
-        TRY(spreadPlanes(run));
-        found = false;
-        if (round < mostRounds) TRY(splitSegments(run, &found));
-    }
+    TRY(findPlanes(run, smoothWidth));
     if (anyPlane() && dominant) {
         TRY(selectMainPlanes(run));
         TRY(finishPlanes(run));

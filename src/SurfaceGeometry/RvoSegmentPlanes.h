@@ -1,7 +1,7 @@
 // Splits the height map of an item's surface data into planes.
 //
-// The planes go into the item's extra parameters, as RvoPlaneParam. Afterwards the surface's mask tells for each pixel which
-// plane it belongs to: the index in that list + 1, or 0 for none.
+// The planes go into the item's extra parameters, as RvoPlaneParam. Afterwards the surface's mask tells for
+// each pixel which plane it belongs to: the index in that list + 1, or 0 for none.
 #pragma once
 
 #include "Platform/Declare.h"

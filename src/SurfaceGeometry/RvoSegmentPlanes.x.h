@@ -55,7 +55,9 @@ zResult findSegments(SegmentRun& run, z32s smoothWidth, bool* found);
 // Makes segments of the large areas that others have rejected: beyond a low step or a shallow edge.
 zResult splitSegments(SegmentRun& run, bool* found);
 
-// These leave no valid segment when there is no plane.
+// All of it: finds the segments and their planes. These functions leave no valid segment when there is no
+// plane.
+zResult findPlanes(SegmentRun& run, z32s smoothWidth);
 zResult refinePlanes(SegmentRun& run);
 // Fits the planes again, and gives the segments back what lies within five deviations of them.
 zResult finishPlanes(SegmentRun& run);

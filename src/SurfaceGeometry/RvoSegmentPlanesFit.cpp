@@ -2,8 +2,8 @@
 //
 // A plane rests on pixels near it only: some rounds of fitting narrow the limit. In the end a segment gets
 // back what lies within five deviations, without another fit.
-#include "Platform/Numbers.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/RvoGeomMath.h"
@@ -394,6 +394,19 @@ zResult spreadPlanes(SegmentRun& run) {
     TRY(grow(run));
     TRY(joinParts(run));
     return finishPlanes(run);
+}
+
+zResult findPlanes(SegmentRun& run, z32s smoothWidth) {
+    constexpr z32s mostRounds = 8;
+    bool found = false;
+    TRY(findSegments(run, smoothWidth, &found));
+    for (z32s round = 1; found; ++round) {
+        TRY(refinePlanes(run));
+        TRY(spreadPlanes(run));
+        found = false;
+        if (round < mostRounds) TRY(splitSegments(run, &found));
+    }
+    return 1;
 }
 
 zResult describeAreas(SegmentRun& run) {

@@ -3,8 +3,8 @@
 // Segments across the main direction lie on levels. The largest plane of the main level takes in the parts of
 // its level that aren't connected to it. What lies far below is dropped, and so are tilted segments that have
 // another tilt than most.
-#include "Platform/Numbers.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "Utilities/Vector.h"
 
