@@ -118,12 +118,15 @@ zResult findBends(const PlaneSphereRun& run, Buffer<Bend>& bends) {
 }
 
 // What bends more than a ball four times as large as the largest one, and more than noise would make it, is
-// no plane.
-bool isFlat(const PlaneSphereRun& run, const Segment& segment, Bend& bend) {
-    constexpr z64f larger = 4, deviations = 4;
-    const z64f noise = 32 * std::min(segment.deviation, run.noise) * run.scale.z /
-                       (segment.minorAxis * segment.minorAxis * std::sqrt(z64f(segment.pixels)));
-    return bend.curvature() <= 1 / (larger * run.maxRadius) + deviations * noise;
+// no plane. Neither are waves: pixels lie off a plane by its noise, and by its form.
+bool isPlane(const PlaneSphereRun& run, const Segment& segment, Bend& bend) {
+    constexpr z64f larger = 4, deviations = 4, roughest = 5, form = 0.001; // the latter: of its width
+    const z64f deviation = segment.deviation * run.scale.z, noise = run.noise * run.scale.z;
+    const z64f width = segment.minorAxis;
+    const z64f uncertain =
+        32 * std::min(deviation, noise) / (width * width * std::sqrt(z64f(segment.pixels)));
+    return deviation <= roughest * noise + form * width &&
+           bend.curvature() <= 1 / (larger * run.maxRadius) + deviations * uncertain;
 }
 
 // Fills `planes` with the numbers of the segments that are planes, in the order of their last pixels.
@@ -136,7 +139,7 @@ zResult selectPlanes(const RvoGeomPlaneSphere* tool, PlaneSphereRun& run, Buffer
     for (z64s i = 1; i < run.segments.size(); ++i) {
         const Segment& segment = run.segments[i];
         if (segment.valid && segment.pixels > run.minPixels &&
-            segment.minorAxis > tool->scatterTolerance * segment.majorAxis && isFlat(run, segment, bends[i]))
+            segment.minorAxis > tool->scatterTolerance * segment.majorAxis && isPlane(run, segment, bends[i]))
             TRY(planes.append(i));
     }
     std::sort(planes.begin(), planes.end(), [&](z64s a, z64s b) {

@@ -7,16 +7,15 @@
 
 #include <cmath>
 #include <functional>
-#include <limits>
 
-constexpr z64f noHeight = std::numeric_limits<z64f>::quiet_NaN();
+constexpr z64f noHeight = -1e9;
 
 using Heights = std::function<z64f(z64f x, z64f y)>; // mm, from the first pixel; noHeight where nothing is
 
 // A ball, and nothing around it.
 inline z64f ballAt(z64f x, z64f y, const zPoint3d64f& centre, z64f radius) {
     const z64f square = radius * radius - (x - centre.x) * (x - centre.x) - (y - centre.y) * (y - centre.y);
-    return square > 0 ? centre.z + std::sqrt(square) : -1e9;
+    return square > 0 ? centre.z + std::sqrt(square) : noHeight;
 }
 
 struct HeightScan {
@@ -35,7 +34,8 @@ public:
         : queue_(makeQueue(scan.threads)),
           surface(
               scan.rows, scan.columns, [](z64s, z64s) { return 0; }, [](z64s, z64s) { return false; }) {
-        constexpr z64f steepest = 2.75, farthest = 2000; // the slope; of outliers, steps
+        constexpr z64f nowhere = noHeight / 2, steepest = 2.75,
+                       farthest = 2000; // the slope; of outliers, steps
         std::mt19937 random(3);
         std::uniform_real_distribution<z64f> uniform(0, 1);
         std::normal_distribution<z64f> normal;
@@ -49,7 +49,7 @@ public:
                                    (2 * d);
                 const z64f error = scan.noise * normal(random), chance = uniform(random),
                            off = uniform(random) - 0.5;
-                const bool isSeen = !(chance < scan.missing) && slope < steepest;
+                const bool isSeen = height > nowhere && !(chance < scan.missing) && slope < steepest;
                 surface.mask().at(row, column) = isSeen;
                 surface.heights().at(row, column) =
                     isSeen ? z32s(std::lround(height / scan.scale.z + error +

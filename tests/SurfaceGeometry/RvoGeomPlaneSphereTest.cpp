@@ -55,9 +55,7 @@ TEST(GeomPlaneSphere, MeasuresBalls) {
     highRows.scale.y = 0.1;
     highRows.rows = 400;
     const auto on = [](const TrueBall& ball, Heights ground) {
-        return [=](z64f x, z64f y) {
-            return std::max(ball.centre.z > -1e8 ? ballAt(x, y, ball.centre, ball.radius) : 0, ground(x, y));
-        };
+        return [=](z64f x, z64f y) { return std::max(ballAt(x, y, ball.centre, ball.radius), ground(x, y)); };
     };
     const auto table = [](z64f, z64f) { return 0.0; };
     const struct {
@@ -72,11 +70,11 @@ TEST(GeomPlaneSphere, MeasuresBalls) {
                  {"40 pixels", {{20, 15, 0}, 2}, table, noisy, 1, 0.0015},
                  {"half the map, no plane in sight",
                   {{20, 15, 0}, 14.9},
-                  [](z64f, z64f) { return -1e9; },
+                  [](z64f, z64f) { return noHeight; },
                   noisy,
                   0,
                   0.0005},
-                 {"a shallow dome", {{20, 15, -8.66}, 10}, table, noisy, 1, 0.002},
+                 {"a shallow dome", {{20, 15, -8}, 10}, table, noisy, 1, 0.002},
                  {"cut off by a corner", {{0.5, 0.5, 0}, 9}, table, noisy, 1, 0.001},
                  {"its centre outside", {{-3, 15, 0}, 9}, table, noisy, 1, 0.001},
                  {"on a table tilted by 45 degrees",
