@@ -1,6 +1,6 @@
 #include "SurfaceGeometry/RvoGeomPlaneSphere.h"
 
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"

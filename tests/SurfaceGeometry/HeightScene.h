@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Filtering/TestSurface.h"
-#include "InfoManage/RvoElementItem.h"
-#include "InfoManage/RvoGlobalParams.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <cmath>
 #include <functional>
