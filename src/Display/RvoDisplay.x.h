@@ -7,6 +7,7 @@
 #include "Display/RvoDisplay.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/TriangleFill.h"
 
 #include <algorithm>
 #include <array>
@@ -52,29 +53,6 @@ void drawOutline(const DisplayCanvas& canvas, const ViewQuad& corners, const Ink
 void drawText(const DisplayCanvas& canvas, const char* text, zPoint3d32f point, const Ink& ink);
 
 // ---- triangles
-
-// Quantities over a triangle, from their values at the corners. Without an area they are those of the first.
-class TrianglePlanes {
-public:
-    TrianglePlanes(zPoint64f a, zPoint64f b, zPoint64f c)
-        : start_(a), bx_(b.x - a.x), by_(b.y - a.y), cx_(c.x - a.x), cy_(c.y - a.y) {
-        const z64f area = bx_ * cy_ - cx_ * by_;
-        inverse_ = area != 0 ? 1 / area : 0;
-    }
-    struct Plane {
-        z64f start, perX, perY;
-        z64f at(z64s x, z64s y) const { return start + perX * z64f(x) + perY * z64f(y); }
-    };
-    Plane plane(z64f a, z64f b, z64f c) const {
-        const z64f perX = ((b - a) * cy_ - (c - a) * by_) * inverse_;
-        const z64f perY = ((c - a) * bx_ - (b - a) * cx_) * inverse_;
-        return {a - perX * start_.x - perY * start_.y, perX, perY};
-    }
-
-private:
-    zPoint64f start_;
-    z64f bx_, by_, cx_, cy_, inverse_;
-};
 
 // Bright where they face the viewer and dark where they are seen from the side.
 void fillTriangle(const DisplayCanvas& canvas, zPoint3d32f a, zPoint3d32f b, zPoint3d32f c, const Ink& ink);

@@ -13,36 +13,20 @@ z64s towardsZero(z64f value, z64s least, z64s most) {
     return std::clamp<z64s>(clampToInt32(value), least, most);
 }
 
-// Calls visit(record, pixel, depth) for the pixels of a triangle. The last column and the last row belong to
-// the neighbour.
+// Calls visit(record, pixel, depth) for the pixels of a triangle.
 template <class Visit>
-void forPixels(const DisplayCanvas& canvas, std::array<zPoint3d32f, 3> corners, z64f depthFactor,
+void forPixels(const DisplayCanvas& canvas, const std::array<zPoint3d32f, 3>& corners, z64f depthFactor,
                const Visit& visit) {
-    for (zPoint3d32f& corner : corners) corner = {std::trunc(corner.x), std::trunc(corner.y), corner.z};
-    const auto swapIf = [&](z32s i, z32s j) {
-        if (corners[j].x < corners[i].x) std::swap(corners[i], corners[j]);
-    };
-    swapIf(0, 1);
-    swapIf(1, 2);
-    swapIf(0, 1);
     const auto& [a, b, c] = corners;
-    if (!(c.x > 0 && a.x < z32f(canvas.width) && a.x < c.x)) return;
-
-    const TrianglePlanes triangle({a.x, a.y}, {b.x, b.y}, {c.x, c.y});
-    const auto depths = triangle.plane(a.z * depthFactor, b.z * depthFactor, c.z * depthFactor);
-    const auto edge = [](const zPoint3d32f& from, const zPoint3d32f& to, z64s x) {
-        return from.y + (z64f(x) - from.x) * (z64f(to.y) - from.y) / (z64f(to.x) - from.x);
-    };
-    const z64s last = towardsZero(c.x, 0, canvas.width);
-    for (z64s x = towardsZero(a.x, 0, canvas.width); x < last; ++x) {
-        const z64f whole = edge(a, c, x), part = z64f(x) < b.x ? edge(a, b, x) : edge(b, c, x);
-        const z64s bottom = towardsZero(std::min(whole, part) + 0.5, 0, canvas.height - 1);
-        const z64s top = towardsZero(std::max(whole, part) + 0.5, 0, canvas.height - 1);
-        for (z64s y = bottom; y < top; ++y) {
+    const auto depths =
+        TrianglePlanes(a, b, c).plane(a.z * depthFactor, b.z * depthFactor, c.z * depthFactor);
+    const TriangleFill fill(a, b, c, exactFill);
+    fill.eachSpan(z32s(canvas.width), z32s(canvas.height), [&](z32s y, z32s x, z32s end) {
+        for (; x < end; ++x) {
             const z64s i = canvas.indexOf(x, y);
             visit(canvas.records[i], canvas.pixels + 3 * i, roundInt32(depths.at(x, y)));
         }
-    }
+    });
 }
 
 z32u darkened(z32u colour, z64f factor) {

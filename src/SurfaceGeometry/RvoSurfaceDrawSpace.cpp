@@ -84,30 +84,17 @@ z32u rankOf(z64s band) { return z32u(254 - band); }
 
 // ---- triangles
 
-void fillTriangle(Canvas& canvas, Vertex a, Vertex b, Vertex c, z32u rank) {
-    if (b.x < a.x) std::swap(a, b);
-    if (c.x < b.x) std::swap(b, c);
-    if (b.x < a.x) std::swap(a, b);
-    const TrianglePlanes triangle({z64f(a.x), z64f(a.y)}, {z64f(b.x), z64f(b.y)}, {z64f(c.x), z64f(c.y)});
+void fillTriangle(Canvas& canvas, const Vertex& a, const Vertex& b, const Vertex& c, z32u rank) {
+    const TrianglePlanes planes(a, b, c);
     const auto planeOf = [&](z32s shift) {
         const auto component = [=](const Vertex& vertex) { return z64f(vertex.colour >> shift & 255); };
-        return triangle.plane(component(a), component(b), component(c));
+        return planes.plane(component(a), component(b), component(c));
     };
-    const TrianglePlanes::Plane depth = triangle.plane(a.depth, b.depth, c.depth);
+    const TrianglePlanes::Plane depth = planes.plane(a.depth, b.depth, c.depth);
     const TrianglePlanes::Plane blue = planeOf(0), green = planeOf(8), red = planeOf(16);
-    const auto edge = [](const Vertex& from, const Vertex& to, z64s x) {
-        return from.y + (x - from.x) * (to.y - from.y) / (to.x - from.x);
-    };
-
-    for (z64s x = std::max(a.x, 0); x <= std::min<z64s>(c.x, canvas.width() - 1); ++x) {
-        z64s top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
-        if (a.x < c.x) {
-            const z64s whole = edge(a, c, x);
-            const z64s part = x < b.x ? edge(a, b, x) : b.x < c.x ? edge(b, c, x) : b.y;
-            top = std::min(whole, part);
-            bottom = std::max(whole, part);
-        }
-        for (z64s y = std::max<z64s>(top, 0); y <= std::min(bottom, canvas.height() - 1); ++y) {
+    const TriangleFill fill(a, b, c, exactFill);
+    fill.eachSpan(z32s(canvas.width()), z32s(canvas.height()), [&](z32s y, z32s x, z32s end) {
+        for (; x < end; ++x) {
             const z64u depthWord = Canvas::wordOf(roundInt32(depth.at(x, y)), rank, 0);
             if (!canvas.isInFront(x, y, depthWord)) continue;
             const auto byte = [=](const TrianglePlanes::Plane& plane) {
@@ -115,7 +102,7 @@ void fillTriangle(Canvas& canvas, Vertex a, Vertex b, Vertex c, z32u rank) {
             };
             canvas.put(x, y, depthWord | byte(blue) | byte(green) << 8 | byte(red) << 16);
         }
-    }
+    });
 }
 
 // Whether the pixels of two vertices touch.

@@ -4,6 +4,7 @@
 #include "Platform/Numbers.h"
 #include "Utilities/RvoGeomFacet.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/TriangleFill.h"
 
 #include <algorithm>
 
@@ -24,66 +25,10 @@ zResult RvoGeomCommon_CheckRegion(RvoPixelRect* region, z32s mapWidth, z32s mapH
 
 namespace {
 
-// A triangle covers a range of rows in each column: between its long edge from a to c and one of the edges
-// from a to b and from b to c. Corners are whole pixels, by ascending x.
-struct Corner {
-    z32s x, y;
-};
-struct RowRange {
-    z32s top, bottom; // both included
-};
-
-z32f edgeAt(Corner from, Corner to, z32s x, z32f ifUpright) {
-    if (to.x == from.x) return ifUpright;
-    return z32f(from.y) +
-           (z32f(x) - z32f(from.x)) * (z32f(to.y) - z32f(from.y)) / (z32f(to.x) - z32f(from.x));
-}
-
-struct Triangle {
-    Corner a, b, c;
-
-    RowRange rowsAt(z32s x) const {
-        RowRange rows{std::numeric_limits<z32s>::max(), std::numeric_limits<z32s>::min()};
-        const auto add = [&](z32f y1, z32f y2) {
-            rows.top = std::min(rows.top, roundInt32(std::min(y1, y2)));
-            rows.bottom = std::max(rows.bottom, roundInt32(std::max(y1, y2)));
-        };
-        if (x <= b.x) add(edgeAt(a, b, x, z32f(b.y)), edgeAt(a, c, x, z32f(a.y)));
-        if (x < b.x) return rows;
-        if (c.x > b.x) {
-            const z32f atB = edgeAt(a, c, b.x, z32f(a.y)); // the long edge's
-            const z32f part = z32f(x) - z32f(b.x), width = z32f(c.x) - z32f(b.x);
-            add(edgeAt(b, c, x, 0), atB + part * (z32f(c.y) - atB) / width);
-        } else {
-            add(z32f(b.y), z32f(c.y));
-        }
-        return rows;
-    }
-};
-
-// Calls paint(y, x, isInside) for the pixels of the map around the triangle, where `isInside` tells whether
-// it covers them. It goes by blocks of columns and there by rows, as the map lies in memory.
-template <class Paint> void fill(const Triangle& triangle, z32s width, z32s height, const Paint& paint) {
-    constexpr z32s blockWidth = 32;
-    const z32s end = std::min(triangle.c.x, width - 1) + 1;
-    for (z32s x0 = std::max(triangle.a.x, 0); x0 < end; x0 += blockWidth) {
-        const z32s columns = std::min(blockWidth, end - x0);
-        z32s tops[blockWidth], bottoms[blockWidth];
-        RowRange all{height, -1};
-        for (z32s i = 0; i < columns; ++i) {
-            const RowRange rows = triangle.rowsAt(x0 + i);
-            tops[i] = rows.top;
-            bottoms[i] = rows.bottom;
-            all = {std::min(all.top, rows.top), std::max(all.bottom, rows.bottom)};
-        }
-        for (z32s y = std::max(all.top, 0); y <= std::min(all.bottom, height - 1); ++y)
-            for (z32s i = 0; i < columns; ++i) paint(y, x0 + i, (y >= tops[i]) & (y <= bottoms[i]));
-    }
-}
-
-Triangle triangleOf(const zPoint3d32f (&corners)[3]) {
-    const auto whole = [](zPoint3d32f p) { return Corner{roundInt32(p.x), roundInt32(p.y)}; };
-    return {whole(corners[0]), whole(corners[1]), whole(corners[2])};
+// Corners are whole pixels.
+TriangleFill fillOf(const zPoint3d32f (&corners)[3]) {
+    const auto whole = [](zPoint3d32f p) { return zPoint32s{roundInt32(p.x), roundInt32(p.y)}; };
+    return {whole(corners[0]), whole(corners[1]), whole(corners[2]), wideFill};
 }
 
 }
@@ -91,12 +36,11 @@ Triangle triangleOf(const zPoint3d32f (&corners)[3]) {
 zResult RvoGeomCommon_DrawMaskTriangle(z16s* mask, z32s width, z32s height, zPoint32f a, zPoint32f b,
                                        zPoint32f c, z16s value) {
     if (!mask) return zFailure_BadArgument;
-    zPoint3d32f corners[] = {{a.x, a.y, 0}, {b.x, b.y, 0}, {c.x, c.y, 0}};
-    RvoGeomCommon_SortTriangle(corners);
-    fill(triangleOf(corners), width, height, [=](z64s y, z64s x, bool isInside) {
-        z16s& pixel = mask[y * width + x];
-        pixel = isInside & (pixel > 0) ? value : pixel;
-    });
+    fillOf({{a.x, a.y, 0}, {b.x, b.y, 0}, {c.x, c.y, 0}})
+        .eachSpan(width, height, [=](z64s y, z32s x, z32s end) {
+            z16s* const row = mask + y * width;
+            for (; x < end; ++x) row[x] = row[x] > 0 ? value : row[x];
+        });
     return 1;
 }
 
@@ -108,24 +52,19 @@ zResult RvoGeomCommon_DrawHeightTriangle(zArray2* heights, zArray2* mask, zPoint
         return zFailure_BadArgument;
     RvoGeomCommon_SortTriangle(corners);
     const zPoint3d32f a = corners[0], b = corners[1], c = corners[2];
-
-    // The plane z = p x + q y + r through the corners; their mean height when they lie on a line.
-    const zPoint3d32f u{b.x - a.x, b.y - a.y, b.z - a.z}, v{c.x - a.x, c.y - a.y, c.z - a.z};
-    const z32f d = v.x * u.y - u.x * v.y;
-    z32f p = 0, q = 0, r = (a.z + b.z + c.z) / 3;
-    if (std::abs(d) > 1e-10f) {
-        p = (v.z * u.y - u.z * v.y) / d;
-        q = (u.z * v.x - v.z * u.x) / d;
-        r = r - p * ((a.x + b.x + c.x) / 3) - q * ((a.y + b.y + c.y) / 3);
-    }
-    fill(triangleOf({a, b, c}), z32s(map.columns), z32s(map.rows), [=](z32s y, z32s x, bool isInside) {
-        if (!isInside) return;
-        const z32f z = p * z32f(x) + q * z32f(y) + r;
-        z32s& height = map.at(y, x);
-        z16s& pixel = masks.at(y, x);
-        if (pixel && !(z32f(height) < z)) return;
-        height = roundInt32(z);
-        pixel = maskValue;
+    const TrianglePlanes planes(a, b, c);
+    const z64f mean = (z64f(a.z) + b.z + c.z) / 3; // of corners on a line
+    const TrianglePlanes::Plane plane =
+        planes.hasArea() ? planes.plane(a.z, b.z, c.z) : planes.plane(mean, mean, mean);
+    fillOf({a, b, c}).eachSpan(z32s(map.columns), z32s(map.rows), [&](z32s y, z32s x, z32s end) {
+        for (; x < end; ++x) {
+            const z64f z = plane.at(x, y);
+            z32s& height = map.at(y, x);
+            z16s& pixel = masks.at(y, x);
+            if (pixel && !(height < z)) continue;
+            height = roundInt32(z);
+            pixel = maskValue;
+        }
     });
     return 1;
 }
