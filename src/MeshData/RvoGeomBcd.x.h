@@ -79,6 +79,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SegmentCount = 1;
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
+    bool IsPlaced = false;  // a simulated body in its pose; files don't know it
     z32f GridEdgeLimit = 0; // facets of point grids have no longer edges, by axis
 
     // ---- parallel passes

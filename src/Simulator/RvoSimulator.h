@@ -44,7 +44,9 @@ SXL_API zResult RvoSimulator_SetBcdFileNull(RvoSimulator* simulator); // forgets
 SXL_API zResult RvoSimulator_Clear(RvoSimulator* simulator); // destroys a scene of its own; keeps any other
 SXL_API zResult RvoSimulator_StoreBcdFile(RvoSimulator* simulator, const char* fileName); // 1 without a scene
 SXL_API zResult RvoSimulator_StoreSTLFile(RvoSimulator* simulator, const char* fileName);
-SXL_API zResult RvoSimulator_AddNoise(RvoSimulator* simulator, z32s centre); // centres the scene first
+// Roughens the scene, and centres it first. The same seed gives the same noise.
+SXL_API zResult RvoSimulator_AddNoise(RvoSimulator* simulator, z32s centre);
+SXL_API zResult RvoSimulator_SetNoiseSeed(RvoSimulator* simulator, z32u seed);
 // Places a scene at the job's body pose, once: the scene remembers it until the reset.
 SXL_API zResult RvoSimulator_CheckTransformBody(RvoSimulator* simulator);
 SXL_API zResult RvoSimulator_ResetTransform(RvoSimulator* simulator);

@@ -27,6 +27,7 @@ struct RvoSimulatorGrid {
     zPoint64f end = {};
     zPoint64f outputStart = {}; // differs from the start on reversed axes: the output runs the other way
     z64f centreY = 0;           // where the motion stands
+    z64f scalingY = 1;          // of the motion; the output's y is divided by it
     z64f zMinimum = 0, zMaximum = 0;
     bool xReversed = false, yReversed = false, zReversed = false;
     RvoCoordinate camera; // in the sensor's frame
@@ -89,6 +90,7 @@ struct RvoSimulator : zObject {
     z32s dataSource = 0; // 0 top, 1 bottom, 4 both, -1 none
     z32s dataType = 1;   // RvoInputDataType
     z32s changed = 1;
+    z64u seed = 1; // of the noise
 };
 
 zResult makeScene(RvoSimulator* simulator); // an empty one, unless it has one of its own

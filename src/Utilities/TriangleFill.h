@@ -60,6 +60,10 @@ public:
         }
     }
 
+    static PixelRange rowsOf(z64f a, z64f b, z64f c, FillMargin margin, z32s height) {
+        return between(std::min({a, b, c}) - margin.y, std::max({a, b, c}) + margin.y, height);
+    }
+
     // The rows and columns in a map of this size.
     PixelRange rows(z32s height) const { return between(lowY_, highY_, height); }
     PixelRange columns(z32s y, z32s width) const {

@@ -1,0 +1,138 @@
+#include "MeshData/MeshHeights.x.h"
+#include "Simulator/ScanRun.x.h"
+#include "Simulator/SensorScan.x.h"
+
+#include <numbers>
+
+// A part turns about the R axis below line sensors that stand still; rows are angles. A vertex passes the
+// laser plane at two angles. All facets are drawn with the first ones, then with the second ones, and each
+// pixel keeps the highest point that lies below the camera.
+namespace {
+
+class Crossings {
+public:
+    Crossings(const RvoSimulatorSlot& slot)
+        : toAxis_(slot.bodyToAxis),
+          toSensor_(rigidInverse(slot.sensorToAxis)),
+          start_(slot.grid.start),
+          pitch_(slot.grid.pitch),
+          turn_(360 / slot.grid.pitch.y) {}
+
+    z64f turn() const { return turn_; } // rows
+
+    // Column, row and height of a vertex. False when it never passes.
+    bool place(zPoint3d32f vertex, bool isSecond, zPoint3d64f& at) const {
+        const zPoint3d64f p = pointToOuter(toAxis_, toDouble(vertex));
+        const RvoTransform3D& s = toSensor_;
+        const z64f u = s.r10 * p.x + s.r11 * p.y, w = s.r11 * p.x - s.r10 * p.y, d = s.r12 * p.z + s.ty;
+        const z64f radius = std::hypot(u, w);
+        if (radius < std::abs(d) || radius < std::numeric_limits<z32f>::min()) return false;
+        const z64f half = std::acos(-d / radius);
+        const z64f angle = std::atan2(w, u) + (isSecond ? -half : half);
+        const z64f c = std::cos(angle), sn = std::sin(angle);
+        const zPoint3d64f turned = {c * p.x - sn * p.y, sn * p.x + c * p.y, p.z};
+        const zPoint3d64f seen = pointToOuter(s, turned);
+        const z64f row = (angle * degreesPerRadian - start_.y) / pitch_.y;
+        at = {(seen.x - start_.x) / pitch_.x, row - turn_ * std::floor(row / turn_), seen.z / pitch_.z};
+        return true;
+    }
+
+private:
+    RvoTransform3D toAxis_, toSensor_;
+    zPoint3d64f start_, pitch_;
+    z64f turn_;
+};
+
+zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, const MeshHeightMap& map,
+                      bool isSecond) {
+    RvoGeomBcd* const scene = simulator->bcdFile.get();
+    const Items<zPoint3d32f> vertices = verticesOf(scene);
+    const Items<RvoBcdFacet> facets = facetsOf(scene);
+    const Crossings crossings(slot);
+    Buffer<zPoint3d64f> places;
+    TRY(places.allocate(vertices.count));
+    constexpr z64f nowhere = std::numeric_limits<z64f>::quiet_NaN();
+    const z64s workers = simulator->jobQueue ? RvoJobQueue_ThreadCount(simulator->jobQueue) : 1;
+    TRY(runInBands(simulator->jobQueue, workers, 0, vertices.count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i)
+            if (!crossings.place(vertices[i], isSecond, places[i])) places[i].x = nowhere;
+        return 1;
+    }));
+
+    // Facets across the seam of the turn are drawn at both of its ends.
+    const z64f turn = crossings.turn();
+    const auto cornersOf = [&](z64s facet, z64f shift, zPoint3d64f(&corners)[3]) {
+        const RvoBcdFacet f = facets[facet];
+        if (!isValid(f, z32s(vertices.count))) return false;
+        const z32s at[] = {f.a, f.b, f.c};
+        for (z32s i = 0; i < 3; ++i) corners[i] = places[at[i]];
+        if (std::isnan(corners[0].x + corners[1].x + corners[2].x)) return false;
+        const auto rows = [&] { return std::minmax({corners[0].y, corners[1].y, corners[2].y}); };
+        auto [first, last] = rows();
+        if (last - first > turn / 2) {
+            for (zPoint3d64f& corner : corners) corner.y += (corner.y < turn / 2 ? turn : 0) - shift;
+            std::tie(first, last) = std::pair<z64f, z64f>(rows());
+        } else if (shift > 0) {
+            return false;
+        }
+        return last - first <= turn / 5; // corners far apart don't tell what lies between them
+    };
+    const MeshShading shading(scene, {}, -2, true);
+    for (const z64f shift : {0.0, turn})
+        TRY(drawFacets(
+            simulator->jobQueue, facets.count, map,
+            [&](z64s facet, zPoint3d64f(&corners)[3]) { return cornersOf(facet, shift, corners); }, shading));
+    return 1;
+}
+
+zResult scanSensor(RvoSimulator* simulator, z32s sensor) {
+    constexpr z32s columns = 1200, axis = RvoAxisSlot_R;
+    constexpr z64f leastStep = 0.001; // degrees
+    RvoSensorConfig* const config = simulator->sensorConfig;
+    RvoSimulatorSlot& slot = simulator->slots[sensor];
+    RvoSimulatorGrid& grid = slot.grid;
+    setUpAcross(simulator, sensor, columns);
+    grid.centreY = RvoSensorConfig_AxisCurrentPosition(config, axis);
+    const z64f step = std::max(RvoSensorConfig_AxisStep(config, axis), leastStep);
+    if (!setUpAlong(grid, RvoSensorConfig_AxisStartPosition(config, axis),
+                    RvoSensorConfig_AxisEndPosition(config, axis), step))
+        return 0;
+    if (grid.pitch.y != step) TRY(RvoSensorConfig_SetAxisStep(config, axis, grid.pitch.y));
+
+    const RvoTransform3D toAxis =
+        rigidInverse(RvoGeomCommon_Transform3d(RvoSensorConfig_AxisCoordinate(config, axis)));
+    slot.bodyToAxis = toAxis * bodyTransform(simulator);
+    slot.sensorToAxis = toAxis *
+                        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
+                        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
+                        RvoGeomCommon_SetSensorAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
+
+    TRY(makeSlotMaps(slot));
+    MeshHeightMap map{mapOf<z32s>(slot.Range), mapOf<z16s>(slot.ScanIntensity)};
+    map.ceiling = std::max(grid.camera.Z, grid.zMaximum) / grid.pitch.z;
+    for (const bool isSecond : {false, true}) TRY(drawCrossings(simulator, slot, map, isSecond));
+
+    // The sight line descends by the way that a point makes from row to row.
+    if (std::abs(grid.camera.Y) < grid.pitch.z) grid.camera.Y = std::copysign(grid.pitch.y, grid.camera.Y);
+    const z64f turned = grid.pitch.y * radiansPerDegree;
+    const bool isNegative = (grid.camera.Y < 0) != (grid.xReversed != grid.yReversed);
+    const z64f camera = grid.camera.Z / grid.pitch.z, slope = turned / std::abs(grid.camera.Y) * 2;
+    const zPoint3d64f start = pointToOuter(slot.sensorToAxis, {grid.start.x, 0, 0});
+    const zPoint3d64f perColumn = grid.pitch.x * axisX(slot.sensorToAxis),
+                      perStep = grid.pitch.z * axisZ(slot.sensorToAxis);
+    return finishSlot(simulator, slot, {.towardsLater = !isNegative, .startDescents = 2, .tolerance = 0},
+                      [=](z64s column, z32s height) {
+                          const zPoint3d64f p = start + z64f(column) * perColumn + z64f(height) * perStep;
+                          return std::abs((camera - height) * std::hypot(p.x, p.y) * slope);
+                      });
+}
+
+}
+
+zResult scanRotary(ScanRun& run) {
+    for (const z32s sensor : run.sensors) {
+        run.currentSensor = sensor;
+        TRY(scanSensor(run.simulator, sensor));
+    }
+    return 1;
+}

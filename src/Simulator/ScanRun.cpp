@@ -1,0 +1,124 @@
+#include "Simulator/ScanRun.x.h"
+
+#include "InfoManage/RvoElementItem.x.h"
+#include "Simulator/SensorScan.x.h"
+
+namespace {
+
+zResult selectSensors(ScanRun& run) {
+    const z32s count = run.sensorCount, half = (count + 1) / 2;
+    const auto select = [&](z32s begin, z32s end) -> zResult {
+        for (z32s sensor = begin; sensor < end; ++sensor) TRY(run.sensors.append(sensor));
+        return 1;
+    };
+    run.sensors.clear();
+    switch (run.mode) {
+    case RvoSimulatorMode_PointsOfActive:
+    case RvoSimulatorMode_HeightsOfActive: {
+        const z32s shown = RvoSensorConfig_DisplaySensorIndex(run.simulator->sensorConfig);
+        const z32s sensor = shown >= 0 && shown < count ? shown : 0;
+        return select(sensor, sensor + 1);
+    }
+    case RvoSimulatorMode_PointsOfFirstHalf:
+    case RvoSimulatorMode_HeightsOfFirstHalf:
+        return select(0, half);
+    case RvoSimulatorMode_PointsOfSecondHalf:
+    case RvoSimulatorMode_HeightsOfSecondHalf:
+        return select(half, count);
+    case RvoSimulatorMode_PointsOfAll:
+    case RvoSimulatorMode_HeightsOfAll:
+        return select(0, count);
+    }
+    return 1;
+}
+
+zResult scanSensors(ScanRun& run, const RvoTransform3D& body) {
+    for (const z32s sensor : run.sensors) {
+        run.currentSensor = sensor;
+        TRY(setUpGrid(run.simulator, sensor, run.areAllOnAxes));
+        setUpTransforms(run.simulator, sensor, body);
+        TRY(renderSensor(run.simulator, sensor));
+    }
+    return 1;
+}
+
+// The part lies still, or one axis moves it below the sensors.
+zResult scanStatic(ScanRun& run) {
+    TRY(selectSensors(run));
+    RvoSensorConfig* const config = run.simulator->sensorConfig;
+    const bool isRotary =
+        !RvoSensorConfig_AxisUsed(config, RvoAxisSlot_Y) && RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R);
+    TRY(isRotary ? scanRotary(run) : scanSensors(run, bodyTransform(run.simulator)));
+    TRY(outputScan(run, RvoGlobalParams_EnableUseArrayedData(run.simulator->globalParams) != 0));
+    return outputProfile(run);
+}
+
+// The sensors of one group scan all frames; the part stands in the middle of each frame's travel.
+template <class IsWanted> zResult scanFrames(ScanRun& run, const IsWanted& isWanted) {
+    const RvoTransform3D body = bodyTransform(run.simulator);
+    for (run.currentFrame = 0; run.currentFrame < run.frameCount; ++run.currentFrame) {
+        if (!isWanted(run.currentFrame)) continue;
+        const RvoTransform3D moved =
+            RvoSensorConfig_FrameTransform(run.simulator->sensorConfig, run.currentFrame, 0.5, 0);
+        TRY(scanSensors(run, moved * body));
+        TRY(outputScan(run, false));
+    }
+    return 1;
+}
+
+// Every sensor moves along an axis. Sensors on one axis scan together.
+zResult scanOnAxes(ScanRun& run) {
+    RvoSensorConfig* const config = run.simulator->sensorConfig;
+    const auto axisOf = [&](z32s sensor) { return RvoSensorConfig_SensorAxisUsed(config, sensor); };
+    z32s groups = 0;
+    for (z32s sensor = 0; sensor < run.sensorCount; ++sensor) {
+        bool isFirst = true;
+        for (z32s other = 0; other < sensor; ++other) isFirst &= axisOf(other) != axisOf(sensor);
+        groups += isFirst;
+    }
+    const bool isGrouped = groups < run.sensorCount;
+    const z32s shownSensor = RvoSensorConfig_DisplaySensorIndex(config);
+    const z32s shownFrame = run.frameCount > 1 ? RvoSensorConfig_DisplayFrameIndex(config) : 0;
+
+    for (z32s axis = 1; axis <= simulatorSlots; ++axis) {
+        run.sensors.clear();
+        for (z32s sensor = 0; sensor < run.sensorCount; ++sensor)
+            if (axisOf(sensor) == axis) TRY(run.sensors.append(sensor));
+        if (run.sensors.empty()) continue;
+        run.currentSensor = run.sensors[0];
+        // Without a file for them, only what is on display is scanned.
+        TRY(scanFrames(run, [&](z32s frame) {
+            return isGrouped || run.exportFrames == RvoExportFrames_MovingTarget ||
+                   (run.sensors[0] == shownSensor && frame == shownFrame);
+        }));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
+    CHECK(simulator);
+    CHECK(item);
+    RvoGeomBcd* const scene = simulator->bcdFile.get();
+    RvoSensorConfig* const config = simulator->sensorConfig;
+    RvoGlobalParams* const params = simulator->globalParams;
+    if (!scene || !config || !params) return RvoElementItem_SetProcessStatus(item, 1);
+
+    const z32s body = RvoGlobalParams_CalibrationBodyType(params);
+    const bool isDrawn =
+        body == RvoCalibrationBodyType_RoughnessStandard || body == RvoCalibrationBodyType_BallGrid;
+    ScanRun run{.simulator = simulator,
+                .item = item,
+                .mode = RvoElementItem_Sensitivity2(item),
+                .exportFrames = RvoGlobalParams_ExportFramesMode(params),
+                .sensorCount = std::clamp(RvoSensorConfig_SensorCount(config), 0, simulatorSlots),
+                .frameCount = RvoGlobalParams_FrameCount(params),
+                .hasIntensity = !isDrawn && RvoGlobalParams_IntensityOutputMode(params) > 0,
+                .areAllOnAxes = true};
+    for (z32s sensor = 0; sensor < run.sensorCount; ++sensor)
+        run.areAllOnAxes &= RvoSensorConfig_SensorAxisUsed(config, sensor) > 0;
+    if (!simulator->jobQueue) simulator->jobQueue = scene->JobQueue;
+    if (run.mode > RvoSimulatorMode_Mesh) TRY(run.areAllOnAxes ? scanOnAxes(run) : scanStatic(run));
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}

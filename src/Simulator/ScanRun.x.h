@@ -1,0 +1,53 @@
+// A run of the simulator: which sensors scan in which way, and where their maps go.
+#pragma once
+
+#include "Simulator/RvoSimulator.x.h"
+
+// What an item's mode asks for, and of which sensors.
+enum RvoSimulatorMode : z32s {
+    RvoSimulatorMode_Mesh, // no scan
+    RvoSimulatorMode_PointsOfActive,
+    RvoSimulatorMode_PointsOfFirstHalf,
+    RvoSimulatorMode_PointsOfSecondHalf,
+    RvoSimulatorMode_PointsOfAll,
+    RvoSimulatorMode_HeightsOfActive,
+    RvoSimulatorMode_HeightsOfFirstHalf,
+    RvoSimulatorMode_HeightsOfSecondHalf,
+    RvoSimulatorMode_HeightsOfAll
+};
+enum RvoExportFrames : z32s { // which scans go to files as well
+    RvoExportFrames_None,
+    RvoExportFrames_ConveyorSections,
+    RvoExportFrames_MovingTarget
+};
+
+struct ScanRun {
+    RvoSimulator* simulator;
+    RvoElementItem* item;
+    z32s mode;
+    z32s exportFrames;
+    z32s sensorCount, frameCount;
+    bool hasIntensity;
+    bool areAllOnAxes;    // every sensor has an axis that carries it
+    Buffer<z32s> sensors; // that scan now
+    z32s currentSensor = 0, currentFrame = 0;
+
+    bool wantsPoints() const {
+        return mode >= RvoSimulatorMode_PointsOfActive && mode <= RvoSimulatorMode_PointsOfAll;
+    }
+    bool wantsHeights() const {
+        return mode >= RvoSimulatorMode_HeightsOfActive && mode <= RvoSimulatorMode_HeightsOfAll;
+    }
+    RVOElementSurfaceData* surface() const { return RvoElementItem_Surface(item); }
+    const RvoSimulatorSlot& slotOf(z32s sensor) const { return simulator->slots[sensor]; }
+};
+
+zResult scanRotary(ScanRun& run); // the parts turn below sensors that stand still
+
+// ---- outputs
+
+// The maps of the sensors go into the item's surface data, joined side by side or, with `arrayed`, as an item
+// for each sensor.
+zResult outputScan(ScanRun& run, bool arrayed);
+// The profile of the sensor on display, where the motion stands, goes into the item.
+zResult outputProfile(ScanRun& run);

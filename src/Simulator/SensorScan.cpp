@@ -1,0 +1,140 @@
+#include "Simulator/SensorScan.x.h"
+
+#include "MeshData/MeshHeights.x.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z32s leastColumns = 1280, mostColumns = 16384, mostRows = 10000;
+constexpr z64f leastPitch = 1e-9, leastStep = 0.001; // mm
+
+void mirror(z64f& start, z64f& end, z64f pitch, z32s count) {
+    const z64f last = start + (count - 1) * pitch;
+    start = -last;
+    end = start + count * pitch;
+}
+
+}
+
+// ---- the grid
+
+void setUpAcross(RvoSimulator* simulator, z32s sensor, z32s columns) {
+    RvoSensorConfig* const config = simulator->sensorConfig;
+    RvoSimulatorGrid& grid = simulator->slots[sensor].grid;
+    grid = {};
+    grid.columns = columns;
+    grid.start.x = grid.outputStart.x = RvoSensorConfig_SensorStartX(config, sensor);
+    grid.end.x = grid.start.x + RvoSensorConfig_SensorXRange(config, sensor);
+    grid.pitch.x = std::max((grid.end.x - grid.start.x) / columns, leastPitch);
+    grid.pitch.z = std::max(RvoSensorConfig_SensorZResolution(config, sensor) * 0.05, leastPitch);
+    grid.zMaximum = RvoSensorConfig_SensorZRange(config, sensor) / 2;
+    grid.zMinimum = -grid.zMaximum;
+    grid.camera = RvoSensorConfig_SensorCameraCoord(config, sensor, 0);
+    const bool isInverted = RvoGlobalParams_InvertY(simulator->globalParams) != 0;
+    grid.xReversed = RvoSensorConfig_SensorXReversed(config, sensor) != 0;
+    grid.yReversed = (RvoSensorConfig_SensorYReversed(config, sensor) != 0) != isInverted;
+    grid.zReversed = RvoSensorConfig_SensorZReversed(config, sensor) != 0;
+    if (grid.xReversed) mirror(grid.start.x, grid.end.x, grid.pitch.x, columns);
+}
+
+bool setUpAlong(RvoSimulatorGrid& grid, z64f start, z64f end, z64f pitch) {
+    const z64f rows = std::round((end - start) / pitch);
+    if (!(rows >= 1 && rows < std::numeric_limits<z32s>::max())) return false;
+    grid.rows = std::min(z32s(rows), mostRows);
+    grid.pitch.y = rows >= mostRows ? pitch * rows / mostRows : pitch;
+    grid.start.y = grid.outputStart.y = start;
+    grid.end.y = end;
+    if (grid.yReversed) {
+        mirror(grid.start.y, grid.end.y, grid.pitch.y, grid.rows);
+        grid.centreY = -grid.centreY;
+    }
+    return true;
+}
+
+zResult setUpGrid(RvoSimulator* simulator, z32s sensor, bool areAllOnAxes) {
+    RvoSensorConfig* const config = simulator->sensorConfig;
+    setUpAcross(simulator, sensor,
+                std::clamp(RvoSensorConfig_SensorCameraSizeX(config, sensor), leastColumns, mostColumns));
+    RvoSimulatorGrid& grid = simulator->slots[sensor].grid;
+    z64f start, end, pitch;
+    const z64f areaY = RvoSensorConfig_SensorYRangeMin(config, sensor);
+    if (areaY > 10 * grid.pitch.x) {
+        end = (areaY + RvoSensorConfig_SensorYRangeMax(config, sensor)) / 4;
+        start = -end;
+        pitch = grid.pitch.x;
+    } else if (areAllOnAxes) {
+        start = RvoSensorConfig_SensorAxisStartPosition(config, sensor);
+        end = RvoSensorConfig_SensorAxisEndPosition(config, sensor);
+        grid.centreY = (start + end) / 2;
+        pitch = std::max(RvoSensorConfig_SensorAxisStep(config, sensor), leastStep);
+    } else {
+        constexpr z32s axis = RvoAxisSlot_Y;
+        start = RvoSensorConfig_AxisStartPosition(config, axis);
+        end = RvoSensorConfig_AxisEndPosition(config, axis);
+        grid.centreY = RvoSensorConfig_AxisCurrentPosition(config, axis);
+        pitch = std::max(RvoSensorConfig_AxisStep(config, axis), leastStep);
+        // The readers multiply by the scaling then.
+        const z64f scaling = RvoSensorConfig_AxisScaling(config, axis);
+        if (RvoSensorConfig_FitAxisPosition(config, axis) && scaling > 0.001) grid.scalingY = scaling;
+    }
+    if (!(start < end)) {
+        start = grid.outputStart.x;
+        end = start + grid.columns * grid.pitch.x;
+    }
+    constexpr z32s tooFew = 16;
+    return setUpAlong(grid, start, end, pitch) && grid.rows > tooFew ? 1 : 0;
+}
+
+void setUpTransforms(RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body) {
+    RvoSensorConfig* const config = simulator->sensorConfig;
+    const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config, sensor);
+    const RvoTransform3D affine = RvoGeomCommon_SetAffineMatrix(main);
+    const RvoTransform3D placed =
+        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
+        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor));
+    const RvoTransform3D bodyToPlaced = rigidInverse(placed) * body;
+
+    RvoSimulatorSlot& slot = simulator->slots[sensor];
+    const zPoint3d64f start = slot.grid.start, pitch = slot.grid.pitch;
+    const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(affine) * bodyToPlaced;
+    const auto inSteps = [&](z64f value, z64f step) { return value / step; };
+    slot.sceneToGrid = {inSteps(toSensor.r00, pitch.x), inSteps(toSensor.r01, pitch.x),
+                        inSteps(toSensor.r02, pitch.x), inSteps(toSensor.tx - start.x, pitch.x),
+                        inSteps(toSensor.r10, pitch.y), inSteps(toSensor.r11, pitch.y),
+                        inSteps(toSensor.r12, pitch.y), inSteps(toSensor.ty - start.y, pitch.y),
+                        inSteps(toSensor.r20, pitch.z), inSteps(toSensor.r21, pitch.z),
+                        inSteps(toSensor.r22, pitch.z), inSteps(toSensor.tz, pitch.z)};
+    slot.gridToScene = RvoGeomCommon_Affine_T(slot.sceneToGrid);
+    // The slope of a surface is that against the housing, which isn't sheared.
+    slot.sceneToSensor = rigidInverse(RvoGeomCommon_SetSensorAffineMatrix(main)) * bodyToPlaced;
+}
+
+// ---- the maps
+
+zResult makeSlotMaps(RvoSimulatorSlot& slot) {
+    TRY(makeMap<z32s>(slot.Range, slot.grid.rows, slot.grid.columns));
+    return makeMap<z16s>(slot.ScanIntensity, slot.grid.rows, slot.grid.columns);
+}
+
+zResult renderSensor(RvoSimulator* simulator, z32s sensor) {
+    RvoSimulatorSlot& slot = simulator->slots[sensor];
+    RvoSimulatorGrid& grid = slot.grid;
+    TRY(makeSlotMaps(slot));
+    RvoGeomBcd* const scene = simulator->bcdFile.get();
+    if (!scene) return 1;
+    constexpr z32f steepest = 0.18f; // cosine of 79.6 degrees
+    const RvoTransform3D& view = slot.sceneToSensor;
+    TRY(drawMesh(scene, simulator->jobQueue, {mapOf<z32s>(slot.Range), mapOf<z16s>(slot.ScanIntensity)},
+                 slot.sceneToGrid, {view.r20, view.r21, view.r22}, steepest));
+
+    if (std::abs(grid.camera.Y) < grid.pitch.y) grid.camera.Y = std::copysign(grid.pitch.y, grid.camera.Y);
+    z64f slope = 1.2 * grid.pitch.y / grid.camera.Y;
+    if (grid.xReversed != grid.yReversed) slope = -slope;
+    const z64f camera = grid.camera.Z / grid.pitch.z;
+    const SightLine line{.towardsLater = slope < 0,
+                         .startDescents = 1,
+                         .tolerance = std::max(2 * std::min(grid.pitch.x, grid.pitch.y) / grid.pitch.z, 1.0)};
+    return finishSlot(simulator, slot, line,
+                      [=](z64s, z32s height) { return std::abs((camera - height) * slope); });
+}

@@ -1,0 +1,101 @@
+// What one sensor sees: its grid, the surface in it, and what its camera can't see.
+#pragma once
+
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Platform/Numbers.h"
+#include "Simulator/RvoSimulator.x.h"
+#include "Utilities/SeededRandom.h"
+
+// Takes the sensor's range, camera and directions, and the x axis with this many columns.
+void setUpAcross(RvoSimulator* simulator, z32s sensor, z32s columns);
+// Takes the rows from start to end, as far as 10000 of them go, and mirrors axes that run the other way.
+// False when there are none.
+bool setUpAlong(RvoSimulatorGrid& grid, z64f start, z64f end, z64f pitch);
+
+// The grid of a linear scan or an area sensor. 0 when it would have 16 rows or columns at most.
+zResult setUpGrid(RvoSimulator* simulator, z32s sensor, bool areAllOnAxes);
+// `body` takes the scene to where it lies in the scan.
+void setUpTransforms(RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body);
+zResult makeSlotMaps(RvoSimulatorSlot& slot);
+zResult renderSensor(RvoSimulator* simulator, z32s sensor);
+
+// The body's pose, as long as the scene doesn't carry it.
+inline RvoTransform3D bodyTransform(const RvoSimulator* simulator) {
+    const RvoGeomBcd* scene = simulator->bcdFile.get();
+    return scene && scene->IsPlaced ? unitTransform
+                                    : RvoGeomCommon_Transform3d(simulator->parameter.BodyCoordinate);
+}
+
+// From a lit point, the camera's sight line descends row by row; what lies below it is hidden.
+struct SightLine {
+    bool towardsLater;  // rows; or towards earlier ones
+    z64f startDescents; // how far below the point the line is in the next row, in descents
+    z64f tolerance;     // steps around the line in which points are lost at random; 0 for none
+};
+
+// Drops what lies outside of the Z range or in a shadow, measures the rest, and gives pixels without data the
+// lowest height. descentOf(x, height) is what the line descends from row to row.
+template <class DescentOf>
+zResult finishSlot(RvoSimulator* simulator, RvoSimulatorSlot& slot, const SightLine& line,
+                   const DescentOf& descentOf) {
+    const Map<z32s> heights = mapOf<z32s>(slot.Range);
+    const Map<z16s> mask = mapOf<z16s>(slot.ScanIntensity);
+    const RvoSimulatorGrid& grid = slot.grid;
+    const z32s low = roundInt32(grid.zMinimum / grid.pitch.z),
+               high = roundInt32(grid.zMaximum / grid.pitch.z);
+    const bool hasCamera = grid.camera.Z > grid.zMaximum; // else there is nothing to tell a shadow from
+    const z64s rows = heights.rows, step = line.towardsLater ? 1 : -1;
+
+    struct Range {
+        z32s low = std::numeric_limits<z32s>::max(), high = std::numeric_limits<z32s>::min();
+    };
+    Range measured[64];
+    const z64s strips = std::min<z64s>(std::size(measured), heights.columns);
+    const auto finishColumn = [&](z64s x, Range& range) {
+        const auto isLit = [&](z64s y) { return mask.at(y, x) > 0; };
+        for (z64s i = 0; i < rows; ++i) {
+            const z64s y = line.towardsLater ? i : rows - 1 - i;
+            const z32s height = heights.at(y, x);
+            if (!isLit(y) || height <= low || height >= high) {
+                mask.at(y, x) = 0;
+                continue;
+            }
+            range = {std::min(range.low, height), std::max(range.high, height)};
+            if (!hasCamera) continue;
+            const z64f descent = descentOf(x, height);
+            z64f offset = -line.startDescents * descent;
+            const z64s reach = line.towardsLater ? rows - y - 2 : y - 2;
+            for (z64s m = 1; m < reach; ++m, offset -= descent) {
+                const z64s q = y + m * step;
+                const z64f above = z64f(heights.at(q, x)) - height;
+                if (isLit(q) && above > std::trunc(offset)) break;
+                const z64f off = std::abs(above - offset);
+                if (off < line.tolerance &&
+                    line.tolerance - off <
+                        line.tolerance * randomAt(simulator->seed, z64u(q * heights.columns + x)))
+                    continue;
+                mask.at(q, x) = 0;
+            }
+        }
+    };
+    const z64s workers = simulator->jobQueue ? RvoJobQueue_ThreadCount(simulator->jobQueue) : 1;
+    const auto finishStrips = [&](z64s begin, z64s end) -> zResult {
+        for (z64s strip = begin; strip < end; ++strip)
+            for (z64s x = heights.columns * strip / strips; x < heights.columns * (strip + 1) / strips; ++x)
+                finishColumn(x, measured[strip]);
+        return 1;
+    };
+    TRY(runInBands(simulator->jobQueue, std::min(strips, 4 * workers), 0, strips, finishStrips));
+
+    Range all;
+    for (const Range& range : measured) all = {std::min(all.low, range.low), std::max(all.high, range.high)};
+    slot.isEmpty = all.low > all.high;
+    if (slot.isEmpty) all = {32767, -32767};
+    slot.lowest = all.low * grid.pitch.z;
+    slot.highest = all.high * grid.pitch.z;
+    return runInBands(simulator->jobQueue, workers, 0, rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin * heights.columns; i < end * heights.columns; ++i)
+            heights.data[i] = mask.data[i] > 0 ? heights.data[i] : all.low;
+        return 1;
+    });
+}

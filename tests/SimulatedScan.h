@@ -1,0 +1,301 @@
+// Scans of scenes whose shapes are known exactly, for jobs and for single tools.
+//
+//     SimulatedScan scan;
+//     scan.add(Box{30, 20, 5}, {.Z = 2, .A = 6});           // centred on its pose
+//     scan.add(Sphere{8}, {.X = 20});                       // and Plane, Cylinder, Cone, or any mesh
+//     scan.sensors = {{.pose = {.X = -10}}, {.pose = {.X = 10, .A = 3}}};
+//     scan.noise = 0.002;
+//     scan.feed(job);                                       // then RvoElement_Apply(job)
+//
+// Lengths are millimetres, angles degrees. A sensor looks down its z axis. Without any, there is one that
+// looks down on the origin. Points are exact: the ray through each pixel meets the shape itself, not a mesh
+// of it.
+#pragma once
+
+#include "Library.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.h"
+#include "MeshData/RvoGeomBcdProjection.h"
+#include "Utilities/SeededRandom.h"
+
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <numbers>
+#include <vector>
+
+// ---- solids around the origin. top(from, up) is the largest t for which from + t up lies in the solid, or
+// `missed`. They are convex: a line lies in one from t0 to t1.
+
+constexpr z64f missed = -1e30;
+
+struct LinePart {
+    z64f t0 = missed, t1 = -missed;
+
+    // Keeps what lies where |start + t slope| <= half.
+    void clip(z64f start, z64f slope, z64f half) {
+        if (std::abs(slope) < 1e-12) {
+            if (std::abs(start) > half) t1 = t0 - 1;
+            return;
+        }
+        const z64f a = (-half - start) / slope, b = (half - start) / slope;
+        t0 = std::max(t0, std::min(a, b));
+        t1 = std::min(t1, std::max(a, b));
+    }
+    // Keeps what lies where a t^2 + 2 b t + c <= 0, for a > 0.
+    void clipRound(z64f a, z64f b, z64f c) {
+        if (a < 1e-12) {
+            if (c > 0) t1 = t0 - 1;
+            return;
+        }
+        const z64f root = b * b - a * c;
+        t0 = root < 0 ? 1 : std::max(t0, (-b - std::sqrt(root)) / a);
+        t1 = root < 0 ? 0 : std::min(t1, (-b + std::sqrt(root)) / a);
+    }
+    z64f top() const { return t0 <= t1 ? t1 : missed; }
+};
+
+struct Box {
+    z64f x, y, z;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.x, up.x, x / 2);
+        part.clip(p.y, up.y, y / 2);
+        part.clip(p.z, up.z, z / 2);
+        return part.top();
+    }
+};
+struct Plane { // z = 0
+    z64f x = 1e4, y = 1e4;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const { return Box{x, y, 0}.top(p, up); }
+};
+struct Sphere {
+    z64f radius;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clipRound(dot(up, up), dot(p, up), dot(p, p) - radius * radius);
+        return part.top();
+    }
+};
+struct Cylinder { // along z
+    z64f radius, height;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.z, up.z, height / 2);
+        part.clipRound(up.x * up.x + up.y * up.y, p.x * up.x + p.y * up.y,
+                       p.x * p.x + p.y * p.y - radius * radius);
+        return part.top();
+    }
+};
+struct Cone { // along z
+    z64f bottomRadius, topRadius, height;
+    // The side meets a line once or twice; the highest point within the solid is on the side or on an end.
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.z, up.z, height / 2);
+        if (part.t0 > part.t1) return missed;
+        const z64f slope = (topRadius - bottomRadius) / height, middle = (topRadius + bottomRadius) / 2;
+        const auto inside = [&](z64f t) {
+            const z64f r = middle + slope * (p.z + t * up.z);
+            return std::hypot(p.x + t * up.x, p.y + t * up.y) <= r * (1 + 1e-12);
+        };
+        z64f best = missed;
+        const auto consider = [&](z64f t) {
+            if (t >= part.t0 && t <= part.t1 && t > best && inside(t)) best = t;
+        };
+        const z64f r = middle + slope * p.z, k = slope * up.z; // the radius at t is r + k t
+        const z64f a = up.x * up.x + up.y * up.y - k * k, b = p.x * up.x + p.y * up.y - r * k,
+                   c = p.x * p.x + p.y * p.y - r * r, root = b * b - a * c;
+        if (std::abs(a) > 1e-12 && root >= 0) {
+            consider((-b + std::sqrt(root)) / a);
+            consider((-b - std::sqrt(root)) / a);
+        } else if (std::abs(a) <= 1e-12 && std::abs(b) > 1e-12) {
+            consider(-c / (2 * b));
+        }
+        consider(part.t0);
+        consider(part.t1);
+        return best;
+    }
+};
+
+// ---- sensors
+
+struct SimulatedSensor {
+    RvoCoordinate pose;
+    z32s columns = 400, rows = 300;
+    zPoint3d64f pitch = {0.1, 0.1, 0.001}; // mm for a column, a row and a height step
+    z64f startX = 1e30, startY = 1e30;     // of column 0 and row 0; else the field is centred
+
+    // On a turntable: rows are angles about the z axis of `table`, and the laser plane is the sensor's y = 0.
+    z64f turn = 0; // degrees a row
+    RvoCoordinate table;
+
+    zPoint3d64f offset() const {
+        const auto start = [](z64f given, z32s count, z64f step) {
+            return given < 1e29 ? given : -0.5 * (count - 1) * step;
+        };
+        return {start(startX, columns, pitch.x), turn != 0 ? 0 : start(startY, rows, pitch.y), 0};
+    }
+    // The frame in which row `row` lies at y = 0, seen from the part.
+    RvoTransform3D frameOf(z64f row) const {
+        const RvoTransform3D sensor = RvoGeomCommon_Transform3d(pose);
+        if (turn != 0) {
+            const RvoTransform3D axis = RvoGeomCommon_Transform3d(table);
+            return axis * aboutZ(-row * turn * radiansPerDegree) * rigidInverse(axis) * sensor;
+        }
+        return sensor * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, offset().y + row * pitch.y, 0, 0, 1, 0};
+    }
+};
+
+// ---- the scan
+
+class SimulatedScan {
+public:
+    static constexpr z16s noHeight = -32768;
+
+    std::vector<SimulatedSensor> sensors = {{}};
+    z64f noise = 0;       // mm, standard deviation
+    z64f missing = 0;     // share of the pixels without data
+    z64f outliers = 0;    // share of the pixels that lie off by up to outlierSize
+    z64f outlierSize = 1; // mm
+    z64u seed = 1;
+
+    template <class Shape> void add(const Shape& shape, RvoCoordinate pose = {}) {
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
+        shapes_.push_back([=](zPoint3d64f from, zPoint3d64f up) {
+            return shape.top(pointToInner(frame, from), vectorToInner(frame, up));
+        });
+    }
+    // Borrowed until the scan is fed. Turntables don't show meshes.
+    void add(RvoGeomBcd* mesh, RvoCoordinate pose = {}) {
+        meshes_.push_back({mesh, RvoGeomCommon_Transform3d(pose)});
+    }
+    void clear() { shapes_.clear(), meshes_.clear(); }
+
+    // The true height above the sensor's x-y plane, or `missed`. Columns and rows may lie between pixels.
+    // Meshes don't count.
+    z64f heightAt(const SimulatedSensor& sensor, z64f column, z64f row) const {
+        const RvoTransform3D frame = sensor.frameOf(row);
+        return highest(pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0, 0}),
+                       axisZ(frame));
+    }
+
+    // Heights in steps, row by row.
+    std::vector<z16s> heightsOf(z32s index) const {
+        const SimulatedSensor& sensor = sensors[z64u(index)];
+        const Owned<zArray2> drawn = drawMeshes(sensor);
+        const z32s* const steps = itemsOf<z32s>(drawn.get()).data;
+        std::vector<z16s> heights(z64u(sensor.columns) * z64u(sensor.rows), noHeight);
+        z64u i = 0;
+        for (z32s row = 0; row < sensor.rows; ++row) {
+            const RvoTransform3D frame = sensor.frameOf(row);
+            for (z32s column = 0; column < sensor.columns; ++column, ++i) {
+                const zPoint3d64f from =
+                    pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0, 0});
+                z64f height = highest(from, axisZ(frame)) / sensor.pitch.z;
+                if (steps && steps[i] != std::numeric_limits<z32s>::min())
+                    height = std::max<z64f>(height, steps[i]);
+                const z64u pixel = z64u(index) << 40 | i;
+                if (height < missed / 2 * 1e-3 || randomAt(seed, 4 * pixel) < missing) continue;
+                height += noise / sensor.pitch.z * normalAt(2 * pixel + 1);
+                if (const z64f chance = randomAt(seed + 1, 4 * pixel); chance < outliers)
+                    height += outlierSize / sensor.pitch.z * (2 * chance / outliers - 1);
+                if (std::abs(height) < 32767) heights[i] = z16s(std::lround(height));
+            }
+        }
+        return heights;
+    }
+
+    // Gives the scan to a job as its sensors' streams and sets the sensors' poses. The scan must outlive the
+    // job's run. With `asPoints` the job gets point clouds.
+    void feed(RvoElement* job, bool asPoints = false) {
+        RvoGlobalParams* const params = RvoElement_GlobalParams(job);
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        const z32s count = z32s(sensors.size());
+        RvoGlobalParams_SetSensorCount(params, count);
+        heights_.resize(sensors.size());
+        points_.resize(sensors.size());
+        for (z32s s = 0; s < count; ++s) {
+            const SimulatedSensor& sensor = sensors[z64u(s)];
+            ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, sensor.pose), 1);
+            std::vector<z16s>& heights = heights_[z64u(s)];
+            heights = heightsOf(s);
+            const z32u columns = z32u(sensor.columns), rows = z32u(sensor.rows);
+            const zPoint3d64f scale = {sensor.pitch.x, sensor.turn != 0 ? sensor.turn : sensor.pitch.y,
+                                       sensor.pitch.z};
+            if (!asPoints) {
+                ASSERT_EQ(
+                    RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, s),
+                    1);
+                ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, sensor.offset(),
+                                                                            columns, rows, s),
+                          1);
+                continue;
+            }
+            std::vector<zPoint3d16s>& points = points_[z64u(s)];
+            points.resize(heights.size());
+            for (z64u i = 0; i < heights.size(); ++i)
+                points[i] = heights[i] == noHeight
+                                ? zPoint3d16s{noHeight, noHeight, noHeight}
+                                : zPoint3d16s{z16s(i % columns), z16s(i / columns), heights[i]};
+            ASSERT_EQ(
+                RVOElementSurfaceData_SetRawSurfaceInput(surface, points.data(), nullptr, nullptr, 0, s), 1);
+            ASSERT_EQ(RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, scale, sensor.offset(), {},
+                                                                    columns, rows, s),
+                      1);
+        }
+        ASSERT_EQ(asPoints ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0)
+                           : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0),
+                  1);
+    }
+
+private:
+    struct PlacedMesh {
+        RvoGeomBcd* mesh;
+        RvoTransform3D frame;
+    };
+
+    z64f highest(zPoint3d64f from, zPoint3d64f up) const {
+        z64f height = missed;
+        for (const auto& shape : shapes_) height = std::max(height, shape(from, up));
+        return height;
+    }
+    z64f normalAt(z64u index) const {
+        return std::sqrt(-2 * std::log(1 - randomAt(seed, 2 * index))) *
+               std::cos(2 * std::numbers::pi * randomAt(seed, 2 * index + 1));
+    }
+    // z32s steps; the lowest number where there is nothing. Null without meshes.
+    Owned<zArray2> drawMeshes(const SimulatedSensor& sensor) const {
+        Owned<zArray2> result, heights, mask;
+        if (meshes_.empty()) return result;
+        constexpr z32s nothing = std::numeric_limits<z32s>::min();
+        for (Owned<zArray2>* map : {&result, &heights})
+            EXPECT_EQ(makeMap<z32s>(*map, sensor.rows, sensor.columns), 1);
+        EXPECT_EQ(makeMap<z16s>(mask, sensor.rows, sensor.columns), 1);
+        const Items<z32s> all = itemsOf<z32s>(result.get()), one = itemsOf<z32s>(heights.get());
+        std::fill(all.begin(), all.end(), nothing);
+        for (const PlacedMesh& placed : meshes_) {
+            const RvoTransform3D view = rigidInverse(sensor.frameOf(0)) * placed.frame;
+            const zPoint3d64f p = sensor.pitch;
+            const RvoTransform3D grid = {
+                view.r00 / p.x, view.r01 / p.x, view.r02 / p.x, (view.tx - sensor.offset().x) / p.x,
+                view.r10 / p.y, view.r11 / p.y, view.r12 / p.y, view.ty / p.y,
+                view.r20 / p.z, view.r21 / p.z, view.r22 / p.z, view.tz / p.z};
+
+            EXPECT_EQ(RvoGeomBcd_TransformVertexMap32f(placed.mesh, &view, &grid), 1);
+            EXPECT_EQ(RvoGeomBcd_DrawMeshHeightMap(placed.mesh, heights, mask, &view, 0.18, 0), 1);
+            const z16s* const seen = itemsOf<z16s>(mask.get()).data;
+            for (z64s i = 0; i < all.count; ++i)
+                if (seen[i] > 0) all[i] = std::max(all[i], one[i]);
+        }
+        return result;
+    }
+
+    std::vector<std::function<z64f(zPoint3d64f, zPoint3d64f)>> shapes_;
+    std::vector<PlacedMesh> meshes_;
+    std::vector<std::vector<z16s>> heights_;
+    std::vector<std::vector<zPoint3d16s>> points_;
+};
