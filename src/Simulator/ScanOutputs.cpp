@@ -1,7 +1,7 @@
 // From what the sensors saw to what the measuring tools read: heights of 16 bits in a common grid, or a point
 // for each camera column and row.
 #include "DataManage/OutputSlots.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Simulator/ScanRun.x.h"
 #include "Utilities/SeededRandom.h"
 

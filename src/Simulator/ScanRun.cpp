@@ -1,6 +1,6 @@
 #include "Simulator/ScanRun.x.h"
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Simulator/SensorScan.x.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "MeshData/Meshes.h"
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Simulator/RvoSimulator.x.h"
 
