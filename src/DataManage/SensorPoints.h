@@ -17,6 +17,7 @@
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
+#include <tuple>
 
 struct SensorPoints {
     static constexpr z16s missing = -32768;
@@ -50,15 +51,14 @@ struct SensorPoints {
         if (!(scale.x >= smallestScale && scale.y >= smallestScale && scale.z >= smallestScale))
             return noInput;
         RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
-        const auto reverse = [](z64f& axisScale, z64f& axisOffset) {
-            axisScale = -axisScale;
-            axisOffset = -axisOffset;
-        };
-        if (RvoSensorConfig_SensorXReversed(config, sensor)) reverse(scale.x, offset.x);
-        if (RVOElementSurfaceData_InvertY(surface)) reverse(scale.y, offset.y);
-        if (RvoSensorConfig_SensorZReversed(config, sensor)) reverse(scale.z, offset.z);
+        if (RvoSensorConfig_SensorXReversed(config, sensor)) reverseX();
+        if (RVOElementSurfaceData_InvertY(surface)) reverseY();
+        if (RvoSensorConfig_SensorZReversed(config, sensor)) reverseZ();
         return 1;
     }
+    void reverseX() { std::tie(scale.x, offset.x) = std::pair(-scale.x, -offset.x); }
+    void reverseY() { std::tie(scale.y, offset.y) = std::pair(-scale.y, -offset.y); }
+    void reverseZ() { std::tie(scale.z, offset.z) = std::pair(-scale.z, -offset.z); }
 
     // A map is read as it lies: its columns and rows are the raw x and y. usePart takes a part of it.
     zResult readUniform(RVOElementSurfaceData* surface, z32s stream) {

@@ -1,0 +1,175 @@
+#include "ScannedPart.h"
+
+#include "Polygonizing/BeltParts.h"
+#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+
+#include <random>
+
+namespace {
+
+class StitchOverlapTest : public ScannedPart {
+protected:
+    static constexpr z32s frameRows = 100, columns = 120;
+    static constexpr z64f spacing = 0.1, frameLength = frameRows * spacing;
+    static constexpr z32s lag = 5; // rows that wait for the next frame
+
+    void SetUp() override {
+        ScannedPart::SetUp();
+        ASSERT_EQ(RvoStitchOverlapHeitmap_Construct(tool.out(), nullptr), 1);
+        RvoStitchOverlapHeitmap_SetSurface(tool, surface);
+        RvoStitchOverlapHeitmap_SetSensorConfig(tool, config);
+        RvoGlobalParams_SetInputSurfaceMode(params, 5, 0);
+        RvoGlobalParams_SetWorkingScaleX(params, 0);
+        RvoGlobalParams_SetWorkingScaleY(params, 0);
+    }
+    void useTwoSensors() {
+        useSensors(2);
+        RvoSensorConfig_SetSensorCoordinate(config, 0, {.X = -4.83, .Mode = 5});
+        RvoSensorConfig_SetSensorCoordinate(config, 1, {.X = 4.81, .Y = 1.2, .Mode = 5});
+    }
+    // Scans the next frame of the belt and appends what is written to the rows before it.
+    void runFrame(z32s frame) {
+        part = [=, this](z64f x, z64f y) { return belt(x, y + frame * frameLength); };
+        scans.clear();
+        for (z32s s = 0; s < RvoGlobalParams_SensorCount(params); ++s)
+            scan(s, columns, frameRows, {spacing, spacing, step}, {-6, begin, 0});
+        feedClouds();
+        ASSERT_EQ(RvoStitchOverlapHeitmap_Run(tool, nullptr), 1);
+        const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+        const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
+        const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+        originX = offset.x;
+        lastRows = map.rows;
+        for (z64s y = 0; y < map.rows; ++y) {
+            std::vector<z64f> row;
+            for (z64s x = 0; x < map.columns; ++x)
+                row.push_back(map.at(y, x) == noHeight ? NAN : map.at(y, x) * scale.z + offset.z);
+            written.push_back(row);
+        }
+    }
+
+    std::function<z64f(z64f x, z64f y)> belt = [](z64f x, z64f y) { return 2 + 0.3 * x + 0.2 * y; };
+    z64f begin = 0; // what the sensors count y from
+    Owned<RvoStitchOverlapHeitmap> tool;
+    std::vector<std::vector<z64f>> written;
+    z64f originX = 0;
+    z64s lastRows = 0;
+};
+
+// Slopes run on across the seams, whatever y counts from.
+TEST_F(StitchOverlapTest, FramesJoinWithoutSeams) {
+    for (const z64f start : {0.0, -frameLength / 2, 40.0}) {
+        useTwoSensors();
+        RvoGlobalParams_SetOverlapMode(params, 1);
+        RvoStitchOverlapHeitmap_Release(tool);
+        written.clear();
+        begin = start;
+        for (z32s frame = 0; frame < 4; ++frame) {
+            runFrame(frame);
+            EXPECT_EQ(lastRows, frameRows);
+            EXPECT_EQ(RvoGlobalParams_FrameIndex(params), frame);
+        }
+        z64f worst = 0, sum = 0;
+        z64s count = 0, holes = 0;
+        for (size_t y = 20; y < written.size(); ++y)
+            for (size_t x = 0; x < written[y].size(); ++x) {
+                const z64f px = originX + z64f(x) * spacing, py = begin + (z64f(y) - lag) * spacing;
+                if (std::abs(px) > 10) continue;
+                if (std::isnan(written[y][x])) {
+                    ++holes;
+                    continue;
+                }
+                const z64f error = (written[y][x] - belt(px, py)) / step;
+                worst = std::max(worst, std::abs(error));
+                sum += error;
+                ++count;
+            }
+        EXPECT_EQ(holes, 0) << start;
+        EXPECT_LT(worst, 2) << start;
+        EXPECT_LT(std::abs(sum / z64f(count)), 0.1) << start;
+    }
+}
+
+TEST_F(StitchOverlapTest, TallPartsStayWholeBesideBareBelt) {
+    useSensors(1);
+    RvoGlobalParams_SetOverlapMode(params, 2);
+    RvoGlobalParams_SetOverlapLength(params, 2 * frameLength);
+    belt = [](z64f, z64f y) { return y < 8 ? 30 : 0; };
+    for (z32s frame = 0; frame < 3; ++frame) {
+        written.clear();
+        runFrame(frame);
+        EXPECT_EQ(lastRows, 3 * frameRows);
+    }
+    EXPECT_NEAR(written[40][100], 30, 0.002);
+    EXPECT_NEAR(written[250][100], 0, 0.002);
+}
+
+TEST_F(StitchOverlapTest, ABreakStartsANewScan) {
+    useSensors(1);
+    RvoGlobalParams_SetOverlapMode(params, 1);
+    RvoGlobalParams_SetResetTimeLimit(params, 5000);
+    const struct {
+        z64s time; // ms
+        z32s index;
+    } frames[] = {{1000, 0}, {5000, 1}, {9000, 2}, {15000, 0}, {16000, 1}, {2000, 0}, {3000, 1}};
+    for (const auto& [time, index] : frames) {
+        RVOElementSurfaceData_SetFrameTime(surface, time);
+        runFrame(0);
+        EXPECT_EQ(RvoGlobalParams_FrameIndex(params), index) << time;
+    }
+    RvoStitchOverlapHeitmap_Release(tool);
+    RVOElementSurfaceData_SetFrameTime(surface, 4000);
+    runFrame(0);
+    EXPECT_EQ(RvoGlobalParams_FrameIndex(params), 0);
+}
+
+// Parts of 10 to 300 rows with gaps from 10 rows on: alone each comes whole and once, and between parts the
+// whole belt comes without a gap.
+TEST(BeltPartsTest, PartsComeWholeAndOnce) {
+    std::mt19937 random(7);
+    const auto between = [&](z64s low, z64s high) { return low + z64s(random() % z64u(high - low + 1)); };
+    for (z32s trial = 0; trial < 200; ++trial) {
+        const z64s frame = trial % 2 ? 100 : 200, kept = 400, rows = 2 * frame + kept,
+                   margin = between(0, 12);
+        const bool partsAlone = trial % 4 < 2;
+        std::vector<z8u> belt(size_t(between(50, 150)), 0);
+        std::vector<std::pair<z64s, z64s>> parts;
+        while (belt.size() < 8000) {
+            const z64s length = between(10, 300);
+            parts.emplace_back(belt.size(), z64s(belt.size()) + length);
+            belt.insert(belt.end(), size_t(length), 1);
+            belt.insert(belt.end(), size_t(between(10, trial % 3 ? 300 : 40)), 0);
+        }
+        belt.resize(belt.size() + size_t(3 * rows), 0);
+
+        std::vector<z8u> buffer(size_t(rows), 0), seen(belt.size(), 0);
+        z64s done = 0, last = -1;
+        for (z64s arrived = frame; arrived < z64s(belt.size()); arrived += frame) {
+            std::copy(buffer.begin() + frame, buffer.end(), buffer.begin());
+            std::copy_n(belt.begin() + arrived - frame, frame, buffer.end() - frame);
+            done = arrived == frame ? (rows + frame) / 2 - frame : std::max<z64s>(done - frame, 0);
+            BeltWindow window;
+            ASSERT_EQ(findBeltWindow({buffer.data(), rows, frame, done, margin, partsAlone}, window), 1);
+            const z64s origin = arrived - rows; // belt row of the buffer's first one
+            if (!window.isEmpty) {
+                for (z64s row = std::max<z64s>(origin + window.first, 0); row < origin + window.end; ++row)
+                    ++seen[size_t(row)];
+                if (!partsAlone && last >= 0) {
+                    ASSERT_EQ(origin + window.first, last) << trial;
+                }
+                last = origin + window.end;
+                for (const auto& [begin, end] : parts) {
+                    const bool touches = begin < last && end > origin + window.first;
+                    const bool isWhole = begin >= origin + window.first && end <= last;
+                    ASSERT_TRUE(!touches || isWhole) << trial << " " << begin << " " << end;
+                }
+            }
+            std::fill(buffer.begin() + done, buffer.begin() + window.done, 0);
+            done = window.done;
+        }
+        for (const auto& [begin, end] : parts)
+            for (z64s row = begin; row < end; ++row) ASSERT_EQ(seen[size_t(row)], 1) << trial << " " << row;
+    }
+}
+
+}
