@@ -28,7 +28,7 @@ protected:
     };
     std::vector<Scan> scans;
 
-    RvoTransform3D poseOf(z32s sensor) {
+    virtual RvoTransform3D poseOf(z32s sensor) {
         const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(config, sensor);
         return RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) *
                RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));

@@ -1,0 +1,178 @@
+// Every run brings one frame: a scan of the part, or by the sensors, in another pose. The frames of a cycle
+// are spread into one map, which is written with the last one.
+#include "Polygonizing/RvoHeightMapMerge.h"
+
+#include "DataManage/OutputSlots.h"
+#include "Polygonizing/StitchedSensor.h"
+
+struct RvoHeightMapMerge : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    StitchGrid grid;
+    Owned<RvoSubPixLut> weights;
+    SampleSpreader spreader;
+    bool isOpen = false; // a cycle has begun
+    bool hasIntensity = true;
+};
+DEFINE_CLASS(RvoHeightMapMerge)
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr z32s mostSensors = 16;
+
+struct Box {
+    static constexpr z64f far = std::numeric_limits<z64f>::max();
+    zPoint3d64f low = {far, far, far}, high = {-far, -far, -far};
+
+    void include(zPoint3d64f p) {
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    bool isEmpty() const { return high.x < low.x; }
+    void include(const Box& box, const RvoTransform3D& pose) {
+        if (box.isEmpty()) return;
+        for (const z64f x : {box.low.x, box.high.x})
+            for (const z64f y : {box.low.y, box.high.y})
+                for (const z64f z : {box.low.z, box.high.z}) include(pointToOuter(pose, {x, y, z}));
+    }
+};
+
+RvoTransform3D poseOf(RvoHeightMapMerge* tool, z32s frame) {
+    return RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(tool->config, frame));
+}
+
+zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
+    tool->hasIntensity = tool->hasIntensity || !tool->isOpen;
+    for (z32s s = 0; s < sensors.count; ++s) {
+        StitchedSensor& sensor = sensors[s];
+        TRY(sensor.input.readRaw(tool->surface, s));
+        if (RvoSensorConfig_FrameInvers(tool->config, frame)) sensor.input.scale.y = -sensor.input.scale.y;
+        sensor.setSteepest(spacing);
+        sensor.pose = poseOf(tool, frame) *
+                      RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s));
+        tool->hasIntensity = tool->hasIntensity && sensor.input.intensities;
+    }
+    return 1;
+}
+
+// What the sensors see, without the pose of the frame. Every fourth point tells.
+Box boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
+    constexpr z64s part = 4;
+    Box all;
+    for (z32s s = 0; s < sensors.count; ++s) {
+        const SensorPoints& input = sensors[s].input;
+        const RvoTransform3D toMillimetres = input.toMillimetres();
+        Box own;
+        for (z64s row = 0; row < input.rows; row += part)
+            for (z64s column = 0; column < input.columns; column += part)
+                input.forEach(row, column, column + 1, [&](zPoint3d32s p, z64s) {
+                    own.include(pointToOuter(toMillimetres, {z64f(p.x), z64f(p.y), z64f(p.z)}));
+                });
+        if (own.isEmpty()) continue;
+        const zPoint3d64f margin = {part * spacing.x, part * spacing.y, 0};
+        own.low = own.low - margin;
+        own.high = own.high + margin;
+        all.include(own, RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s)));
+    }
+    return all;
+}
+
+// The map begins where the poses let the part stay, else its middle is that of all frames.
+zResult layOutMap(RvoHeightMapMerge* tool, const Box& sensors, z32s frames, zPoint3d64f spacing) {
+    constexpr z64f finest = 0.001, fewPixels = 40;
+    constexpr z64s mostCells = 60000;
+    if (sensors.isEmpty()) return noInput;
+    Box all;
+    for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));
+
+    const zPoint3d64f wanted = RvoSensorConfig_OutputScale(tool->config);
+    const zPoint3d64f area = RvoSensorConfig_OutputRange(tool->config);
+    StitchGrid& grid = tool->grid;
+    grid.scale = {std::max(wanted.x, finest), std::max(wanted.y, finest), spacing.z};
+    const auto layOutAxis = [&](z64f length, z64f scale, z64f input, z64f sensorsLow, z64f sensorsHigh,
+                                z64f allLow, z64f allHigh, z64s& count, z64f& offset) {
+        if (!(length > 0)) length = allHigh - allLow;
+        count = (z64s(toInt32(length / scale + 1e-9)) + 3) / 4 * 4;
+        if (std::abs(allLow - sensorsLow) < fewPixels * input)
+            offset = sensorsLow;
+        else if (std::abs(allHigh - sensorsHigh) < fewPixels * input)
+            offset = sensorsHigh - length;
+        else
+            offset = (allLow + allHigh - length) / 2;
+    };
+    layOutAxis(area.x, grid.scale.x, spacing.x, sensors.low.x, sensors.high.x, all.low.x, all.high.x,
+               grid.columns, grid.offset.x);
+    layOutAxis(area.y, grid.scale.y, spacing.y, sensors.low.y, sensors.high.y, all.low.y, all.high.y,
+               grid.rows, grid.offset.y);
+    return grid.columns < 1 || grid.rows < 1 || grid.columns > mostCells || grid.rows > mostCells ? noInput
+                                                                                                  : 1;
+}
+
+zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frames, zPoint3d64f spacing) {
+    TRY(layOutMap(tool, boxOf(tool, sensors, spacing), frames, spacing));
+    const StitchGrid& grid = tool->grid;
+    TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
+    TRY(fitWeights(tool->weights, spacing.x / grid.scale.x, spacing.y / grid.scale.y));
+    TRY(tool->spreader.setUp(tool->weights, grid.columns, grid.rows, {.hasIntensity = tool->hasIntensity}));
+    tool->isOpen = true;
+    return 1;
+}
+
+zResult writeMap(RvoHeightMapMerge* tool, RvoJobQueue* queue) {
+    const StitchGrid& grid = tool->grid;
+    Owned<zArray2> heights;
+    OutputMap output = {.scale = grid.scale, .offset = grid.offset};
+    MeanRange range;
+    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
+    if (tool->hasIntensity) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
+    TRY(tool->spreader.writeMeans(queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
+    TRY(packHeights(queue, mapOf<z32s>(heights), SampleSpreader::noMean, range.low, range.high, output,
+                    StitchGrid::heightParts));
+    tool->isOpen = false;
+    tool->spreader = {};
+    return fillOutput(tool->surface, 0, 0, output);
+}
+
+}
+
+zResult RvoHeightMapMerge_Construct(RvoHeightMapMerge** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoHeightMapMerge_SetSurface(RvoHeightMapMerge* tool, RVOElementSurfaceData* surface) {
+    CHECK(tool);
+    tool->surface = surface;
+    return 1;
+}
+
+zResult RvoHeightMapMerge_SetSensorConfig(RvoHeightMapMerge* tool, RvoSensorConfig* config) {
+    CHECK(tool);
+    tool->config = config;
+    return 1;
+}
+
+zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
+    CHECK(tool);
+    if (!tool->surface || !tool->config) return zFailure_BadArgument;
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(tool->surface);
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(tool->surface);
+    const z32s frames = std::max(RvoGlobalParams_FrameCount(params), 1);
+    const z32s frame = std::max(RvoGlobalParams_FrameIndex(params), 0) % frames;
+    if (frame == 0)
+        tool->isOpen = false;
+    else if (!tool->isOpen)
+        return noInput; // a cycle begins with its first frame
+
+    const zPoint3d64f spacing = RVOElementSurfaceData_RawSensorInputScale(tool->surface, 0);
+    StitchedSensor places[mostSensors];
+    const Items<StitchedSensor> sensors = {
+        places, std::clamp(RvoSensorConfig_SensorCount(tool->config), 1, mostSensors)};
+    TRY(readSensors(tool, frame, sensors, spacing));
+    if (frame == 0) TRY(beginCycle(tool, sensors, frames, spacing));
+    for (StitchedSensor& sensor : sensors) {
+        TRY(hideCovered(queue, sensor, tool->grid, RvoSubPixLut_Thick(tool->weights)));
+        TRY(tool->spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(tool->grid)));
+    }
+    return frame == frames - 1 ? writeMap(tool, queue) : 1;
+}

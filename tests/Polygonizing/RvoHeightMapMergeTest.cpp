@@ -1,0 +1,72 @@
+#include "ScannedPart.h"
+
+#include "Polygonizing/RvoHeightMapMerge.h"
+
+namespace {
+
+class HeightMapMergeTest : public ScannedPart {
+protected:
+    void SetUp() override {
+        ScannedPart::SetUp();
+        ASSERT_EQ(RvoHeightMapMerge_Construct(tool.out(), nullptr), 1);
+        RvoHeightMapMerge_SetSurface(tool, surface);
+        RvoHeightMapMerge_SetSensorConfig(tool, config);
+        useSensors(2);
+        RvoSensorConfig_SetSensorCoordinate(config, 0, {.X = 0.03, .Mode = 5});
+        RvoSensorConfig_SetSensorCoordinate(config, 1, {.X = 9.01, .Y = 0.2, .Mode = 5});
+        RvoGlobalParams_SetFrameCount(params, 3, 3, 1);
+        RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
+    }
+    zResult runFrame(z32s frame) {
+        framePose = RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(config, frame % 3));
+        scans.clear();
+        for (const z32s s : {0, 1}) scan(s, 120, 150, {0.1, 0.1, step}, {-6, 0, 0.5});
+        feedClouds();
+        RvoGlobalParams_SetFrameIndex(params, frame);
+        return RvoHeightMapMerge_Run(tool);
+    }
+    RvoTransform3D poseOf(z32s sensor) override { return framePose * ScannedPart::poseOf(sensor); }
+
+    Owned<RvoHeightMapMerge> tool;
+    RvoTransform3D framePose = unitTransform;
+};
+
+TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
+    const struct {
+        RvoCoordinate poses[3];
+        zPoint3d64f area;
+        z64f firstX, lastX, lastY; // of what the map shows
+    } cases[] = {
+        {{{}, {.X = 20, .Y = 0.5, .A = 2, .B = 3, .C = 1}, {.X = 40, .Z = 2, .C = -5}},
+         {62, 16, 0},
+         -6,
+         54,
+         14},
+        {{{.X = 100}, {.X = 118.03}, {.X = 136.07}}, {60, 20, 0}, 94, 150, 14},
+        {{{.Y = -14}, {.Y = -27.95}, {}}, {22, 44, 0}, -6, 15, 14},
+    };
+    for (const auto& [poses, area, firstX, lastX, lastY] : cases) {
+        for (z32s i = 0; i < 3; ++i) *RvoSensorConfig_FramePoseCoordinate(config, i) = poses[i];
+        RvoSensorConfig_SetOutputRange(config, area);
+        for (z32s frame = 3; frame < 6; ++frame) {
+            RVOElementSurfaceData_SetOutputExists(surface, 0, 0);
+            ASSERT_EQ(runFrame(frame), 1);
+            EXPECT_EQ(RVOElementSurfaceData_OutputExists(surface, 0) != 0, frame == 5);
+        }
+        const Result result = compare();
+        EXPECT_EQ(result.holes, 0) << result;
+        EXPECT_LT(std::abs(result.mean), 0.1) << result;
+        EXPECT_LT(result.rms, 0.5) << result;
+        EXPECT_LT(result.minX, firstX + 0.5) << result;
+        EXPECT_GT(result.maxX, lastX - 0.5) << result;
+        EXPECT_GT(result.maxY, lastY) << result;
+    }
+}
+
+TEST_F(HeightMapMergeTest, ACycleBeginsWithItsFirstFrame) {
+    EXPECT_EQ(runFrame(1), -997);
+    for (const z32s frame : {0, 1, 2}) EXPECT_EQ(runFrame(frame), 1);
+    EXPECT_EQ(runFrame(2), -997);
+}
+
+}
