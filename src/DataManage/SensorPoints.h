@@ -22,14 +22,15 @@
 struct SensorPoints {
     static constexpr z16s missing = -32768;
 
-    const zPoint3d16s* points = nullptr; // or
-    const z16s* heights = nullptr;
-    const z8u* intensities = nullptr;    // one for each, or null
-    z64s firstColumn = 0, firstRow = 0;  // of the used part of the input
-    z64s columns = 0, rows = 0;          // of that part
-    z64s stride = 0;                     // columns of the whole input
-    zPoint3d64f scale = {}, offset = {}; // a raw point p lies at p * scale + offset millimetres
-    z32s steepest = 1 << 15;             // larger steps in raw z between neighbours are jumps
+    const zPoint3d16s* points = nullptr;  // or
+    const z16s* heights = nullptr;        // or
+    const z32s* workingHeights = nullptr; // of a working map: the lowest number where there is none
+    const z8u* intensities = nullptr;     // one for each, or null
+    z64s firstColumn = 0, firstRow = 0;   // of the used part of the input
+    z64s columns = 0, rows = 0;           // of that part
+    z64s stride = 0;                      // columns of the whole input
+    zPoint3d64f scale = {}, offset = {};  // a raw point p lies at p * scale + offset millimetres
+    z32s steepest = 1 << 15;              // larger steps in raw z between neighbours are jumps
 
     // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
     zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
@@ -95,12 +96,15 @@ struct SensorPoints {
                 if (point.x != missing && point.y != missing && point.z != missing)
                     visit(zPoint3d32s{point.x, point.y, point.z}, i);
             }
-        } else {
+            return;
+        }
+        const auto visitMap = [&]<class T>(const T* map) {
             const z32s y = z32s(firstRow + row);
             for (z64s i = first + begin; i < first + end; ++i)
-                if (heights[i] != missing)
-                    visit(zPoint3d32s{z32s(firstColumn + i - first), y, heights[i]}, i);
-        }
+                if (map[i] != std::numeric_limits<T>::min())
+                    visit(zPoint3d32s{z32s(firstColumn + i - first), y, map[i]}, i);
+        };
+        heights ? visitMap(heights) : visitMap(workingHeights);
     }
 
     // Along the surface from a point's neighbours before it to those behind it, in its row or in its column.
@@ -116,7 +120,9 @@ struct SensorPoints {
 private:
     zPoint3d32s at(z64s index, zPoint3d32s onMap) const {
         if (points) return {points[index].x, points[index].y, points[index].z};
-        return {onMap.x, onMap.y, heights[index]};
+        if (heights) return {onMap.x, onMap.y, heights[index]};
+        const z32s height = workingHeights[index];
+        return {onMap.x, onMap.y, height == std::numeric_limits<z32s>::min() ? missing : height};
     }
     static zPoint3d32s from(zPoint3d32s a, zPoint3d32s b) { return {b.x - a.x, b.y - a.y, b.z - a.z}; }
     zPoint3d32s step(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,

@@ -5,6 +5,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "Filtering/ValidMedian.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
@@ -37,8 +38,7 @@ struct Surface {
 
 // The filters are kept from run to run, but maps differ in size: each call starts with the whole map again.
 zResult removeOutliers(RvoGeomPreFilter* filter, const Surface& surface, z32s radius) {
-    TRY(RvoGeomMedian_SetROI(filter->median, 0, 0, 0, 0));
-    return RvoGeomMedian_Run(filter->median, surface.map, radius, passes, heightMode);
+    return filterValidHeights(filter->median, surface.queue, surface.map, surface.mask, radius, passes);
 }
 
 zResult average(RvoGeomPreFilter* filter, const Surface& surface, zArray2* map, z32s radius) {

@@ -23,5 +23,8 @@ SXL_API zResult RvoResampleAffineHeightmap_SetInvertY(RvoResampleAffineHeightmap
 SXL_API zResult RvoResampleAffineHeightmap_SetResampleMode(RvoResampleAffineHeightmap* tool, z32s mode);
 SXL_API zResult RvoResampleAffineHeightmap_SetWorkingResampleRate(RvoResampleAffineHeightmap* tool,
                                                                   z64f rate);
+// In place of what the mode and the rate give.
+SXL_API zResult RvoResampleAffineHeightmap_SetOutputScale(RvoResampleAffineHeightmap* tool,
+                                                          zPoint3d64f scale);
 SXL_API zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool); // the active sensor
 SXL_API zResult RvoResampleAffineHeightmap_RunMultiSensor(RvoResampleAffineHeightmap* tool);

@@ -1,0 +1,360 @@
+// The corrections of a sensor move its pixels off their grid. They are spread into a new map, which takes the
+// place of the sensor's working maps and goes to its first output slot.
+#include "Polygonizing/RvoResampleAffineHeightmap.h"
+
+#include "DataManage/OutputSlots.h"
+#include "Filtering/RvoAverageMap.h"
+#include "Filtering/ValidMedian.h"
+#include "Polygonizing/StitchedSensor.h"
+#include "Utilities/RvoGeomSegment.h"
+
+struct RvoResampleAffineHeightmap : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    z32s sensorCount = 1, activeSensor = 0, frameIndex = 0;
+    RvoFilterSettings filter;
+    z32s invertY = 0;
+    z32s resampleMode = 3;
+    z64f workingResampleRate = 1;
+    zPoint3d64f outputScale = {}; // 0: by mode and rate
+};
+DEFINE_CLASS(RvoResampleAffineHeightmap)
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr z32s noHeight = SampleSpreader::noMean;
+
+struct Resampling {
+    const RvoResampleAffineHeightmap* tool;
+    RVOElementSurfaceData* surface;
+    RvoJobQueue* queue;
+    z32s sensor;
+    z64f rate;
+    Owned<zArray2> heights, mask; // of the input, without what doesn't count
+    StitchedSensor points;        // the same
+    StitchGrid grid;
+};
+
+// ---- input
+
+zResult select(const Resampling& run) {
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, run.sensor));
+    return RVOElementSurfaceData_SetFrameIndex(run.surface, run.tool->frameIndex);
+}
+
+// Makes the sensor's working maps from its stream.
+zResult readStream(const Resampling& run) {
+    RVOElementSurfaceData* const surface = run.surface;
+    SensorPoints input;
+    TRY(input.readUniform(surface, run.sensor < RVOElementSurfaceData_StreamCount(surface) ? run.sensor : 0));
+    TRY(select(run));
+    const bool isInverted =
+        (run.tool->invertY != 0) != (RvoSensorConfig_SensorYReversed(run.tool->config, run.sensor) != 0);
+    if (isInverted) input.offset.y = -(input.offset.y + z64f(input.rows - 1) * input.scale.y);
+    TRY(RVOElementSurfaceData_SetSensorInputScale(surface, input.scale));
+    TRY(RVOElementSurfaceData_SetSensorInputOffset(surface, input.offset));
+    TRY(RVOElementSurfaceData_SetInputSizeX(surface, z32s(input.columns)));
+    TRY(RVOElementSurfaceData_SetInputSizeY(surface, z32s(input.rows)));
+    TRY(RVOElementSurfaceData_SetInputHeight16S(surface, input.heights));
+    TRY(RVOElementSurfaceData_SetInputIntensity(surface, input.intensities));
+    TRY(RVOElementSurfaceData_SetIntensityUsed(surface, input.intensities != nullptr));
+    TRY(RVOElementSurfaceData_CopyInputHeightmap(surface));
+    return RVOElementSurfaceData_CheckDebugInput(surface);
+}
+
+// Copies the working maps. A map that was just copied from the input has no mask: its heights tell.
+zResult readWorkingMaps(Resampling& run) {
+    constexpr z64s fewestPixels = 5;
+    TRY(select(run));
+    RVOElementSurfaceData* const surface = run.surface;
+    const Map<z32s> source = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    const Map<z16s> marks = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    if (!source || source.rows != marks.rows || source.columns != marks.columns) return 0;
+    if (source.rows < fewestPixels || source.columns < fewestPixels) return 0;
+    TRY(makeMap<z32s>(run.heights, source.rows, source.columns));
+    TRY(makeMap<z16s>(run.mask, source.rows, source.columns));
+    const Map<z32s> heights = mapOf<z32s>(run.heights);
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    const bool hasMask = std::any_of(marks.data, marks.data + marks.count(), [](z16s m) { return m != 0; });
+    for (z64s i = 0; i < heights.count(); ++i) {
+        heights.data[i] = source.data[i];
+        mask.data[i] = hasMask ? marks.data[i] > 0 : source.data[i] > SensorPoints::missing;
+    }
+    SensorPoints& input = run.points.input;
+    input.workingHeights = heights.data;
+    input.columns = input.stride = heights.columns;
+    input.rows = heights.rows;
+    input.scale = RVOElementSurfaceData_Scale(surface, run.sensor);
+    input.offset = RVOElementSurfaceData_Offset(surface, run.sensor);
+    const Map<z8u> intensities = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+    if (RVOElementSurfaceData_IntensityUsed(surface) && intensities.rows == heights.rows &&
+        intensities.columns == heights.columns)
+        input.intensities = intensities.data;
+    return input.scale.x > 0 && input.scale.y > 0 && input.scale.z > 0 ? 1 : noInput;
+}
+
+// ---- what counts
+
+// Leaves out pixels beside jumps, and areas of fewer than six pixels between them.
+zResult leaveOutSplinters(Resampling& run, z32s tolerance) {
+    constexpr z32s fewestPixels = 6;
+    const Map<z32s> heights = mapOf<z32s>(run.heights);
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    const z64s columns = heights.columns;
+    Owned<zArray2> areas;
+    TRY(makeMap<z32s>(areas, heights.rows, columns));
+    const Map<z32s> labels = mapOf<z32s>(areas);
+    for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = mask.data[i] > 0 ? z32s(i + 1) : 0;
+    const auto separate = [&](z64s a, z64s b) {
+        if (mask.data[a] <= 0 || mask.data[b] <= 0) return;
+        if (std::abs(z64s(heights.data[a]) - heights.data[b]) > tolerance)
+            labels.data[a] = labels.data[b] = 0;
+    };
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s i = y * columns; i < (y + 1) * columns; ++i) {
+            if (i + 1 < (y + 1) * columns) separate(i, i + 1);
+            if (y + 1 < heights.rows) separate(i, i + columns);
+        }
+    TRY(RvoGeomCommon_LinkSegmentMap(areas, 0, 0, z32s(columns), z32s(heights.rows), 2, 0));
+    Buffer<z32s> pixels;
+    TRY(pixels.allocate(labels.count() + 1));
+    for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
+    for (z64s i = 0; i < labels.count(); ++i)
+        mask.data[i] = labels.data[i] > 0 && pixels[labels.data[i]] >= fewestPixels;
+    return 1;
+}
+
+zResult removeOutliers(Resampling& run) {
+    constexpr z32s radius = 2;
+    const RvoFilterSettings& filter = run.tool->filter;
+    const z64f step = run.points.input.scale.z;
+    if (filter.OutlierEliminatingUsed) {
+        Owned<RvoGeomMedian> median;
+        TRY(RvoGeomMedian_Construct(median.out(), nullptr));
+        TRY(RvoGeomMedian_SetJobQueue(median, run.queue));
+        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, radius,
+                               filter.OutlierEliminatingWidth));
+        if (step <= filter.OutlierTolerance)
+            TRY(leaveOutSplinters(run, clampToInt32(filter.OutlierTolerance / step + 0.5)));
+    }
+    const Map<z32s> heights = mapOf<z32s>(run.heights);
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (mask.data[i] <= 0) heights.data[i] = noHeight;
+    return 1;
+}
+
+// ---- the new grid
+
+zPoint3d64f chooseScale(const Resampling& run) {
+    enum : z32s { uniform, fine, coarse, original, customized, overview };
+    constexpr z64f overviewPixels = 1024;
+    const SensorPoints& input = run.points.input;
+    if (run.tool->outputScale.x > 0) return run.tool->outputScale;
+    zPoint3d64f scale = input.scale;
+    switch (run.tool->resampleMode) {
+    case uniform:
+        scale.x = scale.y = std::sqrt(scale.x * scale.y) * run.rate;
+        break;
+    case fine:
+        scale.x = scale.y = std::min(scale.x, scale.y) * run.rate;
+        break;
+    case coarse:
+        scale.x = scale.y = std::max(scale.x, scale.y) * run.rate;
+        break;
+    case overview: {
+        const z64f rate = z64f(std::max(input.columns, input.rows)) / overviewPixels;
+        scale.x *= rate;
+        scale.y *= rate;
+        break;
+    }
+    default:;
+    }
+    return scale;
+}
+
+// Around everything that the corrected pixels may reach.
+zResult layOut(Resampling& run) {
+    constexpr z64s mostCells = 60000;
+    const SensorPoints& input = run.points.input;
+    StitchGrid& grid = run.grid;
+    grid.scale = chooseScale(run);
+    if (!(grid.scale.x > 0 && grid.scale.y > 0 && grid.scale.z > 0)) return noInput;
+    z32s low = 0, high = 0;
+    bool isFirst = true;
+    for (const z32s height : itemsOf<z32s>(run.heights.get())) {
+        if (height == noHeight) continue;
+        low = isFirst ? height : std::min(low, height);
+        high = isFirst ? height : std::max(high, height);
+        isFirst = false;
+    }
+    const RvoTransform3D corrected = run.points.pose * input.toMillimetres();
+    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
+    for (const z64s x : {z64s(0), input.columns})
+        for (const z64s y : {z64s(0), input.rows})
+            for (const z32s z : {low, high}) {
+                const zPoint3d64f corner = pointToOuter(corrected, {z64f(x), z64f(y), z64f(z)});
+                minX = std::min(minX, corner.x);
+                maxX = std::max(maxX, corner.x);
+                minY = std::min(minY, corner.y);
+                maxY = std::max(maxY, corner.y);
+            }
+    grid.columns = roundInt32((maxX - minX) / grid.scale.x);
+    grid.rows = roundInt32((maxY - minY) / grid.scale.y);
+    grid.offset = {minX, minY, 0};
+    const auto isUsable = [](z64s count) { return count >= 1 && count <= mostCells; };
+    return isUsable(grid.columns) && isUsable(grid.rows) ? 1 : noInput;
+}
+
+// ---- output
+
+zResult fillGaps(const Resampling& run, zArray2* heights, zArray2* mask) {
+    const RvoFilterSettings& filter = run.tool->filter;
+    if (!filter.GapsFillingUsed || filter.GapsFillingWidth <= 1) return 1;
+    Owned<RvoAverageMap> average;
+    TRY(RvoAverageMap_Construct(average.out(), nullptr));
+    TRY(RvoAverageMap_SetJobQueue(average, run.queue));
+    TRY(RvoAverageMap_SetRepeat(average, 2));
+    return RvoAverageMap_FillInvalidMap(average, heights, mask, filter.GapsFillingWidth + 2,
+                                        filter.GapsFillingWidth + 2, 1);
+}
+
+zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {
+    constexpr z32s below = 10; // steps between the lowest height and those of pixels without data
+    const StitchGrid& grid = run.grid;
+    OutputMap output = {.scale = grid.scale, .offset = grid.offset};
+    Owned<zArray2> heights, mask;
+    MeanRange range;
+    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
+    TRY(makeMap<z16s>(mask, grid.rows, grid.columns));
+    if (run.points.input.intensities) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
+    TRY(spreader.writeMeans(run.queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
+    const Items<z32s> made = itemsOf<z32s>(heights.get());
+    const Items<z16s> marks = itemsOf<z16s>(mask.get());
+    for (z64s i = 0; i < made.count; ++i) {
+        marks[i] = made[i] != noHeight;
+        if (marks[i]) made[i] = roundInt32(z64f(made[i]) / StitchGrid::heightParts);
+    }
+    TRY(fillGaps(run, heights, mask));
+
+    z32s low = std::numeric_limits<z32s>::max(), high = noHeight;
+    for (z64s i = 0; i < made.count; ++i) {
+        if (marks[i] <= 0) continue;
+        low = std::min(low, made[i]);
+        high = std::max(high, made[i]);
+    }
+    if (high < low) low = high = 0;
+    const z32s invalid = low - below;
+    for (z64s i = 0; i < made.count; ++i)
+        if (marks[i] <= 0) made[i] = invalid;
+    TRY(packHeights(run.queue, mapOf<z32s>(heights), invalid, low, high, output));
+
+    RVOElementSurfaceData* const surface = run.surface;
+    TRY(select(run));
+    TRY(RVOElementSurfaceData_SetOffset(surface, grid.offset));
+    TRY(RVOElementSurfaceData_SetScale(surface, grid.scale));
+    TRY(RVOElementSurfaceData_SetHeightMap(surface, heights.release()));
+    TRY(RVOElementSurfaceData_SetMaskMap(surface, mask.release()));
+    TRY(RVOElementSurfaceData_SetValidMinZ(surface, invalid));
+    if (output.intensities) TRY(RVOElementSurfaceData_SetIntensityMap(surface, nullptr));
+    return fillOutput(surface, run.sensor, 0, output);
+}
+
+zResult resample(Resampling& run) {
+    const RvoResampleAffineHeightmap* const tool = run.tool;
+    TRY(readWorkingMaps(run));
+    SensorPoints& input = run.points.input;
+    input.steepest = clampToInt32(3 * std::max(input.scale.x, input.scale.y) / input.scale.z + 1);
+    run.points.pose =
+        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(tool->config, run.sensor)) *
+        RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, run.sensor));
+    TRY(RVOElementSurfaceData_SetSensorCoordinate(
+        run.surface, RvoSensorConfig_SensorPoseCoordinate(tool->config, run.sensor)));
+    TRY(removeOutliers(run));
+    TRY(layOut(run));
+
+    const StitchGrid& grid = run.grid;
+    Owned<RvoSubPixLut> weights;
+    SampleSpreader spreader;
+    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
+    TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
+    TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = input.intensities != nullptr}));
+    TRY(spreader.add(run.queue, input.rows, input.columns, run.points.samples(grid)));
+    return writeMaps(run, spreader);
+}
+
+zResult checkLinks(const RvoResampleAffineHeightmap* tool) {
+    return tool->surface && tool->config ? 1 : zFailure_BadArgument;
+}
+
+// What the surface data hold in the sensor's working maps.
+bool wasResampled(RVOElementSurfaceData* surface, z32s sensor) {
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
+    const zPoint3d64f input = RVOElementSurfaceData_SensorInputScale(surface, sensor);
+    return scale.x != input.x || scale.y != input.y;
+}
+
+}
+
+zResult RvoResampleAffineHeightmap_Construct(RvoResampleAffineHeightmap** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+#define SETTER(Name, Type, field)                                                                            \
+    zResult RvoResampleAffineHeightmap_Set##Name(RvoResampleAffineHeightmap* tool, Type value) {             \
+        CHECK(tool);                                                                                         \
+        tool->field = value;                                                                                 \
+        return 1;                                                                                            \
+    }
+SETTER(Surface, RVOElementSurfaceData*, surface)
+SETTER(SensorConfig, RvoSensorConfig*, config)
+SETTER(SensorCount, z32s, sensorCount)
+SETTER(ActiveSensor, z32s, activeSensor)
+SETTER(FrameIndex, z32s, frameIndex)
+SETTER(InvertY, z32s, invertY)
+SETTER(ResampleMode, z32s, resampleMode)
+SETTER(WorkingResampleRate, z64f, workingResampleRate)
+#undef SETTER
+
+zResult RvoResampleAffineHeightmap_SetPreFiltering(RvoResampleAffineHeightmap* tool,
+                                                   const RvoFilterSettings* filter) {
+    CHECK(tool);
+    if (!filter) return zFailure_BadArgument;
+    tool->filter = *filter;
+    return 1;
+}
+
+zResult RvoResampleAffineHeightmap_SetOutputScale(RvoResampleAffineHeightmap* tool, zPoint3d64f scale) {
+    CHECK(tool);
+    constexpr z64f unset = 0.00001;
+    tool->outputScale = scale.x > unset && scale.y > unset ? scale : zPoint3d64f{};
+    return 1;
+}
+
+zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
+    CHECK(tool);
+    TRY(checkLinks(tool));
+    Resampling run = {.tool = tool,
+                      .surface = tool->surface,
+                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
+                      .sensor = tool->activeSensor,
+                      .rate = tool->workingResampleRate};
+    TRY(readStream(run));
+    return resample(run);
+}
+
+zResult RvoResampleAffineHeightmap_RunMultiSensor(RvoResampleAffineHeightmap* tool) {
+    CHECK(tool);
+    TRY(checkLinks(tool));
+    for (z32s sensor = 0; sensor < tool->sensorCount; ++sensor) {
+        Resampling run = {.tool = tool,
+                          .surface = tool->surface,
+                          .queue = RVOElementSurfaceData_JobQueue(tool->surface),
+                          .sensor = sensor};
+        TRY(select(run));
+        run.rate = wasResampled(tool->surface, sensor) ? 1 : tool->workingResampleRate;
+        TRY(resample(run));
+    }
+    return 1;
+}

@@ -1,0 +1,86 @@
+// The ways of several scans through a job: items of type 14 with these commands.
+#include "ElementTree/Job.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z32s transformItem = 14;
+constexpr z64s rows = 60, columns = 80;
+constexpr zPoint3d64f scale = {0.1, 0.1, 0.001};
+
+z64f part(z64f x, z64f y) { return 1 + 0.05 * x + 0.3 * std::sin(y); }
+
+class StitchingJob : public testing::Test {
+protected:
+    void useSensors(z32s count, z32s inputMode) {
+        RvoGlobalParams_SetSensorCountEdit(job.params(), count, 16, 1);
+        RvoGlobalParams_SetInputSurfaceMode(job.params(), inputMode, 0);
+        for (z32s s = 0; s < count; ++s)
+            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {.X = 6.03 * s, .Mode = 5});
+    }
+    RVOElementSurfaceData* surface() { return RvoElement_SurfaceData(job); }
+    // What the sensors see, `y` further along.
+    void scan(z32s count, bool asClouds, z64f y = 0) {
+        heights.assign(size_t(count), {});
+        clouds.assign(size_t(count), {});
+        for (z32s s = 0; s < count; ++s) {
+            for (z64s i = 0; i < rows * columns; ++i) {
+                const z64f x = z64f(i % columns) * scale.x + 6.03 * s;
+                const z16s height = z16s(std::lround(part(x, z64f(i / columns) * scale.y + y) / scale.z));
+                heights[size_t(s)].push_back(height);
+                clouds[size_t(s)].push_back({z16s(i % columns), z16s(i / columns), height});
+            }
+            if (asClouds) {
+                RVOElementSurfaceData_SetRawSurfaceInput(surface(), clouds[size_t(s)].data(), nullptr,
+                                                         nullptr, 0, s);
+                RVOElementSurfaceData_SetRawSurfaceInputInfos(surface(), scale, {}, {}, columns, rows, s);
+            } else {
+                RVOElementSurfaceData_SetUniformSurfaceInput(surface(), heights[size_t(s)].data(), nullptr, 0,
+                                                             0, s);
+                RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface(), scale, {}, columns, rows, s);
+            }
+        }
+        ASSERT_EQ(asClouds ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface(), 0)
+                           : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface(), 0),
+                  1);
+    }
+    // The map that the host reads.
+    void check(z64f width) {
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+        const zPoint3d64f offset = RvoElement_OutputOffset(job, 0), step = RvoElement_OutputScale(job, 0);
+        ASSERT_GE(z64f(map.columns) * step.x, width);
+        z64s count = 0;
+        for (z64s y = 0; y < map.rows; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                if (map.at(y, x) == -32768) continue;
+                ++count;
+                ASSERT_NEAR(map.at(y, x) * step.z + offset.z,
+                            part(offset.x + z64f(x) * step.x, offset.y + z64f(y) * step.y), 0.003);
+            }
+        EXPECT_GT(z64f(count) * step.x * step.y, width * 5.8);
+    }
+
+    Job job;
+    std::vector<std::vector<z16s>> heights;
+    std::vector<std::vector<zPoint3d16s>> clouds;
+};
+
+TEST_F(StitchingJob, SensorsGiveOneMap) {
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7020);
+    RvoGlobalParams_SetSurfaceOutputCorrUsed(job.params(), 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
+    RvoElementItem* item = job.add(transformItem, 7020);
+    for (const bool asClouds : {false, true}) {
+        useSensors(3, asClouds ? 5 : 6);
+        scan(3, asClouds);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        check(19);
+    }
+}
+
+}
