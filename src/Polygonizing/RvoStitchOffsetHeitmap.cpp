@@ -67,6 +67,7 @@ void placeSensor(Stitching& run, z32s sensor) {
 zResult readMaps(Stitching& run, bool isShared) {
     if (!isShared) run.count = RVOElementSurfaceData_StreamCount(run.surface);
     if (run.count < 1 || run.count > mostSensors) return noInput;
+    bool anyHasPixels = false;
     for (z32s s = 0; s < run.count; ++s) {
         SensorPoints& input = run.places[s].input;
         TRY(input.readUniform(run.surface, isShared ? 0 : s));
@@ -80,8 +81,9 @@ zResult readMaps(Stitching& run, bool isShared) {
         }
         if (s == 0) run.inputScale = input.scale;
         placeSensor(run, s);
+        anyHasPixels = anyHasPixels || input.columns > 0;
     }
-    return 1;
+    return anyHasPixels ? 1 : noInput;
 }
 
 // Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
@@ -327,9 +329,37 @@ zResult layOutMap(Stitching& run) {
     return 1;
 }
 
-// Takes points back that lie far below or above the mean of all.
+// The mean around each cell, without what single points do to it: the median of nine cells that share none.
+// Then the means become the higher or the lower one of the two.
+zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, bool isHigh) {
+    Buffer<z32s> source;
+    TRY(source.allocate(means.count()));
+    std::copy_n(means.data, means.count(), source.data());
+    return runInBands(
+        run.queue, RvoJobQueue_ThreadCount(run.queue), 0, means.rows, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y)
+                for (z64s x = 0; x < means.columns; ++x) {
+                    z32s& mean = means.at(y, x);
+                    if (mean == SampleSpreader::noMean) continue;
+                    z32s around[9];
+                    z32s count = 0;
+                    for (const z64s row : {y - distance, y, y + distance})
+                        for (const z64s column : {x - distance, x, x + distance}) {
+                            if (row < 0 || row >= means.rows || column < 0 || column >= means.columns)
+                                continue;
+                            const z32s height = source[row * means.columns + column];
+                            if (height != SampleSpreader::noMean) around[count++] = height;
+                        }
+                    std::nth_element(around, around + count / 2, around + count);
+                    mean = isHigh ? std::max(mean, around[count / 2]) : std::min(mean, around[count / 2]);
+                }
+            return 1;
+        });
+}
+
+// Takes points back that lie far below or above both the mean where they are and the surface around it.
 zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, SampleSpreader& spreader,
-                       Map<z32s> means, bool isHigh) {
+                       Map<z32s> means, z32s reach, bool isHigh) {
     constexpr z64f leastColumns = 5;
     const zPoint3d64f scale = run.grid.scale;
     const z64f threshold = std::abs(isHigh ? tool->highThreshold : tool->lowThreshold);
@@ -338,6 +368,7 @@ zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, Sampl
     const z64f tolerance = steps * StitchGrid::heightParts;
     MeanRange range;
     TRY(spreader.writeMeans(run.queue, means, {}, range));
+    TRY(compareWithSurroundings(run, means, 2 * reach, isHigh));
     for (const StitchedSensor& sensor : run.sensors())
         TRY(spreader.remove(
             run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(run.grid),
@@ -360,11 +391,11 @@ zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areCloud
     TRY(fitWeights(weights, run.inputScale.x / grid.scale.x, run.inputScale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows,
                        {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1}));
+    const z32s reach = RvoSubPixLut_Thick(weights);
     const z32s removal = areClouds ? tool->removal : 0;
     const bool removesLow = removal == 1 || removal == 3 || removal == 4;
     for (StitchedSensor& sensor : run.sensors()) {
-        if (areClouds && tool->hidesCovered && !removesLow)
-            TRY(hideCovered(run.queue, sensor, grid, RvoSubPixLut_Thick(weights)));
+        if (areClouds && tool->hidesCovered && !removesLow) TRY(hideCovered(run.queue, sensor, grid, reach));
         TRY(spreader.add(run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
     }
 
@@ -377,9 +408,9 @@ zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areCloud
         TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
         TRY(spreader.writeMeans(run.queue, {}, mapOf<z8u>(output.intensities), range));
     }
-    if (removal == 4) TRY(removeOutliers(tool, run, spreader, heights, true));
-    if (removesLow) TRY(removeOutliers(tool, run, spreader, heights, false));
-    if (removal == 2 || removal == 3) TRY(removeOutliers(tool, run, spreader, heights, true));
+    if (removal == 4) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
+    if (removesLow) TRY(removeOutliers(tool, run, spreader, heights, reach, false));
+    if (removal == 2 || removal == 3) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
     TRY(spreader.writeMeans(run.queue, heights, {}, range));
     TRY(packHeights(run.queue, heights, SampleSpreader::noMean, range.low, range.high, output,
                     StitchGrid::heightParts));

@@ -96,4 +96,86 @@ TEST_F(StitchOffsetTest, ANeighbourFillsShadows) {
     }
 }
 
+// The sensors lie side by side in one map; each has its own columns of it.
+TEST_F(StitchOffsetTest, OneMapHoldsAllSensors) {
+    placeInRows(3);
+    std::vector<z16s> all;
+    for (z32s row = 0; row < 150; ++row)
+        for (const Scan& scan : scans)
+            all.insert(all.end(), scan.heights.begin() + row * 120, scan.heights.begin() + (row + 1) * 120);
+    RVOElementSurfaceData_SetUniformSurfaceInput(surface, all.data(), nullptr, 0, 0, 0);
+    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, step}, {1.5, 0, 0.5}, 360, 150, 0);
+    for (z32s s = 0; s < 3; ++s) {
+        RvoSensorConfig_SetSensorXRangeMax(config, 20, s);
+        RvoSensorConfig_SetSensorStartX(config, -6, s);
+        RvoSensorConfig_SetSensorXRange(config, 12, s);
+        RvoSensorConfig_SetSensorOffsetX(config, 7.5 + 12 * s, s);
+    }
+    ASSERT_EQ(run(mapOfAll), 1);
+    const Result result = compare();
+    EXPECT_EQ(result.holes, 0) << result;
+    EXPECT_LT(result.rms, 0.5) << result;
+    EXPECT_GT(result.maxX - result.minX, 29.5) << result;
+}
+
+TEST_F(StitchOffsetTest, OutliersOfCloudsAreTakenBack) {
+    Owned<RvoElementItem> item;
+    ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+    RvoElementItem_SetDecision1(item, 0);
+    for (const z32s removal : {1, 2, 3, 4}) {
+        RvoElementItem_SetSensitivity2(item, removal);
+        placeInRows(2);
+        for (Scan& scan : scans)
+            for (size_t i = 777; i < scan.heights.size(); i += 613)
+                scan.heights[i] =
+                    z16s(scan.heights[i] + (removal == 1 || (removal > 2 && i % 2) ? -6000 : 6000));
+        feedClouds();
+        ASSERT_EQ(run(clouds, item), 1);
+        const Result result = compare();
+        EXPECT_EQ(result.holes, 0) << removal;
+        EXPECT_LT(result.rms, 1) << removal << " " << result;
+    }
+}
+
+// Sensors that look through a hole or past an edge see deep points beside high ones.
+TEST_F(StitchOffsetTest, PointsUnderOthersAreHidden) {
+    placeInRows(1);
+    feedClouds();
+    for (size_t i = 1000; i < scans[0].points.size(); i += 97) scans[0].points[i].z -= 4000;
+    ASSERT_EQ(run(clouds), 1);
+    const Result result = compare();
+    EXPECT_EQ(result.holes, 0) << result;
+    EXPECT_LT(result.worst, 5) << result;
+}
+
+TEST_F(StitchOffsetTest, HeightsAreCorrectedAlongTheMotionWhateverIsReversed) {
+    for (const bool isReversed : {false, true}) {
+        useSensors(1);
+        scans.clear();
+        place(0, {});
+        part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y; };
+        scan(0, 120, 150, {0.1, 0.1, step}, {-6, 100, 0});
+        feedClouds();
+        const z64f sign = isReversed ? -1 : 1;
+        for (zPoint3d16s& point : scans[0].points) point.z = z16s(sign * point.z);
+        RvoSensorConfig_SetSensorZReversed(config, isReversed, 0);
+        RvoSensorConfig_SetAxisCorrectionMode(config, 1, 4);
+        RvoSensorConfig_AxisCorrectionCoeffsZ(config, 1)[1] = 0.001;
+        ASSERT_EQ(run(clouds), 1);
+        part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y + 0.001 * y; };
+        EXPECT_LT(compare().worst, 2) << isReversed << compare();
+    }
+}
+
+TEST_F(StitchOffsetTest, UnusableInputIsRefused) {
+    useSensors(2);
+    EXPECT_EQ(run(maps), -997);
+    EXPECT_EQ(run(clouds), -997);
+    EXPECT_EQ(run(0), -997);
+    placeInRows(2);
+    for (Scan& scan : scans) std::fill(scan.heights.begin(), scan.heights.end(), noHeight);
+    feedClouds();
+    EXPECT_EQ(run(clouds), -997);
+}
+
 }

@@ -12,7 +12,7 @@ constexpr z32s transformItem = 14;
 constexpr z64s rows = 60, columns = 80;
 constexpr zPoint3d64f scale = {0.1, 0.1, 0.001};
 
-z64f part(z64f x, z64f y) { return 1 + 0.05 * x + 0.3 * std::sin(y); }
+z64f part(z64f x, z64f y) { return 1 + 0.05 * x + 0.3 * std::sin(y / 3); }
 
 class StitchingJob : public testing::Test {
 protected:
@@ -81,6 +81,42 @@ TEST_F(StitchingJob, SensorsGiveOneMap) {
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         check(19);
     }
+}
+
+TEST_F(StitchingJob, FramesOfAScanFollowEachOther) {
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7020);
+    RvoGlobalParams_SetSurfaceOutputCorrUsed(job.params(), 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
+    RvoGlobalParams_SetOverlapEditable(job.params(), 1);
+    RvoGlobalParams_SetOverlapMode(job.params(), 1);
+    RvoGlobalParams_SetResampleMode(job.params(), 4, 0);
+    job.add(transformItem, 7020);
+    useSensors(2, 5);
+    for (z32s frame = 0; frame < 3; ++frame) {
+        scan(2, true, frame * rows * scale.y);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoGlobalParams_FrameIndex(job.params()), frame);
+        EXPECT_EQ(mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0)).rows, rows);
+    }
+}
+
+TEST_F(StitchingJob, FramesWithPosesGiveOneMap) {
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7060);
+    RvoGlobalParams_SetSurfaceOutputCorrUsed(job.params(), 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 2, 2, 1);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoSensorConfig_FramePoseCoordinate(config, 1)->Y = 4.97;
+    RvoSensorConfig_SetOutputScale(config, scale);
+    RvoSensorConfig_SetOutputRange(config, {20, 12, 100});
+    job.add(transformItem, 7060);
+    useSensors(3, 5);
+    for (z32s frame = 0; frame < 2; ++frame) {
+        RvoGlobalParams_SetFrameIndex(job.params(), frame);
+        scan(3, true, frame * 4.97);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+    check(19);
 }
 
 }
