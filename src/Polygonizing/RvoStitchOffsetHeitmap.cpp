@@ -3,6 +3,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
 
 #include <numeric>
@@ -380,11 +381,13 @@ zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, Sampl
     return 1;
 }
 
-zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areClouds) {
-    TRY(layOutMap(run));
-    const StitchGrid& grid = run.grid;
-    if (run.isBlended && run.count > 1) TRY(shareColumns(run.sensors(), grid, false, run.isBlended));
+struct StitchedMaps {
+    Owned<zArray2> heights, intensities; // intensities only when all sensors have them
+    MeanRange range;
+};
 
+zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areClouds, StitchedMaps& maps) {
+    const StitchGrid& grid = run.grid;
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
     TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
@@ -399,20 +402,31 @@ zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areCloud
         TRY(spreader.add(run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
     }
 
-    Owned<zArray2> map;
-    OutputMap output = {.scale = grid.scale, .offset = grid.offset};
-    MeanRange range;
-    TRY(makeMap<z32s>(map, grid.rows, grid.columns));
-    const Map<z32s> heights = mapOf<z32s>(map);
-    if (run.hasIntensity) { // of all points, outliers too
-        TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
-        TRY(spreader.writeMeans(run.queue, {}, mapOf<z8u>(output.intensities), range));
-    }
+    const Map<z32s> heights = mapOf<z32s>(maps.heights);
+    if (maps.intensities) // of all points, outliers too
+        TRY(spreader.writeMeans(run.queue, {}, mapOf<z8u>(maps.intensities), maps.range));
     if (removal == 4) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
     if (removesLow) TRY(removeOutliers(tool, run, spreader, heights, reach, false));
     if (removal == 2 || removal == 3) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
-    TRY(spreader.writeMeans(run.queue, heights, {}, range));
-    TRY(packHeights(run.queue, heights, SampleSpreader::noMean, range.low, range.high, output,
+    return spreader.writeMeans(run.queue, heights, {}, maps.range);
+}
+
+zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areClouds) {
+    TRY(layOutMap(run));
+    const StitchGrid& grid = run.grid;
+    if (run.isBlended && run.count > 1) TRY(shareColumns(run.sensors(), grid, false, run.isBlended));
+    StitchedMaps maps;
+    TRY(makeMap<z32s>(maps.heights, grid.rows, grid.columns));
+    if (run.hasIntensity) TRY(makeMap<z8u>(maps.intensities, grid.rows, grid.columns));
+    const Map<z32s> heights = mapOf<z32s>(maps.heights);
+    if (canLookUp(run.sensors(), grid))
+        TRY(lookUpMaps(run.queue, run.sensors(), grid, heights, mapOf<z8u>(maps.intensities), maps.range));
+    else
+        TRY(spreadPoints(tool, run, areClouds, maps));
+
+    OutputMap output = {
+        .intensities = std::move(maps.intensities), .scale = grid.scale, .offset = grid.offset};
+    TRY(packHeights(run.queue, heights, SampleSpreader::noMean, maps.range.low, maps.range.high, output,
                     StitchGrid::heightParts));
     return fillOutput(run.surface, 0, 0, output);
 }

@@ -39,6 +39,13 @@ inline zResult fitWeights(RvoSubPixLut* lut, z64f ratioX, z64f ratioY) {
 struct MeanRange {
     z32s low = 0, high = 0; // 0 when there is none
     z64s count = 0;
+
+    void include(const MeanRange& other) {
+        if (other.count == 0) return;
+        low = count ? std::min(low, other.low) : other.low;
+        high = count ? std::max(high, other.high) : other.high;
+        count += other.count;
+    }
 };
 
 struct SpreadOptions {
@@ -128,7 +135,7 @@ public:
                 if (heights) {
                     const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
                     heights.data[i] = mean;
-                    if (isKnown) include(found, {mean, mean, 1});
+                    if (isKnown) found.include({mean, mean, 1});
                 }
                 if (intensities)
                     intensities.data[i] = isKnown && !intensities_.empty()
@@ -139,7 +146,7 @@ public:
             return 1;
         }));
         range = {};
-        for (const MeanRange& band : bands) include(range, band);
+        for (const MeanRange& band : bands) range.include(band);
         return 1;
     }
 
@@ -230,12 +237,6 @@ private:
     static z64s jobsOf(RvoJobQueue* queue) {
         return queue ? std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, maxJobs) : 1;
     }
-    static void include(MeanRange& range, const MeanRange& other) {
-        if (other.count == 0) return;
-        range.low = range.count ? std::min(range.low, other.low) : other.low;
-        range.high = range.count ? std::max(range.high, other.high) : other.high;
-        range.count += other.count;
-    }
 
     bool hasMean(z64s i) const {
         return weights_[i] > 0 && (options_.hasShares ? coverage_[i] : weights_[i]) > threshold_;
@@ -271,7 +272,7 @@ private:
         if (sample.slopeX != 0 || sample.slopeY != 0)
             placed.corner =
                 roundInt32(sample.height + sample.slopeX * (column - kernel_.reachX - (x - kernel_.shift)) +
-                        sample.slopeY * (row - kernel_.reachY - sample.y));
+                           sample.slopeY * (row - kernel_.reachY - sample.y));
         return true;
     }
 
