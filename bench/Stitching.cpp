@@ -67,11 +67,12 @@ void CopyOneMap(benchmark::State& state) {
 BENCHMARK(CopyOneMap)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void StitchMaps(benchmark::State& state) {
+    const Scan& input = scan();
     for (auto _ : state) {
         Owned<RvoStitchOffsetHeitmap> tool;
         RvoStitchOffsetHeitmap_Construct(tool.out(), nullptr);
-        RvoStitchOffsetHeitmap_SetSurface(tool, scan().surface);
-        RvoStitchOffsetHeitmap_SetSensorConfig(tool, scan().config);
+        RvoStitchOffsetHeitmap_SetSurface(tool, input.surface);
+        RvoStitchOffsetHeitmap_SetSensorConfig(tool, input.config);
         if (RvoStitchOffsetHeitmap_Run(tool, nullptr) != 1) state.SkipWithError("not stitched");
     }
 }

@@ -28,6 +28,7 @@ struct View {
     Linear height;                                                 // in the output
     z64s firstColumn = 0, endColumn = 0, firstRow = 0, endRow = 0; // of the output, that it may see
     z32f meanHeight = 0;
+    z64f farthest = 0; // height in the output from 0
 };
 
 // Of some of the pixels.
@@ -77,6 +78,7 @@ View viewOf(const StitchedSensor& sensor, const StitchGrid& grid) {
                 highU = std::max(highU, corner.x);
                 lowV = std::min(lowV, corner.y);
                 highV = std::max(highV, corner.y);
+                view.farthest = std::max(view.farthest, std::abs(corner.z));
             }
     const auto limit = [](z64f cell, z64s count) { return std::clamp<z64s>(clampToInt32(cell), 0, count); };
     view.firstColumn = limit(lowU, grid.columns);
@@ -88,41 +90,55 @@ View viewOf(const StitchedSensor& sensor, const StitchGrid& grid) {
 
 // ---- cells beside gaps and jumps
 
+struct Pixel {
+    z64s x = 0, y = 0;
+    z64f distance = 4; // squared; none lies that far away
+};
+
+// The nearest valid one of `count` by `count` pixels, of which `before` lie left of the position and above
+// it.
+Pixel findNearest(const View& view, z64f x, z64f y, z64s before, z64s count) {
+    const z64s left = z64s(std::floor(x)) - before, top = z64s(std::floor(y)) - before;
+    const z64s right = std::min(left + count, view.input->columns),
+               bottom = std::min(top + count, view.input->rows);
+    Pixel nearest;
+    for (z64s py = std::max<z64s>(top, 0); py < bottom; ++py)
+        for (z64s px = std::max<z64s>(left, 0); px < right; ++px) {
+            const z64f dx = x - z64f(px), dy = y - z64f(py), distance = dx * dx + dy * dy;
+            if (distance < nearest.distance &&
+                view.heights[py * view.input->stride + px] != SensorPoints::missing)
+                nearest = {px, py, distance};
+        }
+    return nearest;
+}
+
 // The surface of the nearest valid pixel, continued to the cell. False when that is more than a pixel away.
 bool findHeight(const View& view, z64f u, z64f v, z32f& height) {
     constexpr z64f farthest = 1.01, settled = 0.3;
     const SensorPoints& input = *view.input;
     const z64f column = view.column.at(u, v), row = view.row.at(u, v);
+    const z64f shift = std::max(std::abs(view.column.h), std::abs(view.row.h));
     z64f guess = height;
     for (z32s i = 0; i < 5; ++i) {
         const z64f x = column + view.column.h * guess, y = row + view.row.h * guess;
-        z64s nearest = -1, nearestX = 0, nearestY = 0;
-        z64f least = 4;
-        const z64s left = z64s(std::floor(x)) - 1, top = z64s(std::floor(y)) - 1;
-        for (z64s py = std::max<z64s>(top, 0); py < std::min(top + 4, input.rows); ++py)
-            for (z64s px = std::max<z64s>(left, 0); px < std::min(left + 4, input.columns); ++px) {
-                const z64f dx = x - z64f(px), dy = y - z64f(py), distance = dx * dx + dy * dy;
-                if (distance >= least || view.heights[py * input.stride + px] == SensorPoints::missing)
-                    continue;
-                least = distance;
-                nearest = (input.firstRow + py) * input.stride + input.firstColumn + px;
-                nearestX = px;
-                nearestY = py;
-            }
-        if (nearest < 0) return false;
-        const zPoint3d32s point = {z32s(input.firstColumn + nearestX), z32s(input.firstRow + nearestY),
-                                   input.heights[nearest]};
-        const zPoint3d32s across = input.stepAcross(nearestY, nearest, point);
-        const zPoint3d32s along = input.stepAlong(nearestY, nearest, point);
+        Pixel nearest = findNearest(view, x, y, 0, 2);
+        if (nearest.distance > 1) nearest = findNearest(view, x, y, 1, 4);
+        if (nearest.distance >= 4) return false;
+        const z64s index = (input.firstRow + nearest.y) * input.stride + input.firstColumn + nearest.x;
+        const zPoint3d32s point = {z32s(input.firstColumn + nearest.x), z32s(input.firstRow + nearest.y),
+                                   input.heights[index]};
+        const zPoint3d32s across = input.stepAcross(nearest.y, index, point);
+        const zPoint3d32s along = input.stepAlong(nearest.y, index, point);
         const z64f slopeX = z64f(across.z) / across.x, slopeY = z64f(along.z) / along.y;
-        const z64f dx = column - z64f(nearestX), dy = row - z64f(nearestY);
+        const z64f dx = column - z64f(nearest.x), dy = row - z64f(nearest.y);
         const z64f tilt = slopeX * view.column.h + slopeY * view.row.h;
         const z64f found = (point.z + slopeX * dx + slopeY * dy) / (1 - tilt);
-        const z64f error = std::max(std::abs(view.column.h), std::abs(view.row.h)) * std::abs(found - guess);
+        const z64f error = shift * std::abs(found - guess);
         guess = found;
         if (!(error < settled)) continue;
+        const z64f restX = dx + view.column.h * found, restY = dy + view.row.h * found;
         height = z32f(found);
-        return std::hypot(dx + view.column.h * found, dy + view.row.h * found) <= farthest;
+        return restX * restX + restY * restY <= farthest * farthest;
     }
     return false;
 }
@@ -168,15 +184,24 @@ void readPixels(const z16s* heights, z64s stride, z32s count, Seen& seen) {
     }
 }
 
-// Smooth are cells whose four pixels belong to one surface, and whose height was about right.
-void interpolate(const View& view, z32s count, Seen& seen) {
+// Smooth are cells whose four pixels belong to one surface, and whose height was about right. Returns how
+// many others the sensor may see.
+z32s interpolate(const View& view, z32s count, Seen& seen) {
     constexpr z32f settled = 0.5; // pixels
+    constexpr z32s missing = SensorPoints::missing;
     const z32f xh = z32f(view.column.h), yh = z32f(view.row.h);
     const z32f shift = std::max(std::abs(xh), std::abs(yh));
     const z32s steepest = view.input->steepest;
+    z32s open = 0;
     for (z32s i = 0; i < count; ++i) {
-        const z32s a = z32s(z32u(seen.upper[i]) << 16) >> 16, b = seen.upper[i] >> 16;
-        const z32s c = z32s(z32u(seen.lower[i]) << 16) >> 16, d = seen.lower[i] >> 16;
+        z32s a = z32s(z32u(seen.upper[i]) << 16) >> 16, b = seen.upper[i] >> 16;
+        z32s c = z32s(z32u(seen.lower[i]) << 16) >> 16, d = seen.lower[i] >> 16;
+        const z32s noA = a == missing, noB = b == missing, noC = c == missing, noD = d == missing;
+        const z32s forA = b + c - d, forB = a + d - c, forC = a + d - b, forD = b + c - a;
+        a = noA ? forA : a;
+        b = noB ? forB : b;
+        c = noC ? forC : c;
+        d = noD ? forD : d;
         const z32s lowAB = a < b ? a : b, lowCD = c < d ? c : d, low = lowAB < lowCD ? lowAB : lowCD;
         const z32s highAB = a > b ? a : b, highCD = c > d ? c : d, high = highAB > highCD ? highAB : highCD;
         const z32f x = seen.x[i], y = seen.y[i];
@@ -184,20 +209,24 @@ void interpolate(const View& view, z32s count, Seen& seen) {
         const z32f slopeX = across + twist * y, slopeY = along + twist * x;
         const z32f height = z32f(a) + across * x + slopeY * y;
         const z32f tilt = slopeX * xh + slopeY * yh, about = seen.height[i];
-        const z32f found = (height - tilt * about) / (1 - tilt);
-        const z32f error = found > about ? found - about : about - found;
-        const z32s isSmooth =
-            (low > SensorPoints::missing) & (high - low < steepest) & (error * shift < settled);
-        seen.isSmooth[i] = isSmooth & seen.isInside[i];
-        seen.height[i] = seen.isSmooth[i] ? found : about;
+        const z32f part = 1 - tilt > 0.5F ? 1 - tilt : 0.5F; // less only at jumps
+        const z32f error = (height - about) / part;
+        const z32s isInside = seen.isInside[i];
+        const z32s isSmooth = isInside & (noA + noB + noC + noD < 2) & (high - low < steepest) &
+                              (std::abs(error) * shift < settled);
+        open += isInside - isSmooth;
+        seen.isSmooth[i] = isSmooth;
+        seen.height[i] = about + error * z32f(isSmooth);
     }
+    return open;
 }
 
 // ---- rows
 
-// Sums of all sensors for a row of the output. They are whole numbers.
-struct Sums {
-    Buffer<z64f> heights, shares, intensities;
+// Sums of all sensors for a row of the output. They are whole numbers: z32s will do for a few heights that
+// count alike.
+template <class Sum> struct Sums {
+    Buffer<Sum> heights, shares, intensities;
 
     zResult allocate(z64s columns) {
         TRY(heights.allocate(columns));
@@ -205,38 +234,43 @@ struct Sums {
         return intensities.allocate(columns);
     }
     void clear() {
-        for (Buffer<z64f>* sums : {&heights, &shares, &intensities}) std::fill(sums->begin(), sums->end(), 0);
+        for (Buffer<Sum>* sums : {&heights, &shares, &intensities})
+            std::fill(sums->begin(), sums->end(), Sum(0));
     }
 };
 
-void addHeights(const View& view, z64s u, z64s v, z32s count, const Seen& seen, Sums& sums) {
-    const z64f first = view.height.at(z64f(u), z64f(v)), perCell = view.height.u, perStep = view.height.h;
-    z64f* const heights = sums.heights.data() + u;
-    z64f* const shares = sums.shares.data() + u;
+template <class Sum>
+void addHeights(const View& view, z64s u, z64s v, z32s count, const Seen& seen, Sums<Sum>& sums) {
+    const z64f first = view.height.at(z64f(u), z64f(v));
+    const z64f whole = std::floor(first);
+    const z32f rest = z32f(first - whole), perCell = z32f(view.height.u), perStep = z32f(view.height.h);
+    const z32s base = z32s(whole);
+    Sum* const heights = sums.heights.data() + u;
+    Sum* const shares = sums.shares.data() + u;
     const auto add = [&](auto shareAt) {
         for (z32s i = 0; i < count; ++i) {
-            const z64f height = first + perCell * i + perStep * z64f(seen.height[i]);
-            const z64f share = seen.isSmooth[i] ? shareAt(i) : 0.0;
-            heights[i] += share * z64f(z32s(height < 0 ? height - 0.5 : height + 0.5));
-            shares[i] += share;
+            const z32f height = rest + perCell * z32f(i) + perStep * seen.height[i];
+            const z32s share = shareAt(i) * seen.isSmooth[i];
+            heights[i] += Sum(share) * Sum(base + z32s(height + std::copysign(0.5F, height)));
+            shares[i] += Sum(share);
         }
     };
     if (const z32s* const given = view.shares ? view.shares + u : nullptr)
-        add([=](z32s i) { return z64f(given[i]); });
+        add([=](z32s i) { return given[i]; });
     else
-        add([](z32s) { return 1.0; });
+        add([](z32s) { return 1; });
     if (!view.intensities) return;
-    const z64s stride = view.input->stride;
     for (z32s i = 0; i < count; ++i) {
         if (!seen.isSmooth[i]) continue;
-        const z8u* const pixel = view.intensities + seen.index[i] + (seen.y[i] > 0.5F ? stride : 0);
-        sums.intensities[u + i] += (view.shares ? view.shares[u + i] : 1) * pixel[seen.x[i] > 0.5F];
+        const z8u* const pixel =
+            view.intensities + seen.index[i] + (seen.y[i] > 0.5F ? view.input->stride : 0);
+        sums.intensities[u + i] += Sum((view.shares ? view.shares[u + i] : 1) * pixel[seen.x[i] > 0.5F]);
     }
 }
 
 // `about` has the heights of the row above, and gets those of this one. Beside what the sensor sees, the last
 // height goes on.
-void lookAtRow(const View& view, z64s v, z32f* about, Sums* sums) {
+template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<Sum>* sums) {
     Seen seen;
     z64s firstKnown = view.endColumn, lastKnown = -1;
     for (z64s u = view.firstColumn; u < view.endColumn; u += chunk) {
@@ -244,9 +278,9 @@ void lookAtRow(const View& view, z64s v, z32f* about, Sums* sums) {
         std::copy_n(about + u, count, seen.height);
         findPixels(view, z64f(u), z64f(v), count, seen);
         readPixels(view.heights, view.input->stride, count, seen);
-        interpolate(view, count, seen);
-        for (z32s i = 0; i < count; ++i)
-            if (seen.isInside[i] && !seen.isSmooth[i])
+        const z32s open = interpolate(view, count, seen);
+        for (z32s i = 0; open > 0 && i < count; ++i)
+            if (seen.isInside[i] > seen.isSmooth[i])
                 seen.isSmooth[i] = findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
         std::copy_n(seen.height, count, about + u);
         if (sums) addHeights(view, u, v, count, seen, *sums);
@@ -263,16 +297,74 @@ void lookAtRow(const View& view, z64s v, z32f* about, Sums* sums) {
     std::fill(about + lastKnown, about + view.endColumn, about[lastKnown]);
 }
 
-void writeRow(const Sums& sums, z32s* heights, z8u* intensities, z64s columns, MeanRange& range) {
+template <class Sum>
+void writeRow(const Sums<Sum>& sums, z32s* heights, z8u* intensities, z64s columns, MeanRange& range) {
     for (z64s i = 0; i < columns; ++i) {
-        const z64f mean = sums.heights[i] / sums.shares[i];
-        heights[i] = sums.shares[i] > 0 ? z32s(mean < 0 ? mean - 0.5 : mean + 0.5) : SampleSpreader::noMean;
+        const z64f share = z64f(sums.shares[i]), mean = z64f(sums.heights[i]) / std::max(share, 1.0);
+        const z32s rounded = z32s(mean + std::copysign(0.5, mean));
+        heights[i] = share > 0 ? rounded : SampleSpreader::noMean;
     }
-    for (z64s i = 0; i < columns; ++i)
-        if (heights[i] != SampleSpreader::noMean) range.include({heights[i], heights[i], 1});
+    z32s low = std::numeric_limits<z32s>::max(), high = SampleSpreader::noMean, count = 0;
+    for (z64s i = 0; i < columns; ++i) {
+        const z32s height = heights[i], isKnown = height != SampleSpreader::noMean;
+        const z32s known = isKnown ? height : std::numeric_limits<z32s>::max();
+        low = known < low ? known : low;
+        high = height > high ? height : high;
+        count += isKnown;
+    }
+    range.include({low, high, count});
     if (!intensities) return;
     for (z64s i = 0; i < columns; ++i)
-        intensities[i] = sums.shares[i] > 0 ? z8u(sums.intensities[i] / sums.shares[i] + 0.5) : 0;
+        intensities[i] = sums.shares[i] > 0 ? z8u(sums.intensities[i] / sums.shares[i]) : 0;
+}
+
+struct Output {
+    Map<z32s> heights;
+    Map<z8u> intensities;
+};
+
+// Rows `first` to `last` - 1. `about` is work space: a row for each sensor.
+template <class Sum>
+void lookAtBlock(Items<View> views, z64s first, z64s last, const Output& output, Buffer<z32f>& about,
+                 Sums<Sum>& sums, MeanRange& range) {
+    const z64s columns = output.heights.columns;
+    for (z64s v = first; v < last; ++v) {
+        sums.clear();
+        for (z64s s = 0; s < views.count; ++s) {
+            const View& view = views[s];
+            if (v < view.firstRow || v >= view.endRow) continue;
+            z32f* const row = about.data() + s * columns;
+            if (v == std::max(first, view.firstRow)) {
+                std::fill_n(row, columns, view.meanHeight);
+                lookAtRow<Sum>(view, v, row, nullptr);
+            }
+            lookAtRow(view, v, row, &sums);
+        }
+        writeRow(sums, output.heights.row(v), output.intensities ? output.intensities.row(v) : nullptr,
+                 columns, range);
+    }
+}
+
+template <class Sum>
+zResult lookAtAll(RvoJobQueue* queue, Items<View> views, const Output& output, MeanRange& range) {
+    constexpr z64s mostJobs = 32;
+    const z64s jobs = std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, mostJobs);
+    const z64s rows = output.heights.rows, columns = output.heights.columns;
+    MeanRange ranges[mostJobs];
+    TRY(runInBands(queue, jobs, 0, (rows + blockRows - 1) / blockRows,
+                   [&](z64s begin, z64s end, z64s job) -> zResult {
+                       Sums<Sum> sums;
+                       Buffer<z32f> about;
+                       TRY(sums.allocate(columns));
+                       TRY(about.allocate(views.count * columns));
+                       for (z64s block = begin; block < end; ++block)
+                           lookAtBlock(views, block * blockRows, std::min((block + 1) * blockRows, rows),
+                                       output, about, sums, ranges[job]);
+                       return 1;
+                   }));
+    range = {};
+    for (const MeanRange& part : ranges) range.include(part);
+    return 1;
 }
 
 }
@@ -294,36 +386,15 @@ bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid) {
 zResult lookUpMaps(RvoJobQueue* queue, Items<StitchedSensor> sensors, const StitchGrid& grid,
                    Map<z32s> heights, Map<z8u> intensities, MeanRange& range) {
     View views[mostSensors];
-    for (z64s s = 0; s < sensors.count; ++s) views[s] = viewOf(sensors[s], grid);
-    const z64s jobs = std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, 32);
-    const z64s blocks = (grid.rows + blockRows - 1) / blockRows;
-    MeanRange ranges[32];
-    TRY(runInBands(queue, jobs, 0, blocks, [&](z64s begin, z64s end, z64s job) -> zResult {
-        Sums sums;
-        Buffer<z32f> about; // a row for each sensor
-        TRY(sums.allocate(grid.columns));
-        TRY(about.allocate(sensors.count * grid.columns));
-        for (z64s block = begin; block < end; ++block) {
-            const z64s first = block * blockRows, last = std::min(first + blockRows, grid.rows);
-            for (z64s v = first; v < last; ++v) {
-                sums.clear();
-                for (z64s s = 0; s < sensors.count; ++s) {
-                    const View& view = views[s];
-                    if (v < view.firstRow || v >= view.endRow) continue;
-                    z32f* const row = about.data() + s * grid.columns;
-                    if (v == std::max(first, view.firstRow)) {
-                        std::fill_n(row, grid.columns, view.meanHeight);
-                        lookAtRow(view, v, row, nullptr);
-                    }
-                    lookAtRow(view, v, row, &sums);
-                }
-                writeRow(sums, heights.row(v), intensities ? intensities.row(v) : nullptr, grid.columns,
-                         ranges[job]);
-            }
-        }
-        return 1;
-    }));
-    range = {};
-    for (const MeanRange& part : ranges) range.include(part);
-    return 1;
+    z64f farthest = 0;
+    bool isShared = false;
+    for (z64s s = 0; s < sensors.count; ++s) {
+        views[s] = viewOf(sensors[s], grid);
+        farthest += views[s].farthest;
+        isShared = isShared || views[s].shares;
+    }
+    const Items<View> all = {views, sensors.count};
+    const bool isSmall = !isShared && farthest < std::numeric_limits<z32s>::max();
+    return isSmall ? lookAtAll<z32s>(queue, all, {heights, intensities}, range)
+                   : lookAtAll<z64f>(queue, all, {heights, intensities}, range);
 }
