@@ -4,7 +4,7 @@
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 
 #include "DataManage/OutputSlots.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/StitchedSensor.h"
 
