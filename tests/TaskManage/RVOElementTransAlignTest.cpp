@@ -52,7 +52,7 @@ protected:
         ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
     }
     // The pin in the output, and the range of the heights beside it.
-    Spot output() {
+    Spot output(z64f level = 0) {
         Spot spot;
         const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
         const zPoint3d64f step = RvoElement_OutputScale(job, 0), origin = RvoElement_OutputOffset(job, 0);
@@ -61,10 +61,10 @@ protected:
                 if (map.at(y, x) == noHeight) continue;
                 const zPoint3d64f p =
                     origin + zPoint3d64f{z64f(x) * step.x, z64f(y) * step.y, map.at(y, x) * step.z};
-                if (p.z > 0.8) {
+                if (p.z - level > 0.8) {
                     spot.centre += p;
                     ++spot.count;
-                } else if (p.z < 0.2) {
+                } else if (p.z - level < 0.2) {
                     spot.lowest = std::min(spot.lowest, p.z);
                     spot.highest = std::max(spot.highest, p.z);
                 }
@@ -161,6 +161,19 @@ TEST_F(AlignedScan, FollowsThePartToItsTemplate) {
             const zPoint3d64f back = pointToOuter(motion, {x, y, 7 - 0.05 * x + 0.02 * y});
             EXPECT_NEAR(back.z, 5 + 0.1 * back.x, 0.002);
         }
+}
+
+TEST_F(AlignedScan, StraightensAScanOfATurningPart) {
+    RvoElementItem* const item = job.add(RvoItemType_Transform, 7058);
+    RvoGlobalParams_SetCalibrationPerformed(job.params(), 1);
+    RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, {.X = 50});
+    scan([](z64f, z64f) { return 5; }); // 2 to 17 degrees, seen from 46 to 66 mm
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const Spot pin = output(5);
+    const z64f angle = 5 * radiansPerDegree;
+    EXPECT_NEAR(pin.centre.x, 60 * std::cos(angle) - 50, 0.05);
+    EXPECT_NEAR(pin.centre.y, 60 * std::sin(angle), 0.05);
 }
 
 TEST_F(AlignedScan, CorrectsVibration) {

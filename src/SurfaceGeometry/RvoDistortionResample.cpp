@@ -1,0 +1,299 @@
+// The sensor sees a line, on which a point has the position x. The line begins at the distance d from the
+// axis of the table and leans by an angle a against the way there. When the table has turned by t, the point
+// lies at
+//     (d cos t + x cos(t + a), d sin t + x sin(t + a))
+// from the axis. Results count from the line's beginning at t = 0, unless the job wants the axis as the
+// origin.
+#include "SurfaceGeometry/RvoDistortionResample.h"
+
+#include "Calibration/RvoCheckerBoard2dCal.h"
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/OutputSlots.h"
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/RvoElementItem.x.h"
+#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Platform/Class.h"
+#include "Utilities/SampleSpreader.h"
+
+struct RvoDistortionResample : zObject {};
+DEFINE_CLASS(RvoDistortionResample)
+
+zResult RvoDistortionResample_Construct(RvoDistortionResample** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+namespace {
+
+struct PointRange {
+    z64f lowX = 1e300, highX = -1e300, lowY = 1e300, highY = -1e300;
+    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
+    z64f sumX = 0, sumY = 0, count = 0;
+
+    void add(z64f x, z64f y, z32s height) {
+        lowX = std::min(lowX, x), highX = std::max(highX, x);
+        lowY = std::min(lowY, y), highY = std::max(highY, y);
+        lowest = std::min(lowest, height), highest = std::max(highest, height);
+        sumX += x, sumY += y, ++count;
+    }
+    void operator+=(const PointRange& other) {
+        lowX = std::min(lowX, other.lowX), highX = std::max(highX, other.highX);
+        lowY = std::min(lowY, other.lowY), highY = std::max(highY, other.highY);
+        lowest = std::min(lowest, other.lowest), highest = std::max(highest, other.highest);
+        sumX += other.sumX, sumY += other.sumY, count += other.count;
+    }
+};
+
+struct TurnedScan {
+    Map<z32s> heights;
+    Map<z16s> mask;
+    Map<z8u> intensities;
+    zPoint3d64f scale, offset;      // y in degrees
+    z64f distance = 0, leaning = 0; // of the sensor's line; mm and degrees
+    bool isFromAxis = false;        // the origin of the results
+    RvoJobQueue* queue = nullptr;
+
+    // Calls visit(column, x, y, height) for the valid pixels of a part of a row.
+    template <class Visit> void onRow(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        const z64f turn = (offset.y + z64f(row) * scale.y) * radiansPerDegree;
+        const z64f line = turn + leaning * radiansPerDegree;
+        const z64f cosine = std::cos(line), sine = std::sin(line);
+        const z64f x0 = distance * (std::cos(turn) - !isFromAxis), y0 = distance * std::sin(turn);
+        for (z64s column = begin; column < end; ++column) {
+            if (mask.at(row, column) < 1) continue;
+            const z64f x = offset.x + z64f(column) * scale.x;
+            visit(column, x0 + x * cosine, y0 + x * sine, heights.at(row, column));
+        }
+    }
+    template <class Work> zResult inBands(Work&& work) const {
+        return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, work);
+    }
+    zResult measure(PointRange& range) const {
+        Buffer<PointRange> rows; // added in their order, whatever the number of workers
+        TRY(rows.allocate(heights.rows));
+        TRY(inBands([&](z64s begin, z64s end) -> zResult {
+            for (z64s row = begin; row < end; ++row) {
+                rows[row] = {};
+                onRow(row, 0, heights.columns,
+                      [&](z64s, z64f x, z64f y, z32s height) { rows[row].add(x, y, height); });
+            }
+            return 1;
+        }));
+        for (const PointRange& row : rows) range += row;
+        return 1;
+    }
+};
+
+// What the heights are counted from, so that they fit into 16 bits.
+z32s middleOf(const PointRange& range) {
+    const bool fits = range.lowest >= -32767 && range.highest <= 32767;
+    return fits ? 0 : z32s((z64s(range.lowest) + range.highest) / 2);
+}
+
+// ---- from above
+
+struct TopGrid {
+    zPoint3d64f scale;
+    z64s columns = 0, rows = 0;
+};
+
+// The job's own spacing, or that of the scan. 0 when there is no sound grid.
+zResult findGrid(RvoGlobalParams* job, const TurnedScan& scan, TopGrid& grid, zPoint64f& ratio) {
+    constexpr z64f finest = 5; // cells for each pixel of the scan
+    constexpr z64f mostCells = 1 << 28;
+    constexpr z32s sameSteps = 0, ownSteps = 3;
+    const z64f arcStep = std::abs(1.2 * scan.distance * std::sin(scan.scale.y * radiansPerDegree));
+    const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(job);
+    const z32s mode = RvoGlobalParams_ResampleMode(job);
+    grid.scale = {std::abs(scan.scale.x), arcStep, scan.scale.z};
+    if (RvoGlobalParams_WorkingScaleEditable(job) && mode == ownSteps && wanted.x > 0.001 && wanted.y > 0.001)
+        grid.scale = {wanted.x, wanted.y, scan.scale.z};
+    else if (mode == sameSteps)
+        grid.scale.x = grid.scale.y = std::sqrt(grid.scale.x * grid.scale.y);
+    grid.scale.x = std::max(grid.scale.x, std::abs(scan.scale.x) / finest);
+    grid.scale.y = std::max(grid.scale.y, arcStep / finest);
+    if (!(grid.scale.x > 0 && grid.scale.y > 0)) return 0;
+    ratio = {std::abs(scan.scale.x) / grid.scale.x, arcStep / grid.scale.y};
+
+    const z64f columns = std::round(RvoGlobalParams_PolynRangeX(job) / grid.scale.x);
+    const z64f rows = std::round(RvoGlobalParams_PolynRangeY(job) / grid.scale.y);
+    if (!(columns >= 1 && rows >= 1 && columns * rows < mostCells)) return 0;
+    grid.columns = (z64s(columns) + 3) / 4 * 4;
+    grid.rows = (z64s(rows) + 3) / 4 * 4;
+    return 1;
+}
+
+// Each tool leaves `isDone` false when there is nothing that it can put out.
+zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& output, bool& isDone) {
+    TopGrid grid;
+    zPoint64f ratio;
+    PointRange range;
+    TRY(scan.measure(range));
+    if (!(range.count > 0) || findGrid(job, scan, grid, ratio) != 1) return 1;
+    output.scale = grid.scale;
+    output.offset = {range.sumX / range.count - z64f(grid.columns / 2) * grid.scale.x,
+                     range.sumY / range.count - z64f(grid.rows / 2) * grid.scale.y, scan.offset.z};
+
+    Owned<RvoSubPixLut> weights;
+    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
+    TRY(fitWeights(weights, ratio.x, ratio.y));
+    SampleSpreader spreader;
+    TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = bool(scan.intensities)}));
+    TRY(spreader.add(scan.queue, scan.heights.rows, scan.heights.columns,
+                     [&](z64s row, z64s begin, z64s end, auto&& add) {
+                         scan.onRow(row, begin, end, [&](z64s column, z64f x, z64f y, z32s height) {
+                             const z32s grey = scan.intensities ? scan.intensities.at(row, column) : 0;
+                             add({(x - output.offset.x) / grid.scale.x, (y - output.offset.y) / grid.scale.y,
+                                  height, grey});
+                         });
+                     }));
+    Owned<zArray2> heights;
+    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
+    if (scan.intensities) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
+    MeanRange means;
+    TRY(spreader.writeMeans(scan.queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), means));
+    const bool fits = means.low >= -32767 && means.high <= 32767; // then heights count like those of the scan
+    TRY(packHeights(scan.queue, mapOf<z32s>(heights), SampleSpreader::noMean, fits ? 0 : means.low,
+                    fits ? 0 : means.high, output));
+    isDone = means.count > 0;
+    return 1;
+}
+
+// ---- as points, and as a mesh
+
+zResult makeCloud(const TurnedScan& scan, OutputMap& output, bool& isDone) {
+    constexpr z64f steps = 30000, finest = 1e-7;
+    PointRange range;
+    TRY(scan.measure(range));
+    if (!(range.count > 0)) return 1;
+    const z32s middle = middleOf(range);
+    output.range = {range.highX - range.lowX, range.highY - range.lowY, 65535 * scan.scale.z};
+    output.scale = {std::max(output.range.x / steps, finest), std::max(output.range.y / steps, finest),
+                    scan.scale.z};
+    output.offset = {(range.lowX + range.highX) / 2, (range.lowY + range.highY) / 2,
+                     scan.offset.z + middle * scan.scale.z};
+    TRY(makeMap<zPoint3d16s>(output.map, scan.heights.rows, scan.heights.columns));
+    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
+    TRY(scan.inBands([&](z64s begin, z64s end) -> zResult {
+        constexpr z16s none = -32768;
+        std::fill(points.row(begin), points.row(end), zPoint3d16s{none, none, none});
+        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
+        for (z64s row = begin; row < end; ++row)
+            scan.onRow(row, 0, points.columns, [&](z64s column, z64f x, z64f y, z32s height) {
+                points.at(row, column) = {stepsOf(x - output.offset.x, output.scale.x),
+                                          stepsOf(y - output.offset.y, output.scale.y),
+                                          z16s(clampAround0(height - middle, 32767))};
+            });
+        return 1;
+    }));
+    if (scan.intensities) {
+        TRY(makeMap<z8u>(output.intensities, points.rows, points.columns));
+        std::copy_n(scan.intensities.data, points.count(), mapOf<z8u>(output.intensities).data);
+    }
+    isDone = true;
+    return 1;
+}
+
+zResult makeMesh(const TurnedScan& scan, RVOElementSurfaceData* surface, bool& isDone) {
+    Owned<zArray2> points, indexes;
+    TRY(makeMap<zPoint3d32f>(points, scan.heights.rows, scan.heights.columns));
+    TRY(makeMap<z32s>(indexes, scan.heights.rows, scan.heights.columns));
+    const Map<zPoint3d32f> point = mapOf<zPoint3d32f>(points);
+    const Map<z32s> index = mapOf<z32s>(indexes);
+    std::fill_n(index.data, index.count(), -1);
+    z32s count = 0;
+    for (z64s row = 0; row < point.rows; ++row)
+        scan.onRow(row, 0, point.columns, [&](z64s column, z64f x, z64f y, z32s height) {
+            point.at(row, column) = {z32f(x), z32f(y), z32f(height * scan.scale.z + scan.offset.z)};
+            index.at(row, column) = count++;
+        });
+    if (count == 0) return 1;
+
+    const zPoint32s size = {z32s(point.columns), z32s(point.rows)};
+    RvoGeomBcdSettings settings;
+    settings.vertexCount = count;
+    settings.DigResolution = z32f(scan.scale.z / 5);
+    settings.LateralScale = z32f(std::abs(scan.scale.x));
+    settings.scale = {settings.LateralScale, settings.LateralScale, settings.DigResolution};
+    settings.fieldSize = size;
+    settings.ImageSizeX = size.x;
+    settings.ImageSizeY = size.y;
+    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
+    if (scan.intensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
+    settings.sortMode = 1;
+    Owned<RvoGeomBcd> mesh;
+    TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
+    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, indexes, scan.intensities.data, nullptr, 1));
+    TRY(RvoGeomBcd_InversSurface(mesh));
+    TRY(RvoGeomBcd_SetJobQueue(mesh, scan.queue));
+    isDone = true;
+    return RVOElementSurfaceData_SetBcdFile(surface, mesh.release(), 1);
+}
+
+// ---- the input
+
+zResult calibrate(RvoElementItem* item) {
+    constexpr z32s checkerboard = 12501;
+    RvoElementItem* const board = RvoElementItem_FirstCommandItem(item, checkerboard, 1, 0);
+    if (!board || !RvoElementItem_IsMeasured(board)) return 1;
+    Owned<RvoCheckerBoard2dCal> tool;
+    TRY(RvoCheckerBoard2dCal_Construct(tool.out(), nullptr));
+    return RvoCheckerBoard2dCal_Run(tool, item);
+}
+
+void readCalibration(RvoSensorConfig* config, z32s sensor, TurnedScan& scan) {
+    constexpr z32s table = 3;
+    const RvoCoordinate line = RvoSensorConfig_SensorCoordinate(config, sensor);
+    scan.distance = line.X;
+    scan.leaning = line.C;
+    if (!RvoSensorConfig_FitAxisPosition(config, table)) return;
+    const z64f factor = RvoSensorConfig_AxisScaling(config, table);
+    if (!(factor > 0.005 && std::abs(factor - 1) > 0.02)) return;
+    scan.offset.y *= factor;
+    scan.scale.y *= factor;
+}
+
+// Leaves `isDone` false when something is missing.
+zResult resample(RvoElementItem* item, bool& isDone) {
+    constexpr z32s modes[] = {RvoSurfaceOutputType_Transformed, RvoSurfaceOutputType_PointCloud,
+                              RvoSurfaceOutputType_Mesh};
+    enum Output { topView, pointCloud, meshNetwork };
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    RvoGlobalParams* const job = item->links.GlobalParams;
+    RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
+    if (!job || !config) return 1;
+    const z32s sensor = item->block.SensorIndex;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    TurnedScan scan = {.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)),
+                       .mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface)),
+                       .intensities = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface)),
+                       .scale = RVOElementSurfaceData_Scale(surface, sensor),
+                       .offset = RVOElementSurfaceData_Offset(surface, sensor),
+                       .isFromAxis = RvoGlobalParams_RotationCenterUsed(job) != 0,
+                       .queue = RVOElementSurfaceData_JobQueue(surface)};
+    const auto hasSize = [&](const auto& map) {
+        return map && map.rows == scan.heights.rows && map.columns == scan.heights.columns;
+    };
+    if (!scan.heights || !hasSize(scan.mask) || RVOElementSurfaceData_SurfaceOutCount(surface) < 1) return 1;
+    if (!hasSize(scan.intensities)) scan.intensities = {};
+    TRY(calibrate(item));
+    const z32s kind = item->block.Sensitivity2;
+    if (!RvoGlobalParams_CalibrationPerformed(job) || kind < topView || kind > meshNetwork) return 1;
+    const z32s slot = findOutput(surface, modes[kind]);
+    if (slot < 0) return 1;
+    readCalibration(config, sensor, scan);
+    if (kind == meshNetwork) return makeMesh(scan, surface, isDone);
+    OutputMap output;
+    TRY(kind == topView ? makeTopView(job, scan, output, isDone) : makeCloud(scan, output, isDone));
+    return isDone ? fillOutput(surface, sensor, slot, output) : 1;
+}
+
+}
+
+zResult RvoDistortionResample_Run(RvoDistortionResample* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    bool isDone = false;
+    TRY(resample(item, isDone));
+    return isDone ? RvoElementItem_SetMeasureStatus(item, 1) : RvoElementItem_SetProcessStatus(item, 1);
+}
