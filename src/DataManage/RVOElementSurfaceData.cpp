@@ -20,6 +20,7 @@ void RvoSurfaceDataFrame::takeHeights(zArray2* map) {
     HeightMap.reset(map);
     NormalMap.reset();
     TimeStamp = timeStampNow();
+    IsFiltered = 0;
     OwnGrid = map != nullptr;
     WorkingDataExists = HeightMap && MaskMap;
     if (!map) return;

@@ -52,6 +52,7 @@ struct RvoSurfaceFrameSettings {
 // What tools may change besides the maps.
 struct RvoSurfaceFrameState : RvoSurfaceFrameSettings {
     zBool AffineCorrected = 0;
+    zBool IsFiltered = 0; // by the job's filters; they run once on each map
     // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
     // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
     zBool OwnGrid = 0;
@@ -296,6 +297,9 @@ inline zResult blankOutput(RVOElementSurfaceData* surface, Owned<zArray2>& map, 
 }
 // RVOElementSurfaceData_CreateWorkingMaps for a caller that writes every pixel.
 zResult fitWorkingMaps(RVOElementSurfaceData* surface);
+
+// The job's filters, on the current frame's new maps.
+zResult filterInput(RVOElementSurfaceData* surface);
 
 // ---- runs of the job
 

@@ -1,6 +1,7 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Filtering/RvoGeomPreFilter.h"
 #include "Platform/Class.h"
 
 zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
@@ -63,6 +64,28 @@ zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) 
     }));
     frame.ValidPixelCount = 0;
     for (const z32s count : counts) frame.ValidPixelCount += count;
+    return 1;
+}
+
+// Some tasks filter the maps that they make themselves.
+static bool filtersItself(z32s task) { return task == 7026 || task == 7027 || task == 7034 || task == 7035; }
+
+zResult filterInput(RVOElementSurfaceData* surface) {
+    RvoGlobalParams* const job = surface->GlobalParams;
+    RvoSurfaceDataFrame& frame = surface->frame();
+    frame.IsFiltered = 0;
+    if (!job || !RvoGlobalParams_FilteringUsed(job) ||
+        filtersItself(RvoGlobalParams_ProfileRecordingMode(job)))
+        return 1;
+    const RvoFilterSettings settings = RvoGlobalParams_Filter(job);
+    if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
+    Owned<RvoGeomPreFilter> filter;
+    TRY(RvoGeomPreFilter_Construct(filter.out(), nullptr));
+    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
+    frame.measureHeights();
+    ++frame.ValidMinZ; // the next step takes it from the lowest height
+    TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
+    frame.IsFiltered = 1;
     return 1;
 }
 

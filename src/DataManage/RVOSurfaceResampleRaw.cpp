@@ -480,8 +480,9 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
     const zPoint3d64f scale = sensor.CloudScale;
     if (!sensor.PointCloud || sensor.InputPCSizeX <= 0 || sensor.InputPCSizeY <= 0)
         return refuseEmptyInput(surface);
-    if (!(scale.x > 0 && scale.y > 0 && scale.z > 0 && std::abs(sensor.CloudOffset.z / scale.z) < 1e9))
-        return refuseInput(surface);
+    TRY(checkScale(surface, sensor.InputScale, sensor.InputOffset));
+    TRY(checkScale(surface, scale, sensor.CloudOffset));
+    if (std::abs(sensor.CloudOffset.z / scale.z) >= 1e9) return refuseInput(surface);
 
     Cloud cloud;
     TRY(cutCloud(surface, cloud));
@@ -504,5 +505,5 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
     }
     if (cloud.intensity) sensor.replaceIntensity(mapOf<z8u>(frame.IntensityMap).data);
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
-    return addItem ? RVOElementSurfaceData_AddUniformSurfaceItem(surface) : 1;
+    return finishMaps(surface, addItem);
 }

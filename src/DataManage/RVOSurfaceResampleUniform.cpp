@@ -21,6 +21,16 @@ zPoint3d64f pitchOfMode(zPoint3d64f input, z32s mode) {
     }
 }
 
+zResult checkScale(RVOElementSurfaceData* surface, zPoint3d64f scale, zPoint3d64f offset) {
+    constexpr z64f smallest = 1e-9; // what a missing scale becomes
+    bool isSound = true;
+    for (const z64f value : {scale.x, scale.y, scale.z}) isSound &= std::isfinite(value) && value > smallest;
+    for (const z64f value : {offset.x, offset.y, offset.z}) isSound &= std::isfinite(value);
+    if (isSound) return 1;
+    surface->frame().dropMaps();
+    return refuseInput(surface);
+}
+
 // How many points `pitch` apart cover `count` ones that are `input` apart. Nearly the same pitch becomes the
 // same. 0 when the pitches make no sense.
 static z32s pointsAt(z64f& pitch, z32s count, z64f input, z64f tolerance) {
@@ -183,8 +193,8 @@ private:
         if (!intensity) return line;
         for (z64s x = 0; x < width_; ++x) {
             const auto [before, after, fraction] = points[x];
-            line.intensity[x] = greyBetween(intensity[before], intensity[after], heights[before],
-                                            heights[after], fraction);
+            line.intensity[x] =
+                greyBetween(intensity[before], intensity[after], heights[before], heights[after], fraction);
         }
         return line;
     }
@@ -261,6 +271,7 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     RvoSurfaceDataFrame& frame = surface->frame();
     const zPoint3d64f input = sensor.InputScale;
     const z32s width = sensor.InputSizeX, height = sensor.InputSizeY;
+    TRY(checkScale(surface, input, sensor.InputOffset));
 
     constexpr z32s fixedSize = 5;
     const zPoint3d64f pitch =
@@ -295,7 +306,7 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
     TRY(RVOElementSurfaceData_ReverseWorkingMaps(surface));
     TRY(RVOElementSurfaceData_TraceStep(surface, "Start"));
-    return addItem ? RVOElementSurfaceData_AddUniformSurfaceItem(surface) : 1;
+    return finishMaps(surface, addItem);
 }
 
 zResult RVOElementSurfaceData_TraceStep(RVOElementSurfaceData* surface, const char*) {

@@ -14,6 +14,15 @@ inline zPoint3d64f withLateral(zPoint3d64f pitch, z64f factor) {
     return {pitch.x * factor, pitch.y * factor, pitch.z};
 }
 
+// An input can be measured when its values stand for lengths. For another one the frame loses its maps, the
+// user hears of it, and the result is -997.
+zResult checkScale(RVOElementSurfaceData* surface, zPoint3d64f scale, zPoint3d64f offset);
+// What comes behind new working maps.
+inline zResult finishMaps(RVOElementSurfaceData* surface, zBool addItem) {
+    TRY(filterInput(surface));
+    return addItem ? RVOElementSurfaceData_AddUniformSurfaceItem(surface) : 1;
+}
+
 // Makes working maps, which hold anything yet, for `columns` x `rows` points of the current sensor's input at
 // the pitch `working`, and the output slots' grids at the pitch `output`.
 zResult makeUniformGrids(RVOElementSurfaceData* surface, zPoint3d64f working, zPoint3d64f output,

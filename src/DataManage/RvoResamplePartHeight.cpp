@@ -10,6 +10,7 @@ zResult RVOElementSurfaceData_ResamplePartHeightMap(RVOElementSurfaceData* surfa
     RvoSurfaceDataFrame& frame = surface->frame();
     if (!frame.WorkingDataExists) return 1;
     const zPoint3d64f input = sensor.InputScale;
+    TRY(checkScale(surface, input, sensor.InputOffset));
     const zPoint3d64f pitch = pitchOfMode(input, surface->ResampleMode);
     TRY(makeUniformGrids(surface, withLateral(pitch, surface->WorkingResampleRate),
                          withLateral(pitch, surface->OutputResampleRate), frame.PartColumns, frame.PartRows));
@@ -33,7 +34,7 @@ zResult RVOElementSurfaceData_ResamplePartHeightMap(RVOElementSurfaceData* surfa
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
     TRY(RVOElementSurfaceData_ReverseWorkingMaps(surface));
     TRY(RVOElementSurfaceData_DebugExportPartHeightMap(surface));
-    return addItem ? RVOElementSurfaceData_AddUniformSurfaceItem(surface) : 1;
+    return finishMaps(surface, addItem);
 }
 
 zResult RVOElementSurfaceData_DebugExportPartHeightMap(RVOElementSurfaceData* surface) {

@@ -147,6 +147,8 @@ zResult buildGroup(const GroupKind& kind, const GroupRequest& request, RvoElemen
         RvoElementItem* item = nullptr;
         TRY(build.addNextItem(&item));
         TRY(fill(item, &build.counter, i));
+        TRY(RvoElementItem_SetSensorIndex(build.top(),
+                                          item->block.SensorIndex)); // a group measures its items
     }
     if (top) *top = build.top();
     return build.end();

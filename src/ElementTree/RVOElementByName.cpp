@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
+#include <cmath>
 #include <cstring>
 #include <limits>
 
@@ -111,6 +112,15 @@ RvoElemDefine* GetElement_DefineItem(RvoElement* element, z32s index) {
     return index >= 0 && index < definitions.count ? definitions[index] : nullptr;
 }
 
+static bool isNumber(z32s) { return true; }
+static bool isNumber(z64f value) { return std::isfinite(value); }
+static bool isNumber(const RvoRegion3d& region) {
+    const auto& [corner, size, C] = region;
+    for (const z64f value : {corner.x, corner.y, corner.z, size.x, size.y, size.z, C})
+        if (!isNumber(value)) return false;
+    return true;
+}
+
 #define READ_SETTING(Name, Value, type, shown)                                                               \
     zResult GetElement_GetDefine##Name(RvoElement* element, const char* name, Value* value) {                \
         CHECK(element);                                                                                      \
@@ -123,6 +133,7 @@ RvoElemDefine* GetElement_DefineItem(RvoElement* element, z32s index) {
 #define WRITE_SETTING(Name, Value, type, field, stored)                                                      \
     zResult GetElement_SetDefine##Name(RvoElement* element, const char* name, Value value) {                 \
         CHECK(element);                                                                                      \
+        if (!isNumber(value)) return zFailure_BadArgument;                                                   \
         RvoElemDefine* definition = firstDefinition(element, name, type);                                    \
         if (!definition) return 0;                                                                           \
         RvoElemDefineParams& block = definition->block;                                                      \

@@ -7,6 +7,8 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 
+#include <algorithm>
+
 zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
                                         z32s* counter, z32s index) {
     CHECK(element);
@@ -90,12 +92,14 @@ zResult addCircles(RvoElement* element, RvoElementItem* plane) {
     return 1;
 }
 
-// From the first plane to each of the others. They are features of the group.
+// From the first plane to each of the others. They are features of the group. Groups of the same size for
+// different sensors have numbers of their own.
 zResult addHeightDifferences(RvoElement* element, RvoElementItem* group) {
-    zText64 label;
-    TRY(zStrPrintf(label, sizeof label, "Height Difference %d", group->block.SensorIndex + 1));
     const Items<RvoElementItem*> planes = referencesOf(*group);
+    const z64s first = std::max<z64s>(group->block.SensorIndex, 0) * (planes.count - 1);
     for (z64s i = 1; i < planes.count; ++i) {
+        zText64 label;
+        TRY(zStrPrintf(label, sizeof label, "Height Difference %d", z32s(first + i)));
         RvoElemFeature* feature = nullptr;
         TRY(RvoElement_AddElementFeature(element, &feature, label, RvoFeatureType_HeightDifference, 0, 0, 0));
         for (RvoElementItem* plane : {planes[0], planes[i]}) TRY(zArrayList_Add(feature->RefTab, &plane));

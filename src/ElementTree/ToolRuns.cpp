@@ -222,6 +222,17 @@ z64f fillHeight(const BowlProfile& profile, z64f volume) {
     return heightOf(profile, &zPoint3d64f::z, volume);
 }
 
+// The area of the bowl's opening, at the height 0 of the plane. What lies within the plane's noise, its
+// deviation, isn't the bowl; from there on the wall goes on as it comes.
+z64f openingOf(const BowlProfile& profile, z64f deviation) {
+    const z64s last = profile.count - 1;
+    z64s k = last - 1;
+    while (k > 0 && profile[k].x > -3 * deviation) --k;
+    if (k < 1 || !(profile[k].x > profile[k - 1].x)) return profile[last].y;
+    const z64f slope = (profile[k].y - profile[k - 1].y) / (profile[k].x - profile[k - 1].x);
+    return std::min(profile[k].y - profile[k].x * slope, profile[last].y);
+}
+
 // `deviation` is that of the reference plane.
 zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
@@ -257,10 +268,11 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
     const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
     if (rim.y > 0) { // there is a bowl
+        const z64f opening = openingOf(profile, references[0]->block.Deviation);
         const z64f fraction = block.LowThreshold / 100;
         const z64f lowest =
-            fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * rim.y) : profile[0].x;
-        block.Dimension = {lowest, rim.z / rim.y, rim.z};
+            fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;
+        block.Dimension = {lowest, rim.z / opening, rim.z};
         if (block.ExtraType == RvoItemDataType_zPoint64f)
             for (zPoint64f& slice : itemsOf<zPoint64f>(item->ExtraParams.get()))
                 slice.y = fillHeight(profile, slice.x);

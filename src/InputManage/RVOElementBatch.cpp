@@ -61,7 +61,7 @@ zResult copyToFrame(RVOElementSurfaceData* surface, const Recording& from, z32s 
     for (z32s slot = 0; slot < surfaceSlots; ++slot)
         TRY(RVOElementSurfaceData_SetOutputScale(surface, from.scale, slot));
     markValid(surface->frame());
-    return 1;
+    return filterInput(surface);
 }
 
 bool hasSensor(RvoElement* element, z32s sensor) {

@@ -1,6 +1,7 @@
 // Values of single items, distances and angles.
 #include "MeasureFeature/RvoFeatureApply.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
@@ -72,25 +73,63 @@ z64f matrixValueOf(const RvoTransform3D& m, z32s featureType) {
     return index >= 0 && index < z32s(std::size(values)) ? values[index] : 0;
 }
 
-// ---- two items
+// ---- places. What is found on a height map lies in the frame of its sensor. A feature between the maps of
+// different sensors needs the frame of all.
 
 struct Line {
     zPoint3d64f point, direction;
     z64f distance(zPoint3d64f p) const { return lengthOf(cross(point - p, direction)); }
 };
-Line lineFrom(const RvoCoordinate& record) { return {positionOf(record), RvoGeomCommon_Normale(record)}; }
 
-zPoint3d64f positionOf(const RvoElementItem& item) { return positionOf(item.block.Coordinate); }
+bool liesInMap(const RvoElementItem& item) {
+    constexpr struct {
+        z32s first, last;
+    } commands[] = {{1014, 1014}, {1503, 1503}, {2004, 2004}, {2007, 2009},   {3508, 3510},
+                    {4502, 4502}, {5002, 5002}, {5502, 5502}, {12501, 12501}, {12503, 12503}};
+    for (const auto [first, last] : commands)
+        if (item.block.Command >= first && item.block.Command <= last) return true;
+    return false;
+}
+
+class Places {
+public:
+    explicit Places(const RvoElemFeature& feature) {
+        const RvoElementItem* first = nullptr;
+        for (const RvoElementItem* item : referencesOf(feature)) {
+            if (!item || !liesInMap(*item)) continue;
+            if (!first) first = item;
+            areOfSeveralSensors_ |= item->block.SensorIndex != first->block.SensorIndex;
+        }
+    }
+    // A point and the direction of a line or of a plane's normal.
+    Line of(const RvoElementItem& item) const {
+        const RvoCoordinate record =
+            item.block.Type == RvoItemType_Line ? lineOf(item).coordinate : item.block.Coordinate;
+        const Line own = {positionOf(record), RvoGeomCommon_Normale(record)};
+        RVOElementSurfaceData* const surface = item.links.Surface;
+        if (!areOfSeveralSensors_ || !surface || !liesInMap(item)) return own;
+        const RvoTransform3D sensor = RvoGeomCommon_Transform3d(
+            RVOElementSurfaceData_SensorCoordinate(surface, item.block.SensorIndex));
+        return {pointToOuter(sensor, own.point), vectorToOuter(sensor, own.direction)};
+    }
+
+private:
+    bool areOfSeveralSensors_ = false;
+};
+
+// ---- two items
 
 struct MeasuredPair {
     RvoElementItem* first;
     RvoElementItem* second;
+    Places places;
     explicit MeasuredPair(const RvoElemFeature& feature)
-        : first(measuredItem(feature, 0)), second(measuredItem(feature, 1)) {}
+        : first(measuredItem(feature, 0)), second(measuredItem(feature, 1)), places(feature) {}
     explicit operator bool() const { return first && second; }
     bool arePlanes() const {
         return *this && RvoElementItem_HasPlane(first) && RvoElementItem_HasPlane(second);
     }
+    zPoint3d64f difference() const { return places.of(*first).point - places.of(*second).point; }
 };
 
 // ---- points and lines, wherever they stand among the references
@@ -118,10 +157,11 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
     RvoElementItem *pointItems[2] = {}, *lineItems[2] = {};
     if (findItems(*feature, RvoItemType_Point, RvoElementItem_HasPoint, pointCount, pointItems) &&
         findItems(*feature, RvoItemType_Line, RvoElementItem_HasLine, lineCount, lineItems)) {
+        const Places places(*feature);
         zPoint3d64f points[2] = {};
         Line lines[2] = {};
-        for (z32s i = 0; i < pointCount; ++i) points[i] = positionOf(*pointItems[i]);
-        for (z32s i = 0; i < lineCount; ++i) lines[i] = lineFrom(lineOf(*lineItems[i]).coordinate);
+        for (z32s i = 0; i < pointCount; ++i) points[i] = places.of(*pointItems[i]).point;
+        for (z32s i = 0; i < lineCount; ++i) lines[i] = places.of(*lineItems[i]);
         setMeasured(*feature, value(points, lines));
     }
     return RvoElemFeature_SetProcesseStatus(feature, 1);
@@ -205,7 +245,7 @@ zResult RvoElement_FeatureVerifyIndicator(RvoElemFeature* feature) {
 zResult RvoElement_FeatureDistance3d(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
-    if (pair) setMeasured(*feature, lengthOf(positionOf(*pair.first) - positionOf(*pair.second)));
+    if (pair) setMeasured(*feature, lengthOf(pair.difference()));
     return 1;
 }
 
@@ -217,7 +257,7 @@ zResult RvoElement_FeatureAxisDistance(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
     if (!pair) return 1;
-    const zPoint3d64f difference = positionOf(*pair.first) - positionOf(*pair.second);
+    const zPoint3d64f difference = pair.difference();
     const z32s type = feature->block.Type;
     setMeasured(*feature, std::abs(type == RvoFeatureType_DistanceX   ? difference.x
                                    : type == RvoFeatureType_DistanceY ? difference.y
@@ -230,7 +270,9 @@ zResult RvoElement_FeatureDistancePointPoint(RvoElemFeature* feature) {
     const Items<RvoElementItem*> items = referencesOf(*feature);
     if (items.count < 2 || !items[0] || !items[1]) return 1;
     RvoAuxiliaryLine& line = feature->block.AuxiliaryLine;
-    line = {.start = toFloat(positionOf(*items[0])), .end = toFloat(positionOf(*items[1])), .kind = 3};
+    const Places places(*feature);
+    line = {
+        .start = toFloat(places.of(*items[0]).point), .end = toFloat(places.of(*items[1]).point), .kind = 3};
     const zPoint3d32f &a = line.start, &b = line.end;
     line.middle = {(a.x + b.x) / 2, (a.y + b.y) / 2, (a.z + b.z) / 2};
     const z64f distance = lengthOf(toDouble({a.x - b.x, a.y - b.y, a.z - b.z}));
@@ -248,9 +290,9 @@ zResult RvoElement_FeatureDistanceBetweenElements(RvoElemFeature* feature) {
     const RvoElementItemParams &a = pair.first->block, &b = pair.second->block;
     const z64f weights = a.Dimension.x + b.Dimension.x;
     if (!(weights > 0)) return 1;
-    const zPoint3d64f difference = positionOf(a.Coordinate) - positionOf(b.Coordinate);
-    const z64f fromA = std::abs(dot(difference, RvoGeomCommon_Normale(a.Coordinate)));
-    const z64f fromB = std::abs(dot(difference, RvoGeomCommon_Normale(b.Coordinate)));
+    const zPoint3d64f difference = pair.difference();
+    const z64f fromA = std::abs(dot(difference, pair.places.of(*pair.first).direction));
+    const z64f fromB = std::abs(dot(difference, pair.places.of(*pair.second).direction));
     setMeasured(*feature, (fromA * a.Dimension.x + fromB * b.Dimension.x) / weights);
     return 1;
 }
@@ -259,8 +301,7 @@ zResult RvoElement_FeatureAngleBetweenElements(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
     if (!pair.arePlanes()) return 1;
-    const zPoint3d64f a = RvoGeomCommon_Normale(pair.first->block.Coordinate);
-    const zPoint3d64f b = RvoGeomCommon_Normale(pair.second->block.Coordinate);
+    const zPoint3d64f a = pair.places.of(*pair.first).direction, b = pair.places.of(*pair.second).direction;
     const z64f angle = RvoGeomMath_Atan2InDeg(lengthOf(cross(a, b)), dot(a, b));
     setMeasured(*feature, std::min(angle, 180 - angle));
     return 1;
@@ -273,8 +314,7 @@ zResult RvoElement_FeaturePointPlaneDistance(RvoElemFeature* feature) {
     RvoElementItem *point = pair.first, *plane = pair.second;
     if (!RvoElementItem_HasPoint(point) || !RvoElementItem_HasPlane(plane)) std::swap(point, plane);
     if (!RvoElementItem_HasPoint(point) || !RvoElementItem_HasPlane(plane)) return 1;
-    const zPoint3d64f normal = RvoGeomCommon_Normale(plane->block.Coordinate);
-    setMeasured(*feature, std::abs(dot(positionOf(*point) - positionOf(*plane), normal)));
+    setMeasured(*feature, std::abs(dot(pair.difference(), pair.places.of(*plane).direction)));
     return 1;
 }
 

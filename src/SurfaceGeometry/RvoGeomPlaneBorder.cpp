@@ -198,6 +198,7 @@ zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool o
         if (!(isOuter ? outer : inner)) continue;
         RvoElementItem* const item = RvoElementItem_ChildItemAfterCommand(plane.item, circleOfPlane, index++);
         if (!item) continue;
+        item->block.SensorIndex = plane.item->block.SensorIndex; // its map has the circle
         if (largest[isOuter].radius > 0) TRY(writeCircle(item, largest[isOuter], coordinate, frame));
         TRY(RvoElementItem_SetProcessStatus(item, 1));
     }

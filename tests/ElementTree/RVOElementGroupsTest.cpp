@@ -54,7 +54,7 @@ TEST_F(GroupsTest, PlanesStandAboveOneAnotherInAGroup) {
     EXPECT_EQ(places(group), "0 0 -10, 0 0 0, 0 0 10");
     EXPECT_EQ(slots(group), "1 16, 2 3");
     EXPECT_EQ(job.listed(), "Flatness1 107, Flatness2 107, Flatness3 107, "
-                            "Height Difference 1 26, Height Difference 1 26");
+                            "Height Difference 1 26, Height Difference 2 26");
     const Items<RvoElementItem*> members = references(group);
     for (z32s i = 1; i < 3; ++i) {
         const auto between = itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(job.features()[2 + i]));

@@ -4,6 +4,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementRunners.h"
 
+#include <random>
+
 namespace {
 
 TEST(ToolRunsTest, CalibrationsRunTheirGridsThemselves) {
@@ -76,15 +78,47 @@ TEST_F(BowlTest, MeasuresVolumeDepthAndSlices) {
     EXPECT_NEAR(slices[1].y, 4 * (std::sqrt(0.5) - 1),
                 0.02); // the volume grows with the square of the height
     EXPECT_EQ(slices[2].y, 0);
-    const auto profile = itemsOf<zPoint3d64f>(RvoElementItem_ProfileData(bowl));
-    ASSERT_GT(profile.count, 2);
-    const zPoint3d64f rim = profile[profile.count - 1];
-    EXPECT_EQ(RvoElementItem_DimensionY(bowl), rim.z / rim.y);
+    EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, 0.05); // half of the depth
 
     SetUp(); // the lowest depth leaves out the deepest part, where the area grows with the height
     RvoElementItem_SetLowThreshold(bowl, 20);
     run();
-    EXPECT_NEAR(RvoElementItem_DimensionX(bowl), 4 * (0.2 * rim.y / (volume / 2) - 1), 0.05);
+    EXPECT_NEAR(RvoElementItem_DimensionX(bowl), 4 * (0.2 - 1), 0.05);
+}
+
+// Noise widens the area at the rim; the depth doesn't follow.
+TEST_F(BowlTest, MeasuresTheSameWithNoise) {
+    constexpr z64f pitch = 0.05, step = 0.001, radius = 5; // 1 mm deep
+    const struct {
+        const char* name;
+        z64f (*depth)(z64f distance); // from 0 in the middle to 1 at the rim
+        z64f average, lowest;         // without a tenth of the area
+    } forms[] = {{"paraboloid", [](z64f r) { return 1 - r * r; }, 0.5, -0.9},
+                 {"flat pocket", [](z64f) { return 1.0; }, 1, -1},
+                 {"cone", [](z64f r) { return 1 - r; }, 1 / 3.0, std::sqrt(0.1) - 1}};
+    RvoElementItem_AddChildItem(bowl, plane);
+    RvoElementItem_SetMeasureStatus(plane, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    for (const auto& form : forms)
+        for (const z64f noise : {0, 2, 8}) {
+            SCOPED_TRACE(testing::Message() << form.name << ", " << noise);
+            std::mt19937 random(5);
+            std::normal_distribution<z64f> normal(0, noise + 1e-9);
+            auto heights = mapFrom<z32s>(300, 300, [&](z64s y, z64s x) {
+                const z64f distance = std::hypot(z64f(x) - 150, z64f(y) - 150) * pitch / radius;
+                return z32s(std::lround((distance < 1 ? -form.depth(distance) / step : 0) + normal(random)));
+            });
+            auto mask = mapFrom<z16s>(300, 300, [](z64s, z64s) { return 1; });
+            RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+            RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+            RVOElementSurfaceData_SetScale(surface, {pitch, pitch, step});
+            RvoElementItem_SetDeviation(plane, noise * step);
+            RvoElementItem_SetLowThreshold(bowl, 10);
+            run();
+            EXPECT_NEAR(RvoElementItem_DimensionY(bowl), form.average, 0.003);
+            EXPECT_NEAR(RvoElementItem_DimensionZ(bowl), form.average * 3.14159265 * radius * radius, 0.3);
+            EXPECT_NEAR(RvoElementItem_DimensionX(bowl), form.lowest, 0.02);
+        }
 }
 
 }

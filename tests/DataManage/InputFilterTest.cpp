@@ -1,0 +1,84 @@
+// The job's filters run on each new map, once.
+#include "ElementTree/StepsJob.h"
+
+#include "DataManage/RVOElementSurfaceData.x.h"
+
+namespace {
+
+class InputFilterTest : public testing::Test {
+protected:
+    RVOElementSurfaceData* surface() const { return RvoElement_SurfaceData(job); }
+    // In mm, of the valid pixels away from the border.
+    z64f noise() const {
+        const Map<z32s> map = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+        z64f sum = 0, squares = 0, count = 0;
+        for (z64s y = 10; y < map.rows - 10; ++y)
+            for (z64s x = 10; x < map.columns - 10; ++x) {
+                sum += map.at(y, x);
+                squares += z64f(map.at(y, x)) * map.at(y, x);
+                ++count;
+            }
+        return std::sqrt(squares / count - sum / count * sum / count) * job.scale.z;
+    }
+
+    StepsJob job;
+};
+
+TEST_F(InputFilterTest, SmoothsTheScan) {
+    const auto scan = [&] { ASSERT_EQ(job.scan(job.scale, 0, {1}, 20), 1); };
+    scan();
+    EXPECT_NEAR(noise(), 0.020, 0.001);
+    RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 0); // isn't offered
+    scan();
+    EXPECT_NEAR(noise(), 0.020, 0.001);
+    RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
+    scan();
+    EXPECT_LT(noise(), 0.001);
+
+    const auto heights = [&] {
+        const auto items = itemsOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+        return std::vector<z32s>(items.begin(), items.end());
+    };
+    const std::vector<z32s> first = heights();
+    for (const z32s run : {1, 2}) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(heights() == first) << run;
+    }
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7026); // filters its own maps
+    scan();
+    EXPECT_NEAR(noise(), 0.020, 0.001);
+}
+
+TEST_F(InputFilterTest, FillsGaps) {
+    RvoGlobalParams_SetGapsFilling(job.params(), 1, 4, 1);
+    ASSERT_EQ(job.scan(), 1);
+    for (z64s y = 0; y < job.rows; ++y) job.heights()[z64u(y * job.columns + 100)] = noHeight;
+    ASSERT_EQ(job.feed(), 1);
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface()));
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+    for (z64s y = 10; y < job.rows - 10; ++y) {
+        ASSERT_GT(mask.at(y, 100), 0) << y;
+        ASSERT_NEAR(heights.at(y, 100), 1000, 10) << y;
+    }
+    EXPECT_EQ(RVOElementSurfaceData_ValidPixelCount(surface(), 0), job.rows * job.columns);
+}
+
+// A forgotten scale must not become a measured value.
+TEST_F(InputFilterTest, MeasuresNothingWithoutAScale) {
+    job.addPlanes();
+    const zPoint3d64f scales[] = {{0, 0, 0}, {0.02, 0.02, 0}, {NAN, 0.02, 0.001}, {0.02, 0.02, -0.001}};
+    for (const zPoint3d64f& scale : scales) {
+        SCOPED_TRACE(testing::Message() << scale.x << " " << scale.z);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        EXPECT_EQ(job.scan(scale), -997);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 3);
+        RvoElement_Apply(job);
+        for (const char* label : {"Flatness1", "Normal Z2", "Height Difference 1"})
+            EXPECT_EQ(job.value(label), job.notMeasured) << label;
+    }
+    ASSERT_EQ(job.scan(), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(job.value("Height Difference 1"), 0.5, 0.001);
+}
+
+}

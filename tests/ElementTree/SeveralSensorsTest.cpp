@@ -1,0 +1,65 @@
+// Groups and features of jobs with several sensors.
+#include "ElementTree/StepsJob.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/RVOElementFeature.h"
+#include "InfoManage/RvoElementItem.h"
+
+namespace {
+
+class SeveralSensorsTest : public testing::Test {
+protected:
+    SeveralSensorsTest() {
+        RvoGlobalParams_SetSensorCount(job.params(), 2);
+    }
+    // Returns the first plane.
+    RvoElementItem* addPlanes(z32s count, z32s sensor) {
+        const z32s first = RvoElement_Count(job);
+        job.addPlanes(count,
+                      [=](RvoPlaneParams* planes) { RvoPlaneParams_SetSensorIndex(planes, sensor); });
+        return RvoElement_FindElemetItemIndex(job, first + (count > 1));
+    }
+
+    StepsJob job;
+};
+
+TEST_F(SeveralSensorsTest, AGroupMeasuresItsSensor) {
+    RvoElementItem* const plane = addPlanes(2, 1);
+    ASSERT_EQ(job.scan(job.scale, 0, {1, 1.5}), 1);
+    ASSERT_EQ(job.scan(job.scale, 1, {3, 3.2}), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 3, 0.001);
+    EXPECT_NEAR(job.value("Height Difference 2"), 0.2, 0.001);
+}
+
+TEST_F(SeveralSensorsTest, HeightDifferencesHaveNamesOfTheirOwn) {
+    for (const z32s sensor : {0, 1}) addPlanes(3, sensor);
+    for (const char* label :
+         {"Height Difference 1", "Height Difference 2", "Height Difference 3", "Height Difference 4"})
+        EXPECT_TRUE(job.feature(label)) << label;
+}
+
+// The second sensor sits 10 mm higher, leans by 5 degrees, and sees a face that is parallel to that of the
+// first.
+TEST_F(SeveralSensorsTest, FeaturesKnowWhereTheSensorsStand) {
+    const RvoCoordinate pose{.Z = 10, .A = 5};
+    const zPoint3d64f up = vectorToInner(RvoGeomCommon_Transform3d(pose), {0, 0, 1});
+    RvoElementItem* const planes[] = {addPlanes(1, 0), addPlanes(1, 1)};
+    RvoElemFeature* distance = nullptr;
+    RvoElemFeature* angle = nullptr;
+    ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, "Distance", RvoFeatureType_PlaneToPlane, 0, 0, 0),
+              1);
+    ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, "Angle", RvoFeatureType_PlanePlaneAngle, 0, 0, 0), 1);
+    for (RvoElemFeature* feature : {distance, angle})
+        for (RvoElementItem* plane : planes) zArrayList_Add(RvoElemFeature_RefTab(feature), &plane);
+    ASSERT_EQ(job.scanForm([](z64f, z64f) { return 0; }, 0, 0), 1);
+    ASSERT_EQ(job.scanForm([=](z64f x, z64f y) { return (2 - up.x * x - up.y * y) / up.z; }, 0, 1), 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    RVOElementSurfaceData_SetSensorIndex(surface, 1);
+    RVOElementSurfaceData_SetSensorCoordinate(surface, pose);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(RvoElemFeature_Value(distance), 12, 0.001);
+    EXPECT_LT(RvoElemFeature_Value(angle), 0.001);
+}
+
+}
