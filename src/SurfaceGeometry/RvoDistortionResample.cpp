@@ -10,7 +10,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"

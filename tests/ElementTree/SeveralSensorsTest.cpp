@@ -2,8 +2,8 @@
 #include "ElementTree/StepsJob.h"
 
 #include "Calibration/RvoSensorConfig.h"
-#include "InfoManage/RVOElementFeature.h"
-#include "InfoManage/RvoElementItem.h"
+#include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/RvoElementItem.h"
 
 namespace {
 

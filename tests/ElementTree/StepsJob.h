@@ -5,7 +5,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.h"
 
 #include <cmath>

@@ -1,8 +1,8 @@
 #include "DataManage/SurfaceFixture.h"
-#include "InfoManage/Items.h"
+#include "InfoManage/Items/Items.h"
 #include "Maps.h"
 
-#include "InfoManage/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "SurfaceGeometry/RvoDistortionResample.h"
 
 namespace {
