@@ -2,6 +2,7 @@
 // sphere.
 #pragma once
 
+#include "Calibration/CalibrationBody.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -43,3 +44,14 @@ struct CmmFace {
 // A sphere whose radius is within a tenth of the expected one, else a plane. Nothing fits points on a line or
 // fewer than three.
 CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius = 0);
+
+// Where the first three measured planes of a corner meet.
+struct PlaneCorner {
+    PointSums sums;
+    z32s count = 0;
+
+    void add(zPoint3d64f normal, zPoint3d64f point) {
+        if (count < 3) sums.add(normal, dot(normal, point));
+        ++count;
+    }
+};

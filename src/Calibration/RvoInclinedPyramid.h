@@ -56,3 +56,26 @@ SXL_API zArrayList* RvoInclinedPyramid_FacetNormal(RvoInclinedPyramid* body);   
 SXL_API zResult RvoInclinedPyramid_DrawLocalHeightMap(RvoInclinedPyramid* body, z32s sizeX, z32s sizeY,
                                                       const z64f* scale, z32s invalidValue, z32s unused,
                                                       z32s keepHeightMap);
+
+// ---- measured bodies
+
+// Says of each measured record (RvoPlaneRecord, in the sensor's frame) which of the calibration planes it is,
+// in its planeIndex, or -1, and of what mode. The body's frame goes through both transforms. 0 when it isn't
+// found.
+SXL_API zResult RvoInclinedPyramid_OrderPlaneIndex(RvoInclinedPyramid* body, zArrayList* measured,
+                                                   z32s sensor, z32s frame,
+                                                   const RvoTransform3D* frameTransform,
+                                                   const RvoTransform3D* sensorTransform);
+
+// Reads the corners that a coordinate measuring machine has measured, one a line: kind 64 as "x;y;z", kind
+// 128 as "number,x,y,z". A file that is no list of them is read as points on the faces. Whether the body uses
+// them then tells how it went: UsingInputPoints. 0 for a file that can't be opened.
+SXL_API zResult RvoInclinedPyramid_ImportVertex(RvoInclinedPyramid* body, const char* path, z32s kind,
+                                                z32s unused);
+// Points on the faces, "number,x,y,z". Each face is numbered afresh.
+SXL_API zResult RvoInclinedPyramid_ImportPlans(RvoInclinedPyramid* body, const char* path, z32s unused);
+SXL_API zResult RvoInclinedPyramid_ExportVertex(RvoInclinedPyramid* body, const char* path); // for kind 64
+SXL_API zResult RvoInclinedPyramid_SetReportFileName(RvoInclinedPyramid* body,
+                                                     const char* path);           // of corners
+SXL_API zArrayList* RvoInclinedPyramid_PlaneElemPoints(RvoInclinedPyramid* body); // of zPoint3d32f, read last
+SXL_API z32s RvoInclinedPyramid_UsingInputPoints(RvoInclinedPyramid* body);

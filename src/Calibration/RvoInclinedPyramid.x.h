@@ -1,7 +1,7 @@
 // Inclined pyramid plates from inside.
 #pragma once
 
-#include "Calibration/CalibrationBody.x.h"
+#include "Calibration/PlaneOrder.x.h"
 #include "Calibration/RvoInclinedPyramid.h"
 #include "Platform/Class.h"
 
@@ -18,7 +18,10 @@ struct RvoInclinedPyramid : zObject {
         Owned<zArrayList> CmmPoints;         // measured, in the order of the nominal ones
         Owned<zArrayList> CalibrationPlanes; // of RvoCalibPlane
     } lists;
-    bool isOutdated = false; // the settings have changed since the nominal points were made
+    bool isOutdated = false;           // the settings have changed since the nominal points were made
+    PlacedBody seen;                   // by the last sensor
+    Owned<zArrayList> PlaneElemPoints; // of zPoint3d32f
+    zText256 ReportFileName = "";      // none
 };
 
 inline FrustumPlate formOf(const RvoInclinedPyramidParams& plate) {

@@ -56,6 +56,10 @@ SXL_API zArrayList* RvoSphereArrayPlate_FacetNormal(RvoSphereArrayPlate* body); 
 SXL_API zArrayList* RvoSphereArrayPlate_VertexValidList(RvoSphereArrayPlate* body);  // there is none
 SXL_API zResult RvoSphereArrayPlate_ExportVertex(RvoSphereArrayPlate* body, const char* path); // as text
 
+// Replaces the elements: a box, the frustum, and spheres on the plate's own sides where the settings want
+// them.
+SXL_API zResult RvoSphereArrayPlate_CreateElementTree(RvoSphereArrayPlate* body);
+
 // ---- measured plates
 
 // Where the body lies in the measuring machine.
@@ -70,3 +74,29 @@ SXL_API zResult RvoSphereArrayPlate_SetUsingInputPoints(RvoSphereArrayPlate* bod
 SXL_API zArrayList* RvoSphereArrayPlate_PlaneElemPoints(RvoSphereArrayPlate* body); // all that were read last
 SXL_API zResult RvoSphereArrayPlate_SetReportFileName(RvoSphereArrayPlate* body,
                                                       const char* path); // kept only
+
+// ---- what a sensor sees of it
+
+// Says of each measured record (RvoPlaneRecord, in the sensor's frame) which of the calibration planes it is,
+// in its planeIndex, or -1. The body's frame goes through both transforms. 0 when it isn't found. The list is
+// borrowed until the next call.
+SXL_API zResult RvoSphereArrayPlate_OrderPlaneIndex(RvoSphereArrayPlate* body, zArrayList* measured,
+                                                    z32s sensor, z32s frame,
+                                                    const RvoTransform3D* frameTransform,
+                                                    const RvoTransform3D* sensorTransform);
+SXL_API zResult RvoSphereArrayPlate_TransformLocalPlane(RvoSphereArrayPlate* body,
+                                                        const RvoTransform3D* frame,
+                                                        const RvoTransform3D* sensor); // the first step alone
+SXL_API zPoint3d64f RvoSphereArrayPlate_CalibPlaneWithFixedSideOffset(RvoSphereArrayPlate* body, z32s mode,
+                                                                      z32s side); // this body has none: zero
+// From the measured spheres to the expected ones, with three of them at least. Else zero, and 0.
+SXL_API zPoint3d64f RvoSphereArrayPlate_CenterOffset(RvoSphereArrayPlate* body);
+SXL_API zResult RvoSphereArrayPlate_Transform(RvoSphereArrayPlate* body, RvoTransform3D* transform);
+
+// The body as a height map with its origin in the middle, and in each pixel the number of the plane, or -1.
+SXL_API zResult RvoSphereArrayPlate_DrawLocalHeightMap(RvoSphereArrayPlate* body, z32s sizeX, z32s sizeY,
+                                                       const z64f* scale, z32s invalidValue, z32s unused,
+                                                       z32s keepHeightMap);
+SXL_API zArray2* RvoSphereArrayPlate_LocalHeightMap(RvoSphereArrayPlate* body); // z32s; its own
+SXL_API zArray2* RvoSphereArrayPlate_LocalMaskMap(RvoSphereArrayPlate* body,
+                                                  z32s take); // z16s; `take`: the caller's

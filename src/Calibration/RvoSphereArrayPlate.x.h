@@ -1,7 +1,7 @@
 // Sphere plates from inside.
 #pragma once
 
-#include "Calibration/CalibrationBody.x.h"
+#include "Calibration/PlaneOrder.x.h"
 #include "Calibration/RvoSphereArrayPlate.h"
 #include "Platform/Class.h"
 
@@ -25,6 +25,13 @@ struct RvoSphereArrayPlate : zObject {
     BodyFacets mesh;
     Owned<zArrayList> PlaneElemPoints; // of zPoint3d32f
     zText256 ReportFileName = "";
+
+    // ---- as the last sensor sees it
+    PlacedBody seen;
+    zPoint3d64f seenOffset = {};    // it lies that far from there
+    zArrayList* measured = nullptr; // of RvoCalibPlane; the caller's
+    Owned<zArray2> LocalHeightMap;  // z32s
+    Owned<zArray2> LocalMaskMap;    // z16s: numbers of the planes, or -1
 };
 
 constexpr z32s sphereCommand = 5001; // of the elements that stand for spheres

@@ -115,17 +115,6 @@ private:
 
 bool isSphere(const RvoCalibPlane& plane) { return plane.mode == RvoPlaneMode_Sphere; }
 
-// The first three planes that meet in a corner.
-struct Corner {
-    PointSums sums;
-    z32s count = 0;
-
-    void add(const RvoCalibPlane& plane) {
-        if (count < 3) sums.add(plane.normal, dot(plane.normal, plane.point));
-        ++count;
-    }
-};
-
 class TakeOver {
 public:
     explicit TakeOver(Geometry& geometry)
@@ -198,7 +187,7 @@ private:
     void takePlane(RvoCalibPlane& plane, const CmmFace& face) {
         plane.normal = dot(plane.normal, face.normal) < 0 ? -face.normal : face.normal;
         plane.point = face.centre;
-        for (z32s i = 0; i < 4; ++i) corners_[plane.vertexIndex[i]].add(plane);
+        for (z32s i = 0; i < 4; ++i) corners_[plane.vertexIndex[i]].add(plane.normal, plane.point);
     }
 
     // The bottom can't be reached while the plate stands on it.
@@ -206,7 +195,8 @@ private:
         const auto bottom =
             std::find_if(planes_.begin(), planes_.end(), [](const RvoCalibPlane& p) { return p.mode == 0; });
         for (z64s i = 0; i < points_.count; ++i) {
-            if (corners_[i].count == 2 && bottom != planes_.end()) corners_[i].add(*bottom);
+            if (corners_[i].count == 2 && bottom != planes_.end())
+                corners_[i].add(bottom->normal, bottom->point);
             zPoint3d64f place;
             if (corners_[i].count >= 3 && corners_[i].sums.solve(&place)) points_[i] = toFloat(place);
         }
@@ -216,7 +206,7 @@ private:
     Items<zPoint3d32f> points_;
     Items<RvoCalibPlane> planes_;
     z64f tolerance_;
-    Buffer<Corner> corners_;
+    Buffer<PlaneCorner> corners_;
 };
 
 }

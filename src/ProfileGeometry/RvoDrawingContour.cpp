@@ -47,7 +47,7 @@ zResult ContourOutline::read(RvoElementItem* contour) {
         samples = {static_cast<RvoProfilePoint*>(profile.data), profile.count};
     frame = RvoGeomCommon_Transform3d(contour->block.Coordinate);
     step = contour->block.LowThreshold;
-    isClosed = contour->block.Command != openContour;
+    isClosed = contour->block.Command != RvoCommand_ContourOpen;
     return 1;
 }
 
@@ -131,7 +131,8 @@ void ContourOutline::numberPoints(bool snap) const {
             movePoint(points[i], {sample.x, sample.y});
             block.StartAngle = 0;
         }
-        if (block.Command >= pointChanged && block.Command < pointPlaced) block.Command = pointPlaced;
+        if (block.Command >= RvoCommand_PointVertexNew && block.Command < RvoCommand_PointVertexPlaced)
+            block.Command = RvoCommand_PointVertexPlaced;
         const bool isEnd = !isClosed && i == points.count - 1;
         block.Sensitivity2 = isEnd ? z32s(samples.count) - 1 : next(i)->block.Sensitivity1;
     }
@@ -163,7 +164,7 @@ zResult DrawingContour_UpdateMarkingContour(RvoElementItem* contour) {
     if (isNew && outline.isClosed && runsClockwise(outline)) std::reverse(points.begin(), points.end());
 
     const auto isChanged = [&](const RvoElementItem* point) {
-        return isNew || point->block.Command == pointChanged;
+        return isNew || point->block.Command == RvoCommand_PointVertexNew;
     };
     const auto mustDraw = [&](z64s i) { return isChanged(points[i]) || isChanged(outline.next(i)); };
     bool hasNews = false;
@@ -185,7 +186,7 @@ zResult DrawingContour_UpdateMarkingContour(RvoElementItem* contour) {
                             outline.placeOf(points[points.count - 1])));
     outline.rememberPlaces();
     for (RvoElementItem* point : points)
-        if (isChanged(point)) point->block.Command = pointPlaced;
+        if (isChanged(point)) point->block.Command = RvoCommand_PointVertexPlaced;
     return outline.commit();
 }
 
@@ -301,7 +302,8 @@ zResult removePoint(ContourOutline& outline, RvoElementItem* point) {
     const z64s count = outline.points.count;
     for (const z64s neighbour : {place - 1, place}) {
         if (count == 0 || (!outline.isClosed && (neighbour < 0 || neighbour >= count))) continue;
-        TRY(RvoElementItem_SetCommand(outline.points[(neighbour + count) % count], pointChanged));
+        TRY(RvoElementItem_SetCommand(outline.points[(neighbour + count) % count],
+                                      RvoCommand_PointVertexNew));
     }
     return DrawingContour_UpdateMarkingContour(outline.item);
 }
@@ -324,7 +326,7 @@ zResult insertPoints(RvoGeomBcd* mesh, ContourOutline& outline, RvoElementItem* 
             pose.X += (last.X - pose.X) * share;
             pose.Y += (last.Y - pose.Y) * share;
             pose.Z += (last.Z - pose.Z) * share;
-            TRY(addControlPoint(mesh, outline, place + i, pointChanged, pose, 0, 0));
+            TRY(addControlPoint(mesh, outline, place + i, RvoCommand_PointVertexNew, pose, 0, 0));
         }
         return DrawingContour_UpdateMarkingContour(outline.item);
     }
@@ -347,15 +349,13 @@ bool isContourPoint(const RvoElementItem* item) {
            item->ParentItem->block.Type == RvoItemType_Contour;
 }
 
-constexpr z32s deletePoint = 1033, lastInsert = 1043, snapPoints = 1044, firstSpanEdit = 1046,
-               halfCircle = 1047, firstFit = 1051, lastFit = 1063, alignProfile = 1065;
-
 }
 
 zResult RvoDrawingContour_Run(RvoDrawingContour* drawing) {
     CHECK(drawing);
     const z32s command = drawing->command;
-    if (!drawing->mesh || command < deletePoint || command > alignProfile) return 1;
+    if (!drawing->mesh || command < RvoCommand_PointVertexDelete || command > RvoCommand_PointVertexToOpen)
+        return 1;
     const Items<RvoElementItem*> selected = itemsOf<RvoElementItem*>(RvoGeomBcd_SelectedItems(drawing->mesh));
     if (selected.count == 0 || !selected[0]) return 1;
 
@@ -364,17 +364,19 @@ zResult RvoDrawingContour_Run(RvoDrawingContour* drawing) {
     RvoElementItem* const contour = isContour ? selected[0] : selected[0]->ParentItem;
     ContourOutline outline;
     TRY(outline.read(contour));
-    if (command == alignProfile) {
+    if (command == RvoCommand_PointVertexToOpen) {
         drawing->contour = contour;
         return outline.isClosed ? 1 : RvoDrawingContour_Alignment(drawing);
     }
-    if (command == snapPoints) {
+    if (command == RvoCommand_PointVertexSnap) {
         outline.rememberPlaces();
         if (outline.samples.count > 0) outline.numberPoints(true);
         return 1;
     }
 
-    const z64s needed = command == deletePoint ? 1 : command == halfCircle ? 3 : 2;
+    const z64s needed = command == RvoCommand_PointVertexDelete       ? 1
+                        : command == RvoCommand_PointVertexHalfCircle ? 3
+                                                                      : 2;
     const bool isSelection =
         !isContour && selected.count >= needed && outline.points.count >= selected.count &&
         std::all_of(selected.begin(), selected.begin() + needed, [=](const RvoElementItem* item) {
@@ -382,11 +384,13 @@ zResult RvoDrawingContour_Run(RvoDrawingContour* drawing) {
         });
     if (!isSelection) return 1;
     outline.rememberPlaces();
-    if (command == deletePoint) return removePoint(outline, selected[0]);
-    if (command <= lastInsert)
-        return insertPoints(drawing->mesh, outline, selected[0], selected[1], command - deletePoint);
+    if (command == RvoCommand_PointVertexDelete) return removePoint(outline, selected[0]);
+    if (command <= RvoCommand_PointVertexInsert10)
+        return insertPoints(drawing->mesh, outline, selected[0], selected[1],
+                            command - RvoCommand_PointVertexDelete);
     const bool isSpanEdit =
-        command == firstSpanEdit || command == halfCircle || (command >= firstFit && command <= lastFit);
+        command == RvoCommand_PointVertexRound || command == RvoCommand_PointVertexHalfCircle ||
+        (command >= RvoCommand_PointVertexBridge2 && command <= RvoCommand_PointVertexSmooth8);
     return isSpanEdit ? editSpan(outline, selected, command) : 1;
 }
 

@@ -2,7 +2,7 @@
 // steps, its profile, are what everything else reads. Both are kept in step here.
 //
 // A contour's pose is that of its plane, LowThreshold its step, AngleMax the width of its rim as a body.
-// Commands 3501 and 3502 are closed and open contours. Functions that find nothing to do return 1.
+// Functions that find nothing to do return 1.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -14,13 +14,14 @@ SXL_CLASS(RvoDrawingContour);
 
 // ---- single calls
 
-// Draws the outline anew beside control points that have moved (command 1032), and keeps the rest.
+// Draws the outline anew beside control points that have moved, and keeps the rest.
 SXL_API zResult DrawingContour_UpdateMarkingContour(RvoElementItem* contour);
 // Draws the ellipse of the contour's dimension, which has eight handles for references.
 SXL_API zResult DrawingContour_UpdateDrawingContour(RvoElementItem* contour, z16s unused);
 // Adds a control point on the outline, near a place in the contour's plane.
 SXL_API zResult DrawingContour_AddContourPoint(RvoGeomBcd* mesh, RvoElementItem* contour, z64f x, z64f y);
-// Applies a command, 1033 to 1065, to the control points that are selected in the mesh's elements.
+// Applies a command, from RvoCommand_PointVertexDelete to PointVertexToOpen, to the control points that are
+// selected in the mesh's elements.
 SXL_API zResult DrawingContour_EditingControlPoints(RvoGeomBcd* mesh, z32s command);
 
 // ---- the same as an object; everything is borrowed

@@ -4,6 +4,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/Vector.h"
 
 struct RvoDrawingContour : zObject {
@@ -15,14 +16,6 @@ struct RvoDrawingContour : zObject {
     Owned<zArray2> MaskenMap;
     z64f MapScale = 0, MapMinimumX = 0, MapMinimumY = 0, Resolution = 0;
     z32s VertexCount = 0;
-};
-
-enum ContourCommand : z32s {
-    closedContour = 3501,
-    openContour = 3502,
-    pointChanged = 1032, // of control points: the outline beside them is out of date
-    pointPlaced = 1045,
-    pointHandle = 1050 // of an ellipse
 };
 
 constexpr z32s mostContourSamples = 10000000;
@@ -67,5 +60,5 @@ public:
 // A point that the mesh's elements get, in the contour's list at `place`.
 zResult addControlPoint(RvoGeomBcd* mesh, ContourOutline& outline, z64s place, z32s command,
                         const RvoCoordinate& pose, z32s firstSample, z32s lastSample);
-// Replaces the outline between selected control points: commands 1046, 1047 and 1051 to 1063.
+// Replaces the outline between selected control points, by RvoCommand_PointVertexRound and those behind it.
 zResult editSpan(ContourOutline& outline, Items<RvoElementItem*> selected, z32s command);

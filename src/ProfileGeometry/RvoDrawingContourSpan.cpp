@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr z32s blend = 1046, halfCircle = 1047, firstBridge = 1051, firstSmooth = 1058;
 constexpr z32s mostTerms = 9;
 
 zPoint64f operator-(zPoint64f a, zPoint64f b) { return {a.x - b.x, a.y - b.y}; }
@@ -204,14 +203,14 @@ zResult editSpan(ContourOutline& outline, Items<RvoElementItem*> selected, z32s 
     Span span{outline};
     if (outline.samples.count < 2 || !(outline.step > 0) || !findSpan(span, selected)) return 1;
     Buffer<zPoint64f> line;
-    if (command == blend)
+    if (command == RvoCommand_PointVertexRound)
         TRY(makeBlend(line, span));
-    else if (command == halfCircle)
+    else if (command == RvoCommand_PointVertexHalfCircle)
         TRY(makeHalfCircle(line, span));
-    else if (command < firstSmooth)
-        TRY(makeBridge(line, span, command - firstBridge + 2));
+    else if (command < RvoCommand_PointVertexSmooth3)
+        TRY(makeBridge(line, span, command - RvoCommand_PointVertexBridge2 + 2));
     else
-        TRY(makeSmooth(line, span, command - firstSmooth + 3));
+        TRY(makeSmooth(line, span, command - RvoCommand_PointVertexSmooth3 + 3));
     if (line.size() < 2) return 1;
 
     if (!outline.isClosed) TRY(outline.keep(0, span.start));

@@ -3,6 +3,7 @@
 
 #include "InfoManage/Job/RvoSimulatorParameter.h"
 #include "Platform/Declare.h"
+#include "Platform/zXml.h"
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;
@@ -137,3 +138,8 @@ SXL_API zResult RvoSimulator_CreateQbSensorHeightMaps(RvoSimulator* simulator);
 
 SXL_API zResult RvoSimulator_AddXZ0YRYRZ_Machine(RvoElementMapIO* store);
 SXL_API zResult RvoSimulator_AddRobot_6Axes_Machine(RvoElementMapIO* store);
+// Kept for hosts: machines have no files.
+SXL_API zResult RvoSimulator_LoadXmlFile(RvoSimulator* simulator, const char* path);
+SXL_API zResult RvoSimulator_StoreXmlFile(RvoSimulator* simulator, const char* path);
+SXL_API zResult RvoSimulator_ReadXmlFile(RvoSimulator* simulator, zXml* xml, zXmlItem* parent);
+SXL_API zResult RvoSimulator_WriteXmlFile(RvoSimulator* simulator, zXml* xml, zXmlItem* parent);

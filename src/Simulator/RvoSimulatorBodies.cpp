@@ -109,7 +109,8 @@ zResult makeConePart(RvoSimulator* simulator, RvoElementItem* item) {
     sceneStepOf(simulator, std::max(2 * radius, height), Detail::Round);
     const z64f size = std::sqrt(radius * std::hypot(radius, height)),
                step = stepOf(simulator, size, Detail::Round);
-    // As many sectors at least as make the volume right within a ten-thousandth. Cones have fewer near the tip.
+    // As many sectors at least as make the volume right within a ten-thousandth. Cones have fewer near the
+    // tip.
     const bool isPointed = tip < step;
     const z32s sixths = sixthsOf(1 - step / size / 4, 1, isPointed ? 504 : 288, 768);
     BodyMesh body;

@@ -3,12 +3,12 @@
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/Vector.h"
 
 namespace {
 
 constexpr const char* workFolder = "c:/TeTools/RiduzevUrove/";
-constexpr z32s boxCommand = 10501, sphereCommand = 5001; // of the elements on a sphere plate
 
 template <class Plate> zResult makeOwn(Held<Plate>& slot, zResult (*construct)(Plate**, zAlloc*)) {
     Plate* plate = nullptr;
@@ -118,8 +118,8 @@ zResult RvoSimulator_AddSphereArrayPlate(RvoSimulator* simulator) {
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoSphereArrayPlate_ElementMap(plate))) {
         if (!item) continue;
         const z32s command = RvoElementItem_Command(item);
-        if (command == boxCommand) TRY(RvoSimulator_AddCube(simulator, item));
-        if (command == sphereCommand) TRY(RvoSimulator_AddSphere(simulator, item, 0));
+        if (command == RvoCommand_Box) TRY(RvoSimulator_AddCube(simulator, item));
+        if (command == RvoCommand_SphereManual) TRY(RvoSimulator_AddSphere(simulator, item, 0));
     }
     return RvoSimulator_AddBottomPlane(simulator);
 }

@@ -3,6 +3,7 @@
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/Vector.h"
 
@@ -12,8 +13,6 @@ using std::numbers::pi;
 
 namespace {
 
-constexpr z32s extrude = 7085, turnOnLathe = 7086;                    // commands
-constexpr z32s closedContour = 3501, openContour = 3502, ring = 3517; // of contours
 constexpr z64s mostVertices = 20000000;
 
 Items<RvoProfilePoint> profileOf(RvoElementItem* item) {
@@ -78,7 +77,8 @@ zResult RvoSimulator_AddProfileBody(RvoSimulator* simulator, RvoElementItem* ite
     CHECK(simulator);
     CHECK(item);
     const z32s command = RvoElementItem_Command(item);
-    if (command == closedContour || command == ring) return RvoSimulator_AddRevolvedProfile(simulator, item);
+    if (command == RvoCommand_ContourClosed || command == RvoCommand_ContourSectionClosed)
+        return RvoSimulator_AddRevolvedProfile(simulator, item);
     TRY(makeTurnedPart(simulator, item));
     return addPainted(simulator);
 }
@@ -240,8 +240,8 @@ zResult RvoSimulator_AddActiveElement(RvoSimulator* simulator, RvoElementItem* i
     CHECK(simulator);
     CHECK(item);
     if (RvoElementItem_Type(item) != RvoItemType_Contour) return 1;
-    if (command == extrude) return RvoSimulator_AddExtrudedContour(simulator, item);
-    return command == turnOnLathe ? RvoSimulator_AddProfileBody(simulator, item) : 1;
+    if (command == RvoCommand_ExtrudedBody) return RvoSimulator_AddExtrudedContour(simulator, item);
+    return command == RvoCommand_TurnedBody ? RvoSimulator_AddProfileBody(simulator, item) : 1;
 }
 
 // ---- cones on and in a round plate
@@ -272,7 +272,7 @@ zResult addConePlate(RvoSimulator* simulator, const z64f (&values)[5], z64f dire
     Owned<RvoElementItem> contour, points[std::size(corners)];
     TRY(RvoElementItem_Construct(contour.out(), nullptr));
     TRY(RvoElementItem_SetType(contour, RvoItemType_Contour));
-    TRY(RvoElementItem_SetCommand(contour, openContour));
+    TRY(RvoElementItem_SetCommand(contour, RvoCommand_ContourOpen));
     const z64f step = std::max(radius, height) / 160;
     TRY(RvoElementItem_SetLowThreshold(contour, step));
     for (size_t i = 0; i < std::size(corners); ++i) {

@@ -146,3 +146,52 @@ TEST_F(InclinedPyramidTest, FilesBringTheMeasuredPointsBack) {
     EXPECT_EQ(RvoInclinedPyramid_PlateSizeX(plate), 160);
     EXPECT_EQ(RvoInclinedPyramid_PlateSizeY(plate), 210);
 }
+
+// ---- measured bodies
+
+TEST_F(InclinedPyramidTest, MeasuredCornersAndFacesReplaceNominalOnes) {
+    const RvoCoordinate place = {.X = 300, .Y = -20, .Z = 50, .A = 30, .B = 60, .C = 110};
+    const RvoTransform3D machine = RvoGeomCommon_Transform3d(place);
+    ASSERT_EQ(RvoInclinedPyramid_SetCmmCoordinate(plate, &place, 1), 1);
+    Owned<RvoInclinedPyramid> real;
+    ASSERT_EQ(RvoInclinedPyramid_Construct(real.out(), nullptr), 1);
+    RvoInclinedPyramid_SetPlateSizeX(real, 160.2);
+    RvoInclinedPyramid_SetPyramidHeight(real, 3.4);
+    ASSERT_EQ(RvoInclinedPyramid_CreateCalibrationPlanes(real), 1);
+    const auto corners = itemsOf<zPoint3d32f>(RvoInclinedPyramid_InputCmmPoints(real));
+    const auto expectReal = [&](z64s first) {
+        ASSERT_EQ(RvoInclinedPyramid_UsingInputPoints(plate), 1);
+        for (z64s i = first; i < corners.count; ++i)
+            expectNear(toDouble(points()[i]), toDouble(corners[i]), 2e-3);
+    };
+
+    std::string list;
+    for (z64s i = corners.count - 1; i >= 0; --i) {
+        const zPoint3d64f p = pointToOuter(machine, toDouble(corners[i]));
+        char line[100];
+        std::snprintf(line, sizeof line, "%.5f;%.5f;%.5f\n", p.x, p.y, p.z);
+        list += line;
+    }
+    scratch.write("corners.txt", list);
+    ASSERT_EQ(RvoInclinedPyramid_ImportVertex(plate, scratch.path("corners.txt").c_str(), 64, 0), 1);
+    ASSERT_EQ(RvoInclinedPyramid_UsingInputPoints(plate), 1);
+    for (z64s i = 0; i < corners.count; ++i)
+        EXPECT_LT(lengthOf(toDouble(points()[i]) - toDouble(corners[i])), 0.06);
+
+    CmmFile file;
+    for (const Plane& plane : itemsOf<Plane>(RvoInclinedPyramid_CalibrationPlanes(real))) {
+        zPoint3d64f around[4];
+        for (z32s i = 0; i < 4; ++i)
+            around[i] = pointToOuter(machine, toDouble(corners[plane.vertexIndex[i]]));
+        file.addFace(around);
+    }
+    scratch.write("faces.txt", file.text);
+    ASSERT_EQ(RvoInclinedPyramid_ImportVertex(plate, scratch.path("faces.txt").c_str(), 128, 0), 1);
+    expectReal(0);
+
+    scratch.write("few.txt", "1,2,3,4\n2,3,4,5\n");
+    ASSERT_EQ(RvoInclinedPyramid_ImportVertex(plate, scratch.path("few.txt").c_str(), 128, 0), 1);
+    EXPECT_EQ(RvoInclinedPyramid_UsingInputPoints(plate), 0);
+    expectNear(toDouble(points()[0]), {-80, -110, -3}, 1e-6);
+    EXPECT_EQ(RvoInclinedPyramid_ImportVertex(plate, scratch.path("none").c_str(), 64, 0), 0);
+}

@@ -1,6 +1,7 @@
 #include "Simulator/Scenes.h"
 
 #include "ProfileGeometry/RvoDrawingContour.h"
+#include "Utilities/RvoCommand.h"
 
 #include <numbers>
 
@@ -43,18 +44,18 @@ TEST_F(ProfileBodyTest, TurnedContoursAreSolid) {
         {"sharp rim", {{0, 0}, {30, 3}, {0, 6}}, pi * 1800},
     };
     for (const auto& [name, corners, volume] : cases) {
-        draw(3502, corners, 0.1);
+        draw(RvoCommand_ContourOpen, corners, 0.1);
         RvoSimulator_Clear(simulator);
-        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7086), 1) << name;
+        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, RvoCommand_TurnedBody), 1) << name;
         const Solid solid = solidOf(scene());
         EXPECT_EQ(solid.openEdges, 0) << name;
         EXPECT_NEAR(solid.volume / volume, 1, 1e-4) << name;
     }
 
-    draw(3501, {{0, 0}, {4, 0}, {4, 2}, {0, 2}}, 0.1); // a ring
+    draw(RvoCommand_ContourClosed, {{0, 0}, {4, 0}, {4, 2}, {0, 2}}, 0.1); // a ring
     RvoElementItem_SetCoordinate(item, {20, 7});
     RvoSimulator_Clear(simulator);
-    ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7086), 1);
+    ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, RvoCommand_TurnedBody), 1);
     const Solid solid = solidOf(scene());
     EXPECT_EQ(solid.openEdges, 0);
     EXPECT_NEAR(solid.volume / (pi * (576 - 400) * 2), 1, 1e-4);
@@ -76,12 +77,12 @@ TEST_F(ProfileBodyTest, ExtrudedContoursAreSolid) {
                  {"twisted square", {{-10, -10}, {10, -10}, {10, 10}, {-10, 10}}, 400, 0, 3},
                  {"rounded square", {{-10, -10}, {10, -10}, {10, 10}, {-10, 10}}, 400, 1, 0}};
     for (const auto& [name, corners, area, rim, twist] : cases) {
-        draw(3501, corners, 0.1);
+        draw(RvoCommand_ContourClosed, corners, 0.1);
         RvoElementItem_SetDimension(item, {40, 40, 30});
         RvoElementItem_SetAngleMax(item, rim);
         RvoElementItem_SetStartAngle(item, twist);
         RvoSimulator_Clear(simulator);
-        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, 7085), 1) << name;
+        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, RvoCommand_ExtrudedBody), 1) << name;
         const Solid solid = solidOf(scene());
         EXPECT_LE(solid.openEdges, 8) << name; // slits without a width, between samples on one line
         EXPECT_NEAR(solid.volume / (area * 30), 1, rim > 0 ? 0.03 : 1e-3) << name;

@@ -1,0 +1,34 @@
+// Which face or ball of a calibration body each measured record is.
+#pragma once
+
+#include "Calibration/CalibrationBody.x.h"
+
+// The body as the sensor should see it.
+struct PlacedBody {
+    Owned<zArrayList> planes;   // of RvoCalibPlane
+    Owned<zArrayList> vertices; // of zPoint3d32f
+
+    // Copies, moved by the first transform and then by the second.
+    zResult place(const zArrayList* bodyPlanes, const zArrayList* bodyVertices, const RvoTransform3D& first,
+                  const RvoTransform3D& second);
+};
+
+// The body may lie beside its expected place by up to half the distance of its balls or pyramids.
+struct PlaneOrder {
+    const PlacedBody& body;
+    Items<RvoCalibPlane> measured;
+    z64f reach;              // how far a record may lie off its face in the end
+    zPoint3d64f offset = {}; // of the measured body from the expected place
+
+    // Gives each measured record the number of its face, or -1, and each face that of a record (matchIndex).
+    // Returns how many have one. Nothing changes when there are too few to place the body.
+    z32s run();
+
+private:
+    struct Match {
+        z32s face = -1;
+        z64f distance = 0;
+    };
+    Match find(const RvoCalibPlane& record, z64f limit) const;
+    z64f distanceTo(const RvoCalibPlane& face, zPoint3d64f point) const;
+};
