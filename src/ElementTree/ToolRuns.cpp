@@ -26,6 +26,7 @@
 #include "SurfaceGeometry/RvoGeomSphere.h"
 #include "SurfaceGeometry/RvoPlaneLineRaw.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
+#include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
 
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
     constexpr z32s save = 2;
@@ -61,6 +62,7 @@ DEFINE_RUN(SegmentPlaneDetection, RvoSegmentPlanes, RvoSegmentPlanes_Run(tool, i
 DEFINE_RUN(SpheresDetection, RvoGeomSphere, RvoGeomSphere_RunDetection(tool, element, item))
 DEFINE_RUN(CylinderDetection, RVOGeomCylinder, RVOGeomCylinder_Run(tool, element, item))
 DEFINE_RUN(PointCornerFromRegion, RvoGeomCorner, RvoGeomCorner_Run(tool, item))
+DEFINE_RUN(RvoSurfaceDrilledHole, RvoSurfaceDrilledHole, RvoSurfaceDrilledHole_Run(tool, item))
 DEFINE_RUN(LineSurfaceFromRegion, RvoGeomEdge, RvoGeomEdge_RunRegion(tool, item))
 DEFINE_RUN(CircleSurfaceFromRegion, RvoGeomEllipse, RvoGeomEllipse_RunRegionCircle(tool, item))
 DEFINE_RUN(BandContourDetection, RvoBandContour, RvoBandContour_Run(tool, item, maskOf(item)))
