@@ -83,7 +83,8 @@ zResult ContourOutline::draw(zPoint64f from, zPoint64f to) {
     if (!(length > step)) return 1;
     if (!(step > 0) || length / step + z64f(drawn.size()) > mostContourSamples) return zFailure_BadArgument;
     const zPoint64f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
-    for (z32s i = 0; i < z32s(length / step); ++i) {
+    const z32s count = z32s(length / step + 1e-6); // whole steps in spite of rounding
+    for (z32s i = 0; i < count; ++i) {
         const z64f way = i * step;
         TRY(drawn.append(sampleAt({from.x + way * direction.x, from.y + way * direction.y}, direction)));
     }

@@ -1,9 +1,9 @@
 // Calibration bodies, put together from single ones with the sizes of the settings.
 #include "Platform/Numbers.h"
-#include "Platform/zThread.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
 #include "Utilities/RvoGeomMath.h"
+#include "Utilities/SeededRandom.h"
 #include "Utilities/Vector.h"
 
 #include <numbers>
@@ -148,7 +148,8 @@ zResult RvoSimulator_AddCylinderPyramid(RvoSimulator* simulator) {
     const z32s count = roundInt32(countSetting);
     if (count > 10000) return zFailure_BadArgument;
     TRY(addBody(simulator, RvoSimulator_AddCylinder, {{diameter, 0, length}, lying({})}, 1));
-    const auto spread = [](z64f width) { return width * (z64f(zRandom()) / z32s(zRandom_Max) - 0.5); };
+    z64u drawn = 0; // the same errors each time
+    const auto spread = [&](z64f width) { return width * (randomAt(1, drawn++) - 0.5); };
     for (z32s i = 0; i < count; ++i) {
         const z64f angle = 2 * pi * i / count;
         RvoCoordinate pose;
