@@ -22,6 +22,7 @@ zResult RvoElement_CreateSimulator(RvoElement* element) {
     if (!element->Simulator) TRY(RvoSimulator_Construct(element->Simulator.out(), nullptr));
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoSimulator_SetSensorConfig(element->Simulator, element->SensorConfig));
+    TRY(RvoSimulator_SetJobQueue(element->Simulator, element->JobQueue));
     return RvoSimulator_SetGlobalParams(element->Simulator, element->GlobalParams);
 }
 

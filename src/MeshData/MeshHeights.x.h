@@ -24,11 +24,10 @@ struct FacetShade {
     bool isEven = true; // the first value counts for all of it
 
     // By the cosine between the facet's normal and the direction to the viewer: 1 to 255. Facets up to the
-    // limit are seen at too steep an angle, and get negative values.
+    // limit are seen at too steep an angle, and get negative values. With a limit of 0 or less all get 1.
     static FacetShade ofCosine(z32f cosine, z32f limit) {
-        if (cosine == 0 && limit >= 0) return {};
-        const z64f value = limit <= 0 ? 1 : std::trunc(std::abs(cosine) * 254 + 1);
-        return {z16s(cosine > limit ? 1 : -1), {value}};
+        if (limit <= 0) return {z16s(cosine != 0 || limit < 0), {1}};
+        return {z16s(cosine == 0 ? 0 : cosine > limit ? 1 : -1), {std::trunc(std::abs(cosine) * 254 + 1.0)}};
     }
     // By the grey values of vertex colours: 2 to 255.
     static FacetShade ofColours(z32f cosine, z32f limit, const zRgb& a, const zRgb& b, const zRgb& c) {
@@ -38,23 +37,41 @@ struct FacetShade {
     }
 };
 
-inline void drawFacet(const MeshHeightMap& map, const zPoint3d64f (&corners)[3], const FacetShade& shade,
-                      PixelRange rows) {
+// Heights in a row of a facet: start + perX * column, between the limits.
+struct RowHeights {
+    z64f start, perX, low, high;
+};
+
+// Those of a flat facet, whose corners give its plane.
+struct FlatHeights {
+    FlatHeights(z64s, const zPoint3d64f (&corners)[3]) {
+        const auto& [a, b, c] = corners;
+        low = std::min({a.z, b.z, c.z});
+        high = std::max({a.z, b.z, c.z});
+        const TrianglePlanes planes(a, b, c);
+        const z64f mean = (a.z + b.z + c.z) / 3;
+        plane = planes.hasArea() ? planes.plane(a.z, b.z, c.z) : planes.plane(mean, mean, mean);
+    }
+    RowHeights row(z32s y) const { return {plane.at(0, y), plane.perX, low, high}; }
+
+    TrianglePlanes::Plane plane;
+    z64f low, high;
+};
+
+template <class Heights>
+void drawFacet(const MeshHeightMap& map, const zPoint3d64f (&corners)[3], const FacetShade& shade,
+               PixelRange rows, const Heights& heightsIn) {
     const auto& [a, b, c] = corners;
-    constexpr z64f most = 2147483600;
-    const z64f low = std::max(std::min({a.z, b.z, c.z}), -most),
-               high = std::min(std::max({a.z, b.z, c.z}), most);
-    if (!(low <= high)) return;
-    const TrianglePlanes planes(a, b, c);
-    const z64f mean = (a.z + b.z + c.z) / 3;
-    const auto height = planes.hasArea() ? planes.plane(a.z, b.z, c.z) : planes.plane(mean, mean, mean);
     const auto draw = [&](const auto& maskAt) {
         TriangleFill(a, b, c, exactFill).eachSpan(map.columns(), rows, [&](z32s y, z32s x, z32s end) {
             z32s* const heights = map.heights.row(y);
             z16s* const mask = map.mask.row(y);
-            const z64f start = height.at(0, y);
+            const RowHeights row = heightsIn.row(y);
+            constexpr z64f most = 2147483600;
+            const z64f low = std::max(row.low, -most), high = std::min(row.high, most);
+            if (!(low <= high)) return;
             for (; x < end; ++x) {
-                const z64f z = std::min(std::max(start + height.perX * x, low), high);
+                const z64f z = std::min(std::max(row.start + row.perX * x, low), high);
                 const z32s step = z32s(z + std::copysign(0.5, z));
                 const bool wins = ((mask[x] == 0) | (heights[x] < step)) & (z < map.ceiling);
                 heights[x] = wins ? step : heights[x];
@@ -66,18 +83,19 @@ inline void drawFacet(const MeshHeightMap& map, const zPoint3d64f (&corners)[3],
         const z16s value = z16s(shade.sign * z32s(shade.values[0]));
         draw([=](z32s, z32s) { return value; });
     } else {
-        const auto grey = planes.plane(shade.values[0], shade.values[1], shade.values[2]);
+        const auto grey = TrianglePlanes(a, b, c).plane(shade.values[0], shade.values[1], shade.values[2]);
         draw([&](z32s x, z32s y) {
             return z16s(shade.sign * z32s(std::clamp(grey.at(x, y), 2.0, 255.0) + 0.5));
         });
     }
 }
 
-// cornersOf(facet, corners) places a facet, or returns false; shadeOf(facet) shades it. Facets that name
+// cornersOf(facet, corners) places a facet, or returns false; shadeOf(facet) shades it, and a
+// Heights(facet, corners, geometry...) tells its heights. Facets that name
 // vertices that there aren't have to be left out.
-template <class CornersOf, class ShadeOf>
+template <class Heights = FlatHeights, class CornersOf, class ShadeOf>
 zResult drawFacets(RvoJobQueue* queue, z64s count, const MeshHeightMap& map, const CornersOf& cornersOf,
-                   const ShadeOf& shadeOf) {
+                   const ShadeOf& shadeOf, const auto&... geometry) {
     return drawInBands(
         queue, count, map.rows(),
         [&](z64s facet) -> PixelRange {
@@ -90,7 +108,8 @@ zResult drawFacets(RvoJobQueue* queue, z64s count, const MeshHeightMap& map, con
         [&](z64s facet, PixelRange rows) {
             const FacetShade shade = shadeOf(facet);
             zPoint3d64f corners[3];
-            if (shade.sign && cornersOf(facet, corners)) drawFacet(map, corners, shade, rows);
+            if (shade.sign && cornersOf(facet, corners))
+                drawFacet(map, corners, shade, rows, Heights(facet, corners, geometry...));
         });
 }
 
@@ -124,3 +143,10 @@ private:
     zPoint3d64f viewer_;
     z32f limit_;
 };
+
+// From a transform into a frame to the columns, rows and steps of a grid in it.
+inline RvoTransform3D gridTransform(const RvoTransform3D& m, zPoint3d64f start, zPoint3d64f pitch) {
+    return {m.r00 / pitch.x, m.r01 / pitch.x, m.r02 / pitch.x, (m.tx - start.x) / pitch.x,
+            m.r10 / pitch.y, m.r11 / pitch.y, m.r12 / pitch.y, (m.ty - start.y) / pitch.y,
+            m.r20 / pitch.z, m.r21 / pitch.z, m.r22 / pitch.z, (m.tz - start.z) / pitch.z};
+}

@@ -24,3 +24,20 @@ SXL_API zResult RvoGeomBcd_DrawMeshHeightMap(RvoGeomBcd* mesh, zArray2* heights,
 
 // Cuts a round hole around the frame's z axis into the surface that lies in its x-y plane.
 SXL_API zResult RvoGeomBcd_TrimCircle(RvoGeomBcd* mesh, const RvoTransform3D* frame, z64f radius);
+
+// ---- unrolled from a cylinder about the z axis of its pose
+
+// A full turn has 4 * quarterTurn columns, from the x axis towards y. Rows are scale y long, from offset y
+// on; the third value is the radius. The table isn't read.
+SXL_API zResult RvoGeomBcd_TransCylindricalUnwrapVertexMap32f(RvoGeomBcd* mesh, const zArray2* angles,
+                                                              const RvoTransform3D* pose, z32s quarterTurn,
+                                                              const zPoint3d64f* scale,
+                                                              const zPoint3d64f* offset);
+// Draws the mesh by that vertex map into zeroed maps of zPoint3d32f: the largest radius in z, without spikes,
+// and the point of the cross-section, mirrored in y, in x and y; and the facets' normals. `directions` has
+// the cosine and the sine of each column (z32f).
+SXL_API zResult RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(RvoGeomBcd* mesh, zArray2* points,
+                                                            zArray2* normals, const zArray2* directions,
+                                                            z64f* largestRadius);
+// Replaces x and y of such points by the radius's slope along the columns and along the rows.
+SXL_API zResult RvoGeomBcd_CylindricalSurfaceDerivation(zArray2* points, const zPoint64f* step);

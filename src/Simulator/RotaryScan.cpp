@@ -43,6 +43,50 @@ private:
     z64f turn_;
 };
 
+// Facets are flat in the frame of the axis, not in that of the angles: where the sensor's ray meets them is
+// told from their planes there.
+struct TurnedFacets {
+    const RvoSimulatorSlot& slot;
+    Items<zPoint3d32f> vertices;
+    Items<RvoBcdFacet> facets;
+};
+class TurnedHeights {
+public:
+    TurnedHeights(z64s facet, const zPoint3d64f (&corners)[3], const TurnedFacets& turned)
+        : slot_(turned.slot) {
+        const RvoBcdFacet f = turned.facets[facet];
+        const auto at = [&](z32s vertex) {
+            return pointToOuter(slot_.bodyToAxis, toDouble(turned.vertices[vertex]));
+        };
+        const zPoint3d64f a = at(f.a), b = at(f.b), c = at(f.c);
+        normal_ = cross(b - a, c - a);
+        distance_ = dot(normal_, a);
+        // Between its corners, the facet comes up to this much nearer or lies farther.
+        const auto [first, last] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
+        const z64f radius = std::max({std::hypot(a.x, a.y), std::hypot(b.x, b.y), std::hypot(c.x, c.y)});
+        const z64f angle = (last - first) * slot_.grid.pitch.y * radiansPerDegree;
+        const z64f bow = radius * angle * angle / 8 / slot_.grid.pitch.z + 1;
+        low_ = std::min({corners[0].z, corners[1].z, corners[2].z}) - bow;
+        high_ = std::max({corners[0].z, corners[1].z, corners[2].z}) + bow;
+    }
+    RowHeights row(z32s y) const {
+        const RvoSimulatorGrid& grid = slot_.grid;
+        const z64f angle = (grid.start.y + y * grid.pitch.y) * radiansPerDegree;
+        const zPoint3d64f n = vectorToOuter(aboutZ(angle), normal_);
+        const RvoTransform3D& m = slot_.sensorToAxis;
+        const z64f perHeight = dot(n, axisZ(m)) * grid.pitch.z;
+        const z64f perX = -dot(n, axisX(m)) / perHeight;
+        const z64f start = (distance_ - dot(n, originOf(m))) / perHeight + perX * grid.start.x;
+        const bool isSeen = std::isfinite(start) && std::isfinite(perX);
+        return isSeen ? RowHeights{start, perX * grid.pitch.x, low_, high_} : RowHeights{low_, 0, low_, low_};
+    }
+
+private:
+    const RvoSimulatorSlot& slot_;
+    zPoint3d64f normal_;
+    z64f distance_, low_, high_;
+};
+
 zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, const MeshHeightMap& map,
                       bool isSecond) {
     RvoGeomBcd* const scene = simulator->bcdFile.get();
@@ -78,10 +122,12 @@ zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, con
         return last - first <= turn / 5; // corners far apart don't tell what lies between them
     };
     const MeshShading shading(scene, {}, -2, true);
+    const TurnedFacets turned{slot, vertices, facets};
     for (const z64f shift : {0.0, turn})
-        TRY(drawFacets(
+        TRY(drawFacets<TurnedHeights>(
             simulator->jobQueue, facets.count, map,
-            [&](z64s facet, zPoint3d64f(&corners)[3]) { return cornersOf(facet, shift, corners); }, shading));
+            [&](z64s facet, zPoint3d64f(&corners)[3]) { return cornersOf(facet, shift, corners); }, shading,
+            turned));
     return 1;
 }
 
@@ -91,7 +137,7 @@ zResult scanSensor(RvoSimulator* simulator, z32s sensor) {
     RvoSensorConfig* const config = simulator->sensorConfig;
     RvoSimulatorSlot& slot = simulator->slots[sensor];
     RvoSimulatorGrid& grid = slot.grid;
-    setUpAcross(simulator, sensor, columns);
+    setUpAcross(simulator, sensor, columns, grid);
     grid.centreY = RvoSensorConfig_AxisCurrentPosition(config, axis);
     const z64f step = std::max(RvoSensorConfig_AxisStep(config, axis), leastStep);
     if (!setUpAlong(grid, RvoSensorConfig_AxisStartPosition(config, axis),

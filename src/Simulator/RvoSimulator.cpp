@@ -213,3 +213,8 @@ zResult RvoSimulator_CreateQbSensorHeightMaps(RvoSimulator* simulator) {
     CHECK(simulator);
     return 1;
 }
+
+zResult RvoSimulator_InputProfileMap(RvoSimulator* simulator) {
+    CHECK(simulator);
+    return 1;
+}

@@ -119,6 +119,11 @@ SXL_API z32s RvoSimulator_RawColumnCount(RvoSimulator* simulator, z32s slot);
 
 // ---- streams as the sensors of a machine deliver them
 
+// Scans the scene into the slots 0 (upper sensors) and 1 (lower ones). 0 without a scene.
+SXL_API zResult RvoSimulator_CreateSurfaceInput(RvoSimulator* simulator);
+// Ready maps in place of scans. The simulator takes them.
+SXL_API zResult RvoSimulator_SetStreamInputUniformSurface(RvoSimulator* simulator, zArray2* map, z32s slot);
+SXL_API zResult RvoSimulator_SetStreamInputRawSurface(RvoSimulator* simulator, zArray2* map, z32s slot);
 SXL_API z32s RvoSimulator_RvoDataSource(RvoSimulator* simulator); // 0 top, 1 bottom, 4 both, -1 none
 SXL_API z32s RvoSimulator_DataType(RvoSimulator* simulator);      // RvoInputDataType
 SXL_API zResult RvoSimulator_SetDataType(RvoSimulator* simulator, z32s type);
@@ -130,8 +135,13 @@ SXL_API zPoint3d64f* RvoSimulator_Offset(RvoSimulator* simulator, z32s sensor);
 SXL_API zPoint3d64f RvoSimulator_SensorScale(RvoSimulator* simulator, z32s index);
 SXL_API zPoint3d64f RvoSimulator_SensorOffset(RvoSimulator* simulator, z32s index);
 
+// The sensors' poses with random errors, by the settings, until the next stream.
+SXL_API zResult RvoSimulator_AddSensorMisalignment(RvoSimulator* simulator);
+SXL_API RvoCoordinate RvoSimulator_SensorCoordinate(RvoSimulator* simulator, z32s index);
+
 // Kept for hosts that call them; they do nothing.
 SXL_API zResult RvoSimulator_DrawAffineMap(RvoSimulator* simulator, void*, void*, void*);
+SXL_API zResult RvoSimulator_InputProfileMap(RvoSimulator* simulator);
 SXL_API zResult RvoSimulator_CreateQbSensorHeightMaps(RvoSimulator* simulator);
 
 // ---- machines: their element trees, and their motion in the store's sensor configuration

@@ -43,6 +43,7 @@ struct RvoSimulatorSlot {
     bool isEmpty = true;          // nothing was measured
     RvoTransform3D sensorToScene = unitTransform, sceneToSensor = unitTransform;
     RvoTransform3D gridToScene = unitTransform, sceneToGrid = unitTransform;
+    RvoTransform3D gridAxes = unitTransform; // of the sensor's main coordinate, which may shear them
     RvoTransform3D sensorToAxis = unitTransform, bodyToAxis = unitTransform; // rotary scans
 
     // Streams: where their sensors' parts begin and end.
@@ -54,7 +55,7 @@ struct RvoSimulatorSlot {
 
 // A sensor's part of a stream in one frame.
 struct RvoSimulatedSensor {
-    RvoCoordinate pose;
+    RvoCoordinate pose; // may have errors
     z32s columns = 0, rows = 0;
     z32s startColumn = 0, startRow = 0;
     zPoint3d64f scale = {0.025, 0.025, 0.001};
@@ -74,7 +75,7 @@ struct RvoSimulator : zObject {
     Held<RvoGeomBcd> bcdFile; // the scene
 
     // ---- for the builders of bodies
-    Owned<RvoGeomBcd> partBcd;      // what the builder in progress makes; see addPartToScene
+    Owned<RvoGeomBcd> partBcd; // what the builder in progress makes; see addPartToScene
     RvoGeomBcdSettings meshSettings;
     z64f maxBodySize = 0; // mm
     Held<RvoWedgePyramid> wedgePyramid;
@@ -90,7 +91,8 @@ struct RvoSimulator : zObject {
     z32s dataSource = 0; // 0 top, 1 bottom, 4 both, -1 none
     z32s dataType = 1;   // RvoInputDataType
     z32s changed = 1;
-    z64u seed = 1; // of the noise
+    z64u seed = 1;          // of the noise
+    z32s firstScanned = -1; // sensor of the last run
 };
 
 zResult makeScene(RvoSimulator* simulator); // an empty one, unless it has one of its own

@@ -277,7 +277,7 @@ zResult outputArrayed(const ScanRun& run, RVOElementSurfaceData* surface) {
 
 }
 
-zResult outputScan(ScanRun& run, bool arrayed) {
+zResult outputScan(ScanRun& run, bool arrayed, ScanFile* file) {
     RVOElementSurfaceData* const surface = run.surface();
     if (!surface || run.sensors.empty() || !(run.wantsPoints() || run.wantsHeights())) return 1;
     const z32s plain = run.wantsPoints() ? RvoSurfaceOutputType_PointCloud : RvoSurfaceOutputType_Transformed;
@@ -285,12 +285,17 @@ zResult outputScan(ScanRun& run, bool arrayed) {
         run.wantsPoints() ? RvoSurfaceOutputType_ArrayedRawSurface : RvoSurfaceOutputType_ArrayedHeightmap;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0)); // what all sensors made belongs to the first
     const z32s slot = findOutput(surface, arrayed ? each : plain);
-    if (slot < 0) return 1;
-    if (arrayed) return outputArrayed(run, surface);
+    if (arrayed) return slot < 0 ? 1 : outputArrayed(run, surface);
+    if (slot < 0 && run.exportFrames == RvoExportFrames_None) return 1;
 
     OutputMap output;
     Buffer<z64s> starts;
     TRY(build(run, {run.sensors.data(), run.sensors.size()}, output, starts));
+    if (file) TRY(file->addFrame(run.currentFrame, output));
+    if (run.exportFrames == RvoExportFrames_ConveyorSections)
+        TRY(storeSections(run, output, starts.size() > 1 ? starts[1] : 0,
+                          run.slotOf(run.sensors[0]).grid.pitch.y));
+    if (slot < 0) return 1;
     TRY(roughen(run, output));
     TRY(fillOutput(surface, 0, slot, output));
     for (z64s part = 0; part < starts.size(); ++part)

@@ -35,9 +35,10 @@ zResult selectSensors(ScanRun& run) {
 zResult scanSensors(ScanRun& run, const RvoTransform3D& body) {
     for (const z32s sensor : run.sensors) {
         run.currentSensor = sensor;
-        TRY(setUpGrid(run.simulator, sensor, run.areAllOnAxes));
-        setUpTransforms(run.simulator, sensor, body);
-        TRY(renderSensor(run.simulator, sensor));
+        RvoSimulatorSlot& slot = run.simulator->slots[sensor];
+        TRY(setUpGrid(run.simulator, sensor, run.areAllOnAxes, slot.grid));
+        setUpTransforms(run.simulator, sensor, body, slot);
+        TRY(renderSensor(run.simulator, slot));
     }
     return 1;
 }
@@ -49,21 +50,24 @@ zResult scanStatic(ScanRun& run) {
     const bool isRotary =
         !RvoSensorConfig_AxisUsed(config, RvoAxisSlot_Y) && RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R);
     TRY(isRotary ? scanRotary(run) : scanSensors(run, bodyTransform(run.simulator)));
-    TRY(outputScan(run, RvoGlobalParams_EnableUseArrayedData(run.simulator->globalParams) != 0));
+    if (!run.sensors.empty()) run.simulator->firstScanned = run.sensors[0];
+    TRY(outputScan(run, RvoGlobalParams_EnableUseArrayedData(run.simulator->globalParams) != 0, nullptr));
     return outputProfile(run);
 }
 
 // The sensors of one group scan all frames; the part stands in the middle of each frame's travel.
 template <class IsWanted> zResult scanFrames(ScanRun& run, const IsWanted& isWanted) {
     const RvoTransform3D body = bodyTransform(run.simulator);
+    ScanFile file;
+    if (run.exportFrames == RvoExportFrames_MovingTarget) TRY(file.open(run, 0));
     for (run.currentFrame = 0; run.currentFrame < run.frameCount; ++run.currentFrame) {
         if (!isWanted(run.currentFrame)) continue;
         const RvoTransform3D moved =
             RvoSensorConfig_FrameTransform(run.simulator->sensorConfig, run.currentFrame, 0.5, 0);
         TRY(scanSensors(run, moved * body));
-        TRY(outputScan(run, false));
+        TRY(outputScan(run, false, &file));
     }
-    return 1;
+    return file.close();
 }
 
 // Every sensor moves along an axis. Sensors on one axis scan together.

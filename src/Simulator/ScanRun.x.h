@@ -1,6 +1,8 @@
 // A run of the simulator: which sensors scan in which way, and where their maps go.
 #pragma once
 
+#include "DataManage/OutputSlots.h"
+#include "Platform/zDataTree.h"
 #include "Simulator/RvoSimulator.x.h"
 
 // What an item's mode asks for, and of which sensors.
@@ -44,10 +46,30 @@ struct ScanRun {
 
 zResult scanRotary(ScanRun& run); // the parts turn below sensors that stand still
 
+// ---- files: a data tree with the maps of all frames
+
+class ScanFile {
+public:
+    // For what the run makes. `bandColumns` is the width of a sensor's part in a point cloud of several, or
+    // 0.
+    zResult open(const ScanRun& run, z64s bandColumns);
+    zResult addFrame(z32s frame, const OutputMap& output); // nothing without an open file
+    zResult close();                                       // stores it
+
+private:
+    Owned<zDataTree> tree_;
+    zDataItem* root_ = nullptr;
+    zText256 path_ = "";
+};
+
+// Cuts a map into sections of equal length, one for each frame, and stores these.
+zResult storeSections(ScanRun& run, const OutputMap& output, z64s bandColumns, z64f rowPitch);
+
 // ---- outputs
 
 // The maps of the sensors go into the item's surface data, joined side by side or, with `arrayed`, as an item
 // for each sensor.
-zResult outputScan(ScanRun& run, bool arrayed);
+// With the frames of an open file, it gets one more.
+zResult outputScan(ScanRun& run, bool arrayed, ScanFile* file);
 // The profile of the sensor on display, where the motion stands, goes into the item.
 zResult outputProfile(ScanRun& run);

@@ -19,9 +19,8 @@ void mirror(z64f& start, z64f& end, z64f pitch, z32s count) {
 
 // ---- the grid
 
-void setUpAcross(RvoSimulator* simulator, z32s sensor, z32s columns) {
+void setUpAcross(const RvoSimulator* simulator, z32s sensor, z32s columns, RvoSimulatorGrid& grid) {
     RvoSensorConfig* const config = simulator->sensorConfig;
-    RvoSimulatorGrid& grid = simulator->slots[sensor].grid;
     grid = {};
     grid.columns = columns;
     grid.start.x = grid.outputStart.x = RvoSensorConfig_SensorStartX(config, sensor);
@@ -52,11 +51,11 @@ bool setUpAlong(RvoSimulatorGrid& grid, z64f start, z64f end, z64f pitch) {
     return true;
 }
 
-zResult setUpGrid(RvoSimulator* simulator, z32s sensor, bool areAllOnAxes) {
+zResult setUpGrid(const RvoSimulator* simulator, z32s sensor, bool areAllOnAxes, RvoSimulatorGrid& grid) {
     RvoSensorConfig* const config = simulator->sensorConfig;
     setUpAcross(simulator, sensor,
-                std::clamp(RvoSensorConfig_SensorCameraSizeX(config, sensor), leastColumns, mostColumns));
-    RvoSimulatorGrid& grid = simulator->slots[sensor].grid;
+                std::clamp(RvoSensorConfig_SensorCameraSizeX(config, sensor), leastColumns, mostColumns),
+                grid);
     z64f start, end, pitch;
     const z64f areaY = RvoSensorConfig_SensorYRangeMin(config, sensor);
     if (areaY > 10 * grid.pitch.x) {
@@ -86,7 +85,8 @@ zResult setUpGrid(RvoSimulator* simulator, z32s sensor, bool areAllOnAxes) {
     return setUpAlong(grid, start, end, pitch) && grid.rows > tooFew ? 1 : 0;
 }
 
-void setUpTransforms(RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body) {
+void setUpTransforms(const RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body,
+                     RvoSimulatorSlot& slot) {
     RvoSensorConfig* const config = simulator->sensorConfig;
     const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config, sensor);
     const RvoTransform3D affine = RvoGeomCommon_SetAffineMatrix(main);
@@ -95,17 +95,10 @@ void setUpTransforms(RvoSimulator* simulator, z32s sensor, const RvoTransform3D&
         RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor));
     const RvoTransform3D bodyToPlaced = rigidInverse(placed) * body;
 
-    RvoSimulatorSlot& slot = simulator->slots[sensor];
-    const zPoint3d64f start = slot.grid.start, pitch = slot.grid.pitch;
-    const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(affine) * bodyToPlaced;
-    const auto inSteps = [&](z64f value, z64f step) { return value / step; };
-    slot.sceneToGrid = {inSteps(toSensor.r00, pitch.x), inSteps(toSensor.r01, pitch.x),
-                        inSteps(toSensor.r02, pitch.x), inSteps(toSensor.tx - start.x, pitch.x),
-                        inSteps(toSensor.r10, pitch.y), inSteps(toSensor.r11, pitch.y),
-                        inSteps(toSensor.r12, pitch.y), inSteps(toSensor.ty - start.y, pitch.y),
-                        inSteps(toSensor.r20, pitch.z), inSteps(toSensor.r21, pitch.z),
-                        inSteps(toSensor.r22, pitch.z), inSteps(toSensor.tz, pitch.z)};
+    slot.sceneToGrid =
+        gridTransform(RvoGeomCommon_Affine_T(affine) * bodyToPlaced, slot.grid.start, slot.grid.pitch);
     slot.gridToScene = RvoGeomCommon_Affine_T(slot.sceneToGrid);
+    slot.gridAxes = affine;
     // The slope of a surface is that against the housing, which isn't sheared.
     slot.sceneToSensor = rigidInverse(RvoGeomCommon_SetSensorAffineMatrix(main)) * bodyToPlaced;
 }
@@ -117,16 +110,24 @@ zResult makeSlotMaps(RvoSimulatorSlot& slot) {
     return makeMap<z16s>(slot.ScanIntensity, slot.grid.rows, slot.grid.columns);
 }
 
-zResult renderSensor(RvoSimulator* simulator, z32s sensor) {
-    RvoSimulatorSlot& slot = simulator->slots[sensor];
+zResult renderSensor(RvoSimulator* simulator, RvoSimulatorSlot& slot) {
     RvoSimulatorGrid& grid = slot.grid;
     TRY(makeSlotMaps(slot));
-    RvoGeomBcd* const scene = simulator->bcdFile.get();
-    if (!scene) return 1;
-    constexpr z32f steepest = 0.18f; // cosine of 79.6 degrees
-    const RvoTransform3D& view = slot.sceneToSensor;
-    TRY(drawMesh(scene, simulator->jobQueue, {mapOf<z32s>(slot.Range), mapOf<z16s>(slot.ScanIntensity)},
-                 slot.sceneToGrid, {view.r20, view.r21, view.r22}, steepest));
+    switch (RvoGlobalParams_CalibrationBodyType(simulator->globalParams)) {
+    case RvoCalibrationBodyType_RoughnessStandard:
+        drawRoughnessStandard(simulator, slot);
+        break;
+    case RvoCalibrationBodyType_BallGrid:
+        drawBallGrid(simulator, slot);
+        break;
+    default:
+        constexpr z32f steepest = 0.18f; // cosine of 79.6 degrees
+        const RvoTransform3D& view = slot.sceneToSensor;
+        if (!simulator->bcdFile.get()) return 1;
+        TRY(drawMesh(simulator->bcdFile.get(), simulator->jobQueue,
+                     {mapOf<z32s>(slot.Range), mapOf<z16s>(slot.ScanIntensity)}, slot.sceneToGrid,
+                     {view.r20, view.r21, view.r22}, steepest));
+    }
 
     if (std::abs(grid.camera.Y) < grid.pitch.y) grid.camera.Y = std::copysign(grid.pitch.y, grid.camera.Y);
     z64f slope = 1.2 * grid.pitch.y / grid.camera.Y;

@@ -7,17 +7,22 @@
 #include "Utilities/SeededRandom.h"
 
 // Takes the sensor's range, camera and directions, and the x axis with this many columns.
-void setUpAcross(RvoSimulator* simulator, z32s sensor, z32s columns);
+void setUpAcross(const RvoSimulator* simulator, z32s sensor, z32s columns, RvoSimulatorGrid& grid);
 // Takes the rows from start to end, as far as 10000 of them go, and mirrors axes that run the other way.
 // False when there are none.
 bool setUpAlong(RvoSimulatorGrid& grid, z64f start, z64f end, z64f pitch);
 
 // The grid of a linear scan or an area sensor. 0 when it would have 16 rows or columns at most.
-zResult setUpGrid(RvoSimulator* simulator, z32s sensor, bool areAllOnAxes);
+zResult setUpGrid(const RvoSimulator* simulator, z32s sensor, bool areAllOnAxes, RvoSimulatorGrid& grid);
 // `body` takes the scene to where it lies in the scan.
-void setUpTransforms(RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body);
+void setUpTransforms(const RvoSimulator* simulator, z32s sensor, const RvoTransform3D& body,
+                     RvoSimulatorSlot& slot);
 zResult makeSlotMaps(RvoSimulatorSlot& slot);
-zResult renderSensor(RvoSimulator* simulator, z32s sensor);
+zResult renderSensor(RvoSimulator* simulator, RvoSimulatorSlot& slot); // by its grid and transforms
+
+// Bodies that are formulas, not meshes (DrawnSurfaces.cpp). They lie in the plane of the sensor's grid.
+void drawBallGrid(const RvoSimulator* simulator, RvoSimulatorSlot& slot);
+void drawRoughnessStandard(RvoSimulator* simulator, RvoSimulatorSlot& slot);
 
 // The body's pose, as long as the scene doesn't carry it.
 inline RvoTransform3D bodyTransform(const RvoSimulator* simulator) {

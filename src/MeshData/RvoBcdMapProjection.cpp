@@ -1,0 +1,195 @@
+// A whole mesh as height maps: from above, from below, and the deviations of its facets.
+#include "MeshData/MeshHeights.x.h"
+#include "MeshData/RvoGeomBcdProjection.h"
+#include "Platform/Numbers.h"
+
+#include <cmath>
+
+namespace {
+
+enum Slot : z32s { fromAbove = 1, fromBelow = 2, deviations = 4 };
+
+// ---- which facets belong to the upper and the lower surface of a closed or folded mesh
+
+enum class Surface : z8u { None, Upper, Lower };
+
+// Facets whose corners all face the same way hang together by their vertices. The largest connected part that
+// faces the viewer is the upper surface, the largest one that faces away the lower one.
+zResult findSurfaces(RvoGeomBcd* mesh, zPoint3d64f viewer, Buffer<Surface>& surfaces) {
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const Items<zPoint3d32f> normals = inUse<zPoint3d32f>(mesh->Core->VertexNormal, mesh->Core->VertexCount);
+    const z32s count = z32s(normals.count);
+    const auto facing = [&](z32s vertex) { return dot(viewer, toDouble(normals[vertex])); };
+    TRY(surfaces.allocate(facets.count));
+
+    Buffer<z32s> parents, sizes; // a forest of vertices; its roots stand for the parts
+    TRY(parents.allocate(count));
+    TRY(sizes.allocate(count));
+    for (z32s i = 0; i < count; ++i) parents[i] = i;
+    const auto rootOf = [&](z32s vertex) {
+        while (parents[vertex] != vertex) vertex = parents[vertex] = parents[parents[vertex]];
+        return vertex;
+    };
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, count)) continue;
+        const z64f a = facing(f.a), b = facing(f.b), c = facing(f.c);
+        if (!(a * b > 0 && b * c > 0)) continue;
+        const z32s root = std::min({rootOf(f.a), rootOf(f.b), rootOf(f.c)});
+        for (const auto corner : facetCorners) parents[rootOf(f.*corner)] = root;
+    }
+    for (z32s i = 0; i < count; ++i) ++sizes[rootOf(i)];
+    z32s upper = -1, lower = -1;
+    for (z32s i = 0; i < count; ++i) {
+        if (sizes[i] < 3) continue;
+        z32s& best = facing(i) > 0 ? upper : lower;
+        if (best < 0 || sizes[i] > sizes[best]) best = i;
+    }
+    for (z64s i = 0; i < facets.count; ++i) {
+        const RvoBcdFacet& f = facets[i];
+        if (!isValid(f, count)) continue;
+        const z32s root = rootOf(f.a);
+        const bool isWhole = root == rootOf(f.b) && root == rootOf(f.c);
+        surfaces[i] = !isWhole        ? Surface::None
+                      : root == upper ? Surface::Upper
+                      : root == lower ? Surface::Lower
+                                      : Surface::None;
+    }
+    return 1;
+}
+
+// ---- the grid
+
+// At the mesh's own scale, or one that gives a map of workable size. The mesh is in its middle.
+void chooseGrid(RvoGeomBcd* mesh, zPoint3d64f scale) {
+    constexpr z64f mostPixels = 9000000, leastPixels = 900;
+    const z32f *const range = mesh->ViewRange, sizeX = range[1] - range[0], sizeY = range[3] - range[2];
+    z32s columns = toInt32(sizeX + 3.0), rows = toInt32(sizeY + 3.0);
+    const z64f pixels = z64f(columns) * rows;
+    const z64f side = pixels > mostPixels ? 3000 : pixels < leastPixels ? 300 : std::sqrt(pixels);
+    const z32f factor = z32f(side / std::sqrt(pixels));
+    const auto cellsOf = [=](z32s cells) { return z32s(z32f(cells) * factor) / 4 * 4 + 32; };
+    columns = cellsOf(columns);
+    rows = cellsOf(rows);
+    scale.x /= factor;
+    scale.y /= factor;
+    mesh->ProjectionPixelScale = {factor, factor};
+    mesh->HeightMapSize = {columns, rows};
+    mesh->HeightMapScale = scale;
+    const auto start = [=](z32f low, z32f high, z32s cells, z64f step) {
+        return ((z64f(low) + high) / 2 * factor - cells / 2.0) * step;
+    };
+    mesh->HeightMapOffset = {start(range[0], range[1], columns, scale.x),
+                             start(range[2], range[3], rows, scale.y), 0};
+}
+
+struct MapPair {
+    Map<z32s> heights;
+    Map<z16s> mask;
+    explicit operator bool() const { return heights && mask; }
+};
+
+zResult makePair(Owned<zArray2>& heights, Owned<zArray2>& mask, bool isWanted, zPoint32s size,
+                 MapPair& pair) {
+    heights.reset();
+    mask.reset();
+    if (!isWanted) return 1;
+    TRY(makeMap<z32s>(heights, size.y, size.x));
+    TRY(makeMap<z16s>(mask, size.y, size.x));
+    pair = {mapOf<z32s>(heights), mapOf<z16s>(mask)};
+    return 1;
+}
+
+}
+
+zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3D& transform,
+                                           zBool useTexture, z32s maps, z32s segment) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    mesh->ViewTransform = transform;
+    mesh->ProjectionMode = maps;
+    mesh->ProjectionSegmentMode = segment && !(maps & deviations);
+    mesh->MaskIntensityUsed = useTexture && RvoGeomBcd_HasVertexTexture(mesh);
+    const RvoGeomBcdSettings& settings = mesh->Params;
+    constexpr z64f leastScale = 1e-9;
+    const zPoint3d64f scale = {std::max<z64f>(settings.scale.x, leastScale),
+                               std::max<z64f>(settings.scale.y, leastScale),
+                               std::max<z64f>(settings.scale.z, leastScale)};
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
+    TRY(RvoGeomBcd_InitVertexMap(mesh));
+    TRY(RvoGeomBcd_SetVertexMapViewScale(mesh, &scale));
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh)); // only its range is needed
+    chooseGrid(mesh, scale);
+
+    const zPoint3d64f viewer = {transform.r20, transform.r21, transform.r22};
+    Buffer<Surface> surfaces;
+    if (mesh->ProjectionSegmentMode) TRY(findSurfaces(mesh, viewer, surfaces));
+    MapPair above, below, values;
+    TRY(makePair(mesh->HeightMap, mesh->MaskMap, maps & fromAbove, mesh->HeightMapSize, above));
+    TRY(makePair(mesh->HeightMap1, mesh->MaskMap1, maps & fromBelow, mesh->HeightMapSize, below));
+    TRY(makePair(mesh->HeightMap2, mesh->MaskMap2, maps & deviations, mesh->HeightMapSize, values));
+
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
+    const Items<zRgb> colours =
+        mesh->MaskIntensityUsed ? itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh)) : Items<zRgb>{};
+    const RvoTransform3D toMap = gridTransform(transform, mesh->HeightMapOffset, mesh->HeightMapScale);
+    const auto cornerOf = [&](z32s vertex) { return pointToOuter(toMap, toDouble(vertices[vertex])); };
+    const z32s columns = mesh->HeightMapSize.x, rows = mesh->HeightMapSize.y;
+
+    const auto rowsOf = [&](z64s i) -> PixelRange {
+        const RvoBcdFacet f = facets[i];
+        if (!isValid(f, z32s(vertices.count))) return {};
+        return TriangleFill::rowsOf(cornerOf(f.a).y, cornerOf(f.b).y, cornerOf(f.c).y, exactFill, rows);
+    };
+    const auto draw = [&](z64s i, PixelRange part) {
+        constexpr z64f steepest = 0.1; // cosine of 84.3 degrees
+        const RvoBcdFacet f = facets[i];
+        const zPoint3d64f p = toDouble(vertices[f.a]);
+        const z64f facing =
+            dot(viewer, normalized(cross(toDouble(vertices[f.b]) - p, toDouble(vertices[f.c]) - p)));
+        if (!(std::abs(facing) > steepest)) return;
+        const bool isSplit = !surfaces.empty();
+        const bool drawsAbove = above && (!isSplit || surfaces[i] == Surface::Upper);
+        const bool drawsBelow = below && (!isSplit || surfaces[i] == Surface::Lower);
+        const bool drawsValue =
+            values && facing > 0 && i < records.count && records[i].State & RvoBcdFlag_HasDeviation;
+        if (!drawsAbove && !drawsBelow && !drawsValue) return;
+
+        const zPoint3d64f a = cornerOf(f.a), b = cornerOf(f.b), c = cornerOf(f.c);
+        const TrianglePlanes planes(a, b, c);
+        const auto height = planes.plane(a.z, b.z, c.z);
+        const z64f low = std::min({a.z, b.z, c.z}), high = std::max({a.z, b.z, c.z});
+        const auto greyOf = [&](z32s vertex) {
+            return vertex < colours.count
+                       ? (colours[vertex].red + colours[vertex].green + colours[vertex].blue) / 3.0
+                       : 1;
+        };
+        const auto grey = planes.plane(greyOf(f.a), greyOf(f.b), greyOf(f.c));
+        const bool isColoured = colours.data != nullptr;
+        TriangleFill(a, b, c, exactFill).eachSpan(columns, part, [&](z32s y, z32s x, z32s end) {
+            for (; x < end; ++x) {
+                const z32s h = roundInt32(std::clamp(height.at(x, y), low, high));
+                const z16s mark = isColoured ? z16s(std::clamp(grey.at(x, y), 1.0, 255.0) + 0.5) : z16s(1);
+                const auto put = [&](const MapPair& map, z32s value, bool isFront, auto&& wins) {
+                    z32s& stored = map.heights.at(y, x);
+                    z16s& mask = map.mask.at(y, x);
+                    if (mask != 0 && !wins(stored)) return;
+                    stored = value;
+                    mask = isFront ? mark : z16s(-1);
+                };
+                if (drawsAbove)
+                    put(above, h, facing > 0 || !isSplit,
+                        [&](z32s old) { return isColoured ? old < h : old <= h; });
+                if (drawsBelow)
+                    put(below, h, facing < 0 || !isSplit,
+                        [&](z32s old) { return isColoured ? old > h : old >= h; });
+                if (drawsValue)
+                    put(values, records[i].Value, true,
+                        [&](z32s old) { return std::abs(z64s(records[i].Value)) > std::abs(z64s(old)); });
+            }
+        });
+    };
+    return drawInBands(mesh->JobQueue, facets.count, rows, rowsOf, draw);
+}
