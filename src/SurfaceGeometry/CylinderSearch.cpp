@@ -1,0 +1,587 @@
+// The search works in pixels: row y lies at y times `pitchY`, height h at h times `stepZ`.
+//
+// The normals of a cylinder are perpendicular to its axis. So a block of pixels that lies on one tells its
+// axis and its radius. From the best blocks, large ones first, the fit grows over the map as far as the
+// surface goes on. What grew must look like a cylinder then: no waves along or around it, no bend along the
+// axis, no holes.
+#include "SurfaceGeometry/CylinderSearch.h"
+
+#include "Filtering/MapRegion.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/HistogramPeaks.h"
+#include "Utilities/NormalEquations.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <array>
+
+namespace {
+
+struct Surface {
+    RvoJobQueue* queue;
+    Map<z32s> heights;
+    Map<zPoint3d16s> normals; // of length 1024; none where z is 0
+    Map<z16s> mask, labels;   // what may be used, and what belongs to a cylinder already
+    z64f pitchY, stepZ;
+    z16s label = 0; // of the pixels to look at
+
+    MapRegion whole() const { return {0, 0, z32s(heights.columns), z32s(heights.rows)}; }
+    bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
+    // No other surface begins there: its pixels next to an edge may lie on this one by chance.
+    bool isInside(z64s y, z64s x) const {
+        constexpr z64s reach = 2;
+        const auto isOwn = [&](z64s row, z64s column) {
+            return row < 0 || row >= mask.rows || column < 0 || column >= mask.columns ||
+                   mask.at(row, column) <= 0 || labels.at(row, column) == label;
+        };
+        return isOwn(y - reach, x) && isOwn(y + reach, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
+    }
+    zPoint3d64f pointAt(z64s y, z64s x) const {
+        return {z64f(x), z64f(y) * pitchY, heights.at(y, x) * stepZ};
+    }
+    zPoint3d64f normalAt(z64s y, z64s x) const {
+        const zPoint3d16s n = normals.at(y, x);
+        return {n.x / 1024.0, n.y / 1024.0, n.z / 1024.0};
+    }
+};
+
+// Where a point lies as seen from a cylinder.
+struct Place {
+    z64f along;           // the axis
+    z64f sideways, above; // direction from the axis: a vector of length 1
+    z64f distance;        // from the surface
+};
+
+struct Cylinder {
+    zPoint3d64f point, axis, sideways, up;
+    z64f radius = 0, side = 1; // -1 for a hollow one
+    z64f low = 0, high = 0;    // its ends along the axis
+
+    // Axes are close to vertical when they have no direction seen from above.
+    bool turnTo(const zPoint3d64f& direction) {
+        axis = normalized(direction);
+        const z64f flat = std::hypot(axis.x, axis.y);
+        constexpr z64f leastFlat = 0.1;
+        if (!(flat > leastFlat)) return false;
+        sideways = {-axis.y / flat, axis.x / flat, 0};
+        up = cross(axis, sideways);
+        return true;
+    }
+    Place placeOf(const zPoint3d64f& p) const {
+        const zPoint3d64f from = p - point;
+        const z64f x = dot(from, sideways), y = dot(from, up), length = std::sqrt(x * x + y * y);
+        return {dot(from, axis), x / length, y / length, length - radius};
+    }
+    // The surface looks the right way there, as far as its normal is known.
+    bool isFacing(const Place& place, const zPoint3d64f& normal) const {
+        constexpr z64f leastCosine = 0.93;
+        const z64f cosine = side * (place.sideways * dot(normal, sideways) + place.above * dot(normal, up));
+        return normal.z <= 0 || cosine > leastCosine;
+    }
+    // The part of the map that may show it.
+    MapRegion box(const Surface& surface, z64f margin) const {
+        const z64f halfX = radius * std::hypot(axis.y, axis.z) + margin;
+        const z64f halfY = radius * std::hypot(axis.x, axis.z) + margin;
+        const zPoint3d64f a = point + low * axis, b = point + high * axis;
+        const auto whole = [](z64f value, z64s most) { return z32s(std::clamp(value, 0.0, z64f(most))); };
+        const z64s rows = surface.heights.rows, columns = surface.heights.columns;
+        return {whole(std::min(a.x, b.x) - halfX, columns),
+                whole((std::min(a.y, b.y) - halfY) / surface.pitchY, rows),
+                whole(std::max(a.x, b.x) + halfX + 1, columns),
+                whole((std::max(a.y, b.y) + halfY) / surface.pitchY + 1, rows)};
+    }
+};
+
+// ---- blocks
+
+struct Seed {
+    Cylinder cylinder;
+    z64f misfit = 0; // deviation by height of the arc
+    z64f deviation = 0;
+    z32s x = 0, y = 0, size = 0; // of the block
+    bool isUsed = false;
+};
+
+constexpr z64s mostSamples = 144; // of a block
+struct Samples {
+    zPoint3d64f points[mostSamples], normals[mostSamples];
+    z64s count = 0, places = 0;
+};
+
+void takeSamples(const Surface& surface, const Seed& block, Samples& samples) {
+    const z64s step = std::max<z64s>(block.size / 12, 1), count = std::min<z64s>(block.size / step, 12);
+    for (z64s i = 0; i < count; ++i)
+        for (z64s j = 0; j < count; ++j) {
+            const z64s y = block.y + i * step, x = block.x + j * step;
+            ++samples.places;
+            if (!surface.isFree(y, x) || surface.normals.at(y, x).z <= 0) continue;
+            samples.points[samples.count] = surface.pointAt(y, x);
+            samples.normals[samples.count++] = surface.normalAt(y, x);
+        }
+}
+
+// The axis is what all normals avoid. False when they avoid a second direction as well: a plane; or none.
+bool findAxis(const Samples& samples, Cylinder& cylinder) {
+    z64f m[9] = {}, vectors[9];
+    for (z64s i = 0; i < samples.count; ++i) {
+        const zPoint3d64f& n = samples.normals[i];
+        const z64f row[] = {n.x, n.y, n.z};
+        for (z32s r = 0; r < 3; ++r)
+            for (z32s c = 0; c < 3; ++c) m[3 * r + c] += row[r] * row[c] / z64f(samples.count);
+    }
+    if (RvoGeomMath_JacobiEigen(m, vectors, 1e-12, 3, 100) != 1) return false;
+    std::array<z32s, 3> order = {0, 1, 2};
+    std::sort(order.begin(), order.end(), [&](z32s a, z32s b) { return m[4 * a] < m[4 * b]; });
+    const z64f least = m[4 * order[0]], second = m[4 * order[1]];
+    constexpr z64f flat = 1e-4, ratio = 4;
+    if (!(second > flat && second > ratio * least)) return false;
+    const z32s column = order[0];
+    return cylinder.turnTo({vectors[column], vectors[3 + column], vectors[6 + column]});
+}
+
+// Across the axis, points p and normals n obey  p = centre + radius n.
+bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Seed& block) {
+    Samples samples;
+    takeSamples(surface, block, samples);
+    if (samples.count * 2 < samples.places || samples.count < 20) return false;
+    Cylinder& cylinder = block.cylinder;
+    if (!findAxis(samples, cylinder)) return false;
+    const bool isAlongY = std::abs(cylinder.axis.y) > std::abs(cylinder.axis.x);
+    if (wanted.axis != CylinderAxis::Any && isAlongY != (wanted.axis == CylinderAxis::AlongY)) return false;
+
+    z64f x = 0, y = 0, nx = 0, ny = 0, products = 0, squares = 0, spread = 0;
+    const z64f count = z64f(samples.count);
+    zPoint3d64f mean = {};
+    for (z64s i = 0; i < samples.count; ++i) mean += 1 / count * samples.points[i];
+    for (z64s i = 0; i < samples.count; ++i) {
+        const zPoint3d64f p = samples.points[i] - mean, n = samples.normals[i];
+        const z64f px = dot(p, cylinder.sideways), py = dot(p, cylinder.up);
+        const z64f mx = dot(n, cylinder.sideways), my = dot(n, cylinder.up);
+        x += px, y += py, nx += mx, ny += my;
+        products += px * mx + py * my;
+        squares += mx * mx + my * my;
+        spread += px * px;
+    }
+    products -= (x * nx + y * ny) / count, squares -= (nx * nx + ny * ny) / count;
+    if (!(squares > 0)) return false;
+    const z64f radius = products / squares; // below 0 for hollow ones
+    if (wanted.shape * radius < 0) return false;
+    cylinder.radius = std::abs(radius);
+    cylinder.side = radius > 0 ? 1 : -1;
+    cylinder.point =
+        mean + (x - radius * nx) / count * cylinder.sideways + (y - radius * ny) / count * cylinder.up;
+    if (!(cylinder.radius > 0.7 * wanted.minRadius && cylinder.radius < 1.4 * wanted.maxRadius)) return false;
+
+    z64f errors = 0;
+    cylinder.low = cylinder.high = 0;
+    for (z64s i = 0; i < samples.count; ++i) {
+        const Place place = cylinder.placeOf(samples.points[i]);
+        errors += place.distance * place.distance;
+        cylinder.low = std::min(cylinder.low, place.along);
+        cylinder.high = std::max(cylinder.high, place.along);
+    }
+    block.deviation = std::sqrt(errors / count);
+    block.misfit = block.deviation / (1.5 * spread / count / cylinder.radius);
+    constexpr z64f mostMisfit = 0.25;
+    return block.misfit < mostMisfit;
+}
+
+// The blocks of this size that may lie on a cylinder, the best ones first.
+zResult findSeeds(const Surface& surface, const CylinderSearch& wanted, z32s size, Buffer<Seed>& seeds) {
+    const z64s stride = size / 2, rows = (surface.heights.rows - size) / stride + 1;
+    const z64s columns = (surface.heights.columns - size) / stride + 1;
+    TRY(seeds.allocate(rows * columns));
+    TRY(runInBands(surface.queue, rows, [&](z64s row) {
+        for (z64s column = 0; column < columns; ++column) {
+            Seed& seed = seeds[row * columns + column];
+            seed.x = z32s(column * stride), seed.y = z32s(row * stride), seed.size = size;
+            seed.isUsed = fitBlock(surface, wanted, seed);
+        }
+    }));
+    Seed* const end =
+        std::remove_if(seeds.begin(), seeds.end(), [](const Seed& seed) { return !seed.isUsed; });
+    std::stable_sort(seeds.begin(), end, [](const Seed& a, const Seed& b) { return a.misfit < b.misfit; });
+    return seeds.resize(end - seeds.begin());
+}
+
+// ---- growing
+
+constexpr z64s binCount = 256;
+
+// What one pass over the pixels tells. Pixels count when they lie near the surface and look the right way.
+struct Pass {
+    LinearFit<5> fit; // the axis's place and tilt, and the radius
+    z64f along = 0;   // sum of the places
+    z32s bins[binCount] = {};
+
+    void operator+=(const Pass& other) {
+        fit += other.fit;
+        along += other.along;
+        for (z64s i = 0; i < binCount; ++i) bins[i] += other.bins[i];
+    }
+};
+
+// The distance from the surface changes by -x and -y with the axis's place, and by that times the place along
+// the axis with its tilt.
+void add(const Place& place, Pass& pass) {
+    const z64f x = place.sideways, y = place.above, t = place.along;
+    pass.fit.add({x, y, t * x, t * y, 1}, place.distance);
+    pass.along += t;
+}
+
+// Calls visit(y, x, place, sums) for the free pixels of the box on every step-th row and column that lie on
+// the surface, as far as the tolerance and the ends tell.
+template <class Sums, class Visit>
+zResult visitNear(const Surface& surface, const Cylinder& cylinder, const MapRegion& box, z32s step,
+                  z64f tolerance, z64f margin, Sums& sums, Visit&& visit) {
+    const z64f low = cylinder.low - margin, high = cylinder.high + margin;
+    const z64s rows = (box.height() + step - 1) / step;
+    return sumInBands(surface.queue, rows, sums, [&](z64s begin, z64s end, Sums& band) {
+        for (z64s y = box.y0 + begin * step; y < box.y0 + end * step; y += step)
+            for (z64s x = box.x0; x < box.x1; x += step) {
+                if (!surface.isFree(y, x)) continue;
+                const Place place = cylinder.placeOf(surface.pointAt(y, x));
+                if (std::abs(place.distance) <= tolerance && place.along >= low && place.along <= high &&
+                    cylinder.side * place.above > 0)
+                    visit(y, x, place, band);
+            }
+    });
+}
+// Only those where the surface looks the right way, too. Near edges it doesn't: normals are smooth.
+template <class Sums, class Visit>
+zResult visitPixels(const Surface& surface, const Cylinder& cylinder, const MapRegion& box, z32s step,
+                    z64f tolerance, z64f margin, Sums& sums, Visit&& visit) {
+    return visitNear(surface, cylinder, box, step, tolerance, margin, sums,
+                     [&](z64s y, z64s x, const Place& place, Sums& band) {
+                         if (cylinder.isFacing(place, surface.normalAt(y, x))) visit(y, x, place, band);
+                     });
+}
+
+// Moves the cylinder by what the pass found. False when that is no cylinder any more.
+bool improve(Pass& pass, const CylinderSearch& wanted, Cylinder& cylinder, z64f* moved) {
+    z64f change[5];
+    if (pass.fit.weight() < 21 || !pass.fit.solve(change)) return false;
+    const z64f middle = pass.along / pass.fit.weight();
+    const zPoint3d64f shift = change[0] * cylinder.sideways + change[1] * cylinder.up;
+    const zPoint3d64f tilt = change[2] * cylinder.sideways + change[3] * cylinder.up;
+    *moved = std::abs(change[4]) + lengthOf(shift + middle * tilt) +
+             (cylinder.high - cylinder.low) * lengthOf(tilt);
+    cylinder.radius += change[4];
+    cylinder.point += shift;
+    if (!cylinder.turnTo(cylinder.axis + tilt)) return false;
+    cylinder.point += middle * cylinder.axis; // near the pixels, so that place and tilt stay apart
+    cylinder.low -= middle, cylinder.high -= middle;
+    return cylinder.radius > 0.5 * wanted.minRadius && cylinder.radius < 2 * wanted.maxRadius &&
+           std::isfinite(*moved);
+}
+
+// Places along the axis with fewer pixels don't belong to the cylinder.
+z64f fillingLimit(const z32s* bins, z64s count) {
+    z64f squares = 0, sum = 0;
+    for (z64s i = 0; i < count; ++i) squares += z64f(bins[i]) * bins[i], sum += bins[i];
+    return std::max(squares / std::max(sum, 1.0) / 4, 1.0);
+}
+// The run of filled places about `start`, over gaps up to `gap` bins.
+BinRange filledRun(const z32s* bins, z64s count, z64s start, z64s gap) {
+    const z64f limit = fillingLimit(bins, count);
+    const auto isFilled = [&](z64s i) { return bins[i] >= limit; };
+    while (start < count && !isFilled(start)) ++start;
+    BinRange run = {start, start};
+    for (z64s i = start; i < count && i - run.end <= gap; ++i)
+        if (isFilled(i)) run.end = i + 1;
+    for (z64s i = start - 1; i >= 0 && run.first - i <= gap + 1; --i)
+        if (isFilled(i)) run.first = i;
+    return run;
+}
+
+constexpr z64f widthOfNoise = 3.2; // x the deviation
+constexpr z64s gapBetween = 10;    // pixels: what is farther apart are two cylinders
+
+bool isWanted(const CylinderSearch& wanted, const Cylinder& cylinder) {
+    return cylinder.radius > wanted.minRadius && cylinder.radius < wanted.maxRadius;
+}
+
+struct Fit {
+    Cylinder cylinder;
+    z64f tolerance = 0, deviation = 0; // of distances
+    z64s pixels = 0;
+    bool holds = true; // it is a cylinder that is looked for
+};
+
+// Follows the surface from the block on until nothing new belongs to it.
+zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& seed, Fit& fit) {
+    constexpr z32s mostRounds = 30;
+    constexpr z64f sampleCount = 40'000;
+    Cylinder& cylinder = fit.cylinder;
+    cylinder = seed.cylinder;
+    fit.deviation = seed.deviation;
+    fit.holds = false;
+    for (z32s round = 0; round < mostRounds; ++round) {
+        const z64f length = cylinder.high - cylinder.low, margin = length / 2 + 4;
+        // The first fits don't know yet how the surface goes on.
+        const z64f slack =
+            round < mostRounds / 2 ? 0.01 * std::min(cylinder.radius, length) / (1 + round / 4) : 0;
+        fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ) + slack;
+        const MapRegion box = cylinder.box(surface, margin);
+        const z64f area = z64f(box.width()) * z64f(box.height());
+        const z32s step = z32s(std::max(std::sqrt(area / sampleCount), 1.0));
+        const z64f binWidth = std::max((length + 2 * margin) / binCount, z64f(step)),
+                   first = cylinder.low - margin;
+        Pass pass;
+        TRY(visitPixels(
+            surface, cylinder, box, step, fit.tolerance, margin, pass,
+            [&](z64s, z64s, const Place& place, Pass& band) {
+                add(place, band);
+                ++band.bins[std::clamp<z64s>(z64s((place.along - first) / binWidth), 0, binCount - 1)];
+            }));
+        const z64s middle = std::clamp<z64s>(z64s((length / 2 + margin) / binWidth), 0, binCount - 1);
+        const z64s gap = wanted.splitsAtGaps ? z64s(gapBetween / binWidth) : binCount;
+        const BinRange run = filledRun(pass.bins, binCount, middle, gap);
+        if (run.first >= run.end) return 1;
+        const z64f low = first + z64f(run.first) * binWidth, high = first + z64f(run.end) * binWidth;
+        const bool isSettled = std::abs(low - cylinder.low) + std::abs(high - cylinder.high) < 2 * binWidth;
+        cylinder.low = low, cylinder.high = high;
+        fit.deviation = pass.fit.rms();
+        z64f moved;
+        if (!improve(pass, wanted, cylinder, &moved)) return 1;
+        if (fit.deviation > 0.1 * cylinder.radius) return 1;
+        if (isSettled && slack < 0.1 * fit.tolerance && moved < 0.05 * fit.deviation + 1e-4) break;
+    }
+    fit.holds = isWanted(wanted, cylinder);
+    return 1;
+}
+
+// A fit to all pixels, or to those that the step leaves. Once they have their label it keeps off the edges.
+zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
+    constexpr z32s mostRounds = 40;
+    z64f count = 0, moved = HUGE_VAL;
+    for (z32s round = 0; round < mostRounds && moved > 1e-5; ++round) {
+        Pass pass;
+        TRY(visitPixels(surface, fit.cylinder, fit.cylinder.box(surface, 2), wanted.step, fit.tolerance, 0,
+                        pass, [&](z64s y, z64s x, const Place& place, Pass& band) {
+                            if (surface.label == 0 || surface.isInside(y, x)) add(place, band);
+                        }));
+        fit.deviation = pass.fit.rms();
+        fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ);
+        fit.holds = improve(pass, wanted, fit.cylinder, &moved);
+        const z64f left = std::abs(pass.fit.weight() - count);
+        if (!fit.holds || (left < 1e-4 * count && moved < 1e-3)) break;
+        count = pass.fit.weight();
+    }
+    fit.holds = fit.holds && isWanted(wanted, fit.cylinder);
+    return 1;
+}
+
+// ---- checks
+
+// Mean distances in cells around and along the cylinder: noise averages out there, waves stay.
+struct Cells {
+    static constexpr z32s around = 16, along = 8;
+    z64f sums[along][around] = {}, counts[along][around] = {};
+    z64f offsets = 0, squares = 0, count = 0; // across the axis
+
+    void operator+=(const Cells& other) {
+        for (z32s i = 0; i < along; ++i)
+            for (z32s j = 0; j < around; ++j) {
+                sums[i][j] += other.sums[i][j];
+                counts[i][j] += other.counts[i][j];
+            }
+        offsets += other.offsets, squares += other.squares, count += other.count;
+    }
+};
+
+zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
+    const Cylinder& cylinder = fit.cylinder;
+    const z64f deviation = fit.deviation;
+    const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
+    Cells cells;
+    TRY(visitPixels(surface, cylinder, cylinder.box(surface, 2), wanted.step, fit.tolerance, 0, cells,
+                    [&](z64s, z64s, const Place& place, Cells& band) {
+                        const auto cell = [](z64f share, z32s count) {
+                            return std::clamp(z32s(share * count), 0, count - 1);
+                        };
+                        const z32s i = cell((place.along - cylinder.low) / length, Cells::along);
+                        const z32s j = cell((place.sideways + 1) / 2, Cells::around);
+                        band.sums[i][j] += place.distance;
+                        band.counts[i][j] += 1;
+                        const z64f offset = place.sideways * radius;
+                        band.offsets += offset, band.squares += offset * offset, band.count += 1;
+                    }));
+    fit.holds = false;
+    const z64f mean = cells.offsets / cells.count;
+    const z64f arcHeight = 1.5 * (cells.squares / cells.count - mean * mean) / radius;
+    if (deviation > 0.1 * arcHeight || deviation > 0.02 * radius) return 1;
+
+    // Waves, and the bend  distance = a + b t + c t^2  along the axis.
+    LinearFit<3> bend;
+    z64f waves = 0, weights = 0;
+    for (z32s i = 0; i < Cells::along; ++i)
+        for (z32s j = 0; j < Cells::around; ++j) {
+            const z64f count = cells.counts[i][j];
+            if (count < 10) continue;
+            const z64f distance = cells.sums[i][j] / count, t = (i + 0.5) / Cells::along - 0.5;
+            bend.add({1, t, t * t}, distance, count);
+            waves += count * (distance * distance - deviation * deviation / count);
+            weights += count;
+        }
+    z64f form[3];
+    if (!bend.solve(form)) return 1;
+    constexpr z64f mostWaves = 0.04, mostBend = 0.1;
+    if (waves > weights * std::pow(mostWaves * arcHeight, 2)) return 1;
+    fit.holds = std::abs(2 * form[2] / (length * length)) * radius < mostBend;
+    return 1;
+}
+
+// ---- ends and pixels
+
+struct Ends {
+    z64f low = HUGE_VAL, high = -HUGE_VAL;
+    void operator+=(const Ends& other) {
+        low = std::min(low, other.low);
+        high = std::max(high, other.high);
+    }
+};
+
+// Pixels of other surfaces may lie on the cylinder's as well, but only a few at each place along the axis.
+zResult findEnds(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
+    Cylinder& cylinder = fit.cylinder;
+    constexpr z64s mostBins = 4096;
+    struct Filling {
+        z32s facing[mostBins] = {}, near[mostBins] = {};
+        void operator+=(const Filling& other) {
+            for (z64s i = 0; i < mostBins; ++i) facing[i] += other.facing[i], near[i] += other.near[i];
+        }
+    };
+    const z64f length = cylinder.high - cylinder.low, margin = length / 4 + 20;
+    const z64f binWidth = std::max(1.0, (length + 2 * margin) / mostBins), first = cylinder.low - margin;
+    const MapRegion box = cylinder.box(surface, margin);
+    Buffer<Filling> filling;
+    TRY(filling.allocate(1));
+    TRY(visitNear(surface, cylinder, box, 1, fit.tolerance, margin, filling[0],
+                  [&](z64s y, z64s x, const Place& place, Filling& band) {
+                      const z64s bin =
+                          std::clamp<z64s>(z64s((place.along - first) / binWidth), 0, mostBins - 1);
+                      ++band.near[bin];
+                      band.facing[bin] += cylinder.isFacing(place, surface.normalAt(y, x));
+                  }));
+    const z64s gap = wanted.splitsAtGaps ? z64s(gapBetween / binWidth) : mostBins;
+    const z64f limit = fillingLimit(filling[0].facing, mostBins);
+    BinRange run = filledRun(filling[0].facing, mostBins, z64s((length / 2 + margin) / binWidth), gap);
+    while (run.first > 0 && filling[0].near[run.first - 1] >= limit) --run.first;
+    while (run.end < mostBins && filling[0].near[run.end] >= limit) ++run.end;
+    cylinder.low = first + z64f(run.first) * binWidth;
+    cylinder.high = first + z64f(run.end) * binWidth;
+    Ends ends;
+    TRY(visitNear(surface, cylinder, box, 1, fit.tolerance, 0, ends,
+                  [](z64s, z64s, const Place& place, Ends& band) {
+                      band.low = std::min(band.low, place.along);
+                      band.high = std::max(band.high, place.along);
+                  }));
+    cylinder.low = ends.low, cylinder.high = ends.high;
+    return 1;
+}
+
+struct Count {
+    z64s pixels = 0;
+    void operator+=(const Count& other) { pixels += other.pixels; }
+};
+
+zResult giveLabel(const Surface& surface, const Fit& fit, z16s label, z64s* pixels) {
+    Count count;
+    TRY(visitNear(surface, fit.cylinder, fit.cylinder.box(surface, 2), 1, fit.tolerance, 0, count,
+                  [&](z64s y, z64s x, const Place&, Count& band) {
+                      surface.labels.at(y, x) = label;
+                      ++band.pixels;
+                  }));
+    *pixels = count.pixels;
+    return 1;
+}
+
+// Whether the block lies on a cylinder, which then has its pixels labelled.
+zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed, z16s label, Fit& fit) {
+    using Step = zResult (*)(const Surface&, const CylinderSearch&, Fit&);
+    TRY(grow(surface, wanted, seed, fit));
+    for (const Step step : {Step(refine), Step(check), Step(findEnds)})
+        if (fit.holds) TRY(step(surface, wanted, fit));
+    if (!fit.holds) return 1;
+    TRY(giveLabel(surface, fit, label, &fit.pixels));
+    surface.label = label;
+    fit.holds = fit.pixels > wanted.fewestPixels;
+    for (const Step step : {Step(refine), Step(check)})
+        if (fit.holds) TRY(step(surface, wanted, fit));
+    surface.label = 0;
+    if (!fit.holds)
+        TRY(runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
+            std::replace(surface.labels.row(y), surface.labels.row(y + 1), label, z16s(0));
+        }));
+    return 1;
+}
+
+// The cylinders with the most pixels come first, and no others than those wanted stay.
+zResult sortBySize(const Surface& surface, z64s most, Buffer<FoundCylinder>& cylinders) {
+    Buffer<z64s> places;
+    Buffer<z16s> newLabels;
+    Buffer<FoundCylinder> sorted;
+    TRY(newLabels.allocate(cylinders.size() + 1));
+    for (z64s i = 0; i < cylinders.size(); ++i) TRY(places.append(i));
+    std::stable_sort(places.begin(), places.end(),
+                     [&](z64s a, z64s b) { return cylinders[a].pixels > cylinders[b].pixels; });
+    for (const z64s place : places) {
+        if (sorted.size() == most) break;
+        TRY(sorted.append(cylinders[place]));
+        newLabels[place + 1] = z16s(sorted.size());
+    }
+    cylinders = std::move(sorted);
+    return runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
+        z16s* const row = surface.labels.row(y);
+        std::transform(row, row + surface.labels.columns, row, [&](z16s label) { return newLabels[label]; });
+    });
+}
+
+}
+
+zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zPoint3d16s>& normals,
+                      const Map<z16s>& mask, const zPoint3d64f& scale, const CylinderSearch& wanted,
+                      Buffer<FoundCylinder>& cylinders, const Map<z16s>& labels) {
+    const auto fits = [&](const auto& map) {
+        return map.rows == heights.rows && map.columns == heights.columns;
+    };
+    if (!fits(normals) || !fits(mask) || !fits(labels)) return zFailure_BadArgument;
+    if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) return zFailure_BadArgument;
+    cylinders.clear();
+    std::fill_n(labels.data, labels.count(), z16s(0));
+    Surface surface = {queue, heights, normals, mask, labels, scale.y / scale.x, scale.z / scale.x};
+    CylinderSearch search = wanted; // in pixels
+    search.minRadius /= scale.x, search.maxRadius /= scale.x;
+    search.step = std::max(search.step, 1);
+
+    constexpr z32s smallestBlock = 12, mostFailures = 10; // of blocks of one size
+    const z64s mostFound = std::clamp<z64s>(wanted.most, 0, 1000) + 3;
+    Buffer<Seed> seeds;
+    for (z64s size = std::min(heights.rows, heights.columns) / 2; size >= smallestBlock; size /= 2) {
+        TRY(findSeeds(surface, search, z32s(size), seeds));
+        z32s failures = 0;
+        for (const Seed& seed : seeds) {
+            if (failures >= mostFailures || cylinders.size() >= mostFound) break;
+            if (!seed.isUsed || !surface.isFree(seed.y + size / 2, seed.x + size / 2)) continue;
+            Fit fit;
+            TRY(measure(surface, search, seed, z16s(cylinders.size() + 1), fit));
+            if (!fit.holds) {
+                ++failures;
+                for (Seed& other : seeds) // its neighbours would fail as well
+                    if (std::abs(other.x - seed.x) <= size && std::abs(other.y - seed.y) <= size)
+                        other.isUsed = false;
+                continue;
+            }
+            const Cylinder& found = fit.cylinder;
+            TRY(cylinders.append(
+                {.centre = scale.x * (found.point + (found.low + found.high) / 2 * found.axis),
+                 .axis = found.axis,
+                 .radius = found.radius * scale.x,
+                 .length = (found.high - found.low) * scale.x,
+                 .isHollow = found.side < 0,
+                 .deviation = fit.deviation * scale.x,
+                 .pixels = fit.pixels}));
+        }
+    }
+    return sortBySize(surface, std::clamp<z64s>(wanted.most, 0, 1000), cylinders);
+}
