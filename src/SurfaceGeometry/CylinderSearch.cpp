@@ -307,10 +307,18 @@ struct Fit {
     bool holds = true; // it is a cylinder that is looked for
 };
 
+// So that about `sampleCount` pixels of the box take part.
+z32s coarseStep(const MapRegion& box, z64f sampleCount) {
+    return z32s(std::max(std::sqrt(z64f(box.width()) * z64f(box.height()) / sampleCount), 1.0));
+}
+// Only the last fit, on labelled pixels, takes all of them, or those that the caller's step leaves.
+z32s stepFor(const Surface& surface, const CylinderSearch& wanted, const MapRegion& box) {
+    return surface.label ? wanted.step : coarseStep(box, 200'000);
+}
+
 // Follows the surface from the block on until nothing new belongs to it.
 zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& seed, Fit& fit) {
-    constexpr z32s mostRounds = 30;
-    constexpr z64f sampleCount = 40'000;
+    constexpr z32s mostRounds = 16;
     Cylinder& cylinder = fit.cylinder;
     cylinder = seed.cylinder;
     fit.deviation = seed.deviation;
@@ -319,11 +327,10 @@ zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& s
         const z64f length = cylinder.high - cylinder.low, margin = length / 2 + 4;
         // The first fits don't know yet how the surface goes on.
         const z64f slack =
-            round < mostRounds / 2 ? 0.01 * std::min(cylinder.radius, length) / (1 + round / 4) : 0;
+            round < mostRounds / 2 ? 0.01 * std::min(cylinder.radius, length) / (1 + round / 2) : 0;
         fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ) + slack;
         const MapRegion box = cylinder.box(surface, margin);
-        const z64f area = z64f(box.width()) * z64f(box.height());
-        const z32s step = z32s(std::max(std::sqrt(area / sampleCount), 1.0));
+        const z32s step = coarseStep(box, 40'000);
         const z64f binWidth = std::max((length + 2 * margin) / binCount, z64f(step)),
                    first = cylinder.low - margin;
         Pass pass;
@@ -350,14 +357,15 @@ zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& s
     return 1;
 }
 
-// A fit to all pixels, or to those that the step leaves. Once they have their label it keeps off the edges.
+// Labelled pixels are known well enough to keep off the edges.
 zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     constexpr z32s mostRounds = 40;
     z64f count = 0, moved = HUGE_VAL;
     for (z32s round = 0; round < mostRounds && moved > 1e-5; ++round) {
+        const MapRegion box = fit.cylinder.box(surface, 2);
         Pass pass;
-        TRY(visitPixels(surface, fit.cylinder, fit.cylinder.box(surface, 2), wanted.step, fit.tolerance, 0,
-                        pass, [&](z64s y, z64s x, const Place& place, Pass& band) {
+        TRY(visitPixels(surface, fit.cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, pass,
+                        [&](z64s y, z64s x, const Place& place, Pass& band) {
                             if (surface.label == 0 || surface.isInside(y, x)) add(place, band);
                         }));
         fit.deviation = pass.fit.rms();
@@ -393,8 +401,9 @@ zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     const Cylinder& cylinder = fit.cylinder;
     const z64f deviation = fit.deviation;
     const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
+    const MapRegion box = cylinder.box(surface, 2);
     Cells cells;
-    TRY(visitPixels(surface, cylinder, cylinder.box(surface, 2), wanted.step, fit.tolerance, 0, cells,
+    TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, cells,
                     [&](z64s, z64s, const Place& place, Cells& band) {
                         const auto cell = [](z64f share, z32s count) {
                             return std::clamp(z32s(share * count), 0, count - 1);
@@ -500,7 +509,7 @@ zResult giveLabel(const Surface& surface, const Fit& fit, z16s label, z64s* pixe
 zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed, z16s label, Fit& fit) {
     using Step = zResult (*)(const Surface&, const CylinderSearch&, Fit&);
     TRY(grow(surface, wanted, seed, fit));
-    for (const Step step : {Step(refine), Step(check), Step(findEnds)})
+    for (const Step step : {Step(check), Step(refine), Step(check), Step(findEnds)})
         if (fit.holds) TRY(step(surface, wanted, fit));
     if (!fit.holds) return 1;
     TRY(giveLabel(surface, fit, label, &fit.pixels));
