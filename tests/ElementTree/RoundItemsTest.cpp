@@ -1,0 +1,136 @@
+// A host's way from a scan to the balls and shafts in it: single items, regions, and groups.
+#include "SimulatedScan.h"
+
+#include "ElementTree/Job.h"
+
+#include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/ToolParams/RvoCylinderParams.h"
+#include "InfoManage/ToolParams/RvoSphereParams.h"
+
+namespace {
+
+class RoundItemsTest : public testing::Test {
+protected:
+    RoundItemsTest() {
+        scan.sensors[0].columns = 800, scan.sensors[0].rows = 600;
+        scan.sensors[0].pitch = {0.05, 0.05, 0.001};
+        scan.noise = 0.002, scan.missing = 0.05, scan.outliers = 0.01;
+        scan.add(Plane{});
+    }
+    std::vector<RvoElementItem*> all(z32s type) {
+        std::vector<RvoElementItem*> items;
+        for (z32s i = 0; i < RvoElement_Count(job); ++i)
+            if (RvoElementItem* item = RvoElement_FindElemetItemIndex(job, i);
+                RvoElementItem_Type(item) == type)
+                items.push_back(item);
+        return items;
+    }
+    RvoElementItem* shaft(size_t index) { return all(RvoItemType_Cylinder).at(index); }
+    RvoElementItem* ball(size_t index) { return all(RvoItemType_Sphere).at(index); }
+    void run() {
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+    template <class Params> Owned<Params> make(zResult (*construct)(Params**, zAlloc*)) {
+        Owned<Params> params;
+        EXPECT_EQ(construct(params.out(), nullptr), 1);
+        return params;
+    }
+    void addShafts(z32s count, z32s command) {
+        auto params = make(RvoCylinderParams_Construct);
+        RvoCylinderParams_SetCommand(params, command);
+        RvoCylinderParams_SetCount(params, count, count);
+        ASSERT_EQ(RvoElement_AddElementCylinderGroup(job, nullptr, nullptr, nullptr, params, 0), 1);
+    }
+    void addBalls(z32s count) {
+        auto params = make(RvoSphereParams_Construct);
+        RvoSphereParams_SetCommand(params, 5002);
+        RvoSphereParams_SetCount(params, count, count);
+        ASSERT_EQ(RvoElement_AddElementSphereGroup(job, nullptr, nullptr, nullptr, params, 0), 1);
+    }
+
+    Job job;
+    SimulatedScan scan;
+};
+
+// A pose with its z axis along the shaft is what the item gets: tilt, and the direction seen from above.
+void expectShaft(RvoElementItem* item, const Cylinder& shaft, const RvoCoordinate& pose) {
+    SCOPED_TRACE(shaft.radius);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const RvoCoordinate found = RvoElementItem_Coordinate(item);
+    EXPECT_NEAR(RvoElementItem_DimensionX(item), 2 * shaft.radius, 0.001);
+    EXPECT_NEAR(RvoElementItem_DimensionZ(item), shaft.height, 0.1);
+    EXPECT_NEAR(found.X, pose.X, 0.05);
+    EXPECT_NEAR(found.Y, pose.Y, 0.05);
+    EXPECT_NEAR(found.Z, pose.Z, 0.02);
+    EXPECT_NEAR(found.A, pose.A, 0.003);
+    EXPECT_NEAR(found.B, pose.B, 0.003);
+    EXPECT_NEAR(RvoElementItem_Deviation(item), 0.0018, 0.0003);
+}
+
+void expectBall(RvoElementItem* item, z64f radius, const RvoCoordinate& pose) {
+    SCOPED_TRACE(radius);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const RvoCoordinate found = RvoElementItem_Coordinate(item);
+    EXPECT_NEAR(RvoElementItem_DimensionX(item), 2 * radius, 0.002);
+    EXPECT_NEAR(found.X, pose.X, 0.001);
+    EXPECT_NEAR(found.Y, pose.Y, 0.001);
+    EXPECT_NEAR(found.Z, pose.Z, 0.001);
+}
+
+TEST_F(RoundItemsTest, SingleItemsMeasureTheLargestOfTheirKind) {
+    const RvoCoordinate shaftPose = {.X = -8, .Y = 2, .Z = 2, .A = 90 + 8, .B = 70},
+                        ballPose = {.X = 10, .Z = 1};
+    const RvoCoordinate smallPose = {.X = 12, .Y = -10, .Z = 1, .A = 90, .B = 20};
+    scan.add(Cylinder{3, 16}, shaftPose);
+    scan.add(Cylinder{1.5, 8}, smallPose);
+    scan.add(Sphere{5}, ballPose);
+    addBalls(1);
+    addShafts(1, 5502);
+    addBalls(1); // a tool before it has marked the surface
+    run();
+    expectBall(ball(0), 5, ballPose);
+    expectShaft(shaft(0), {3, 16}, shaftPose);
+    expectBall(ball(1), 5, ballPose);
+}
+
+// Two shafts lie in line, 1 mm apart.
+TEST_F(RoundItemsTest, GroupsGiveEachMemberOneShape) {
+    const Cylinder shafts[] = {{4, 22}, {3, 14}, {3, 11}};
+    const RvoCoordinate poses[] = {{.X = 10, .Z = 1, .A = 90, .B = 88},
+                                   {.X = -6, .Y = -7, .Z = 1, .A = 90, .B = 90},
+                                   {.X = -6, .Y = 6.5, .Z = 1, .A = 90, .B = 90}};
+    for (size_t i = 0; i < 3; ++i) scan.add(shafts[i], poses[i]);
+    scan.add(Sphere{2.5}, {.X = -15, .Y = 5, .Z = 1});
+    scan.add(Sphere{3}, {.X = -15, .Y = -5, .Z = 1});
+    addShafts(4, 5502);
+    addBalls(3);
+    run();
+    for (size_t i = 0; i < 3; ++i) expectShaft(shaft(i), shafts[i], poses[i]);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(shaft(3)));
+    expectBall(ball(0), 3, {.X = -15, .Y = -5, .Z = 1});
+    expectBall(ball(1), 2.5, {.X = -15, .Y = 5, .Z = 1});
+    EXPECT_FALSE(RvoElementItem_IsMeasured(ball(2)));
+    for (RvoElementItem* group : all(RvoItemType_Group)) EXPECT_TRUE(RvoElementItem_IsMeasured(group));
+}
+
+// What a run before has measured doesn't stay.
+TEST_F(RoundItemsTest, OtherShapesAreNotMeasured) {
+    addShafts(1, 5502);
+    addBalls(1);
+    scan.add(Cylinder{3, 16}, {.A = 90, .B = 30});
+    scan.add(Sphere{3}, {.X = 10, .Z = 1});
+    run();
+    EXPECT_TRUE(RvoElementItem_IsMeasured(shaft(0)));
+    EXPECT_TRUE(RvoElementItem_IsMeasured(ball(0)));
+
+    scan.clear();
+    scan.add(Plane{});
+    scan.add(Cone{8, 2, 5}, {.X = -9, .Z = 2});
+    scan.add(Box{9, 7, 6}, {.X = 6, .Z = 1, .C = 30});
+    run();
+    EXPECT_FALSE(RvoElementItem_IsMeasured(shaft(0)));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(ball(0)));
+}
+
+}
