@@ -27,6 +27,13 @@ protected:
     }
     RvoElementItem* shaft(size_t index) { return all(RvoItemType_Cylinder).at(index); }
     RvoElementItem* ball(size_t index) { return all(RvoItemType_Sphere).at(index); }
+    // Single balls come with a region, mm.
+    void look(RvoElementItem* item, const RvoCoordinate& centre, z64f size) {
+        const auto references = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(item));
+        ASSERT_EQ(references.count, 1);
+        RvoElementItem_SetCoordinate(references[0], {.X = centre.X, .Y = centre.Y});
+        RvoElementItem_SetDimension(references[0], {size, size, 100});
+    }
     void run() {
         scan.feed(job);
         ASSERT_EQ(RvoElement_Apply(job), 1);
@@ -81,17 +88,21 @@ void expectBall(RvoElementItem* item, z64f radius, const RvoCoordinate& pose) {
 TEST_F(RoundItemsTest, SingleItemsMeasureTheLargestOfTheirKind) {
     const RvoCoordinate shaftPose = {.X = -8, .Y = 2, .Z = 2, .A = 90 + 8, .B = 70},
                         ballPose = {.X = 10, .Z = 1};
+    const RvoCoordinate otherPose = {.X = 8, .Y = 10, .Z = 1};
     const RvoCoordinate smallPose = {.X = 12, .Y = -10, .Z = 1, .A = 90, .B = 20};
     scan.add(Cylinder{3, 16}, shaftPose);
     scan.add(Cylinder{1.5, 8}, smallPose);
     scan.add(Sphere{5}, ballPose);
+    scan.add(Sphere{3}, otherPose);
     addBalls(1);
     addShafts(1, 5502);
-    addBalls(1); // a tool before it has marked the surface
+    addBalls(1); // the tools before it have marked the surface
+    look(ball(0), ballPose, 12);
+    look(ball(1), otherPose, 9);
     run();
     expectBall(ball(0), 5, ballPose);
     expectShaft(shaft(0), {3, 16}, shaftPose);
-    expectBall(ball(1), 5, ballPose);
+    expectBall(ball(1), 3, otherPose);
 }
 
 // Two shafts lie in line, 1 mm apart.
@@ -118,7 +129,8 @@ TEST_F(RoundItemsTest, GroupsGiveEachMemberOneShape) {
 TEST_F(RoundItemsTest, OtherShapesAreNotMeasured) {
     addShafts(1, 5502);
     addBalls(1);
-    scan.add(Cylinder{3, 16}, {.A = 90, .B = 30});
+    look(ball(0), {.X = 10}, 50);
+    scan.add(Cylinder{3, 16}, {.X = -5, .A = 90, .B = 30});
     scan.add(Sphere{3}, {.X = 10, .Z = 1});
     run();
     EXPECT_TRUE(RvoElementItem_IsMeasured(shaft(0)));
