@@ -110,11 +110,11 @@ struct SensorPoints {
     // Along the surface from a point's neighbours before it to those behind it, in its row or in its column.
     // At jumps and borders one side has to do, and alone it is the axis.
     zPoint3d32s stepAcross(z64s row, z64s index, zPoint3d32s point) const {
-        const z64s column = index - (firstRow + row) * stride;
-        return step(point, index, 1, column, stride - 1 - column, {1, 0, 0});
+        const z64s column = index - (firstRow + row) * stride - firstColumn;
+        return step(point, index, 1, column, columns - 1 - column, {1, 0, 0});
     }
     zPoint3d32s stepAlong(z64s row, z64s index, zPoint3d32s point) const {
-        return step(point, index, stride, firstRow + row, rows - 1 - row, {0, 1, 0});
+        return step(point, index, stride, row, rows - 1 - row, {0, 1, 0});
     }
 
 private:
@@ -125,15 +125,28 @@ private:
         return {onMap.x, onMap.y, height == std::numeric_limits<z32s>::min() ? missing : height};
     }
     static zPoint3d32s from(zPoint3d32s a, zPoint3d32s b) { return {b.x - a.x, b.y - a.y, b.z - a.z}; }
+    static bool isValid(zPoint3d32s p) { return p.x != missing && p.y != missing && p.z != missing; }
     zPoint3d32s step(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,
                      zPoint3d32s axis) const {
+        if (before > 0 && after > 0) {
+            const zPoint3d32s last = at(index - distance, {point.x - axis.x, point.y - axis.y});
+            const zPoint3d32s next = at(index + distance, {point.x + axis.x, point.y + axis.y});
+            const z32s up = next.z - point.z, down = point.z - last.z;
+            if (isValid(last) && isValid(next) && std::abs(up) < steepest && std::abs(down) < steepest &&
+                std::abs(up - down) < steepest)
+                return from(last, next);
+        }
+        return stepInGaps(point, index, distance, before, after, axis);
+    }
+    zPoint3d32s stepInGaps(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,
+                           zPoint3d32s axis) const {
         // The nearest valid neighbour within the surface, as a way from the point.
         const auto find = [&](z64s sign, z64s available, z64s& pixels) {
             for (pixels = 1; pixels <= std::min<z64s>(available, 3); ++pixels) {
                 const z32s way = z32s(sign * pixels);
                 const zPoint3d32s next =
                     at(index + way * distance, {point.x + way * axis.x, point.y + way * axis.y});
-                if (next.x == missing || next.y == missing || next.z == missing) continue;
+                if (!isValid(next)) continue;
                 if (std::abs(next.z - point.z) >= steepest * pixels) break;
                 return from(point, next);
             }

@@ -170,9 +170,7 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
         places, std::clamp(RvoSensorConfig_SensorCount(tool->config), 1, mostSensors)};
     TRY(readSensors(tool, frame, sensors, spacing));
     if (frame == 0) TRY(beginCycle(tool, sensors, frames, spacing));
-    for (StitchedSensor& sensor : sensors) {
-        TRY(hideCovered(queue, sensor, tool->grid, RvoSubPixLut_Thick(tool->weights)));
-        TRY(tool->spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(tool->grid)));
-    }
+    TRY(spreadSensors(queue, tool->spreader, sensors, tool->grid, RvoSubPixLut_Thick(tool->weights),
+                      Layers::TopView));
     return frame == frames - 1 ? writeMap(tool, queue) : 1;
 }

@@ -6,7 +6,6 @@
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/ValidMedian.h"
 #include "Polygonizing/StitchedSensor.h"
-#include "Utilities/RvoGeomSegment.h"
 
 struct RvoResampleAffineHeightmap : zObject {
     RVOElementSurfaceData* surface = nullptr;
@@ -96,32 +95,51 @@ zResult readWorkingMaps(Resampling& run) {
 
 // ---- what counts
 
-// Leaves out pixels beside jumps, and areas of fewer than six pixels between them.
+// Leaves out pixels with jumps on both sides, which saw an edge, and surfaces of fewer than six pixels.
 zResult leaveOutSplinters(Resampling& run, z32s tolerance) {
     constexpr z32s fewestPixels = 6;
     const Map<z32s> heights = mapOf<z32s>(run.heights);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const z64s columns = heights.columns;
-    Owned<zArray2> areas;
-    TRY(makeMap<z32s>(areas, heights.rows, columns));
-    const Map<z32s> labels = mapOf<z32s>(areas);
-    for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = mask.data[i] > 0 ? z32s(i + 1) : 0;
-    const auto separate = [&](z64s a, z64s b) {
-        if (mask.data[a] <= 0 || mask.data[b] <= 0) return;
-        if (std::abs(z64s(heights.data[a]) - heights.data[b]) > tolerance)
-            labels.data[a] = labels.data[b] = 0;
+    const z64s columns = heights.columns, count = heights.count();
+    const auto isJump = [&](z64s a, z64s b) {
+        return mask.data[a] > 0 && mask.data[b] > 0 &&
+               std::abs(z64s(heights.data[a]) - heights.data[b]) > tolerance;
     };
+    Buffer<z8u> isEdge;
+    TRY(isEdge.allocate(count));
     for (z64s y = 0; y < heights.rows; ++y)
-        for (z64s i = y * columns; i < (y + 1) * columns; ++i) {
-            if (i + 1 < (y + 1) * columns) separate(i, i + 1);
-            if (y + 1 < heights.rows) separate(i, i + columns);
+        for (z64s x = 0; x < columns; ++x) {
+            const z64s i = y * columns + x;
+            isEdge[i] = (x > 0 && x + 1 < columns && isJump(i - 1, i) && isJump(i, i + 1)) ||
+                        (y > 0 && y + 1 < heights.rows && isJump(i - columns, i) && isJump(i, i + columns));
         }
-    TRY(RvoGeomCommon_LinkSegmentMap(areas, 0, 0, z32s(columns), z32s(heights.rows), 2, 0));
-    Buffer<z32s> pixels;
-    TRY(pixels.allocate(labels.count() + 1));
-    for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
-    for (z64s i = 0; i < labels.count(); ++i)
-        mask.data[i] = labels.data[i] > 0 && pixels[labels.data[i]] >= fewestPixels;
+    for (z64s i = 0; i < count; ++i)
+        if (isEdge[i]) mask.data[i] = 0;
+
+    // Every pixel leads to the first one of its surface, over others at most.
+    Buffer<z32s> leads, pixels;
+    TRY(leads.allocate(count));
+    TRY(pixels.allocate(count));
+    for (z64s i = 0; i < count; ++i) leads[i] = z32s(i);
+    const auto firstOf = [&](z32s i) {
+        while (leads[i] != i) i = leads[i] = leads[leads[i]];
+        return i;
+    };
+    const auto link = [&](z64s a, z64s b) {
+        if (mask.data[a] <= 0 || mask.data[b] <= 0 || isJump(a, b)) return;
+        const z32s first = firstOf(z32s(a)), second = firstOf(z32s(b));
+        leads[std::max(first, second)] = std::min(first, second);
+    };
+    for (z64s i = 0; i < count; ++i) {
+        const bool hasLeft = i % columns > 0, hasRight = (i + 1) % columns > 0, hasAbove = i >= columns;
+        if (hasLeft) link(i - 1, i);
+        if (hasAbove) link(i - columns, i);
+        if (hasAbove && hasLeft) link(i - columns - 1, i);
+        if (hasAbove && hasRight) link(i - columns + 1, i);
+    }
+    for (z64s i = 0; i < count; ++i) ++pixels[firstOf(z32s(i))];
+    for (z64s i = 0; i < count; ++i)
+        if (pixels[firstOf(z32s(i))] < fewestPixels) mask.data[i] = 0;
     return 1;
 }
 
@@ -280,7 +298,8 @@ zResult resample(Resampling& run) {
     TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = input.intensities != nullptr}));
-    TRY(spreader.add(run.queue, input.rows, input.columns, run.points.samples(grid)));
+    TRY(spreadSensors(run.queue, spreader, {&run.points, 1}, grid, RvoSubPixLut_Thick(weights),
+                      Layers::Sharp));
     return writeMaps(run, spreader);
 }
 

@@ -397,10 +397,10 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     const z32s reach = RvoSubPixLut_Thick(weights);
     const z32s removal = areClouds ? tool->removal : 0;
     const bool removesLow = removal == 1 || removal == 3 || removal == 4;
-    for (StitchedSensor& sensor : run.sensors()) {
-        if (areClouds && tool->hidesCovered && !removesLow) TRY(hideCovered(run.queue, sensor, grid, reach));
-        TRY(spreader.add(run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
-    }
+    const Layers layers = !areClouds                          ? Layers::Sharp
+                          : tool->hidesCovered && !removesLow ? Layers::TopView
+                                                              : Layers::Mixed;
+    TRY(spreadSensors(run.queue, spreader, run.sensors(), grid, reach, layers));
 
     const Map<z32s> heights = mapOf<z32s>(maps.heights);
     if (maps.intensities) // of all points, outliers too

@@ -41,6 +41,23 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
                       });
 }
 
+zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
+                      const StitchGrid& grid, z32s reach, Layers layers) {
+    constexpr z64f steepest = 3; // rise over run within a surface
+    if (layers != Layers::Mixed) {
+        for (StitchedSensor& sensor : sensors) {
+            if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid, reach));
+            TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid),
+                                     reach - 1));
+        }
+        const z64f width = std::max(grid.scale.x, grid.scale.y) / grid.scale.z * StitchGrid::heightParts;
+        TRY(spreader.keepToSurface(queue, clampToInt32(steepest * width) + 1));
+    }
+    for (StitchedSensor& sensor : sensors)
+        TRY(spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
+    return 1;
+}
+
 namespace {
 
 constexpr z64f noWeight = 1e-12;

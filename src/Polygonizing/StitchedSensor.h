@@ -55,9 +55,9 @@ struct StitchedSensor {
             input.forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
                 if (hidden && hidden[index - first]) return;
                 const zPoint3d64f place = pointToOuter(m, correct(point));
-                SampleSpreader::Sample sample = {place.x, place.y, roundInt32(place.z)};
+                SampleSpreader::Sample sample = {place.x, place.y, nearest(place.z)};
                 if (input.intensities) sample.intensity = input.intensities[index];
-                if (!shares.empty()) sample.share = shares[std::clamp<z64s>(roundInt32(place.x), 0, last)];
+                if (!shares.empty()) sample.share = shares[std::clamp<z64s>(nearest(place.x), 0, last)];
                 setSlopes(sample, m, input.stepAcross(row, index, point), input.stepAlong(row, index, point));
                 add(sample);
             });
@@ -65,6 +65,7 @@ struct StitchedSensor {
     }
 
 private:
+    static z32s nearest(z64f value) { return clampToInt32(std::floor(value + 0.5)); } // without branches
     // From the steps to the next points of its row and of its column.
     static void setSlopes(SampleSpreader::Sample& sample, const RvoTransform3D& m, zPoint3d32s across,
                           zPoint3d32s along) {
@@ -72,12 +73,12 @@ private:
             return vectorToOuter(m, {z64f(step.x), z64f(step.y), z64f(step.z)});
         };
         const zPoint3d64f a = inCells(across), b = inCells(along);
-        const z64f area = a.x * b.y - a.y * b.x;
-        const z64f x = (a.z * b.y - b.z * a.y) / area, y = (b.z * a.x - a.z * b.x) / area;
+        const z64f perArea = 1 / (a.x * b.y - a.y * b.x);
+        const z64f x = (a.z * b.y - b.z * a.y) * perArea, y = (b.z * a.x - a.z * b.x) * perArea;
         constexpr z64f steepest = 1 << 20;
         if (!(std::abs(x) < steepest && std::abs(y) < steepest)) return; // seen from the side
-        sample.slopeX = roundInt32(x);
-        sample.slopeY = roundInt32(y);
+        sample.slopeX = nearest(x);
+        sample.slopeY = nearest(y);
     }
 };
 
@@ -85,6 +86,15 @@ private:
 // edge, or through a part. What lies more than 10 columns' width below is hidden, and so is the first and the
 // last point of a row.
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach);
+
+// How surfaces that lie over one another are told apart.
+enum class Layers {
+    Mixed,  // they aren't
+    Sharp,  // a cell shows the highest one that it holds, never a height between them
+    TopView // and what lies under others was hidden before
+};
+zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
+                      const StitchGrid& grid, z32s reach, Layers layers);
 
 // Sensors that stand side by side count less towards their edges, so that no seam shows where they overlap.
 // Gives them their shares. `ownColumnsRise`: shares rise towards the columns that a sensor sees alone.

@@ -90,8 +90,42 @@ public:
     // Calls samples(row, begin, end, add) for parts of the rows of the input; it calls add({...}) for the
     // samples at its columns begin to end - 1. Cells beyond the border get nothing.
     template <class Samples> zResult add(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples) {
-        return inBlocks(queue, rows, columns, samples, 1, [](const Placed&) { return true; });
+        return inBlocks(
+            queue, rows, columns, samples, [](const Placed&) { return true; },
+            [this](Tile& tile) { return addSamples(tile, tile.samples.begin(), tile.samples.end(), 1); });
     }
+    // For samples with steep edges, before they are added: finds the highest surface in each cell. From then
+    // on samples count only in cells whose surface is less than `depth` higher or lower, so that no heights
+    // come up between two surfaces. `reach` is how many cells lie between the samples at most.
+    template <class Samples>
+    zResult findSurface(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, z32s reach) {
+        if (surface_.empty()) {
+            TRY(surface_.allocate(columns_ * rows_));
+            std::fill(surface_.begin(), surface_.end(), noMean);
+        }
+        return inBlocks(
+            queue, rows, columns, samples, [](const Placed&) { return true; },
+            [=, this](Tile& tile) { return raiseSurface(tile, reach / 2); });
+    }
+    zResult keepToSurface(RvoJobQueue* queue, z32s depth) {
+        depth_ = depth;
+        TRY(limits_.allocate(columns_ * rows_));
+        // Cells that no sample lies next to go with their highest neighbour.
+        return runInBands(queue, jobsOf(queue), 0, rows_, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y)
+                for (z64s x = 0; x < columns_; ++x) {
+                    const z64s i = y * columns_ + x;
+                    limits_[i] = surface_[i];
+                    if (limits_[i] != noMean) continue;
+                    if (x > 0) limits_[i] = std::max(limits_[i], surface_[i - 1]);
+                    if (x + 1 < columns_) limits_[i] = std::max(limits_[i], surface_[i + 1]);
+                    if (y > 0) limits_[i] = std::max(limits_[i], surface_[i - columns_]);
+                    if (y + 1 < rows_) limits_[i] = std::max(limits_[i], surface_[i + columns_]);
+                }
+            return 1;
+        });
+    }
+
     // Takes back those of the same samples for which isOutlier(mean, height) holds, `mean` being that of the
     // nearest cell before any was taken back, or in `means`, which writeMeans has filled.
     template <class Samples, class IsOutlier>
@@ -105,12 +139,15 @@ public:
     template <class Samples, class IsOutlier>
     zResult remove(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, IsOutlier&& isOutlier,
                    const z32s* means) {
-        return inBlocks(queue, rows, columns, samples, -1, [&](const Placed& sample) {
+        const auto isTaken = [&](const Placed& sample) {
             if (sample.nearestRow < 0 || sample.nearestRow >= rows_) return false;
             const z64s column = options_.isRing ? sample.nearestColumn % columns_ : sample.nearestColumn;
             if (column < 0 || column >= columns_) return false;
             const z32s mean = means[sample.nearestRow * columns_ + column];
             return mean != noMean && isOutlier(mean, sample.height);
+        };
+        return inBlocks(queue, rows, columns, samples, isTaken, [this](Tile& tile) {
+            return addSamples(tile, tile.samples.begin(), tile.samples.end(), -1);
         });
     }
 
@@ -158,6 +195,9 @@ public:
             std::copy(sums->begin() + cells, sums->end(), sums->begin());
             std::fill(sums->end() - cells, sums->end(), 0);
         }
+        if (surface_.empty()) return;
+        std::copy(surface_.begin() + cells, surface_.end(), surface_.begin());
+        std::fill(surface_.end() - cells, surface_.end(), noMean);
     }
 
     // ---- one sample after the other, for small sets
@@ -209,6 +249,7 @@ private:
     struct Tile {
         Buffer<Placed> samples;
         Buffer<z64s> heights, weights, coverage, intensities;
+        Buffer<z32s> limits;
         z32s column = 0, row = 0;
         z64s columns = 0, rows = 0;
     };
@@ -224,6 +265,8 @@ private:
         // The outermost weights on the left and above may be 0 at all positions.
         const z64s kernel = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1);
         mostCells_ = std::max(tileCells, kernel);
+        depth_ = 0;
+        surface_ = {};
         TRY(heights_.allocate(columns * rows));
         TRY(weights_.allocate(columns * rows));
         TRY(coverage_.allocate(options.hasShares ? columns * rows : 0));
@@ -276,9 +319,9 @@ private:
         return true;
     }
 
-    template <class Samples, class IsWanted>
-    zResult inBlocks(RvoJobQueue* queue, z64s rows, z64s columns, Samples& samples, z64s sign,
-                     IsWanted&& isWanted) {
+    template <class Samples, class IsWanted, class Use>
+    zResult inBlocks(RvoJobQueue* queue, z64s rows, z64s columns, Samples& samples, IsWanted&& isWanted,
+                     Use&& use) {
         const z64s across = (columns + blockColumns - 1) / blockColumns;
         const z64s blocks = (rows + blockRows - 1) / blockRows * across;
         return runInBands(queue, jobsOf(queue), 0, blocks, [&](z64s begin, z64s end) -> zResult {
@@ -286,6 +329,7 @@ private:
             TRY(tile.samples.reserve(blockRows * blockColumns));
             for (Buffer<z64s>* sums : {&tile.heights, &tile.weights, &tile.coverage, &tile.intensities})
                 TRY(sums->allocate(mostCells_));
+            TRY(tile.limits.allocate(depth_ > 0 ? mostCells_ : 0));
             for (z64s block = begin; block < end; ++block) {
                 const z64s top = block / across * blockRows, left = block % across * blockColumns;
                 zResult status = 1;
@@ -297,7 +341,7 @@ private:
                         if (const zResult added = tile.samples.append(placed); added != 1) status = added;
                     });
                 TRY(status);
-                TRY(addSamples(tile, tile.samples.begin(), tile.samples.end(), sign));
+                TRY(use(tile));
             }
             return 1;
         });
@@ -330,36 +374,71 @@ private:
         const bool sharesDiffer = options_.hasShares && !haveSameShare;
         if (sharesDiffer) std::fill_n(tile.coverage.data(), cells, 0);
         if (options_.hasIntensity) std::fill_n(tile.intensities.data(), cells, 0);
-        if (sharesDiffer)
-            sumUp<true>(tile, begin, end);
-        else
-            sumUp<false>(tile, begin, end);
+        if (depth_ > 0) {
+            copyLimits(tile);
+            sharesDiffer ? sumUp<true, true>(tile, begin, end) : sumUp<false, true>(tile, begin, end);
+        } else {
+            sharesDiffer ? sumUp<true, false>(tile, begin, end) : sumUp<false, false>(tile, begin, end);
+        }
         return addTile(tile, options_.hasShares && !sharesDiffer ? begin->share : 1, sharesDiffer, sign);
     }
 
-    template <bool sharesDiffer> void sumUp(Tile& tile, const Placed* begin, const Placed* end) const {
+    template <bool sharesDiffer, bool hasLimits>
+    void sumUp(Tile& tile, const Placed* begin, const Placed* end) const {
         const z32s across = 2 * kernel_.reachX + 1, down = 2 * kernel_.reachY + 1;
         for (const Placed* sample = begin; sample < end; ++sample) {
             const z16s* weights = kernel_.table + sample->position;
             z64s cell = (sample->row - kernel_.reachY - tile.row) * tile.columns + sample->column -
                         kernel_.reachX - tile.column;
-            const z64s share = sharesDiffer ? sample->share : 1;
+            const z32s share = sharesDiffer ? sample->share : 1;
             z64s height = sample->corner;
-            for (z32s j = 0; j < down;
-                 ++j, cell += tile.columns, weights += across, height += sample->slopeY) {
-                z64s* const heights = tile.heights.data() + cell;
-                z64s* const sums = tile.weights.data() + cell;
+            for (z32s j = 0; j < down; ++j, cell += tile.columns, weights += across, height += sample->slopeY)
                 for (z32s i = 0; i < across; ++i) {
-                    heights[i] += (height + i * sample->slopeX) * (share * weights[i]);
-                    sums[i] += share * weights[i];
+                    const z64s own = height + z64s(i) * sample->slopeX;
+                    z32s weight = weights[i];
+                    if constexpr (hasLimits) {
+                        const z32s limit = tile.limits[cell + i];
+                        weight = limit == noMean || std::abs(own - limit) < depth_ ? weight : 0;
+                    }
+                    tile.heights[cell + i] += own * (share * weight);
+                    tile.weights[cell + i] += share * weight;
+                    if constexpr (sharesDiffer) tile.coverage[cell + i] += weight;
+                    if (options_.hasIntensity)
+                        tile.intensities[cell + i] += z64s(sample->intensity) * (share * weight);
                 }
-                if constexpr (sharesDiffer)
-                    for (z32s i = 0; i < across; ++i) tile.coverage[cell + i] += weights[i];
-                if (options_.hasIntensity)
-                    for (z32s i = 0; i < across; ++i)
-                        tile.intensities[cell + i] += sample->intensity * share * weights[i];
-            }
         }
+    }
+    void copyLimits(Tile& tile) const {
+        std::fill_n(tile.limits.data(), tile.columns * tile.rows, noMean);
+        for (z64s row = std::max<z64s>(tile.row, 0); row < std::min(tile.row + tile.rows, rows_); ++row)
+            forEachPart(tile, [&](z64s from, z64s to, z64s count) {
+                std::copy_n(limits_.data() + row * columns_ + to, count,
+                            tile.limits.data() + (row - tile.row) * tile.columns + from);
+            });
+    }
+    zResult raiseSurface(const Tile& tile, z64s reach) {
+        z64s top = rows_, bottom = -1;
+        for (const Placed& sample : tile.samples) {
+            top = std::min<z64s>(top, sample.nearestRow - reach);
+            bottom = std::max<z64s>(bottom, sample.nearestRow + reach);
+        }
+        const z64s end = std::min(bottom + 1, rows_);
+        for (z64s first = std::max<z64s>(top, 0); first < end;) {
+            const z64s stripe = first / lockedRows, stop = std::min((stripe + 1) * lockedRows, end);
+            zLock* const lock = locks_[stripe % lockCount].get();
+            TRY(zLock_Enter(lock));
+            for (const Placed& sample : tile.samples)
+                for (z64s y = std::max(sample.nearestRow - reach, first);
+                     y < std::min(sample.nearestRow + reach + 1, stop); ++y)
+                    for (z64s x = std::max<z64s>(sample.nearestColumn - reach, 0);
+                         x < std::min(sample.nearestColumn + reach + 1, columns_); ++x) {
+                        z32s& height = surface_[y * columns_ + x];
+                        height = std::max(height, sample.height);
+                    }
+            TRY(zLock_Leave(lock));
+            first = stop;
+        }
+        return 1;
     }
 
     zResult addTile(const Tile& tile, z64s share, bool hasCoverage, z64s sign) {
@@ -426,5 +505,7 @@ private:
     z64s threshold_ = 0, columns_ = 0, rows_ = 0, mostCells_ = 0;
     Buffer<z64s> heights_, weights_, intensities_; // sums of height times weight, and so on
     Buffer<z64s> coverage_;                        // of the weights without shares
+    Buffer<z32s> surface_, limits_;                // the highest heights; and what samples must come close to
+    z64s depth_ = 0;                               // how close
     Owned<zLock> locks_[lockCount];                // for every 32nd stripe of rows
 };

@@ -178,4 +178,66 @@ TEST_F(StitchOffsetTest, UnusableInputIsRefused) {
     EXPECT_EQ(run(clouds), -997);
 }
 
+// A block with upright walls, seen by tilted sensors from two sides: away from its edges everything is right,
+// and no cell shows a height that isn't there.
+TEST_F(StitchOffsetTest, WallsStaySharp) {
+    part = [](z64f x, z64f y) {
+        return 1 + 0.02 * x + (std::abs(x - 4.53) < 3 && std::abs(y - 7.04) < 4 ? 4 : 0);
+    };
+    const auto edgeDistance = [](z64f x, z64f y) {
+        return std::abs(std::max(std::abs(x - 4.53) - 3, std::abs(y - 7.04) - 4));
+    };
+    for (const z64f tilt : {0.0, 4.0}) {
+        useSensors(2);
+        scans.clear();
+        place(0, {.A = tilt});
+        place(1, {.X = 9.013, .A = -tilt});
+        for (const z32s s : {0, 1}) scan(s, 120, 150, {0.1, 0.1, step}, {-6, 0, 0.5});
+        for (const z32s mode : {maps, clouds}) {
+            mode == maps ? feedMaps() : feedClouds();
+            ASSERT_EQ(run(mode), 1);
+            const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+            const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
+            const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+            z64s between = 0, wrong = 0;
+            for (z64s y = 2; y < map.rows - 8; ++y)
+                for (z64s x = 2; x < map.columns - 8; ++x) {
+                    const z64f px = offset.x + z64f(x) * scale.x, py = offset.y + z64f(y) * scale.y;
+                    if (map.at(y, x) == noHeight) continue;
+                    const z64f height = map.at(y, x) * scale.z + offset.z - 1 - 0.02 * px;
+                    between += height > 0.1 && height < 3.9;
+                    wrong += edgeDistance(px, py) > 0.25 &&
+                             std::abs(height - (part(px, py) - 1 - 0.02 * px)) > 0.003;
+                }
+            EXPECT_EQ(between, 0) << tilt << " " << mode;
+            EXPECT_EQ(wrong, 0) << tilt << " " << mode;
+        }
+    }
+}
+
+TEST_F(StitchOffsetTest, NeitherOrderNorWorkersMatter) {
+    for (const z32s mode : {maps, clouds}) {
+        std::vector<z16s> first;
+        for (const z32s workers : {0, 1, 5})
+            for (const bool isTurned : {false, true}) {
+                Owned<RvoJobQueue> queue;
+                if (workers > 0) RvoJobQueue_Construct(queue.out(), z64u(workers), nullptr);
+                RVOElementSurfaceData_SetJobQueue(surface, queue);
+                useSensors(3);
+                scans.clear();
+                for (z32s i = 0; i < 3; ++i) {
+                    const z32s s = isTurned ? 2 - i : i;
+                    place(s, {.X = 8.013 * i, .Y = 0.3 * i, .A = 1.0 * i, .B = -2.0 * i});
+                    scan(s, 120, 150, {0.1, 0.1, step}, {-6, 0, 0.5});
+                }
+                mode == maps ? feedMaps() : feedClouds();
+                ASSERT_EQ(run(mode), 1);
+                const std::vector<z16s> map = valuesOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+                if (first.empty()) first = map;
+                EXPECT_TRUE(map == first) << mode << " " << workers << " " << isTurned;
+                RVOElementSurfaceData_SetJobQueue(surface, nullptr);
+            }
+    }
+}
+
 }
