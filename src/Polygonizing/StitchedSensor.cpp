@@ -47,8 +47,8 @@ zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<Stitch
     if (layers != Layers::Mixed) {
         for (StitchedSensor& sensor : sensors) {
             if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid, reach));
-            TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid),
-                                     reach - 1));
+            TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
+                                     sensor.samples(grid, true), reach - 1));
         }
         const z64f width = std::max(grid.scale.x, grid.scale.y) / grid.scale.z * StitchGrid::heightParts;
         TRY(spreader.keepToSurface(queue, clampToInt32(steepest * width) + 1));

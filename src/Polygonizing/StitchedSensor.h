@@ -46,16 +46,17 @@ struct StitchedSensor {
         return p;
     }
 
-    // Gives the points of a part of a row to SampleSpreader.
-    auto samples(const StitchGrid& grid) const {
-        return [this, m = toCells(grid), last = grid.columns - 1](z64s row, z64s begin, z64s end,
-                                                                  auto&& add) {
+    // Gives the points of a part of a row to SampleSpreader; for its findSurface, heights will do.
+    auto samples(const StitchGrid& grid, bool heightsOnly = false) const {
+        return [this, heightsOnly, m = toCells(grid), last = grid.columns - 1](z64s row, z64s begin, z64s end,
+                                                                               auto&& add) {
             const z8u* const hidden = isHidden.empty() ? nullptr : isHidden.data() + row * input.columns;
             const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
             input.forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
                 if (hidden && hidden[index - first]) return;
                 const zPoint3d64f place = pointToOuter(m, correct(point));
                 SampleSpreader::Sample sample = {place.x, place.y, nearest(place.z)};
+                if (heightsOnly) return add(sample);
                 if (input.intensities) sample.intensity = input.intensities[index];
                 if (!shares.empty()) sample.share = shares[std::clamp<z64s>(nearest(place.x), 0, last)];
                 setSlopes(sample, m, input.stepAcross(row, index, point), input.stepAlong(row, index, point));

@@ -386,26 +386,34 @@ private:
     template <bool sharesDiffer, bool hasLimits>
     void sumUp(Tile& tile, const Placed* begin, const Placed* end) const {
         const z32s across = 2 * kernel_.reachX + 1, down = 2 * kernel_.reachY + 1;
+        const z32s first = kernel_.shift == 0; // weights count from a cell's corner: those before are 0
         for (const Placed* sample = begin; sample < end; ++sample) {
-            const z16s* weights = kernel_.table + sample->position;
-            z64s cell = (sample->row - kernel_.reachY - tile.row) * tile.columns + sample->column -
-                        kernel_.reachX - tile.column;
-            const z32s share = sharesDiffer ? sample->share : 1;
-            z64s height = sample->corner;
-            for (z32s j = 0; j < down; ++j, cell += tile.columns, weights += across, height += sample->slopeY)
-                for (z32s i = 0; i < across; ++i) {
-                    const z64s own = height + z64s(i) * sample->slopeX;
-                    z32s weight = weights[i];
-                    if constexpr (hasLimits) {
-                        const z32s limit = tile.limits[cell + i];
-                        weight = limit == noMean || std::abs(own - limit) < depth_ ? weight : 0;
-                    }
-                    tile.heights[cell + i] += own * (share * weight);
-                    tile.weights[cell + i] += share * weight;
-                    if constexpr (sharesDiffer) tile.coverage[cell + i] += weight;
-                    if (options_.hasIntensity)
-                        tile.intensities[cell + i] += z64s(sample->intensity) * (share * weight);
+            const z64s share = sharesDiffer ? sample->share : 1;
+            const z32s slope = sample->slopeX;
+            for (z32s j = first; j < down; ++j) {
+                const z16s* const weights = kernel_.table + sample->position + j * across;
+                const z64s cell = (sample->row - kernel_.reachY - tile.row + j) * tile.columns +
+                                  sample->column - kernel_.reachX - tile.column;
+                const z32s height = sample->corner + j * sample->slopeY;
+                z64s* const heights = tile.heights.data() + cell;
+                z64s* const sums = tile.weights.data() + cell;
+                const z32s* const limits = hasLimits ? tile.limits.data() + cell : nullptr;
+                const auto weightAt = [&](z32s i) -> z32s {
+                    if constexpr (!hasLimits) return weights[i];
+                    const bool isClose = std::abs(z64s(height + i * slope) - limits[i]) < depth_;
+                    return weights[i] * z32s(isClose | (limits[i] == noMean));
+                };
+                for (z32s i = first; i < across; ++i) {
+                    const z64s weight = weightAt(i) * share;
+                    heights[i] += z64s(height + i * slope) * weight;
+                    sums[i] += weight;
                 }
+                if constexpr (sharesDiffer)
+                    for (z32s i = first; i < across; ++i) tile.coverage[cell + i] += weightAt(i);
+                if (options_.hasIntensity)
+                    for (z32s i = first; i < across; ++i)
+                        tile.intensities[cell + i] += sample->intensity * (weightAt(i) * share);
+            }
         }
     }
     void copyLimits(Tile& tile) const {
