@@ -2,6 +2,8 @@
 // tells where the body really lies; after some rounds both agree.
 #include "Calibration/PlaneOrder.x.h"
 
+#include "Utilities/NormalEquations.h"
+
 zResult PlacedBody::place(const zArrayList* bodyPlanes, const zArrayList* bodyVertices,
                           const RvoTransform3D& first, const RvoTransform3D& second) {
     const RvoTransform3D pose = RvoGeomCommon_Matrix_AxB(second, first);
@@ -34,54 +36,86 @@ z64f PlaneOrder::distanceTo(const RvoCalibPlane& face, zPoint3d64f point) const 
     return std::hypot(above, beside);
 }
 
+namespace {
+
+void moveTo(RvoTransform3D& transform, zPoint3d64f origin) {
+    transform.tx = origin.x;
+    transform.ty = origin.y;
+    transform.tz = origin.z;
+}
+
+}
+
 PlaneOrder::Match PlaneOrder::find(const RvoCalibPlane& record, z64f limit) const {
     constexpr z64f leastCosine = 0.97;
     const Items<RvoCalibPlane> faces = itemsOf<RvoCalibPlane>(body.planes.get());
     const bool isSphere = record.mode == RvoPlaneMode_Sphere;
+    const zPoint3d64f point = pointToInner(motion, record.point),
+                      normal = vectorToInner(motion, record.normal);
     Match best = {-1, limit};
     for (z32s i = 0; i < faces.count; ++i) {
         if ((faces[i].mode == RvoPlaneMode_Sphere) != isSphere) continue;
-        if (!isSphere && !(dot(faces[i].normal, record.normal) > leastCosine)) continue;
-        const z64f distance = distanceTo(faces[i], record.point - offset);
+        if (!isSphere && !(dot(faces[i].normal, normal) > leastCosine)) continue;
+        const z64f distance = distanceTo(faces[i], point);
         if (distance < best.distance) best = {i, distance};
     }
     return best;
 }
 
+// A small step towards the measured body: a shift, and a turn about its middle.
+void PlaneOrder::improve(zPoint3d64f middle, z64f limit, bool withTurn) {
+    const Items<RvoCalibPlane> faces = itemsOf<RvoCalibPlane>(body.planes.get());
+    const zPoint3d64f centre = pointToOuter(motion, middle);
+    LinearFit<6> fit(withTurn ? 6 : 3);
+    for (const RvoCalibPlane& record : measured) {
+        const Match match = record.mode < 0 ? Match{} : find(record, limit);
+        if (match.face < 0) continue;
+        const zPoint3d64f arm = record.point - centre;
+        const zPoint3d64f away = record.point - pointToOuter(motion, faces[match.face].point);
+        const z64f weight =
+            1 / (1 + match.distance * match.distance / (reach * reach)); // some belong to no face
+        const auto addAlong = [&](zPoint3d64f way) {
+            const zPoint3d64f turn = cross(arm, way);
+            fit.add({way.x, way.y, way.z, turn.x, turn.y, turn.z}, dot(way, away), weight);
+        };
+        if (record.mode == RvoPlaneMode_Sphere)
+            for (const zPoint3d64f& axis : {zPoint3d64f{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) addAlong(axis);
+        else
+            addAlong(vectorToOuter(motion, faces[match.face].normal));
+    }
+    z64f step[6] = {};
+    fit.solve(step, 1e-6); // what no record tells about stays as it is
+    const zPoint3d64f shift = {step[0], step[1], step[2]}, turn = {step[3], step[4], step[5]};
+    const z64f angle = std::min(lengthOf(turn), 0.05);
+    if (!std::isfinite(lengthOf(shift) + lengthOf(turn))) return;
+    const RvoTransform3D rotation =
+        angle > 0 ? RvoGeomCommon_RotationAroundAxis(normalized(turn), angle) : unitTransform;
+    motion = rotation * motion;
+    moveTo(motion, centre + shift - vectorToOuter(motion, middle));
+}
+
 z32s PlaneOrder::run() {
     const Items<RvoCalibPlane> faces = itemsOf<RvoCalibPlane>(body.planes.get());
-    constexpr z32s rounds = 20;
-    const zPoint3d64f start = offset, axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-    for (z32s round = 0; round < rounds; ++round) {
-        PointSums sums;
-        // Directions that no record tells about stay as they are.
-        for (const zPoint3d64f& axis : axes) sums.add(1e-3 * axis, 1e-3 * dot(axis, offset));
-        for (const RvoCalibPlane& record : measured) {
-            if (record.mode < 0) continue;
-            const Match match = find(record, round < rounds / 2 ? 1e9 : 4 * reach);
-            if (match.face < 0) continue;
-            const zPoint3d64f away = record.point - faces[match.face].point;
-            if (record.mode == RvoPlaneMode_Sphere)
-                for (const zPoint3d64f& axis : axes) sums.add(axis, dot(axis, away));
-            else
-                sums.add(faces[match.face].normal, dot(faces[match.face].normal, away));
-        }
-        if (!sums.solve(&offset)) break;
-    }
+    if (faces.count == 0) return 0;
+    zPoint3d64f middle = {};
+    for (const RvoCalibPlane& face : faces) middle += 1. / z64f(faces.count) * face.point;
+    motion = unitTransform;
+    moveTo(motion, offset);
+    constexpr z32s rounds = 30, leastForTurn = 8; // few records fit any turn
+    for (z32s round = 0; round < rounds; ++round)
+        improve(middle, round < rounds / 2 ? 1e9 : 4 * reach,
+                measured.count >= leastForTurn && round >= rounds / 5);
+    offset = pointToOuter(motion, middle) - middle;
 
-    z32s count = 0;
-    for (const RvoCalibPlane& record : measured) count += record.mode >= 0 && find(record, reach).face >= 0;
-    if (count == 0) {
-        offset = start;
-        return 0;
-    }
     for (RvoCalibPlane& face : faces) face.matchIndex = -1;
+    z32s count = 0;
     for (z32s i = 0; i < measured.count; ++i) {
         RvoCalibPlane& record = measured[i];
         const Match match = record.mode >= 0 ? find(record, reach) : Match{};
         record.planeIndex = record.matchIndex = z16s(match.face);
         record.matchWeight = match.distance;
         if (match.face < 0) continue;
+        ++count;
         // The largest piece stands for a face that was measured in several.
         RvoCalibPlane& face = faces[match.face];
         if (face.matchIndex < 0 || measured[face.matchIndex].regionSize < record.regionSize)

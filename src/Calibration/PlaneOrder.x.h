@@ -13,15 +13,18 @@ struct PlacedBody {
                   const RvoTransform3D& second);
 };
 
-// The body may lie beside its expected place by up to half the distance of its balls or pyramids.
+// The body may lie beside its expected place by up to half the distance of its balls or pyramids, and turned
+// by a few degrees.
 struct PlaneOrder {
     const PlacedBody& body;
     Items<RvoCalibPlane> measured;
     z64f reach;              // how far a record may lie off its face in the end
-    zPoint3d64f offset = {}; // of the measured body from the expected place
+    zPoint3d64f offset = {}; // of the measured body's middle from the expected one
+
+    RvoTransform3D motion = unitTransform; // found: from the expected body to the measured one
 
     // Gives each measured record the number of its face, or -1, and each face that of a record (matchIndex).
-    // Returns how many have one. Nothing changes when there are too few to place the body.
+    // Returns how many have one.
     z32s run();
 
 private:
@@ -31,4 +34,5 @@ private:
     };
     Match find(const RvoCalibPlane& record, z64f limit) const;
     z64f distanceTo(const RvoCalibPlane& face, zPoint3d64f point) const;
+    void improve(zPoint3d64f middle, z64f limit, bool withTurn);
 };

@@ -16,7 +16,7 @@ zResult RvoInclinedPyramid_OrderPlaneIndex(RvoInclinedPyramid* body, zArrayList*
                          *sensor));
     const Items<RvoCalibPlane> records = itemsOf<RvoCalibPlane>(measured);
     for (RvoCalibPlane& record : records) record.mode = 0; // until its face is known
-    PlaneOrder order = {body->seen, records, body->settings.Parameter.PyramidHeight / 2};
+    PlaneOrder order = {body->seen, records, body->settings.Parameter.PyramidHeight / 4};
     const bool isFound = order.run() >= 3;
     const Items<RvoCalibPlane> planes = itemsOf<RvoCalibPlane>(body->seen.planes.get());
     for (RvoCalibPlane& record : records) {

@@ -20,7 +20,7 @@ zResult RvoSphereArrayPlate_OrderPlaneIndex(RvoSphereArrayPlate* body, zArrayLis
     TRY(RvoSphereArrayPlate_TransformLocalPlane(body, frame, sensor));
     body->measured = measured;
     const Items<RvoCalibPlane> records = itemsOf<RvoCalibPlane>(measured);
-    PlaneOrder order = {body->seen, records, body->geometry.settings.Parameter.SphereRadius,
+    PlaneOrder order = {body->seen, records, body->geometry.settings.Parameter.SphereRadius / 3,
                         body->seenOffset};
     const z32s count = order.run();
     // Three of them place the body.

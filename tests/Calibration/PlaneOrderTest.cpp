@@ -18,10 +18,13 @@ struct SensorView {
     RvoTransform3D sensor = RvoGeomCommon_Transform3d({-40, 12, 100, 3, 200, 170});
     zPoint3d64f displaced = {};
     z64f noise = 0;
-    z64f share = 1; // of the records
+    z64f share = 1;  // of the records
+    z64f turned = 0; // degrees
 
     std::vector<z32s> measure(Items<Plane> planes, Owned<zArrayList>& records) const {
         std::minstd_rand random(7);
+        const RvoTransform3D turn =
+            RvoGeomCommon_RotationAroundAxis({0.6, 0.8, 0}, turned * radiansPerDegree);
         const auto error = [&] { return noise * (2 * z64f(random()) / z64f(std::minstd_rand::max()) - 1); };
         std::vector<z32s> order(size_t(planes.count)), seen;
         for (z32s i = 0; i < planes.count; ++i) order[size_t(i)] = i;
@@ -30,11 +33,12 @@ struct SensorView {
         for (const z32s i : order) {
             Plane record = planes[i];
             const bool isSphere = record.mode == RvoPlaneMode_Sphere;
-            const zPoint3d64f normal = vectorToOuter(sensor, vectorToOuter(frame, record.normal));
+            const zPoint3d64f normal =
+                vectorToOuter(turn, vectorToOuter(sensor, vectorToOuter(frame, record.normal)));
             if ((!isSphere && normal.z < 0.3) || z64f(random()) > share * z64f(std::minstd_rand::max()))
                 continue;
-            record.point = pointToOuter(sensor, pointToOuter(frame, record.point)) + displaced +
-                           zPoint3d64f{error(), error(), error()};
+            record.point = pointToOuter(turn, pointToOuter(sensor, pointToOuter(frame, record.point))) +
+                           displaced + zPoint3d64f{error(), error(), error()};
             record.normal =
                 isSphere ? zPoint3d64f{} : normalized(normal + 0.1 * zPoint3d64f{error(), error(), 0});
             record.mode = isSphere ? RvoPlaneMode_Sphere : RvoPlaneMode_Measured;
@@ -59,6 +63,7 @@ template <class Order> void expectOrder(const SensorView& view, Items<Plane> pla
 const SensorView views[] = {{},
                             {.displaced = {4, -3, 2}, .noise = 0.05},
                             {.displaced = {-5, 5, -4}, .noise = 0.02, .share = 0.5},
+                            {.displaced = {1, 2, -2}, .noise = 0.05, .turned = 1.5},
                             {.frame = unitTransform, .sensor = unitTransform, .displaced = {0, 6, 0}}};
 
 TEST(PlaneOrderTest, SphereplatesAreFoundWhereTheyLie) {
@@ -72,6 +77,10 @@ TEST(PlaneOrderTest, SphereplatesAreFoundWhereTheyLie) {
             kept = std::move(records);
             const zResult result =
                 RvoSphereArrayPlate_OrderPlaneIndex(plate, kept, 0, 0, &v.frame, &v.sensor);
+            if (v.turned > 0) {
+                records = std::move(kept);
+                return result;
+            }
             const zPoint3d64f offset = RvoSphereArrayPlate_CenterOffset(plate);
             EXPECT_LT(lengthOf(offset + v.displaced), 0.02 + v.noise);
             RvoTransform3D back;
