@@ -2,7 +2,11 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
+#include "Platform/Numbers.h"
+#include "Utilities/RvoGeomMath.h"
 #include "Utilities/Vector.h"
+
+#include <numbers>
 
 z64f stepOf(const RvoSimulator* simulator, z64f size, Detail detail) {
     const z64f pixels = std::max({simulator->parameter.InputSizeX, simulator->parameter.InputSizeY, 1});
@@ -97,6 +101,16 @@ z8u BoxPattern::operator()(const zPoint3d32f& p) const {
     if (std::abs(p.y) >= half.y - margin)
         return CheckerBoard{square, last.z, last.x, square / 5}.at(p.z, p.x);
     return CheckerBoard{square, last.x, last.y, square / 5}.at(p.x, p.y);
+}
+
+RoundPattern::RoundPattern(z64f radius, z64f square_)
+    : square(square_), sectors(std::max(2 * roundInt32(std::numbers::pi * radius / square_), 2)) {}
+
+z8u RoundPattern::at(bool isEnd, z64f x, z64f y, z64f along) const {
+    const z32s band = roundInt32((isEnd ? std::hypot(x, y) : std::abs(along)) / square);
+    const z64f angle = RvoGeomMath_Atan2InDeg(y, x);
+    const z32s sector = isEnd && band == 0 ? 0 : z32s((angle < 0 ? angle + 360 : angle) * sectors / 360);
+    return (band + sector) % 2 == 0 ? darkCell : lightCell;
 }
 
 // ---- the scene

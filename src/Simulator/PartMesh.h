@@ -55,5 +55,13 @@ struct BoxPattern {
     z64f margin, square;
 };
 
+// Rings on the ends of a round body and bands along its side, cut into the same sectors.
+struct RoundPattern {
+    RoundPattern(z64f radius, z64f square);
+    z8u at(bool isEnd, z64f x, z64f y, z64f along) const;
+    z64f square;
+    z32s sectors;
+};
+
 // Adds the part, if there is one, and gives what has no colours yet the plain grey when the other has some.
 zResult addPainted(RvoSimulator* simulator);

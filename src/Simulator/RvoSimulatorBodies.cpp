@@ -106,7 +106,7 @@ zResult makeConePart(RvoSimulator* simulator, RvoElementItem* item) {
     if (!isExtent({std::max(bottom, top), height}) || std::min(bottom, top) < 0) return 1;
     const bool isTurned = bottom < top; // built from the larger end
     const z64f radius = std::max(bottom, top) / 2, tip = std::min(bottom, top) / 2;
-    sceneStepOf(simulator, std::max(2 * radius, height), Detail::Round);
+    simulator->maxBodySize = std::max({simulator->maxBodySize, 2 * radius, height});
     const z64f size = std::sqrt(radius * std::hypot(radius, height)),
                step = stepOf(simulator, size, Detail::Round);
     // As many sectors at least as make the volume right within a ten-thousandth. Cones have fewer near the
@@ -124,20 +124,6 @@ zResult makeConePart(RvoSimulator* simulator, RvoElementItem* item) {
     return placePart(simulator, RvoElementItem_Coordinate(item));
 }
 
-// The side and the ends are cut into the same sectors. The ends have rings, the side has bands.
-struct CylinderPattern {
-    z64f height, square;
-    z32s sectors;
-    z64f margin;
-    z8u operator()(const zPoint3d32f& p) const {
-        const bool isEnd = std::abs(p.z) >= height / 2 - margin;
-        const z32s band = roundInt32((isEnd ? std::hypot(p.x, p.y) : std::abs(p.z)) / square);
-        const z64f angle = RvoGeomMath_Atan2InDeg(p.y, p.x);
-        const z32s sector = isEnd && band == 0 ? 0 : z32s((angle < 0 ? angle + 360 : angle) * sectors / 360);
-        return (band + sector) % 2 == 0 ? darkCell : lightCell;
-    }
-};
-
 zResult makeCylinderPart(RvoSimulator* simulator, RvoElementItem* item, z32s fine) {
     const zPoint3d64f size = RvoElementItem_Dimension(item);
     const z64f radius = size.x / 2, height = size.z;
@@ -153,8 +139,10 @@ zResult makeCylinderPart(RvoSimulator* simulator, RvoElementItem* item, z32s fin
     TRY(makePart(simulator, body, step));
 
     const z64f ringStep = height / (rings - 1), square = checkerSquare(simulator, 5 * ringStep);
-    const z32s sectors = std::max(2 * roundInt32(pi * radius / square), 2);
-    TRY(paintPart(simulator, CylinderPattern{height, square, sectors, ringStep / 10}));
+    const RoundPattern pattern(radius, square);
+    TRY(paintPart(simulator, [&](const zPoint3d32f& p) {
+        return pattern.at(std::abs(p.z) >= height / 2 - ringStep / 10, p.x, p.y, p.z);
+    }));
     return placePart(simulator, RvoElementItem_Coordinate(item));
 }
 
@@ -275,35 +263,40 @@ zResult RvoSimulator_AddElements(RvoSimulator* simulator, RvoElementMapIO* store
 
 // ---- single bodies. Without an item there is none.
 
+namespace {
+
+template <class Make, class... Fine>
+zResult addSingle(RvoSimulator* simulator, RvoElementItem* item, Make&& make, Fine... fine) {
+    CHECK(simulator);
+    CHECK(item);
+    simulator->partBcd.reset();
+    TRY(make(simulator, item, fine...));
+    return addPainted(simulator);
+}
+
+}
+
 #define DEFINE_ADD(Name, makeItsPart)                                                                        \
     zResult RvoSimulator_Add##Name(RvoSimulator* simulator, RvoElementItem* item) {                          \
-        CHECK(simulator);                                                                                    \
-        CHECK(item);                                                                                         \
-        TRY(makeItsPart(simulator, item));                                                                   \
-        return addPainted(simulator);                                                                        \
-    }
-#define DEFINE_ADD_FINE(Name, makeItsPart)                                                                   \
-    zResult RvoSimulator_Add##Name(RvoSimulator* simulator, RvoElementItem* item, z32s fine) {               \
-        CHECK(simulator);                                                                                    \
-        CHECK(item);                                                                                         \
-        TRY(makeItsPart(simulator, item, fine));                                                             \
-        return addPainted(simulator);                                                                        \
+        return addSingle(simulator, item, makeItsPart);                                                      \
     }
 DEFINE_ADD(Plane, makePlanePart)
 DEFINE_ADD(Cube, makeBoxPart)
 DEFINE_ADD(Pyramid, makePyramidPart)
 DEFINE_ADD(Cone, makeConePart)
+DEFINE_ADD(HollowSquareColumn, makeFramePart)
+
+#define DEFINE_ADD_FINE(Name, makeItsPart)                                                                   \
+    zResult RvoSimulator_Add##Name(RvoSimulator* simulator, RvoElementItem* item, z32s fine) {               \
+        return addSingle(simulator, item, makeItsPart, fine);                                                \
+    }
 DEFINE_ADD_FINE(Cylinder, makeCylinderPart)
 DEFINE_ADD_FINE(Sphere, makeSpherePart)
 DEFINE_ADD_FINE(Tetrahedron, makeTetrahedronPart)
-DEFINE_ADD(HollowSquareColumn, makeFramePart)
 
 #define DEFINE_ADD_COLUMN(Name, corners)                                                                     \
     zResult RvoSimulator_Add##Name(RvoSimulator* simulator, RvoElementItem* item, z32s) {                    \
-        CHECK(simulator);                                                                                    \
-        CHECK(item);                                                                                         \
-        TRY(makeColumnPart(simulator, item, corners));                                                       \
-        return addPainted(simulator);                                                                        \
+        return addSingle(simulator, item, makeColumnPart, corners);                                          \
     }
 DEFINE_ADD_COLUMN(SquareColumn, 4)
 DEFINE_ADD_COLUMN(PentagonColumn, 5)

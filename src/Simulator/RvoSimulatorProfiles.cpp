@@ -248,20 +248,6 @@ zResult RvoSimulator_AddActiveElement(RvoSimulator* simulator, RvoElementItem* i
 
 namespace {
 
-// Rings on the ends and bands on the mantle, cut into sectors.
-zResult paintCone(RvoSimulator* simulator, z64f radius, z64f margin, z64f square) {
-    const z32s sectors = std::max(2 * roundInt32(pi * radius / square), 2);
-    return paintPart(simulator, [=](const zPoint3d32f& p) {
-        const z64f distance = std::hypot(p.x, p.z);
-        const bool isMantle = distance >= radius - margin;
-        const z32s band = z32s((isMantle ? std::abs(p.y) : distance) / square + 0.5);
-        const z64f angle = RvoGeomMath_Atan2InDeg(p.z, p.x);
-        const z32s sector =
-            !isMantle && band == 0 ? 0 : z32s((angle < 0 ? angle + 360 : angle) * sectors / 360);
-        return (band + sector) % 2 == 0 ? darkCell : lightCell;
-    });
-}
-
 // Half the section, from the axis at the bottom to the axis at the top.
 zResult addConePlate(RvoSimulator* simulator, const z64f (&values)[5], z64f direction) {
     const auto [innerRadius, outerRadius, radius, coneHeight, height] = values;
@@ -283,8 +269,10 @@ zResult addConePlate(RvoSimulator* simulator, const z64f (&values)[5], z64f dire
     }
     TRY(DrawingContour_UpdateMarkingContour(contour));
     TRY(makeTurnedPart(simulator, contour));
-    TRY(paintCone(simulator, radius, step / 100,
-                  std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 2 * step)));
+    const RoundPattern pattern(radius, std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 2 * step));
+    TRY(paintPart(simulator, [&](const zPoint3d32f& p) {
+        return pattern.at(std::hypot(p.x, p.z) < radius - step / 100, p.x, p.z, p.y);
+    }));
     TRY(addPainted(simulator));
     return RvoSimulator_AddBottomPlane(simulator);
 }
