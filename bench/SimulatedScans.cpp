@@ -56,6 +56,7 @@ void scan(benchmark::State& state) {
         seen += height != -32768;
     state.counters["points"] = double(seen);
 }
-BENCHMARK(scan)->ArgName("workers")->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(scan)->ArgName("workers")->Arg(1)->Arg(8)->MeasureProcessCPUTime()->UseRealTime()->Unit(
+    benchmark::kMillisecond);
 
 }

@@ -123,9 +123,6 @@ public:
             if (j < 0 || j >= last) return record = nowhere, true;
         }
         const zPoint3d64f a = placeIn(j, p), b = placeIn(j + 1, p);
-        const bool isSeen = std::max(a.x, b.x) >= 0 && std::min(a.x, b.x) < 2 * half_ &&
-                            std::max(a.z, b.z) >= noHeight && std::min(a.z, b.z) <= -noHeight;
-        if (!isSeen) return record = nowhere, true;
         const z64f t = -d0 / (d1 - d0);
         record = {z32f(t), z32f(a.x + (b.x - a.x) * t), z32f(j + t), z32f(a.z + (b.z - a.z) * t), j};
         return true;

@@ -152,17 +152,35 @@ zResult drawInBands(RvoJobQueue* queue, z64s count, z32s mapRows, RowsOf&& rowsO
             if (const PixelRange rows = rowsOf(i); rows.begin < rows.end) draw(i, rows);
         return 1;
     }
-    Buffer<PixelRange> ranges;
+    // Neighbours in the list are mostly neighbours in the map, so that bands can skip most blocks whole.
+    constexpr z64s blockSize = 512;
+    Buffer<PixelRange> ranges, blocks;
     TRY(ranges.allocate(count));
-    TRY(runInBands(queue, workers, 0, count, [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) ranges[i] = rowsOf(i);
+    TRY(blocks.allocate((count + blockSize - 1) / blockSize));
+    const auto eachIn = [=](z64s block, auto&& use) {
+        for (z64s i = block * blockSize; i < std::min((block + 1) * blockSize, count); ++i) use(i);
+    };
+    TRY(runInBands(queue, workers, 0, blocks.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s block = begin; block < end; ++block) {
+            PixelRange all{mapRows, 0};
+            eachIn(block, [&](z64s i) {
+                const PixelRange rows = ranges[i] = rowsOf(i);
+                if (rows.begin < rows.end)
+                    all = {std::min(all.begin, rows.begin), std::max(all.end, rows.end)};
+            });
+            blocks[block] = all;
+        }
         return 1;
     }));
     const z64s bands = std::min<z64s>(4 * workers, mapRows); // parts seldom fill all rows alike
     return runInBands(queue, bands, 0, mapRows, [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = 0; i < count; ++i) {
-            const PixelRange rows{std::max(ranges[i].begin, z32s(begin)), std::min(ranges[i].end, z32s(end))};
-            if (rows.begin < rows.end) draw(i, rows);
+        for (z64s block = 0; block < blocks.size(); ++block) {
+            if (blocks[block].begin >= end || blocks[block].end <= begin) continue;
+            eachIn(block, [&](z64s i) {
+                const PixelRange rows{std::max(ranges[i].begin, z32s(begin)),
+                                      std::min(ranges[i].end, z32s(end))};
+                if (rows.begin < rows.end) draw(i, rows);
+            });
         }
         return 1;
     });

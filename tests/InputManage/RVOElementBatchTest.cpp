@@ -200,8 +200,13 @@ TEST_F(BatchTest, TheMeshIsScannedIntoTheWorkingMaps) {
     EXPECT_EQ(RvoElement_CreateFrameHeightmap(job, 0, 0), 0); // no mesh
     RvoGeomBcd* const mesh = gridMesh(20, 10, dunes).release();
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh, 1), 1);
-    RvoSensorConfig_SetSensorType(RvoElement_SensorConfig(job), 2717, 1);
-    if (RvoGeomBcd_CreateFrameHeightmap(mesh, 1, 4) != 1) GTEST_SKIP() << "not built yet";
+    ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, RvoElement_ElementMapIO(job)), 1); // the way to the sensors
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoSensorConfig_SetSensorType(config, 2717, 1);
+    RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 1);
+    RvoSensorConfig_SetAxisOrderIndex(config, RvoAxisSlot_Y, -1);
+    RvoSensorConfig_SetFrameProfileStartPosition(config, 4, RvoAxisSlot_Y, 0);
+    RvoSensorConfig_SetFrameProfileEndPosition(config, 4, RvoAxisSlot_Y, 9);
     EXPECT_EQ(RvoElement_CreateFrameHeightmap(job, 4, 0), 1);
     EXPECT_TRUE(frame(1, 4).WorkingDataExists);
     EXPECT_FALSE(frame(1, 0).WorkingDataExists);

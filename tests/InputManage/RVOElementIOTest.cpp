@@ -203,7 +203,7 @@ TEST_F(JobInputTest, TheSceneBecomesTheMeasuredMeshOnce) {
     EXPECT_EQ(RvoElement_TakeOverSimulatorBcdFile(job), 1); // no simulator
     EXPECT_EQ(RvoElement_CreateSimulatorCalibBody(job, 24, 1), 1);
     EXPECT_EQ(RvoElement_Simulator(job), nullptr);
-    if (RvoElement_CreateSimulator(job) != 1) GTEST_SKIP() << "not built yet";
+    ASSERT_EQ(RvoElement_CreateSimulator(job), 1);
     for (z32s i = 0; i < 2; ++i) {
         EXPECT_EQ(RvoElement_CreateSimulatorCalibBody(job, RvoCalibrationBodyType_SquareBar, 1), 1);
         EXPECT_TRUE(job->MeasuredBcdFile.isOwned());

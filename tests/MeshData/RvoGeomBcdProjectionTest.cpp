@@ -1,0 +1,206 @@
+#include "MeshData/RvoGeomBcdProjection.h"
+
+#include "MeshData/Meshes.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/RvoBcdScanMaps.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/AngleTable.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z64f waves(z64f x, z64f y) { return 3 + 0.02 * x - 0.015 * y; }
+
+// ---- one view
+
+TEST(GeomBcdProjectionTest, ShadesFacetsByTheirSlope) {
+    const auto maskAt = [](z64f cosine, z64f limit) {
+        const z64f slope = std::tan(std::acos(std::abs(cosine)));
+        Owned<RvoGeomBcd> mesh = gridMesh(8, 8, [=](z64f x, z64f) { return slope * x; });
+        if (cosine < 0) RvoGeomBcd_InversSurface(mesh);
+        Owned<zArray2> heights, mask;
+        EXPECT_EQ(makeMap<z32s>(heights, 9, 9), 1);
+        EXPECT_EQ(makeMap<z16s>(mask, 9, 9), 1);
+        EXPECT_EQ(RvoGeomBcd_TransformVertexMap32f(mesh, &unitTransform, &unitTransform), 1);
+        EXPECT_EQ(RvoGeomBcd_DrawMeshHeightMap(mesh, heights, mask, &unitTransform, limit, 0), 1);
+        EXPECT_EQ(mapOf<z16s>(mask).at(8, 8), 0);
+        EXPECT_EQ(mapOf<z32s>(heights).at(7, 4), std::lround(4 * slope));
+        return mapOf<z16s>(mask).at(3, 3);
+    };
+    EXPECT_EQ(maskAt(1, 0.18), 255);
+    EXPECT_NEAR(maskAt(0.5, 0.18), 128, 1);
+    EXPECT_NEAR(maskAt(0.1, 0.18), -26, 1);
+    EXPECT_EQ(maskAt(-1, 0.18), -255);
+    EXPECT_EQ(maskAt(-1, -2), 1);
+}
+
+// ---- both sides
+
+TEST(GeomBcdProjectionTest, MapsBothSidesOfABall) {
+    for (const z32s segment : {0, 1})
+        for (const z64f radius : {20.0, 0.05}) { // a small one gets more pixels
+            SCOPED_TRACE(testing::Message() << "segment " << segment << " radius " << radius);
+            Owned<RvoGeomBcd> ball = sphereMesh(radius, {5, 1, 2}, 6);
+            RvoGeomBcd_SetScale(ball, {0.1, 0.1, 0.001 * radius});
+            ASSERT_EQ(RvoGeomBcd_MeshProjectionHeightMap(ball, unitTransform, 0, 3, segment), 1);
+            const zPoint3d64f scale = RvoGeomBcd_HeightMapScale(ball),
+                              offset = RvoGeomBcd_HeightMapOffset(ball);
+            for (const z32s side : {1, -1}) {
+                const Map<z32s> heights =
+                    mapOf<z32s>(side > 0 ? RvoGeomBcd_HeightMap(ball) : RvoGeomBcd_HeightMap1(ball));
+                const Map<z16s> mask =
+                    mapOf<z16s>(side > 0 ? RvoGeomBcd_MaskMap(ball) : RvoGeomBcd_MaskMap1(ball));
+                ASSERT_GT(heights.columns, 300);
+                EXPECT_EQ(heights.columns % 4, 0);
+                z64s wrong = 0, seen = 0;
+                for (z64s y = 0; y < heights.rows; ++y)
+                    for (z64s x = 0; x < heights.columns; ++x) {
+                        const z64f r =
+                            std::hypot(x * scale.x + offset.x - 5, y * scale.y + offset.y - 1) / radius;
+                        if (r > 1) wrong += mask.at(y, x) != 0;
+                        if (r > 0.9) continue;
+                        ++seen;
+                        const z64f height = (heights.at(y, x) * scale.z - 2) / radius;
+                        wrong += mask.at(y, x) != 1 || std::abs(height - side * std::sqrt(1 - r * r)) > 0.002;
+                    }
+                EXPECT_EQ(wrong, 0);
+                EXPECT_GT(seen, 4000);
+            }
+        }
+}
+
+// ---- unrolled
+
+TEST(GeomBcdProjectionTest, UnrollsAShaft) {
+    // A tube of radius 10 with a step to 12, along the x axis, closed at the seam of its angles.
+    constexpr z32s around = 360, along = 40, quarter = 100;
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    const auto radiusAt = [](z64f x) { return x < 20 ? 10.0 : 12.0; };
+    for (z32s i = 0; i < along; ++i)
+        for (z32s j = 0; j < around; ++j) {
+            const z64f angle = 2 * std::numbers::pi * j / around, r = radiusAt(i);
+            vertices.push_back({z32f(i), z32f(r * std::cos(angle)), z32f(r * std::sin(angle))});
+            if (i + 1 == along) continue;
+            const z32s a = i * around + j, b = i * around + (j + 1) % around;
+            facets.push_back({a, b, b + around});
+            facets.push_back({a, b + around, a + around});
+        }
+    Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+    RvoGeomBcd_SetFaceNormal(mesh);
+    // z of the cylinder along x, its x along y
+    const RvoTransform3D pose = transformOf({0, 1, 0}, {0, 0, 1}, {1, 0, 0});
+    const zPoint3d64f scale = {1, 0.5, 1}, offset = {};
+    ASSERT_EQ(RvoGeomBcd_TransCylindricalUnwrapVertexMap32f(mesh, nullptr, &pose, quarter, &scale, &offset),
+              1);
+    Owned<zArray2> points, normals, directions;
+    ASSERT_EQ(makeMap<zPoint3d32f>(points, 79, 4 * quarter), 1);
+    ASSERT_EQ(makeMap<zPoint3d32f>(normals, 79, 4 * quarter), 1);
+    ASSERT_EQ(makeMap<zPoint32f>(directions, 1, 4 * quarter), 1);
+    fillDirections(mapOf<zPoint32f>(directions).data, 4 * quarter);
+    z64f largest = 0;
+    ASSERT_EQ(RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(mesh, points, normals, directions, &largest), 1);
+    EXPECT_NEAR(largest, 12, 1e-5);
+    const Map<zPoint3d32f> map = mapOf<zPoint3d32f>(points);
+    for (z64s x = 0; x < map.columns; ++x) {
+        ASSERT_NEAR(map.at(30, x).z, 10, 0.0005) << x;
+        ASSERT_NEAR(map.at(50, x).z, 12, 0.0005) << x;
+        const zPoint3d32f normal = mapOf<zPoint3d32f>(normals).at(50, x);
+        const z64f angle = 2 * std::numbers::pi * z64f(x) / (4 * quarter);
+        ASSERT_GT(normal.y * std::cos(angle) + normal.z * std::sin(angle), 0.999) << x;
+    }
+    EXPECT_NEAR(map.at(50, quarter).y, -12, 0.001);
+
+    const zPoint64f step = {1, 0.5};
+    ASSERT_EQ(RvoGeomBcd_CylindricalSurfaceDerivation(points, &step), 1);
+    EXPECT_NEAR(map.at(20, 7).x, 0, 0.001);
+    EXPECT_GT(map.at(39, 7).y, 0.5); // the step
+}
+
+// ---- as a line sensor sees it
+
+class ScanMapsTest : public testing::Test {
+protected:
+    static constexpr z32s model = 2726;
+    ScanMapsTest() {
+        EXPECT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+        EXPECT_EQ(RvoSensorConfig_Construct(config.out(), nullptr), 1);
+        EXPECT_EQ(RvoElementMapIO_Construct(store.out(), nullptr), 1);
+        RvoSensorConfig_SetGlobalParams(config, params);
+        RvoSensorConfig_SetSensorType(config, model, 0);
+        RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 1);
+        RvoSensorConfig_SetAxisOrderIndex(config, RvoAxisSlot_Y, -1); // it moves the sensor
+        RvoElementMapIO_SetSensorConfig(store, config);
+        mesh = gridMesh(60, 60, waves);
+        RvoGeomBcd_SetElementMapIO(mesh, store);
+    }
+    ~ScanMapsTest() { mesh.reset(); }
+
+    // Of pixels at least one from the border; how many there are.
+    z64s check(z64f firstY, z64f tolerance) {
+        const Map<z32s> heights = mapOf<z32s>(RvoGeomBcd_HeightMap(mesh));
+        const Map<z16s> mask = mapOf<z16s>(RvoGeomBcd_MaskMap(mesh));
+        const zPoint3d64f scale = RvoGeomBcd_HeightMapScale(mesh), offset = RvoGeomBcd_HeightMapOffset(mesh);
+        z64s seen = 0, missing = 0;
+        z64f error = 0;
+        for (z64s r = 0; r < heights.rows; ++r)
+            for (z64s c = 0; c < heights.columns; ++c) {
+                const z64f x = c * scale.x + offset.x, y = firstY + r * scale.y;
+                if (x < 0.1 || x > 58.9 || y < 0.1 || y > 58.9) continue;
+                missing += mask.at(r, c) <= 0;
+                ++seen;
+                if (mask.at(r, c) > 0)
+                    error = std::max(error, std::abs(heights.at(r, c) * scale.z + offset.z - waves(x, y)));
+            }
+        EXPECT_EQ(missing, 0);
+        EXPECT_LT(error, tolerance);
+        return seen;
+    }
+
+    Owned<RvoGlobalParams> params;
+    Owned<RvoSensorConfig> config;
+    Owned<RvoElementMapIO> store;
+    Owned<RvoGeomBcd> mesh;
+};
+
+TEST_F(ScanMapsTest, AlongAPath) {
+    for (const z64f step : {1.0, 0.5, 0.3}) // vertices lie on the rows, on every other one, or beside them
+        for (const z64f start : {-4.0, -4.25, -3.9}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << " start " << start);
+            Owned<RvoElementItem> item;
+            ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+            RvoElementItem_SetCommand(item, 6509);
+            RvoElementItem_SetLowThreshold(item, step);
+            Owned<zArrayList> plan;
+            ASSERT_EQ(makeList<RvoCoordinate>(plan), 1);
+            const z32s rows = z32s(70 / step);
+            for (z32s i = 0; i < rows; ++i) {
+                const RvoCoordinate entry = {.Y = start + i * step, .Mode = z32u(i)};
+                zArrayList_Add(plan, &entry);
+            }
+            item->ExtraParams = std::move(plan);
+            RvoElementItem_SetExtraType(item, 53);
+            mesh->ActiveElement = item;
+            ASSERT_EQ(RvoGeomBcd_CreateMovingHeightmap(mesh), 1);
+            EXPECT_EQ(zArray_Length(RvoGeomBcd_HeightMap(mesh), 0), rows);
+            EXPECT_GT(check(start, 0.002), 10000);
+            mesh->ActiveElement = nullptr;
+        }
+}
+
+TEST_F(ScanMapsTest, OfAFrame) {
+    RvoSensorConfig_SetFrameProfileStartPosition(config, 0, RvoAxisSlot_Y, 5);
+    RvoSensorConfig_SetFrameProfileEndPosition(config, 0, RvoAxisSlot_Y, 45);
+    EXPECT_EQ(RvoGeomBcd_CreateFrameHeightmap(mesh, 40, 0), 0);
+    RvoGeomBcd_SetSensorDisplayMode(mesh, 2);
+    EXPECT_EQ(RvoGeomBcd_CreateFrameHeightmap(mesh, 0, 0), 0); // isn't shown
+    RvoGeomBcd_SetSensorDisplayMode(mesh, -1);
+    ASSERT_EQ(RvoGeomBcd_CreateFrameHeightmap(mesh, 0, 0), 1);
+    EXPECT_NEAR(RvoGeomBcd_HeightMapOffset(mesh).y, -20, 1e-9);
+    EXPECT_GT(check(5, 0.002), 100000);
+}
+
+}
