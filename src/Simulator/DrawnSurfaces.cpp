@@ -46,7 +46,7 @@ void drawRoughnessStandard(RvoSimulator* simulator, RvoSimulatorSlot& slot) {
     const bool isCircular = std::abs(curvature.x) > plate / 2.2;
     const auto bow = [=](z64f t, z64f radius) {
         if (!(std::abs(radius) > 10 * plate)) return 0.0;
-        return std::copysign(std::sqrt(radius * radius - t * t) - std::abs(radius), radius);
+        return (radius > 0 ? 1 : -1) * (std::sqrt(radius * radius - t * t) - std::abs(radius));
     };
     const z64f length = wave.x, amplitude = wave.z;
     drawPlate(slot, size, [=](z64f u, z64f w) {
