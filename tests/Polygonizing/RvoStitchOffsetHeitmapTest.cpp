@@ -240,4 +240,34 @@ TEST_F(StitchOffsetTest, NeitherOrderNorWorkersMatter) {
     }
 }
 
+// Sensors that look at the same part from all around.
+TEST_F(StitchOffsetTest, TiltedSensorsSeeTheSamePart) {
+    part = [](z64f x, z64f y) { return 2 + 0.5 * std::sin(x / 3) * std::cos(y / 4); };
+    for (const z64f tilt : {5.0, 12.0, 30.0}) {
+        useSensors(4);
+        scans.clear();
+        for (z32s s = 0; s < 4; ++s) {
+            const RvoCoordinate pose = {.A = s == 0   ? tilt
+                                             : s == 1 ? -tilt
+                                                      : 0,
+                                        .B = s == 2   ? tilt
+                                             : s == 3 ? -tilt
+                                                      : 0,
+                                        .C = 90.0 * s,
+                                        .Mode = RvoCoordinateMode_EulerZYX};
+            place(s, {}, pose);
+            scan(s, 140, 140, {0.1, 0.1, step}, {-7, -7, 0.5});
+        }
+        for (const z32s mode : {maps, clouds}) {
+            mode == maps ? feedMaps() : feedClouds();
+            ASSERT_EQ(run(mode), 1);
+            const Result result = compare();
+            EXPECT_LT(z64f(result.holes), 0.001 * z64f(result.count)) << tilt << " " << mode;
+            EXPECT_LT(std::abs(result.mean), 0.1) << tilt << " " << mode;
+            EXPECT_LT(result.rms, 0.5) << tilt << " " << mode;
+            EXPECT_LT(result.worst, 2) << tilt << " " << mode;
+        }
+    }
+}
+
 }

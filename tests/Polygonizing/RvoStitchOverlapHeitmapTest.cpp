@@ -104,6 +104,36 @@ TEST_F(StitchOverlapTest, TallPartsStayWholeBesideBareBelt) {
     EXPECT_NEAR(written[250][100], 0, 0.002);
 }
 
+// Each part comes alone, with its margins, whatever frames it was seen in.
+TEST_F(StitchOverlapTest, PartsComeOneByOne) {
+    constexpr z64f parts[][2] = {{3, 9}, {14, 31}, {33, 35}, {48, 50}}; // mm along the belt
+    useTwoSensors();
+    RvoGlobalParams_SetOverlapMode(params, 4);
+    RvoGlobalParams_SetMaximumLength(params, 20);
+    RvoGlobalParams_SetMinimumHeight(params, 1);
+    RvoGlobalParams_SetMargin(params, 0.5);
+    belt = [&](z64f x, z64f y) {
+        for (const auto& [first, last] : parts)
+            if (y >= first && y < last) return std::abs(x) < 4 ? 3.0 : 0.0;
+        return 0.0;
+    };
+    std::vector<z64f> lengths;
+    for (z32s frame = 0; frame < 10; ++frame) {
+        written.clear();
+        runFrame(frame);
+        z64s rows = 0;
+        for (const auto& row : written) {
+            const bool isHigh =
+                std::count_if(row.begin(), row.end(), [](z64f height) { return height > 1; }) > 10;
+            if (!isHigh && rows > 0) lengths.push_back(z64f(rows) * spacing);
+            rows = isHigh ? rows + 1 : 0;
+        }
+        EXPECT_EQ(rows, 0); // a margin follows
+    }
+    ASSERT_EQ(lengths.size(), std::size(parts));
+    for (size_t i = 0; i < lengths.size(); ++i) EXPECT_NEAR(lengths[i], parts[i][1] - parts[i][0], 0.11) << i;
+}
+
 TEST_F(StitchOverlapTest, ABreakStartsANewScan) {
     useSensors(1);
     RvoGlobalParams_SetOverlapMode(params, 1);
