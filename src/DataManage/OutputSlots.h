@@ -70,15 +70,19 @@ inline zResult packHeights(RvoJobQueue* queue, Map<z32s> heights, z32s none, z32
     const z32s middle = z32s((z64s(low) + high) / 2 / parts);
     TRY(makeMap<z16s>(output.map, heights.rows, heights.columns));
     const Map<z16s> packed = mapOf<z16s>(output.map);
-    TRY(runInBands(
-        queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, [&](z64s begin, z64s end) -> zResult {
-            std::transform(heights.row(begin), heights.row(end), packed.row(begin), [=](z32s height) {
-                const z64f steps = (z64f(height) / parts - middle) * factor;
-                const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));
-                return height == none ? noHeight : z16s(clampAround0(rounded, 32767));
-            });
-            return 1;
-        }));
+    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows,
+                   [&](z64s begin, z64s end) -> zResult {
+                       const z32s* const from = heights.row(begin);
+                       z16s* const to = packed.row(begin);
+                       const z64s count = (end - begin) * heights.columns;
+                       for (z64s i = 0; i < count; ++i) { // without branches, so that it is vectorised
+                           const z64f steps = (z64f(from[i]) / parts - middle) * factor;
+                           const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));
+                           const z32s isKnown = from[i] != none;
+                           to[i] = z16s(clampAround0(rounded, 32767) * isKnown + noHeight * (1 - isKnown));
+                       }
+                       return 1;
+                   }));
     output.offset.z += middle * output.scale.z;
     output.scale.z /= factor;
     return 1;

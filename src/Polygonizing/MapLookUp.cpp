@@ -299,15 +299,15 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
 
 template <class Sum>
 void writeRow(const Sums<Sum>& sums, z32s* heights, z8u* intensities, z64s columns, MeanRange& range) {
-    for (z64s i = 0; i < columns; ++i) {
-        const z64f share = z64f(sums.shares[i]), mean = z64f(sums.heights[i]) / std::max(share, 1.0);
-        const z32s rounded = z32s(mean + std::copysign(0.5, mean));
-        heights[i] = share > 0 ? rounded : SampleSpreader::noMean;
-    }
-    z32s low = std::numeric_limits<z32s>::max(), high = SampleSpreader::noMean, count = 0;
-    for (z64s i = 0; i < columns; ++i) {
-        const z32s height = heights[i], isKnown = height != SampleSpreader::noMean;
-        const z32s known = isKnown ? height : std::numeric_limits<z32s>::max();
+    constexpr z32s noMean = SampleSpreader::noMean;
+    const Sum *const sumOf = sums.heights.data(), *const shareOf = sums.shares.data();
+    z32s low = std::numeric_limits<z32s>::max(), high = noMean, count = 0;
+    for (z64s i = 0; i < columns; ++i) { // without branches, so that it is vectorised
+        const z64f share = z64f(shareOf[i]), mean = z64f(sumOf[i]) / (share > 1 ? share : 1);
+        const z32s isKnown = share > 0;
+        const z32s height = z32s(mean + std::copysign(0.5, mean)) * isKnown + noMean * (1 - isKnown);
+        const z32s known = z32s(z32u(height) - z32u(1 - isKnown)); // below the lowest number is the highest
+        heights[i] = height;
         low = known < low ? known : low;
         high = height > high ? height : high;
         count += isKnown;
