@@ -64,10 +64,11 @@ void placeSensor(Stitching& run, z32s sensor) {
 
 // ---- maps
 
-// All sensors in one map, each with its columns of it; or a map for each.
+// All sensors in one map, each with its columns of it; or a map for each. A single sensor has all of its map.
 zResult readMaps(Stitching& run, bool isShared) {
     if (!isShared) run.count = RVOElementSurfaceData_StreamCount(run.surface);
     if (run.count < 1 || run.count > mostSensors) return noInput;
+    isShared = isShared && run.count > 1;
     bool anyHasPixels = false;
     for (z32s s = 0; s < run.count; ++s) {
         SensorPoints& input = run.places[s].input;

@@ -262,9 +262,7 @@ private:
         columns_ = columns;
         rows_ = rows;
         options_ = options;
-        // The outermost weights on the left and above may be 0 at all positions.
-        const z64s kernel = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1);
-        mostCells_ = std::max(tileCells, kernel);
+        mostCells_ = std::max(tileCells, z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1));
         depth_ = 0;
         surface_ = {};
         TRY(heights_.allocate(columns * rows));
@@ -313,9 +311,9 @@ private:
                   sample.slopeX,
                   sample.slopeY};
         if (sample.slopeX != 0 || sample.slopeY != 0)
-            placed.corner =
-                roundInt32(sample.height + sample.slopeX * (column - kernel_.reachX - (x - kernel_.shift)) +
-                           sample.slopeY * (row - kernel_.reachY - sample.y));
+            placed.corner = clampToInt32(std::floor(
+                sample.height + 0.5 + sample.slopeX * (column - kernel_.reachX - (x - kernel_.shift)) +
+                sample.slopeY * (row - kernel_.reachY - sample.y)));
         return true;
     }
 

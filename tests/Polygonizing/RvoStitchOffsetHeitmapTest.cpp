@@ -240,6 +240,13 @@ TEST_F(StitchOffsetTest, NeitherOrderNorWorkersMatter) {
     }
 }
 
+TEST_F(StitchOffsetTest, ASingleSensorHasAllOfItsMap) {
+    placeInRows(1);
+    feedMaps();
+    ASSERT_EQ(run(mapOfAll), 1);
+    EXPECT_GT(compare().count, 120 * 148);
+}
+
 // Sensors that look at the same part from all around.
 TEST_F(StitchOffsetTest, TiltedSensorsSeeTheSamePart) {
     part = [](z64f x, z64f y) { return 2 + 0.5 * std::sin(x / 3) * std::cos(y / 4); };

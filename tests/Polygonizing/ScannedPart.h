@@ -38,7 +38,9 @@ protected:
         z64f z = 0;
         for (z32s i = 0; i < 40; ++i) {
             const zPoint3d64f p = pointToOuter(pose, {x, y, z});
-            z -= (p.z - part(p.x, p.y)) / pose.r22;
+            const z64f error = (p.z - part(p.x, p.y)) / pose.r22;
+            z -= error;
+            if (std::abs(error) < 1e-7) break;
         }
         return z;
     }
