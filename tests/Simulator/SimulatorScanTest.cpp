@@ -79,7 +79,10 @@ protected:
         const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0),
                           offset = RVOElementSurfaceData_OutputOffset(surface, 0);
         const z32s first = RVOElementSurfaceData_SurfaceOutputStart(surface, 0, sensor);
-        const z32s columns = simulator->slots[sensor].grid.columns;
+        const bool isLast = sensor + 1 == RvoGlobalParams_SensorCount(params);
+        const z32s end =
+            isLast ? z32s(map.columns) : RVOElementSurfaceData_SurfaceOutputStart(surface, 0, sensor + 1);
+        const z32s columns = end - first;
         const SimulatedSensor at{.pose = pose,
                                  .pitch = scale,
                                  .startX = RvoSensorConfig_SensorStartX(config, sensor),
@@ -140,6 +143,88 @@ TEST_F(SimulatorScanTest, SeesPartsWhereTheyAre) {
                     EXPECT_EQ(found.extra + found.missing, 0);
                 }
             }
+}
+
+// Each has a resolution of its own, the joint map has that of the last one.
+TEST_F(SimulatorScanTest, JoinsSensorsOfDifferentModels) {
+    const RvoCoordinate poses[] = {{.X = -6, .Z = 1}, {}, {.X = 5, .Z = -2}};
+    usePoses({std::begin(poses), std::end(poses)});
+    RvoSensorConfig_SetSensorType(config, 2725, 0); // 1280 columns for 32 mm
+    RvoSensorConfig_SetSensorType(config, 2727, 2); // 1920 columns for 290 mm
+    Owned<RvoGeomBcd> box = boxMesh({12, 9, 4});
+    run(box);
+    SimulatedScan truth;
+    truth.add(Box{24, 18, 8});
+    for (z32s s = 0; s < 3; ++s) {
+        const Found found = compare(truth, s, poses[s]);
+        EXPECT_GT(found.seen, 500) << s;
+        EXPECT_EQ(found.missing + found.extra, 0) << s;
+        EXPECT_LT(found.error, 0.0005) << s;
+    }
+}
+
+// A scan of sensors whose axes run the other way, or that a calibration has tilted, shows the part in its
+// place once it has been read with the same configuration.
+TEST_F(SimulatorScanTest, ReadersPutScansInPlace) {
+    Owned<RvoGeomBcd> plate = boxMesh({60, 60, 2});
+    struct Case {
+        z32s x, y, z;
+        RvoCoordinate main;
+        z64f start;
+    };
+    const Case cases[] = {{0, 0, 0, {}, -20},
+                          {1, 0, 0, {}, -20},
+                          {0, 1, 0, {}, 3},
+                          {0, 0, 1, {}, -20},
+                          {1, 1, 1, {}, 3},
+                          {0, 0, 0, {.A = 5, .B = 8, .C = -3, .Mode = 5}, -20},
+                          {0, 0, 0, {.X = 2, .Z = 1, .A = -6, .Mode = 5}, 3}};
+    for (const Case& test : cases)
+        for (const z64f tilt : {0.0, 25.0}) {
+            SCOPED_TRACE(testing::Message()
+                         << test.x << test.y << test.z << " A " << test.main.A << " tilt " << tilt);
+            usePoses({{}});
+            useAxis(test.start, test.start + 20, 0.1);
+            RvoSensorConfig_SetSensorXReversed(config, test.x, 0);
+            RvoSensorConfig_SetSensorYReversed(config, test.y, 0);
+            RvoSensorConfig_SetSensorZReversed(config, test.z, 0);
+            RvoSensorConfig_SetSensorCoordinate(config, 0, test.main);
+            const RvoCoordinate body = {.X = 1, .Z = -3, .A = tilt, .B = 33};
+            run(plate, body);
+            SimulatedScan truth;
+            truth.add(Box{120, 120, 4}, body);
+            const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+            Owned<RVOElementSurfaceData> reader;
+            ASSERT_EQ(RVOElementSurfaceData_Construct(reader.out(), nullptr), 1);
+            RVOElementSurfaceData_SetGlobalParams(reader, params);
+            RVOElementSurfaceData_SetRvoSensorConfig(reader, config);
+            ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(reader, map.data, nullptr, 0, 0, 0), 1);
+            ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(
+                          reader, RVOElementSurfaceData_OutputScale(surface, 0),
+                          RVOElementSurfaceData_OutputOffset(surface, 0), z32u(map.columns), z32u(map.rows),
+                          0),
+                      1);
+            ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(reader, 0), 1);
+            const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(reader));
+            const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(reader));
+            const zPoint3d64f scale = RVOElementSurfaceData_Scale(reader, 0),
+                              offset = RVOElementSurfaceData_Offset(reader, 0);
+            const RvoTransform3D affine = RvoGeomCommon_SetAffineMatrix(test.main);
+            z64f error = 0;
+            z64s seen = 0;
+            for (z64s y = 0; y < heights.rows; y += 7)
+                for (z64s x = 0; x < heights.columns; x += 13) {
+                    if (mask.at(y, x) <= 0) continue;
+                    const zPoint3d64f p =
+                        pointToOuter(affine, {x * scale.x + offset.x, y * scale.y + offset.y,
+                                              heights.at(y, x) * scale.z + offset.z});
+                    const z64f height = truth.heightAt({.startX = p.x, .startY = p.y}, 0, 0);
+                    error = std::max(error, std::abs(p.z - height));
+                    ++seen;
+                }
+            EXPECT_LT(error, 0.0035); // a pitch would be 0.02 mm at the larger tilt
+            EXPECT_GT(seen, 4000);
+        }
 }
 
 // A bar on an axis that lies below the sensor, at its zero or above it. Its facets are a millimetre wide.
