@@ -37,3 +37,20 @@ if(WIN32)
 else()
   target_link_options(SxlLib PRIVATE -Wl,--no-undefined -Wl,-Bsymbolic-functions -Wl,--exclude-libs,ALL)
 endif()
+
+# SxlLib.h for hosts, made from the public headers.
+file(GLOB_RECURSE SXL_HEADERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.h)
+set(SXL_HOST_HEADER ${CMAKE_SOURCE_DIR}/cmake/host-header.pl ${CMAKE_SOURCE_DIR}/cmake/host-header.txt)
+add_custom_command(
+  OUTPUT ${CMAKE_BINARY_DIR}/SxlLib.h
+  COMMAND perl ${CMAKE_SOURCE_DIR}/cmake/host-header.pl ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/SxlLib.h
+          ${CMAKE_CXX_COMPILER} -std=c++20
+  DEPENDS ${SXL_HEADERS} ${SXL_HOST_HEADER}
+  COMMENT "Writing SxlLib.h" VERBATIM)
+add_custom_target(host_header ALL DEPENDS ${CMAKE_BINARY_DIR}/SxlLib.h)
+
+# What a host links with: the library and that one header.
+add_library(sxl_host INTERFACE)
+target_include_directories(sxl_host INTERFACE ${CMAKE_BINARY_DIR})
+target_link_libraries(sxl_host INTERFACE $<TARGET_LINKER_FILE:SxlLib>)
+add_dependencies(sxl_host host_header SxlLib)

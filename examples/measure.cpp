@@ -4,14 +4,7 @@
 //   measure FILE.omc   measures a height map from a file
 //
 // Writes measure.png, where every pixel shows how far it lies from its plane, and measure.job.
-#include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/RVOElementGroups.h"
-#include "ElementTree/SxlLib.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
-#include "InfoManage/ToolParams/RvoPlaneParams.h"
-#include "MeasureFeature/RvoElemFeature.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoGeomBitmap.h"
+#include "SxlLib.h"
 
 #include <cmath>
 #include <cstdio>
@@ -58,7 +51,7 @@ static void defineJob(RvoElement* job) {
 
     RvoPlaneParams* planes = nullptr;
     check(RvoPlaneParams_Construct(&planes, nullptr), "Making the planes' settings");
-    RvoPlaneParams_SetCommand(planes, 4502); // finds planes in height maps
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
     RvoPlaneParams_SetCount(planes, 2, 2);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetOutputNormal(planes, 1);
@@ -131,10 +124,11 @@ static void printFeatures(RvoElement* job) {
         }
         std::printf("%9.4f %s", value, GetElement_FeatureUnit(job, name));
         if (RvoElemFeature_UseTolerance(feature)) {
+            // Limits are in mm, and so is this value, whatever unit the job shows.
             const double nominal = RvoElemFeature_Nominal(feature),
                          tolerance = RvoElemFeature_Tolerance(feature);
             std::printf("%8.3f +- %.3f  %s", nominal, tolerance,
-                        std::abs(value - nominal) <= tolerance ? "good" : "BAD");
+                        std::abs(RvoElemFeature_Value(feature) - nominal) <= tolerance ? "good" : "BAD");
         }
         std::printf("\n");
     }
@@ -161,8 +155,7 @@ int main(int count, char** arguments) {
                                                RvoElement_OutputScale(job, 0), "measure.png"),
           "Writing the picture");
 
-    std::remove("measure.job"); // a job that is stored already isn't replaced
-    check(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), "measure.job"), "Storing the job", job);
+    check(RvoElement_StoreJobFileOnly(job, "measure.job"), "Storing the job", job);
     RvoElement* again = nullptr;
     check(RvoElement_Construct(&again, nullptr), "Making another job");
     check(RvoElement_LoadConfigration(again, "measure.job"), "Loading the job", again);

@@ -1,0 +1,29 @@
+// The header for hosts against the library's own ones.
+#include "Library.h"
+#include "SxlLib.h.headers"
+
+#include <cmath>
+#include <vector>
+
+extern "C" {
+extern const z32s recordSizes[];
+zResult measureStepHeight(const z16s* heights, z32s columns, z32s rows, double* height);
+}
+
+TEST(HostHeaderTest, RecordsHaveTheirSizes) {
+    z32s index = 0;
+#define RECORD(Name) EXPECT_EQ(recordSizes[index++], z32s(sizeof(Name))) << #Name;
+#include "SxlLib.h.records"
+#undef RECORD
+    EXPECT_GT(index, 30);
+}
+
+TEST(HostHeaderTest, AProgramInCMeasuresAStep) {
+    const z32s columns = 300, rows = 200;
+    std::vector<z16s> heights(columns * rows);
+    for (z32s i = 0; i < columns * rows; ++i)
+        heights[i] = z16s(std::lround((i % columns < 180 ? 100 : 600) + 2 * std::sin(i * 1.3)));
+    double height = 0;
+    ASSERT_EQ(measureStepHeight(heights.data(), columns, rows, &height), 1);
+    EXPECT_NEAR(height, 0.5, 0.001);
+}
