@@ -6,6 +6,8 @@
 // either.
 #include "Polygonizing/MapLookUp.h"
 
+#include "Platform/WideLoops.h"
+
 #include <cstring>
 
 namespace {
@@ -154,7 +156,7 @@ struct Seen {
     z32s isInside[chunk], isSmooth[chunk];
 };
 
-void findPixels(const View& view, z64f u, z64f v, z32s count, Seen& seen) {
+WIDE_LOOPS void findPixels(const View& view, z64f u, z64f v, z32s count, Seen& seen) {
     constexpr z32f border = 0.5;
     const z64f column = view.column.at(u, v), row = view.row.at(u, v);
     const z64f firstX = std::floor(column), firstY = std::floor(row);
@@ -186,7 +188,7 @@ void readPixels(const z16s* heights, z64s stride, z32s count, Seen& seen) {
 
 // Smooth are cells whose four pixels belong to one surface, and whose height was about right. Returns how
 // many others the sensor may see.
-z32s interpolate(const View& view, z32s count, Seen& seen) {
+WIDE_LOOPS z32s interpolate(const View& view, z32s count, Seen& seen) {
     constexpr z32f settled = 0.5; // pixels
     constexpr z32s missing = SensorPoints::missing;
     const z32f xh = z32f(view.column.h), yh = z32f(view.row.h);
