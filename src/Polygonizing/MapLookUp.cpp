@@ -373,12 +373,17 @@ zResult lookAtAll(RvoJobQueue* queue, Items<View> views, const Output& output, M
 
 bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid) {
     constexpr z64f mostTilt = 0.15, leastPixel = 0.7; // cells
+    constexpr z64f farthest = 1 << 20;                // pixels: positions are exact in 32 bits up to there
+    constexpr z64f heights = 32768;
     for (const StitchedSensor& sensor : sensors) {
         const SensorPoints& input = sensor.input;
         if (!input.heights || input.columns < 2 || input.rows < 2) return false;
+        if (z64f(input.stride) > farthest || z64f(input.firstRow + input.rows) > farthest) return false;
         if (input.stride * (input.firstRow + input.rows) > std::numeric_limits<z32s>::max()) return false;
         const RvoTransform3D& m = sensor.pose;
-        if (!(m.r22 > 0) || std::hypot(m.r02, m.r12) > mostTilt * m.r22) return false;
+        const z64f pixel = std::min(input.scale.x, input.scale.y), tilt = std::hypot(m.r02, m.r12);
+        if (!(m.r22 > 0 && tilt <= mostTilt * m.r22) || !(tilt * heights * input.scale.z < farthest * pixel))
+            return false;
         if (input.scale.x < leastPixel * grid.scale.x || input.scale.y < leastPixel * grid.scale.y)
             return false;
     }
