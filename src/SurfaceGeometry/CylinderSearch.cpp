@@ -97,7 +97,7 @@ struct Seed {
     Cylinder cylinder;
     z64f misfit = 0; // deviation by height of the arc
     z64f deviation = 0;
-    z32s x = 0, y = 0, size = 0; // of the block
+    z32s x = 0, y = 0, width = 0, height = 0; // of the block
     bool isUsed = false;
 };
 
@@ -108,15 +108,32 @@ struct Samples {
 };
 
 void takeSamples(const Surface& surface, const Seed& block, Samples& samples) {
-    const z64s step = std::max<z64s>(block.size / 12, 1), count = std::min<z64s>(block.size / step, 12);
-    for (z64s i = 0; i < count; ++i)
-        for (z64s j = 0; j < count; ++j) {
-            const z64s y = block.y + i * step, x = block.x + j * step;
-            ++samples.places;
+    constexpr z32s most = 12;
+    const z64s stepX = std::max(block.width / most, 1), stepY = std::max(block.height / most, 1);
+    const z64s columns = std::min(block.width, most), rows = std::min(block.height, most);
+    samples.places = columns * rows;
+    for (z64s i = 0; i < rows; ++i)
+        for (z64s j = 0; j < columns; ++j) {
+            const z64s y = block.y + i * stepY, x = block.x + j * stepX;
             if (!surface.isFree(y, x) || surface.normals.at(y, x).z <= 0) continue;
             samples.points[samples.count] = surface.pointAt(y, x);
             samples.normals[samples.count++] = surface.normalAt(y, x);
         }
+}
+
+// Most blocks of most maps are plane: a few normals tell.
+bool isFlat(const Surface& surface, const Seed& block) {
+    constexpr z32s alike = 20; // of 1024
+    z32s low[2] = {1024, 1024}, high[2] = {-1024, -1024};
+    for (z32s i = 0; i < 4; ++i)
+        for (z32s j = 0; j < 4; ++j) {
+            const zPoint3d16s& n =
+                surface.normals.at(block.y + (block.height - 1) * i / 3, block.x + (block.width - 1) * j / 3);
+            if (n.z <= 0) continue;
+            low[0] = std::min<z32s>(low[0], n.x), high[0] = std::max<z32s>(high[0], n.x);
+            low[1] = std::min<z32s>(low[1], n.y), high[1] = std::max<z32s>(high[1], n.y);
+        }
+    return high[0] - low[0] < alike && high[1] - low[1] < alike;
 }
 
 // The axis is what all normals avoid. False when they avoid a second direction as well: a plane; or none.
@@ -140,6 +157,7 @@ bool findAxis(const Samples& samples, Cylinder& cylinder) {
 
 // Across the axis, points p and normals n obey  p = centre + radius n.
 bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Seed& block) {
+    if (isFlat(surface, block)) return false;
     Samples samples;
     takeSamples(surface, block, samples);
     if (samples.count * 2 < samples.places || samples.count < 20) return false;
@@ -185,15 +203,17 @@ bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Seed& block)
     return block.misfit < mostMisfit;
 }
 
-// The blocks of this size that may lie on a cylinder, the best ones first.
-zResult findSeeds(const Surface& surface, const CylinderSearch& wanted, z32s size, Buffer<Seed>& seeds) {
-    const z64s stride = size / 2, rows = (surface.heights.rows - size) / stride + 1;
-    const z64s columns = (surface.heights.columns - size) / stride + 1;
+// The blocks of this width that may lie on a cylinder, the best ones first.
+zResult findSeeds(const Surface& surface, const CylinderSearch& wanted, z32s width, Buffer<Seed>& seeds) {
+    const z32s height = std::max(z32s(width / surface.pitchY), 6);
+    const z64s rows = std::max<z64s>((surface.heights.rows - height) / (height / 2) + 1, 0);
+    const z64s columns = std::max<z64s>((surface.heights.columns - width) / (width / 2) + 1, 0);
     TRY(seeds.allocate(rows * columns));
     TRY(runInBands(surface.queue, rows, [&](z64s row) {
         for (z64s column = 0; column < columns; ++column) {
             Seed& seed = seeds[row * columns + column];
-            seed.x = z32s(column * stride), seed.y = z32s(row * stride), seed.size = size;
+            seed.x = z32s(column * (width / 2)), seed.y = z32s(row * (height / 2));
+            seed.width = width, seed.height = height;
             seed.isUsed = fitBlock(surface, wanted, seed);
         }
     }));
@@ -381,62 +401,72 @@ zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
 
 // ---- checks
 
-// Mean distances in cells around and along the cylinder: noise averages out there, waves stay.
-struct Cells {
-    static constexpr z32s around = 16, along = 8;
-    z64f sums[along][around] = {}, counts[along][around] = {};
-    z64f offsets = 0, squares = 0, count = 0; // across the axis
+// What a cylinder's pixels leave over: noise averages out in cells, waves stay.
+struct Form {
+    struct Cell {
+        z64f sum = 0, count = 0; // of distances
+    };
+    static constexpr z32s around = 64, along = 8, wide = 4;
+    Cell profile[around];                     // all along the cylinder
+    Cell parts[along][around / wide];         // in parts of its length
+    LinearFit<3> bend;                        // distance = a + b t + c t^2 along it
+    z64f count = 0, offsets = 0, squares = 0; // across the axis, in radii
 
-    void operator+=(const Cells& other) {
-        for (z32s i = 0; i < along; ++i)
-            for (z32s j = 0; j < around; ++j) {
-                sums[i][j] += other.sums[i][j];
-                counts[i][j] += other.counts[i][j];
-            }
-        offsets += other.offsets, squares += other.squares, count += other.count;
+    void add(const Cylinder& cylinder, const Place& place) {
+        const auto cell = [](z64f share, z32s count) {
+            return std::clamp(z32s(share * count), 0, count - 1);
+        };
+        const z64f t = (place.along - cylinder.low) / (cylinder.high - cylinder.low);
+        const z32s i = cell(t, along), j = cell((place.sideways + 1) / 2, around);
+        for (Cell* part : {&profile[j], &parts[i][j / wide]}) part->sum += place.distance, part->count += 1;
+        bend.add({1, t, t * t}, place.distance);
+        count += 1, offsets += place.sideways, squares += place.sideways * place.sideways;
     }
+    void operator+=(const Form& other) {
+        for (z32s j = 0; j < around; ++j) merge(profile[j], other.profile[j]);
+        for (z32s i = 0; i < along; ++i)
+            for (z32s j = 0; j < around / wide; ++j) merge(parts[i][j], other.parts[i][j]);
+        bend += other.bend;
+        count += other.count, offsets += other.offsets, squares += other.squares;
+    }
+    z64f arcHeight(z64f radius) const {
+        const z64f mean = offsets / count;
+        return 1.5 * radius * (squares / count - mean * mean);
+    }
+    // The root mean square of the cells' means, without what noise gives them.
+    z64f waves(z64f noise) const {
+        const auto wavesOf = [=](const Cell* cells, z32s number) {
+            constexpr z64f enough = 10;
+            z64f squares = 0, weight = 0;
+            for (z32s i = 0; i < number; ++i) {
+                if (cells[i].count < enough) continue;
+                squares += cells[i].sum * cells[i].sum / cells[i].count - noise * noise;
+                weight += cells[i].count;
+            }
+            return squares > 0 ? std::sqrt(squares / weight) : 0;
+        };
+        return std::max(wavesOf(profile, around), wavesOf(parts[0], along * around / wide));
+    }
+
+private:
+    static void merge(Cell& cell, const Cell& other) { cell.sum += other.sum, cell.count += other.count; }
 };
 
+// Edges, other round bodies and waves have stretches that lie near a cylinder.
 zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
+    constexpr z64f mostDeviation = 0.1, mostWaves = 0.02; // of the arc's height
+    constexpr z64f roughest = 0.02, mostBend = 0.1;       // of the radius; of the curvature
     const Cylinder& cylinder = fit.cylinder;
-    const z64f deviation = fit.deviation;
     const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
-    Cells cells;
-    TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, cells,
-                    [&](z64s, z64s, const Place& place, Cells& band) {
-                        const auto cell = [](z64f share, z32s count) {
-                            return std::clamp(z32s(share * count), 0, count - 1);
-                        };
-                        const z32s i = cell((place.along - cylinder.low) / length, Cells::along);
-                        const z32s j = cell((place.sideways + 1) / 2, Cells::around);
-                        band.sums[i][j] += place.distance;
-                        band.counts[i][j] += 1;
-                        const z64f offset = place.sideways * radius;
-                        band.offsets += offset, band.squares += offset * offset, band.count += 1;
-                    }));
-    fit.holds = false;
-    const z64f mean = cells.offsets / cells.count;
-    const z64f arcHeight = 1.5 * (cells.squares / cells.count - mean * mean) / radius;
-    if (deviation > 0.1 * arcHeight || deviation > 0.02 * radius) return 1;
-
-    // Waves, and the bend  distance = a + b t + c t^2  along the axis.
-    LinearFit<3> bend;
-    z64f waves = 0, weights = 0;
-    for (z32s i = 0; i < Cells::along; ++i)
-        for (z32s j = 0; j < Cells::around; ++j) {
-            const z64f count = cells.counts[i][j];
-            if (count < 10) continue;
-            const z64f distance = cells.sums[i][j] / count, t = (i + 0.5) / Cells::along - 0.5;
-            bend.add({1, t, t * t}, distance, count);
-            waves += count * (distance * distance - deviation * deviation / count);
-            weights += count;
-        }
-    z64f form[3];
-    if (!bend.solve(form)) return 1;
-    constexpr z64f mostWaves = 0.04, mostBend = 0.1;
-    if (waves > weights * std::pow(mostWaves * arcHeight, 2)) return 1;
-    fit.holds = std::abs(2 * form[2] / (length * length)) * radius < mostBend;
+    Form form;
+    TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, form,
+                    [&](z64s, z64s, const Place& place, Form& band) { band.add(cylinder, place); }));
+    z64f bend[3];
+    fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
+    const z64f arcHeight = form.arcHeight(radius);
+    fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
+                form.waves(fit.deviation) < mostWaves * std::min(arcHeight, radius / 2);
     return 1;
 }
 
@@ -566,18 +596,20 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
     constexpr z32s smallestBlock = 12, mostFailures = 10; // of blocks of one size
     const z64s mostFound = std::clamp<z64s>(wanted.most, 0, 1000) + 3;
     Buffer<Seed> seeds;
-    for (z64s size = std::min(heights.rows, heights.columns) / 2; size >= smallestBlock; size /= 2) {
-        TRY(findSeeds(surface, search, z32s(size), seeds));
+    z32s width = smallestBlock;
+    while (4 * width <= std::min(heights.rows, heights.columns)) width *= 2;
+    for (; width >= smallestBlock; width /= 2) {
+        TRY(findSeeds(surface, search, width, seeds));
         z32s failures = 0;
         for (const Seed& seed : seeds) {
             if (failures >= mostFailures || cylinders.size() >= mostFound) break;
-            if (!seed.isUsed || !surface.isFree(seed.y + size / 2, seed.x + size / 2)) continue;
+            if (!seed.isUsed || !surface.isFree(seed.y + seed.height / 2, seed.x + width / 2)) continue;
             Fit fit;
             TRY(measure(surface, search, seed, z16s(cylinders.size() + 1), fit));
             if (!fit.holds) {
                 ++failures;
                 for (Seed& other : seeds) // its neighbours would fail as well
-                    if (std::abs(other.x - seed.x) <= size && std::abs(other.y - seed.y) <= size)
+                    if (std::abs(other.x - seed.x) <= width && std::abs(other.y - seed.y) <= seed.height)
                         other.isUsed = false;
                 continue;
             }

@@ -78,8 +78,10 @@ zResult track(const RvoElemMeanshift* tracker, const Map<z32s>& map, zPoint64f* 
         *isLost = sum == 0;
         if (*isLost) return 1;
         const z64f moveX = z64f(sumX) / z64f(sum), moveY = z64f(sumY) / z64f(sum);
-        position->x += moveX, position->y += moveY;
         move = std::hypot(moveX, moveY);
+        // Parts of pixels add up until they move the window. Where it stands still, it alone counts.
+        *position = move > smallestMove ? zPoint64f{position->x + moveX, position->y + moveY}
+                                        : zPoint64f{z64f(x) + moveX, z64f(y) + moveY};
     }
     return 1;
 }

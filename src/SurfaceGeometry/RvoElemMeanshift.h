@@ -1,6 +1,7 @@
 // Follows a square pattern from one height map to another, by mean shift on histograms of the heights.
 //
-// The pattern should fill a good part of the square: marks much smaller than it are lost.
+// The pattern should fill the square nearly: it is found to a pixel then. Marks that are much smaller are
+// missed by several pixels.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,0 +1,253 @@
+// The tools for shafts and balls, on scenes that are hard for them.
+#include "SurfaceGeometry/HeightScene.h"
+#include "SurfaceGeometry/RVOGeomCylinder.h"
+#include "SurfaceGeometry/RvoGeomSphere.h"
+#include "Utilities/Vector.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr z64f degree = std::numbers::pi / 180;
+
+struct Shaft {
+    zPoint3d64f centre; // mm
+    z64f radius, length;
+    z64f azimuth = 0, tilt = 0; // degrees
+    bool isHollow = false;
+
+    zPoint3d64f axis() const {
+        const z64f flat = std::cos(tilt * degree);
+        return {flat * std::cos(azimuth * degree), flat * std::sin(azimuth * degree),
+                std::sin(tilt * degree)};
+    }
+    // Where the vertical line at (x, y) leaves the cylinder, or enters a hollow one.
+    z64f heightAt(z64f x, z64f y) const {
+        const zPoint3d64f d = axis();
+        const z64f u = x - centre.x, v = y - centre.y, flat = d.x * d.x + d.y * d.y;
+        const z64f along = d.x * u + d.y * v, across = d.x * v - d.y * u;
+        const z64f root = flat * radius * radius - across * across;
+        if (!(root > 0)) return noHeight;
+        const z64f w = (d.z * along + (isHollow ? -1 : 1) * std::sqrt(root)) / flat;
+        return std::abs(along + w * d.z) < length / 2 ? centre.z + w : noHeight;
+    }
+};
+
+Heights onTable(std::vector<Shaft> shafts, z64f table) {
+    return [=](z64f x, z64f y) {
+        z64f height = table;
+        for (const Shaft& shaft : shafts)
+            if (const z64f own = shaft.heightAt(x, y); own != noHeight)
+                height = shaft.isHollow ? std::min(height, own) : std::max(height, own);
+        return height;
+    };
+}
+
+struct CylinderRun {
+    HeightScene scene;
+    Owned<RVOGeomCylinder> tool;
+
+    CylinderRun(const Heights& heights, const HeightScan& scan, z32s mode = 0) : scene(heights, scan) {
+        RvoElementItem_SetType(scene.item, RvoItemType_Cylinder);
+        RvoElementItem_SetDetectionMode(scene.item, mode);
+        EXPECT_EQ(RVOGeomCylinder_Construct(tool.out(), nullptr), 1);
+        EXPECT_EQ(RVOGeomCylinder_Run(tool, nullptr, scene.item), 1);
+    }
+    RvoElementItem* item() const { return scene.item; }
+};
+
+// Radii from 20 pixels to half the map, arcs from 60 degrees on, tilts up to 45 degrees.
+TEST(GeomCylinder, MeasuresWhatNoiseAndGapsAllow) {
+    const HeightScan clean = {.noise = 0}, usual = {.noise = 2, .missing = 0.05, .outliers = 0.01};
+    const HeightScan hard = {.noise = 5, .missing = 0.2, .outliers = 0.05};
+    const HeightScan longRows = {.noise = 2, .missing = 0.05, .rows = 300, .scale = {0.05, 0.1, 0.001}};
+    const struct {
+        const char* what;
+        Shaft shaft;
+        z64f table;
+        HeightScan scan;
+        z64f diameterError, angleError; // mm, mrad
+    } cases[] = {
+        {"exact", {{20, 15, 3}, 3, 20, 30}, 0, clean, 0.0002, 0.005},
+        {"on a table", {{20, 15, 3}, 3, 20, 90}, 0, usual, 0.001, 0.02},
+        {"sunk", {{20, 15, -3.6}, 6, 20, 10}, 0, usual, 0.003, 0.02},
+        {"tilted", {{20, 15, 9}, 3, 20, 60, 20}, 0, usual, 0.001, 0.02},
+        {"bore", {{20, 15, 0}, 5, 20, 70, 0, true}, 0, usual, 0.001, 0.02},
+        {"rows twice as far apart", {{20, 15, 0}, 5, 20, 35, 5}, 0, longRows, 0.001, 0.03},
+        {"20 pixels, 60 degrees", {{20, 15, 0}, 1, 15, 25}, 0.866, hard, 0.01, 0.4},
+        {"45 degrees", {{20, 15, 0}, 4, 14, 200, 45}, -1000, hard, 0.002, 0.15},
+        {"half the map, 60 degrees", {{20, 15, 0}, 15, 60, 80}, 13, hard, 0.005, 0.05},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const CylinderRun run(onTable({c.shaft}, c.table), c.scan);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(run.item()));
+        EXPECT_NEAR(RvoElementItem_DimensionX(run.item()), 2 * c.shaft.radius, c.diameterError);
+        const RvoTransform3D pose = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(run.item()));
+        EXPECT_LT(lengthOf(cross(axisZ(pose), c.shaft.axis())), c.angleError / 1000);
+        EXPECT_LT(lengthOf(cross(originOf(pose) - c.shaft.centre, c.shaft.axis())), c.diameterError);
+        if (c.shaft.length < 30) {
+            EXPECT_NEAR(RvoElementItem_DimensionZ(run.item()), c.shaft.length, 0.1);
+        }
+    }
+}
+
+// They all have places that lie on a cylinder.
+TEST(GeomCylinder, OtherShapesAreNone) {
+    const auto ring = [](z64f x, z64f y) {
+        const z64f across = std::hypot(x - 20, y - 15) - 9;
+        return std::abs(across) < 3 ? std::sqrt(9 - across * across) : 0;
+    };
+    const auto cone = [](z64f x, z64f y) {
+        const z64f radius = 3 + 0.05 * (x - 20);
+        return std::abs(y - 15) < radius ? std::sqrt(radius * radius - (y - 15) * (y - 15)) : 0;
+    };
+    const struct {
+        const char* what;
+        Heights heights;
+    } cases[] = {
+        {"plane", [](z64f x, z64f y) { return 0.2 * x + 0.1 * y; }},
+        {"step", [](z64f x, z64f) { return x < 20 ? 0.0 : 3.0; }},
+        {"roof", [](z64f x, z64f y) { return -0.09 * std::abs(x - 20 - 0.2 * y); }},
+        {"waves", [](z64f x, z64f) { return 0.5 * std::sin(0.7 * x); }},
+        {"trough", [](z64f x, z64f) { return 0.05 * (x - 20) * (x - 20); }},
+        {"ball",
+         [](z64f x, z64f y) {
+             return std::max(0.0, ballAt(x, y, {20, 15, 0}, 8));
+         }},
+        {"ring", ring},
+        {"cone", cone},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const CylinderRun run(c.heights, {});
+        EXPECT_FALSE(RvoElementItem_IsMeasured(run.item())) << RvoElementItem_DimensionX(run.item());
+        EXPECT_EQ(RvoElementItem_DimensionX(run.item()), 0);
+    }
+}
+
+TEST(GeomCylinder, LooksAlongTheAxisThatTheModeNames) {
+    const Shaft alongX = {{22, 7, 2}, 2, 30}, alongY = {{10, 20, 3}, 1.5, 16, 85};
+    for (const z32s mode : {0, 1, 2, 3}) {
+        SCOPED_TRACE(mode);
+        const CylinderRun run(onTable({alongX, alongY}, 0), {}, mode);
+        EXPECT_NEAR(RvoElementItem_DimensionX(run.item()), mode == 1 ? 3 : 4, 0.002);
+    }
+}
+
+TEST(GeomCylinder, GivesTheSameBytesForAnyNumberOfWorkers) {
+    const auto measure = [](z64u threads) {
+        const CylinderRun run(onTable({{{20, 15, 2}, 3, 20, 30, 4}}, 0),
+                              {.missing = 0.05, .threads = threads});
+        const RvoCoordinate pose = RvoElementItem_Coordinate(run.item());
+        return std::vector<z64f>{pose.X,
+                                 pose.Y,
+                                 pose.Z,
+                                 pose.A,
+                                 pose.B,
+                                 RvoElementItem_DimensionX(run.item()),
+                                 RvoElementItem_DimensionY(run.item()),
+                                 RvoElementItem_DimensionZ(run.item())};
+    };
+    EXPECT_EQ(measure(1), measure(5));
+}
+
+TEST(GeomCylinder, GivesMapsOfItsPixels) {
+    const Shaft shaft = {{20, 15, 0}, 5, 20, 90};
+    const CylinderRun run(onTable({shaft}, 0), {});
+    const z64s inside = 300 * 800 + 400, outside = 10 * 800 + 10;
+    const Map<z16s> mask = run.scene.surface.mask();
+    EXPECT_EQ(mask.data[inside], 2);
+    EXPECT_EQ(mask.data[outside], 1);
+    const auto fill = [&](z32s kind) {
+        Owned<zArray2> map;
+        EXPECT_EQ(makeMap<z32s>(map, 600, 800), 1);
+        mapOf<z32s>(map).data[outside] = 77;
+        EXPECT_EQ(RVOGeomCylinder_SetResultMap(run.tool, map, kind), 1);
+        EXPECT_EQ(mapOf<z32s>(map).data[outside], 77);
+        return mapOf<z32s>(map).data[inside];
+    };
+    const z32s height = run.scene.surface.heights().data[inside];
+    EXPECT_NEAR(fill(RvoCylinderMap_Heights), 5000, 1);
+    EXPECT_EQ(mask.data[outside], 1024);
+    EXPECT_NEAR(fill(RvoCylinderMap_Residuals), height - 5000, 1);
+    EXPECT_EQ(mask.data[inside], 2);
+    fill(RvoCylinderMap_MarkCylinders);
+    EXPECT_EQ(mask.data[inside], 1024);
+
+    Owned<zArray2> small;
+    ASSERT_EQ(makeMap<z32s>(small, 10, 10), 1);
+    EXPECT_EQ(RVOGeomCylinder_SetResultMap(run.tool, small, RvoCylinderMap_Heights), zFailure_BadArgument);
+}
+
+// ---- spheres
+
+struct SphereRun {
+    HeightScene scene;
+    Owned<RvoGeomSphere> tool;
+
+    template <class SetUp> SphereRun(const Heights& heights, SetUp&& setUp) : scene(heights) {
+        RvoElementItem_SetType(scene.item, RvoItemType_Sphere);
+        setUp(scene.item.get());
+        EXPECT_EQ(RvoGeomSphere_Construct(tool.out(), nullptr), 1);
+        EXPECT_EQ(RvoGeomSphere_RunDetection(tool, nullptr, scene.item), 1);
+    }
+    bool isMeasured() const { return RvoElementItem_IsMeasured(scene.item); }
+};
+
+const Heights ball = [](z64f x, z64f y) { return std::max(0.0, ballAt(x, y, {15, 10, 0}, 5)); };
+const Heights bowl = [](z64f x, z64f y) { return -ball(x, y); };
+
+// A radius of 5 mm is given as 5.002 mm: the centre moves so that the top stays.
+TEST(GeomSphere, PutsTheCentreWhereTheNominalRadiusHasIt) {
+    for (const Heights& heights : {ball, bowl})
+        for (const z64f nominal : {0.0, 5.002, 5.5}) {
+            SCOPED_TRACE(nominal);
+            const SphereRun run(heights, [&](RvoElementItem* item) {
+                RvoElementItem_SetDecision(item, 1);
+                RvoElementItem_SetLowThreshold(item, nominal);
+                RvoElementItem_SetOptionItemStatus(item, 17, 1);
+            });
+            ASSERT_TRUE(run.isMeasured());
+            const z64f moved = nominal == 5.002 ? 0.002 : 0,
+                       side = &heights == &bowl || heights(15, 10) < 0 ? -1 : 1;
+            EXPECT_NEAR(RvoElementItem_CoordinateZ(run.scene.item), -side * moved, 0.0007);
+            EXPECT_NEAR(RvoElementItem_DimensionX(run.scene.item), 10, 0.001);
+        }
+}
+
+TEST(GeomSphere, TakesOnlyWhatItsSettingsAllow) {
+    const struct {
+        const char* what;
+        Heights heights;
+        z32s shape;
+        z64f coverage; // percent; of the half ball, what isn't too steep makes 32
+        bool isFound;
+    } cases[] = {{"any", ball, 0, 0, true},       {"ball", ball, 1, 30, true},
+                 {"no bowl", ball, -1, 0, false}, {"bowl", bowl, -1, 0, true},
+                 {"no ball", bowl, 1, 0, false},  {"covered", ball, 0, 36, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const SphereRun run(c.heights, [&](RvoElementItem* item) {
+            RvoElementItem_SetSensitivity1(item, c.shape);
+            RvoElementItem_SetStartAngle(item, c.coverage);
+        });
+        EXPECT_EQ(run.isMeasured(), c.isFound);
+        if (c.isFound) {
+            EXPECT_NEAR(RvoElementItem_DimensionY(run.scene.item), 32, 2);
+        }
+    }
+}
+
+TEST(GeomSphere, CutsItsHeightsOutOfTheMap) {
+    const SphereRun run(ball, [](RvoElementItem* item) { RvoElementItem_SetProfileMode(item, 1); });
+    ASSERT_TRUE(run.isMeasured());
+    const auto cut = mapOf<z32s>(static_cast<zArray2*>(RvoElementItem_ProfileData(run.scene.item)));
+    const zPoint32s offset = RvoElementItem_ProfileOffset(run.scene.item);
+    EXPECT_NEAR(offset.x, (15 - 5 * std::sin(70 * degree)) / 0.05, 2);
+    ASSERT_GT(cut.rows, 150);
+    EXPECT_EQ(cut.at(200 - offset.y, 300 - offset.x), run.scene.surface.heights().at(200, 300));
+    EXPECT_EQ(cut.at(0, 0), std::numeric_limits<z32s>::min());
+}
+
+}
