@@ -11,10 +11,14 @@ void PointSums::add(zPoint3d64f v, z64f value) {
 }
 
 bool PointSums::solve(zPoint3d64f* point) const {
-    z64f inverse[9];
-    if (RvoGeomMath_Inverse3(matrix, inverse) != 1) return false;
+    const z64f scale =
+        (matrix[0] + matrix[4] + matrix[8]) / 3; // so that small bodies are no worse than large ones
+    if (!(scale > 0)) return false;
+    z64f scaled[9], inverse[9];
+    for (size_t i = 0; i < 9; ++i) scaled[i] = matrix[i] / scale;
+    if (RvoGeomMath_Inverse3(scaled, inverse) != 1) return false;
     const auto product = [&](const z64f* row) {
-        return row[0] * right.x + row[1] * right.y + row[2] * right.z;
+        return (row[0] * right.x + row[1] * right.y + row[2] * right.z) / scale;
     };
     *point = {product(inverse), product(inverse + 3), product(inverse + 6)};
     return true;

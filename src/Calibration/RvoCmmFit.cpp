@@ -6,7 +6,7 @@
 #include "Calibration/RvoCmmImport.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/RvoGeomMath.x.h"
 
 zPoint3d64f centreOf(Items<RvoCmmVertex> points) {
     zPoint3d64f sum = {};

@@ -1,6 +1,6 @@
 // Fits cylinders and cones to measured points with normals.
 //
-// A first axis comes from the normals; damped Gauss-Newton steps improve the element then. They are taken in
+// A first axis comes from the normals; Gauss-Newton steps improve the element then. They are taken in
 // the element's own frame, whose z axis is the element's: angles from there never degenerate.
 #include "Calibration/CalibrationBody.x.h"
 #include "Calibration/RvoCmmImport.x.h"
@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr z32s steps = 20;
-constexpr z64f damping = 0.2;
+constexpr z32s steps = 20; // enough to end at rounding errors
 
 bool haveNormals(Items<RvoCmmVertex> points) {
     return points.count > 0 &&
@@ -54,7 +53,7 @@ zResult RvoCmmImport_EstimateCylinder(RvoCmmItem* item) {
                        along.add(p.z);
                        return std::hypot(p.x, p.y) - radius;
                    }).rms;
-    if (!(item->rmsDev < radius / std::max(item->fitFactor / 3, 8))) return 1;
+    if (!(item->rmsDev < radius / 8)) return 1; // the normals may be inexact: the refined one is tested
     item->coord = RvoGeomCommon_CoordinateParams(movedInside(frame, {0, 0, along.middle()}));
     item->dim = {2 * radius, 2 * radius, along.length()};
     item->direction = axis;
@@ -82,10 +81,10 @@ zResult RvoCmmImport_RefineCylinder(RvoCmmItem* item) {
     item->valid = fit.solve(change);
     if (!item->valid) return 1;
     item->rmsDev = deviations.rms;
-    item->direction = tilted(frame, damping * change[2], damping * change[3]);
-    const zPoint3d64f place = pointToOuter(frame, {damping * change[0], damping * change[1], 0});
+    item->direction = tilted(frame, change[2], change[3]);
+    const zPoint3d64f place = pointToOuter(frame, {change[0], change[1], 0});
     item->coord = RvoGeomCommon_CoordinateParams(framedBy(item->direction, place));
-    item->dim.x = item->dim.y = 2 * (radius + damping * change[4]);
+    item->dim.x = item->dim.y = 2 * (radius + change[4]);
     return 1;
 }
 
@@ -187,9 +186,9 @@ zResult RvoCmmImport_RefineCone(RvoCmmItem* item) {
     item->valid = fit.solve(change);
     if (!item->valid) return 1;
     item->rmsDev = deviations.rms;
-    item->apex = pointToOuter(frame, damping * zPoint3d64f{change[0], change[1], change[2]});
-    item->direction = tilted(frame, damping * change[3], damping * change[4]);
-    item->coneCos += damping * change[5];
+    item->apex = pointToOuter(frame, {change[0], change[1], change[2]});
+    item->direction = tilted(frame, change[3], change[4]);
+    item->coneCos += change[5];
     return 1;
 }
 

@@ -35,7 +35,6 @@ zResult RvoCuboidGaugePlate_Assign(RvoCuboidGaugePlate* body, RvoCuboidGaugePlat
 
 // clang-format off
 DEFINE_PUT(RvoCuboidGaugePlate, settings, , RvoGlobalParams*, GlobalParams)
-DEFINE_REF(RvoCuboidGaugePlate, settings, , RvoCuboidGaugePlateParams, PlateParameter)
 DEFINE_SET(RvoCuboidGaugePlate, settings, , RvoCoordinate, BodyCoordinate)
 DEFINE_GET(RvoCuboidGaugePlate, lists, , zArrayList*, Vertex)
 DEFINE_GET(RvoCuboidGaugePlate, lists, , zArrayList*, Facet)
@@ -43,6 +42,36 @@ DEFINE_GET(RvoCuboidGaugePlate, lists, , zArrayList*, FacetNormal)
 DEFINE_GET(RvoCuboidGaugePlate, lists, , zArrayList*, CalibrationPlanes)
 DEFINE_GET(RvoCuboidGaugePlate, lists, , zArrayList*, CalSensorPlanes)
 // clang-format on
+
+RvoCuboidGaugePlateParams* RvoCuboidGaugePlate_PlateParameter(RvoCuboidGaugePlate* body) {
+    CHECK(body);
+    return &body->settings.PlateParameter;
+}
+
+namespace {
+
+// New sizes are those of another plate, which the measured points don't belong to.
+void takeSettings(RvoCuboidGaugePlate& body, const RvoCuboidGaugePlate::Settings& settings) {
+    using Params = RvoCuboidGaugePlateParams;
+    const Params &old = body.settings.PlateParameter, &plate = settings.PlateParameter;
+    constexpr z64f rounding = 1e-6;
+    for (const auto size : {&Params::PlateSizeX, &Params::PlateSizeY, &Params::PlateSizeZ, &Params::TopWidth,
+                            &Params::BottomWidth, &Params::TopLength, &Params::BottomLength, &Params::Height})
+        if (!(std::abs(plate.*size - old.*size) <= rounding)) body.UseCmmPoints = 0;
+    body.settings = settings;
+}
+
+}
+
+zResult RvoCuboidGaugePlate_SetPlateParameter(RvoCuboidGaugePlate* body,
+                                              const RvoCuboidGaugePlateParams* params) {
+    CHECK(body);
+    if (!params) return zFailure_BadArgument;
+    RvoCuboidGaugePlate::Settings settings = body->settings;
+    settings.PlateParameter = *params;
+    takeSettings(*body, settings);
+    return 1;
+}
 
 zResult RvoCuboidGaugePlate_ExportVertex(RvoCuboidGaugePlate* body, const char* path) {
     CHECK(body);
@@ -101,7 +130,7 @@ zResult RvoCuboidGaugePlate_ReadXmlFile(RvoCuboidGaugePlate* body, zXml* xml, zX
     RvoCuboidGaugePlateParams& plate = read.PlateParameter;
     if (plate.BottomWidth == plate.PlateSizeX) plate.BottomLength = plate.PlateSizeY;
     XmlReader(xml, parent).element(elementName, [&](XmlReader& element) { describeLengths(element, plate); });
-    body->settings = read;
+    takeSettings(*body, read);
     return 1;
 }
 

@@ -10,8 +10,6 @@ namespace {
 
 using Plane = RvoCuboidPlaneParams;
 
-constexpr z32s faceCount = 14;
-
 // ---- faces
 
 // The nearest measured plane that is parallel to a face and hardly beside it.
@@ -119,7 +117,7 @@ zResult importFaces(RvoCuboidGaugePlate& body) {
     TRY(RvoCmmImport_Run(tool, body.CmmFileName));
     const auto measured = itemsOf<RvoCmmItem>(RvoCmmImport_InputItems(tool));
     const auto isElement = [](const RvoCmmItem& item) { return item.itemType != 0; };
-    if (std::count_if(measured.begin(), measured.end(), isElement) != faceCount)
+    if (std::count_if(measured.begin(), measured.end(), isElement) != planesOf(body).count)
         return params
                    ? RvoGlobalParams_SetErrorMessage(params, 3, "Error: At least %d planes are expected.", 10)
                    : 1;

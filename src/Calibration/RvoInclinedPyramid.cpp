@@ -31,14 +31,9 @@ RvoInclinedPyramidParams* RvoInclinedPyramid_Parameter(RvoInclinedPyramid* body)
     return &body->settings.Parameter;
 }
 
-static bool haveOneForm(const RvoInclinedPyramidParams& a, const RvoInclinedPyramidParams& b) {
-    return std::memcmp(&a, &b, offsetof(RvoInclinedPyramidParams, DisplayParameter)) == 0;
-}
-
 zResult RvoInclinedPyramid_SetParameter(RvoInclinedPyramid* body, const RvoInclinedPyramidParams* params) {
     CHECK(body);
     if (!params) return zFailure_BadArgument;
-    if (!haveOneForm(body->settings.Parameter, *params)) body->isOutdated = true;
     body->settings.Parameter = *params;
     return 1;
 }
@@ -110,7 +105,7 @@ zResult buildNominal(RvoInclinedPyramid& body) {
         }
     body.lists.NominalPoints = std::move(points);
     body.lists.CalibrationPlanes = std::move(planes);
-    body.isOutdated = false;
+    body.builtFor = plate;
     return 1;
 }
 
@@ -119,11 +114,15 @@ zResult buildNominal(RvoInclinedPyramid& body) {
 // Measured points of another body can't stand for the nominal ones.
 zResult RvoInclinedPyramid_CreateCalibrationPlanes(RvoInclinedPyramid* body) {
     CHECK(body);
-    if (!body->lists.NominalPoints || body->isOutdated) TRY(buildNominal(*body));
-    const zArrayList* points = RvoInclinedPyramid_InputCmmPoints(body);
-    if (zArrayList_Count(points) != zArrayList_Count(body->lists.NominalPoints))
-        points = body->lists.NominalPoints;
-    updatePlanes(body->lists.CalibrationPlanes, points);
+    const RvoInclinedPyramidParams& plate = body->settings.Parameter;
+    RvoInclinedPyramid::Lists& lists = body->lists;
+    if (zArrayList_Count(lists.CalibrationPlanes) == 0 ||
+        std::memcmp(&plate, &body->builtFor, offsetof(RvoInclinedPyramidParams, DisplayParameter)) != 0)
+        TRY(buildNominal(*body));
+    if (plate.PyramidCountX != body->measuredCountX || plate.PyramidCountY != body->measuredCountY ||
+        zArrayList_Count(lists.CmmPoints) != zArrayList_Count(lists.NominalPoints))
+        lists.CmmPoints.reset();
+    updatePlanes(lists.CalibrationPlanes, RvoInclinedPyramid_InputCmmPoints(body));
     return 1;
 }
 
@@ -196,9 +195,8 @@ zResult RvoInclinedPyramid_ReadXmlFile(RvoInclinedPyramid* body, zXml* xml, zXml
     if (read.UsingInputPoints) {
         Owned<zArrayList> points;
         TRY(readPoints(xml, item, points));
-        body->lists.CmmPoints = std::move(points);
+        body->takeMeasured(points, read.Parameter);
     }
-    if (!haveOneForm(body->settings.Parameter, read.Parameter)) body->isOutdated = true;
     body->settings = read;
     return 1;
 }

@@ -18,10 +18,17 @@ struct RvoInclinedPyramid : zObject {
         Owned<zArrayList> CmmPoints;         // measured, in the order of the nominal ones
         Owned<zArrayList> CalibrationPlanes; // of RvoCalibPlane
     } lists;
-    bool isOutdated = false;           // the settings have changed since the nominal points were made
-    PlacedBody seen;                   // by the last sensor
-    Owned<zArrayList> PlaneElemPoints; // of zPoint3d32f
-    zText256 ReportFileName = "";      // none
+    RvoInclinedPyramidParams builtFor;           // the settings that the nominal points follow
+    z32s measuredCountX = 0, measuredCountY = 0; // of the body that CmmPoints belong to
+    PlacedBody seen;                             // by the last sensor
+    Owned<zArrayList> PlaneElemPoints;           // of zPoint3d32f
+    zText256 ReportFileName = "";                // none
+
+    void takeMeasured(Owned<zArrayList>& points, const RvoInclinedPyramidParams& plate) {
+        lists.CmmPoints = std::move(points);
+        measuredCountX = plate.PyramidCountX;
+        measuredCountY = plate.PyramidCountY;
+    }
 };
 
 inline FrustumPlate formOf(const RvoInclinedPyramidParams& plate) {

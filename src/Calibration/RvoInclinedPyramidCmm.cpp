@@ -37,7 +37,7 @@ zResult tell(RvoInclinedPyramid* body, const char* message, z32s value = 0) {
 }
 
 zResult useMeasured(RvoInclinedPyramid* body, Owned<zArrayList>& points) {
-    body->lists.CmmPoints = std::move(points);
+    body->takeMeasured(points, body->settings.Parameter);
     body->settings.UsingInputPoints = 1;
     return RvoInclinedPyramid_CreateCalibrationPlanes(body);
 }

@@ -10,7 +10,7 @@ using Settings = RvoPyramidGrid::Settings;
 // ---- corners
 
 // The pyramids lie in the middle of the plate.
-z64f firstMiddle(z64f plate, z64f distance, z32s count) { return (plate - (count - 1) * distance) / 2; }
+z64f firstMiddle(z64f plate, z64f distance, z32s count) { return (plate - (z64f(count) - 1) * distance) / 2; }
 
 }
 

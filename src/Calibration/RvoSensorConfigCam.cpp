@@ -6,6 +6,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
+#include "Utilities/RvoFileNames.h"
 #include "Utilities/RvoGeomSeries.h"
 
 #include <algorithm>
@@ -19,6 +20,8 @@ struct Header {
     z32u version = 25;
     z16s recordSize = sizeof(RvoSensorConfigCamera);
     z16s reserved = 0;
+
+    bool isKnown() const { return version >= 25 && recordSize > 0; }
 };
 static_assert(sizeof(Header) == 20);
 
@@ -112,7 +115,7 @@ zResult appendCamera(zArrayList* list, const RvoSensorConfigCamera& camera) {
 zResult readCameras(zArrayList* list, zFile* file) {
     Header header;
     TRY(zStream_Read(file, &header, sizeof header));
-    if (header.version < Header().version || header.recordSize < 1) return 1;
+    if (!header.isKnown()) return 1;
     z64s place = sizeof header;
     for (; place <= zFile_Length(file) - header.recordSize; place += header.recordSize) {
         RvoSensorConfigCamera camera;
@@ -132,6 +135,14 @@ zResult writeCameras(Items<zArray1*> cameras, const char* path) {
     TRY(zStream_Write(file, &header, sizeof header));
     for (zArray1* entry : cameras) TRY(zStream_Write(file, &recordIn(entry), sizeof(RvoSensorConfigCamera)));
     return zStream_Flush(file);
+}
+
+// Cameras that this version can't read must not be lost.
+zResult keepOtherVersion(const char* path) {
+    Header header;
+    if (zFile_Size(path) < z64s(sizeof header)) return 1;
+    TRY(zFile_LoadTo(path, &header, sizeof header));
+    return header.isKnown() ? 1 : setAside(path);
 }
 
 zResult findFile(RvoSensorConfig* config, zText256& path) {
@@ -173,6 +184,7 @@ zResult RvoSensorConfig_StoreCameraCal(RvoSensorConfig* config) {
     if (!config->CameraCal) return 1;
     zText256 path;
     TRY(findFile(config, path));
+    TRY(keepOtherVersion(path));
     return renewFile(path, [&](const char* newPath) {
         return writeCameras(itemsOf<zArray1*>(config->CameraCal), newPath);
     });

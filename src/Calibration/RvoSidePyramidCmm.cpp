@@ -231,6 +231,7 @@ struct CornerFaces {
 zResult findCornerFaces(const RvoSidePyramid* nominal, const Buffer<MeasuredFace>& faces,
                         Buffer<CornerFaces>& corners) {
     const RvoSidePyramidParams& params = nominal->settings.params;
+    const Items<z8u> valid = itemsOf<z8u>(nominal->lists.valid);
     z32s bases[plateSides];
     std::fill(std::begin(bases), std::end(bases), -1);
     TRY(corners.allocate(nominal->nominalStarts.end()));
@@ -241,6 +242,7 @@ zResult findCornerFaces(const RvoSidePyramid* nominal, const Buffer<MeasuredFace
         z32s side = -1;
         for (z32s s = 0; s < plateSides; ++s) {
             const auto distanceOf = [&](const RvoCalibPlane& plane) {
+                if (plane.mode > 0 && !valid[plane.vertexIndex[0]]) return notThisPlane; // of a flat cell
                 return std::abs(dot(plane.normal, face.normal)) > 0.995 &&
                                std::abs(face.distanceTo(plane.point)) < params.PyramidTopWidth / 4
                            ? lengthOf(plane.point - face.centre)

@@ -129,8 +129,15 @@ zResult buildPlanes(RvoSidePyramid* body, z32s side, const zPoint3d32f* points) 
         plane.vertexIndex[i] = z32s(body->nominalStarts.pyramidCorners()) + sides[side].corners[i];
         if (body->plateCornersAreMeasured) base.add(points[plane.vertexIndex[i]]);
     }
+    // Nobody can measure the foot of a pyramid that isn't there.
+    const auto isRaised = [&](z64s cell) {
+        return grid.hasPyramid(z32s(cell % grid.columns), z32s(cell / grid.columns));
+    };
+    bool anyIsRaised = false;
+    for (z64s cell = 0; cell < grid.cells(); ++cell) anyIsRaised |= isRaised(cell);
     for (z64s cell = 0; cell < grid.cells(); ++cell)
-        for (z32s i = 0; i < 4; ++i) base.add(points[first + cell * pyramidCorners + i]);
+        for (z32s i = 0; i < 4; ++i)
+            if (isRaised(cell) || !anyIsRaised) base.add(points[first + cell * pyramidCorners + i]);
     TRY(addPlane(plane, base));
 
     for (z32s cell = 0; cell < grid.cells(); ++cell)

@@ -23,7 +23,7 @@ z32s sideFacing(const RvoSidePyramid* body, zPoint3d64f sensorAxis) { // or -1
     z32s best = -1;
     z64f bestCosine = 0;
     for (z32s side = 0; side < plateSides; ++side) {
-        if (!body->isUsed(side)) continue;
+        if (!body->isUsed(side) || !body->planes[side]) continue;
         const z64f cosine = dot(SideGrid(body->settings.params, side).normal, sensorAxis);
         if (!(cosine > bestCosine)) continue;
         best = side;

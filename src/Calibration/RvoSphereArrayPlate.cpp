@@ -3,8 +3,6 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
-#include <cstring>
-
 DEFINE_CLASS(RvoSphereArrayPlate)
 
 using Geometry = RvoSphereArrayPlate::Geometry;
@@ -39,10 +37,7 @@ RvoSphereArrayPlateParams* RvoSphereArrayPlate_Parameter(RvoSphereArrayPlate* bo
 zResult RvoSphereArrayPlate_SetParameter(RvoSphereArrayPlate* body, const RvoSphereArrayPlateParams* params) {
     CHECK(body);
     if (!params) return zFailure_BadArgument;
-    RvoSphereArrayPlateParams& own = body->geometry.settings.Parameter;
-    if (std::memcmp(&own, params, offsetof(RvoSphereArrayPlateParams, DisplayParameter)) != 0)
-        body->geometry.isOutdated = true;
-    own = *params;
+    body->geometry.settings.Parameter = *params;
     return 1;
 }
 
@@ -160,6 +155,7 @@ template <class Xml> void describeWorking(Xml& xml, const Geometry& geometry) {
 zResult RvoSphereArrayPlate_WriteXmlFile(RvoSphereArrayPlate* body, zXml* xml, zXmlItem* parent) {
     CHECK(body);
     if (!xml || !parent) return 1;
+    TRY(updateGeometry(body->geometry)); // else the file would hold lists that don't fit the settings
     XmlWriter file(xml, parent);
     file.element("SphereArrayPlate",
                  [&](XmlWriter& element) { describePlate(element, body->geometry.settings); });

@@ -20,7 +20,7 @@ struct RvoSphereArrayPlate : zObject {
         Owned<zArrayList> InputPoints;         // the working copy of the points
         Owned<zArrayList> CalibrationPlanes;   // and that of the planes
         OwnedWithItems<zArrayList> ElementMap; // of RvoElementItem*
-        bool isOutdated = false;               // SetParameter has brought another form since
+        RvoSphereArrayPlateParams builtFor;    // the settings that the nominal lists follow
     } geometry;
     BodyFacets mesh;
     Owned<zArrayList> PlaneElemPoints; // of zPoint3d32f
@@ -48,3 +48,5 @@ inline SideRows rowsOf(const RvoSphereArrayPlateParams& plate) {
 zResult buildNominal(RvoSphereArrayPlate::Geometry& geometry);
 // Nominal geometry, and working copies of it.
 zResult buildWorking(RvoSphereArrayPlate::Geometry& geometry);
+// Builds what the settings have outrun. Measured planes stay as long as there are as many spheres.
+zResult updateGeometry(RvoSphereArrayPlate::Geometry& geometry);

@@ -123,8 +123,8 @@ public:
           planes_(itemsOf<RvoCalibPlane>(geometry.CalibrationPlanes.get())),
           tolerance_(plate_.SphereRadius / 10) {}
 
-    zResult run(Items<const MeasuredFace> faces) {
-        correctPlace(faces);
+    zResult run(Items<MeasuredFace> faces) {
+        TRY(correctPlace(faces));
         TRY(corners_.allocate(points_.count));
         for (const MeasuredFace& measured : faces) {
             RvoCalibPlane* const plane = nearest(measured.face);
@@ -139,29 +139,60 @@ public:
     }
 
 private:
-    // When the spheres lie beside their nominal places on average, the body lies elsewhere in the machine.
-    void correctPlace(Items<const MeasuredFace> faces) {
-        zPoint3d64f offset = {};
-        z64s count = 0, nominalCount = 0;
+    // The mean way from the nominal spheres to the measured ones that lie near them after a first shift.
+    struct Shift {
+        zPoint3d64f first = {}, mean = {};
+        z64s pairs = 0;
+    };
+    Shift measureShift(Items<MeasuredFace> faces, zPoint3d64f first) const {
+        const z64f reach = plate_.SphereRadius;
+        Shift shift = {first};
         for (const MeasuredFace& measured : faces) {
             if (measured.face.kind != CmmFace::Sphere) continue;
-            offset += measured.face.centre;
-            ++count;
+            const zPoint3d64f place = measured.face.centre - first;
+            const auto from = std::lower_bound(spheres_.begin(), spheres_.end(), place.x - reach,
+                                               [](const zPoint3d64f& p, z64f x) { return p.x < x; });
+            const zPoint3d64f* next = nullptr;
+            z64f distance = reach;
+            for (auto sphere = from; sphere != spheres_.end() && sphere->x < place.x + reach; ++sphere)
+                if (const z64f d = lengthOf(place - *sphere); d < distance) {
+                    next = sphere;
+                    distance = d;
+                }
+            if (!next) continue;
+            shift.mean += measured.face.centre - *next;
+            ++shift.pairs;
         }
-        for (const RvoCalibPlane& plane : planes_) {
-            if (!isSphere(plane)) continue;
-            offset += -plane.point;
-            ++nominalCount;
+        if (shift.pairs > 0) shift.mean = 1 / z64f(shift.pairs) * shift.mean;
+        return shift;
+    }
+
+    // The spheres tell where the body lies in the machine, also when some of them weren't measured: of all
+    // ways from a nominal one to the first measured one, that which brings most of them together.
+    zResult correctPlace(Items<MeasuredFace> faces) {
+        const auto isMeasuredSphere = [](const MeasuredFace& f) { return f.face.kind == CmmFace::Sphere; };
+        const MeasuredFace* const first = std::find_if(faces.begin(), faces.end(), isMeasuredSphere);
+        if (first == faces.end()) return 1;
+        for (const RvoCalibPlane& plane : planes_)
+            if (isSphere(plane)) TRY(spheres_.append(plane.point));
+        std::sort(spheres_.begin(), spheres_.end(),
+                  [](const zPoint3d64f& a, const zPoint3d64f& b) { return a.x < b.x; });
+        Shift best;
+        for (const zPoint3d64f& sphere : spheres_) {
+            const Shift shift = measureShift(faces, first->face.centre - sphere);
+            if (shift.pairs > best.pairs ||
+                (shift.pairs == best.pairs && lengthOf(shift.first) < lengthOf(best.first)))
+                best = shift;
         }
-        if (!count || count != nominalCount) return;
-        offset = 1 / z64f(count) * offset;
-        if (std::max({std::abs(offset.x), std::abs(offset.y), std::abs(offset.z)}) <= tolerance_) return;
+        const zPoint3d64f d = best.mean;
+        if (std::max({std::abs(d.x), std::abs(d.y), std::abs(d.z)}) <= tolerance_) return 1;
         RvoCoordinate& place = plate_.CmmCoordinate;
-        const zPoint3d64f moved = vectorToOuter(RvoGeomCommon_Transform3d(place), offset);
+        const zPoint3d64f moved = vectorToOuter(RvoGeomCommon_Transform3d(place), d);
         place.X += moved.x;
         place.Y += moved.y;
         place.Z += moved.z;
-        for (RvoCalibPlane& plane : planes_) plane.point += offset;
+        for (MeasuredFace& measured : faces) measured.face.centre = measured.face.centre - d;
+        return 1;
     }
 
     RvoCalibPlane* nearest(const CmmFace& face) const {
@@ -190,12 +221,13 @@ private:
         for (z32s i = 0; i < 4; ++i) corners_[plane.vertexIndex[i]].add(plane.normal, plane.point);
     }
 
-    // The bottom can't be reached while the plate stands on it.
+    // The bottom can't be reached while the plate stands on it: the nominal one closes its corners.
     void placeCorners() {
         const auto bottom =
             std::find_if(planes_.begin(), planes_.end(), [](const RvoCalibPlane& p) { return p.mode == 0; });
         for (z64s i = 0; i < points_.count; ++i) {
-            if (corners_[i].count == 2 && bottom != planes_.end())
+            if (corners_[i].count == 2 && bottom != planes_.end() &&
+                std::find(bottom->vertexIndex, bottom->vertexIndex + 4, i) != bottom->vertexIndex + 4)
                 corners_[i].add(bottom->normal, bottom->point);
             zPoint3d64f place;
             if (corners_[i].count >= 3 && corners_[i].sums.solve(&place)) points_[i] = toFloat(place);
@@ -207,6 +239,7 @@ private:
     Items<RvoCalibPlane> planes_;
     z64f tolerance_;
     Buffer<PlaneCorner> corners_;
+    Buffer<zPoint3d64f> spheres_; // nominal ones, by x
 };
 
 }

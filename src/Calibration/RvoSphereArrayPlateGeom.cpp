@@ -5,6 +5,8 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoCommand.h"
 
+#include <cstring>
+
 using Geometry = RvoSphereArrayPlate::Geometry;
 
 namespace {
@@ -86,7 +88,7 @@ zResult buildNominal(Geometry& geometry) {
                         geometry.NominalPlanes));
     TRY(SphereRows(geometry).add());
     updatePlanes(geometry.NominalPlanes, geometry.VertexRefPoints);
-    geometry.isOutdated = false;
+    geometry.builtFor = geometry.settings.Parameter;
     return 1;
 }
 
@@ -102,16 +104,33 @@ zResult RvoSphereArrayPlate_CreatePyramidInputPoints(RvoSphereArrayPlate* body) 
     return buildNominal(body->geometry);
 }
 
-// Measured planes outlive a change of the settings, copies of nominal ones don't.
-zResult RvoSphereArrayPlate_CreateCalibrationPlanes(RvoSphereArrayPlate* body) {
-    CHECK(body);
-    Geometry& geometry = body->geometry;
-    if (geometry.VertexRefPoints && geometry.InputPoints &&
-        (!geometry.isOutdated || geometry.settings.UsingInputPoints))
+zResult updateGeometry(Geometry& geometry) {
+    const RvoSphereArrayPlateParams &plate = geometry.settings.Parameter, &built = geometry.builtFor;
+    const bool hasPlanes = zArrayList_Count(geometry.CalibrationPlanes) > 0;
+    if (hasPlanes && std::memcmp(&plate, &built, offsetof(RvoSphereArrayPlateParams, DisplayParameter)) == 0)
         return 1;
-    if (geometry.InputPoints) return buildWorking(geometry);
+    if (hasPlanes && geometry.InputPoints && geometry.settings.UsingInputPoints &&
+        plate.SphereCountX == built.SphereCountX && plate.SphereCountY == built.SphereCountY) {
+        Geometry nominal;
+        nominal.settings = geometry.settings;
+        TRY(buildNominal(nominal));
+        geometry.VertexRefPoints = std::move(nominal.VertexRefPoints);
+        geometry.NominalPlanes = std::move(nominal.NominalPlanes);
+        geometry.builtFor = nominal.builtFor;
+        return 1;
+    }
+    if (geometry.InputPoints) {
+        TRY(buildWorking(geometry));
+        geometry.settings.UsingInputPoints = 0;
+        return 1;
+    }
     TRY(buildNominal(geometry));
     return zArrayList_Assign(geometry.CalibrationPlanes, geometry.NominalPlanes);
+}
+
+zResult RvoSphereArrayPlate_CreateCalibrationPlanes(RvoSphereArrayPlate* body) {
+    CHECK(body);
+    return updateGeometry(body->geometry);
 }
 
 zResult RvoSphereArrayPlate_CreateMeshNetwork(RvoSphereArrayPlate* body) {

@@ -243,7 +243,7 @@ zResult RVOSurfaceIO_Load(RVOSurfaceIO* io, const char* path) {
     Package package;
     TRY(readPackage(file, package));
     TRY(RVOElementSurfaceData_Clean(io->surface, 1));
-    TRY(giveMaps(io->surface, package));
-    TRY(RvoGlobalParams_SetSensorCount(io->params, package.sensorCount));
-    return RvoGlobalParams_SetFrameCount(io->params, package.frameCount, package.frameCount, 0);
+    TRY(RvoGlobalParams_SetSensorCount(io->params, package.sensorCount)); // else maps would share a place
+    TRY(RvoGlobalParams_SetFrameCount(io->params, package.frameCount, package.frameCount, 0));
+    return giveMaps(io->surface, package);
 }

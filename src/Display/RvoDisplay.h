@@ -18,7 +18,7 @@ struct RvoSensorConfig;
 struct RvoDisplayMapRecord {
     static constexpr z32s nothing = -2147483647 - 1;
     z32s Depth = nothing; // of what is seen; larger is nearer
-    z32s Value = 0;       // of the surface that is seen, then the depth of the nearest translucent area
+    z32s Value = 0; // of the surface that is seen, then the depth of the nearest translucent area; 0: none
     z32s FacetIndex = -1; // -1: none
     z32u FacetFlags = 0;  // the pick value in the upper half, flags in the lower
 };

@@ -40,8 +40,10 @@ inline void putColour(z8u* pixel, z32u colour) {
 }
 inline z32u colourOf(const z8u* pixel) { return pixel[0] | z32u(pixel[1]) << 8 | z32u(pixel[2]) << 16; }
 inline z32s pickValueOf(z32s pickIndex) { return z32s(RvoDisplay_getMaskValue(pickIndex)); }
+// What is marked hides translucent areas drawn before.
 inline void markPixel(RvoDisplayMapRecord& record, z32s pick) {
     record.FacetFlags = (record.FacetFlags & 0xFFFF) | (z32u(pick) & 0xFFFF0000);
+    record.Value = 0;
 }
 
 // ---- lines

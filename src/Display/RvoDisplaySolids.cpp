@@ -89,9 +89,9 @@ void drawArea(const DisplayCanvas& canvas, const ViewQuad& corners, z64f opacity
     const auto tint = [&](RvoDisplayMapRecord& record, z8u* pixel, z32s depth) {
         if (record.FacetFlags & tinted || depth <= record.Depth - tolerance) return;
         // The value of a pixel without a pick value is the surface's.
-        if (record.FacetFlags >> 16 == 0 || record.Value < depth) {
-            record.Value = depth;
+        if (record.FacetFlags >> 16 == 0 || record.Value == 0 || record.Value < depth) {
             markPixel(record, ink.pick);
+            record.Value = depth == 0 ? 1 : depth;
         }
         record.FacetFlags |= tinted;
         for (z32s i = 0; i < 3; ++i)

@@ -17,6 +17,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 
 #include <limits>
 
@@ -134,8 +135,26 @@ zResult RvoElement_StoreBcdPackage(RvoElement* element, const char* path) {
     return tellOfFile(element, 1, fileSaved, path);
 }
 
+namespace {
+
+// Whether the file ends where its last record does. Those of early versions have no records.
+bool isWhole(const char* path) {
+    Owned<zFile> file;
+    Owned<RvoHuffmanCode> codec;
+    RvoRecordFileHead head;
+    if (zFile_Construct(file.out(), path, zFileMode_Read, nullptr) != 1) return true; // the loader tells
+    if (zStream_Read(file, &head, sizeof head) != 1 || head.version < oldestRecordFile) return true;
+    return RvoHuffmanCode_Construct(codec.out(), nullptr) == 1 && checkFileEnd(codec, file) == 1;
+}
+
+}
+
 zResult RvoElement_LoadBcdPackage(RvoElement* element, const char* path) {
     CHECK(element);
+    if (!isWhole(path)) {
+        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        return 0;
+    }
     RvoGlobalParams* const params = element->GlobalParams;
     TRY(RvoElement_LoadBcdFile(element, path, 0));
     const z32s sensors = RvoGlobalParams_SensorCount(params), frames = RvoGlobalParams_FrameCount(params);

@@ -5,7 +5,7 @@
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvOGeomBcdIO.x.h"
 #include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
 #include "MeshData/RvoMeshDifference.h"
@@ -161,11 +161,12 @@ namespace {
 
 constexpr z32s templateFacets = 600000; // coarser templates are refined
 
-zResult storeBesideSource(RvoGeomBcd* mesh, const char* source) {
+// Loads faster the next time. The template is of use without it.
+void storeBesideSource(RvoGeomBcd* mesh, const char* source) {
     char path[zPath_NativeCapacity];
-    TRY(zPath_StripExtension(path, sizeof path, source));
-    TRY(zStrCat(path, sizeof path, ".bcd"));
-    return RvoGeomBcd_Store(mesh, path, 0);
+    zPath_StripExtension(path, sizeof path, source);
+    zStrCat(path, sizeof path, ".bcd");
+    storeMeshCopy(mesh, path);
 }
 
 zResult loadTemplate(Owned<RvoGeomBcd>& mesh, const char* path) {
@@ -178,7 +179,9 @@ zResult loadTemplate(Owned<RvoGeomBcd>& mesh, const char* path) {
         TRY(RvoGeomBcd_LoadObjFile(mesh.out(), path, 0));
     else if (is("stl"))
         TRY(RvoGeomBcd_LoadStl(mesh.out(), path, templateFacets));
-    return mesh ? storeBesideSource(mesh, path) : 0;
+    if (!mesh) return 0;
+    storeBesideSource(mesh, path);
+    return 1;
 }
 
 // A file that can't be read leaves the job's meshes as they are.

@@ -2,6 +2,7 @@
 
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/zDataTree.h"
 
 #include <bit>

@@ -6,6 +6,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/zFile.h"
 #include "Platform/zXml.h"
 #include "Utilities/RvoSystemPool.h"

@@ -3,7 +3,7 @@
 
 #include "InfoManage/Job/FileMessages.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/RvOGeomBcdIO.x.h"
 #include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
 #include "Platform/Class.h"
@@ -22,7 +22,7 @@ zResult storeForSimulator(RVOElementInputFiles* files, RvoGeomBcd* mesh) {
     TRY(zStrPrintf(meshName, sizeof meshName, "%s.%s", stem, "bcd"));
     TRY(zPath_Combine(path, sizeof path, files->DataPath, meshName));
     TRY(RvoGeomBcd_SetJobQueue(mesh, RVOElementSurfaceData_JobQueue(files->Surface)));
-    return RvoGeomBcd_Store(mesh, path, 0);
+    return storeMeshCopy(mesh, path);
 }
 
 zResult useMesh(RVOElementInputFiles* files, Owned<RvoGeomBcd> mesh) {

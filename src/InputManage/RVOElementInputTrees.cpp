@@ -4,6 +4,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
 #include "Utilities/RvoDebugSurfaceIO.h"

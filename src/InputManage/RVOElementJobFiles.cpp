@@ -3,6 +3,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/zFile.h"
 #include "Platform/zLink.h"
 #include "Platform/zXml.h"

@@ -144,7 +144,12 @@ zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd) {
     TRY(makeMap<z16s>(heights, z64s(rows), z64s(columns)));
     const auto map = mapOf<z16s>(heights);
     std::fill_n(map.data, map.count(), noData);
-    spreader.forEachMean([&](z64s i, z64s mean) { map.data[i] = z16s(mean); });
+    z64s cells = 0;
+    spreader.forEachMean([&](z64s i, z64s mean) {
+        map.data[i] = z16s(mean);
+        ++cells;
+    });
+    if (cells == 0) return 0; // too few points
     pcd->heights.set(heights.release(), true);
     pcd->points = {};
     return 1;

@@ -4,10 +4,12 @@
 
 #include "Platform/Bytes.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/Numbers.h"
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 
 struct RvoElementSurf : zObject {
     z32s lowest = 0, highest = 0; // in the file's steps
@@ -25,6 +27,21 @@ namespace {
 constexpr z64s headerSize = 512;
 constexpr char signature[] = "DIGITAL SURF";
 constexpr z16s noData = -32768;
+
+// The metres of a step's unit, a text of 16 bytes; 0 for one that isn't known.
+z64f unitAt(const z8u (&header)[headerSize], z64s offset) {
+    constexpr struct {
+        std::string_view name;
+        z64f metres;
+    } units[] = {{"m", 1},      {"cm", 1e-2},    {"mm", 1e-3},        {"um", 1e-6},       {"nm", 1e-9},
+                 {"pm", 1e-12}, {"\xB5m", 1e-6}, {"\xC2\xB5m", 1e-6}, {"\xCE\xBCm", 1e-6}};
+    std::string_view text(reinterpret_cast<const char*>(header) + offset, 16);
+    text = text.substr(0, text.find('\0'));
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    for (const auto& unit : units)
+        if (unit.name == text) return unit.metres;
+    return 0;
+}
 
 template <class T> T valueAt(const z8u (&header)[headerSize], z64s offset) {
     T value;
@@ -110,6 +127,18 @@ zResult readFile(RvoElementSurf* surface, const char* path, bool as32s) {
     surface->spacing = valueAt<zPoint3d32f>(header, 120);
     surface->offset = valueAt<zPoint3d32f>(header, 466);
     if (surface->width < 1 || surface->height < 1) return 0;
+    constexpr z16s spectra = 21; // one at each point
+    if (valueAt<z16s>(header, 18) == spectra) return 0;
+
+    // All lengths in the unit of x.
+    const z64f unitX = unitAt(header, 180), unitY = unitAt(header, 196), unitZ = unitAt(header, 212);
+    const auto convert = [=](z64f unit, z32f& spacing, z32f& offset) {
+        if (!(unitX > 0 && unit > 0)) return;
+        spacing = z32f(spacing * (unit / unitX));
+        offset = z32f(offset * (unit / unitX));
+    };
+    convert(unitY, surface->spacing.y, surface->offset.y);
+    convert(unitZ, surface->spacing.z, surface->offset.z);
 
     const z64s comment = std::max<z16s>(valueAt<z16s>(header, 334), 0);
     const z64s privateZone = std::max<z16s>(valueAt<z16s>(header, 336), 0);

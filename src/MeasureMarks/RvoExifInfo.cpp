@@ -49,12 +49,13 @@ constexpr z32s indexOf(z16u number) {
 }
 // Tags that mean something to us.
 constexpr z32s imageWidth = indexOf(256), imageLength = indexOf(257), bitsPerSample = indexOf(258),
-               compression = indexOf(259), stripOffsets = indexOf(273), samplesPerPixel = indexOf(277),
-               rowsPerStrip = indexOf(278), stripByteCounts = indexOf(279), make = indexOf(271),
-               model = indexOf(272), makerNote = indexOf(37500), lensMake = indexOf(42035),
-               lensModel = indexOf(42036), exposureTime = indexOf(33434), fNumber = indexOf(33437),
-               subjectDistance = indexOf(37382), focalLength = indexOf(37386), focalLength35 = indexOf(41989),
-               pixelsX = indexOf(40962), pixelsY = indexOf(40963);
+               compression = indexOf(259), photometric = indexOf(262), planarConfiguration = indexOf(284),
+               stripOffsets = indexOf(273), samplesPerPixel = indexOf(277), rowsPerStrip = indexOf(278),
+               stripByteCounts = indexOf(279), make = indexOf(271), model = indexOf(272),
+               makerNote = indexOf(37500), lensMake = indexOf(42035), lensModel = indexOf(42036),
+               exposureTime = indexOf(33434), fNumber = indexOf(33437), subjectDistance = indexOf(37382),
+               focalLength = indexOf(37386), focalLength35 = indexOf(41989), pixelsX = indexOf(40962),
+               pixelsY = indexOf(40963);
 constexpr z16u exifDirectory = 34665, gpsDirectory = 34853;
 
 // ---- directories of tags. All offsets count from the header, which says the order of bytes.
@@ -201,7 +202,7 @@ bool readDirectories(const TiffData& data, z64s header, ExifItems& items) {
     };
     if (!data.walk(header + 4, visit)) return false;
     for (const z64s* pointer : {&exif, &gps}) {
-        if (*pointer == 0 || !data.has(header + data.longWord(*pointer), 4)) continue;
+        if (!data.has(*pointer, 4) || !data.has(header + data.longWord(*pointer), 4)) continue;
         if (!data.walk(*pointer, visit)) return false;
     }
     return true;
@@ -270,7 +271,8 @@ struct Strip {
     z32u format;
 };
 
-// The one strip that holds the whole picture. False when there are more, or when it is compressed or cut off.
+// The one strip that holds the whole picture. False when there are more, when it is compressed or cut off,
+// and for pixels that are neither grey nor red, green and blue in turn.
 bool findStrip(ExifItems& items, z64s fileLength, bool mosaic, Strip& strip) {
     const auto number = [&](z32s tag) { return z64s(*items.numbersOf(tag)); };
     const auto unsignedNumber = [&](z32s tag) { return z64s(z32u(number(tag))); };
@@ -291,6 +293,9 @@ bool findStrip(ExifItems& items, z64s fileLength, bool mosaic, Strip& strip) {
         bits = strip.size * 8 / strip.height / strip.width / std::max(strip.samples, 1);
         *items.numbersOf(bitsPerSample) = z64f(bits);
     }
+    if (bits > 16) return false;
+    if (const z64s colours = number(photometric); colours >= 3 && colours <= 9) return false; // palettes, ...
+    if (strip.samples == 3 && number(planarConfiguration) == 2) return false;
     const bool packed = number(compression) == 32773;
     if (strip.samples == 3) {
         strip.bits = bits == 8 ? 24 : 48;
@@ -304,6 +309,11 @@ bool findStrip(ExifItems& items, z64s fileLength, bool mosaic, Strip& strip) {
         strip.bits = z32s(bits);
         strip.format = (bits == 10 ? 13 : 14) + 2 * mosaic;
     }
+    // Cameras mark raw frames as compressed. Really compressed strips have another length than the pixels.
+    constexpr z32u firstPacked = 13;
+    const bool isMarked = items.counts[compression] && number(compression) != 1;
+    if (isMarked && strip.format < firstPacked)
+        return strip.size == (strip.width * strip.height * strip.bits + 7) / 8;
     return strip.width * strip.height <= strip.size * 8 / strip.bits;
 }
 

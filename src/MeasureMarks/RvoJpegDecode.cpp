@@ -229,7 +229,7 @@ struct Decoder {
     z64s mcuRows = 0, mcuColumns = 0;
     z32s restartInterval = 0;                    // in MCUs, 0 without restart markers
     z32s first = 0, last = 0, high = 0, low = 0; // of a progressive scan: its coefficients and their bits
-    z64s blocksToVisit = 0;                      // by progressive scans, before the stream counts as hostile
+    z64s blocksToVisit = -1; // by progressive scans, before the stream counts as hostile; -1: not known yet
 
     zResult report(z32s code, z32s kind = 2) {
         codec->position = z32s(std::min<z64s>(bytes.cursor - start, 0x7FFFFFFF));
@@ -544,8 +544,9 @@ zResult RvoJpegDecode_ProgressiveScan(Decoder& decoder) {
 
     // A scan may say with a few bytes that it changes nothing. Many thousands of them would keep us busy for
     // hours.
-    decoder.blocksToVisit -= decoder.scan[0]->rows * decoder.scan[0]->columns;
-    if (decoder.blocksToVisit < 0) return decoder.report(35);
+    const z64s blocks = decoder.scan[0]->rows * decoder.scan[0]->columns;
+    if (decoder.blocksToVisit < blocks) return decoder.report(35);
+    decoder.blocksToVisit -= blocks;
     return forEachBlock(decoder, [&](Bits& bits, Component& component, z64s row, z64s column) {
         z16s* block = blockOf(component, row, column);
         if (decoder.high == 0)
@@ -615,7 +616,8 @@ zResult RvoJpegDecode_FrameMcuSize(Decoder& decoder) {
         component.blockColumns = decoder.mcuColumns * component.h;
         blocks += component.rows * component.columns;
     }
-    decoder.blocksToVisit = 32 * blocks + (1 << 24);
+    if (decoder.blocksToVisit < 0)
+        decoder.blocksToVisit = 32 * blocks + (1 << 24); // further frames get no more
     // Even an empty block takes a bit for its mean, and in sequential frames one for its end.
     const z64s fewestBits = blocks * (decoder.progressive ? 1 : 2);
     if (pixels > 1 << 16 && fewestBits > 8 * decoder.bytes.left()) return decoder.report(5);

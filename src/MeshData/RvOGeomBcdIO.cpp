@@ -9,6 +9,7 @@
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 
 #include "Calibration/RvoSensorConfig.h"
 #include "Platform/Numbers.h"
@@ -448,6 +449,22 @@ zResult RvoGeomBcd_Store(RvoGeomBcd* mesh, const char* path, z32s) {
     const RvoGeomBcdSettings settings = settingsOf(mesh);
     if (!canBeStored(mesh, settings)) return 0;
     return renewFile(path, [&](const char* newPath) { return writeFile(mesh, settings, newPath); });
+}
+
+// Jobs and maps have records behind those of the mesh and its settings.
+static bool isOnlyMesh(const char* path) {
+    constexpr z32s firstOfJob = 51;
+    Owned<zFile> file;
+    Owned<RvoHuffmanCode> codec;
+    RvoRecordFileHead head;
+    return zFile_Construct(file.out(), path, zFileMode_Read, nullptr) == 1 &&
+           zStream_Read(file, &head, sizeof head) == 1 && std::memcmp(head.tag, "TRV_BCD_", 8) == 0 &&
+           head.version >= oldestRecordFile && RvoHuffmanCode_Construct(codec.out(), nullptr) == 1 &&
+           RvoHuffmanCode_Check(codec, file, firstOfJob, std::numeric_limits<z32s>::max()) == 0;
+}
+
+zResult storeMeshCopy(RvoGeomBcd* mesh, const char* path) {
+    return !zFile_Exists(path) || isOnlyMesh(path) ? RvoGeomBcd_Store(mesh, path, 0) : 0;
 }
 
 zResult RvoGeomBcd_SortBcdStructure(RvoGeomBcd* mesh) {

@@ -157,7 +157,7 @@ zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
-    if (!hasData(*mesh->Core)) return 1;
+    if (!hasFacets(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitVertexNormal(mesh));
     if (!mesh->Core->FacetNormal || !mesh->FacetNormalState) TRY(RvoGeomBcd_SetFaceNormal(mesh));
     Surface s;
@@ -180,7 +180,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 
 zResult RvoGeomBcd_SetFaceNormal(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (!hasData(*mesh->Core)) return 1;
+    if (!hasFacets(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitFacetNormal(mesh));
     Surface s;
     TRY(surfaceOf(mesh, s, false));
@@ -227,7 +227,7 @@ zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (!hasData(*mesh->Core)) return 1;
+    if (!hasFacets(*mesh->Core)) return 1;
     if (!mesh->Core->VertexNormal || !mesh->VertexNormalState) return RvoGeomBcd_SetVertexNormal(mesh, 1);
     Surface s;
     TRY(surfaceOf(mesh, s, true));

@@ -116,7 +116,7 @@ private:
             } else if (keyword == "f" || keyword == "fo") {
                 TRY(addFace(line));
             } else if (keyword == "mtllib") {
-                TRY(readMaterials(line));
+                if (trimmed(line) != library_) TRY(readMaterials(library_ = trimmed(line)));
             } else if (keyword == "usemtl") {
                 selectMaterial(trimmed(line));
             }
@@ -286,23 +286,36 @@ private:
         return RvoGeomBcd_DeleteTextureUV(mesh_);
     }
 
-    // Turns facets around that oppose the normals of their corners in the file.
+    // Turns facets around that oppose the normals of their corners in the file. Where vertices and normals
+    // have the same numbers, a normal is the mean over all facets of its vertex, and single facets may well
+    // oppose it: then all of them are turned, or none.
     void turnFacets() {
+        z64s known = 0, opposed = 0;
+        bool sharesNumbers = true;
         for (z64s i = 0; i < facetCount_; ++i) {
-            RvoBcdFacet& facet = facets_[i];
-            const RvoBcdFacet n = normalFacets_[i];
-            const z64s count = normals_.size();
-            if (!isValid(facet, z32s(vertexCount_)) || n.a < 0 || n.b < 0 || n.c < 0 || n.a >= count ||
-                n.b >= count || n.c >= count)
-                continue;
-            const zPoint3d64f a = toDouble(vertices_[facet.a]), b = toDouble(vertices_[facet.b]);
-            const zPoint3d64f c = toDouble(vertices_[facet.c]);
-            const zPoint3d64f given =
-                toDouble(normals_[n.a]) + toDouble(normals_[n.b]) + toDouble(normals_[n.c]);
-            if (!(dot(cross(b - a, c - a), given) < 0)) continue;
-            std::swap(facet.b, facet.c);
+            const RvoBcdFacet &facet = facets_[i], &n = normalFacets_[i];
+            if (!isValid(facet, z32s(vertexCount_))) continue;
+            ++known;
+            opposed += opposesNormals(i);
+            sharesNumbers = sharesNumbers && facet.a == n.a && facet.b == n.b && facet.c == n.c;
+        }
+        if (sharesNumbers && 2 * opposed <= known) return;
+        for (z64s i = 0; i < facetCount_; ++i) {
+            if (!sharesNumbers && !opposesNormals(i)) continue;
+            std::swap(facets_[i].b, facets_[i].c);
             if (i < uvFacets_.count) std::swap(uvFacets_[i].b, uvFacets_[i].c);
         }
+    }
+    bool opposesNormals(z64s index) const {
+        const RvoBcdFacet &facet = facets_[index], &n = normalFacets_[index];
+        const z64s count = normals_.size();
+        if (!isValid(facet, z32s(vertexCount_)) || n.a < 0 || n.b < 0 || n.c < 0 || n.a >= count ||
+            n.b >= count || n.c >= count)
+            return false;
+        const zPoint3d64f a = toDouble(vertices_[facet.a]), b = toDouble(vertices_[facet.b]);
+        const zPoint3d64f c = toDouble(vertices_[facet.c]);
+        const zPoint3d64f given = toDouble(normals_[n.a]) + toDouble(normals_[n.b]) + toDouble(normals_[n.c]);
+        return dot(cross(b - a, c - a), given) < 0;
     }
 
     void scaleTextureUV() {
@@ -327,6 +340,7 @@ private:
     Buffer<RvoBcdFacet> normalFacets_; // indexes of normals
     Buffer<Material> materials_;
     Buffer<z32s> uvMaterials_; // the last material that uses a coordinate
+    std::string_view library_; // the last one that was read
     z32s material_ = 0;
     Owned<zImage> texture_;
 };
@@ -350,7 +364,8 @@ zResult writeObj(RvoGeomBcd* mesh, const char* path, const char* material, bool 
     TRY(lines("vn", inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), vertexCount)));
 
     const z32s width = mesh->Params.ImageSizeX, height = mesh->Params.ImageSizeY;
-    if (hasTexture && width >= 4 && height >= 4) {
+    const bool hasCoordinates = hasTexture && width >= 4 && height >= 4;
+    if (hasCoordinates) {
         for (const zPoint32f p : inUse<zPoint32f>(mesh->TextureUV, z64u(textureCount(mesh))))
             TRY(zTextFile_Printf(file, "vt %f %f\n", std::clamp(p.x / z32f(width), 0.f, 1.f),
                                  std::clamp(1 - z64f(p.y) / height, 0.0, 1.0)));
@@ -365,8 +380,9 @@ zResult writeObj(RvoGeomBcd* mesh, const char* path, const char* material, bool 
         hasTextureFacets ? itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()).data : facets.data;
     for (z64s i = 0; i < facets.count; ++i) {
         const z32s a = facets[i].a + 1, b = facets[i].b + 1, c = facets[i].c + 1;
-        TRY(zTextFile_Printf(file, "f %d/%d/%d %d/%d/%d %d/%d/%d\n", a, uvs[i].a + 1, a, b, uvs[i].b + 1, b,
-                             c, uvs[i].c + 1, c));
+        TRY(hasCoordinates ? zTextFile_Printf(file, "f %d/%d/%d %d/%d/%d %d/%d/%d\n", a, uvs[i].a + 1, a, b,
+                                              uvs[i].b + 1, b, c, uvs[i].c + 1, c)
+                           : zTextFile_Printf(file, "f %d//%d %d//%d %d//%d\n", a, a, b, b, c, c));
     }
     return zTextFile_Flush(file);
 }
@@ -426,7 +442,7 @@ zResult RvoGeomObjIO_Write(RvoGeomObjIO* io, const char* path, RvoGeomBcd* mesh)
     if (hasMaterial != 0) TRY(hasMaterial); // the surface is of use without it
     if (!hasTexture) return 1;
     TRY(zStrPrintf(other, sizeof other, "%s.bmp", stem));
-    return renewFile(other, [&](const char* newPath) { return zImage_Export(mesh->TextureImage, newPath); });
+    return zImage_Export(mesh->TextureImage, other);
 }
 
 zResult RvoGeomBcd_LoadObjFile(RvoGeomBcd** mesh, const char* path, z32s refine) {
@@ -436,6 +452,7 @@ zResult RvoGeomBcd_LoadObjFile(RvoGeomBcd** mesh, const char* path, z32s refine)
     TRY(RvoGeomObjIO_Construct(io.out(), nullptr));
     TRY(RvoGeomObjIO_Read(io, path));
     TRY(RvoGeomObjIO_Bcd(io, made.out(), 1));
+    if (RvoGeomBcd_VertexCount(made) < 1) return 0;
     const z32s facets = RvoGeomBcd_FacetCount(made);
     if (facets > 10 && refine >= 0) {
         const z64f whole = 600000.0 / facets;

@@ -107,19 +107,14 @@ public:
     explicit Reader(RvoGeomBcd* mesh)
         : mesh_(mesh),
           step_(mesh->Params.DigResolution),
-          facets_(itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))),
-          normals_(itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh))) {}
+          facets_(itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {}
 
-    // A normal and three corners. 0 for a corner that has no key.
-    template <class T> zResult add(const T (&values)[12]) {
+    // Three corners. 0 for one that has no key.
+    template <class T> zResult add(const T* corners) {
         if (count_ >= facets_.count) return zFailure_BadFormat;
-        const zPoint3d64f normal = {values[0], values[1], values[2]};
-        const z64f length = lengthOf(normal);
-        normals_[count_] = length > 0 && std::isfinite(length) ? toFloat(1 / length * normal) : zPoint3d32f{};
-
         z32s numbers[3];
         for (z32s corner = 0; corner < 3; ++corner) {
-            const T* const point = values + 3 * (corner + 1);
+            const T* const point = corners + 3 * corner;
             Key key;
             if (!toStlKey(point[0], step_, key.x) || !toStlKey(point[1], step_, key.y) ||
                 !toStlKey(point[2], step_, key.z))
@@ -136,11 +131,11 @@ public:
             f = {ranks[f.a], ranks[f.b], ranks[f.c]};
         TRY(RvoGeomBcd_SetFacetCount(mesh_, z32s(count_)));
         TRY(writeVertices(mesh_, keys_.keys(), 0));
-        // Some programs write no normals. A wrong one would turn its facet around later.
+        // The order of the corners tells the outside: many programs write wrong normals, or none.
         const zPoint3d32f* vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh_)).data;
-        for (z64s i = 0; i < count_; ++i)
-            if (normals_[i].x == 0 && normals_[i].y == 0 && normals_[i].z == 0)
-                normals_[i] = RvoGeomCommon_FacetNormal(vertices, &facets_[i].a);
+        const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh_));
+        for (z64s i = 0; i < std::min(count_, normals.count); ++i)
+            normals[i] = RvoGeomCommon_FacetNormal(vertices, &facets_[i].a);
         return 1;
     }
 
@@ -148,7 +143,6 @@ private:
     RvoGeomBcd* mesh_;
     z32f step_;
     Items<RvoBcdFacet> facets_;
-    Items<zPoint3d32f> normals_;
     KeyTable keys_;
     z64s count_ = 0;
 };
@@ -162,9 +156,9 @@ template <class T> zResult readBinary(Reader& reader, zFile* file, z64s count) {
         const z64s part = std::min(atOnce, count - done);
         TRY(zStream_Read(file, records.data(), z64u(part * recordSize<T>)));
         for (z64s i = 0; i < part; ++i) {
-            T values[12];
-            std::memcpy(values, records.data() + i * recordSize<T>, sizeof values);
-            TRY(reader.add(values));
+            T corners[9]; // behind the normal
+            std::memcpy(corners, records.data() + i * recordSize<T> + 3 * sizeof(T), sizeof corners);
+            TRY(reader.add(corners));
         }
     }
     return 1;
@@ -184,14 +178,13 @@ void takePoint(std::string_view& text, z64f* point) {
 zResult readText(Reader& reader, std::string_view text) {
     for (std::string_view token; !(token = takeToken(text)).empty();) {
         if (!isWord(token, "facet")) continue;
-        z64f values[12] = {};
+        z64f values[9] = {};
         z32s corners = 0;
         while (!(token = takeToken(text)).empty() && !isWord(token, "endfacet")) {
             z64f ignored[3];
-            if (isWord(token, "normal"))
-                takePoint(text, values);
-            else if (isWord(token, "vertex"))
-                takePoint(text, ++corners > 3 ? ignored : values + 3 * corners);
+            if (!isWord(token, "vertex")) continue;
+            takePoint(text, corners < 3 ? values + 3 * corners : ignored);
+            ++corners;
         }
         if (corners >= 3) TRY(reader.add(values));
     }
@@ -229,7 +222,7 @@ zResult findContent(Content& content, const char* path, zFile* file) {
     TRY(loadText(path, content.storage, &content.text));
     content.facets = countFacets(content.text);
     if (content.facets > 0) content.kind = RvoStlKind_Text;
-    return content.facets > 0 || count > 0;
+    return content.facets > 0;
 }
 
 zResult readFacets(RvoGeomBcd* mesh, const Content& content, zFile* file) {
@@ -275,14 +268,14 @@ zResult writeText(const Surface& surface, const char* path, const char* name) {
     const auto line = [&](const char* keyword, zPoint3d32f p) {
         return zTextFile_Printf(file, "%s %15.7f %15.7f %15.7f\n", keyword, p.x, p.y, p.z);
     };
-    TRY(zTextFile_Printf(file, "SOLID\t%s\n", name));
+    TRY(zTextFile_Printf(file, "solid\t%s\n", name));
     TRY(eachFacet(surface, [&](const zPoint3d32f(&points)[4]) -> zResult {
-        TRY(line("FACET NORMAL", points[0]));
-        TRY(zTextFile_Printf(file, "  OUTER LOOP\n"));
-        for (z32s corner = 1; corner <= 3; ++corner) TRY(line("    VERTEX", points[corner]));
-        return zTextFile_Printf(file, "  ENDLOOP\nENDFACET\n");
+        TRY(line("facet normal", points[0]));
+        TRY(zTextFile_Printf(file, "  outer loop\n"));
+        for (z32s corner = 1; corner <= 3; ++corner) TRY(line("    vertex", points[corner]));
+        return zTextFile_Printf(file, "  endloop\nendfacet\n");
     }));
-    TRY(zTextFile_Printf(file, "ENDSOLID\t%s\n", name));
+    TRY(zTextFile_Printf(file, "endsolid\t%s\n", name));
     return zTextFile_Flush(file);
 }
 
@@ -345,6 +338,7 @@ zResult RvoGeomBcd_LoadStl(RvoGeomBcd** mesh, const char* path, z32s targetFacet
     Owned<RvoGeomBcd> made;
     TRY(RvoGeomBcd_Construct(made.out(), settings, nullptr));
     TRY(readFacets(made, content, file));
+    if (RvoGeomBcd_VertexCount(made) < 1) return 0;
     const z32s facets = RvoGeomBcd_FacetCount(made);
     if (facets > 10 && targetFacetCount > facets)
         TRY(RvoGeomBcd_RefineSurface(made, z64f(targetFacetCount) / facets));

@@ -1,5 +1,5 @@
-#include "Platform/Memory.x.h"
 #include "Platform/Class.h"
+#include "Platform/Memory.x.h"
 #include "Platform/Type.x.h"
 
 #include <atomic>
@@ -148,7 +148,7 @@ zType* zAssembly_FindType(zAssembly* assembly, const char* name) {
     if (!assembly || !name) return nullptr;
     for (RegisteredClass* known = assembly->classes; known; known = known->nextInAssembly)
         if (zStrEquals(known->type.name, name)) return &known->type;
-    return nullptr;
+    return findItemType(name);
 }
 
 zBool xzCheckBase(const char*, const char*, const char*, const char*) { return 1; }

@@ -1,5 +1,5 @@
-#include "Platform/ImageFile.h"
 #include "Platform/Class.h"
+#include "Platform/ImageFile.h"
 #include "Platform/Type.x.h"
 
 #include <algorithm>
@@ -102,10 +102,12 @@ zResult zImage_Export(const zImage* image, const char* path) {
     zText32 extension = "";
     zPath_Extension(extension, sizeof extension, path);
     const bool png = zStrCompareLower(extension, "png") == 0;
-    Owned<zFile> file;
-    TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
-    TRY(png ? writePng(image, file) : writeBitmap(image, file));
-    return zStream_Flush(file);
+    return renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
+        TRY(png ? writePng(image, file) : writeBitmap(image, file));
+        return zStream_Flush(file);
+    });
 }
 
 z64s zImage_Width(const zImage* image) {

@@ -1,5 +1,5 @@
-#include "Platform/Memory.x.h"
 #include "Platform/Class.h"
+#include "Platform/Memory.x.h"
 #include "Platform/Text.x.h"
 #include "Platform/Type.x.h"
 
@@ -50,7 +50,7 @@ zResult zString_Set(zString* string, const char* text) {
     return write(*string, 0, text, std::strlen(text));
 }
 
-zResult zString_Setvf(zString* string, const char* format, __builtin_va_list arguments) {
+zResult zString_Setvf(zString* string, const char* format, va_list arguments) {
     if (!string || !format) return zFailure_BadArgument;
     const Formatted formatted(largestBlock, format, arguments);
     TRY(formatted.status());

@@ -32,7 +32,7 @@ private:
 class Formatted {
 public:
     // At most `capacity` bytes are needed of the text, its terminator included.
-    Formatted(z64u capacity, const char* format, __builtin_va_list arguments) Z_PRINTF(3, 0);
+    Formatted(z64u capacity, const char* format, va_list arguments) Z_PRINTF(3, 0);
     ~Formatted() { zMemFree(long_); }
     Formatted(const Formatted&) = delete;
 

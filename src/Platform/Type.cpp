@@ -4,35 +4,26 @@
 
 #include <atomic>
 
-#define ITEM_TYPE(Name, size)                                                                                \
-    static constinit zType Name##Record{#Name, nullptr, size};                                               \
-    zType* xx##Name##_type = &Name##Record
+using zPointer = void*;
 
-ITEM_TYPE(z8s, 1);
-ITEM_TYPE(z8u, 1);
-ITEM_TYPE(z16s, 2);
-ITEM_TYPE(z16u, 2);
-ITEM_TYPE(z32s, 4);
-ITEM_TYPE(z32u, 4);
-ITEM_TYPE(z64s, 8);
-ITEM_TYPE(z64u, 8);
-ITEM_TYPE(z32f, 4);
-ITEM_TYPE(z64f, 8);
-ITEM_TYPE(zChar, 1);
-ITEM_TYPE(zPointer, 8);
-ITEM_TYPE(zPoint16s, sizeof(zPoint16s));
-ITEM_TYPE(zPoint32s, sizeof(zPoint32s));
-ITEM_TYPE(zPoint32f, sizeof(zPoint32f));
-ITEM_TYPE(zPoint64f, sizeof(zPoint64f));
-ITEM_TYPE(zPoint3d16s, sizeof(zPoint3d16s));
-ITEM_TYPE(zPoint3d32s, sizeof(zPoint3d32s));
-ITEM_TYPE(zPoint3d32f, sizeof(zPoint3d32f));
-ITEM_TYPE(zPoint3d64f, sizeof(zPoint3d64f));
-ITEM_TYPE(zRgb, sizeof(zRgb));
-ITEM_TYPE(zArgb, sizeof(zArgb));
-ITEM_TYPE(zText32, sizeof(zText32));
-ITEM_TYPE(zText64, sizeof(zText64));
-ITEM_TYPE(zText256, sizeof(zText256));
+#define FOR_ITEM_TYPES(use)                                                                                  \
+    use(z8s) use(z8u) use(z16s) use(z16u) use(z32s) use(z32u) use(z64s) use(z64u) use(z32f) use(z64f)        \
+        use(zChar) use(zPointer) use(zPoint16s) use(zPoint32s) use(zPoint32f) use(zPoint64f)                 \
+            use(zPoint3d16s) use(zPoint3d32s) use(zPoint3d32f) use(zPoint3d64f) use(zRgb) use(zArgb)         \
+                use(zText32) use(zText64) use(zText256)
+
+#define DEFINE_ITEM_TYPE(Name)                                                                               \
+    static constinit zType Name##Record{#Name, nullptr, sizeof(Name)};                                       \
+    zType* xx##Name##_type = &Name##Record;
+FOR_ITEM_TYPES(DEFINE_ITEM_TYPE)
+
+zType* findItemType(const char* name) {
+#define ITEM_RECORD(Name) &Name##Record,
+    static constexpr zType* types[] = {FOR_ITEM_TYPES(ITEM_RECORD)};
+    for (zType* type : types)
+        if (zStrEquals(type->name, name)) return type;
+    return nullptr;
+}
 
 namespace {
 

@@ -16,6 +16,7 @@ struct zType {
 };
 
 extern zType zObjectRecord;
+zType* findItemType(const char* name); // "z16s" and the like, or null
 
 // The record of a class that the layer itself brings. It needs no registration:
 //     static constinit zType zFileRecord = builtInClass<zFile>("zFile");

@@ -7,6 +7,7 @@
 #include "Platform/XmlName.h"
 
 #include <charconv>
+#include <cmath>
 #include <pugixml.hpp>
 
 struct zXml : zObject {
@@ -88,6 +89,8 @@ template <class T> zResult readNumber(pugi::xml_node node, T* value) {
     T number;
     const std::from_chars_result read = std::from_chars(text.data(), end, number);
     if (read.ec != std::errc() || read.ptr != end) return zFailure_BadFormat;
+    if constexpr (std::is_floating_point_v<T>)
+        if (!std::isfinite(number)) return zFailure_BadFormat; // "nan" and "inf"
     *value = number;
     return 1;
 }

@@ -4,6 +4,7 @@
 // itself meets are the negative codes of zFailure; 0 is left to the library for its own refusals.
 #pragma once
 
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 
@@ -39,16 +40,36 @@ using zChar = char;
 using zBool = z32s;
 using zResult = z32s;
 
-struct zPoint16s { z16s x, y; };
-struct zPoint32s { z32s x, y; };
-struct zPoint32f { z32f x, y; };
-struct zPoint64f { z64f x, y; };
-struct zPoint3d16s { z16s x, y, z; };
-struct zPoint3d32s { z32s x, y, z; };
-struct zPoint3d32f { z32f x, y, z; };
-struct zPoint3d64f { z64f x, y, z; };
-struct zRgb { z8u blue, green, red, unused; };
-struct zArgb { z8u blue, green, red, alpha; };
+struct zPoint16s {
+    z16s x, y;
+};
+struct zPoint32s {
+    z32s x, y;
+};
+struct zPoint32f {
+    z32f x, y;
+};
+struct zPoint64f {
+    z64f x, y;
+};
+struct zPoint3d16s {
+    z16s x, y, z;
+};
+struct zPoint3d32s {
+    z32s x, y, z;
+};
+struct zPoint3d32f {
+    z32f x, y, z;
+};
+struct zPoint3d64f {
+    z64f x, y, z;
+};
+struct zRgb {
+    z8u blue, green, red, unused;
+};
+struct zArgb {
+    z8u blue, green, red, alpha;
+};
 using zText32 = char[32];
 using zText64 = char[64];
 using zText256 = char[256];
@@ -56,11 +77,11 @@ using zText256 = char[256];
 enum zFailure : zResult {
     zFailure_NoMemory = -1,
     zFailure_BadArgument = -2,
-    zFailure_NotFound = -3,   // no such file, folder, entry
+    zFailure_NotFound = -3, // no such file, folder, entry
     zFailure_CannotOpen = -4,
     zFailure_CannotRead = -5,
     zFailure_CannotWrite = -6,
-    zFailure_BadFormat = -7,  // the content isn't what it should be
+    zFailure_BadFormat = -7, // the content isn't what it should be
     zFailure_TimeOut = -8,
     zFailure_NotStarted = -9, // the class isn't registered: the library hasn't been brought up
     zFailure_TextTooLong = -10,
@@ -70,7 +91,7 @@ enum zFailure : zResult {
 
 // ---- objects
 
-struct zAlloc { // an allocator; null stands for the default one
+struct zAlloc {                                      // an allocator; null stands for the default one
     void* (*allocate)(zAlloc* allocator, z64u size); // zeroed memory, or null
     void (*release)(zAlloc* allocator, void* memory);
 };
@@ -85,7 +106,9 @@ struct zObject {
 };
 
 struct zAssembly; // a zObject that holds the registered classes of one library
-struct zVersion { z16u parts[4]; };
+struct zVersion {
+    z16u parts[4];
+};
 using zRegister = zResult (*)(zAssembly* assembly, void* unused);
 
 SXL_API zType* xxzObject_type;
@@ -102,25 +125,28 @@ SXL_API zResult xzAssembly_Finalize(zAssembly* assembly);
 SXL_API zResult xzAssembly_VRelease(zAssembly* assembly); // drops an assembly that was never finished
 SXL_API const char* zAssembly_Name(zAssembly* assembly);
 SXL_API zResult zAssembly_Versions(zAssembly* assembly, zVersion* version, zVersion* platformVersion);
-SXL_API zType* zAssembly_FindType(zAssembly* assembly, const char* name); // null when not registered
+// A class of the library or an item type ("z16s"), for hosts that can't read exported data. Null for any
+// other name.
+SXL_API zType* zAssembly_FindType(zAssembly* assembly, const char* name);
 SXL_API zBool xzCheckBase(const char* prefix, const char* name, const char* base, const char* rootBase);
 
 enum zMethod : z32s { zMethod_VRelease = 0, zMethod_VInitClone = 2, zMethod_VSize = 7 };
 SXL_API zResult xzType_AddVMethod(zType* type, z32s slot, void (*function)(), const char* name);
 SXL_API zBool zType_Overrides(zType* type, z32s slot);
 SXL_API const char* zType_Name(zType* type);
-SXL_API z64s zType_Size(zType* type);           // bytes of one item; 8 for handles to objects
-SXL_API zBool zType_IsReference(zType* type);   // items are handles to objects
+SXL_API z64s zType_Size(zType* type);         // bytes of one item; 8 for handles to objects
+SXL_API zBool zType_IsReference(zType* type); // items are handles to objects
 
 // Allocates zeroed instance memory and fills its header; the class's own fields come next.
 SXL_API zResult xzObject_Allocate(zObject** object, zType* type, zAlloc* allocator);
-SXL_API zResult zObject_Share(void* object);       // one more reference
+SXL_API zResult zObject_Share(void* object);        // one more reference
 SXL_API zResult xzObject_DestroyImpl(void* object); // one reference less; null is fine
-SXL_API zResult xzObject_DestroyAndClear(void* handle); // `handle` is the address of a handle, null afterwards
+SXL_API zResult
+xzObject_DestroyAndClear(void* handle); // `handle` is the address of a handle, null afterwards
 SXL_API z32s zObject_References(const void* object);
 SXL_API zAlloc* zObject_Allocator(const void* object);
 SXL_API zBool xzCastClass_ObjectIs(const void* object, zType* type); // of this class or derived from it
-SXL_API z64s zObject_Size(const void* object); // by VSize, else the registered size
+SXL_API z64s zObject_Size(const void* object);                       // by VSize, else the registered size
 
 using zCastFailHandler = void* (*)(void* object, const char* file, z32s line);
 SXL_API zCastFailHandler xzBaseLib_SetCastFailHandler(zCastFailHandler handler); // null: the default one
@@ -150,7 +176,8 @@ struct zArray3;
 SXL_API zType *xxzArray1_type, *xxzArray2_type, *xxzArray3_type;
 
 SXL_API zResult zArray1_Construct(zArray1** array, zType* itemType, z64s count, zAlloc* allocator);
-SXL_API zResult zArray2_Construct(zArray2** array, zType* itemType, z64s rows, z64s columns, zAlloc* allocator);
+SXL_API zResult zArray2_Construct(zArray2** array, zType* itemType, z64s rows, z64s columns,
+                                  zAlloc* allocator);
 SXL_API zResult zArray3_Construct(zArray3** array, zType* itemType, z64s length0, z64s length1, z64s length2,
                                   zAlloc* allocator);
 SXL_API zResult zArray1_Zero(zArray1* array);
@@ -168,7 +195,7 @@ SXL_API zResult xzArray2_Assign(zArray2* destination, const zArray2* source);
 // These take an array of any rank. Null reads as an empty array.
 SXL_API zType* zArray_ItemType(const void* array);
 SXL_API z64s zArray_ItemSize(const void* array);
-SXL_API z64s zArray_Count(const void* array);                 // of all items
+SXL_API z64s zArray_Count(const void* array);                  // of all items
 SXL_API z64s zArray_Length(const void* array, z32s dimension); // 0 rows, 1 columns, ...
 SXL_API void* zArray_Data(const void* array);
 
@@ -181,8 +208,9 @@ SXL_API zResult zArrayList_Add(zArrayList* list, const void* item); // for handl
 SXL_API zResult zArrayList_Insert(zArrayList* list, z64s index, const void* item);
 SXL_API zResult zArrayList_Remove(zArrayList* list, z64s index); // a removed object stays alive
 SXL_API zResult zArrayList_SetItem(zArrayList* list, z64s index, const void* item);
-SXL_API zResult zArrayList_Assign(zArrayList* destination, const zArrayList* source); // copies handles as such
-SXL_API zResult zArrayList_Clear(zArrayList* list);                // the storage stays
+SXL_API zResult zArrayList_Assign(zArrayList* destination,
+                                  const zArrayList* source); // copies handles as such
+SXL_API zResult zArrayList_Clear(zArrayList* list);          // the storage stays
 SXL_API zResult zArrayList_Shorten(zArrayList* list, z64s count);
 SXL_API zType* zArrayList_ItemType(const zArrayList* list);
 SXL_API z64s zArrayList_Count(const zArrayList* list); // 0 for null
@@ -198,12 +226,12 @@ SXL_API zResult zDestroyWithItems(void* container);
 SXL_API zResult zStrCopy(char* destination, z64u capacity, const char* source);
 SXL_API zResult zStrCat(char* destination, z64u capacity, const char* source);
 SXL_API zResult zStrPrintf(char* destination, z64u capacity, const char* format, ...) Z_PRINTF(3, 4);
-SXL_API zResult zStrPrintfV(char* destination, z64u capacity, const char* format, __builtin_va_list arguments)
+SXL_API zResult zStrPrintfV(char* destination, z64u capacity, const char* format, va_list arguments)
     Z_PRINTF(3, 0);
 SXL_API z32s zStrScanf(const char* text, const char* format, ...) Z_SCANF(2, 3); // the number of values read
-SXL_API z64s zStrLength(const char* text);                     // 0 for null
-SXL_API z32s zStrCompare(const char* a, const char* b);        // 0 when equal
-SXL_API z32s zStrCompareLower(const char* a, const char* b);   // 0 when equal, A to Z read as a to z
+SXL_API z64s zStrLength(const char* text);                                       // 0 for null
+SXL_API z32s zStrCompare(const char* a, const char* b);                          // 0 when equal
+SXL_API z32s zStrCompareLower(const char* a, const char* b); // 0 when equal, A to Z read as a to z
 SXL_API zBool zStrEquals(const char* a, const char* b);
 // Read the number at *text and move *text behind it; both stay as they are when there is none.
 SXL_API zResult zStrParse64f(const char** text, z64f* value);
@@ -213,7 +241,7 @@ struct zString;
 SXL_API zType* xxzString_type;
 SXL_API zResult zString_Construct(zString** string, const char* text, zAlloc* allocator);
 SXL_API zResult zString_Set(zString* string, const char* text);
-SXL_API zResult zString_Setvf(zString* string, const char* format, __builtin_va_list arguments) Z_PRINTF(2, 0);
+SXL_API zResult zString_Setvf(zString* string, const char* format, va_list arguments) Z_PRINTF(2, 0);
 SXL_API zResult zString_AddSubstring(zString* string, const char* bytes, z64u start, z64u count);
 SXL_API const char* zString_Text(const zString* string); // valid until the next change
 SXL_API z64s zString_Length(const zString* string);

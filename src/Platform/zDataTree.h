@@ -4,7 +4,7 @@
 // item, a missing one and one that holds another kind of value, and leave the value as it was.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 struct zDataTree;
 struct zDataItem; // valid as long as its tree
@@ -46,12 +46,3 @@ SXL_API zResult zLoad6(void* object, const char* path, zAlloc* allocator);
 SXL_API zResult zSave5(const void* object, const char* path);
 // The last two arguments have no effect.
 SXL_API zResult zDat6Serializer_SaveCompressed(const void* object, const char* path, z32s method, z32s level);
-
-// An object of this class, whatever way it was saved. A file with another one is refused.
-template <class T> zResult loadObject(Owned<T>& object, const char* path) {
-    Owned<zObject> loaded;
-    TRY(zLoad6(loaded.out(), path, nullptr));
-    if (!xzCastClass_ObjectIs(loaded, typeOf<T>())) return zFailure_BadFormat;
-    object.reset(reinterpret_cast<T*>(loaded.release()));
-    return 1;
-}

@@ -5,7 +5,7 @@
 // in the folder for temporary files, and a name that doesn't exist as written is looked for in any case.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 
 // ---- path texts. Only zPath_Combine and zPath_Native fail for a text that doesn't fit, since a cut path
 // would name another file; they leave an empty text then.
@@ -65,19 +65,6 @@ SXL_API zResult zStream_Seek(zStream* stream, z64s fromStart);
 SXL_API zResult zStream_SeekEnd(zStream* stream, z64s fromEnd);
 // Hands everything written to the system and tells whether all of it was taken. Writers call it last.
 SXL_API zResult zStream_Flush(zStream* stream);
-
-// The next `count` items as an array. The count may come from the file itself: when the file doesn't hold as
-// many, it is refused before memory is taken for them. The array is null after a failure.
-template <class T> zResult readArray(Owned<zArray1>& array, zFile* file, z64s count) {
-    array.reset();
-    const z64s rest = zFile_Length(file) - zFile_Position(file);
-    if (count < 0 || count > rest / z64s(sizeof(T))) return zFailure_BadFormat;
-    Owned<zArray1> read;
-    TRY(makeArray<T>(read, count));
-    TRY(zStream_Read(file, zArray_Data(read), z64u(count) * sizeof(T)));
-    array = std::move(read);
-    return 1;
-}
 
 SXL_API zBool zFile_Exists(const char* path);                          // 1 for a file, 0 for a folder
 SXL_API z64s zFile_Size(const char* path);                             // 0 for a missing file

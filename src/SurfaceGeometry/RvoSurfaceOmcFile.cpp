@@ -6,6 +6,7 @@
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Platform/zFile.h"
 #include "Utilities/ValueCode.h"
 

@@ -101,8 +101,9 @@ template <class Work> zResult onComponents(const zArray2* array, z32s code, Work
 
 // Calls work(values) with the ComponentValues of a code, unless it has none to read.
 template <class Work> zResult withComponent(const zArray2* array, z32s code, Work&& work) {
+    const bool isKnown = code >= 0 && code < z32s(std::size(arrayComponents));
+    if (!isKnown || arrayComponents[code].index < 0) return 1; // whatever the items are
     return onComponents(array, code, [&]<class T>(T* data, const ArrayComponent& component) -> zResult {
-        if (component.index < 0) return 1;
         T* const first = data + component.index;
         if (component.isWhole)
             work(ComponentValues<T, true>{first, component.step});

@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InputManage/RvoElementSurf.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 

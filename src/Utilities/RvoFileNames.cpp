@@ -86,3 +86,12 @@ zResult RvoGeomCommon_ResetOldPath(char* path) {
 }
 
 zBool RvoGeomCommon_FileBackUpUsed() { return 1; }
+
+zResult setAside(const char* path) {
+    char newPath[zPath_NativeCapacity];
+    zText32 time;
+    TRY(RvoGeomCommon_DateTimeCodeNow(time, sizeof time));
+    if (zStrLength(path) + zStrLength(time) + 2 > z64s(sizeof newPath)) return zFailure_TextTooLong;
+    TRY(zStrPrintf(newPath, sizeof newPath, "%s.%s", path, time));
+    return zFile_Rename(path, newPath);
+}

@@ -20,3 +20,7 @@ SXL_API zResult RvoGeomCommon_SetCalibrationReportName(const char* folder, char*
 SXL_API zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char* path); // "b" of "a/b.xml"
 SXL_API zResult RvoGeomCommon_ResetOldPath(char* path);                                 // / to backslash
 SXL_API zBool RvoGeomCommon_FileBackUpUsed(); // 1: a stored calibration leaves its old file as a backup
+
+// Renames a file that can't be used any more to its name, a dot and the time, so that a new one can take its
+// place.
+zResult setAside(const char* path);

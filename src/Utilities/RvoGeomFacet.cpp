@@ -52,6 +52,7 @@ zBool RvoGeomCommon_OrderFacetCorners(zPoint3d32f* a, zPoint3d32f* b, zPoint3d32
                                       const zPoint3d32f* points, const z32s* facet, z32s left, z32s top,
                                       z32s right, z32s bottom) {
     z32s corners[3];
+    if (!a || !b || !c || !points || !facet) return 0;
     if (!cornersInWindow(corners, points, facet, left, top, right, bottom)) return 0;
     *a = points[corners[0]];
     *b = points[corners[1]];
@@ -63,7 +64,9 @@ zBool RvoGeomCommon_OrderFacetCornersWithValues(zPoint3d32f* a, zPoint3d32f* b, 
                                                 z8u* valueB, z8u* valueC, const z8u* values,
                                                 const zPoint3d32f* points, const z32s* facet, z32s left,
                                                 z32s top, z32s right, z32s bottom) {
+    if (!valueA || !valueB || !valueC || !values) return 0;
     z32s corners[3];
+    if (!a || !b || !c || !points || !facet) return 0;
     if (!cornersInWindow(corners, points, facet, left, top, right, bottom)) return 0;
     *a = points[corners[0]];
     *b = points[corners[1]];
@@ -75,6 +78,7 @@ zBool RvoGeomCommon_OrderFacetCornersWithValues(zPoint3d32f* a, zPoint3d32f* b, 
 }
 
 z32s RvoGeomCommon_NearestTriangleCorner(const zPoint3d32f* points, const z32s* facet, z32s x, z32s y) {
+    if (!points || !facet) return 0;
     const auto distance = [&](z32s corner) {
         const z32f dx = points[facet[corner]].x - z32f(x), dy = points[facet[corner]].y - z32f(y);
         return dx * dx + dy * dy;
@@ -109,11 +113,13 @@ zPoint3d32f unitNormal(zPoint3d64f edge1, zPoint3d64f edge2) {
 }
 
 zPoint3d32f RvoGeomCommon_FacetNormal(const zPoint3d32f* points, const z32s* facet) {
+    if (!points || !facet) return {};
     const zPoint3d32f &p0 = points[facet[0]], &p1 = points[facet[1]], &p2 = points[facet[2]];
     return unitNormal(edge(p0, p1), edge(p0, p2));
 }
 
 zPoint3d32f RvoGeomCommon_AffineSurfaceNormal3(const zPoint3d32f* corners, zPoint3d64f scale) {
+    if (!corners) return {};
     const auto scaled = [&](zPoint3d64f e) {
         return zPoint3d64f{e.x * scale.x, e.y * scale.y, e.z * scale.z};
     };
@@ -124,6 +130,7 @@ zPoint3d64f RvoGeomCommon_PolygonNormal(zPoint3d64f* normal, const zPoint3d32f* 
                                         z64f* area, z32s count) {
     zPoint3d64f sum = {};
     z64f lengths = 0;
+    if (!points || !indexes) count = 0;
     for (z32s i = 1; i + 1 < count; ++i) { // a fan of triangles about the first corner
         const zPoint3d32f& first = points[indexes[0]];
         const zPoint3d64f product =

@@ -1,6 +1,6 @@
 // Planes and ellipses through points. All sums are taken about the points' centre: the fits don't depend on
 // where the origin lies, and their digits shouldn't either.
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/RvoGeomMath.x.h"
 
 #include "Platform/Class.h"
 

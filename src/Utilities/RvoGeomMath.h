@@ -3,7 +3,7 @@
 // Matrices lie row by row.
 #pragma once
 
-#include "Platform/Class.h"
+#include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/YCbCr.h"
 
@@ -74,9 +74,6 @@ struct RvoFittedEllipse {
     z64f residualMean = 0, residualMaximum = 0;
     z32s isValid = 0;
 };
-// The ellipse through points that hold x, y and a weight, without residuals. It isn't valid unless the axis
-// ratio lies between the two.
-RvoFittedEllipse fitEllipse(Items<zPoint3d32f> points, z64f lowestRatio, z64f highestRatio);
 // The ellipse through an array of zPoint3d32f that hold x, y and a weight. Between passes, points far off get
 // weight 0, also in the caller's array.
 SXL_API RvoFittedEllipse RvoGeomMath_BestFitEllipse(zArray1* points, z32s passes, z32f rejectionFactor);

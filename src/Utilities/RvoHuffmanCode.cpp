@@ -2,6 +2,7 @@
 
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
+#include "Platform/Load.h"
 #include "Utilities/RvoSensorModel.h"
 #include "Utilities/ValueCode.h"
 
@@ -391,6 +392,15 @@ zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z
         if (found == 0 || !scan.isComplete() || header.count != header.byteCount) return zFailure_BadFormat;
     } while (found == 1 && header.identifier != 0 && header.identifier <= lastIdentifier);
     return found == 0 ? 1 : found;
+}
+
+zResult findLastEnd(RvoHuffmanCode* codec, zFile* file, z64s* end) {
+    TRY(zStream_Seek(file, recordAreaStart));
+    RecordScan scan(file, codec->header);
+    *end = recordAreaStart;
+    zResult found;
+    while ((found = scan.next()) == 1 && scan.isComplete()) *end = scan.payload() + codec->header.byteCount;
+    return found < 0 ? found : 1;
 }
 
 zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file) {

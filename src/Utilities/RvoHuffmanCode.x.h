@@ -12,6 +12,9 @@ zResult findNextCalibration(RvoHuffmanCode* codec, zFile* file, z32s identifier,
 // Fails when a record of these identifiers is damaged or cut off. For files whose records are all raw.
 zResult checkRecords(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier, z32s lastIdentifier);
 
+// Where the last whole record ends; what follows is left of a record that couldn't be written.
+zResult findLastEnd(RvoHuffmanCode* codec, zFile* file, z64s* end);
+
 // Fails when the file doesn't end where its last record does.
 zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file);
 

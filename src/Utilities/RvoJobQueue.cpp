@@ -105,7 +105,7 @@ zResult start(RvoJobQueue& queue, z64u threadCount) {
 // ---- batches
 
 zResult wakeWorkers(RvoJobQueue& queue) {
-    for (z64s i = RvoJobQueue_ThreadCount(&queue); i > 0; --i) TRY(zSemaphore_Post(queue.work));
+    for (z64s i = zArray_Count(queue.threads); i > 0; --i) TRY(zSemaphore_Post(queue.work));
     return 1;
 }
 

@@ -1,6 +1,8 @@
 #include "Utilities/RvoSystemPool.h"
 
 #include "Platform/Class.h"
+#include "Platform/Load.h"
+#include "Utilities/RvoFileNames.h"
 #include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 
@@ -37,7 +39,7 @@ BlockStart startOf(zArray1* block) {
     return start;
 }
 
-// 0 for a file that is no pool.
+// 0 for a pool of an earlier version.
 zResult openPool(RvoSystemPool* pool, z32s mode, Owned<zFile>& file) {
     RvoRecordFileHead head;
     TRY(zFile_Construct(file.out(), pool->fileName, mode, nullptr));
@@ -51,6 +53,14 @@ zResult createPool(RvoSystemPool* pool) {
     TRY(zFile_Construct(file.out(), pool->fileName, zFileMode_Create, nullptr));
     TRY(zStream_Write(file, &poolHead, sizeof poolHead));
     TRY(zStream_Write(file, settings, sizeof settings));
+    return zStream_Flush(file);
+}
+
+zResult append(RvoSystemPool* pool, RvoHuffmanCode* codec, const void* block) {
+    Owned<zFile> file;
+    TRY(openPool(pool, zFileMode_Edit, file));
+    TRY(zStream_SeekEnd(file, 0));
+    TRY(RvoHuffmanCode_WriteDirect(codec, file, block));
     return zStream_Flush(file);
 }
 
@@ -80,11 +90,13 @@ zResult RvoSystemPool_SetFileName(RvoSystemPool* pool, const char* path) {
     if (zStrLength(path) >= z64s(sizeof pool->fileName))
         return zFailure_TextTooLong; // cut, it would name another file
     TRY(zStrCopy(pool->fileName, sizeof pool->fileName, path));
-    if (!zFile_Exists(path)) return createPool(pool);
+    if (zFile_Size(path) < z64s(sizeof poolHead) + settingsSize)
+        return createPool(pool); // missing, or without a record
     Owned<zFile> file;
     const zResult status = openPool(pool, zFileMode_Read, file);
     if (status != 0) return status;
     file.reset();
+    TRY(setAside(path));
     return createPool(pool);
 }
 
@@ -125,17 +137,22 @@ zResult RvoSystemPool_AddSensorCalibration(RvoSystemPool* pool, zArray1* block, 
         RvoSystemPool_FindSensorCalibration(pool, nullptr, start.modelNumber, start.serialNumber, 1);
     if (found != 0) return found;
 
-    Owned<zFile> file;
-    TRY(openPool(pool, zFileMode_Edit, file));
     Owned<RvoHuffmanCode> codec;
     TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
+    z64s end = 0;
+    {
+        Owned<zFile> file;
+        TRY(openPool(pool, zFileMode_Read, file));
+        TRY(findLastEnd(codec, file, &end));
+    }
+    if (end < zFile_Size(pool->fileName)) TRY(zFile_Shorten(pool->fileName, end));
     RvoHuffmanCode_SetIdent(codec, calibrationRecord);
     RvoHuffmanCode_SetCount(codec, z32s(size));
     RvoHuffmanCode_SetSensorID(codec, start.serialNumber);
     RvoHuffmanCode_SetSensorMode(codec, RvoGeomCommon_SensorMode(modelNumber));
-    TRY(zStream_SeekEnd(file, 0));
-    TRY(RvoHuffmanCode_WriteDirect(codec, file, bytes.data));
-    return zStream_Flush(file);
+    const zResult status = append(pool, codec, bytes.data);
+    if (status != 1) zFile_Shorten(pool->fileName, end); // half a record would hide those behind it
+    return status;
 }
 
 zResult RvoSystemPool_FillIndexArray(RvoSystemPool* pool) {

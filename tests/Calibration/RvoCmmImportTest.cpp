@@ -159,6 +159,52 @@ TEST(CmmFitTest, MeasuredNormalsSayWhichWayAPlaneFaces) {
     }
 }
 
+TEST(CmmFitTest, FindsSmallSpheres) {
+    Measured sphere(unitTransform, 0);
+    for (const zPoint3d64f place :
+         {zPoint3d64f{1, 0, 0}, {0, 1, 0}, {-0.6, -0.8, 0}, {0, 0, 1}, {0.6, 0, 0.8}})
+        sphere.add(0.01 * place);
+    ASSERT_EQ(RvoCmmImport_FitSphereToPoints(&sphere.item), 1);
+    ASSERT_EQ(sphere.item.itemType, 10);
+    EXPECT_NEAR(sphere.item.dim.x, 0.02, 1e-7);
+}
+
+// Exact points, whose normals are off by three degrees in any direction.
+TEST(CmmFitTest, NormalsNeedNotBeExact) {
+    const RvoTransform3D pose =
+        RvoGeomCommon_GetZYX_Trans({.X = 5, .Y = -8, .Z = 4, .A = 25, .B = -40, .C = 70});
+    const auto fill = [](Measured& element, z32s seed, z64f arc, z64f slope) {
+        element.item.fitFactor = 200;
+        for (z32s i = 0; i < 24; ++i) {
+            const z64f turn = arc / 8 * (i % 8) * radiansPerDegree, z = 10. * (i / 8) - 10;
+            const z64f c = std::cos(turn), s = std::sin(turn), radius = 10 + slope * z;
+            const zPoint3d64f normal = normalized({c, s, -slope}), side = {-s, c, 0},
+                              up = cross(normal, side);
+            const z64f direction = 2.4 * i + 0.7 * seed + 1.3 * std::sin(9. * i * (seed + 1));
+            element.add({radius * c, radius * s, z},
+                        normal + std::tan(3 * radiansPerDegree) *
+                                     (std::cos(direction) * side + std::sin(direction) * up));
+        }
+    };
+    for (z32s seed = 0; seed < 50; ++seed) {
+        SCOPED_TRACE(seed);
+        for (const z64f arc : {360., 60.}) {
+            Measured cylinder(pose, 0);
+            fill(cylinder, seed, arc, 0);
+            ASSERT_EQ(RvoCmmImport_FitCylinderToPoints(&cylinder.item), 1);
+            ASSERT_EQ(cylinder.item.itemType, 11) << arc;
+            EXPECT_LT(lengthOf(cross(cylinder.item.direction, axisZ(pose))), arc > 60 ? 1e-6 : 1e-5) << arc;
+            EXPECT_NEAR(cylinder.item.dim.x, 20, arc > 60 ? 1e-5 : 1e-4) << arc;
+        }
+        Measured cone(pose, 0);
+        const z64f slope = std::tan(20 * radiansPerDegree);
+        fill(cone, seed, 360, slope);
+        ASSERT_EQ(RvoCmmImport_FitConeToPoints(&cone.item), 1);
+        ASSERT_EQ(cone.item.itemType, 12);
+        expectNear(pointToInner(pose, cone.item.apex), {0, 0, -10 / slope}, 1e-4);
+    }
+}
+
 // ---- files
 
 class CmmImportTest : public testing::Test {

@@ -209,13 +209,15 @@ TEST_F(CuboidGaugePlateTest, FilesBringTheBodyBack) {
 
 // ---- measured plates
 
-TEST_F(CuboidGaugePlateTest, AMeasuredPlateTakesItsFaces) {
-    Owned<RvoGlobalParams> params;
-    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-    ASSERT_EQ(RvoCuboidGaugePlate_SetGlobalParams(plate, params), 1);
-
+class MeasuredGaugePlateTest : public CuboidGaugePlateTest {
+protected:
+    void SetUp() override {
+        CuboidGaugePlateTest::SetUp();
+        ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+        ASSERT_EQ(RvoCuboidGaugePlate_SetGlobalParams(plate, params), 1);
+    }
     // Measures the plate as it is now, all but the last faces.
-    const auto measure = [&](z32s missing) {
+    void measure(z32s missing) {
         CmmFile file;
         for (z32s i = 0; i < planes().count - missing; ++i) {
             zPoint3d64f face[4];
@@ -223,10 +225,71 @@ TEST_F(CuboidGaugePlateTest, AMeasuredPlateTakesItsFaces) {
             file.addFace(face);
         }
         scratch.write("points.txt", file.text);
-    };
-    const auto import = [&] {
+    }
+    zResult import() {
         return RvoCuboidGaugePlate_ImportCmmPoints(plate, scratch.path("points.txt").c_str());
+    }
+
+    Owned<RvoGlobalParams> params;
+};
+
+// Each form has as many faces as it has calibration planes.
+TEST_F(MeasuredGaugePlateTest, APlateWithInclinedEndsTakesItsFaces) {
+    ASSERT_EQ(RvoCuboidGaugePlate_CreateMeshNetwork(plate), 1); // of the default sizes
+    const RvoCuboidGaugePlateParams nominal = *RvoCuboidGaugePlate_PlateParameter(plate);
+    ASSERT_EQ(nominal.PlateMode, RvoCuboidPlateMode_ShortRidge);
+    ASSERT_EQ(planes().count, 18);
+    measure(5);
+    EXPECT_EQ(import(), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 3);
+    measure(0);
+    ASSERT_EQ(import(), 1);
+    const RvoCuboidGaugePlateParams& found = *RvoCuboidGaugePlate_PlateParameter(plate);
+    for (const auto size : {&RvoCuboidGaugePlateParams::PlateSizeX, &RvoCuboidGaugePlateParams::PlateSizeY,
+                            &RvoCuboidGaugePlateParams::PlateSizeZ, &RvoCuboidGaugePlateParams::TopWidth,
+                            &RvoCuboidGaugePlateParams::BottomWidth, &RvoCuboidGaugePlateParams::TopLength,
+                            &RvoCuboidGaugePlateParams::BottomLength, &RvoCuboidGaugePlateParams::Height})
+        EXPECT_NEAR(found.*size, nominal.*size, 1e-3);
+    ASSERT_EQ(RvoCuboidGaugePlate_CreateMeshNetwork(plate), 1);
+    EXPECT_EQ(RvoCuboidGaugePlate_PlateMode(plate), RvoCuboidPlateMode_ShortRidge);
+}
+
+// The points of plate A must not come back for plate B.
+TEST_F(MeasuredGaugePlateTest, NewSizesEndTheUseOfMeasuredPoints) {
+    const auto setWidth = [&](z64f width) {
+        setFrustum();
+        RvoCuboidGaugePlate_SetPlateSizeX(plate, width);
+        RvoCuboidGaugePlate_SetBottomWidth(plate, width);
+        ASSERT_EQ(RvoCuboidGaugePlate_CreateMeshNetwork(plate), 1);
     };
+    const auto widthAfterBuild = [&] {
+        EXPECT_EQ(RvoCuboidGaugePlate_CreateMeshNetwork(plate), 1);
+        return RvoCuboidGaugePlate_PlateSizeX(plate);
+    };
+    const std::string other = scratch.path("b.xml");
+    setWidth(99.8);
+    const RvoCuboidGaugePlateParams b = *RvoCuboidGaugePlate_PlateParameter(plate);
+    ASSERT_EQ(RvoCuboidGaugePlate_StoreXmlFile(plate, other.c_str()), 1);
+    setWidth(100.3);
+    measure(0);
+    for (const bool byFile : {false, true}) {
+        setFrustum();
+        ASSERT_EQ(import(), 1);
+        RvoCuboidGaugePlateParams same = *RvoCuboidGaugePlate_PlateParameter(plate);
+        same.CmmCoordinate.X = 1e-4;
+        ASSERT_EQ(RvoCuboidGaugePlate_SetPlateParameter(plate, &same), 1);
+        RvoCuboidGaugePlate_SetHeight(plate, 15.1);
+        widthAfterBuild();
+        EXPECT_NEAR(RvoCuboidGaugePlate_Height(plate), 15, 1e-3); // measured again
+        ASSERT_EQ(byFile ? RvoCuboidGaugePlate_LoadXmlFile(plate, other.c_str())
+                         : RvoCuboidGaugePlate_SetPlateParameter(plate, &b),
+                  1);
+        EXPECT_EQ(widthAfterBuild(), 99.8);
+    }
+}
+
+TEST_F(MeasuredGaugePlateTest, AMeasuredPlateTakesItsFaces) {
+
     setFrustum();
     EXPECT_EQ(import(), 0); // no file
     for (const bool isFrustum : {false, true}) {

@@ -67,6 +67,17 @@ TEST_F(InclinedPyramidTest, PlanesFollowNewSettings) {
     EXPECT_NE(RvoInclinedPyramid_CreateCalibrationPlanes(plate), 1);
 }
 
+TEST_F(InclinedPyramidTest, MeshAndPlanesFollowSingleSettings) {
+    build();
+    RvoInclinedPyramid_SetPlateSizeX(plate, 200);
+    ASSERT_EQ(RvoInclinedPyramid_CreateMeshNetwork(plate), 1);
+    EXPECT_NEAR(planes()[3].point.x, 100, 1e-4);
+    const auto vertices = itemsOf<zPoint3d32f>(RvoInclinedPyramid_Vertex(plate));
+    EXPECT_NEAR(vertices[vertices.count - 1].x, 100, 1e-3);
+    RvoInclinedPyramid_SetpyramidCountX(plate, 2147483647);
+    EXPECT_NE(RvoInclinedPyramid_CreateMeshNetwork(plate), 1);
+}
+
 TEST_F(InclinedPyramidTest, TheMeshIsClosed) {
     const auto vertices = [&] { return itemsOf<zPoint3d32f>(RvoInclinedPyramid_Vertex(plate)); };
     const auto volume = [&] {

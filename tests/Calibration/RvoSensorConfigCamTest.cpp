@@ -103,6 +103,23 @@ TEST_F(CameraTest, FilesOfOtherVersionsAndDamagedOnesAreReadAsFarAsTheyGo) {
     EXPECT_EQ(file().size(), headerSize + recordSize);
 }
 
+TEST_F(CameraTest, CamerasOfAnotherVersionAreSetAside) {
+    std::string bytes = header(24, 1712) + std::string(4 * recordSize, 'x');
+    scratch.write("TeCamCal.sys", bytes);
+    calibrate(0, "left", 1);
+    calibrate(1, "right", 1);
+    EXPECT_EQ(file().size(), headerSize + 2 * recordSize);
+    z32s others = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(scratch.path())) {
+        const std::string name = entry.path().filename().string();
+        if (name == "TeCamCal.sys") continue;
+        EXPECT_EQ(name.substr(0, 14), "TeCamCal.sys.2");
+        EXPECT_EQ(scratch.read(name), bytes);
+        ++others;
+    }
+    EXPECT_EQ(others, 1);
+}
+
 TEST_F(CameraTest, PolynomialsGoThroughTheirText) {
     for (z32s i = 0; i < 21; ++i) {
         RvoSensorConfig_CameraCenterX(config, 1)[i] = 1.0f / z32f(i + 3);

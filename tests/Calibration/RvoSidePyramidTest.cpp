@@ -184,6 +184,19 @@ TEST_F(SidePyramidTest, ASensorThatLooksAslantSeesNoSide) {
               -997);
 }
 
+TEST_F(SidePyramidTest, ASideWithoutPlanesIsNotSeen) {
+    size->SideUsed[4] = 0;
+    build();
+    RvoSidePyramidParams more = *size;
+    more.SideUsed[4] = 1;
+    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(body, &more), 1);
+    const Owned<zArrayList> measured = measure(RvoSidePyramid_CalibrationPlanes(body, 0), unitTransform);
+    RvoTransform3D sensor = unitTransform, correction;
+    z32s side;
+    EXPECT_EQ(RvoSidePyramid_OrderPlaneIndex(body, measured, 0, 0, &sensor, &correction, 0, 0, 0, &side), 0);
+    EXPECT_EQ(side, -1);
+}
+
 TEST_F(SidePyramidTest, AGivenSideRejectsDoublesAndStrayPlanes) {
     build();
     RvoTransform3D shift = unitTransform;
@@ -317,6 +330,45 @@ TEST_F(SidePyramidCmmTest, PointsOnFacesGiveTheCorners) {
     EXPECT_EQ(RvoSidePyramid_ImportPlans(body, scratch.path("cmm.txt").c_str(), 0), 1);
     EXPECT_NE(message().find("At least 10 planes"), std::string::npos);
     expectReal();
+}
+
+// The base is a little inclined. Nobody measures the foot of a pyramid that isn't there.
+TEST_F(SidePyramidTest, FlatCellsDontCount) {
+    constexpr z64f slope = 0.001;
+    for (const z32s columns : {3, 4, 5})
+        for (const z32s pattern : {1, 2, 3})
+            for (const bool byFaces : {false, true}) {
+                SCOPED_TRACE(columns * 100 + pattern * 10 + byFaces);
+                size->PyramidCountX = columns;
+                for (z32s side = 0; side < 6; ++side) size->SideUsed[side] = side == 4 ? pattern : 0;
+                RvoSidePyramid_SetUsingInputPoints(body, 0);
+                build();
+                const auto valid = itemsOf<z8u>(RvoSidePyramid_VertexValidList(body));
+                const std::vector<z8u> isThere(valid.begin(), valid.end());
+                std::vector<zPoint3d64f> real;
+                for (const zPoint3d32f& corner : corners()) {
+                    real.push_back(toDouble(corner));
+                    if (corner.z > 0) real.back().z += slope * corner.x;
+                }
+                CmmFile file;
+                if (!byFaces)
+                    for (size_t i = 0; i < real.size(); ++i)
+                        if (isThere[i]) file.addPoint(real[i]);
+                for (const Plane& plane : planes(4)) {
+                    zPoint3d64f face[4];
+                    for (z32s i = 0; i < 4; ++i) face[i] = real[size_t(plane.vertexIndex[i])];
+                    if (byFaces && isThere[size_t(plane.vertexIndex[0])]) file.addFace(face);
+                }
+                scratch.write("cmm.txt", file.text);
+                ASSERT_EQ(RvoSidePyramid_ImportVertex(body, scratch.path("cmm.txt").c_str(),
+                                                      RvoInputFileType_Txt, 0),
+                          1);
+                EXPECT_EQ(message(), "");
+                const zPoint3d64f normal = planes(4)[0].normal;
+                EXPECT_NEAR(-normal.x / normal.z, slope, 5e-6);
+                for (size_t i = 0; byFaces && i + 8 < real.size(); ++i)
+                    if (isThere[i]) expectNear(toDouble(corners()[z64s(i)]), real[i], 0.006);
+            }
 }
 
 }

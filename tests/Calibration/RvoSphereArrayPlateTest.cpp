@@ -99,6 +99,20 @@ TEST_F(SphereArrayPlateTest, PlanesFollowNewSettings) {
     for (z32s i = 0; i < 2; ++i) EXPECT_NE(RvoSphereArrayPlate_CreateCalibrationPlanes(plate), 1);
 }
 
+TEST_F(SphereArrayPlateTest, PlanesFollowSingleSettings) {
+    ASSERT_EQ(RvoSphereArrayPlate_ResetImportParameter(plate), 1);
+    RvoSphereArrayPlate_SetSphereCountX(plate, 3);
+    const std::string path = scratch.path("plate.xml");
+    ASSERT_EQ(RvoSphereArrayPlate_StoreXmlFile(plate, path.c_str()), 1);
+    EXPECT_EQ(planes().count, 26);
+    EXPECT_EQ(RvoSphereArrayPlate_LoadXmlFile(plate, path.c_str()), 1);
+    RvoSphereArrayPlate_Parameter(plate)->SphereCountY = 4;
+    ASSERT_EQ(RvoSphereArrayPlate_CreateMeshNetwork(plate), 1);
+    EXPECT_EQ(planes().count, 24);
+    RvoSphereArrayPlate_SetSphereCountX(plate, 2147483647);
+    EXPECT_NE(RvoSphereArrayPlate_CreateCalibrationPlanes(plate), 1);
+}
+
 TEST_F(SphereArrayPlateTest, SidesHaveTwoExtents) {
     constexpr z64f sizes[][2] = {{10, 82}, {10, 164}, {10, 82}, {10, 164}, {164, 82}, {164, 82}, {0, 0}};
     for (z32s side = 0; side < 7; ++side) {
@@ -113,10 +127,12 @@ TEST_F(SphereArrayPlateTest, SidesHaveTwoExtents) {
 namespace {
 
 // What a machine measures of a body that lies in it at `pose`. The bottom can't be reached.
-std::string measure(RvoSphereArrayPlate* body, const RvoTransform3D& pose, zPoint3d64f beside = {}) {
+std::string measure(RvoSphereArrayPlate* body, const RvoTransform3D& pose, zPoint3d64f beside = {},
+                    const std::set<z32s>& missing = {}) {
     CmmFile file;
     const auto points = itemsOf<zPoint3d32f>(RvoSphereArrayPlate_VertexRefPoints(body));
     for (const Plane& plane : itemsOf<Plane>(RvoSphereArrayPlate_CalibrationPlanes(body))) {
+        if (missing.contains(plane.planeIndex)) continue;
         zPoint3d64f corners[4];
         for (z32s i = 0; i < 4; ++i) corners[i] = pointToOuter(pose, toDouble(points[plane.vertexIndex[i]]));
         if (plane.mode == 8)
@@ -189,7 +205,51 @@ TEST_F(MeasuredSphereArrayTest, ABodyThatLiesElsewhereIsFound) {
     EXPECT_NEAR(found.Y, -20, 0.2);
     EXPECT_NEAR(found.Z, 49, 0.2);
     ASSERT_EQ(import(text), 1);
-    EXPECT_EQ(RvoSphereArrayPlate_ImportCoordinate(plate).X, found.X);
+    EXPECT_NEAR(RvoSphereArrayPlate_ImportCoordinate(plate).X, found.X, 1e-4);
+}
+
+// Some spheres weren't measured, and the plate lies anywhere near its place.
+TEST_F(MeasuredSphereArrayTest, MissingSpheresDontMoveTheOthers) {
+    const std::set<z32s> missing[] = {
+        {}, {10}, {12, 17, 22, 23, 30}, {10, 11, 14, 15, 18, 21, 24, 26, 29, 33}};
+    for (const auto& spheres : missing)
+        for (const z64f shift : {0., 1.5, 5., 40.})
+            for (const bool isTurned : {false, true}) {
+                SCOPED_TRACE(std::to_string(spheres.size()) + " missing, moved by " + std::to_string(shift));
+                const RvoCoordinate coordinate = isTurned ? place : RvoCoordinate{.X = 3};
+                ASSERT_EQ(RvoSphereArrayPlate_SetCmmCoordinate(plate, &coordinate, 1), 1);
+                RvoTransform3D moved = RvoGeomCommon_Transform3d(coordinate);
+                const zPoint3d64f way = shift * normalized({1, 0.5, -0.7});
+                moved.tx += way.x, moved.ty += way.y, moved.tz += way.z;
+                const std::string text = measure(real, moved, {}, spheres);
+                ASSERT_EQ(import(text), 1);
+                const auto truth = planesOf(real);
+                const auto expectReal = [&] {
+                    const RvoCoordinate found = RvoSphereArrayPlate_ImportCoordinate(plate);
+                    expectNear(positionOf(found), originOf(moved), 0.2); // the bodies differ a little
+                    const zPoint3d64f off =
+                        vectorToInner(moved, positionOf(found) - originOf(moved)); // of the body's frame
+                    for (z32s i = 1; i < truth.count; ++i) {
+                        if (spheres.contains(i)) continue;
+                        const zPoint3d64f from = planes()[i].point + off - truth[i].point;
+                        EXPECT_LT(truth[i].mode == 8 ? lengthOf(from) : std::abs(dot(from, truth[i].normal)),
+                                  0.01)
+                            << i;
+                    }
+                };
+                expectReal();
+                const zPoint3d64f before = planes()[20].point;
+                ASSERT_EQ(import(text), 1);
+                expectReal();
+                expectNear(planes()[20].point, before, 1e-4);
+            }
+}
+
+TEST_F(MeasuredSphereArrayTest, CornersOfUnmeasuredSidesStay) {
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d(place);
+    ASSERT_EQ(import(measure(real, pose, {}, {1, 2, 3, 4})), 1);
+    expectNear(point(4), {-82, -41, 5}, 0.2);
+    expectNear(point(10), {72, 31, 15}, 0.2);
 }
 
 // ---- files

@@ -372,6 +372,30 @@ TEST_F(DisplayTest, TintsWhatLiesBehindAnArea) {
     EXPECT_GT(colourAt(100, 75)[0], 180);
 }
 
+// Whatever the depths are, also below the origin.
+TEST_F(DisplayTest, TheNearestElementIsPicked) {
+    for (const z64f z : {100., 0., -100.}) {
+        SCOPED_TRACE(z);
+        clear();
+        const auto plane = [&](z64f height, z32s id, bool isOpaque) {
+            const Owned<RvoElementItem> item =
+                itemOf(RvoItemType_Plane, {0, 0, height}, {20, 12, 0}, 0xFFFFFFFF);
+            RvoElementItem_SetID(item, id);
+            RvoElementItem_SetDisplayMode(item, isOpaque);
+            ASSERT_EQ(draw(item), 1);
+        };
+        plane(z - 10, 3, true);
+        plane(z, 4, false);
+        EXPECT_EQ(pickAt(100, 75), 4);
+        plane(z - 5, 5, false);
+        EXPECT_EQ(pickAt(100, 75), 4);
+        plane(z + 5, 6, true);
+        EXPECT_EQ(pickAt(100, 75), 6);
+        plane(z + 6, 7, false);
+        EXPECT_EQ(pickAt(100, 75), 7);
+    }
+}
+
 // ---- axes and markings
 
 TEST_F(DisplayTest, DrawsTheAxes) {

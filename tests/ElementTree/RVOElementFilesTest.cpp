@@ -160,6 +160,55 @@ TEST_F(JobFilesTest, APackageBringsItsMapsAndTheirCounts) {
     EXPECT_EQ(RvoElement_Count(job), 2);
 }
 
+// Ready-made jobs have their own settings, but the maps' counts.
+TEST_F(JobFilesTest, MapsOfAPackageKeepTheirSensors) {
+    giveMesh();
+    RvoGlobalParams_SetSensorCountEdit(job.params(), 2, 4, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    constexpr z64s rows[] = {30, 20}, columns[] = {40, 50};
+    for (z32s sensor = 0; sensor < 2; ++sensor) {
+        Owned<zArray2> heights, mask;
+        ASSERT_EQ(makeMap<z32s>(heights, rows[sensor], columns[sensor]), 1);
+        ASSERT_EQ(makeMap<z16s>(mask, rows[sensor], columns[sensor]), 1);
+        for (z64s i = 0; i < mapOf<z16s>(mask).count(); ++i) {
+            mapOf<z32s>(heights).data[i] = z32s(i * 7919 % 1000);
+            mapOf<z16s>(mask).data[i] = 1;
+        }
+        RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+        RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+        RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+    }
+    ASSERT_EQ(RvoElement_StoreBcdPackage(job, path("job.bcd")), 1);
+
+    Job loaded;
+    const auto expectMaps = [&] {
+        for (z32s sensor = 0; sensor < 2; ++sensor) {
+            RVOElementSurfaceData_SetSensorIndex(RvoElement_SurfaceData(loaded), sensor);
+            const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(loaded->SurfaceData));
+            EXPECT_EQ(heights.rows, rows[sensor]);
+            EXPECT_EQ(heights.columns, columns[sensor]);
+        }
+    };
+    RvoGlobalParams_SetApplicationNumber(loaded.params(), 5);
+    RvoGlobalParams_SetSensorCountEdit(loaded.params(), 1, 4, 1);
+    ASSERT_EQ(RvoElement_LoadBcdPackage(loaded, path("job.bcd")), 1);
+    expectMaps();
+
+    // A file without its end changes nothing.
+    loaded.add(RvoItemType_Plane, 4501);
+    const std::string whole = scratch.read("job.bcd");
+    const RvoGeomBcd* const mesh = loaded->MeasuredBcdFile.get();
+    for (const size_t missing : {10, 3000}) {
+        scratch.write("job.bcd", whole.substr(0, whole.size() - missing));
+        RvoGlobalParams_ResetErrorMessage(loaded.params());
+        EXPECT_EQ(RvoElement_LoadBcdPackage(loaded, path("job.bcd")), 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(loaded.params()), 2);
+        EXPECT_EQ(loaded->MeasuredBcdFile.get(), mesh);
+        EXPECT_EQ(RvoElement_Count(loaded), 1);
+        expectMaps();
+    }
+}
+
 // ---- height maps
 
 TEST_F(JobFilesTest, HeightMapsAreStoredWithTheirHoles) {

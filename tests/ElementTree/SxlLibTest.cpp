@@ -1,5 +1,6 @@
 #include "Library.h"
 
+#include "ElementTree/RVOElement.h"
 #include "Utilities/RvoJobQueue.h"
 
 namespace {
@@ -209,6 +210,20 @@ TEST(SxlLibTest, SecondCallShares) {
     EXPECT_EQ(xzObject_DestroyImpl(again), 1);
     EXPECT_NE(xxSxlLib_assembly, nullptr);
     EXPECT_EQ(SxlLib_Construct(nullptr), zFailure_BadArgument);
+}
+
+// The wrong order, but no reason to hang.
+TEST(SxlLibTest, WorkersEndAfterTheLibrary) {
+    Owned<RvoJobQueue> queue;
+    ASSERT_EQ(RvoJobQueue_Construct(queue.out(), 2, nullptr), 1);
+    Owned<RvoElement> job;
+    ASSERT_EQ(RvoElement_Construct(job.out(), nullptr), 1);
+    ASSERT_EQ(xzObject_DestroyImpl(xxSxlLib_assembly), 1);
+    ASSERT_EQ(xxSxlLib_assembly, nullptr);
+    queue.reset();
+    job.reset();
+    zAssembly* again = nullptr;
+    ASSERT_EQ(SxlLib_Construct(&again), 1);
 }
 
 }

@@ -9,6 +9,7 @@
 #include "InputManage/RVOElementBatch.h"
 #include "InputManage/RVOElementRawData.h"
 #include "MeshData/RvoBcdScanMaps.h"
+#include "Platform/Load.h"
 #include "Platform/zDataTree.h"
 #include "Utilities/RvoDebugSurfaceIO.h"
 

@@ -331,6 +331,10 @@ TEST_F(PcdTest, CloudsWithoutAGridFail) {
         return RvoElementPcd_CreateHeightMap16s(pcd);
     };
     EXPECT_EQ(gridStatus([](zPoint3d64f&, z64s) {}), 1);
+    for (const z32s side : {8, 9}) { // so few points that all of them lie at the border
+        ASSERT_EQ(load(pcdFile(evenCloud(side, side, 0.5, 0.5), plain, binary)), 1);
+        EXPECT_EQ(RvoElementPcd_CreateHeightMap16s(pcd), side > 8) << side;
+    }
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.z = 3; }), 0);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.x = 3; }), 0);
     EXPECT_EQ(gridStatus([](zPoint3d64f& p, z64s) { p.y = NAN; }), 0);

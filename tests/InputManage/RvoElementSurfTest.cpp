@@ -126,6 +126,38 @@ TEST_F(SurfTest, LengthsFollowTheUnit) {
     EXPECT_EQ(region.size.z, 4000);
 }
 
+// Image programs write x and y in one unit and heights in another.
+TEST_F(SurfTest, AllAxesComeInTheUnitOfX) {
+    const auto file = [](const char* unitY, const char* unitZ, z32f factorY, z32f factorZ) {
+        std::string bytes = SurfFile{16, -8, 24, 5, 2, std::vector<z32s>(10)}.bytes();
+        const char* const units[] = {"mm", unitY, unitZ};
+        for (size_t axis = 0; axis < 3; ++axis) {
+            bytes.replace(180 + 16 * axis, 16, 16, ' ');
+            bytes.replace(180 + 16 * axis, std::strlen(units[axis]), units[axis]);
+        }
+        setValue(bytes, 120, zPoint3d32f{0.5f, 0.25f * factorY, 0.125f * factorZ});
+        setValue(bytes, 466, zPoint3d32f{10, 20 * factorY, 30 * factorZ});
+        return bytes;
+    };
+    const struct {
+        const char *unitY, *unitZ;
+        z32f factorY, factorZ;
+    } cases[] = {{"mm", "mm", 1, 1},           {"mm", "um", 1, 1e3f},    {"mm", "\xB5m", 1, 1e3f},
+                 {"mm", "\xC2\xB5m", 1, 1e3f}, {"cm", "nm", 0.1f, 1e6f}, {"mm", "furlong", 1, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.unitZ);
+        ASSERT_EQ(load(file(c.unitY, c.unitZ, c.factorY, c.factorZ)), 1);
+        const zPoint3d64f scale = RvoElementSurf_Scale(surf), offset = RvoElementSurf_OffsetUnmoved(surf);
+        EXPECT_NEAR(scale.y, 0.25, 1e-6);
+        EXPECT_NEAR(scale.z, 0.125, 1e-6);
+        EXPECT_NEAR(offset.y, 20, 1e-5);
+        EXPECT_NEAR(offset.z, 30, 1e-5);
+    }
+    std::string spectra = file("mm", "mm", 1, 1);
+    setValue(spectra, 18, z16s(21));
+    EXPECT_EQ(load(spectra), 0);
+}
+
 TEST_F(SurfTest, RefusesWhatIsNoSurface) {
     const SurfFile good = {16, 0, 9, 3, 2, {1, 2, 3, 4, 5, 6}, -5, -1}; // such zones are none
     ASSERT_EQ(load(good.bytes()), 1);

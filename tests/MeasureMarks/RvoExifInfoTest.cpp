@@ -131,6 +131,21 @@ TEST_F(RvoExifInfoTest, DamagedSegmentsAreReadAsFarAsTheyGo) {
     EXPECT_EQ(read(segment).flags, 0u);
 }
 
+TEST_F(RvoExifInfoTest, DirectoriesOutsideTheDataAreLeftOut) {
+    const std::string tiff("II*\0\x08\0\0\0\x01\0\x69\x87\x04\0\x02\0\0\0\0\0\xff\x7f\0\0\0\0", 26);
+    EXPECT_EQ(read(std::string("\0\x22"
+                               "Exif\0\0",
+                               8) +
+                   tiff)
+                  .flags,
+              0u);
+    const Scratch scratch;
+    scratch.write("a.tif", tiff);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(RvoExifInfo_LoadTiffFile(exif, scratch.path("a.tif").c_str(), nullptr), 0);
+    testing::internal::GetCapturedStdout();
+}
+
 TEST_F(RvoExifInfoTest, OnlyTheFirstSegmentOfAFileCounts) {
     const Scratch scratch;
     const std::string segment = "\xFF\xE1" + cameraSegment(true);

@@ -8,6 +8,7 @@
 #include "Scratch.h"
 #include "TiffData.h"
 
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -235,6 +236,31 @@ TEST_F(RvoJpegIOTest, ManyEmptyScansEnd) {
         stream.flush();
     }
     decode(stream.bytes);
+}
+
+// Further frames in a stream get no new allowance for such scans.
+TEST_F(RvoJpegIOTest, ManyFramesOfEmptyScansEnd) {
+    int quant[64];
+    std::fill_n(quant, 64, 1);
+    std::vector<JpegPlane> planes(1);
+    JpegStream stream;
+    stream.quantTable(quant);
+    stream.huffmanTables();
+    const size_t start = stream.bytes.size();
+    stream.frame(5000, 5000, planes, 0xC2);
+    for (int i = 0; i < 30; ++i) {
+        stream.segment(0xDA, std::string("\1\x0A\0\1\x3F\x10", 6));
+        for (int blocks = 0; blocks < 625 * 625; blocks += 1 << 15) {
+            stream.bits(0xE0, 8);
+            stream.bits((1 << 14) - 1, 14);
+        }
+        stream.flush();
+    }
+    const std::string frame = stream.bytes.substr(start);
+    for (int i = 1; i < 430; ++i) stream.bytes += frame;
+    const auto begin = std::chrono::steady_clock::now();
+    decode(stream.bytes);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10)); // not minutes
 }
 
 // ---- encoding

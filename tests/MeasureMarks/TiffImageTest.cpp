@@ -16,7 +16,7 @@ struct Tiff {
     bool intel = true;
     uint64_t width = 20, height = 18;
     std::vector<uint64_t> bits = {8};
-    uint64_t compression = 1, samples = 1, rowsPerStrip = 18;
+    uint64_t compression = 1, samples = 1, rowsPerStrip = 18, photometric = 1, planes = 1;
     std::string pixels = std::string(20 * 18, 'M');
 
     std::string file() const {
@@ -26,10 +26,12 @@ struct Tiff {
         data.add(257, 3, {height});
         data.add(258, 3, bits);
         data.add(259, 3, {compression});
+        data.add(262, 3, {photometric});
         data.add(273, 4, {strip});
         data.add(277, 3, {samples});
         if (rowsPerStrip) data.add(278, 4, {rowsPerStrip});
         data.add(279, 4, {pixels.size()});
+        data.add(284, 3, {planes});
         return data.file(data.endDirectory());
     }
 };
@@ -60,6 +62,23 @@ TEST(TiffFile, OnlyWholeUncompressedPicturesAreAccepted) {
          [](Tiff& t) { t.bits = {12}, t.compression = 32773, t.pixels.resize(539); }, 0},
         {"no width", [](Tiff& t) { t.width = 0; }, 0},
         {"huge", [](Tiff& t) { t.width = 0x7FFFFFFF, t.height = 0xFFFF; }, 0},
+        {"packed samples and more",
+         [](Tiff& t) { t.bits = {12}, t.compression = 32773, t.pixels.resize(540 + 512); }, 1},
+        {"a compressed strip that is longer than the picture",
+         [](Tiff& t) { t.compression = 32773, t.pixels.resize(370); }, 0},
+        {"a raw frame marked as compressed", [](Tiff& t) { t.compression = 32773; }, 1},
+        {"a palette", [](Tiff& t) { t.photometric = 3; }, 0},
+        {"brightness and colour differences",
+         [](Tiff& t) {
+             t.samples = 3, t.bits = {8, 8, 8}, t.photometric = 6, t.pixels.resize(1080);
+         },
+         0},
+        {"separate colours",
+         [](Tiff& t) {
+             t.samples = 3, t.bits = {8, 8, 8}, t.planes = 2, t.pixels.resize(1080);
+         },
+         0},
+        {"32 bits", [](Tiff& t) { t.bits = {32}, t.pixels.resize(1440); }, 0},
         {"four samples", [](Tiff& t) { t.samples = 4, t.pixels.resize(20 * 18 * 4); }, 0},
     };
     const Scratch scratch;

@@ -5,6 +5,7 @@
 
 #include "MeshData/RvoGeomBcd.h"
 
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -74,4 +75,35 @@ inline Owned<RvoGeomBcd> sphereMesh(z64f radius, zPoint3d64f centre, z32s divisi
     std::vector<zPoint3d32f> vertices;
     for (const zPoint3d64f normal : normals) vertices.push_back(toFloat(centre + radius * normal));
     return meshOf(vertices, facets);
+}
+
+// A low body of four rings with three corners each, 10, 7, 4 and 2 wide. Its edges are so sharp that the
+// normal of a vertex opposes that of the lower face.
+constexpr z64f roofVolume = 42.95;
+inline Owned<RvoGeomBcd> roofMesh() {
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets = {{0, 2, 1}, {9, 10, 11}};
+    for (const auto& [radius, z] : {std::pair(10., 5.), {7., 5.3}, {4., 5.6}, {2., 5.8}})
+        for (z32s i = 0; i < 3; ++i) {
+            const z64f turn = i * 2.0943951023931953;
+            vertices.push_back(toFloat({radius * std::cos(turn), radius * std::sin(turn), z}));
+        }
+    for (z32s ring = 0; ring < 9; ring += 3)
+        for (z32s i = 0; i < 3; ++i) {
+            const z32s a = ring + i, b = ring + (i + 1) % 3;
+            facets.insert(facets.end(), {{a, b, b + 3}, {a, b + 3, a + 3}});
+        }
+    return meshOf(vertices, facets);
+}
+
+// Positive when the facets run counter-clockwise seen from outside.
+inline z64f volumeInside(RvoGeomBcd* mesh) {
+    const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    const auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+    z64f volume = 0;
+    for (z32s i = 0; i < RvoGeomBcd_FacetCount(mesh); ++i) {
+        const auto corner = [&](z32s index) { return toDouble(vertices[index]); };
+        volume += dot(corner(facets[i].a), cross(corner(facets[i].b), corner(facets[i].c))) / 6;
+    }
+    return volume;
 }

@@ -1,6 +1,10 @@
 #include "MeshData/MeshFiles.h"
 
 #include "MeshData/RvoGeomObjIO.h"
+#include "MeshData/RvoGeomStl.h"
+
+#include <chrono>
+#include <sstream>
 
 namespace {
 
@@ -118,10 +122,61 @@ TEST_F(ObjTest, GivesBackTexturedSurfaces) {
 
     RvoGeomBcd_DeleteTextureImage(mesh);
     ASSERT_EQ(RvoGeomBcd_StoreObjFile(mesh, scratch.path("plain.obj").c_str()), 1);
-    EXPECT_NE(scratch.read("plain.obj").find("\r\nf 1/1/1 2/2/2 8/8/8\r\n"), std::string::npos);
+    EXPECT_NE(scratch.read("plain.obj").find("\r\nf 1//1 2//2 8//8\r\n"), std::string::npos);
     EXPECT_EQ(scratch.read("plain.obj").find("vt"), std::string::npos);
     EXPECT_EQ(scratch.read("plain.mtl").find("map"), std::string::npos);
     EXPECT_EQ(RvoGeomBcd_StoreObjFile(mesh, scratch.path("no/part.obj").c_str()), 0);
+}
+
+// The normals of our own files are means over all facets of a vertex, which some of these oppose.
+TEST_F(ObjTest, KeepsFacetsAtSharpEdges) {
+    const Owned<RvoGeomBcd> roof = roofMesh();
+    ASSERT_EQ(RvoGeomBcd_StoreObjFile(roof, scratch.path("roof.obj").c_str()), 1);
+    const std::string text = scratch.read("roof.obj");
+    EXPECT_NEAR(volumeInside(load(text)), roofVolume, 0.01);
+
+    // Written the wrong way round, all of them are turned.
+    std::string turned;
+    std::istringstream lines(text);
+    for (std::string line, a, b, c; std::getline(lines, line); turned += line + "\n") {
+        if (line.rfind("f ", 0) != 0) continue;
+        std::istringstream(line.substr(2)) >> a >> b >> c;
+        line = "f " + a + " " + c + " " + b;
+    }
+    EXPECT_NEAR(volumeInside(load(turned)), roofVolume, 0.01);
+}
+
+TEST_F(ObjTest, SmallMeshesHaveNormals) {
+    const Owned<RvoGeomBcd> cube =
+        load("v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0 0 1\nv 1 0 1\nv 1 1 1\nv 0 1 1\n"
+             "f 1 4 3 2\nf 5 6 7 8\nf 1 2 6 5\nf 2 3 7 6\nf 3 4 8 7\nf 4 1 5 8\n");
+    const auto expectNormals = [&](const char* name, const char* keyword, long count) {
+        std::istringstream words(scratch.read(name));
+        long found = 0;
+        for (std::string word; words >> word;) {
+            if (word != keyword) continue;
+            zPoint3d64f normal;
+            words >> normal.x >> normal.y >> normal.z;
+            EXPECT_NEAR(lengthOf(normal), 1, 1e-5) << name;
+            ++found;
+        }
+        EXPECT_EQ(found, count) << name;
+    };
+    ASSERT_EQ(RvoGeomBcd_StoreObjFile(cube, scratch.path("cube.obj").c_str()), 1);
+    ASSERT_EQ(RvoGeomBcd_StoreStl(cube, scratch.path("cube.stl").c_str(), RvoStlKind_Text), 1);
+    expectNormals("cube.obj", "vn", 8);
+    expectNormals("cube.stl", "normal", 12);
+}
+
+// Each would load all images again.
+TEST_F(ObjTest, ReadsARepeatedMaterialFileOnce) {
+    writeImage<zRgb>("large.bmp", 2000, 2000);
+    scratch.write("part.mtl", "newmtl a\nmap_Kd large.bmp\n");
+    std::string text;
+    for (z32s i = 0; i < 2000; ++i) text += "mtllib part.mtl\n";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(RvoGeomBcd_HasTextureImage(load(text + corners + "vt 0 1\nf 1/1 2/1 3/1\n")));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST_F(ObjTest, SurvivesDamage) {

@@ -126,11 +126,43 @@ TEST_F(StlTest, KnowsBinaryFilesByTheirLength) {
     std::string bytes = store(gridMesh(4, 3, dunes), RvoStlKind_Binary);
     bytes.replace(0, 28, "solid facet normal endfacet ");
     EXPECT_EQ(RvoGeomBcd_VertexCount(load(bytes)), 12);
-    EXPECT_EQ(RvoGeomBcd_FacetCount(load(bytes + "x")), 0);
-
+    const auto expectNone = [&](const std::string& other) {
+        Owned<RvoGeomBcd> mesh;
+        scratch.write("load.stl", other);
+        EXPECT_EQ(RvoGeomBcd_LoadStl(mesh.out(), scratch.path("load.stl").c_str(), 0), 0);
+        EXPECT_EQ(mesh.get(), nullptr);
+    };
+    expectNone(bytes + "x");
+    expectNone(bytes.substr(0, bytes.size() - 1));
+    expectNone("Dear Sir");
     bytes.resize(88); // 84 + 50 * count is 88 in 32 bits
     setValue(bytes, 80, 85899346);
-    EXPECT_EQ(RvoGeomBcd_FacetCount(load(bytes)), 0);
+    expectNone(bytes);
+}
+
+// Many programs write wrong normals.
+TEST_F(StlTest, TheOrderOfTheCornersTellsTheOutside) {
+    const Owned<RvoGeomBcd> roof = roofMesh();
+    std::string bytes = store(roof, RvoStlKind_Binary);
+    for (size_t at = 84; at < bytes.size(); at += 50)
+        for (size_t i = 3; i < 12; i += 4) bytes[at + i] = char(bytes[at + i] ^ 0x80); // the signs
+    scratch.write("turned.stl", bytes);
+    for (const z32s facets : {0, 2000}) {
+        Owned<RvoGeomBcd> mesh;
+        ASSERT_EQ(RvoGeomBcd_LoadStl(mesh.out(), scratch.path("turned.stl").c_str(), facets), 1);
+        EXPECT_NEAR(volumeInside(mesh), roofVolume, facets ? 5 : 0.01);
+        const z64f volume = volumeInside(mesh);
+        EXPECT_NEAR(volumeInside(load(store(mesh, RvoStlKind_Text))), volume, 0.01);
+        EXPECT_NEAR(volumeInside(mesh), volume, 1e-9); // storing turns nothing
+    }
+}
+
+TEST_F(StlTest, WritesWhatOtherProgramsRead) {
+    const std::string stored = store(roofMesh(), RvoStlKind_Text);
+    const size_t end = stored.find('\n');
+    EXPECT_EQ(stored.substr(0, 6), "solid\t");
+    for (const char c : stored.substr(end, stored.find("endsolid") - end)) ASSERT_FALSE(std::isupper(c)) << c;
+    EXPECT_NEAR(volumeInside(load(stored)), roofVolume, 0.01);
 }
 
 TEST_F(StlTest, MergesByWholeSteps) {

@@ -165,6 +165,12 @@ TEST(ImageFileTest, WritesWhatItReadsBack) {
     EXPECT_LT(zImage_Export(heights, "heights.png"), 0);
     EXPECT_FALSE(zFile_Exists("heights.png"));
     EXPECT_LT(zImage_Export(colour, "no such folder/colour.png"), 0);
+
+    // The old file stays until the new one is whole.
+    const Bytes before = readFile("colour.png");
+    ASSERT_EQ(zDirectory_Create("colour.png.new/in the way"), 1);
+    EXPECT_LT(zImage_Export(grey, "colour.png"), 0);
+    EXPECT_EQ(readFile("colour.png"), before);
 }
 
 TEST(ImageFileTest, PngHoldsLargeImages) {

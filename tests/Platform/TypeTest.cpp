@@ -32,6 +32,20 @@ TEST(TypeTest, EveryItemTypeHasItsOwnRecordAndSize) {
     }
 }
 
+// Some hosts can't read exported data.
+TEST(TypeTest, ItemTypesAreFoundByName) {
+    for (zType* const type : {xxz16s_type, xxz8u_type, xxz32f_type, xxzPoint3d64f_type, xxzText256_type}) {
+        zType* const found = zAssembly_FindType(xxSxlLib_assembly, zType_Name(type));
+        EXPECT_EQ(found, type);
+        Owned<zArray2> map;
+        ASSERT_EQ(zArray2_Construct(map.out(), found, 3, 4, nullptr), 1);
+        EXPECT_EQ(zArray_ItemSize(map), zType_Size(type));
+    }
+    EXPECT_NE(zAssembly_FindType(xxSxlLib_assembly, "RvoElement"), nullptr);
+    for (const char* const name : {"z16", "Z16s", "zBytes", ""})
+        EXPECT_EQ(zAssembly_FindType(xxSxlLib_assembly, name), nullptr) << name;
+}
+
 TEST(TypeTest, WorkersThatAskAtOnceGetTheSameRecordForASize) {
     constexpr int workers = 8, sizes = 2000;
     std::vector<std::vector<zType*>> found(workers, std::vector<zType*>(sizes));

@@ -117,7 +117,8 @@ TEST_F(XmlTest, ReadsOnlyWholeNumbersThatFit) {
     } texts[] = {{"640", true, true},   {" \r\n +5\t", true, true}, {"1.5", true, false},
                  {"1e3", true, false},  {"5 mm", false, false},     {"", false, false},
                  {" ", false, false},   {"+-5", false, false},      {"0x10", false, false},
-                 {"1,5", false, false}, {"1e999", false, false},    {"3000000000", true, false}};
+                 {"1,5", false, false}, {"1e999", false, false},    {"3000000000", true, false},
+                 {"nan", false, false}, {"-inf", false, false}};
     for (const auto& [text, isFloat, isInteger] : texts) {
         zXmlItem* item;
         zXml_AddItem(xml, root, "Values", &item);

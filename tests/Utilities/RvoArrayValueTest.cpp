@@ -76,6 +76,8 @@ TEST(ArrayValueTest, FillsWholePointsOrOneComponent) {
         EXPECT_EQ(RvoGeomCommon_Array2Value(pairs, 1, 1, code), 0);
         EXPECT_EQ(RvoGeomCommon_Array2ValueCheckValid(pairs, 1, 1, code), -FLT_MAX);
     }
+    for (const z32s code : {24, 25, 26, 27}) // whatever the items are
+        EXPECT_EQ(withComponent(points, code, [](const auto&) { ADD_FAILURE(); }), 1) << code;
     RvoGeomCommon_SetInvalidMap(pairs, RvoArrayValueCode_Point64f);
     EXPECT_EQ(mapOf<zPoint64f>(pairs).at(1, 1).y, -DBL_MAX);
     EXPECT_NE(RvoGeomCommon_SetInvalidMap(pairs, RvoArrayValueCode_16s), 1); // not such a map

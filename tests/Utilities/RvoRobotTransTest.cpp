@@ -194,6 +194,7 @@ TEST_F(RobotTest, ReadsPoseFiles) {
         {"# X Y Z A B C\n 1 0 0  0 0 0\n1,2,3,4,5\nnonsense\n9\t0\t0\t0\t0\t0", true},
         {"1;0;0;\\\n0;0;0\n9 0 0 0 0 0 \\\n7\n", true},
         {"1 0 0 0 0 0\t; start\n9 0 0 0 0 0\n\n5 0 0 0 0 0\n", true},
+        {"1 0 0 0 0 0\n5 0 nan 0 0 0\n5 0 0 0 0 0 inf\n9 0 0 0 0 0\n", true},
         {"1 0 0 0 0 0\n\n9 0 0 0 0 0\n", false},
         {"1 0 0 0 0 0\n", false},
         {"", false},

@@ -5,7 +5,12 @@
 #include "Utilities/RvoSystemPool.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
+
+#if !defined(_WIN32)
+#include <sys/resource.h>
+#endif
 
 namespace {
 
@@ -114,7 +119,49 @@ TEST_F(SystemPoolTest, RenewsOldFilesAndLeavesPoolsAlone) {
     EXPECT_EQ(scratch.read("pool"), old);
     EXPECT_EQ(RvoSystemPool_SetFileName(pool, scratch.path("pool").c_str()), 1);
     EXPECT_EQ(fileSize(), emptyPool);
+    std::string aside; // its sensors aren't lost
+    for (const auto& entry : std::filesystem::directory_iterator(scratch.path()))
+        if (const std::string name = entry.path().filename().string(); name != "pool") aside = name;
+    EXPECT_EQ(aside.substr(0, 6), "pool.2");
+    EXPECT_EQ(scratch.read(aside), old);
 }
+
+TEST_F(SystemPoolTest, HalfARecordSpoilsNoOther) {
+    ASSERT_EQ(add(qaModel, 1, 1), 1);
+    const size_t whole = fileSize();
+    ASSERT_EQ(add(qaModel, 2, 2), 1);
+    scratch.write("pool", scratch.read("pool").substr(0, whole + 500)); // as a full disk leaves it
+    ASSERT_EQ(add(qaModel, 3, 3), 1);
+    EXPECT_EQ(find(qaModel, 1, 1), 1);
+    EXPECT_EQ(find(qaModel, 2, 1), 0);
+    EXPECT_EQ(find(qaModel, 3, 1), 3);
+    const size_t size = fileSize();
+    EXPECT_EQ(size, whole + headerSize + qaSize);
+    ASSERT_EQ(add(qaModel, 3, 4), 1);
+    EXPECT_EQ(fileSize(), size);
+
+    scratch.write("pool", "");
+    ASSERT_EQ(RvoSystemPool_SetFileName(pool, scratch.path("pool").c_str()), 1);
+    EXPECT_EQ(add(qaModel, 4, 4), 1);
+    EXPECT_EQ(find(qaModel, 4, 1), 4);
+}
+
+#if !defined(_WIN32)
+TEST_F(SystemPoolTest, AFullDiskLeavesThePoolAsItWas) {
+    ASSERT_EQ(add(qaModel, 1, 1), 1);
+    const std::string before = scratch.read("pool");
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit = {before.size() + 500, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const zResult status = add(qaModel, 2, 2);
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_LT(status, 0);
+    EXPECT_EQ(scratch.read("pool"), before);
+}
+#endif
 
 TEST_F(SystemPoolTest, PassesFailuresOn) {
     EXPECT_LT(RvoSystemPool_SetFileName(pool, scratch.path("missing/pool").c_str()), 0);
