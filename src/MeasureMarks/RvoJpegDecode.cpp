@@ -617,7 +617,7 @@ zResult RvoJpegDecode_FrameMcuSize(Decoder& decoder) {
         blocks += component.rows * component.columns;
     }
     if (decoder.blocksToVisit < 0)
-        decoder.blocksToVisit = 32 * blocks + (1 << 24); // further frames get no more
+        decoder.blocksToVisit = 32 * blocks + (1 << 20); // further frames get no more
     // Even an empty block takes a bit for its mean, and in sequential frames one for its end.
     const z64s fewestBits = blocks * (decoder.progressive ? 1 : 2);
     if (pixels > 1 << 16 && fewestBits > 8 * decoder.bytes.left()) return decoder.report(5);

@@ -84,8 +84,9 @@ bool parsePose(char* line, RobotPose& pose) {
     for (const char separator : {'\t', ';', ',', ' '}) {
         const z32s count = splitFields(line, separator, values);
         if (count < poseFields) continue; // the next separator gets what lies before the first cut
-        const z64f* const end = values + std::min<size_t>(size_t(count), std::size(values));
-        if (!std::all_of(values, end, [](z64f value) { return std::isfinite(value); })) return false;
+        z64f* const end = values + std::min(size_t(count), std::size(values));
+        if (!std::all_of(std::begin(values), end, [](z64f value) { return std::isfinite(value); }))
+            return false;
         pose.robot = {
             values[0], values[1], values[2], values[3], values[4], values[5], RvoCoordinateMode_EulerZYX};
         if (count > poseFields) pose.parameter = values[poseFields];
