@@ -15,7 +15,8 @@ bool hasSettingsFolder(RvoElement* element) {
     return zDirectory_Exists(RvoGlobalParams_SettingPath(element->GlobalParams));
 }
 
-// A file that is missing or isn't XML leaves everything as it is, which isn't a failure.
+// A missing file leaves everything as it is, which isn't a failure: before the first calibration there is
+// none.
 zResult loadFile(RvoElement* element, const char* path) {
     if (RvoElementMapIO_LoadXmlFile(element->ElementMapIO, path) != 1) return 0;
     TRY(RvoElement_UpdateSurfaceDataConfig(element));

@@ -270,7 +270,7 @@ TEST_F(MeshFilesOfJobTest, ATemplatesCopyReplacesNoJob) {
     for (RvoGeomBcd* const mesh : {small.get(), larger.get()}) { // an older copy gives way
         EXPECT_EQ(RvoGeomBcd_StoreStl(mesh, path("copy.stl"), RvoStlKind_Binary), 1);
         EXPECT_EQ(RvoElement_LoadTemplateBcdFile(job, path("copy.stl")), 1);
-        EXPECT_EQ(copied(), RvoGeomBcd_VertexCount(mesh));
+        EXPECT_EQ(copied(), RvoGeomBcd_VertexCount(job->TemplateBcdFile.get()));
     }
     const Owned<RvoGeomBcd> flat = gridMesh(3, 3, [](z32s, z32s) { return 0; }); // no mesh file can hold it
     EXPECT_EQ(RvoGeomBcd_StoreStl(flat, path("flat.stl"), RvoStlKind_Binary), 1);

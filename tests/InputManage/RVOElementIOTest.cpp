@@ -70,6 +70,25 @@ TEST_F(JobInputTest, TheMeasuringSystemComesBackFromItsFile) {
     EXPECT_EQ(RvoElement_LoadSensorConfigFile(job, scratch.path("none.xml").c_str()), 0);
 }
 
+TEST_F(JobInputTest, ADamagedCalibrationFileIsAFailure) {
+    ASSERT_EQ(RvoElement_StoreSensorConfigration(job, 0), 1);
+    const std::string whole = scratch.read("settings/Configuration.xml");
+    const std::string file = scratch.path("damaged.xml");
+    for (const std::string& bytes :
+         {whole.substr(0, whole.size() / 2), std::string("Dear Sir"), std::string()}) {
+        scratch.write("damaged.xml", bytes);
+        for (const auto load : {RvoElement_LoadSensorConfigFile, RvoElement_OpenSensorConfigration}) {
+            RvoGlobalParams_ResetErrorMessage(job.params());
+            EXPECT_EQ(load(job, file.c_str()), 0);
+            EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 2);
+            EXPECT_EQ(RvoElement_SensorType(job, 0), 2717);
+        }
+    }
+    RvoGlobalParams_ResetErrorMessage(job.params());
+    EXPECT_EQ(RvoElement_OpenSensorConfigration(job, scratch.path("none.xml").c_str()), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
+}
+
 TEST_F(JobInputTest, AFileThatCantBeWrittenIsAFailure) {
     EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(job, scratch.path("none/a.xml").c_str()), 0);
     EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(job, scratch.path("a.xml").c_str()), 1);

@@ -8,8 +8,9 @@
 
 // ---- groups of points: one point a line, numbered from 1 in each group
 
-zResult RvoElementMapIO_ExportPointsTxtFile(RvoElementMapIO* store, const char* path) {
-    CHECK(store);
+namespace {
+
+zResult writePoints(const RvoElementMapIO* store, const char* path) {
     constexpr z32s fewestPoints = 3;
     Owned<zTextFile> file(zTextFile_Open(path, "wt"));
     if (!file) return 0;
@@ -30,6 +31,13 @@ zResult RvoElementMapIO_ExportPointsTxtFile(RvoElementMapIO* store, const char* 
         }
     }
     return zTextFile_Flush(file);
+}
+
+}
+
+zResult RvoElementMapIO_ExportPointsTxtFile(RvoElementMapIO* store, const char* path) {
+    CHECK(store);
+    return renewFile(path, [&](const char* newPath) { return writePoints(store, newPath); });
 }
 
 namespace {

@@ -67,6 +67,9 @@ TEST_F(MapTextTest, ExportsGroupsOfThreePointsOrMore) {
     expected += (line[0] = '2', line[2] = '1', line);
     expected += (line[0] = '3', line[2] = '2', line);
     EXPECT_EQ(scratch.read("points.txt"), expected);
+    std::filesystem::create_directories(scratch.path("points.txt.new") + "/in the way");
+    EXPECT_NE(RvoElementMapIO_ExportPointsTxtFile(job, scratch.path("points.txt").c_str()), 1);
+    EXPECT_EQ(scratch.read("points.txt"), expected); // the old file stays
 }
 
 // ---- contours
@@ -141,6 +144,37 @@ TEST_F(MapTextTest, SettingsKeepTheirUnitAndTheirItem) {
     EXPECT_EQ(RvoElemDefine_FloatValue(width), 2500);
     EXPECT_EQ(RvoElemDefine_IntValue(job.definitions()[1]), 3);
     EXPECT_EQ(RvoGlobalParams_MatchingOption(RvoElementMapIO_GlobalParams(job)), 0); // no item took a value
+}
+
+TEST_F(MapTextTest, ItemsOfOneNameKeepTheirOwnSettings) {
+    constexpr z64f values[] = {2.5, 5.5};
+    for (z32s key : {0, 1}) {
+        RvoElemDefine* const outliers = job.addDefinition(key, "SeatOutliers");
+        RvoElemDefine_SetType(outliers, RvoDefineType_Float);
+        RvoElemDefine_SetUnit(outliers, key ? 14 : 10);
+        RvoElemDefine_SetFloatValue(outliers, values[key]);
+    }
+    for (const bool isWhole : {true, false}) { // else the second value is missing
+        for (z32s key : {0, 1}) RvoElemDefine_SetFloatValue(job.definitions()[key], values[key]);
+        Owned<zXml> xml;
+        zXmlItem* root = nullptr;
+        ASSERT_EQ(zXml_Construct(xml.out(), nullptr), 1);
+        ASSERT_EQ(zXml_AddItem(xml, nullptr, "Configuration", &root), 1);
+        ASSERT_EQ(RvoElementMapIO_WriteXmlFile(job, xml, root), 1);
+        if (!isWhole) {
+            ASSERT_EQ(zXml_Save(xml, scratch.path("a.xml").c_str()), 1);
+            std::string text = scratch.read("a.xml");
+            text.erase(text.rfind("<SeatOutliers>"),
+                       text.find("</CustomerSpecificTask>") - text.rfind("<SeatOutliers>"));
+            scratch.write("a.xml", text);
+            ASSERT_EQ(zXml_Load(xml.out(), scratch.path("a.xml").c_str(), nullptr), 1);
+            root = zXml_Root(xml);
+        }
+        for (z32s key : {0, 1}) RvoElemDefine_SetFloatValue(job.definitions()[key], 0);
+        ASSERT_EQ(RvoElementMapIO_ReadXmlFile(job, xml, root), 1);
+        EXPECT_EQ(RvoElemDefine_FloatValue(job.definitions()[0]), 2.5);
+        EXPECT_EQ(RvoElemDefine_FloatValue(job.definitions()[1]), isWhole ? 5.5 : 2500); // in its own unit
+    }
 }
 
 TEST_F(MapTextTest, ExtraValuesOfTwoItemsStayApart) {
