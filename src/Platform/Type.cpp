@@ -6,11 +6,13 @@
 
 using zPointer = void*;
 
+// clang-format off
 #define FOR_ITEM_TYPES(use)                                                                                  \
     use(z8s) use(z8u) use(z16s) use(z16u) use(z32s) use(z32u) use(z64s) use(z64u) use(z32f) use(z64f)        \
-        use(zChar) use(zPointer) use(zPoint16s) use(zPoint32s) use(zPoint32f) use(zPoint64f)                 \
-            use(zPoint3d16s) use(zPoint3d32s) use(zPoint3d32f) use(zPoint3d64f) use(zRgb) use(zArgb)         \
-                use(zText32) use(zText64) use(zText256)
+    use(zChar) use(zPointer) use(zPoint16s) use(zPoint32s) use(zPoint32f) use(zPoint64f)                     \
+    use(zPoint3d16s) use(zPoint3d32s) use(zPoint3d32f) use(zPoint3d64f)                                      \
+    use(zRgb) use(zArgb) use(zText32) use(zText64) use(zText256)
+// clang-format on
 
 #define DEFINE_ITEM_TYPE(Name)                                                                               \
     static constinit zType Name##Record{#Name, nullptr, sizeof(Name)};                                       \
