@@ -26,7 +26,7 @@ template <class Change> zResult changeFirst(zArray1* points, z32u count, Change&
 
 zResult RvoGeomCommon_TransformPointArrayList(zArrayList* points, const RvoTransform3D& transform,
                                               z32u inverse) {
-    if (!points) return zFailure_BadArgument;
+    if (!points) return 1;
     const RvoTransform3D t = transform; // which the compiler then knows to stay as it is
     const auto items = itemsOf<zPoint3d64f>(points);
     return inverse ? changeAll(items, [&](zPoint3d64f p) { return pointToInner(t, p); })
@@ -34,19 +34,19 @@ zResult RvoGeomCommon_TransformPointArrayList(zArrayList* points, const RvoTrans
 }
 zResult RvoGeomCommon_TransformVectorArrayList(zArrayList* vectors, const RvoTransform3D& transform,
                                                z32u inverse) {
-    if (!vectors) return zFailure_BadArgument;
+    if (!vectors) return 1;
     const RvoTransform3D t = transform;
     const auto items = itemsOf<zPoint3d64f>(vectors);
     return inverse ? changeAll(items, [&](zPoint3d64f v) { return vectorToInner(t, v); })
                    : changeAll(items, [&](zPoint3d64f v) { return vectorToOuter(t, v); });
 }
 zResult RvoGeomCommon_PointTransform(zArray1* points, const RvoTransform3D& transform, z32u count) {
-    if (!points) return zFailure_BadArgument;
+    if (!points) return 1;
     const RvoTransform3D t = transform;
     return changeFirst(points, count, [&](zPoint3d32f p) { return toFloat(pointToInner(t, toDouble(p))); });
 }
 zResult RvoGeomCommon_VectorTransform(zArray1* vectors, const RvoTransform3D& transform, z32u count) {
-    if (!vectors) return zFailure_BadArgument;
+    if (!vectors) return 1;
     const RvoTransform3D t = transform;
     return changeFirst(vectors, count, [&](zPoint3d32f v) { return toFloat(vectorToInner(t, toDouble(v))); });
 }
