@@ -19,7 +19,7 @@ void runMarkedItems(benchmark::State& state) {
     for (z64s i = 0; i < state.range(0); ++i) {
         RvoElementItem* item = nullptr;
         RvoElement_AddElementItem(job, &item, nullptr, RvoItemType_Transform);
-        RvoElementItem_SetCommand(item, 7003);
+        RvoElementItem_SetCommand(item, RvoCommand_SurfaceMatching);
         for (RvoElementItem* reference : last)
             if (reference) zArrayList_Add(RvoElementItem_RefTab(item), &reference);
         last[i % 2] = item;

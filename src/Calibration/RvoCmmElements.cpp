@@ -13,20 +13,16 @@ struct Kind {
     z32s command;
     const char* name;
 };
-constexpr Kind kinds[] = {{RvoItemType_Point, 1001, "Point"},       {RvoItemType_Line, 1501, "Line"},
-                          {RvoItemType_Circle, 2001, "Circle"},     {RvoItemType_Ellipse, 2501, "Ellipse"},
-                          {RvoItemType_Plane, 4508, "Plane"},       {RvoItemType_Sphere, 5001, "Sphere"},
-                          {RvoItemType_Cylinder, 5501, "Cylinder"}, {RvoItemType_Cone, 6001, "Cone"},
-                          {RvoItemType_Group, 8501, "Points"}};
-constexpr z32s pointCommand = 1001, groupCommand = 8548;
+constexpr Kind kinds[] = {{RvoItemType_Point, RvoCommand_PointManual, "Point"},
+                          {RvoItemType_Line, RvoCommand_LineManual, "Line"},
+                          {RvoItemType_Circle, RvoCommand_CircleManual, "Circle"},
+                          {RvoItemType_Ellipse, RvoCommand_EllipseManual, "Ellipse"},
+                          {RvoItemType_Plane, RvoCommand_PlaneManual, "Plane"},
+                          {RvoItemType_Sphere, RvoCommand_SphereManual, "Sphere"},
+                          {RvoItemType_Cylinder, RvoCommand_CylinderManual, "Cylinder"},
+                          {RvoItemType_Cone, RvoCommand_ConeManual, "Cone"},
+                          {RvoItemType_Group, RvoCommand_GroupPoints, "Points"}};
 constexpr z64s mostPointItems = 249; // an element with more points gets none
-
-enum ContourCommand : z32s { // the others are those of contours in a plane
-    firstProfile = 3514,
-    lastProfile = 3516,
-    closedSection = 3517,
-    openSection = 3518
-};
 
 z64s pointItemsOf(const RvoCmmItem& record) {
     const z64s count = pointsOf(record).count;
@@ -63,7 +59,7 @@ zResult addPoints(RvoCmmImport* import, RvoElementItem* element, Items<RvoCmmVer
         RvoElementItem* item = nullptr;
         TRY(RvoElementMapIO_AddChildItem(items, element, &item, RvoItemType_Point, i, &count, 1));
         const RvoTransform3D frame = framedBy(toDouble(points[i].normal), toDouble(points[i].pos));
-        TRY(describe(item, pointCommand, RvoGeomCommon_CoordinateParams(frame), {}));
+        TRY(describe(item, RvoCommand_PointManual, RvoGeomCommon_CoordinateParams(frame), {}));
         TRY(RvoElementItem_SetDisplayStatus(item, 0));
     }
     return 1;
@@ -116,15 +112,17 @@ zResult addContour(RvoCmmImport* import, RvoCmmItem& record) {
     const auto samples = itemsOf<RvoProfilePoint>(profile.get());
     const z64f spacing = meanSpacing(samples);
     z32s& command = import->ContourCommand;
-    if (command == closedSection || command == openSection)
-        command = distanceBetween(samples[samples.count - 1], samples[0]) > 2 * spacing ? openSection
-                                                                                        : closedSection;
+    if (command == RvoCommand_ContourSectionClosed || command == RvoCommand_ContourSectionOpen)
+        command = distanceBetween(samples[samples.count - 1], samples[0]) > 2 * spacing
+                      ? RvoCommand_ContourSectionOpen
+                      : RvoCommand_ContourSectionClosed;
     const auto [left, right] = std::minmax_element(samples.begin(), samples.end(),
                                                    [](const auto& a, const auto& b) { return a.x < b.x; });
     const auto [low, high] = std::minmax_element(samples.begin(), samples.end(),
                                                  [](const auto& a, const auto& b) { return a.y < b.y; });
     const z64f width = z64f(right->x) - left->x, height = z64f(high->y) - low->y;
-    const bool isProfile = command >= firstProfile && command <= lastProfile; // its heights count as z
+    const bool isProfile = command >= RvoCommand_ContourSensorProfile &&
+                           command <= RvoCommand_ContourProfileExport; // its heights count as z
     record.dim = isProfile ? zPoint3d64f{width, 0, height} : zPoint3d64f{width, height, 0};
     record.coord = {};
 
@@ -145,7 +143,7 @@ zResult RvoCmmImport_CreateElementItems(RvoCmmImport* import) {
     RvoElementItem* group = nullptr;
     if (import->MakesGroup) {
         TRY(addItem(import, "CMM Import", RvoItemType_Group, &group));
-        TRY(RvoElementItem_SetCommand(group, groupCommand));
+        TRY(RvoElementItem_SetCommand(group, RvoCommand_GroupImport));
         TRY(RvoElementItem_SetItemUsed(group, 1));
     }
     z32s made[std::size(kinds)] = {};

@@ -362,8 +362,7 @@ zResult RvoSensorConfig_WriteXmlFile(RvoSensorConfig* config, zXml* xml, zXmlIte
     const bool hasOnlyCameras = counts.sensors == 1 && !RvoGlobalParams_SensorCountEditable(params) &&
                                 counts.cameras > 0 && RvoGlobalParams_CameraCountEditable(params);
     if (hasOnlyCameras) counts.sensors = counts.topSensors = 0;
-    constexpr z32s cameraCalibration = 7075; // this task's files hold nothing about sensors
-    const bool hasSensors = RvoGlobalParams_ProfileRecordingMode(params) != cameraCalibration;
+    const bool hasSensors = RvoGlobalParams_ProfileRecordingMode(params) != RvoCommand_CameraCalibration;
 
     XmlWriter file(xml, item);
     file.element("Input", [&](XmlWriter& input) {

@@ -91,7 +91,8 @@ zResult moveElements(Geometry& geometry) {
     auto item = items.begin();
     for (const RvoCalibPlane& sphere : itemsOf<RvoCalibPlane>(geometry.CalibrationPlanes.get())) {
         if (sphere.mode != RvoPlaneMode_Sphere) continue;
-        while (item != items.end() && (!*item || RvoElementItem_Command(*item) != sphereCommand)) ++item;
+        while (item != items.end() && (!*item || RvoElementItem_Command(*item) != RvoCommand_SphereManual))
+            ++item;
         if (item == items.end()) break;
         RvoCoordinate place = RvoElementItem_Coordinate(*item);
         place.X = sphere.point.x;

@@ -34,8 +34,6 @@ struct RvoSphereArrayPlate : zObject {
     Owned<zArray2> LocalMaskMap;    // z16s: numbers of the planes, or -1
 };
 
-constexpr z32s sphereCommand = 5001; // of the elements that stand for spheres
-
 inline FrustumPlate formOf(const RvoSphereArrayPlateParams& plate) {
     return {{plate.PlateSizeX, plate.PlateSizeY, plate.PlateSizeZ},
             plate.BaseTopSizeX,

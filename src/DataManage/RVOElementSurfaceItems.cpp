@@ -5,8 +5,6 @@
 #include "Platform/zThread.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 
-constexpr z32s uniformSurface = 7525; // the items' command
-
 // Clock values of 31 bits; no two maps get the same one.
 z32u timeStampNow() { return z32u(zDateTime_Now()) & 0x7FFFFFFF; }
 
@@ -14,7 +12,7 @@ zResult RVOElementSurfaceData_AddUniformSurfaceItem(RVOElementSurfaceData* surfa
     CHECK(surface);
     if (!surface->ElementMapIO) return 1;
     RvoElementItem* item = nullptr;
-    TRY(RvoElementMapIO_AddSurfaceFrameItem(surface->ElementMapIO, &item, uniformSurface,
+    TRY(RvoElementMapIO_AddSurfaceFrameItem(surface->ElementMapIO, &item, RvoCommand_SurfaceUniform,
                                             surface->SensorIndex, surface->FrameIndex));
     if (!item) return 1;
     RvoSurfaceDataFrame& frame = surface->frame();
@@ -36,7 +34,8 @@ zResult RVOElementSurfaceData_AddUniformSurfaceItem(RVOElementSurfaceData* surfa
 
 zResult RVOElementSurfaceData_CopyItemSurfaceToWorking(RVOElementSurfaceData* surface, RvoElementItem* item) {
     CHECK(surface);
-    if (!item || RvoElementItem_Command(item) != uniformSurface || !RvoElementItem_ProfileData(item))
+    if (!item || RvoElementItem_Command(item) != RvoCommand_SurfaceUniform ||
+        !RvoElementItem_ProfileData(item))
         return 1;
     const z32s sensor = RvoElementItem_SensorIndex(item), index = RvoElementItem_FrameIndex(item);
     if (!checked(surface->sensors, sensor) || !checked(surface->sensors[sensor].frames, index)) return 1;

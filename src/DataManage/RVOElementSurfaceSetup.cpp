@@ -339,7 +339,10 @@ zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& st
 }
 
 bool taskReadsClouds(RVOElementSurfaceData* surface) {
-    constexpr z32s tasks[] = {7017, 7020, 7057, 7060, 7063, 7064, 7073, 7074};
+    constexpr z32s tasks[] = {RvoCommand_RadialMeshScan,     RvoCommand_MergeWide,
+                              RvoCommand_RobotInspection,    RvoCommand_MergeAdvanced,
+                              RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti,
+                              RvoCommand_CircularCuts,       RvoCommand_TireSurface};
     const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
     return std::find(std::begin(tasks), std::end(tasks), task) != std::end(tasks);
 }
@@ -348,7 +351,8 @@ namespace {
 
 // The unwrapping of a cylinder does so with several sensors that aren't calibrated.
 bool taskReadsClouds(RVOElementSurfaceData* surface, z32s sensors) {
-    const bool unwraps = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) == 7048;
+    const bool unwraps =
+        RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) == RvoCommand_CylinderUnwrap;
     return taskReadsClouds(surface) ||
            (unwraps && sensors > 1 && !RvoSensorConfig_CalibrationStatus(surface->SensorConfig));
 }
@@ -356,7 +360,8 @@ bool taskReadsClouds(RVOElementSurfaceData* surface, z32s sensors) {
 // Tasks that take as many sensors as the input has.
 bool taskTakesAnyCount(RVOElementSurfaceData* surface) {
     const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
-    return task == 7063 || task == 7064 || task == 7029 || task == 7028;
+    return task == RvoCommand_PlaneLineTransform || task == RvoCommand_PlaneLineTransformMulti ||
+           task == RvoCommand_AssemblyAlignExternal || task == RvoCommand_AssemblyAlign;
 }
 
 zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {

@@ -6,7 +6,6 @@
 
 #include <cmath>
 
-constexpr z32s sensorProfile = 3514;                 // the items' command
 constexpr z32s uniformProfiles = 7, rawProfiles = 8; // input modes
 
 // ---- inputs
@@ -146,8 +145,8 @@ zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& poi
 zResult addProfileItem(RVOElementSurfaceData* surface) {
     if (!surface->ElementMapIO) return 1;
     RvoElementItem* item = nullptr;
-    TRY(RvoElementMapIO_AddSurfaceFrameItem(surface->ElementMapIO, &item, sensorProfile, surface->SensorIndex,
-                                            surface->FrameIndex));
+    TRY(RvoElementMapIO_AddSurfaceFrameItem(surface->ElementMapIO, &item, RvoCommand_ContourSensorProfile,
+                                            surface->SensorIndex, surface->FrameIndex));
     if (!item) return 1;
     TRY(RvoElementItem_SetSensitivity1(item, surface->sensor().InputSizeX));
     TRY(RvoElementItem_SetEditItemValue(item, 4, 3));

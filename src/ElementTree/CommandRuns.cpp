@@ -72,13 +72,13 @@ zResult planeByMode(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!hasData(mesh)) return 1;
     const z32s mode = item->block.DetectionMode;
-    z32s command = mode == 3 ? 4511 : 4509;
+    z32s command = mode == 3 ? RvoCommand_PlaneBounding : RvoCommand_PlaneOnMark;
     if (mode == 1 || mode == 2 || mode == 4) {
         const SearchDirection direction = searchDirectionOf(item->block);
         item->block.AngleMax = direction.A;
         item->block.AngleMin = direction.B;
         if (mode == 4) return placePlane(mesh, item, direction);
-        command = 4510;
+        command = RvoCommand_PlaneOnMarkDirected;
     }
     TRY(RvoElementItem_SetCommand(item, command));
     return onePlane(mesh, item);
@@ -181,144 +181,159 @@ struct Command {
     RvoItemRun* run;
 };
 
-constexpr Command regions[] = {{510, 511, boundingBox}};
+constexpr Command regions[] = {{RvoCommand_RegionBoundingBox, RvoCommand_RegionSegmentedBox, boundingBox}};
 
 constexpr Command points[] = {
-    {1014, 1014, RvoElement_RunPointCornerFromRegion},
-    {1018, 1020, fromReferences},
-    {1026, 1030, fromReferences},
-    {1032, 1032, parentContour},
+    {RvoCommand_PointCorner, RvoCommand_PointCorner, RvoElement_RunPointCornerFromRegion},
+    {RvoCommand_PointLineLine, RvoCommand_PointCirclePlane, fromReferences},
+    {RvoCommand_PointOnPlane, RvoCommand_PointOnSphere, fromReferences},
+    {RvoCommand_PointVertexNew, RvoCommand_PointVertexNew, parentContour},
 };
 
-constexpr Command lines[] = {{1503, 1503, RvoElement_RunLineSurfaceFromRegion}};
+constexpr Command lines[] = {{RvoCommand_LineEdge, RvoCommand_LineEdge, RvoElement_RunLineSurfaceFromRegion}};
 
 constexpr Command circles[] = {
-    {2004, 2004, RvoElement_RunCircleSurfaceFromRegion},
-    {2007, 2008, RvoElement_RunCircleSurfaceFromRegion},
+    {RvoCommand_CircleHole, RvoCommand_CircleHole, RvoElement_RunCircleSurfaceFromRegion},
+    {RvoCommand_CircleFromRing, RvoCommand_CircleFromBorder, RvoElement_RunCircleSurfaceFromRegion},
 };
 
 constexpr Command contours[] = {
-    {3504, 3504, RvoElement_RunPlaneSectionContour},
-    {3508, 3508, RvoElement_RunBandContourDetection},
-    {3509, 3509, RvoElement_RunBandContourDetection1},
-    {3510, 3510, RvoElement_RunBandContourDetection2},
+    {RvoCommand_ContourSection, RvoCommand_ContourSection, RvoElement_RunPlaneSectionContour},
+    {RvoCommand_ContourRidge, RvoCommand_ContourRidge, RvoElement_RunBandContourDetection},
+    {RvoCommand_ContourBand, RvoCommand_ContourBand, RvoElement_RunBandContourDetection1},
+    {RvoCommand_ContourRoof, RvoCommand_ContourRoof, RvoElement_RunBandContourDetection2},
 };
 
 constexpr Command planes[] = {
-    {4502, 4502, RvoElement_RunPlaneDetection},
-    {4504, 4504, RvoElement_RunSegmentPlaneDetection},
-    {4505, 4505, RvoElement_RunSegmentPlaneDetection1},
-    {4506, 4506, RvoElement_RunPyramidSegmentPlane},
-    {4508, 4508, planeByMode},
-    {4509, 4511, measuredMesh<onePlane>},
+    {RvoCommand_PlaneDetect, RvoCommand_PlaneDetect, RvoElement_RunPlaneDetection},
+    {RvoCommand_PlaneSegments, RvoCommand_PlaneSegments, RvoElement_RunSegmentPlaneDetection},
+    {RvoCommand_PlaneSegmentsAll, RvoCommand_PlaneSegmentsAll, RvoElement_RunSegmentPlaneDetection1},
+    {RvoCommand_PlanePyramid, RvoCommand_PlanePyramid, RvoElement_RunPyramidSegmentPlane},
+    {RvoCommand_PlaneManual, RvoCommand_PlaneManual, planeByMode},
+    {RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding, measuredMesh<onePlane>},
 };
 
-constexpr Command spheres[] = {{5002, 5002, RvoElement_RunSpheresDetection}};
-constexpr Command cylinders[] = {{5502, 5502, RvoElement_RunCylinderDetection}};
-constexpr Command contours3D[] = {{6506, 6506, axesMove}, {6509, 6509, axesSensorMove}};
+constexpr Command spheres[] = {
+    {RvoCommand_SphereDetect, RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};
+constexpr Command cylinders[] = {
+    {RvoCommand_CylinderDetect, RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
+constexpr Command contours3D[] = {
+    {RvoCommand_Contour3DAxesMove, RvoCommand_Contour3DAxesMove, axesMove},
+    {RvoCommand_Contour3DSensorMove, RvoCommand_Contour3DSensorMove, axesSensorMove}};
 
 // Those that aren't listed are marked as measured: the job only needs their items.
 constexpr Command transforms[] = {
-    {7001, 7001, RvoElement_RunFeatureMatchingTransform},
-    {7004, 7004, RvoElement_RunVibrationCorrection},
-    {7006, 7006, RvoElement_RunBallBarTransform},
-    {7007, 7007, RvoElement_RunBallBarPlaneTransform},
-    {7009, 7010, RvoElement_RunPlaneAlign},
-    {7011, 7011, RvoElement_RunPlaneSectionAlign},
-    {7012, 7012, RvoElement_RunCylinderTransform},
-    {7013, 7014, RvoElement_RunTransformation},
-    {7015, 7015, RvoElement_RunImportTransformation},
-    {7016, 7016, RvoElement_RunCylinderQaRxyCalibration},
-    {7017, 7017, RvoElement_PolygonizingOneRotationScan},
-    {7018, 7018, RvoElement_RunCubeCalibration4Sensors},
-    {7019, 7019, RvoElement_RunPyramidGridSensorCalibration},
-    {7020, 7020, both<RvoElement_RunHeightmapStitching, markMeasured>},
-    {7021, 7021, RvoElement_RunCuboidGaugeQaS6YCalibration},
-    {7022, 7022, RvoElement_OffsetHeightmapToBcd},
-    {7023, 7023, RvoElement_RunDoublePyramidQaS4YCalibration},
-    {7024, 7024, RvoElement_RunSidePyramidSensorCalibration},
-    {7025, 7025, RvoElement_RunSidePyramidMultiSensorCalibration},
-    {7026, 7026, affineMaps<RvoElement_RunAffineHeightmapResample, RvoElement_RunPlanarContourDetection>},
-    {7027, 7027,
+    {RvoCommand_FeatureMatching, RvoCommand_FeatureMatching, RvoElement_RunFeatureMatchingTransform},
+    {RvoCommand_VibrationCorrection, RvoCommand_VibrationCorrection, RvoElement_RunVibrationCorrection},
+    {RvoCommand_BallBar, RvoCommand_BallBar, RvoElement_RunBallBarTransform},
+    {RvoCommand_BallBarPlane, RvoCommand_BallBarPlane, RvoElement_RunBallBarPlaneTransform},
+    {RvoCommand_Flatness, RvoCommand_PlaneStep, RvoElement_RunPlaneAlign},
+    {RvoCommand_Orthogonality, RvoCommand_Orthogonality, RvoElement_RunPlaneSectionAlign},
+    {RvoCommand_CylinderFrame, RvoCommand_CylinderFrame, RvoElement_RunCylinderTransform},
+    {RvoCommand_SurfaceTransform, RvoCommand_MeshProjection, RvoElement_RunTransformation},
+    {RvoCommand_ImportTransform, RvoCommand_ImportTransform, RvoElement_RunImportTransformation},
+    {RvoCommand_RadialAlignment, RvoCommand_RadialAlignment, RvoElement_RunCylinderQaRxyCalibration},
+    {RvoCommand_RadialMeshScan, RvoCommand_RadialMeshScan, RvoElement_PolygonizingOneRotationScan},
+    {RvoCommand_AlignRingCube, RvoCommand_AlignRingCube, RvoElement_RunCubeCalibration4Sensors},
+    {RvoCommand_AlignWide, RvoCommand_AlignWide, RvoElement_RunPyramidGridSensorCalibration},
+    {RvoCommand_MergeWide, RvoCommand_MergeWide, both<RvoElement_RunHeightmapStitching, markMeasured>},
+    {RvoCommand_AlignRing, RvoCommand_AlignRing, RvoElement_RunCuboidGaugeQaS6YCalibration},
+    {RvoCommand_MeshStitching, RvoCommand_MeshStitching, RvoElement_OffsetHeightmapToBcd},
+    {RvoCommand_DoublePyramidAlign, RvoCommand_DoublePyramidAlign,
+     RvoElement_RunDoublePyramidQaS4YCalibration},
+    {RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlign, RvoElement_RunSidePyramidSensorCalibration},
+    {RvoCommand_SidePyramidAlignExternal, RvoCommand_SidePyramidAlignExternal,
+     RvoElement_RunSidePyramidMultiSensorCalibration},
+    {RvoCommand_AffineMaps, RvoCommand_AffineMaps,
+     affineMaps<RvoElement_RunAffineHeightmapResample, RvoElement_RunPlanarContourDetection>},
+    {RvoCommand_AffineMapsExternal, RvoCommand_AffineMapsExternal,
      affineMaps<RvoElement_RunAffineHeightmapResampleMultiSensor, RvoElement_RunPlanarContourDetectionMS>},
-    {7028, 7028, RvoElement_RunCgAssemblyPlanesCalibration},
-    {7029, 7029, RvoElement_RunCgAssemblyPlanesCalibrationM},
-    {7030, 7031, leaveOpen},
-    {7035, 7035, leaveOpen},
-    {7038, 7038, inputMesh<RvoGeomBcd_RunCurvature>},
-    {7041, 7043, fineMatching},
-    {7044, 7044, deviationMap},
-    {7045, 7046, coarseMatching},
-    {7047, 7047, RvoElement_RunBallBarPlaneEyeHandCalib},
-    {7048, 7048, RvoElement_CylinderUnwrap},
-    {7049, 7049, fineMatching},
-    {7050, 7050, leaveOpen},
-    {7051, 7051, inputMesh<RvoElement_RunCutMeshSurface>},
-    {7052, 7052, RvoElement_RunSimulatorOutput},
-    {7053, 7053, leaveOpen},
-    {7054, 7054, measuredMesh<RvoGeomMesh_RunBodyVolume>},
-    {7055, 7055, RvoElement_RunCheckBoardCalibration},
-    {7056, 7056, RvoElement_RunCheckBoardRobotCalibration},
-    {7057, 7057, RvoElement_RunRobotSurfaceInspection},
-    {7058, 7058, RvoElement_RunSurfaceDistortionCorrection},
-    {7059, 7059, RvoElement_RunOutputTopView},
-    {7060, 7060, both<mergeMaps, markMeasured>},
-    {7063, 7063, RvoElement_RunPlaneLineDetection},
-    {7064, 7064, RvoElement_RunPlaneLineDetectionMS},
-    {7066, 7066, RvoElement_RunSquareBarQaRadialCalibration},
-    {7067, 7067, RvoElement_RunSurfaceQcCalibration},
-    {7068, 7068, RvoElement_RunQbRingCalibration},
-    {7069, 7069, RvoElement_CylinderXyrCalibration},
-    {7070, 7070, RvoElement_CylinderXyrCalibrationM},
-    {7071, 7071, RvoElement_CylinderStepDifference},
-    {7072, 7072, RvoElement_RunSplineShaftQaS6YCalibration},
-    {7073, 7073, RvoElement_RunSurfaceCircularCutContours},
-    {7074, 7074, RvoElement_RunRotationalTireSurface},
-    {7075, 7075, RvoElement_RunCameraCalibration},
-    {7076, 7076, RvoElement_RunMarkerDetection},
-    {7077, 7077, RvoElement_RunCameraAlignment},
-    {7079, 7080, RvoElement_RunBallPlate5AxesCalibration},
-    {7081, 7081, RvoElement_RunGluePath5AxesMeasure},
-    {7082, 7082, RvoElement_Run5AxesExternalSensorAlign},
-    {7093, 7093, leaveOpen},
-    {7094, 7094, RvoElement_RunRvoSurfaceDrilledHole},
-    {7096, 7096, RvoElement_RunPlaneAlign},
-    {7098, 7098, RvoElement_UpdateProfileConvert},
-    {7099, 7100, RvoElement_RunFreeContourTransform},
-    {7101, 7101, RvoElement_RunPyramidGridSensorCalibration},
-    {7103, 7103, RvoElement_RunPyramidGridSensorCalibration},
-    {7104, 7105, both<RvoElement_QbPolygonizing, RvoElement_RunTransformation>},
-    {7106, 7106, pendingMesh},
-    {7107, 7107, RvoElement_RunFeatureMatchingTransform},
-    {7108, 7108, RvoElement_RunGlassThickContour},
-    {8002, 8002, measuredMesh<RvoGeomMesh_RunBodyVolume>},
-    {8010, 8010, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlign, RvoElement_RunCgAssemblyPlanesCalibration},
+    {RvoCommand_AssemblyAlignExternal, RvoCommand_AssemblyAlignExternal,
+     RvoElement_RunCgAssemblyPlanesCalibrationM},
+    {RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal, leaveOpen},
+    {RvoCommand_AxesCorrectionExternal, RvoCommand_AxesCorrectionExternal, leaveOpen},
+    {RvoCommand_MeshCurvature, RvoCommand_MeshCurvature, inputMesh<RvoGeomBcd_RunCurvature>},
+    {RvoCommand_FineMatching, RvoCommand_FineMatchingOfSegments, fineMatching},
+    {RvoCommand_DeviationMap, RvoCommand_DeviationMap, deviationMap},
+    {RvoCommand_CoarseMatchingInBox, RvoCommand_CoarseMatchingOfSegments, coarseMatching},
+    {RvoCommand_EyeHandAlign, RvoCommand_EyeHandAlign, RvoElement_RunBallBarPlaneEyeHandCalib},
+    {RvoCommand_CylinderUnwrap, RvoCommand_CylinderUnwrap, RvoElement_CylinderUnwrap},
+    {RvoCommand_MeshTemplateMatching, RvoCommand_MeshTemplateMatching, fineMatching},
+    {RvoCommand_MeshAlign321, RvoCommand_MeshAlign321, leaveOpen},
+    {RvoCommand_MeshBoundingBox, RvoCommand_MeshBoundingBox, inputMesh<RvoElement_RunCutMeshSurface>},
+    {RvoCommand_MeshSimulator, RvoCommand_MeshSimulator, RvoElement_RunSimulatorOutput},
+    {RvoCommand_MeshPlane, RvoCommand_MeshPlane, leaveOpen},
+    {RvoCommand_MeshVolume, RvoCommand_MeshVolume, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_TopViewAlignRotation, RvoCommand_TopViewAlignRotation, RvoElement_RunCheckBoardCalibration},
+    {RvoCommand_TopViewAlignRobot, RvoCommand_TopViewAlignRobot, RvoElement_RunCheckBoardRobotCalibration},
+    {RvoCommand_RobotInspection, RvoCommand_RobotInspection, RvoElement_RunRobotSurfaceInspection},
+    {RvoCommand_DistortionResample, RvoCommand_DistortionResample, RvoElement_RunSurfaceDistortionCorrection},
+    {RvoCommand_TopViewResample, RvoCommand_TopViewResample, RvoElement_RunOutputTopView},
+    {RvoCommand_MergeAdvanced, RvoCommand_MergeAdvanced, both<mergeMaps, markMeasured>},
+    {RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransform, RvoElement_RunPlaneLineDetection},
+    {RvoCommand_PlaneLineTransformMulti, RvoCommand_PlaneLineTransformMulti,
+     RvoElement_RunPlaneLineDetectionMS},
+    {RvoCommand_AlignRadial, RvoCommand_AlignRadial, RvoElement_RunSquareBarQaRadialCalibration},
+    {RvoCommand_QcCalibration, RvoCommand_QcCalibration, RvoElement_RunSurfaceQcCalibration},
+    {RvoCommand_RigidAlign, RvoCommand_RigidAlign, RvoElement_RunQbRingCalibration},
+    {RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlign, RvoElement_CylinderXyrCalibration},
+    {RvoCommand_FreeFormAlignExternal, RvoCommand_FreeFormAlignExternal, RvoElement_CylinderXyrCalibrationM},
+    {RvoCommand_FreeFormAssembly, RvoCommand_FreeFormAssembly, RvoElement_CylinderStepDifference},
+    {RvoCommand_AlignSplineShaft, RvoCommand_AlignSplineShaft, RvoElement_RunSplineShaftQaS6YCalibration},
+    {RvoCommand_CircularCuts, RvoCommand_CircularCuts, RvoElement_RunSurfaceCircularCutContours},
+    {RvoCommand_TireSurface, RvoCommand_TireSurface, RvoElement_RunRotationalTireSurface},
+    {RvoCommand_CameraCalibration, RvoCommand_CameraCalibration, RvoElement_RunCameraCalibration},
+    {RvoCommand_MarkerDetection, RvoCommand_MarkerDetection, RvoElement_RunMarkerDetection},
+    {RvoCommand_CameraAlign, RvoCommand_CameraAlign, RvoElement_RunCameraAlignment},
+    {RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal, RvoElement_RunBallPlate5AxesCalibration},
+    {RvoCommand_GluePath, RvoCommand_GluePath, RvoElement_RunGluePath5AxesMeasure},
+    {RvoCommand_EndEffectorAlign, RvoCommand_EndEffectorAlign, RvoElement_Run5AxesExternalSensorAlign},
+    {RvoCommand_PlaneRing, RvoCommand_PlaneRing, leaveOpen},
+    {RvoCommand_DrilledHole, RvoCommand_DrilledHole, RvoElement_RunRvoSurfaceDrilledHole},
+    {RvoCommand_PlaneAlign, RvoCommand_PlaneAlign, RvoElement_RunPlaneAlign},
+    {RvoCommand_ProfilesToCloud, RvoCommand_ProfilesToCloud, RvoElement_UpdateProfileConvert},
+    {RvoCommand_FreeContourAlign, RvoCommand_EllipseAlign, RvoElement_RunFreeContourTransform},
+    {RvoCommand_PyramidGridAlign, RvoCommand_PyramidGridAlign, RvoElement_RunPyramidGridSensorCalibration},
+    {RvoCommand_PyramidPlateCalibration, RvoCommand_PyramidPlateCalibration,
+     RvoElement_RunPyramidGridSensorCalibration},
+    {RvoCommand_PolygonView, RvoCommand_PolygonProjection,
+     both<RvoElement_QbPolygonizing, RvoElement_RunTransformation>},
+    {RvoCommand_MeshFromMaps, RvoCommand_MeshFromMaps, pendingMesh},
+    {RvoCommand_FeatureMatchingNominal, RvoCommand_FeatureMatchingNominal,
+     RvoElement_RunFeatureMatchingTransform},
+    {RvoCommand_GlassThickness, RvoCommand_GlassThickness, RvoElement_RunGlassThickContour},
+    {RvoCommand_VolumeBody, RvoCommand_VolumeBody, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeOfSelection, RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
 };
 
 constexpr Command surfaces[] = {
     // and polynomials
-    {7036, 7036, RvoElement_RunSurfacePolynomialFitting},
-    {7510, 7510, measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {7512, 7514, measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {7516, 7523, measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {9002, 9003, RvoElement_RunSurfacePolynomialFitting},
+    {RvoCommand_SurfaceCurvature, RvoCommand_SurfaceCurvature, RvoElement_RunSurfacePolynomialFitting},
+    {RvoCommand_CutIsolated, RvoCommand_CutIsolated, measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {RvoCommand_CutCircle, RvoCommand_CutRectangle, measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {RvoCommand_CropCircle, RvoCommand_CutBelowPlane, measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark, RvoElement_RunSurfacePolynomialFitting},
 };
 
 constexpr Command volumes[] = {
-    {8001, 8001, RvoElement_RunRvoBowlVolume},
-    {8002, 8006, measuredMesh<RvoGeomMesh_RunBodyVolume>},
-    {8010, 8010, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeBowl, RvoCommand_VolumeBowl, RvoElement_RunRvoBowlVolume},
+    {RvoCommand_VolumeBody, RvoCommand_VolumeBowlOfMesh, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeOfSelection, RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
 };
 
 constexpr Command groups[] = {
-    {8514, 8514, RvoElement_RunPlaneDetection},    {8518, 8519, RvoElement_RunSpheresDetection},
-    {8521, 8522, RvoElement_RunCylinderDetection}, {8530, 8530, RvoElement_RunVolumeDetection},
-    {8538, 8538, RvoElement_RunSurfaceRoughness},  {8540, 8540, RvoElement_RunProfileRoughness},
+    {RvoCommand_GroupPlanesDetected, RvoCommand_GroupPlanesDetected, RvoElement_RunPlaneDetection},
+    {RvoCommand_GroupSpheres, RvoCommand_GroupSpheresFixed, RvoElement_RunSpheresDetection},
+    {RvoCommand_GroupCylinders, RvoCommand_GroupCylindersFixed, RvoElement_RunCylinderDetection},
+    {RvoCommand_GroupSegmentation, RvoCommand_GroupSegmentation, RvoElement_RunVolumeDetection},
+    {RvoCommand_GroupSurfaceRoughness, RvoCommand_GroupSurfaceRoughness, RvoElement_RunSurfaceRoughness},
+    {RvoCommand_GroupProfileRoughness, RvoCommand_GroupProfileRoughness, RvoElement_RunProfileRoughness},
 };
 
 constexpr Command checkerboards[] = {
-    {12501, 12501, RvoElement_RunCheckerBoardDetection},
-    {12503, 12503, RvoElement_RunLineGridDetection},
+    {RvoCommand_Checkerboard, RvoCommand_Checkerboard, RvoElement_RunCheckerBoardDetection},
+    {RvoCommand_LineGrid, RvoCommand_LineGrid, RvoElement_RunLineGridDetection},
 };
 
 // ---- the item types

@@ -71,7 +71,10 @@ constexpr z32u colors[] = {
     0xFF2E8B57, // sea green
 };
 
-constexpr z32s commandsWithChild[] = {1011, 1012, 1013, 1014, 1503, 2004, 2007, 5002, 5004};
+constexpr z32s commandsWithChild[] = {
+    RvoCommand_PointCenterOfMark, RvoCommand_PointMaximumOfMark, RvoCommand_PointMinimumOfMark,
+    RvoCommand_PointCorner,       RvoCommand_LineEdge,           RvoCommand_CircleHole,
+    RvoCommand_CircleFromRing,    RvoCommand_SphereDetect,       RvoCommand_SphereOnMark};
 
 z32s digitValue(char digit) {
     if (digit >= '0' && digit <= '9') return digit - '0';

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Platform/zBase.h"
+#include "Utilities/RvoCommand.h"
 
 // Texts go into a buffer of `capacity` characters. A given name holds over the type's own.
 SXL_API zResult RVOElemUtilities_SetDefaultItemTitle(char* text, z64u capacity, const char* name,

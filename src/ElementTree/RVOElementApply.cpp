@@ -118,8 +118,9 @@ void copyToOrderMap(const RvoElementMapIO* store, const RvoElemDefineParams& cha
 
 zResult runEdited(RvoElement* element, RvoElementItem* item) {
     if (!isUsed(item)) return 1;
-    if (item->block.Command >= 1033 && item->block.Command <= 1065)
-        TRY(RvoElementItem_SetCommand(item, 1032));
+    if (item->block.Command >= RvoCommand_PointVertexDelete &&
+        item->block.Command <= RvoCommand_PointVertexToOpen)
+        TRY(RvoElementItem_SetCommand(item, RvoCommand_PointVertexNew));
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     linkToJob(element, item);
     TRY(selectSource(element->GlobalParams, item));

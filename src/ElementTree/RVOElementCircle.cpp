@@ -36,7 +36,7 @@ constexpr OutputFeature<RvoCircleParams> circleFeatures[] = {
 DEFINE_OUTPUT_FEATURES(AddCircleItemFeatures, RvoCircleParams, circleFeatures)
 
 constexpr GroupKind circles = {.itemType = RvoItemType_Circle,
-                               .command = 8505,
+                               .command = RvoCommand_GroupCircles,
                                .hiddenAtMatching = singleItem,
                                .withEditBox = groupItem};
 DEFINE_GROUP(Circle, RvoCircleParams, circles, RvoCircleParams_UseIntensityEditable(params),
@@ -62,7 +62,8 @@ zResult RvoElement_SetMarkerItemSettings(RvoElement* element, RvoElementItem* it
 
 DEFINE_OUTPUT_FEATURES(AddMarkerItemFeatures, RvoCircleParams, circleFeatures)
 
-constexpr GroupKind markers = {.itemType = RvoItemType_StickMarker, .command = 8532, .withEditBox = noPart};
+constexpr GroupKind markers = {
+    .itemType = RvoItemType_StickMarker, .command = RvoCommand_GroupMarkers, .withEditBox = noPart};
 DEFINE_GROUP(Marker, RvoCircleParams, markers, RvoCircleParams_UseIntensityEditable(params),
              RvoElement_SetMarkerItemSettings(element, item, params, counter, index),
              RvoElement_AddMarkerItemFeatures(element, item, params, index))
@@ -88,7 +89,7 @@ constexpr OutputFeature<RvoEllipseParams> ellipseFeatures[] = {
 };
 DEFINE_OUTPUT_FEATURES(SetEllipseMeasurements, RvoEllipseParams, ellipseFeatures)
 
-constexpr GroupKind ellipses = {.itemType = RvoItemType_Ellipse, .command = 8507};
+constexpr GroupKind ellipses = {.itemType = RvoItemType_Ellipse, .command = RvoCommand_GroupEllipses};
 DEFINE_GROUP(Ellipse, RvoEllipseParams, ellipses, RvoEllipseParams_UseIntensityEditable(params),
              RvoElement_SetEllipseParameters(element, item, params, counter, index),
              RvoElement_SetEllipseMeasurements(element, item, params, index))
@@ -145,8 +146,8 @@ constexpr OutputFeature<RvoSphereParams> sphereFeatures[] = {
 DEFINE_OUTPUT_FEATURES(SetSphereMeasurements, RvoSphereParams, sphereFeatures)
 
 constexpr GroupKind spheres = {.itemType = RvoItemType_Sphere,
-                               .command = 8519,
-                               .optionalCommand = 8518,
+                               .command = RvoCommand_GroupSpheresFixed,
+                               .optionalCommand = RvoCommand_GroupSpheres,
                                .hiddenAtMatching = groupItem,
                                .mayBeEmpty = true};
 
@@ -192,8 +193,8 @@ constexpr OutputFeature<RvoCylinderParams> cylinderFeatures[] = {
 DEFINE_OUTPUT_FEATURES(AddCylinderItemFeatures, RvoCylinderParams, cylinderFeatures)
 
 constexpr GroupKind cylinders = {.itemType = RvoItemType_Cylinder,
-                                 .command = 8522,
-                                 .optionalCommand = 8521,
+                                 .command = RvoCommand_GroupCylindersFixed,
+                                 .optionalCommand = RvoCommand_GroupCylinders,
                                  .hiddenAtMatching = groupItem,
                                  .mayBeEmpty = true};
 DEFINE_GROUP(Cylinder, RvoCylinderParams, cylinders, 0,
@@ -222,7 +223,7 @@ constexpr OutputFeature<RvoRectAngleParams> rectangleFeatures[] = {
 DEFINE_OUTPUT_FEATURES(AddRectangleItemFeatures, RvoRectAngleParams, rectangleFeatures)
 
 constexpr GroupKind rectangles = {
-    .itemType = RvoItemType_Rectangle, .command = 8509, .hiddenAtMatching = singleItem};
+    .itemType = RvoItemType_Rectangle, .command = RvoCommand_GroupRectangles, .hiddenAtMatching = singleItem};
 DEFINE_GROUP(Rectangle, RvoRectAngleParams, rectangles, RvoRectAngleParams_UseIntensityEditable(params),
              RvoElement_SetRectangleItemSettings(element, item, params, counter, index),
              RvoElement_AddRectangleItemFeatures(element, item, params, index))

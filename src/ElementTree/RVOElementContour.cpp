@@ -56,7 +56,7 @@ constexpr OutputFeature<RvoContourParams> contourFeatures[] = {
 DEFINE_OUTPUT_FEATURES(AddContourItemFeatures, RvoContourParams, contourFeatures)
 
 constexpr GroupKind contours = {
-    .itemType = RvoItemType_Contour, .command = 8512, .hiddenAtMatching = groupItem};
+    .itemType = RvoItemType_Contour, .command = RvoCommand_GroupContours, .hiddenAtMatching = groupItem};
 DEFINE_GROUP(Contour, RvoContourParams, contours, RvoContourParams_UseIntensityEditable(params),
              RvoElement_SetContourItemSettings(element, item, params, counter),
              RvoElement_AddContourItemFeatures(element, item, params, index))
@@ -74,8 +74,9 @@ zResult RvoElement_SetLineItemSettings(RvoElement* element, RvoElementItem* item
     return ADD_REGIONS(RvoEdgeParams);
 }
 
-constexpr GroupKind lines = {
-    .itemType = RvoItemType_Line, .command = 8503, .hiddenAtMatching = singleItem | groupItem};
+constexpr GroupKind lines = {.itemType = RvoItemType_Line,
+                             .command = RvoCommand_GroupLines,
+                             .hiddenAtMatching = singleItem | groupItem};
 constexpr zResult noFeatures = 1;
 DEFINE_GROUP(Line, RvoEdgeParams, lines, RvoEdgeParams_UseIntensityEditable(params),
              RvoElement_SetLineItemSettings(element, item, params, counter, index), noFeatures)
@@ -93,15 +94,13 @@ zResult RvoElement_SetCornerItemSettings(RvoElement* element, RvoElementItem* it
     return ADD_REGIONS(RvoCornerParams);
 }
 
-constexpr z32s pointGroup = 8501;
-
 zResult RvoElement_AddElementCornerGroup(RvoElement* element, RvoElementItem* parent,
                                          RvoElementItem* reference, const char* prefix, const char* title,
                                          RvoCornerParams* params, z32s groupNumber) {
     CHECK(element);
     CHECK(params);
     static constexpr GroupKind corners = {.itemType = RvoItemType_Point,
-                                          .command = pointGroup,
+                                          .command = RvoCommand_GroupPoints,
                                           .hiddenAtMatching = singleItem | groupItem,
                                           .mayBeEmpty = true};
     return buildGroup(corners, GROUP_REQUEST(RvoCornerParams, RvoCornerParams_UseIntensityEditable(params)),
@@ -129,7 +128,7 @@ zResult RvoElement_AddElementPointGroupe(RvoElement* element, RvoElementItem* pa
         TRY(RVOElemUtilities_SetGroupeTitle(groupTitle, sizeof groupTitle, ownTitle, groupNumber));
         TRY(RVOElemUtilities_SetItemLabel(prefix, groupTitle, label, sizeof label, 0));
         RvoElementItem* group = nullptr;
-        TRY(RvoElement_AddGroupeItem(element, &group, parent, label, pointGroup, 0));
+        TRY(RvoElement_AddGroupeItem(element, &group, parent, label, RvoCommand_GroupPoints, 0));
         TRY(RvoElementItem_SetEditItemContent(group, 1));
         TRY(RvoElementItem_SetEditChildCount(group, 1));
         TRY(hide(group));
@@ -141,7 +140,7 @@ zResult RvoElement_AddElementPointGroupe(RvoElement* element, RvoElementItem* pa
         TRY(RvoElement_AddPointItem(element, &point, parent, label, command, 0, options));
         if (!isGroup) TRY(hide(point));
         if (RVOElemUtilities_CheckCommandNeedChild(command))
-            TRY(RvoElement_AddElementRegionGroup(element, point, nullptr, 1, 1, 502, 1));
+            TRY(RvoElement_AddElementRegionGroup(element, point, nullptr, 1, 1, RvoCommand_RegionMask, 1));
     }
     return 1;
 }
@@ -157,13 +156,13 @@ zResult RvoElement_AddVertexPointGroup(RvoElement* element, zArray1* vertices, z
     if (!vertices) return 1;
     if (referenceVertices && references.count < points.count) return zFailure_BadArgument;
     RvoElementItem* group = nullptr;
-    TRY(RvoElement_AddGroupeItem(element, &group, nullptr, "Vertices", pointGroup, 0));
+    TRY(RvoElement_AddGroupeItem(element, &group, nullptr, "Vertices", RvoCommand_GroupPoints, 0));
     for (z64s i = 0; i < points.count; ++i) {
         if (used.count >= points.count && !used[i]) continue;
         zText64 label;
         TRY(zStrPrintf(label, sizeof label, "Vertex %d", z32s(i)));
         RvoElementItem* point = nullptr;
-        TRY(RvoElement_AddPointItem(element, &point, group, label, 1001, 0, 0));
+        TRY(RvoElement_AddPointItem(element, &point, group, label, RvoCommand_PointManual, 0, 0));
         point->block.Coordinate = positionAt(points[i]);
         TRY(RvoElementItem_SetMeasureStatus(point, 1));
         if (referenceVertices) {

@@ -57,7 +57,8 @@ zResult readGroupValue(RvoElement* element, RvoElemDefine* definition) {
 // Runs change few settings of items. The others would only lose what the host has just edited.
 bool followsItem(const RvoElemDefineParams& setting, z32s command, z32s matchingOption) {
     if (matchingOption == 1 || isReferenceSetting(setting.Ident)) return true;
-    return setting.Type == 10 ? command == 1501 || command == 14501 : isRoughness(command);
+    return setting.Type == 10 ? command == RvoCommand_LineManual || command == RvoCommand_MaskDrawn
+                              : isRoughness(command);
 }
 
 }

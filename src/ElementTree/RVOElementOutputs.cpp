@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr z32s surfaceMergeTask = 7020;
-
 RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh) ? mesh : nullptr; }
 
 // The measured mesh, the input's, or one that is made from the height maps; null when there is none.
@@ -22,7 +20,7 @@ zResult findMesh(RvoElement* element, RvoGeomBcd** mesh) {
     *mesh = withData(element->MeasuredBcdFile.get());
     if (*mesh || !surface) return 1;
     *mesh = withData(RVOElementSurfaceData_BcdFile(surface));
-    if (*mesh || RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != surfaceMergeTask ||
+    if (*mesh || RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != RvoCommand_MergeWide ||
         !RVOElementSurfaceData_HeightMap(surface) || RvoElement_CreateBcdFromHeightMap(element, 0, 0, 0) != 1)
         return 1;
     *mesh = withData(RVOElementSurfaceData_BcdFile(surface));

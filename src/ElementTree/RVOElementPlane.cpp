@@ -62,10 +62,12 @@ zResult RvoElement_AddPlaneItemFeatures(RvoElement* element, RvoElementItem* ite
 
 namespace {
 
-constexpr z32s detectedPlanes = 8514, withTwoCircles = 12;
+constexpr z32s withTwoCircles = 12;
 
 GroupKind planesOf(z32s itemCommand) {
-    const z32s command = itemCommand == 4507 ? 8515 : itemCommand == 4508 ? 8513 : detectedPlanes;
+    const z32s command = itemCommand == RvoCommand_PlaneLine     ? RvoCommand_GroupPlaneLines
+                         : itemCommand == RvoCommand_PlaneManual ? RvoCommand_GroupPlanes
+                                                                 : RvoCommand_GroupPlanesDetected;
     return {.itemType = RvoItemType_Plane,
             .command = command,
             .hiddenAtMatching = singleItem | groupItem | groupedItems};
@@ -77,7 +79,7 @@ zResult addCircles(RvoElement* element, RvoElementItem* plane) {
     for (z32s i = 0; i < 2; ++i) {
         zText64 label;
         TRY(zStrPrintf(label, sizeof label, "Circle %d", i + 1));
-        TRY(RvoElement_AddCircleItem(element, &circles[i], plane, label, 2009, 0, 0));
+        TRY(RvoElement_AddCircleItem(element, &circles[i], plane, label, RvoCommand_CircleFromContour, 0, 0));
         circles[i]->block.ExportType = 5;
     }
     for (z32s i = 0; i < 2; ++i) {

@@ -109,7 +109,7 @@ zResult RvoElement_AddElementRegionGroup(RvoElement* element, RvoElementItem* pa
             TRY(addRegion(element, &region, parent, parent->block.Label, label, i, command));
         return RvoElementItem_SetEditChildCount(parent, 1);
     }
-    const char* const prefix = command == 503 ? nullptr : parent->block.Label;
+    const char* const prefix = command == RvoCommand_RegionSingle ? nullptr : parent->block.Label;
     TRY(addRegion(element, &region, parent, prefix, label, 0, command));
     setUse(element, region, count != maximum, decision);
     return 1;
@@ -126,7 +126,7 @@ zResult RvoElement_AddDefineRegionGroup(RvoElement* element, RvoElementItem** gr
     TRY(RVOElemUtilities_SetGroupeTitle(groupTitle, sizeof groupTitle, ownTitle, groupNumber));
     TRY(RVOElemUtilities_SetItemLabel(prefix, groupTitle, label, sizeof label, 0));
     RvoElementItem* made = nullptr;
-    TRY(RvoElement_AddGroupeItem(element, &made, parent, label, 8531, 0));
+    TRY(RvoElement_AddGroupeItem(element, &made, parent, label, RvoCommand_GroupUserRegions, 0));
     TRY(RvoElementItem_SetEditItemContent(made, 1));
     TRY(RvoElementItem_SetEditChildCount(made, 1));
     for (z32s i = 1; i <= count; ++i) {
@@ -135,7 +135,7 @@ zResult RvoElement_AddDefineRegionGroup(RvoElement* element, RvoElementItem** gr
         z8u(&slots)[editSlotCount] = region->block.EditItemValue;
         slots[editSlotChildren] = slots[editSlotBox] = 0;
         for (z32s axis = 0; axis < 3; ++axis) slots[editSlotDimensionX + axis] = offeredAndShown;
-        if (command == 509) // describes what a segmentation looks for
+        if (command == RvoCommand_RegionSegmented) // describes what a segmentation looks for
             for (const z32s slot : {editSlotCoordinateA, editSlotCoordinateB, editSlotDeviation})
                 slots[slot] = offeredAndShown;
     }
@@ -147,7 +147,8 @@ zResult RvoElement_AddDefineRegionGroup(RvoElement* element, RvoElementItem** gr
 zResult RvoElement_AddElementRoiRegion(RvoElement* element, RvoElementItem* item, z32s decision) {
     CHECK(item);
     const z32s used = RvoElementItem_ReferenceItemCount(item);
-    TRY(RvoElement_AddElementRegionGroup(element, item, "Region", 0, 1, 506, decision));
+    TRY(RvoElement_AddElementRegionGroup(element, item, "Region", 0, 1, RvoCommand_RegionOfInterestSingle,
+                                         decision));
     const Items<RvoElementItem*> references = referencesOf(*item);
     TRY(RvoElementItem_SetLabel(references[references.count - 1], "Region"));
     if (used >= references.count) return 1;

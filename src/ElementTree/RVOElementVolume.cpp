@@ -63,7 +63,7 @@ zResult RvoElement_SetVolumeMeasurements(RvoElement* element, RvoElementItem* it
 }
 
 constexpr GroupKind volumes = {.itemType = RvoItemType_Volume,
-                               .command = 8530,
+                               .command = RvoCommand_GroupSegmentation,
                                .hiddenAtMatching = singleItem | groupItem | groupedItems};
 DEFINE_GROUP(Volume, RvoVolumeParams, volumes, 0,
              RvoElement_SetVolumeParameters(element, item, params, counter),
@@ -81,7 +81,7 @@ zResult RvoElement_AddCoordinateGroupItem(RvoElement* element, RvoElementItem** 
         TRY(RVOElemUtilities_SetItemLabel(nullptr, title, itemLabel, sizeof itemLabel, i));
         RvoElementItem* item = nullptr;
         TRY(RvoElement_AddElementItem(element, &item, itemLabel, RvoItemType_Coordinate));
-        TRY(RvoElementItem_SetCommand(item, 9506));
+        TRY(RvoElementItem_SetCommand(item, RvoCommand_SystemOfElement));
         TRY(RvoElementItem_AddChildItem(*group, item));
     }
     return 1;
@@ -95,7 +95,8 @@ zResult RvoElement_AddCoordinateGroupItem(RvoElement* element, RvoElementItem** 
 zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
     CHECK(group);
     const RvoElementItemParams& block = group->block;
-    const bool isGear = block.Command == 8543 || block.Command == 8544;
+    const bool isGear =
+        block.Command == RvoCommand_GroupGearFront || block.Command == RvoCommand_GroupGearBack;
     const z32s count = RvoElementItem_ReferenceItemCount(group);
     if (!isGear || count < 2 || block.Sensitivity1 != 0 || !block.Decision) return 1;
 
@@ -110,7 +111,7 @@ zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
     const Items<RvoElementItem*> cones = referencesOf(*group);
     for (z64s i = 0; i < std::min<z64s>(count, cones.count); ++i) {
         RvoElementItem* const cone = cones[i];
-        if (!cone || cone->block.Command != 14001) continue;
+        if (!cone || cone->block.Command != RvoCommand_ConcaveCone) continue;
         const z64f angle = -2 * std::numbers::pi * z64f(i) / count;
         cone->block.Dimension = {std::max(top, bottom), std::min(top, bottom), length};
         TRY(RvoElementItem_SetCoordinate(cone,

@@ -131,8 +131,7 @@ zResult RvoElement_RunPlanarContourDetectionMS(RvoElement* element, RvoElementIt
 zResult RvoElement_RunLineGridDetection(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
-    constexpr z32s calibration = 7067; // runs its grids itself
-    if (item->ParentItem && item->ParentItem->block.Command == calibration) return 1;
+    if (item->ParentItem && item->ParentItem->block.Command == RvoCommand_QcCalibration) return 1;
     return runOnce(RvoLineGrid_Construct, item,
                    [=](RvoLineGrid* tool) { return RvoLineGrid_Run(tool, item); });
 }

@@ -23,8 +23,6 @@ DEFINE_CLASS(RvoInhomogenPolyn)
 
 namespace {
 
-constexpr z32s formCommand = 9006;
-
 struct Form {
     Map<z32s> heights;
     Map<z16s> mask; // empty: all are valid
@@ -124,7 +122,7 @@ zResult writeItem(RvoInhomogenPolyn* fit, const Form& form, z32s range, RvoEleme
     TRY(RvoElementItem_SetDimensionY(item, z64f(form.heights.rows) * fit->scale.y));
     TRY(RvoElementItem_SetDimensionZ(item, range * fit->scale.z));
     TRY(RvoElementItem_SetNominalDim(item, fit->scale));
-    TRY(RvoElementItem_SetCommand(item, formCommand));
+    TRY(RvoElementItem_SetCommand(item, RvoCommand_PolynomialInhomogeneous));
     if (fit->isSuccess)
         TRY(RvoElementItem_SetProfileData(item, fit->coefficients.release(), RvoItemDataType_z64f));
     TRY(RvoElementItem_SetMeasureStatus(item, fit->isSuccess));

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr z32s polynomialCommand = 9002;
-
 // Marks in the mask during a run. Each fit without outliers has a mark of its own for pixels that come back,
 // counted up from the region's, and one for those that go, counted down from the end.
 constexpr z16s regionMark = 20, endMark = 1025;
@@ -165,5 +163,5 @@ zResult RvoPolynomMap_SetResuls(RvoPolynomMap* map, RvoPolynomial* polynomial, R
     TRY(writeResults(map, item));
     TRY(RvoElementItem_SetSensitivity1(item, map->order));
     TRY(RvoElementItem_SetSensitivity3(item, std::bit_width(z64u(map->step)) - 1));
-    return RvoElementItem_SetCommand(item, polynomialCommand);
+    return RvoElementItem_SetCommand(item, RvoCommand_PolynomialFit);
 }

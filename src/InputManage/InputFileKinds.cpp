@@ -114,12 +114,11 @@ constexpr OutputChoice choices[] = {
     {RvoSurfaceOutputType_ArrayedImage, RvoGlobalParams_UseArrayedOutputBmpEditable,
      RvoGlobalParams_SetUseArrayedOutputBmp},
 };
-constexpr z32s importTransform = 7015; // the task "Surface Import Transform"
 
 }
 
 zResult selectImportOutput(RvoGlobalParams* params, z32s output) {
-    if (!params || RvoGlobalParams_ProfileRecordingMode(params) != importTransform) return 1;
+    if (!params || RvoGlobalParams_ProfileRecordingMode(params) != RvoCommand_ImportTransform) return 1;
     for (const OutputChoice& choice : choices) {
         // A folder's series of images stays an output beside the profile.
         if (output == RvoSurfaceOutputType_TransformedProfile &&

@@ -31,7 +31,7 @@ constexpr auto rigidAlignment =
     places<136>({0, 2, 4, 127, 5, 6, 129, 1, 3, 135, 128, 133, 134, 131, 132, {7, 126}, 130});
 constexpr auto freeformAdjustment =
     places<257>({0, 2, 4, 253, 5, 6, 125, 251, 1, 3, {254, 256}, {7, 124}, {126, 249}, 252, 250});
-constexpr auto task7071 =
+constexpr auto freeformAssembling =
     places<147>({0, 2, {4, 6}, 1, 3, 146, {7, 137}, 145, 144, {138, 140}, 143, 141, 142});
 constexpr auto circularCuts = places<114>({0,  2,   {4, 6}, 1,   3,   113, {7, 97}, 107, 98,  103, 108,
                                            99, 104, 105,    102, 109, 100, 101,     111, 110, 106, 112});
@@ -40,8 +40,13 @@ constexpr struct {
     z32s task;
     std::span<const z16s> places;
 } orders[] = {
-    {7019, wideAlignment},      {7048, cylindricalUnwrap}, {7068, rigidAlignment}, {7069, freeformAdjustment},
-    {7070, freeformAdjustment}, {7071, task7071},          {7073, circularCuts},
+    {RvoCommand_AlignWide, wideAlignment},
+    {RvoCommand_CylinderUnwrap, cylindricalUnwrap},
+    {RvoCommand_RigidAlign, rigidAlignment},
+    {RvoCommand_FreeFormAlign, freeformAdjustment},
+    {RvoCommand_FreeFormAlignExternal, freeformAdjustment},
+    {RvoCommand_FreeFormAssembly, freeformAssembling},
+    {RvoCommand_CircularCuts, circularCuts},
 };
 
 constexpr bool everyPlaceIsTakenOnce() {

@@ -43,10 +43,13 @@ struct BodyItem {
     z32s body, command;
 };
 constexpr BodyItem bodyItems[] = {
-    {RvoCalibrationBodyType_SquareBar, 10501},    {RvoCalibrationBodyType_Cylinder, 5501},
-    {RvoCalibrationBodyType_Sphere, 5001},        {RvoCalibrationBodyType_Cone, 6001},
-    {RvoCalibrationBodyType_Pyramid, 12001},      {RvoCalibrationBodyType_BallBar, 13001},
-    {RvoCalibrationBodyType_Checkerboard, 12501},
+    {RvoCalibrationBodyType_SquareBar, RvoCommand_Box},
+    {RvoCalibrationBodyType_Cylinder, RvoCommand_CylinderManual},
+    {RvoCalibrationBodyType_Sphere, RvoCommand_SphereManual},
+    {RvoCalibrationBodyType_Cone, RvoCommand_ConeManual},
+    {RvoCalibrationBodyType_Pyramid, RvoCommand_Pyramid},
+    {RvoCalibrationBodyType_BallBar, RvoCommand_BallBarBody},
+    {RvoCalibrationBodyType_Checkerboard, RvoCommand_Checkerboard},
 };
 
 zResult copyDimensions(RvoElement* element, z32s body) {
@@ -77,9 +80,9 @@ zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
     const z32s body = RvoGlobalParams_CalibrationBodyType(element->GlobalParams);
     switch (body) {
     case RvoCalibrationBodyType_ConvexCone:
-        return copyCone(element, 13501, RvoGlobalParams_ConvexBodyDimesion);
+        return copyCone(element, RvoCommand_ConvexCone, RvoGlobalParams_ConvexBodyDimesion);
     case RvoCalibrationBodyType_ConcaveCone:
-        return copyCone(element, 14001, RvoGlobalParams_ConcaveBodyDimesion);
+        return copyCone(element, RvoCommand_ConcaveCone, RvoGlobalParams_ConcaveBodyDimesion);
     case RvoCalibrationBodyType_CubiodGauge:
         return element->CuboidPlate ? 1 : RvoElement_CreateCuboidPlate(element);
     case RvoCalibrationBodyType_WedgePyramid:
@@ -103,7 +106,7 @@ zResult RvoElement_DeleteAllGroupElements(RvoElement* element, z32s command) {
 
 namespace {
 
-constexpr z32s templateMatchingTask = 7049, storeTemplate = 2;
+constexpr z32s storeTemplate = 2;
 
 zResult storeMeasuredAsTemplate(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
@@ -132,7 +135,7 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
 zResult RvoElement_CheckStoreBcdTemplate(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
-    if (RvoGlobalParams_ProfileRecordingMode(params) != templateMatchingTask) return 1;
+    if (RvoGlobalParams_ProfileRecordingMode(params) != RvoCommand_MeshTemplateMatching) return 1;
     if (element->MeasuredBcdFile.get() && RvoGlobalParams_StoreBcdTemplate(params) == storeTemplate)
         TRY(storeMeasuredAsTemplate(element));
     if (element->TemplateBcdFile.get()) return 1;

@@ -169,8 +169,7 @@ zResult RvoElement_LoadQcCalibFile(RvoElement* element, const char* path) {
 
 zResult RvoElement_ResetCalibration(RvoElement* element) {
     CHECK(element);
-    constexpr z32s profileRoughness = 7065;
-    if (RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != profileRoughness) return 1;
+    if (RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != RvoCommand_ProfileRoughness) return 1;
     TRY(RvoElement_RunProfileRoughness(element, nullptr)); // makes the tool
     return RvoProfileRoughness_ResetCalibration(element->ProfileRoughness);
 }

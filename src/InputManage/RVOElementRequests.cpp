@@ -90,8 +90,10 @@ zResult RvoElement_UpdateCalibrationFiles(RvoElement* element, z32s request) {
 
 namespace {
 
-constexpr z32s splineShaftAlignment = 7072;
-constexpr z32s viewedTasks[] = {7018, 7019, 7021, 7066, 7068, splineShaftAlignment, 7079, 7080};
+constexpr z32s viewedTasks[] = {RvoCommand_AlignRingCube, RvoCommand_AlignWide,
+                                RvoCommand_AlignRing,     RvoCommand_AlignRadial,
+                                RvoCommand_RigidAlign,    RvoCommand_AlignSplineShaft,
+                                RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal};
 
 // The file with what the viewer shows of the task: the items, or the measuring system.
 zResult storeItems(RvoElement* element, zText256& path) {
@@ -119,7 +121,7 @@ zResult RvoElement_CheckUseBcdViewerModel(RvoElement* element) {
         return 1;
     zText256 path;
     const zResult stored =
-        task == splineShaftAlignment ? storeItems(element, path) : storeSensors(element, path);
+        task == RvoCommand_AlignSplineShaft ? storeItems(element, path) : storeSensors(element, path);
     if (stored == 1) zProcess_Start(RvoGlobalParams_BcdViewerName(params), path, "protocol");
     return RvoGlobalParams_SetUseBcdViewerEnabled(params, uses + 1); // once until the host asks again
 }

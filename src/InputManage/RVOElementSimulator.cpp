@@ -100,14 +100,13 @@ template <class T> zResult copyItems(Owned<zArray1>& array, const zArrayList* li
 }
 
 zResult addPyramidPoints(RvoElement* element, RvoSidePyramid* body) {
-    constexpr z32s vertexPoints = 8501;
     Owned<zArray1> onPlanes, vertices, nominal, valid;
     TRY(copyItems<zPoint3d32f>(onPlanes, RvoSidePyramid_PlaneElemPoints(body)));
     TRY(copyItems<zPoint3d32f>(vertices, RvoSidePyramid_VertexElemPoints(body)));
     TRY(copyItems<zPoint3d32f>(nominal, RvoSidePyramid_VertexRefPoints(body)));
     TRY(copyItems<z8u>(valid, RvoSidePyramid_VertexValidList(body)));
-    if (zArray_Count(nominal) < zArray_Count(vertices)) nominal.reset(); // they belong to other points
-    TRY(RvoElement_DeleteAllGroupElements(element, vertexPoints));       // those of an earlier body
+    if (zArray_Count(nominal) < zArray_Count(vertices)) nominal.reset();     // they belong to other points
+    TRY(RvoElement_DeleteAllGroupElements(element, RvoCommand_GroupPoints)); // those of an earlier body
     TRY(RvoElement_AddVertexPointGroup(element, onPlanes, nullptr, nullptr, 1));
     return RvoElement_AddVertexPointGroup(element, vertices, nominal, valid, 2);
 }
@@ -167,16 +166,14 @@ zResult addBody(RvoElement* element, z32s type, bool* added) {
 
 // ---- the pose in which some tasks expect the job's body
 
-constexpr z32s radialAlignment = 7066, ringAlignment = 7018;
-
 bool poseFor(RvoElement* element, z32s type, RvoCoordinate& pose) {
     const z32s task = RvoGlobalParams_ProfileRecordingMode(element->GlobalParams);
-    if ((task == radialAlignment && type == RvoCalibrationBodyType_Cylinder) ||
-        (task == ringAlignment && type == RvoCalibrationBodyType_PolygonSphere)) {
+    if ((task == RvoCommand_AlignRadial && type == RvoCalibrationBodyType_Cylinder) ||
+        (task == RvoCommand_AlignRingCube && type == RvoCalibrationBodyType_PolygonSphere)) {
         pose = {.A = 90, .B = 90};
         return true;
     }
-    if (task != radialAlignment || type != RvoCalibrationBodyType_BallBar) return false;
+    if (task != RvoCommand_AlignRadial || type != RvoCalibrationBodyType_BallBar) return false;
     const RvoCoordinate sensor = RvoSensorConfig_AffineCoordinate(element->SensorConfig, 0);
     pose = {.X = sensor.X, .Y = sensor.Y, .Z = sensor.Z};
     return true;

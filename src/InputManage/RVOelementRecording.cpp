@@ -125,7 +125,15 @@ zResult RvoElement_SetAnchorState(RvoElement* element, z32s state) {
 
 z32s RvoElement_CheckRecording(RvoElement* element) {
     CHECK(element);
-    constexpr z32s replaying[] = {7017, 7018, 7020, 7026, 7027, 7030, 7031, 7063, 7064};
+    constexpr z32s replaying[] = {RvoCommand_RadialMeshScan,
+                                  RvoCommand_AlignRingCube,
+                                  RvoCommand_MergeWide,
+                                  RvoCommand_AffineMaps,
+                                  RvoCommand_AffineMapsExternal,
+                                  RvoCommand_AssemblyTransform,
+                                  RvoCommand_AssemblyTransformExternal,
+                                  RvoCommand_PlaneLineTransform,
+                                  RvoCommand_PlaneLineTransformMulti};
     const z32s task = RvoGlobalParams_ProfileRecordingMode(element->GlobalParams);
     return RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > 0 ||
            std::find(std::begin(replaying), std::end(replaying), task) != std::end(replaying);
@@ -159,9 +167,8 @@ zResult RvoElement_CheckExternalArrayedDataFile(RvoElement* element) {
 
 zResult RvoElement_CheckSimulatorBody(RvoElement* element) {
     CHECK(element);
-    constexpr z32s meshSimulator = 7052;
     RvoGlobalParams* const params = element->GlobalParams;
-    if (element->BcdUsed || RvoGlobalParams_ProfileRecordingMode(params) != meshSimulator ||
+    if (element->BcdUsed || RvoGlobalParams_ProfileRecordingMode(params) != RvoCommand_MeshSimulator ||
         !RvoGlobalParams_StartEenabled(params))
         return 1;
     TRY(RvoElement_CreateSimulatorCalibBody(element, RvoGlobalParams_CalibrationBodyType(params), 1));

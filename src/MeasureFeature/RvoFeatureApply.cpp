@@ -19,7 +19,8 @@ template <class Value> zResult evaluateItem(RvoElemFeature* feature, Value value
 template <class Value> zResult evaluateBowl(RvoElemFeature* feature, Value value) {
     CHECK(feature);
     const RvoElementItem* item = measuredItem(*feature, 0);
-    if (item && item->block.Command == bowlVolume) setMeasured(*feature, value(item->block.Dimension));
+    if (item && item->block.Command == RvoCommand_VolumeBowl)
+        setMeasured(*feature, value(item->block.Dimension));
     return 1;
 }
 

@@ -7,11 +7,12 @@
 
 namespace {
 
-constexpr z32s templateGroup = 8531; // the command of a group of regions that the user has defined
-constexpr z8u noTemplate = 255;      // in the DataType of such a group
+constexpr z8u noTemplate = 255; // in the DataType of such a group
 
 bool isGroup(const RvoElementItem* item) { return item && item->block.Type == RvoItemType_Group; }
-bool isTemplateGroup(const RvoElementItem* item) { return item->block.Command == templateGroup; }
+bool isTemplateGroup(const RvoElementItem* item) {
+    return item->block.Command == RvoCommand_GroupUserRegions;
+}
 
 const RvoElementItem* groupOf(const RvoElemFeature& feature) {
     for (const RvoElementItem* item : referencesOf(feature))

@@ -171,7 +171,7 @@ zResult RvoGeomBcd_ApplyCurvature(RvoGeomBcd* mesh, z32s level) {
     CHECK(mesh);
     mesh->SmoothLevel = level;
     if (!hasData(*mesh->Core)) return 1;
-    TRY(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, 7038, 0, 0, 0, 0, 0));
+    TRY(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshCurvature, 0, 0, 0, 0, 0));
     RvoElementItem* item = mesh->NewElement;
     if (!item) return 1;
     RvoElementItem* active = RvoGeomBcd_CurrentActiveElement(mesh);

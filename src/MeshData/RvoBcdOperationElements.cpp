@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr z32s boundingBox = 510, segmentation = 8534, matchingCoordinate = 9506;
-
 enum class Kind {
     Smoothing, // a new item with the level; the others go into the element map
     DeviationMap,
@@ -23,16 +21,20 @@ struct Operation {
     z32s limitedBy; // the command of an item that limits the matching
 };
 constexpr Operation operations[] = {
-    {7038, Kind::Smoothing, "Mesh Curvature", 0},
-    {7039, Kind::Smoothing, "Smooth Mesh Surface", 0},
-    {7040, Kind::Smoothing, "Smooth Mesh Surface", 0},
-    {7041, Kind::FineMatching, "Fine Matching", 0},
-    {7042, Kind::FineMatching, "Fine Matching (BoundingBox)", boundingBox},
-    {7043, Kind::FineMatching, "Fine Matching (Segmentation)", segmentation},
-    {7044, Kind::DeviationMap, "Deviation Map", 0},
-    {7045, Kind::Matching, "Coarse Matching (BoundingBox)", boundingBox},
-    {7046, Kind::Matching, "Coarse Matching (Segmentation)", segmentation},
-    {7083, Kind::Matching, "Coarse Matching (Pass Points)", 0},
+    {RvoCommand_MeshCurvature, Kind::Smoothing, "Mesh Curvature", 0},
+    {RvoCommand_MeshSmooth, Kind::Smoothing, "Smooth Mesh Surface", 0},
+    {RvoCommand_MeshVertexDistance, Kind::Smoothing, "Smooth Mesh Surface", 0},
+    {RvoCommand_FineMatching, Kind::FineMatching, "Fine Matching", 0},
+    {RvoCommand_FineMatchingInBox, Kind::FineMatching, "Fine Matching (BoundingBox)",
+     RvoCommand_RegionBoundingBox},
+    {RvoCommand_FineMatchingOfSegments, Kind::FineMatching, "Fine Matching (Segmentation)",
+     RvoCommand_GroupSurfaces},
+    {RvoCommand_DeviationMap, Kind::DeviationMap, "Deviation Map", 0},
+    {RvoCommand_CoarseMatchingInBox, Kind::Matching, "Coarse Matching (BoundingBox)",
+     RvoCommand_RegionBoundingBox},
+    {RvoCommand_CoarseMatchingOfSegments, Kind::Matching, "Coarse Matching (Segmentation)",
+     RvoCommand_GroupSurfaces},
+    {RvoCommand_CoarseMatchingByPoints, Kind::Matching, "Coarse Matching (Pass Points)", 0},
 };
 
 zResult addItem(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** item, z32s itemType, z32s command,
@@ -75,7 +77,7 @@ template <z64u count> zResult apply(const Setting (&settings)[count], RvoElement
 zResult addLimit(RvoGeomBcd* mesh, RvoElementItem* operation, z32s command) {
     if (mesh->ActiveElement && RvoElementItem_Command(mesh->ActiveElement) == command)
         return RvoElementItem_AddChildItem(operation, mesh->ActiveElement);
-    if (command != boundingBox) return 1;
+    if (command != RvoCommand_RegionBoundingBox) return 1;
     RvoElementItem* box;
     TRY(addItem(mesh, RvoGeomBcd_ElementMap(mesh), &box, RvoItemType_Region, command, "", 1));
     zText64 label;
@@ -103,7 +105,7 @@ zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementIte
     if (operation.limitedBy) TRY(addLimit(mesh, *item, operation.limitedBy));
 
     RvoElementItem* coordinate;
-    TRY(addItem(mesh, elements, &coordinate, RvoItemType_Coordinate, matchingCoordinate, "", 1));
+    TRY(addItem(mesh, elements, &coordinate, RvoItemType_Coordinate, RvoCommand_SystemOfElement, "", 1));
     TRY(RvoElementItem_SetCoordinate(coordinate, RvoGeomCommon_ZeroTransformCoordinate()));
     return RvoElementItem_AddChildItem(*item, coordinate);
 }

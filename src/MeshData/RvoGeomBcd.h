@@ -208,10 +208,10 @@ SXL_API zResult RvoGeomBcd_SetRealSolution(RvoGeomBcd* mesh); // a grid that fit
 // Multiplies all coordinates and derives a grid of 2000 cells for the longer side.
 SXL_API zResult RvoGeomBcd_Scaling(RvoGeomBcd* mesh, z32f factor);
 enum RvoBcdScaling : z32s {
-    RvoBcdScaling_X = 7087,
-    RvoBcdScaling_Y = 7088,
-    RvoBcdScaling_Z = 7089,
-    RvoBcdScaling_All = 7090
+    RvoBcdScaling_X = RvoCommand_ScaleX,
+    RvoBcdScaling_Y = RvoCommand_ScaleY,
+    RvoBcdScaling_Z = RvoCommand_ScaleZ,
+    RvoBcdScaling_All = RvoCommand_ScaleAll
 };
 SXL_API zResult RvoGeomBcd_NewScaling(RvoGeomBcd* mesh, z32s command, z64f factor); // the range stays
 

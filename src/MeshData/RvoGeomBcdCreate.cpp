@@ -12,23 +12,26 @@
 
 namespace {
 
-constexpr z32s pointCommands[] = {1506, 2010, 2504, 4515, 5005, 5510, 6004}; // of elements fitted to points
+constexpr z32s pointCommands[] = {RvoCommand_LineFromPoints,    RvoCommand_CircleFromPoints,
+                                  RvoCommand_EllipseFromPoints, RvoCommand_PlaneFromTouchPoints,
+                                  RvoCommand_SphereFromPoints,  RvoCommand_CylinderFromPoints,
+                                  RvoCommand_ConeFromPoints}; // of elements fitted to points
 
 zResult createContour(RvoGeomBcd* mesh, z32s command) {
     switch (command) {
-    case 3504:
+    case RvoCommand_ContourSection:
         return RvoGeomBcd_Create2DContourElements(mesh);
-    case 3514:
+    case RvoCommand_ContourSensorProfile:
         return RvoGeomBcd_CreateSensorProfileElements(mesh);
-    case 6502:
+    case RvoCommand_Contour3DBorder:
         return RvoGeomBcd_Create3DSurfaceBorderContourElement(mesh);
-    case 6503:
+    case RvoCommand_Contour3DOffset:
         return RvoGeomBcd_Create3DOffsetContourElement(mesh);
-    case 6504:
+    case RvoCommand_Contour3DSplit:
         return RvoGeomBcd_CreateSplit3DContourElement(mesh);
-    case 6506:
+    case RvoCommand_Contour3DAxesMove:
         return RvoGeomBcd_CreateAxesMoveProfileElement(mesh);
-    case 6509:
+    case RvoCommand_Contour3DSensorMove:
         return RvoGeomBcd_CreateAxesSensorMoveProfileElement(mesh);
     default:
         return 1;
@@ -37,13 +40,13 @@ zResult createContour(RvoGeomBcd* mesh, z32s command) {
 
 zResult createMachine(RvoGeomBcd* mesh, z32s command) {
     RvoElementMapIO* store = mesh->ElementMapIO.get();
-    if (command == 8546) return RvoSimulator_AddXZ0YRYRZ_Machine(store);
-    return command == 8547 ? RvoSimulator_AddRobot_6Axes_Machine(store) : 1;
+    if (command == RvoCommand_GroupMachine5Axes) return RvoSimulator_AddXZ0YRYRZ_Machine(store);
+    return command == RvoCommand_GroupRobot6Axes ? RvoSimulator_AddRobot_6Axes_Machine(store) : 1;
 }
 
 zResult createCoordinate(RvoGeomBcd* mesh, z32s command) {
-    if (command == 9531) return RvoGeomBcd_CreateSensorPoseElement(mesh, command);
-    if (command == 9532) return RvoGeomBcd_CreateSensorFrames(mesh, command);
+    if (command == RvoCommand_SystemSensorPose) return RvoGeomBcd_CreateSensorPoseElement(mesh, command);
+    if (command == RvoCommand_SystemSensorFrames) return RvoGeomBcd_CreateSensorFrames(mesh, command);
     return RvoGeomBcd_CreateCoordinateElement(mesh, command);
 }
 
@@ -66,8 +69,8 @@ zResult create(RvoGeomBcd* mesh, z32s itemType, z32s command, RvoElementItem** i
     case RvoItemType_Contour3D:
         return command > 6000 ? createContour(mesh, command) : 1;
     case RvoItemType_Plane:
-        return command == 4516 ? RvoGeomMesh_ApplyOnePlane(mesh, command)
-                               : RvoGeomBcd_CreateDefinePlaneElements(mesh, command);
+        return command == RvoCommand_PlaneFromPaint ? RvoGeomMesh_ApplyOnePlane(mesh, command)
+                                                    : RvoGeomBcd_CreateDefinePlaneElements(mesh, command);
     case RvoItemType_Sphere:
         return RvoGeomBcd_CreateSphereElements(mesh, command);
     case RvoItemType_Cylinder:
@@ -85,7 +88,7 @@ zResult create(RvoGeomBcd* mesh, z32s itemType, z32s command, RvoElementItem** i
     case RvoItemType_StickMarker:
         return RvoGeomBcd_CreateStickMarkerElements(mesh);
     case drawnContour:
-        return command == 11001 ? RvoGeomBcd_Create2DDrawContourElements(mesh) : 1;
+        return command == RvoCommand_DrawnContours ? RvoGeomBcd_Create2DDrawContourElements(mesh) : 1;
     case RvoItemType_Pyramid:
         return RvoGeomBcd_CreatePyramidElements(mesh);
     case RvoItemType_Checkerboard:
@@ -110,9 +113,11 @@ zResult showActiveElement(RvoGeomBcd* mesh) {
     if (!active || !RvoElementItem_DisplayStatus(active)) return 1;
     TRY(RvoGeomBcd_SetElementCoordinate(mesh));
     const z32s type = RvoElementItem_Type(active), command = RvoElementItem_Command(active);
-    if (type == RvoItemType_Surface && command != 7525)
+    if (type == RvoItemType_Surface && command != RvoCommand_SurfaceUniform)
         return RvoGeomBcd_SetBorderMask(mesh, active, RvoBcdFlag_Marked);
-    return type == RvoItemType_Group && command == 8534 ? RvoGeomBcd_SetGroupBorderMask(mesh, active) : 1;
+    return type == RvoItemType_Group && command == RvoCommand_GroupSurfaces
+               ? RvoGeomBcd_SetGroupBorderMask(mesh, active)
+               : 1;
 }
 
 }

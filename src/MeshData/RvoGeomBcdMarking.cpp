@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr z32s markPointOnPlane = 1001, markPointOnSurface = 1002, markPointOnProfile = 1008;
-
 void clear(RvoGeomBcdMarking& marking) {
     xzObject_DestroyImpl(marking.points);
     marking.points = nullptr;
@@ -51,11 +49,11 @@ void markPoint(RvoGeomBcd* mesh, RvoGeomBcdMarking& marking) {
     RvoElementItem* element = mesh->ActiveElement;
     if (element && RvoElementItem_Type(element) == RvoItemType_Contour3D &&
         RvoGeomBcd_MarkProfilePoint(mesh, &position, &normal, &marking.facetIndex, x, y))
-        marking.command = markPointOnProfile;
+        marking.command = RvoCommand_PointOnContour;
     else if (RvoGeomBcd_PickSurfacePoint(mesh, &position, &normal, &marking.facetIndex, x, y, 0))
-        marking.command = markPointOnSurface;
+        marking.command = RvoCommand_PointTouch;
     else {
-        marking.command = markPointOnPlane;
+        marking.command = RvoCommand_PointManual;
         return;
     }
     marking.frame = withOrigin(RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z), position);

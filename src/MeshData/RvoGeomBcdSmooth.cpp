@@ -152,7 +152,7 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     TRY(repeatFast(mesh, passes, normalPasses));
     TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
-    return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, 7039, 0, 0, 0, 0, 0);
+    return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshSmooth, 0, 0, 0, 0, 0);
 }
 
 zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {

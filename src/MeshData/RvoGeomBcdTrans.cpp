@@ -144,27 +144,10 @@ zResult RvoGeomBcd_VertexNormalBackTransform(RvoGeomBcd* mesh, const RvoTransfor
 
 namespace {
 
-enum Command : z32s {
-    toOriginal = 9501,
-    toView = 9502,
-    toCentre = 9503,
-    toWeightedCentre = 9504,
-    toUserInput = 9505,
-    toElement = 9506,
-    firstOwn = 9518, // these, too, have the frame in the item
-    lastOwn = 9530,
-    sensorAxes = 9531,
-    profileAxes1 = 3514,
-    profileSensor = 3515,
-    profileAxes2 = 3516,
-    fineMatching = 7041,
-    fineMatchingBox = 7042,
-    fineMatchingSegments = 7043,
-    deviationMap = 7044,
-    templateMatching = 7049
-};
-
-bool isOwnFrame(z32s command) { return command == toElement || (command >= firstOwn && command <= lastOwn); }
+bool isOwnFrame(z32s command) {
+    return command == RvoCommand_SystemOfElement ||
+           (command >= RvoCommand_SystemNormalToZ && command <= RvoCommand_SystemMoveAxis);
+}
 
 // The mesh's frame and its box about the origin.
 zResult describe(RvoGeomBcd* mesh, RvoElementItem* item, const RvoCoordinate& frame) {
@@ -183,19 +166,20 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (!item || RvoElementItem_Type(item) != RvoItemType_Coordinate || !hasData(*mesh->Core)) return 1;
     const z32s command = RvoElementItem_Command(item);
     RvoTransform3D frame = unitTransform;
-    if (command == toOriginal || command == toView) {
-        frame = RvoGeomCommon_Matrix_T(command == toView ? mesh->ViewTransform : mesh->Params.transform);
+    if (command == RvoCommand_SystemOriginal || command == RvoCommand_SystemOfView) {
+        frame = RvoGeomCommon_Matrix_T(command == RvoCommand_SystemOfView ? mesh->ViewTransform
+                                                                          : mesh->Params.transform);
         TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
-    } else if (command == toCentre) {
+    } else if (command == RvoCommand_SystemCentered) {
         TRY(RvoGeomBcd_Centralize(mesh, &frame));
-    } else if (command == toWeightedCentre) {
+    } else if (command == RvoCommand_SystemWeighted) {
         TRY(RvoGeomBcd_WeightedCentralize(mesh, &frame));
     } else if (isOwnFrame(command)) {
         TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)), 1));
     }
-    if (command == toUserInput)
+    if (command == RvoCommand_SystemInput)
         TRY(describe(mesh, item, {}));
-    else if (command >= toOriginal && command <= toWeightedCentre)
+    else if (command >= RvoCommand_SystemOriginal && command <= RvoCommand_SystemWeighted)
         TRY(describe(mesh, item, RvoGeomCommon_CoordinateParams(frame)));
     mesh->ViewTransform = unitTransform;
     return 1;
@@ -206,22 +190,22 @@ zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMe
     RvoElementItem* item = mesh->ActiveElement;
     if (!item) return 0;
     const z32s command = RvoElementItem_Command(item);
-    if ((command >= toView && command <= toElement) || isOwnFrame(command))
+    if ((command >= RvoCommand_SystemOfView && command <= RvoCommand_SystemOfElement) || isOwnFrame(command))
         return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)), 1);
     const RvoCoordinate position = RvoElementItem_NominalCoord(item);
     switch (command) {
-    case toOriginal: {
+    case RvoCommand_SystemOriginal: {
         const RvoTransform3D frame = RvoGeomCommon_Matrix_T(mesh->Params.transform);
         TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
         return RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame));
     }
-    case sensorAxes:
-    case profileAxes1:
-    case profileAxes2: {
+    case RvoCommand_SystemSensorPose:
+    case RvoCommand_ContourSensorProfile:
+    case RvoCommand_ContourProfileExport: {
         RvoSensorConfig* config = RvoElementItem_SensorConfig(item);
         return config ? RvoSensorConfig_SetCurrentAxisPosition(config, position, 0) : 1;
     }
-    case profileSensor: {
+    case RvoCommand_ContourProfileImport: {
         RvoSensorConfig* config = RvoGeomBcd_SensorConfig(mesh);
         if (!config) return 0;
         const RvoCoordinate sensor =
@@ -230,12 +214,12 @@ zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMe
         TRY(RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame)));
         return RvoSensorConfig_SetCurrentAxisPosition(config, position, 0);
     }
-    case fineMatching:
-    case fineMatchingBox:
-    case fineMatchingSegments:
-    case templateMatching:
+    case RvoCommand_FineMatching:
+    case RvoCommand_FineMatchingInBox:
+    case RvoCommand_FineMatchingOfSegments:
+    case RvoCommand_MeshTemplateMatching:
         return templateMesh ? RvoGeomMesh_RunFineMatching(mesh, templateMesh, item) : 0;
-    case deviationMap:
+    case RvoCommand_DeviationMap:
         return templateMesh ? RvoGeomMesh_RunDifferenceMap(mesh, templateMesh, item) : 0;
     default:
         return 0;

@@ -13,8 +13,6 @@ DEFINE_CLASS(RvoGeomPlane, {zMethod_VInitClone, RvoGeomPlane_VInitClone}, {zMeth
 
 namespace {
 
-constexpr z32s groupOfPlanes = 8514;
-
 // ---- candidates
 
 zResult claim(const PlaneRun& run, z16s mark) {
@@ -28,8 +26,9 @@ zResult claim(const PlaneRun& run, z16s mark) {
 
 bool isRegion(RvoElementItem* item) {
     const z32s command = RvoElementItem_Command(item);
-    return command == 501 || command == 504 ||
-           (command >= 502 && command <= 506 && RvoElementItem_Decision(item));
+    return command == RvoCommand_RegionEach || command == RvoCommand_RegionOfInterestEach ||
+           (command >= RvoCommand_RegionMask && command <= RvoCommand_RegionOfInterestSingle &&
+            RvoElementItem_Decision(item));
 }
 
 // Marks the regions that the plane refers to, or the whole map when there is none or only a thin one.
@@ -117,7 +116,8 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plan
 
 // The item itself, or the planes in use of a group.
 zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
-    const bool isGroup = item->block.Type == RvoItemType_Group && item->block.Command == groupOfPlanes;
+    const bool isGroup =
+        item->block.Type == RvoItemType_Group && item->block.Command == RvoCommand_GroupPlanesDetected;
     const Items<RvoElementItem*> references = referencesOf(*item);
     const Items<RvoElementItem*> items =
         isGroup ? Items<RvoElementItem*>{references.data,

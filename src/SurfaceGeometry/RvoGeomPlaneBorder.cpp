@@ -174,7 +174,6 @@ zResult writeCircle(RvoElementItem* item, const BorderCircle& circle, const RvoC
 }
 
 zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool outer, bool inner) {
-    constexpr z32s circleOfPlane = 2009;
     const RvoCoordinate coordinate = RvoElementItem_Coordinate(plane.item);
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(coordinate);
     Owned<zArray2> labels;
@@ -196,7 +195,8 @@ zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool o
     z32u index = 0;
     for (const bool isOuter : {true, false}) {
         if (!(isOuter ? outer : inner)) continue;
-        RvoElementItem* const item = RvoElementItem_ChildItemAfterCommand(plane.item, circleOfPlane, index++);
+        RvoElementItem* const item =
+            RvoElementItem_ChildItemAfterCommand(plane.item, RvoCommand_CircleFromContour, index++);
         if (!item) continue;
         item->block.SensorIndex = plane.item->block.SensorIndex; // its map has the circle
         if (largest[isOuter].radius > 0) TRY(writeCircle(item, largest[isOuter], coordinate, frame));

@@ -42,10 +42,10 @@ Kind kindOf(const RvoElementItemParams& block) {
     constexpr struct {
         z32s type, group;
         Kind kind;
-    } kinds[] = {{RvoItemType_Point, 8501, Kind::Point},
-                 {RvoItemType_Line, 8503, Kind::Line},
-                 {RvoItemType_Circle, 8505, Kind::Circle},
-                 {RvoItemType_Plane, 8514, Kind::Plane}};
+    } kinds[] = {{RvoItemType_Point, RvoCommand_GroupPoints, Kind::Point},
+                 {RvoItemType_Line, RvoCommand_GroupLines, Kind::Line},
+                 {RvoItemType_Circle, RvoCommand_GroupCircles, Kind::Circle},
+                 {RvoItemType_Plane, RvoCommand_GroupPlanesDetected, Kind::Plane}};
     for (const auto& entry : kinds)
         if (block.Type == entry.type || (block.Type == RvoItemType_Group && block.Command == entry.group))
             return entry.kind;
@@ -160,8 +160,7 @@ zPoint3d64f directionInside(const RvoTransform3D& frame, const RvoCoordinate& re
     return lengthOf(inside) < leastSine ? zPoint3d64f{} : normalized(inside);
 }
 Pair directionInside(const Frames& frames, const RvoElementItem* line) {
-    constexpr z32s lineOnSurface = 1503;
-    const bool isSeenFromAbove = line->block.Command == lineOnSurface;
+    const bool isSeenFromAbove = line->block.Command == RvoCommand_LineEdge;
     return {directionInside(frames.measured, line->block.Coordinate, isSeenFromAbove),
             directionInside(frames.reference, line->block.ReferenceCoord, isSeenFromAbove)};
 }

@@ -15,66 +15,66 @@ struct CommandLabel {
     const char* label;
 };
 constexpr CommandLabel commandLabels[] = {
-    {2004, 2004, "Matching"},
-    {7001, 7001, "Matching"},
-    {7003, 7003, "Matching"},
-    {7004, 7004, "Vibration"},
-    {7006, 7006, "Ball Bar Distance"},
-    {7007, 7007, "Surface Ball Bar"},
-    {7008, 7008, "Plane Checker"},
-    {7009, 7009, "Plane Flatness"},
-    {7010, 7010, "Planes Distance"},
-    {7011, 7011, "Planes Angle"},
-    {7012, 7012, "Cylinder Checker"},
-    {7014, 7014, "Mesh Projection"},
-    {7017, 7017, "Surface Polygonization"},
-    {7018, 7018, "Surface Align Ring Advanced"},
-    {7020, 7020, "Surface Stitch"},
-    {7021, 7021, "Surface Align Ring"},
-    {7022, 7022, "Mesh Stitching"},
-    {7023, 7023, "Double Pyramid Alignment"},
-    {7024, 7025, "System Alignment"},
-    {7026, 7027, "Affinity Correction"},
-    {7028, 7029, "System Alignment"},
-    {7030, 7031, "Affinity Correction"},
-    {7032, 7033, "System Alignment"},
-    {7034, 7035, "Affinity Correction"},
-    {7047, 7047, "Eye-Hand Alignment"},
-    {7048, 7048, "Surface Cylindrical Unwrap"},
-    {7049, 7049, "Mesh Template Matching"},
-    {7050, 7050, "Mesh 321 Alignment"},
-    {7051, 7051, "Mesh Bounding Box"},
-    {7052, 7052, "Mesh Simulator"},
-    {7053, 7053, "Mesh Plane"},
-    {7054, 7054, "Mesh Volume"},
-    {7055, 7055, "Top View Rotation Alignment"},
-    {7056, 7056, "Top View Robot Alignment"},
-    {7057, 7057, "Robot Surface Inspection"},
-    {7058, 7058, "Surface Distortion Resample"},
-    {7059, 7059, "Surface Resample (Top View)"},
-    {7060, 7060, "Surface Merge Advanced"},
-    {7061, 7061, "Surface Roughness"},
-    {7062, 7062, "Surface Roughness Wire"},
-    {7063, 7064, "Surface Plane Line Transform"},
-    {7065, 7065, "Profile Roughness"},
-    {7067, 7067, "Qc Sensor Calibration"},
-    {7069, 7070, "Freeform XYR Adjustment"},
-    {7072, 7072, "Surface Align Spline Shaft"},
-    {7073, 7073, "Surface Circular Cut Contours"},
-    {7074, 7074, "Rotational Tire Surface"},
-    {7079, 7080, "System Alignment"},
-    {7081, 7082, "Glue Path Detection"},
-    {7093, 7093, "Surface Plane Ring"},
-    {7096, 7096, "Plane Alignment"},
-    {7097, 7097, "Plane Checker"},
-    {7098, 7098, "Profile Convert"},
-    {7099, 7100, "Free Form Contour"},
-    {7101, 7101, "System Alignment"},
-    {7102, 7102, "Surface Stitch"},
-    {7103, 7103, "System Alignment"},
-    {7104, 7105, "Surface Polygonization"},
-    {7108, 7108, "Glass Thickness Profile"},
-    {7111, 7111, "Customer Specific Task"},
+    {RvoCommand_CircleHole, RvoCommand_CircleHole, "Matching"},
+    {RvoCommand_FeatureMatching, RvoCommand_FeatureMatching, "Matching"},
+    {RvoCommand_SurfaceMatching, RvoCommand_SurfaceMatching, "Matching"},
+    {RvoCommand_VibrationCorrection, RvoCommand_VibrationCorrection, "Vibration"},
+    {RvoCommand_BallBar, RvoCommand_BallBar, "Ball Bar Distance"},
+    {RvoCommand_BallBarPlane, RvoCommand_BallBarPlane, "Surface Ball Bar"},
+    {RvoCommand_PlaneFit, RvoCommand_PlaneFit, "Plane Checker"},
+    {RvoCommand_Flatness, RvoCommand_Flatness, "Plane Flatness"},
+    {RvoCommand_PlaneStep, RvoCommand_PlaneStep, "Planes Distance"},
+    {RvoCommand_Orthogonality, RvoCommand_Orthogonality, "Planes Angle"},
+    {RvoCommand_CylinderFrame, RvoCommand_CylinderFrame, "Cylinder Checker"},
+    {RvoCommand_MeshProjection, RvoCommand_MeshProjection, "Mesh Projection"},
+    {RvoCommand_RadialMeshScan, RvoCommand_RadialMeshScan, "Surface Polygonization"},
+    {RvoCommand_AlignRingCube, RvoCommand_AlignRingCube, "Surface Align Ring Advanced"},
+    {RvoCommand_MergeWide, RvoCommand_MergeWide, "Surface Stitch"},
+    {RvoCommand_AlignRing, RvoCommand_AlignRing, "Surface Align Ring"},
+    {RvoCommand_MeshStitching, RvoCommand_MeshStitching, "Mesh Stitching"},
+    {RvoCommand_DoublePyramidAlign, RvoCommand_DoublePyramidAlign, "Double Pyramid Alignment"},
+    {RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlignExternal, "System Alignment"},
+    {RvoCommand_AffineMaps, RvoCommand_AffineMapsExternal, "Affinity Correction"},
+    {RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlignExternal, "System Alignment"},
+    {RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal, "Affinity Correction"},
+    {RvoCommand_AxesAlign, RvoCommand_AxesAlignExternal, "System Alignment"},
+    {RvoCommand_AxesCorrection, RvoCommand_AxesCorrectionExternal, "Affinity Correction"},
+    {RvoCommand_EyeHandAlign, RvoCommand_EyeHandAlign, "Eye-Hand Alignment"},
+    {RvoCommand_CylinderUnwrap, RvoCommand_CylinderUnwrap, "Surface Cylindrical Unwrap"},
+    {RvoCommand_MeshTemplateMatching, RvoCommand_MeshTemplateMatching, "Mesh Template Matching"},
+    {RvoCommand_MeshAlign321, RvoCommand_MeshAlign321, "Mesh 321 Alignment"},
+    {RvoCommand_MeshBoundingBox, RvoCommand_MeshBoundingBox, "Mesh Bounding Box"},
+    {RvoCommand_MeshSimulator, RvoCommand_MeshSimulator, "Mesh Simulator"},
+    {RvoCommand_MeshPlane, RvoCommand_MeshPlane, "Mesh Plane"},
+    {RvoCommand_MeshVolume, RvoCommand_MeshVolume, "Mesh Volume"},
+    {RvoCommand_TopViewAlignRotation, RvoCommand_TopViewAlignRotation, "Top View Rotation Alignment"},
+    {RvoCommand_TopViewAlignRobot, RvoCommand_TopViewAlignRobot, "Top View Robot Alignment"},
+    {RvoCommand_RobotInspection, RvoCommand_RobotInspection, "Robot Surface Inspection"},
+    {RvoCommand_DistortionResample, RvoCommand_DistortionResample, "Surface Distortion Resample"},
+    {RvoCommand_TopViewResample, RvoCommand_TopViewResample, "Surface Resample (Top View)"},
+    {RvoCommand_MergeAdvanced, RvoCommand_MergeAdvanced, "Surface Merge Advanced"},
+    {RvoCommand_SurfaceRoughness, RvoCommand_SurfaceRoughness, "Surface Roughness"},
+    {RvoCommand_WireRoughness, RvoCommand_WireRoughness, "Surface Roughness Wire"},
+    {RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti, "Surface Plane Line Transform"},
+    {RvoCommand_ProfileRoughness, RvoCommand_ProfileRoughness, "Profile Roughness"},
+    {RvoCommand_QcCalibration, RvoCommand_QcCalibration, "Qc Sensor Calibration"},
+    {RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal, "Freeform XYR Adjustment"},
+    {RvoCommand_AlignSplineShaft, RvoCommand_AlignSplineShaft, "Surface Align Spline Shaft"},
+    {RvoCommand_CircularCuts, RvoCommand_CircularCuts, "Surface Circular Cut Contours"},
+    {RvoCommand_TireSurface, RvoCommand_TireSurface, "Rotational Tire Surface"},
+    {RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal, "System Alignment"},
+    {RvoCommand_GluePath, RvoCommand_EndEffectorAlign, "Glue Path Detection"},
+    {RvoCommand_PlaneRing, RvoCommand_PlaneRing, "Surface Plane Ring"},
+    {RvoCommand_PlaneAlign, RvoCommand_PlaneAlign, "Plane Alignment"},
+    {RvoCommand_EdgeInspection, RvoCommand_EdgeInspection, "Plane Checker"},
+    {RvoCommand_ProfilesToCloud, RvoCommand_ProfilesToCloud, "Profile Convert"},
+    {RvoCommand_FreeContourAlign, RvoCommand_EllipseAlign, "Free Form Contour"},
+    {RvoCommand_PyramidGridAlign, RvoCommand_PyramidGridAlign, "System Alignment"},
+    {RvoCommand_MultiScan, RvoCommand_MultiScan, "Surface Stitch"},
+    {RvoCommand_PyramidPlateCalibration, RvoCommand_PyramidPlateCalibration, "System Alignment"},
+    {RvoCommand_PolygonView, RvoCommand_PolygonProjection, "Surface Polygonization"},
+    {RvoCommand_GlassThickness, RvoCommand_GlassThickness, "Glass Thickness Profile"},
+    {RvoCommand_CustomerTask, RvoCommand_CustomerTask, "Customer Specific Task"},
 };
 
 const char* labelOf(z32s command) {
@@ -84,19 +84,6 @@ const char* labelOf(z32s command) {
 }
 
 // ---- settings
-
-enum Command : z32s {
-    ballBar = 7006,
-    ballBarPlane = 7007,
-    transformation = 7013,
-    meshProjection = 7014,
-    surfaceMerge = 7020,
-    meshStitching = 7022,
-    eyeHand = 7047,
-    cylindricalUnwrap = 7048,
-    polygonView = 7104,
-    polygonProjection = 7105
-};
 
 #define COPY(Setting, field) COPY_SETTING(RvoTransformParams, Setting, field, uncounted)
 
@@ -149,10 +136,10 @@ void setUnwrapping(RvoElementItem* item) {
 }
 
 void copyProcessing(RvoElementItem* item, RvoTransformParams* params, z32s command) {
-    if (command == transformation || command == meshProjection) {
+    if (command == RvoCommand_SurfaceTransform || command == RvoCommand_MeshProjection) {
         COPY(UseXReserved, Decision1);
         COPY(UseZReserved, Decision2);
-        if (command == meshProjection) COPY(ProjectionMode, Decision3);
+        if (command == RvoCommand_MeshProjection) COPY(ProjectionMode, Decision3);
     } else {
         COPY(PerformTransform, Decision1);
         COPY(FineMatching, Decision2);
@@ -182,27 +169,27 @@ zResult RvoElement_SetTransformParameters(RvoElement* element, RvoElementItem* i
     const z32s command = RvoTransformParams_Command(params);
     TRY(RvoElementItem_ClearEditItems(item));
     switch (command) {
-    case ballBar:
-    case ballBarPlane:
-    case eyeHand:
+    case RvoCommand_BallBar:
+    case RvoCommand_BallBarPlane:
+    case RvoCommand_EyeHandAlign:
         COPY(OriginMode, Sensitivity2);
         break;
-    case surfaceMerge:
-    case meshStitching:
-    case cylindricalUnwrap:
-    case polygonView:
-    case polygonProjection:
+    case RvoCommand_MergeWide:
+    case RvoCommand_MeshStitching:
+    case RvoCommand_CylinderUnwrap:
+    case RvoCommand_PolygonView:
+    case RvoCommand_PolygonProjection:
         copyMeshSettings(item, params);
         break;
     }
-    if (command == ballBarPlane || command == eyeHand) {
+    if (command == RvoCommand_BallBarPlane || command == RvoCommand_EyeHandAlign) {
         copyNominalDistance(item, params, offeredAndShown);
     } else {
-        if (command == ballBar && !copyNominalDistance(item, params, shownWithDecision))
+        if (command == RvoCommand_BallBar && !copyNominalDistance(item, params, shownWithDecision))
             item->block.LowThreshold = item->block.HighThreshold = 0;
         copyInputCoordinate(item, params);
     }
-    if (command == cylindricalUnwrap)
+    if (command == RvoCommand_CylinderUnwrap)
         setUnwrapping(item);
     else
         copyProcessing(item, params, command);

@@ -20,7 +20,8 @@
 // A region of the item can limit what is shown.
 static RvoElementItem* outputRegion(RvoElementItem* item) {
     RvoElementItem* const region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
-    const bool limits = region && region->block.Command >= 504 && region->block.Command <= 506;
+    const bool limits = region && region->block.Command >= RvoCommand_RegionOfInterestEach &&
+                        region->block.Command <= RvoCommand_RegionOfInterestSingle;
     return limits && region->block.Decision ? region : nullptr;
 }
 

@@ -23,7 +23,7 @@ zResult RvoElement_SetPolynomItemParameters(RvoElement* element, RvoElementItem*
 }
 
 constexpr GroupKind polynomials = {.itemType = RvoItemType_Polynomial,
-                                   .command = 8516,
+                                   .command = RvoCommand_GroupPolynomials,
                                    .hiddenAtMatching = singleItem | groupItem | groupedItems};
 constexpr zResult noFeatures = 1;
 DEFINE_GROUP(Polynomial, RvoPolynomialParams, polynomials, 0,

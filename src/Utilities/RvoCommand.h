@@ -142,8 +142,7 @@ enum RvoCommand : z32s {
     RvoCommand_PlaneSegmentsAll = 4505,
     RvoCommand_PlanePyramid = 4506, // the faces of a pyramid
     RvoCommand_PlaneLine = 4507,
-    RvoCommand_PlaneManual =
-        4508, // becomes one of the next three by the way in which the user wants the plane
+    RvoCommand_PlaneManual = 4508, // the user chooses: becomes one of the next three
     RvoCommand_PlaneOnMark = 4509,
     RvoCommand_PlaneOnMarkDirected = 4510, // across a given direction
     RvoCommand_PlaneBounding = 4511,

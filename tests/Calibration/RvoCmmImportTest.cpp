@@ -312,13 +312,13 @@ TEST_F(CmmImportTest, ElementsBecomeItemsOfOneGroup) {
         ASSERT_EQ(items().count, first + 1 + 3 * 5);
         RvoElementItem* const group = items()[first];
         EXPECT_STREQ(RvoElementItem_Label(group), "CMM Import");
-        EXPECT_EQ(RvoElementItem_Command(group), 8548);
+        EXPECT_EQ(RvoElementItem_Command(group), RvoCommand_GroupImport);
         const auto elements = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(group));
         ASSERT_EQ(elements.count, 3);
         EXPECT_STREQ(RvoElementItem_Label(elements[0]), "Plane 1");
         EXPECT_STREQ(RvoElementItem_Label(elements[1]), "Line 1");
         EXPECT_STREQ(RvoElementItem_Label(elements[2]), "Plane 2");
-        EXPECT_EQ(RvoElementItem_Command(elements[2]), 4508);
+        EXPECT_EQ(RvoElementItem_Command(elements[2]), RvoCommand_PlaneManual);
         EXPECT_NEAR(RvoElementItem_Dimension(elements[1]).z, 3, 1e-6);
         const auto points = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(elements[2]));
         ASSERT_EQ(points.count, 4);
@@ -355,11 +355,12 @@ TEST_F(CmmImportTest, AContourIsOneItemWithItsProfile) {
         z32s count, command, samples, expected;
         z64f part;
         zPoint3d64f size;
-    } cases[] = {{500, 3517, 500, 3517, 1, {60, 20, 0}},
-                 {500, 3517, 500, 3518, 0.5, {60, 10, 0}},
-                 {400, 3518, 800, 3517, 1, {60, 20, 0}},
-                 {21, 3514, 420, 3514, 0.5, {60, 0, 10}},
-                 {4, 3501, 80, 3501, 1, {60, 20, 0}}};
+    } cases[] = {
+        {500, RvoCommand_ContourSectionClosed, 500, RvoCommand_ContourSectionClosed, 1, {60, 20, 0}},
+        {500, RvoCommand_ContourSectionClosed, 500, RvoCommand_ContourSectionOpen, 0.5, {60, 10, 0}},
+        {400, RvoCommand_ContourSectionOpen, 800, RvoCommand_ContourSectionClosed, 1, {60, 20, 0}},
+        {21, RvoCommand_ContourSensorProfile, 420, RvoCommand_ContourSensorProfile, 0.5, {60, 0, 10}},
+        {4, RvoCommand_ContourClosed, 80, RvoCommand_ContourClosed, 1, {60, 20, 0}}};
     for (const auto& contour : cases) {
         SCOPED_TRACE(contour.count);
         const z64s before = items().count;
@@ -381,7 +382,7 @@ TEST_F(CmmImportTest, AContourIsOneItemWithItsProfile) {
         }
     }
     const z64s before = items().count;
-    EXPECT_EQ(runContour("1,0,0,5\n2,8,0,5\n3,8,3,5\n4,0,3,5\n", 3517), 1);
+    EXPECT_EQ(runContour("1,0,0,5\n2,8,0,5\n3,8,3,5\n4,0,3,5\n", RvoCommand_ContourSectionClosed), 1);
     EXPECT_EQ(items().count, before);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 3);
 }

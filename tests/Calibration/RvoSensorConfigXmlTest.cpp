@@ -312,7 +312,7 @@ TEST_F(ConfigFileTest, SystemsOfCamerasAloneLeaveTheRestOut) {
     EXPECT_EQ(text.find("<Frames>"), std::string::npos);
     EXPECT_NE(text.find("<Output>"), std::string::npos);
     EXPECT_EQ(a.block().SensorCount, 1);
-    RvoGlobalParams_SetProfileRecordingMode(a.params, 7075);
+    RvoGlobalParams_SetProfileRecordingMode(a.params, RvoCommand_CameraCalibration);
     text = write(a);
     EXPECT_NE(text.find("<CameraCount>2<"), std::string::npos);
     EXPECT_EQ(text.find("SensorCount"), std::string::npos);

@@ -74,11 +74,11 @@ TEST_F(SphereArrayPlateTest, ElementsShowTheSpheres) {
     z32s groups = 0, spheres = 0;
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoSphereArrayPlate_ElementMap(plate))) {
         EXPECT_EQ(RvoElementItem_ID(item), groups + spheres);
-        if (RvoElementItem_Command(item) == 8517) {
+        if (RvoElementItem_Command(item) == RvoCommand_GroupBodySide) {
             EXPECT_EQ(RvoElementItem_ReferenceItemCount(item), groups++ % 2 ? 7 : 5);
             continue;
         }
-        EXPECT_EQ(RvoElementItem_Command(item), 5001);
+        EXPECT_EQ(RvoElementItem_Command(item), RvoCommand_SphereManual);
         EXPECT_EQ(RvoElementItem_DimensionX(item), 2 * 3.97);
         expectNear(positionOf(RvoElementItem_Coordinate(item)), planes()[10 + spheres++].point);
     }

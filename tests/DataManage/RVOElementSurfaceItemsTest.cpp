@@ -33,7 +33,7 @@ TEST_F(SurfaceItemsTest, KeepsMapsInItems) {
     RVOElementSurfaceData_SetOffset(surface, {4, 5, 6});
     ASSERT_EQ(RVOElementSurfaceData_AddUniformSurfaceItem(surface), 1);
     RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(store, &item, 7525, 1, 2), 1);
+    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(store, &item, RvoCommand_SurfaceUniform, 1, 2), 1);
 
     RVOElementSurfaceData_Clean(surface, 1);
     RVOElementSurfaceData_SetSensorIndex(surface, 0);

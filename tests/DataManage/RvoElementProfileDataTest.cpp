@@ -18,7 +18,8 @@ protected:
     }
     RvoElementItem* profileItem() { // the one that the surface data keeps for sensor 0
         RvoElementItem* item = nullptr;
-        EXPECT_EQ(RvoElementMapIO_AddSurfaceFrameItem(store, &item, 3514, 0, 0), 1);
+        EXPECT_EQ(RvoElementMapIO_AddSurfaceFrameItem(store, &item, RvoCommand_ContourSensorProfile, 0, 0),
+                  1);
         return item;
     }
 

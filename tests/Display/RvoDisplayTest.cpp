@@ -219,7 +219,7 @@ TEST_F(DisplayTest, ShowsElementsWhereTheyLie) {
 // A line that was found on a surface has its length in X and its direction in C.
 TEST_F(DisplayTest, ShowsLinesThatWereFoundOnSurfaces) {
     const Owned<RvoElementItem> line = itemOf(RvoItemType_Line, {0, 0, 0, 0, 0, 90}, {12, 0, 0}, 0xFFFFFFFF);
-    RvoElementItem_SetCommand(line, 1503);
+    RvoElementItem_SetCommand(line, RvoCommand_LineEdge);
     ASSERT_EQ(draw(line), 1);
     EXPECT_EQ(pickAt(100, 75 + 23), 7);
     EXPECT_EQ(pickAt(100, 75 - 23), 7);

@@ -21,7 +21,7 @@ public:
     explicit PlaneJob(z32s planeCount = 1) {
         Owned<RvoPlaneParams> planes;
         EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
-        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
         RvoPlaneParams_SetCount(planes, planeCount, planeCount);
         RvoPlaneParams_SetOutputNormal(planes, 1);
         RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1);
@@ -105,7 +105,7 @@ constexpr Mistake settings[] = {
     {"two billion outputs",
      [](PlaneJob& job) { return RVOElementSurfaceData_SetSurfaceOutCount(job.surface(), 2'000'000'000); }},
     {"an item of no type and a wrong command",
-     [](PlaneJob& job) { return RvoElementItem_SetCommand(job.add(99, 4502), -1); }},
+     [](PlaneJob& job) { return RvoElementItem_SetCommand(job.add(99, RvoCommand_PlaneDetect), -1); }},
     {"an item as its own child",
      [](PlaneJob& job) {
          RvoElementItem* const plane = RvoElement_FindElemetItemIndex(job, 0);
@@ -145,7 +145,9 @@ TEST(HostMistakes, MoreItemsThanAJobCanHold) {
     ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
     RvoPlaneParams_SetCount(planes, 1, 2'000'000'000);
     EXPECT_NE(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
-    EXPECT_NE(RvoElement_AddElementPointGroupe(job, nullptr, "", "", 0, 2'000'000'000, 1002, 0, 0), 1);
+    EXPECT_NE(
+        RvoElement_AddElementPointGroupe(job, nullptr, "", "", 0, 2'000'000'000, RvoCommand_PointTouch, 0, 0),
+        1);
     EXPECT_EQ(RvoElement_Count(job), before);
 }
 

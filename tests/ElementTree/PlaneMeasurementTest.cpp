@@ -21,7 +21,7 @@ class PlaneMeasurement : public testing::Test {
 protected:
     PlaneMeasurement() {
         EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
-        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
         RvoPlaneParams_SetOutputFlatness(planes, 1);
         RvoPlaneParams_SetOutputStdDev(planes, 1);
         RvoPlaneParams_SetOutputNormal(planes, 1);

@@ -23,7 +23,7 @@ TEST(PlaneSegmentation, FindsTheSidesOfARoof) {
             const z64f height = -slope * std::abs(z64f(x) * scale.x - ridge) / scale.z + noise(random);
             heights.push_back((3 * y + 7 * x) % 29 ? z16s(std::lround(height)) : z16s(-32768));
         }
-    for (const z32s command : {4504, 4505}) {
+    for (const z32s command : {RvoCommand_PlaneSegments, RvoCommand_PlaneSegmentsAll}) {
         SCOPED_TRACE(command);
         Job job;
         RvoElementItem* const item = job.add(RvoItemType_Plane, command);

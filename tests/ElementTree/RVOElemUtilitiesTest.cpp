@@ -47,14 +47,15 @@ TEST(ItemVocabularyTest, LabelsTheItemsOfAGroup) {
 }
 
 TEST(ItemVocabularyTest, LabelsCommands) {
-    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, 4508, -1), "Manually defined plane");
-    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, 4508, 4), "Manually defined plane 5");
-    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, 1506, 0), "Best-Fit line from points  1");
-    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, 8505, 2), "Command 8505");
+    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, RvoCommand_PlaneManual, -1), "Manually defined plane");
+    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, RvoCommand_PlaneManual, 4), "Manually defined plane 5");
+    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, RvoCommand_LineFromPoints, 0),
+              "Best-Fit line from points  1");
+    EXPECT_EQ(textOf(RVOElemUtilities_CommandLabel, RvoCommand_GroupCircles, 2), "Command 8505");
     char text[64] = "unchanged";
     EXPECT_EQ(RVOElemUtilities_CommandLabelFromType(text, sizeof text, 2, 71), 0);
     EXPECT_STREQ(text, "unchanged");
-    EXPECT_EQ(RVOElemUtilities_CommandLabelFromType(text, sizeof text, 2, 1), 1001);
+    EXPECT_EQ(RVOElemUtilities_CommandLabelFromType(text, sizeof text, 2, 1), RvoCommand_PointManual);
     EXPECT_STREQ(text, "Manually defined Point");
 }
 

@@ -4,12 +4,13 @@
 
 namespace {
 
-constexpr z32s onlyMarks = 7003, doesNothing = 7030, projectsOnPlane = 1026;
+constexpr z32s onlyMarks = RvoCommand_SurfaceMatching, doesNothing = RvoCommand_AssemblyTransform,
+               projectsOnPlane = RvoCommand_PointOnPlane;
 
 class ApplyTest : public testing::Test {
 protected:
     RvoElementItem* plane(RvoCoordinate place) {
-        RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+        RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
         RvoElementItem_SetCoordinate(item, place);
         return item;
     }
@@ -24,7 +25,7 @@ TEST_F(ApplyTest, RunsItemsAfterThoseTheyReferTo) {
     RvoElementItem* third = job.add(RvoItemType_Point, projectsOnPlane);
     RvoElementItem* second = job.add(RvoItemType_Point, projectsOnPlane);
     RvoElementItem* first = job.add(RvoItemType_Point, projectsOnPlane);
-    RvoElementItem* start = job.add(RvoItemType_Point, 1001);
+    RvoElementItem* start = job.add(RvoItemType_Point, RvoCommand_PointManual);
     RvoElementItem_SetCoordinate(start, {.X = 7, .Y = 8, .Z = 9});
     const struct {
         RvoElementItem *point, *from, *plane;
@@ -56,13 +57,13 @@ TEST_F(ApplyTest, CommandsMarkOrLeaveTheirItems) {
     } cases[] = {{RvoItemType_Transform, onlyMarks, true},
                  {RvoItemType_Transform, 7200, true},
                  {RvoItemType_Transform, doesNothing, false},
-                 {RvoItemType_Transform, 7106, false},
-                 {RvoItemType_Transform, 7054, false},
-                 {RvoItemType_Region, 510, false},
-                 {RvoItemType_Plane, 4508, false},
+                 {RvoItemType_Transform, RvoCommand_MeshFromMaps, false},
+                 {RvoItemType_Transform, RvoCommand_MeshVolume, false},
+                 {RvoItemType_Region, RvoCommand_RegionBoundingBox, false},
+                 {RvoItemType_Plane, RvoCommand_PlaneManual, false},
                  {RvoItemType_Plane, onlyMarks, false},
-                 {RvoItemType_Coordinate, 9501, false},
-                 {RvoItemType_ConcaveCone, 14001, false}};
+                 {RvoItemType_Coordinate, RvoCommand_SystemOriginal, false},
+                 {RvoItemType_ConcaveCone, RvoCommand_ConcaveCone, false}};
     for (const auto& test : cases) job.add(test.type, test.command);
     apply();
     for (z32s i = 0; i < z32s(std::size(cases)); ++i)
@@ -121,7 +122,7 @@ TEST_F(ApplyTest, RunsOnlyWhenTheJobIsEnabled) {
 TEST_F(ApplyTest, ItemsThatReferToEachOtherEndTheRun) {
     // Every item refers to every item, and none of them is ever marked as processed.
     std::vector<RvoElementItem*> items;
-    for (z32s i = 0; i < 40; ++i) items.push_back(job.add(RvoItemType_Box, 10501));
+    for (z32s i = 0; i < 40; ++i) items.push_back(job.add(RvoItemType_Box, RvoCommand_Box));
     for (RvoElementItem* item : items)
         for (RvoElementItem* reference : items) zArrayList_Add(RvoElementItem_RefTab(item), &reference);
     RvoElementItem* marked = job.add(RvoItemType_Transform, onlyMarks, {items[0]});
@@ -158,7 +159,7 @@ TEST_F(ApplyTest, ARunDoesNotAskForNewDefinitions) {
 }
 
 TEST_F(ApplyTest, MissingMeshesAreReported) {
-    job.add(RvoItemType_Transform, 7044);
+    job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
     EXPECT_EQ(RvoElement_Apply(job), 0);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 3);
     EXPECT_NE(

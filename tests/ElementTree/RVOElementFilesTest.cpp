@@ -15,8 +15,8 @@ namespace {
 class JobFilesTest : public testing::Test {
 protected:
     JobFilesTest() {
-        RvoElementItem* plane = job.add(RvoItemType_Plane, 4501);
-        RvoElementItem* point = job.add(RvoItemType_Point, 1026);
+        RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
+        RvoElementItem* point = job.add(RvoItemType_Point, RvoCommand_PointOnPlane);
         RvoElementItem_AddChildItem(point, plane);
         RvoElementItem_SetName(plane, "Seat");
         RvoElemFeature_SetName(job.addFeature(plane), "Flatness");
@@ -260,13 +260,14 @@ TEST_F(JobFilesTest, MeasuredPointsBecomeElements) {
     };
     const z64s before = items();
     scratch.write("points.txt", "1;0;0;5\n2;8;0;5\n3;8;3;5\n4;1;1;5\n");
-    EXPECT_EQ(RvoElement_Import2DContour(job, path("points.txt"), 3517), 1); // isn't one
+    EXPECT_EQ(RvoElement_Import2DContour(job, path("points.txt"), RvoCommand_ContourSectionClosed),
+              1); // isn't one
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 3);
     EXPECT_EQ(items(), before);
     EXPECT_EQ(RvoElement_LoadCMM_TextFile(job, path("points.txt")), 1);
     EXPECT_EQ(items(), before + 6); // a group, a plane and its points
     scratch.write("contour.txt", "0;0\n8;0\n8;3\n0;3\n");
-    EXPECT_EQ(RvoElement_Import2DContour(job, path("contour.txt"), 3517), 1);
+    EXPECT_EQ(RvoElement_Import2DContour(job, path("contour.txt"), RvoCommand_ContourSectionClosed), 1);
     ASSERT_EQ(items(), before + 7);
 
     // The contour comes back with the job.
@@ -275,7 +276,7 @@ TEST_F(JobFilesTest, MeasuredPointsBecomeElements) {
     ASSERT_EQ(RvoElementMapIO_Load(RvoElement_ElementMapIO(other), path("job.rvo")), 1);
     const auto loaded = itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(RvoElement_ElementMapIO(other)));
     ASSERT_EQ(loaded.count, before + 7);
-    EXPECT_EQ(RvoElementItem_Command(loaded[before + 6]), 3518); // open
+    EXPECT_EQ(RvoElementItem_Command(loaded[before + 6]), RvoCommand_ContourSectionOpen); // open
     EXPECT_EQ(RvoElementItem_ProfileArrayCount(loaded[before + 6]), 80);
 }
 

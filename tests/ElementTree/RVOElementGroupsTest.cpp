@@ -44,7 +44,7 @@ protected:
 };
 
 TEST_F(GroupsTest, PlanesStandAboveOneAnotherInAGroup) {
-    RvoPlaneParams_SetCommand(planes, 4502);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
     RvoPlaneParams_SetCount(planes, 2, 3);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetOutputDistance(planes, 1);
@@ -65,9 +65,9 @@ TEST_F(GroupsTest, PlanesStandAboveOneAnotherInAGroup) {
     EXPECT_EQ(zArrayList_Count(RvoElementItem_FeatureTab(group)), 2);
 
     // Prefix, parent, number, and the commands that have groups of their own.
-    RvoPlaneParams_SetCommand(planes, 4507);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneLine);
     RvoPlaneParams_SetCount(planes, 2, 2);
-    RvoElementItem* parent = job.add(RvoItemType_Transform, 7001);
+    RvoElementItem* parent = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching);
     ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, parent, "Top", "Face", planes, 2), 1);
     EXPECT_EQ(tree(parent),
               "Transform 4 7001 1(Top Face Group2 8515 2(Top Face Group21 4507, Top Face Group22 4507))");
@@ -135,7 +135,7 @@ TEST_F(GroupsTest, EveryKindHasItsGroup) {
     Params##_SetCount(params, 2, 3)
 #define BUILD(Name) RvoElement_AddElement##Name##Group(job, nullptr, nullptr, nullptr, params, 0)
     {
-        MAKE(RvoCircleParams, 2001);
+        MAKE(RvoCircleParams, RvoCommand_CircleManual);
         RvoCircleParams_SetOutputRadius(params, 1);
         RvoCircleParams_SetOutputPosition(params, 1);
         const char* features = "Radius1 10, Center X1 33, Center Y1 34, Center Z1 35, Radius2 10";
@@ -146,14 +146,14 @@ TEST_F(GroupsTest, EveryKindHasItsGroup) {
                features);
     }
     {
-        MAKE(RvoCylinderParams, 5502);
+        MAKE(RvoCylinderParams, RvoCommand_CylinderDetect);
         RvoCylinderParams_SetOutputPositionY(params, 1);
         RvoCylinderParams_SetOutputTiltAngle(params, 1);
         expect(BUILD(Cylinder), "Cylinder Group 8521 2(Cylinder 1 5502, Cylinder 2 5502, Cylinder 3 5502)",
                grid, "Center Y1 34, Tilt Angle1 1, Center Y2 34");
     }
     {
-        MAKE(RvoRectAngleParams, 3001);
+        MAKE(RvoRectAngleParams, RvoCommand_RectangleManual);
         RvoRectAngleParams_SetOutputWidth(params, 1);
         RvoRectAngleParams_SetOutputLength(params, 1);
         expect(BUILD(Rectangle),
@@ -161,37 +161,37 @@ TEST_F(GroupsTest, EveryKindHasItsGroup) {
                "Width1 10, Length1 11, Width2 10");
     }
     {
-        MAKE(RvoEllipseParams, 2501);
+        MAKE(RvoEllipseParams, RvoCommand_EllipseManual);
         RvoEllipseParams_SetOutputRadius(params, 1);
         expect(BUILD(Ellipse), "Ellipse Group 8507 2(Ellipse 1 2501, Ellipse 2 2501, Ellipse 3 2501)", grid,
                "Radius1 10, Radius21 11, Radius2 10, Radius22 11");
     }
     {
-        MAKE(RvoSphereParams, 5001);
+        MAKE(RvoSphereParams, RvoCommand_SphereManual);
         RvoSphereParams_SetOutputStdDev(params, 1);
         expect(BUILD(Sphere), "Sphere Group 8518 2(Sphere 1 5001, Sphere 2 5001, Sphere 3 5001)",
                "-50 0 0, 50 0 0, 0 -50 0", "Standard Deviation1 109, Standard Deviation2 109");
     }
     {
-        MAKE(RvoContourParams, 3508);
+        MAKE(RvoContourParams, RvoCommand_ContourRidge);
         RvoContourParams_SetOutputBreakCount(params, 1);
         RvoContourParams_SetOutputMaxWaveAmp(params, 1);
         expect(BUILD(Contour), "Contour Group 8512 2(Contour 1 3508, Contour 2 3508, Contour 3 3508)",
                "0 0 0, 0 0 0, 0 0 0", "Breack Count1 133, Max Wave Amplitude1 142, Breack Count2 133");
     }
     {
-        MAKE(RvoEdgeParams, 1501);
+        MAKE(RvoEdgeParams, RvoCommand_LineManual);
         expect(BUILD(Line), "Line Group 8503 2(Line 1 1501, Line 2 1501, Line 3 1501)", grid, "");
     }
     {
-        MAKE(RvoVolumeParams, 8002);
+        MAKE(RvoVolumeParams, RvoCommand_VolumeBody);
         RvoVolumeParams_SetOutputLowestDepth(params, 1);
         expect(BUILD(Volume), "Volume Group 8530 2(Volume 1 8002, Volume 2 8002, Volume 3 8002)",
                "0 0 0, 0 0 0, 0 0 0", "Volume 69, Lowest Depth 86, Volume 69");
     }
     {
-        MAKE(RvoCornerParams, 1001);
-        RvoElementItem* plane = job.add(RvoItemType_Plane, 4501);
+        MAKE(RvoCornerParams, RvoCommand_PointManual);
+        RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
         expect(RvoElement_AddElementCornerGroup(job, nullptr, plane, nullptr, "Corner", params, 0),
                "Corner Group 8501 2(Corner 1 1001 1(Plane 0 4501), Corner 2 1001 1(Plane 0 4501), "
                "Corner 3 1001 1(Plane 0 4501))",
@@ -263,7 +263,7 @@ TEST_F(GroupsTest, NominalRadiusIsShownWhileItIsUsed) {
 // ---- regions
 
 TEST_F(GroupsTest, CommandsThatNeedARegionGetOne) {
-    RvoCircleParams_SetCommand(circles, 2004);
+    RvoCircleParams_SetCommand(circles, RvoCommand_CircleHole);
     RvoCircleParams_SetCount(circles, 1, 1);
     RvoElement_AddElementCircleGroup(job, nullptr, nullptr, nullptr, circles, 0);
     EXPECT_EQ(tree(item(0)), "Circle 2004 1(Circle Region 502)");
@@ -309,8 +309,9 @@ TEST_F(GroupsTest, RegionsFollowTheirSet) {
 }
 
 TEST_F(GroupsTest, RegionOfInterestGoesBehindTheReferencesInUse) {
-    RvoElementItem* owner = job.add(RvoItemType_Transform, 7001);
-    for (z32s i = 0; i < 3; ++i) RvoElementItem_AddChildItem(owner, job.add(RvoItemType_Plane, 4501 + i));
+    RvoElementItem* owner = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching);
+    for (z32s i = 0; i < 3; ++i)
+        RvoElementItem_AddChildItem(owner, job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn + i));
     for (const z32s used : {3, 1}) {
         RvoElementItem_SetRefItemCount(owner, z16s(used));
         ASSERT_EQ(RvoElement_AddElementRoiRegion(job, owner, 1), 1);
@@ -324,7 +325,9 @@ TEST_F(GroupsTest, RegionOfInterestGoesBehindTheReferencesInUse) {
 
 TEST_F(GroupsTest, RegionsCanDescribeWhatASegmentationLooksFor) {
     RvoElementItem* group = nullptr;
-    ASSERT_EQ(RvoElement_AddDefineRegionGroup(job, &group, nullptr, nullptr, "Kind", 0, 2, 509, 0, 0), 1);
+    ASSERT_EQ(RvoElement_AddDefineRegionGroup(job, &group, nullptr, nullptr, "Kind", 0, 2,
+                                              RvoCommand_RegionSegmented, 0, 0),
+              1);
     EXPECT_EQ(tree(group), "Kind Group 8531 2(Kind 1 509, Kind 2 509)");
     EXPECT_EQ(slots(last()), "26 3, 27 3, 28 3, 32 3, 33 3, 35 3");
 }
@@ -332,11 +335,15 @@ TEST_F(GroupsTest, RegionsCanDescribeWhatASegmentationLooksFor) {
 // ---- points, slices and extra values
 
 TEST_F(GroupsTest, PointsGetARegionWhenTheirCommandNeedsIt) {
-    ASSERT_EQ(RvoElement_AddElementPointGroupe(job, nullptr, nullptr, nullptr, 0, 2, 1014, 0, 0), 1);
+    ASSERT_EQ(
+        RvoElement_AddElementPointGroupe(job, nullptr, nullptr, nullptr, 0, 2, RvoCommand_PointCorner, 0, 0),
+        1);
     EXPECT_EQ(tree(item(0)), "Point Group 8501 2(Point 1 1014 1(Point 1 Region 502), "
                              "Point 2 1014 1(Point 2 Region 502))");
     EXPECT_EQ(slots(item(0)), "1 16, 2 3");
-    ASSERT_EQ(RvoElement_AddElementPointGroupe(job, nullptr, nullptr, "Tip", 0, 1, 1001, 1, 0), 1);
+    ASSERT_EQ(
+        RvoElement_AddElementPointGroupe(job, nullptr, nullptr, "Tip", 0, 1, RvoCommand_PointManual, 1, 0),
+        1);
     EXPECT_EQ(tree(last()), "Tip 1001");
     EXPECT_TRUE(RvoElementItem_HidenAtMatching(last()));
 }
@@ -388,17 +395,22 @@ TEST_F(GroupsTest, ContoursHaveExtraPoints) {
 
 TEST_F(GroupsTest, CoordinatesStandInAGroup) {
     RvoElementItem* group = nullptr;
-    ASSERT_EQ(RvoElement_AddCoordinateGroupItem(job, &group, nullptr, "Poses", "Pose", 8535, 2), 1);
+    ASSERT_EQ(
+        RvoElement_AddCoordinateGroupItem(job, &group, nullptr, "Poses", "Pose", RvoCommand_GroupBorders, 2),
+        1);
     EXPECT_EQ(tree(group), "Poses 8535 2(Pose 1 9506, Pose 2 9506)");
-    EXPECT_EQ(RvoElement_AddCoordinateGroupItem(job, &group, nullptr, "Poses", nullptr, 8535, 2), 0);
+    EXPECT_EQ(
+        RvoElement_AddCoordinateGroupItem(job, &group, nullptr, "Poses", nullptr, RvoCommand_GroupBorders, 2),
+        0);
 }
 
 // ---- gears
 
 TEST_F(GroupsTest, ConesStandEvenlyAroundTheGear) {
-    RvoElementItem* gear = job.add(RvoItemType_Group, 8543);
+    RvoElementItem* gear = job.add(RvoItemType_Group, RvoCommand_GroupGearFront);
     for (z32s i = 0; i < 4; ++i)
-        RvoElementItem_AddChildItem(gear, job.add(RvoItemType_ConvexCone, i == 2 ? 14002 : 14001));
+        RvoElementItem_AddChildItem(gear,
+                                    job.add(RvoItemType_ConvexCone, i == 2 ? 14002 : RvoCommand_ConcaveCone));
     RvoElementItem_SetCoordinate(gear, {.X = 30, .Y = 7, .Z = 20});
     RvoElementItem_SetDimension(gear, {4, 6, 10});
     EXPECT_EQ(RvoElement_UpdateGearGroupCone(gear), 1);

@@ -38,7 +38,7 @@ TEST(ElementMeshTest, DestroysItsOwnMeshesOnly) {
         zArray2* heights = nullptr;
         ASSERT_EQ(zArray2_Construct(&heights, xxz32s_type, 30, 40, nullptr), 1);
         RVOElementSurfaceData_SetHeightMap(RvoElement_SurfaceData(job), heights);
-        RvoElementItem* plane = job.add(RvoItemType_Plane, 4508);
+        RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
         RvoElementItem_SetDetectionMode(plane, 4);
         RvoElement_ResetElementItems(job);
         EXPECT_EQ(RvoElement_RunProcess(job), 1);
@@ -58,7 +58,7 @@ TEST(ElementMeshTest, PlacesPlanesAtADistance) {
     } cases[] = {{0, 0, 0, {0, 0, 5}},   {1, 180, 0, {0, 0, -5}},  {2, 90, 0, {5, 0, 0}},
                  {4, 90, 90, {0, 5, 0}}, {5, 90, 270, {0, -5, 0}}, {6, 30, 0, {2.5, 0, 5 * std::sqrt(0.75)}}};
     for (const auto& test : cases) {
-        RvoElementItem* plane = job.add(RvoItemType_Plane, 4508);
+        RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
         RvoElementItem_SetDetectionMode(plane, 4);
         RvoElementItem_SetDetectionOrder(plane, test.order);
         RvoElementItem_SetFilterWidth(plane, 5);
@@ -69,7 +69,7 @@ TEST(ElementMeshTest, PlacesPlanesAtADistance) {
         EXPECT_EQ(place.A, test.a);
         EXPECT_EQ(place.B, test.b);
         EXPECT_EQ(RvoElementItem_Dimension(plane).x, 19);
-        EXPECT_EQ(RvoElementItem_Command(plane), 4508);
+        EXPECT_EQ(RvoElementItem_Command(plane), RvoCommand_PlaneManual);
     }
 }
 
@@ -198,7 +198,7 @@ TEST_F(MeshFilesOfJobTest, WhatCantBeReadIsReported) {
     Owned<RvoGeomBcd> hosts = saddle();
     for (const char* name : {"none.bcd", "damaged.bcd", "part.txt", ""}) {
         SCOPED_TRACE(name);
-        job.add(RvoItemType_Plane, 4501);
+        job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
         const z32s items = RvoElement_Count(job);
         EXPECT_EQ(RvoElement_SetTemplateBcdFile(job, hosts, 0), 1);
         EXPECT_EQ(RvoElement_LoadBcdFile(job, path(name), 1), 0);

@@ -29,7 +29,7 @@ TEST(ElementTest, ThreadsFollowTheSettings) {
     if (RvoGlobalParams_SetJobQueueCount(params, 4, 1), RvoGlobalParams_JobQueueCount(params) < 4)
         GTEST_SKIP() << "needs 4 processors";
     RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
-    RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+    RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
     RvoElement_ResetElementItems(job);
     RvoJobQueue* queue = RvoElement_JobQueue(job);
     ASSERT_NE(queue, nullptr);
@@ -51,16 +51,16 @@ TEST(ElementTest, ThreadsFollowTheSettings) {
 
 TEST(ElementTest, CopiesOutliveTheirSource) {
     Job copy;
-    copy.add(RvoItemType_Circle, 2001); // goes
-    RvoElementItem* old = copy.add(RvoItemType_Circle, 2001);
+    copy.add(RvoItemType_Circle, RvoCommand_CircleManual); // goes
+    RvoElementItem* old = copy.add(RvoItemType_Circle, RvoCommand_CircleManual);
     RvoElementMapIO_AddSelectedItem(RvoElement_ElementMapIO(copy), old);
     RvoElement_SurfaceData(copy);
     {
         Job source;
-        RvoElementItem* plane = source.add(RvoItemType_Plane, 4501);
-        RvoElementItem* point = source.add(RvoItemType_Point, 1026);
+        RvoElementItem* plane = source.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
+        RvoElementItem* point = source.add(RvoItemType_Point, RvoCommand_PointOnPlane);
         RvoElementItem_AddChildItem(point, plane);
-        RvoElementItem* dynamic = source.add(RvoItemType_Point, 1001);
+        RvoElementItem* dynamic = source.add(RvoItemType_Point, RvoCommand_PointManual);
         RvoElementItem_SetDynamic(dynamic, 1);
         source.addFeature(point);
         RvoSensorConfig_SetSensorType(RvoElement_SensorConfig(source), 2717, 0);
@@ -84,8 +84,8 @@ TEST(ElementTest, CopiesOutliveTheirSource) {
 
 TEST(ElementTest, ReadsAndWritesItemsByIndex) {
     Job job;
-    job.add(RvoItemType_Plane, 4501);
-    job.add(RvoItemType_Circle, 2001);
+    job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
+    job.add(RvoItemType_Circle, RvoCommand_CircleManual);
     EXPECT_EQ(RvoElement_ItemCount(job, RvoItemType_Plane), 1);
     EXPECT_EQ(RvoElement_setItemName(job, "Bore", 1), 1);
     EXPECT_EQ(RvoElement_FindElemetItem(job, "Bore"), RvoElement_FindElemetItemIndex(job, 1));
@@ -104,7 +104,7 @@ TEST(ElementTest, ReadsAndWritesItemsByIndex) {
 
 TEST(ElementTest, ForgetsTheTransformThatIsDeleted) {
     Job job;
-    RvoElementItem* item = job.add(RvoItemType_Transform, 7013);
+    RvoElementItem* item = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
     RVOElementSurfaceData_SetTransItem(RvoElement_SurfaceData(job), item);
     z64f matrix[12];
     EXPECT_EQ(RvoElement_TransformMatrix(job, matrix), 0);
@@ -123,7 +123,7 @@ TEST(ElementTest, OrdersDefinitionsAndFeatures) {
     } cases[] = {{{2, 0, 1}, "BCA"}, {{1, 1, 0}, "CBA"}, {{0, 0, 0}, "ABC"}, {{1, 0}, "ABC"}};
     for (const auto& test : cases) {
         Job job;
-        RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+        RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
         for (const char* name : {"A", "B", "C"}) {
             job.addDefinition(0, name);
             RvoElemFeature_SetName(job.addFeature(item), name);
@@ -151,7 +151,7 @@ TEST(ElementTest, OrdersDefinitionsAndFeatures) {
 
 TEST(ElementTest, FindsFeaturesByName) {
     Job job;
-    RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+    RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
     const z64f values[] = {0.5, 0.25};
     for (const z64f value : values) {
         RvoElemFeature* feature = job.addFeature(item);
@@ -209,7 +209,7 @@ TEST(ElementTest, RenamesWithTwoCharactersOrMore) {
     for (const auto& test : cases) {
         Job job;
         RvoElemDefine* definition = job.addDefinition(0, "Old");
-        RvoElemFeature* feature = job.addFeature(job.add(RvoItemType_Plane, 4501));
+        RvoElemFeature* feature = job.addFeature(job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn));
         RvoElemDefine_SetLabel(definition, "Old label");
         RvoElemFeature_SetName(feature, "Old");
         RvoElemFeature_SetLabel(feature, "Old label");
@@ -267,7 +267,7 @@ TEST(ElementTest, DisablesDefinitions) {
 
 TEST(ElementTest, HidesFeatures) {
     Job job;
-    RvoElementItem* item = job.add(RvoItemType_Plane, 4501);
+    RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
     RvoElemFeature* features[] = {job.addFeature(item), job.addFeature(item)};
     for (RvoElemFeature* feature : features) RvoElemFeature_SetName(feature, "Depth");
     const auto hidden = [&] {

@@ -10,8 +10,8 @@ namespace {
 
 TEST(ToolRunsTest, CalibrationsRunTheirGridsThemselves) {
     Job job;
-    RvoElementItem* calibration = job.add(RvoItemType_Transform, 7067);
-    RvoElementItem* grid = job.add(RvoItemType_Checkerboard, 12503);
+    RvoElementItem* calibration = job.add(RvoItemType_Transform, RvoCommand_QcCalibration);
+    RvoElementItem* grid = job.add(RvoItemType_Checkerboard, RvoCommand_LineGrid);
     RvoElementItem_AddChildItem(calibration, grid);
     EXPECT_EQ(RvoElement_RunLineGridDetection(job, grid), 1);
     EXPECT_FALSE(RvoElementItem_IsProcessed(grid));
@@ -19,7 +19,7 @@ TEST(ToolRunsTest, CalibrationsRunTheirGridsThemselves) {
 
 TEST(ToolRunsTest, SectionNeedsAMesh) {
     Job job;
-    RvoElementItem* contour = job.add(RvoItemType_Contour, 3504);
+    RvoElementItem* contour = job.add(RvoItemType_Contour, RvoCommand_ContourSection);
     EXPECT_EQ(RvoElement_RunPlaneSectionContour(job, contour), 1);
     EXPECT_TRUE(RvoElementItem_IsProcessed(contour));
     EXPECT_FALSE(RvoElementItem_IsMeasured(contour));
@@ -47,8 +47,8 @@ protected:
     }
 
     Job job;
-    RvoElementItem* plane = job.add(RvoItemType_Plane, 4501);
-    RvoElementItem* bowl = job.add(RvoItemType_Volume, 8001);
+    RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
+    RvoElementItem* bowl = job.add(RvoItemType_Volume, RvoCommand_VolumeBowl);
 };
 
 TEST_F(BowlTest, NeedsAMeasuredPlane) {

@@ -64,7 +64,7 @@ TEST_F(InhomogenPolynTest, CountsOnlyRowsThatAreMoreThanHalfValid) {
 
     EXPECT_EQ(RvoInhomogenPolyn_Parameters(fit), nullptr);
     EXPECT_EQ(zArray_Length(RvoElementItem_ProfileData(item), 0), 5);
-    EXPECT_EQ(RvoElementItem_Command(item), 9006);
+    EXPECT_EQ(RvoElementItem_Command(item), RvoCommand_PolynomialInhomogeneous);
     EXPECT_EQ(RvoElementItem_Sensitivity2(item), 1);
     EXPECT_NEAR(RvoElementItem_DimensionX(item), 1, 1e-9);
     EXPECT_GT(RvoElementItem_DimensionZ(item), 500);

@@ -197,7 +197,7 @@ TEST_F(PolynomRunTest, HandsAPolynomialOfAnotherToolToAnItem) {
     RvoPolynomMap_SetOrder(map, 1);
     ASSERT_EQ(RvoPolynomMap_PolynMap(map, heights, fitted, 6), 1);
     ASSERT_EQ(RvoPolynomMap_SetResuls(map, fitted, item), 1);
-    EXPECT_EQ(RvoElementItem_Command(item), 9002);
+    EXPECT_EQ(RvoElementItem_Command(item), RvoCommand_PolynomialFit);
     EXPECT_EQ(RvoElementItem_Sensitivity1(item), 1);
     EXPECT_EQ(RvoElementItem_Sensitivity3(item), 3);
     EXPECT_NEAR(RvoElementItem_DimensionX(item), 6, 1e-9);

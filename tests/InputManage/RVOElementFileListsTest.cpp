@@ -104,9 +104,16 @@ TEST(CalibrationFiles, ARequestStaysUntilItIsDone) {
 TEST(DefinitionOrder, TasksMoveTheDefinitionsOfTheirOwnListOnly) {
     const struct {
         z32s task, count, from, to;
-    } cases[] = {{7019, 162, 3, 152},   {7019, 162, 7, 1},     {7019, 161, 7, 7},   {7048, 140, 7, 137},
-                 {7068, 136, 3, 127},   {7069, 257, 256, 250}, {7070, 257, 6, 125}, {7071, 147, 146, 142},
-                 {7073, 114, 113, 112}, {7049, 162, 3, 3}};
+    } cases[] = {{RvoCommand_AlignWide, 162, 3, 152},
+                 {RvoCommand_AlignWide, 162, 7, 1},
+                 {RvoCommand_AlignWide, 161, 7, 7},
+                 {RvoCommand_CylinderUnwrap, 140, 7, 137},
+                 {RvoCommand_RigidAlign, 136, 3, 127},
+                 {RvoCommand_FreeFormAlign, 257, 256, 250},
+                 {RvoCommand_FreeFormAlignExternal, 257, 6, 125},
+                 {RvoCommand_FreeFormAssembly, 147, 146, 142},
+                 {RvoCommand_CircularCuts, 114, 113, 112},
+                 {RvoCommand_MeshTemplateMatching, 162, 3, 3}};
     for (const auto& test : cases) {
         SCOPED_TRACE(testing::Message() << test.task << " " << test.count);
         Job job;

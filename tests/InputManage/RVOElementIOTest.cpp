@@ -145,7 +145,7 @@ TEST_F(JobInputTest, ATemplateRequestStaysUntilItIsDone) {
 
 TEST_F(JobInputTest, ATaskThatStoresItsTemplateUsesIt) {
     RvoGlobalParams* const params = job.params();
-    RvoGlobalParams_SetProfileRecordingMode(params, 7049);
+    RvoGlobalParams_SetProfileRecordingMode(params, RvoCommand_MeshTemplateMatching);
     RvoGlobalParams_SetStoreBcdTemplate(params, 2, 1);
     RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "part");
     giveMesh();
@@ -167,7 +167,11 @@ TEST_F(JobInputTest, AnAlignmentIsShownOnce) {
     const struct {
         z32s task, uses, usesThen;
         size_t files;
-    } steps[] = {{7017, 1, 1, 0}, {7019, 0, 0, 0}, {7019, 1, 2, 1}, {7019, 2, 2, 1}, {7072, 1, 2, 2}};
+    } steps[] = {{RvoCommand_RadialMeshScan, 1, 1, 0},
+                 {RvoCommand_AlignWide, 0, 0, 0},
+                 {RvoCommand_AlignWide, 1, 2, 1},
+                 {RvoCommand_AlignWide, 2, 2, 1},
+                 {RvoCommand_AlignSplineShaft, 1, 2, 2}};
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << step.task << " " << step.uses);
         RvoGlobalParams_SetUseBcdViewerEnabled(params, 0);

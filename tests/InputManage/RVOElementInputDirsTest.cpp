@@ -114,7 +114,7 @@ TEST_F(InputDirsTest, GivesTheOutputsTheirImages) {
 }
 
 TEST_F(InputDirsTest, SwitchesTheOutputOnThatSuitsTheFolder) {
-    RvoGlobalParams_SetProfileRecordingMode(params, 7015);
+    RvoGlobalParams_SetProfileRecordingMode(params, RvoCommand_ImportTransform);
     const auto& block = params->block;
     const auto used = [&] {
         EXPECT_EQ(RVOElementInputDirs_SetOutputSufaceType(folders), 1);

@@ -115,7 +115,8 @@ TEST_F(InputFilesTest, SwitchesTheOutputOnThatSuitsTheFile) {
         for (const auto& c : cases) {
             SCOPED_TRACE(c.name);
             list({c.name});
-            RvoGlobalParams_SetProfileRecordingMode(params, imports ? 7015 : 7013);
+            RvoGlobalParams_SetProfileRecordingMode(params, imports ? RvoCommand_ImportTransform
+                                                                    : RvoCommand_SurfaceTransform);
             RvoGlobalParams_SetEnableUseArrayedData(params, c.arrays);
             RvoGlobalParams_SetUseSurfaceOutputBmp(params, 0);
             RvoGlobalParams_ResetOutputSurface(params);

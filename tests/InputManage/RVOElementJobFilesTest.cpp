@@ -122,7 +122,7 @@ TEST_F(JobArchiveTest, ADamagedEntryLeavesTheOldFile) {
 class JobFileTest : public testing::Test {
 protected:
     JobFileTest() : file(scratch.path("job.bcd")) {
-        point = job.add(RvoItemType_Point, 1001);
+        point = job.add(RvoItemType_Point, RvoCommand_PointManual);
         RvoElementItem_SetName(point, "first");
     }
     std::string nameInFile() const {
@@ -197,7 +197,7 @@ TEST_F(JobFileTest, MergesWhatWasMeasured) {
     RvoElementItem_SetDimension(point, {1, 2, 3});
     ASSERT_EQ(RvoElement_StoreJobFileOnly(job, file.c_str()), 1);
     Job other;
-    RvoElementItem* const open = other.add(RvoItemType_Point, 1001);
+    RvoElementItem* const open = other.add(RvoItemType_Point, RvoCommand_PointManual);
     EXPECT_NE(RvoElement_MergeJobFileItems(other, scratch.path("none.bcd").c_str()), 1);
     EXPECT_EQ(RvoElementItem_Dimension(open).y, RvoElementItemParams().Dimension.y);
     EXPECT_EQ(RvoElement_MergeJobFileItems(other, file.c_str()), 1);

@@ -35,7 +35,11 @@ protected:
 TEST_F(RecordedInputTest, SomeTasksNeedIt) {
     struct {
         z32s state, task, needed;
-    } const cases[] = {{0, 7019, 0}, {0, 7020, 1}, {0, 7064, 1}, {2, 7019, 1}, {0, 0, 0}};
+    } const cases[] = {{0, RvoCommand_AlignWide, 0},
+                       {0, RvoCommand_MergeWide, 1},
+                       {0, RvoCommand_PlaneLineTransformMulti, 1},
+                       {2, RvoCommand_AlignWide, 1},
+                       {0, 0, 0}};
     for (const auto& c : cases) {
         RvoGlobalParams_SetProfileRecordingState(job.params(), c.state);
         RvoGlobalParams_SetProfileRecordingMode(job.params(), c.task);
@@ -67,14 +71,15 @@ TEST_F(RecordedInputTest, TheSelectedFileIsReadUnlessAMeshIsTheInput) {
 TEST_F(RecordedInputTest, AMeshFileGivesTheMeasuredMesh) {
     const Owned<RvoGeomBcd> mesh = gridMesh(20, 10, dunes);
     ASSERT_EQ(RvoGeomBcd_Store(mesh, scratch.path("mesh.bcd").c_str(), 0), 1);
-    RvoGlobalParams_SetProfileRecordingMode(job.params(), 7020); // the file holds other settings
+    RvoGlobalParams_SetProfileRecordingMode(job.params(),
+                                            RvoCommand_MergeWide); // the file holds other settings
     for (const char* name : {"a.bcd", "b.bcd"}) {
         selectFile(name, scratch.read("mesh.bcd"));
         EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1);
         EXPECT_EQ(job->BcdUsed, 1);
         ASSERT_TRUE(RvoElement_MeasuredBcdFile(job));
         EXPECT_EQ(verticesOf(RvoElement_MeasuredBcdFile(job)).size(), 200u);
-        EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(job.params()), 7020);
+        EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(job.params()), RvoCommand_MergeWide);
     }
     selectFile("c.bcd", "damaged");
     EXPECT_EQ(RvoElement_CheckExternalDataFile(job, 0), 1);

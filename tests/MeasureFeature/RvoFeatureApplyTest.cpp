@@ -56,7 +56,7 @@ TEST(FeatureApplyTest, MeasuresConesAndBowls) {
 
     const auto bowl = measuredItem(RvoItemType_Volume, {}, {1, 2, 3});
     EXPECT_EQ(evaluated(RvoElement_FeatureVolume, 69, {bowl}), notMeasured);
-    RvoElementItem_SetCommand(bowl, 8001);
+    RvoElementItem_SetCommand(bowl, RvoCommand_VolumeBowl);
     EXPECT_EQ(evaluated(RvoElement_FeatureVolume, 69, {bowl}), 3);
     EXPECT_EQ(evaluated(RvoElement_FeatureAverageDepth, 85, {bowl}), 2);
     EXPECT_EQ(evaluated(RvoElement_FeatureMaximumDepth, 86, {bowl}), 1);
@@ -126,7 +126,7 @@ TEST(FeatureApplyTest, RelatesPointsAndLinesOfAnyOrder) {
 
     // found on a surface: the direction stands in C
     const auto onSurface = measuredItem(lineType, {.C = 90});
-    RvoElementItem_SetCommand(onSurface, 1503);
+    RvoElementItem_SetCommand(onSurface, RvoCommand_LineEdge);
     EXPECT_NEAR(evaluated(RvoElement_FeaturePointLineDistance, 17, {onSurface, b}), 3, 1e-12);
 
     // centres and axes serve when there is no point or line
@@ -230,7 +230,7 @@ struct TestGroup {
 
 TEST(FeatureApplyTest, SumsUpTheChildrenOfAGroup) {
     TestGroup parts, templates;
-    RvoElementItem_SetCommand(templates.group, 8531);
+    RvoElementItem_SetCommand(templates.group, RvoCommand_GroupUserRegions);
     for (z64f height : {2.0, 1.0, 4.5}) parts.addPart({}, {10, 20, height});
     const auto value = [&](auto* evaluate, z32s type) {
         return evaluated(evaluate, type, {templates.group, parts.group});
@@ -251,7 +251,7 @@ TEST(FeatureApplyTest, SumsUpTheChildrenOfAGroup) {
 
 TEST(FeatureApplyTest, FindsTheTemplateThatMostPartsMatch) {
     TestGroup parts, templates;
-    RvoElementItem_SetCommand(templates.group, 8531);
+    RvoElementItem_SetCommand(templates.group, RvoCommand_GroupUserRegions);
     for (z64f width : {10, 20, 30}) RvoElementItem_SetColor(templates.add({}, {width, 5, 1}), z32u(width));
     const auto value = [&](z32s type) {
         return evaluated(RvoElement_FeatureBreadMatching, type, {parts.group, templates.group});

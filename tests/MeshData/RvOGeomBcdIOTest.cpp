@@ -137,8 +137,8 @@ TEST_F(MeshFileTest, ReadsOlderVersions) {
 
 TEST_F(MeshFileTest, CarriesAJob) {
     MapStore job;
-    job.add(RvoItemType_Point, 1002);
-    job.add(RvoItemType_Line, 1506);
+    job.add(RvoItemType_Point, RvoCommand_PointTouch);
+    job.add(RvoItemType_Line, RvoCommand_LineFromPoints);
     const Owned<RvoGeomBcd> mesh = gridMesh(9, 5, dunes), alone = emptyMesh(0, 0);
     for (RvoGeomBcd* stored : {mesh.get(), alone.get()}) {
         RvoGeomBcd_SetElementMapIO(stored, job);

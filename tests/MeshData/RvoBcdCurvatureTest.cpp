@@ -113,7 +113,7 @@ TEST_F(CurvatureTest, BecomesAnElement) {
     ASSERT_EQ(RvoGeomBcd_ApplyCurvature(mesh, 2), 1);
     const auto elements = itemsOf<RvoElementItem*>(RvoElementMapIO_NewItemMap(RvoGeomBcd_ElementMapIO(mesh)));
     ASSERT_EQ(elements.count, 1);
-    EXPECT_EQ(RvoElementItem_Command(elements[0]), 7038);
+    EXPECT_EQ(RvoElementItem_Command(elements[0]), RvoCommand_MeshCurvature);
     EXPECT_EQ(RvoElementItem_Sensitivity1(elements[0]), 2);
     EXPECT_EQ(RvoElementItem_IsMeasured(elements[0]), 1);
     EXPECT_EQ(RvoGeomBcd_ApplyCurvature(empty, 2), 1);

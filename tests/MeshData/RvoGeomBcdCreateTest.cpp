@@ -42,13 +42,22 @@ TEST_F(NewElementTest, RecordsOperations) {
     };
     z32s count = 0;
     for (const Case& test : std::initializer_list<Case>{
-             {7038, "Mesh Curvature 0", 0, {}},
-             {7040, "Smooth Mesh Surface 0", 0, {}},
-             {7044, "Deviation Map 0", 1, {}},
-             {7041, "Fine Matching 1", 2, {9506}},
-             {7042, "Fine Matching (BoundingBox) 3", 3, {510, 9506}},
-             {7046, "Coarse Matching (Segmentation) 6", 2, {9506}},
-             {7083, "Coarse Matching (Pass Points) 8", 2, {9506}},
+             {RvoCommand_MeshCurvature, "Mesh Curvature 0", 0, {}},
+             {RvoCommand_MeshVertexDistance, "Smooth Mesh Surface 0", 0, {}},
+             {RvoCommand_DeviationMap, "Deviation Map 0", 1, {}},
+             {RvoCommand_FineMatching, "Fine Matching 1", 2, {RvoCommand_SystemOfElement}},
+             {RvoCommand_FineMatchingInBox,
+              "Fine Matching (BoundingBox) 3",
+              3,
+              {RvoCommand_RegionBoundingBox, RvoCommand_SystemOfElement}},
+             {RvoCommand_CoarseMatchingOfSegments,
+              "Coarse Matching (Segmentation) 6",
+              2,
+              {RvoCommand_SystemOfElement}},
+             {RvoCommand_CoarseMatchingByPoints,
+              "Coarse Matching (Pass Points) 8",
+              2,
+              {RvoCommand_SystemOfElement}},
          }) {
         SCOPED_TRACE(test.command);
         RvoElementItem* item = create(test.command);
@@ -62,26 +71,28 @@ TEST_F(NewElementTest, RecordsOperations) {
     EXPECT_STREQ(RvoElementItem_Label(items[4]), "Bounding Box 6");
     EXPECT_EQ(RvoElementItem_LowThreshold(items[4]), -1);
     EXPECT_EQ(RvoElementItem_Sensitivity1(items[1]), 100); // fine matching: iterations
-    EXPECT_EQ(create(7047), nullptr);
+    EXPECT_EQ(create(RvoCommand_EyeHandAlign), nullptr);
     EXPECT_EQ(zArrayList_Count(map()), count);
 }
 
 TEST_F(NewElementTest, LimitsMatchingByTheActiveElement) {
-    mesh->ActiveElement = add(RvoItemType_Region, 510);
-    EXPECT_EQ(commandsBelow(create(7045)), (std::vector{510, 9506}));
+    mesh->ActiveElement = add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    EXPECT_EQ(commandsBelow(create(RvoCommand_CoarseMatchingInBox)),
+              (std::vector<z32s>{RvoCommand_RegionBoundingBox, RvoCommand_SystemOfElement}));
     EXPECT_EQ(zArrayList_Count(map()), 3);
-    mesh->ActiveElement = add(RvoItemType_Group, 8534);
-    EXPECT_EQ(commandsBelow(create(7043)), (std::vector{8534, 9506}));
+    mesh->ActiveElement = add(RvoItemType_Group, RvoCommand_GroupSurfaces);
+    EXPECT_EQ(commandsBelow(create(RvoCommand_FineMatchingOfSegments)),
+              (std::vector<z32s>{RvoCommand_GroupSurfaces, RvoCommand_SystemOfElement}));
 }
 
 TEST_F(NewElementTest, CreatesNothingForOtherTypes) {
-    for (const auto& [type, command] : {std::pair{8, 3504},
+    for (const auto& [type, command] : {std::pair{8, z32s(RvoCommand_ContourSection)},
                                         {16, 1},
                                         {18, 1},
                                         {21, 1},
                                         {23, 1},
-                                        {7, 3505},
-                                        {13, 3504},
+                                        {7, RvoCommand_ContourEdge},
+                                        {13, RvoCommand_ContourSection},
                                         {17, 8545},
                                         {22, 11000}})
         EXPECT_EQ(RvoGeomBcd_CreateNewElement(mesh, type, command, 1, 2, 3, 4, 5), 1) << type;
@@ -91,8 +102,8 @@ TEST_F(NewElementTest, CreatesNothingForOtherTypes) {
 }
 
 TEST_F(NewElementTest, FindsAndActivatesElements) {
-    RvoElementItem* const point = add(RvoItemType_Point, 1001);
-    RvoElementItem* const plane = add(RvoItemType_Plane, 4501);
+    RvoElementItem* const point = add(RvoItemType_Point, RvoCommand_PointManual);
+    RvoElementItem* const plane = add(RvoItemType_Plane, RvoCommand_PlaneDrawn);
     RvoElementItem_SetID(point, 7);
     EXPECT_EQ(RvoGeomBcd_ActiveElementAfterID(mesh, 1), plane);
     EXPECT_EQ(RvoGeomBcd_ActiveElementAfterID(mesh, 7), nullptr); // not below the number of elements

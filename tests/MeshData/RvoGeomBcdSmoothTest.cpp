@@ -153,7 +153,7 @@ TEST(MeshSmoothingTest, BecomesAnElement) {
     ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, 3, 0.5, 0), 1);
     const auto elements = itemsOf<RvoElementItem*>(RvoElementMapIO_NewItemMap(RvoGeomBcd_ElementMapIO(mesh)));
     ASSERT_EQ(elements.count, 1);
-    EXPECT_EQ(RvoElementItem_Command(elements[0]), 7039);
+    EXPECT_EQ(RvoElementItem_Command(elements[0]), RvoCommand_MeshSmooth);
     EXPECT_EQ(RvoElementItem_Sensitivity1(elements[0]), 3);
     EXPECT_STREQ(RvoElementItem_Label(elements[0]), "Smooth Mesh Surface 0");
 

@@ -111,11 +111,9 @@ TEST(MeshScaleTest, ACommandScalesItsAxis) {
         z32s command;
         zPoint3d32f last;
     } cases[] = {
-        {RvoBcdScaling_X, {12, 3, 1.5f}},
-        {RvoBcdScaling_Y, {4, 9, 1.5f}},
-        {RvoBcdScaling_Z, {4, 3, 4.5f}},
-        {RvoBcdScaling_All, {12, 9, 4.5f}},
-        {7091, {4, 3, 1.5f}},
+        {RvoBcdScaling_X, {12, 3, 1.5f}},      {RvoBcdScaling_Y, {4, 9, 1.5f}},
+        {RvoBcdScaling_Z, {4, 3, 4.5f}},       {RvoBcdScaling_All, {12, 9, 4.5f}},
+        {RvoCommand_SingleView, {4, 3, 1.5f}},
     };
     for (const auto& c : cases) {
         const Owned<RvoGeomBcd> mesh =

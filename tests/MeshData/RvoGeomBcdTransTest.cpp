@@ -28,7 +28,7 @@ void expectPoints(const std::vector<zPoint3d32f>& points, const std::vector<zPoi
 
 TEST(MeshMoveTest, ExpressesMeshAndElementsInTheFrame) {
     MapStore job;
-    RvoElementItem* item = job.add(RvoItemType_Point, 1002);
+    RvoElementItem* item = job.add(RvoItemType_Point, RvoCommand_PointTouch);
     RvoElementItem_SetCoordinate(item, {1, 2, 3, 0, 0, 0});
     const Owned<RvoGeomBcd> mesh = duneMesh();
     RvoGeomBcd_SetElementMapIO(mesh, job);
@@ -119,13 +119,13 @@ protected:
     }
 
     MapStore job;
-    RvoElementItem* item = job.add(RvoItemType_Coordinate, 9501);
+    RvoElementItem* item = job.add(RvoItemType_Coordinate, RvoCommand_SystemOriginal);
     Owned<RvoGeomBcd> mesh = duneMesh();
 };
 
 TEST_F(MeshCommandTest, MovesTheMeshAndComesBack) {
     const auto start = verticesOf(mesh);
-    ASSERT_EQ(run(9503), 1);
+    ASSERT_EQ(run(RvoCommand_SystemCentered), 1);
     EXPECT_NEAR(RvoElementItem_Coordinate(item).X, 4, 1e-5);
     EXPECT_NEAR(RvoElementItem_Coordinate(item).Y, 2.5, 1e-5);
     EXPECT_NEAR(RvoElementItem_Dimension(item).x, 8, 1e-5);
@@ -133,20 +133,20 @@ TEST_F(MeshCommandTest, MovesTheMeshAndComesBack) {
 
     RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame));
     const auto centred = verticesOf(mesh);
-    ASSERT_EQ(run(9506), 1);
+    ASSERT_EQ(run(RvoCommand_SystemOfElement), 1);
     expectPoints(verticesOf(mesh), centred, frame);
-    ASSERT_EQ(run(9512), 1);
+    ASSERT_EQ(run(RvoCommand_SystemPlanePointPoint), 1);
     expectPoints(verticesOf(mesh), centred, frame);
 
     RvoGeomBcd_SetViewTransform(mesh, rigidInverse(aboutZ(1)));
     const auto before = verticesOf(mesh);
-    ASSERT_EQ(run(9502), 1);
+    ASSERT_EQ(run(RvoCommand_SystemOfView), 1);
     expectPoints(verticesOf(mesh), before, aboutZ(1));
 
-    ASSERT_EQ(run(9501), 1);
+    ASSERT_EQ(run(RvoCommand_SystemOriginal), 1);
     expectPoints(verticesOf(mesh), start, unitTransform);
     EXPECT_NEAR(RvoElementItem_Dimension(item).x, 16, 1e-4); // about the origin
-    ASSERT_EQ(run(9505), 1);
+    ASSERT_EQ(run(RvoCommand_SystemInput), 1);
     EXPECT_EQ(RvoElementItem_Coordinate(item).X, 0);
     expectPoints(verticesOf(mesh), start, unitTransform);
 }
@@ -161,10 +161,12 @@ TEST_F(MeshCommandTest, RunsTheActiveElement) {
         RvoElementItem_SetCommand(item, command);
         return RvoGeomBcd_PerformActiveElement(mesh, nullptr);
     };
-    for (const z32s command : {9507, 9517, 7041, 7044, 1002}) EXPECT_EQ(perform(command), 0) << command;
-    EXPECT_EQ(perform(9503), 1);
+    for (const z32s command : {RvoCommand_SystemByPoints, RvoCommand_SystemPointPointPointNominal,
+                               RvoCommand_FineMatching, RvoCommand_DeviationMap, RvoCommand_PointTouch})
+        EXPECT_EQ(perform(command), 0) << command;
+    EXPECT_EQ(perform(RvoCommand_SystemCentered), 1);
     expectPoints(verticesOf(mesh), start, frame);
-    EXPECT_EQ(perform(9501), 1);
+    EXPECT_EQ(perform(RvoCommand_SystemOriginal), 1);
     expectPoints(verticesOf(mesh), start, unitTransform);
 }
 
@@ -177,7 +179,8 @@ TEST_F(MeshCommandTest, PutsAxesWhereTheElementSays) {
     RvoGeomBcd_SetElementMapIO(mesh, job);
     RvoGeomBcd_SetActiveElement(mesh, item);
     const auto start = verticesOf(mesh);
-    for (const z32s command : {3514, 3515, 3516, 9531}) {
+    for (const z32s command : {RvoCommand_ContourSensorProfile, RvoCommand_ContourProfileImport,
+                               RvoCommand_ContourProfileExport, RvoCommand_SystemSensorPose}) {
         const z64f y = command;
         RvoElementItem_SetNominalCoord(item, {1, y, 3, 4, 5, 6});
         RvoElementItem_SetCommand(item, command);
@@ -186,7 +189,7 @@ TEST_F(MeshCommandTest, PutsAxesWhereTheElementSays) {
     }
     expectPoints(verticesOf(mesh), start, unitTransform);
 
-    RvoElementItem_SetCommand(item, 3515);
+    RvoElementItem_SetCommand(item, RvoCommand_ContourProfileImport);
     ASSERT_EQ(RvoGeomBcd_PerformActiveElement(mesh, nullptr), 1);
     const RvoCoordinate sensor =
         RvoSensorConfig_SensorAxisCoordinate(config, RvoElementItem_NominalCoord(item), 0);

@@ -52,13 +52,13 @@ public:
         return item;
     }
     RvoElementItem* addPlane(z32s mode = 0, RvoElementItem* parent = nullptr) {
-        RvoElementItem* item = add(RvoItemType_Plane, 4502, parent);
+        RvoElementItem* item = add(RvoItemType_Plane, RvoCommand_PlaneDetect, parent);
         RvoElementItem_SetDetectionMode(item, mode);
         return item;
     }
     // Pixels x0 to x1 - 1 and y0 to y1 - 1.
     RvoElementItem* addRegion(RvoElementItem* plane, z64f x0, z64f y0, z64f x1, z64f y1) {
-        RvoElementItem* item = add(RvoItemType_Region, 502, plane);
+        RvoElementItem* item = add(RvoItemType_Region, RvoCommand_RegionMask, plane);
         RvoElementItem_SetDecision(item, 1);
         RvoElementItem_SetCoordinateX(item, (x0 + x1) / 2 * scale.x + offset.x);
         RvoElementItem_SetCoordinateY(item, (y0 + y1) / 2 * scale.y + offset.y);
@@ -245,7 +245,7 @@ TEST(GeomPlane, MeasuresTheMembersOfAGroup) {
     const LevelAt steps = [](z64s, z64s x) { return x < 90 ? &base : x < 160 ? &upper : &lower; };
     for (const bool reversed : {false, true}) {
         Scene scene(100, 200, 1, steps);
-        RvoElementItem* group = scene.add(RvoItemType_Group, 8514);
+        RvoElementItem* group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
         RvoElementItem* planes[] = {scene.addPlane(0, group), scene.addPlane(0, group),
                                     scene.addPlane(0, group)};
         if (reversed) RvoElementItem_SetID(planes[0], 90);
@@ -312,7 +312,7 @@ TEST(GeomPlane, LaysTheSurfaceOnTheFirstPlane) {
         return y < 8 || y >= 97 || x < 8 || x >= 195 ? nullptr : x < 110 ? &base : &upper;
     });
     const z32s aligned = scene.addSlot(2);
-    RvoElementItem* group = scene.add(RvoItemType_Group, 8514);
+    RvoElementItem* group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
     RvoElementItem* planes[] = {scene.addPlane(0, group), scene.addPlane(0, group)};
     RvoElementItem_SetDecision3(planes[0], 1);
     RvoElementItem_SetDecision2(planes[0], 1);
@@ -421,8 +421,8 @@ TEST(GeomPlane, FindsRoundBorders) {
     });
     RvoElementItem* plane = scene.addPlane(1);
     RvoElementItem_SetProfileMode(plane, 12);
-    RvoElementItem* const circles[] = {scene.add(RvoItemType_Circle, 2009, plane),
-                                       scene.add(RvoItemType_Circle, 2009, plane)};
+    RvoElementItem* const circles[] = {scene.add(RvoItemType_Circle, RvoCommand_CircleFromContour, plane),
+                                       scene.add(RvoItemType_Circle, RvoCommand_CircleFromContour, plane)};
     ASSERT_EQ(scene.run(plane), 1);
     const struct { z64f x, y, radius; } truths[] = {{4, 3.8, 3}, {3.5, 4, 1}};
     for (z32s i = 0; i < 2; ++i) {

@@ -8,7 +8,12 @@
 
 namespace {
 
-enum Group : z32s { points = 8501, lines = 8503, circles = 8505, planes = 8514 };
+enum Group : z32s {
+    points = RvoCommand_GroupPoints,
+    lines = RvoCommand_GroupLines,
+    circles = RvoCommand_GroupCircles,
+    planes = RvoCommand_GroupPlanesDetected
+};
 
 // What a scan may do to an element beside moving it.
 struct Scan {
@@ -20,7 +25,8 @@ struct Scan {
 // A transform item with the elements of a part that was moved.
 class MovedPart {
 public:
-    explicit MovedPart(const Scan& scan) : scan_(scan), transform_(add(RvoItemType_Transform, 7001)) {
+    explicit MovedPart(const Scan& scan)
+        : scan_(scan), transform_(add(RvoItemType_Transform, RvoCommand_FeatureMatching)) {
         RvoElementItem_SetMatchingOption(transform_, 2);
     }
     RvoElementItem* item() const { return transform_; }
@@ -37,16 +43,18 @@ public:
     RvoElementItem* addPlane(zPoint3d64f position, zPoint3d64f normal) {
         normal = normalized(normal);
         const zPoint3d64f along = normalized(cross(normal, {0.3, 1, 0.2}));
-        return addPaired(add(RvoItemType_Plane, 4502), position, scan_.motion, normal, along);
+        return addPaired(add(RvoItemType_Plane, RvoCommand_PlaneDetect), position, scan_.motion, normal,
+                         along);
     }
     RvoElementItem* addLine(zPoint3d64f position, zPoint3d64f direction) {
         direction = normalized(direction);
-        return addPaired(add(RvoItemType_Line, 1504), position, scan_.motion, direction, direction);
+        return addPaired(add(RvoItemType_Line, RvoCommand_LineFromContour), position, scan_.motion, direction,
+                         direction);
     }
     // Its angle is the one that is seen from above.
     RvoElementItem* addSurfaceLine(zPoint3d64f position, zPoint3d64f direction) {
         RvoElementItem* line = addLine(position, direction);
-        line->block.Command = 1503;
+        line->block.Command = RvoCommand_LineEdge;
         const zPoint3d64f measured = vectorToOuter(scan_.motion, direction);
         line->block.Coordinate.A = line->block.Coordinate.B = 0;
         line->block.Coordinate.C = std::atan2(measured.y, measured.x) * degreesPerRadian;

@@ -31,7 +31,7 @@ protected:
     RvoElementItem* addPlane() {
         Owned<RvoPlaneParams> planes;
         EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
-        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
         RvoPlaneParams_SetCount(planes, 1, 1);
         EXPECT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
         return RvoElement_FindElemetItemIndex(job, 0);
@@ -84,7 +84,7 @@ zPoint3d64f oriented(const RvoTransform3D& grid, zPoint3d64f point) {
 }
 
 TEST_F(AlignedScan, LevelsAPlaneInEveryOrientation) {
-    RvoElementItem* const align = job.add(RvoItemType_Transform, 7096, {addPlane()});
+    RvoElementItem* const align = job.add(RvoItemType_Transform, RvoCommand_PlaneAlign, {addPlane()});
     for (const z64f slope : {0.0, 0.1})
         for (z32u mode = 0; mode < 8; ++mode)
             for (const zBool isRightHanded : {0, 1}) {
@@ -106,7 +106,7 @@ TEST_F(AlignedScan, LevelsAPlaneInEveryOrientation) {
 }
 
 TEST_F(AlignedScan, MovesByTheHostsCoordinate) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, 7013);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
     RvoElementItem_SetDecision(item, 1);
     RvoElementItem_SetCoordinate(item, {.X = 10, .Y = 5, .Z = 5, .C = 90});
     scan([](z64f, z64f) { return 5; });
@@ -128,7 +128,7 @@ TEST_F(AlignedScan, MovesByTheHostsCoordinate) {
 
 // The mesh moves once, however often the job runs on it; the next mesh moves too.
 TEST_F(AlignedScan, MovesAMeshOnce) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, 7013);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
     RvoElementItem_SetDecision(item, 1);
     RvoElementItem_SetCoordinate(item, {.X = 3, .Y = 2, .Z = 1, .C = 90});
     RvoGlobalParams_SetMeshOutputUsed(job.params(), 1);
@@ -147,7 +147,7 @@ TEST_F(AlignedScan, MovesAMeshOnce) {
 }
 
 TEST_F(AlignedScan, FollowsThePartToItsTemplate) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, 7001, {addPlane()});
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching, {addPlane()});
     scan([](z64f x, z64f) { return 5 + 0.1 * x; });
     ASSERT_EQ(RvoElement_Apply(job), 1);
     RvoElement_SetElementReference(job);
@@ -177,7 +177,7 @@ TEST_F(AlignedScan, StraightensAScanOfATurningPart) {
 }
 
 TEST_F(AlignedScan, CorrectsVibration) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, 7004);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_VibrationCorrection);
     RvoElementItem_SetLowThreshold(item, 1); // the gain
     const auto waves = [](z64f x, z64f) {
         return 3 + 0.02 * std::sin((x - offset.x) / scale.x * 2 * 3.14159265 / 33);
@@ -217,7 +217,7 @@ protected:
         return item;
     }
     RvoElementItem* addBalls(zPoint3d64f a, zPoint3d64f b, z64f sizeA = 10, z64f sizeB = 10) {
-        return job.add(RvoItemType_Group, 8518,
+        return job.add(RvoItemType_Group, RvoCommand_GroupSpheres,
                        {add(RvoItemType_Sphere, {.X = a.x, .Y = a.y, .Z = a.z}, {sizeA, sizeA, sizeA}),
                         add(RvoItemType_Sphere, {.X = b.x, .Y = b.y, .Z = b.z}, {sizeB, sizeB, sizeB})});
     }
@@ -255,14 +255,15 @@ TEST_F(MeasuredElements, TwoPlanesMeetInTheAxis) {
         SCOPED_TRACE(test.name);
         RvoElementItem* const a = addDirected(RvoItemType_Plane, test.pointA, test.normalA);
         RvoElementItem* const b = addDirected(RvoItemType_Plane, test.pointB, test.normalB);
-        RvoElementItem* const item = addTransform(7011, {job.add(RvoItemType_Group, 8514, {a, b})});
+        RvoElementItem* const item = addTransform(
+            RvoCommand_Orthogonality, {job.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected, {a, b})});
         ASSERT_EQ(run(item), 1);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         expectFrame(item, test.origin, test.x, test.z);
     }
     RvoElementItem* const a = addDirected(RvoItemType_Plane, {0, 0, 1}, {0, 0, 1});
     RvoElementItem* const b = addDirected(RvoItemType_Plane, {9, 0, 2}, {0.01, 0, 1});
-    RvoElementItem* const item = addTransform(7011, {a, b});
+    RvoElementItem* const item = addTransform(RvoCommand_Orthogonality, {a, b});
     EXPECT_EQ(run(item), 1);
     EXPECT_FALSE(RvoElementItem_IsMeasured(item)); // nearly parallel
     EXPECT_EQ(RVOElementSurfaceData_TransItem(RvoElement_SurfaceData(job)), nullptr);
@@ -271,7 +272,8 @@ TEST_F(MeasuredElements, TwoPlanesMeetInTheAxis) {
 TEST_F(MeasuredElements, AlignNothingBeforeTheyAreMeasured) {
     RvoElementItem* const missing = addDirected(RvoItemType_Plane, {0, 0, 1}, {0, 0, 1});
     RvoElementItem_SetStatus(missing, 0);
-    for (const z32s command : {7009, 7011, 7099, 7006, 7007, 7012}) {
+    for (const z32s command : {RvoCommand_Flatness, RvoCommand_Orthogonality, RvoCommand_FreeContourAlign,
+                               RvoCommand_BallBar, RvoCommand_BallBarPlane, RvoCommand_CylinderFrame}) {
         RvoElementItem* const item = addTransform(command, {missing, missing});
         item->block.Coordinate.X = 77;
         EXPECT_EQ(run(item), 1) << command;
@@ -286,7 +288,8 @@ TEST_F(MeasuredElements, AContourIsTheFrame) {
     const zPoint3d64f x = {std::cos(30 * radiansPerDegree), 0.5, 0};
     for (z32u mode = 0; mode < 8; ++mode) {
         RVOElementSurfaceData_SetRotationTransform(surface, mode, 0);
-        RvoElementItem* const item = addTransform(7099, {add(RvoItemType_Contour, pose)});
+        RvoElementItem* const item =
+            addTransform(RvoCommand_FreeContourAlign, {add(RvoItemType_Contour, pose)});
         ASSERT_EQ(run(item), 1);
         RvoTransform3D frame;
         ASSERT_EQ(RvoElement_TransformMatrix(job, &frame.r00), 1);
@@ -299,7 +302,9 @@ TEST_F(MeasuredElements, AContourIsTheFrame) {
 }
 
 TEST_F(MeasuredElements, BodiesGiveFrames) {
-    const auto balls = [&](zPoint3d64f a, zPoint3d64f b) { return addTransform(7006, {addBalls(a, b)}); };
+    const auto balls = [&](zPoint3d64f a, zPoint3d64f b) {
+        return addTransform(RvoCommand_BallBar, {addBalls(a, b)});
+    };
     RvoElementItem* item = balls({0, 0, 0}, {-100, 10, 0});
     EXPECT_EQ(run(item), 1);
     expectFrame(item, {-50, 5, 0}, {100, -10, 0}, {0, 0, 1});
@@ -318,10 +323,11 @@ TEST_F(MeasuredElements, BodiesGiveFrames) {
     }
 
     RvoElementItem* const cylinder = addDirected(RvoItemType_Cylinder, {1, 2, 3}, {-1, 0.1, 0});
-    item = addTransform(7012, {job.add(RvoItemType_Group, 8521, {cylinder})});
+    item = addTransform(RvoCommand_CylinderFrame,
+                        {job.add(RvoItemType_Group, RvoCommand_GroupCylinders, {cylinder})});
     EXPECT_EQ(run(item), 1);
     expectFrame(item, {1, 2, 3}, {1, -0.1, 0}, {0, 0, 1});
-    item = addTransform(7012, {addDirected(RvoItemType_Cylinder, {1, 2, 3}, {0, 0, 1})});
+    item = addTransform(RvoCommand_CylinderFrame, {addDirected(RvoItemType_Cylinder, {1, 2, 3}, {0, 0, 1})});
     EXPECT_EQ(run(item), 0); // it stands
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
 }
@@ -340,7 +346,7 @@ TEST_F(MeasuredElements, ABarOnAPlaneStandsOnTheChosenBall) {
     for (const auto& test : cases) {
         RvoElementItem* const plane = addDirected(RvoItemType_Plane, {9, 9, 0}, {0, 0, 1});
         RvoElementItem* const group = addBalls(test.first, test.second, test.sizeFirst, test.sizeSecond);
-        RvoElementItem* const item = addTransform(7007, {plane, group});
+        RvoElementItem* const item = addTransform(RvoCommand_BallBarPlane, {plane, group});
         RvoElementItem_SetSensitivity2(item, test.mode);
         EXPECT_EQ(run(item), 1);
         expectFrame(item, test.origin, {test.origin.y > 0 ? -1.0 : 1.0, 0, 0}, {0, 0, 1});

@@ -26,11 +26,16 @@ TEST_F(TransformItemsTest, AreNamedAfterTheirCommand) {
     const struct {
         z32s command;
         const char* label;
-    } cases[] = {{2004, "Matching"},         {7000, "Surface Filtering"},
-                 {7003, "Matching"},         {7005, "Surface Filtering"},
-                 {7025, "System Alignment"}, {7026, "Affinity Correction"},
-                 {7097, "Plane Checker"},    {7102, "Surface Stitch"},
-                 {7103, "System Alignment"}, {7111, "Customer Specific Task"},
+    } cases[] = {{RvoCommand_CircleHole, "Matching"},
+                 {RvoCommand_CustomTool, "Surface Filtering"},
+                 {RvoCommand_SurfaceMatching, "Matching"},
+                 {RvoCommand_SphereAccuracy, "Surface Filtering"},
+                 {RvoCommand_SidePyramidAlignExternal, "System Alignment"},
+                 {RvoCommand_AffineMaps, "Affinity Correction"},
+                 {RvoCommand_EdgeInspection, "Plane Checker"},
+                 {RvoCommand_MultiScan, "Surface Stitch"},
+                 {RvoCommand_PyramidPlateCalibration, "System Alignment"},
+                 {RvoCommand_CustomerTask, "Customer Specific Task"},
                  {7112, "Surface Filtering"}};
     for (const auto& test : cases) {
         RvoElementItem* item = add(test.command);
@@ -61,17 +66,17 @@ TEST_F(TransformItemsTest, TakeTheSettingsOfTheirCommand) {
         z32s mode; // Sensitivity2
         const char* decisions;
     } cases[] = {
-        {7001, 1, 1, "3 3, 4 3, 15 3, 29 67, 34 67", 0, 0, 0, "1001"},
-        {7006, 0, 0, "3 3, 4 3, 9 3, 15 3, 29 67, 34 67", 0, 0, 2, "1001"},
-        {7006, 1, 0, "3 3, 4 3, 9 3, 15 3, 17 67, 18 67, 29 67, 34 67", 50, 0.5, 2, "1001"},
-        {7007, 0, 0, "4 3, 9 3, 15 3", 50, 0.5, 2, "0001"},
-        {7007, 1, 0, "3 3, 4 3, 9 3, 15 3, 17 3, 18 3", 50, 0.5, 2, "1001"},
-        {7047, 0, 1, "3 3, 4 3, 9 3, 15 3, 17 67, 18 67", 50, 0.5, 2, "0001"},
-        {7013, 0, 0, "3 3, 14 3, 15 3, 29 67, 34 67", 0, 0, 0, "1010"},
-        {7014, 0, 0, "3 3, 14 3, 15 3, 19 3, 29 67, 34 67", 0, 0, 0, "1011"},
-        {7020, 0, 0, "3 3, 4 3, 9 3, 15 3, 17 3, 29 67, 34 67", 60, 0.3, 5, "1001"},
-        {7048, 0, 0, "3 3, 8 3, 9 3, 10 131, 11 131, 12 131, 15 3, 17 3, 22 3, 29 67, 34 67", 60, 0.3, 5,
-         "1100"},
+        {RvoCommand_FeatureMatching, 1, 1, "3 3, 4 3, 15 3, 29 67, 34 67", 0, 0, 0, "1001"},
+        {RvoCommand_BallBar, 0, 0, "3 3, 4 3, 9 3, 15 3, 29 67, 34 67", 0, 0, 2, "1001"},
+        {RvoCommand_BallBar, 1, 0, "3 3, 4 3, 9 3, 15 3, 17 67, 18 67, 29 67, 34 67", 50, 0.5, 2, "1001"},
+        {RvoCommand_BallBarPlane, 0, 0, "4 3, 9 3, 15 3", 50, 0.5, 2, "0001"},
+        {RvoCommand_BallBarPlane, 1, 0, "3 3, 4 3, 9 3, 15 3, 17 3, 18 3", 50, 0.5, 2, "1001"},
+        {RvoCommand_EyeHandAlign, 0, 1, "3 3, 4 3, 9 3, 15 3, 17 67, 18 67", 50, 0.5, 2, "0001"},
+        {RvoCommand_SurfaceTransform, 0, 0, "3 3, 14 3, 15 3, 29 67, 34 67", 0, 0, 0, "1010"},
+        {RvoCommand_MeshProjection, 0, 0, "3 3, 14 3, 15 3, 19 3, 29 67, 34 67", 0, 0, 0, "1011"},
+        {RvoCommand_MergeWide, 0, 0, "3 3, 4 3, 9 3, 15 3, 17 3, 29 67, 34 67", 60, 0.3, 5, "1001"},
+        {RvoCommand_CylinderUnwrap, 0, 0,
+         "3 3, 8 3, 9 3, 10 131, 11 131, 12 131, 15 3, 17 3, 22 3, 29 67, 34 67", 60, 0.3, 5, "1100"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.command);
@@ -94,7 +99,7 @@ TEST_F(TransformItemsTest, TakeTheSettingsOfTheirCommand) {
 TEST_F(TransformItemsTest, GetARegionAndDimensions) {
     RvoTransformParams_SetUseOutputROI(params, 0, 1); // the host may switch it on
     RvoTransformParams_SetDimension(params, {1, 2, 3}, 1);
-    RvoElementItem* item = add(7009);
+    RvoElementItem* item = add(RvoCommand_Flatness);
     ASSERT_EQ(RvoElement_SetTransformParameters(job, item, params), 1);
     ASSERT_EQ(references(item).count, 1);
     EXPECT_STREQ(RvoElementItem_Label(references(item)[0]), "Region");
@@ -109,8 +114,10 @@ TEST_F(TransformItemsTest, MeasureBetweenTheirElements) {
     RvoElementItem* items[] = {job.addItem(RvoItemType_Point),    job.addItem(RvoItemType_Plane),
                                job.addItem(RvoItemType_Line),     job.addItem(RvoItemType_Sphere),
                                job.addItem(RvoItemType_Cylinder), job.addItem(RvoItemType_Rectangle)};
-    RvoElementItem* group = job.add(RvoItemType_Group, 8501, {items[2], items[3], items[4]});
-    RvoElementItem* transform = job.add(RvoItemType_Transform, 7001, {items[0], group, items[1], items[5]});
+    RvoElementItem* group =
+        job.add(RvoItemType_Group, RvoCommand_GroupPoints, {items[2], items[3], items[4]});
+    RvoElementItem* transform =
+        job.add(RvoItemType_Transform, RvoCommand_FeatureMatching, {items[0], group, items[1], items[5]});
     zArrayList_Add(RvoElementItem_RefTab(group), &transform); // a circle of references
     for (const auto wish :
          {RvoTransformParams_SetOutputPointPointDistance, RvoTransformParams_SetOutputPointPointDistanceX,
@@ -152,20 +159,22 @@ TEST_F(TransformItemsTest, PairItemsInTheOrderOfTheirNumbers) {
                  {1, 0, 2, "Distance X 2 39, Distance X 1 39"}};
     for (const auto& test : cases) {
         const z64s before = job.features().count;
-        RvoElementItem* transform = job.add(RvoItemType_Transform, 7001,
+        RvoElementItem* transform = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching,
                                             {points[test.first], points[test.second], points[test.third]});
         EXPECT_EQ(RvoElement_AddFeaturePointPairs(job, transform, 1), 1);
         EXPECT_EQ(job.listed(before), test.features);
     }
     const z64s before = job.features().count;
-    EXPECT_EQ(RvoElement_AddFeaturePlanePairs(job, job.add(RvoItemType_Transform, 7001, {points[1]}), 1), 1);
+    EXPECT_EQ(RvoElement_AddFeaturePlanePairs(
+                  job, job.add(RvoItemType_Transform, RvoCommand_FeatureMatching, {points[1]}), 1),
+              1);
     EXPECT_EQ(job.features().count, before);
 }
 
 TEST_F(TransformItemsTest, OutputTheMatrixOrTheParameters) {
     for (const bool asMatrix : {true, false}) {
         const z64s before = job.features().count;
-        RvoElementItem* item = add(7001);
+        RvoElementItem* item = add(RvoCommand_FeatureMatching);
         RvoTransformParams_SetOutputTransMatrix(params, asMatrix);
         RvoTransformParams_SetOutputTransParams(params, 1);
         ASSERT_EQ(RvoElement_SetTransformMeasurements(job, item, params), 1);
@@ -180,7 +189,7 @@ TEST(PolynomialGroupTest, HasAnItemForEachSurface) {
     FeatureJob job;
     Owned<RvoPolynomialParams> params;
     ASSERT_EQ(RvoPolynomialParams_Construct(params.out(), nullptr), 1);
-    RvoPolynomialParams_SetCommand(params, 9001);
+    RvoPolynomialParams_SetCommand(params, RvoCommand_PolynomialForm);
     RvoPolynomialParams_SetCount(params, 1, 1);
     RvoPolynomialParams_SetOrder(params, 4, 0);
     ASSERT_EQ(RvoElement_AddElementPolynomialGroup(job, nullptr, nullptr, nullptr, params, 0), 1);

@@ -14,7 +14,7 @@ protected:
     void SetUp() override {
         surface = RvoElement_SurfaceData(job);
         ASSERT_TRUE(surface);
-        transform = job.add(RvoItemType_Transform, 7009);
+        transform = job.add(RvoItemType_Transform, RvoCommand_Flatness);
         RvoElementItem_SetSurface(transform, surface);
     }
     void fillFrame() {
@@ -63,7 +63,9 @@ TEST_F(TransformRunsTest, ShowWhatLiesInTheRegion) {
     const struct {
         z32s command, decision;
         bool limits;
-    } cases[] = {{505, 1, true}, {505, 0, false}, {510, 1, false}};
+    } cases[] = {{RvoCommand_RegionOfInterest, 1, true},
+                 {RvoCommand_RegionOfInterest, 0, false},
+                 {RvoCommand_RegionBoundingBox, 1, false}};
     for (const auto& test : cases) {
         fillFrame();
         useOutputs({RvoSurfaceOutputType_Transformed});
@@ -72,7 +74,7 @@ TEST_F(TransformRunsTest, ShowWhatLiesInTheRegion) {
         RvoElementItem_SetDecision(region, test.decision);
         const RvoRegion3d box = {{5, 5, -10}, {10, 8, 20}};
         RvoElementItem_SetRegionValue(region, &box);
-        RvoElementItem* item = job.add(RvoItemType_Transform, 7009);
+        RvoElementItem* item = job.add(RvoItemType_Transform, RvoCommand_Flatness);
         RvoElementItem_SetSurface(item, surface);
         RvoElementItem_AddChildItem(item, region);
         ASSERT_EQ(RvoElement_RunAlignSurfaceOut(job, item, unitTransform), 1);

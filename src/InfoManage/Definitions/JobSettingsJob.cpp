@@ -54,7 +54,10 @@ zResult setRecording(RvoGlobalParams* params, z32s on) {
 z32s exportOptions(RvoGlobalParams* params) {
     constexpr z32s common = 19;
     const z32s mode = RvoGlobalParams_ProfileRecordingMode(params);
-    for (const z32s own : {7061, 7062, 7065, 7063, 7030, 7028, 7015, 7069, 7070, 7071})
+    for (const z32s own : {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness,
+                           RvoCommand_PlaneLineTransform, RvoCommand_AssemblyTransform,
+                           RvoCommand_AssemblyAlign, RvoCommand_ImportTransform, RvoCommand_FreeFormAlign,
+                           RvoCommand_FreeFormAlignExternal, RvoCommand_FreeFormAssembly})
         if (mode == own) return mode;
     return common;
 }

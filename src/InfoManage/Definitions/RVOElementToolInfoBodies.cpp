@@ -72,19 +72,19 @@ enum class MeasuredBody { None, CuboidPlate, SidePyramid, SphereArray };
 
 MeasuredBody bodyOfTask(RvoElement* element) {
     switch (RvoGlobalParams_ProfileRecordingMode(element->GlobalParams)) {
-    case 7018:
-    case 7021:
+    case RvoCommand_AlignRingCube:
+    case RvoCommand_AlignRing:
         return MeasuredBody::CuboidPlate;
-    case 7019:
-    case 7024:
-    case 7025:
-    case 7032:
-    case 7033:
+    case RvoCommand_AlignWide:
+    case RvoCommand_SidePyramidAlign:
+    case RvoCommand_SidePyramidAlignExternal:
+    case RvoCommand_AxesAlign:
+    case RvoCommand_AxesAlignExternal:
         return MeasuredBody::SidePyramid;
-    case 7028:
-    case 7029:
-    case 7079:
-    case 7080:
+    case RvoCommand_AssemblyAlign:
+    case RvoCommand_AssemblyAlignExternal:
+    case RvoCommand_FiveAxesAlign:
+    case RvoCommand_FiveAxesAlignExternal:
         return MeasuredBody::SphereArray;
     default:
         return MeasuredBody::None;

@@ -15,20 +15,7 @@
 
 namespace {
 
-enum Command : z32s {
-    meshScan = 7017,
-    wideAlignment = 7019,
-    unwrap = 7048,
-    meshSimulator = 7052,
-    bodyVolume = 7054,
-    robotInspection = 7057,
-    distortionCorrection = 7058,
-    tireSurface = 7074,
-    frontCone = 8543,
-    backCone = 8544
-};
-
-bool isRoughnessOrAlignment(z32s command) { return isRoughness(command) || command == wideAlignment; }
+bool isRoughnessOrAlignment(z32s command) { return isRoughness(command) || command == RvoCommand_AlignWide; }
 
 struct ItemSetting {
     z32s slot;
@@ -240,24 +227,24 @@ constexpr struct {
     z32s slot, command;
     zResult (*follow)(RvoElementItem* item, RvoGlobalParams* params);
 } followers[] = {
-    {editSlotSensitivity1, unwrap, followCylinder},
-    {editSlotSensitivity1, bodyVolume, followSlicing},
-    {editSlotSensitivity1, frontCone, followToothShape},
-    {editSlotSensitivity1, backCone, followToothShape},
-    {editSlotSensitivity2, meshSimulator, followSimulatorMode},
-    {editSlotSensitivity2, bodyVolume, followDirection},
-    {editSlotSensitivity2, meshScan, followOutputForm},
-    {editSlotSensitivity2, unwrap, followOutputForm},
-    {editSlotSensitivity2, robotInspection, followOutputForm},
-    {editSlotSensitivity2, distortionCorrection, followOutputForm},
-    {editSlotSensitivity2, tireSurface, followOutputForm},
-    {editSlotSensitivity2, arealRoughness, resetRoughness},
-    {editSlotSensitivity2, profileRoughness, resetRoughness},
+    {editSlotSensitivity1, RvoCommand_CylinderUnwrap, followCylinder},
+    {editSlotSensitivity1, RvoCommand_MeshVolume, followSlicing},
+    {editSlotSensitivity1, RvoCommand_GroupGearFront, followToothShape},
+    {editSlotSensitivity1, RvoCommand_GroupGearBack, followToothShape},
+    {editSlotSensitivity2, RvoCommand_MeshSimulator, followSimulatorMode},
+    {editSlotSensitivity2, RvoCommand_MeshVolume, followDirection},
+    {editSlotSensitivity2, RvoCommand_RadialMeshScan, followOutputForm},
+    {editSlotSensitivity2, RvoCommand_CylinderUnwrap, followOutputForm},
+    {editSlotSensitivity2, RvoCommand_RobotInspection, followOutputForm},
+    {editSlotSensitivity2, RvoCommand_DistortionResample, followOutputForm},
+    {editSlotSensitivity2, RvoCommand_TireSurface, followOutputForm},
+    {editSlotSensitivity2, RvoCommand_GroupSurfaceRoughness, resetRoughness},
+    {editSlotSensitivity2, RvoCommand_GroupProfileRoughness, resetRoughness},
 };
 
 // The angles of a volume are the host's only while it has customized the direction.
 bool isFixed(const RvoElementItemParams& block, z32s slot) {
-    return block.Command == bodyVolume && !block.Decision2 &&
+    return block.Command == RvoCommand_MeshVolume && !block.Decision2 &&
            (slot == editSlotCoordinateA || slot == editSlotCoordinateB);
 }
 
@@ -280,7 +267,8 @@ zResult RvoElement_SetElementItemValue(RvoElementItem* item, RvoElemDefine* defi
 }
 
 static zResult readExtraValue(RvoElementItem* item, RvoElemDefine* definition) {
-    const z64f* value = item->block.Command == positiveBand ? extraValue(*definition, *item) : nullptr;
+    const z64f* value =
+        item->block.Command == RvoCommand_ContourBand ? extraValue(*definition, *item) : nullptr;
     if (!value) return 1;
     TRY(setValue(definition, number, *value));
     return RvoElementItem_SetReferenceStatus(item, 1);

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr z32s wideAlignment = 7019;
-
 Items<RvoElementItem*> itemsOfJob(const RvoElement* element) {
     return itemsIn(element->ElementMapIO->ElementMap);
 }
@@ -31,7 +29,7 @@ namespace {
 
 // Some conditions of edit slots depend on the command.
 bool suitsCommand(RvoGlobalParams* params, const RvoElementItemParams& block, z32s slot) {
-    if (block.Command == wideAlignment) {
+    if (block.Command == RvoCommand_AlignWide) {
         constexpr bool corrects[][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 1, 1}};
         const z32s axis = slot - editSlotCoordinateX, mode = block.Sensitivity4;
         return axis >= 0 && axis < 3 && mode >= 0 && mode < z32s(std::size(corrects)) && corrects[mode][axis];
@@ -72,8 +70,17 @@ void showPlaneChoices(RvoElementItem* item) {
         z32s value;
         z32s shown[2];
     } choices[] = {
-        {{4508, 4509, 4510, 4519}, 23, &RvoElementItemParams::DetectionOrder, 6, {10, 11}},
-        {{4508, 4519}, 6, &RvoElementItemParams::DetectionMode, 4, {22, 22}},
+        {{RvoCommand_PlaneManual, RvoCommand_PlaneOnMark, RvoCommand_PlaneOnMarkDirected,
+          RvoCommand_PlaneOffset},
+         23,
+         &RvoElementItemParams::DetectionOrder,
+         6,
+         {10, 11}},
+        {{RvoCommand_PlaneManual, RvoCommand_PlaneOffset},
+         6,
+         &RvoElementItemParams::DetectionMode,
+         4,
+         {22, 22}},
     };
     const RvoElementItemParams& block = item->block;
     for (const auto& [commands, slot, choice, value, shown] : choices) {
@@ -171,14 +178,14 @@ constexpr struct {
     RvoItemType counted;
     Count count;
 } countedGroups[] = {
-    {7018, 8513, RvoItemType_Plane, countSensors},
-    {7021, 8513, RvoItemType_Plane, countSensors},
-    {7023, 8513, RvoItemType_Plane, countSensors},
-    {wideAlignment, wideAlignment, RvoItemType_Plane, countSensors},
-    {7061, arealRoughness, RvoItemType_Plane, countAreas},
-    {7062, arealRoughness, RvoItemType_Plane, countAreas},
-    {7065, profileRoughness, RvoItemType_Contour, countAreas},
-    {7072, 8522, RvoItemType_Cylinder, countCylinders},
+    {RvoCommand_AlignRingCube, RvoCommand_GroupPlanes, RvoItemType_Plane, countSensors},
+    {RvoCommand_AlignRing, RvoCommand_GroupPlanes, RvoItemType_Plane, countSensors},
+    {RvoCommand_DoublePyramidAlign, RvoCommand_GroupPlanes, RvoItemType_Plane, countSensors},
+    {RvoCommand_AlignWide, RvoCommand_AlignWide, RvoItemType_Plane, countSensors},
+    {RvoCommand_SurfaceRoughness, RvoCommand_GroupSurfaceRoughness, RvoItemType_Plane, countAreas},
+    {RvoCommand_WireRoughness, RvoCommand_GroupSurfaceRoughness, RvoItemType_Plane, countAreas},
+    {RvoCommand_ProfileRoughness, RvoCommand_GroupProfileRoughness, RvoItemType_Contour, countAreas},
+    {RvoCommand_AlignSplineShaft, RvoCommand_GroupCylindersFixed, RvoItemType_Cylinder, countCylinders},
 };
 
 }

@@ -73,7 +73,8 @@ bool isViewerOffered(RvoGlobalParams* params) {
     if (!RvoGlobalParams_UseBcdViewerEditable(params) || !RvoGlobalParams_BcdViewerExists(params))
         return false;
     return RvoGlobalParams_MeshOutputUsed(params) ||
-           !isOneOf(RvoGlobalParams_ProfileRecordingMode(params), {7048, 7058, 7074});
+           !isOneOf(RvoGlobalParams_ProfileRecordingMode(params),
+                    {RvoCommand_CylinderUnwrap, RvoCommand_DistortionResample, RvoCommand_TireSurface});
 }
 
 bool isSensorSelected(const SettingPlace& at) {
@@ -455,33 +456,32 @@ zResult showBodySetting(RvoElement* element, const ShownBody& body, RvoElemDefin
 
 namespace {
 
-constexpr z32s surfaceImport = 7015, wideMerge = 7020;
-
 constexpr struct {
     z32s command;
     Numbers slots;
     z32s RvoElementItemParams::*setting;
     z32s values[3]; // that show the slots
 } slotConditions[] = {
-    {8543, {26, 31}, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
-    {8543, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
-    {8544, {26, 31}, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
-    {8544, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
-    {wideMerge, editSlotLowThreshold, &RvoElementItemParams::Sensitivity2, {1, 3, 4}},
-    {wideMerge, editSlotHighThreshold, &RvoElementItemParams::Sensitivity2, {2, 3, 4}},
+    {RvoCommand_GroupGearFront, {26, 31}, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_GroupGearFront, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_GroupGearBack, {26, 31}, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_GroupGearBack, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_MergeWide, editSlotLowThreshold, &RvoElementItemParams::Sensitivity2, {1, 3, 4}},
+    {RvoCommand_MergeWide, editSlotHighThreshold, &RvoElementItemParams::Sensitivity2, {2, 3, 4}},
 };
 
 zResult showItemSetting(RvoElement* element, RvoElementItem* item, RvoElemDefine* definition) {
     const RvoElementItemParams& block = item->block;
     const z32s slot = definition->block.Ident;
-    if (block.Command == wideMerge &&
+    if (block.Command == RvoCommand_MergeWide &&
         !isOneOf(slot, {editSlotDecision1, editSlotLowThreshold, editSlotHighThreshold}))
         return 1;
     bool isShown = RvoElementItem_CheckItemDisplayBit(item, slot);
     for (const auto& [command, slots, setting, values] : slotConditions)
         if (command == block.Command && slots.has(slot) && !std::ranges::count(values, block.*setting))
             isShown = false;
-    if (block.Command != surfaceImport || slot != editSlotDecision) return show(definition, isShown);
+    if (block.Command != RvoCommand_ImportTransform || slot != editSlotDecision)
+        return show(definition, isShown);
 
     // It says what becomes of the mesh. The definition is written back into the item, so both are cleared.
     const bool givesMesh = RvoGlobalParams_MeshOutputUsed(element->GlobalParams);

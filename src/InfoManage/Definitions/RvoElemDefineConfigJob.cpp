@@ -63,7 +63,6 @@ constexpr Setting switches[] = {
     {{95}, "Rotation Center as Origin"},
     {{96}, "Reset On Start"},
 };
-constexpr z32s meshProjection = 7014;
 constexpr Setting meshProjectionSwitches[] = {{{51}, "Back Surface"}, {{58}, "Front Surface"}};
 
 constexpr Setting numbersOfJob[] = {
@@ -120,10 +119,12 @@ constexpr Setting choices[] = {
 // By the command of the job.
 constexpr Setting exports[] = {
     {{range(-0x7FFFFFFF, mostCommonExports)}, "Export Surface"},
-    {{7061, 7062, 7065}, "Management Settings", none,
+    {{RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness},
+     "Management Settings", none,
      {{{"Not Used", 0}, {"Store Settings", 9}, {"Export Parameters", 10}, {"Delete Export File", 11}}}},
-    {{7028, 7030, 7063}, "Export Surface", none, {{{"Not Used", 0}, {"Input to pcfs", 1}}}},
-    {{7015}, "Export Surface", none,
+    {{RvoCommand_AssemblyAlign, RvoCommand_AssemblyTransform, RvoCommand_PlaneLineTransform},
+     "Export Surface", none, {{{"Not Used", 0}, {"Input to pcfs", 1}}}},
+    {{RvoCommand_ImportTransform}, "Export Surface", none,
      {{{"Not Used", 0}, {"Input to omc", 2}, {"Input to pcfs", 17}, {"Input to hmfs", 16},
        {"Input to arrayed Surface", 18}}}},
 };
@@ -212,7 +213,7 @@ zResult RvoElemDefine_SetGlobalConfigString(RvoElemDefine* definition, const cha
 zResult RvoElemDefine_SetGlobalConfigBool(RvoElemDefine* definition, z32s value, z32s ident, z32s visible,
                                           z32s mode) {
     TRY(showSwitch(definition, {jobKey, switches, jobWord}, ident, value, visible));
-    if (mode != meshProjection) return 1;
+    if (mode != RvoCommand_MeshProjection) return 1;
     return setTexts(*definition, nullptr, settingFor(meshProjectionSwitches, ident).label);
 }
 

@@ -10,7 +10,9 @@ namespace {
 
 // Tasks whose sensors are numbered, however they are placed.
 constexpr Setting numberedSensors[] = {
-    {{range(7024, 7035), 7063, 7064, range(7068, 7071), 7079, 7080, 7081}, "Sensor"},
+    {{range(RvoCommand_SidePyramidAlign, RvoCommand_AxesCorrectionExternal), planeLines,
+      range(RvoCommand_RigidAlign, RvoCommand_FreeFormAssembly), fiveAxesAligns, RvoCommand_GluePath},
+     "Sensor"},
 };
 
 constexpr z32s topAndBottom = 2; // a bit of the layout

@@ -20,119 +20,131 @@ z32s unitOf(z32s unit, const z32s* units) { return unit >= jobUnits ? units[unit
 
 // clang-format off
 constexpr Setting startAngles[] = {
-    {{range(4502, 4505), range(4507, 4510), 8513, 8514}, "Plane Tolerance", length},
-    {{4519}, "Offset", length},
-    {{5002, 5003, 8518, 8519}, "Minimum Coverage Rate", percent},
-    {{7048}, "Minimum Defect Height", length},
-    {{7063, 7064}, "Short Side Gap Width", length},
-    {{7072, 7073}, "Start Offset", length},
-    {{7096}, "Lateral Resolution", length},
+    {{detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected), planeGroups},
+     "Plane Tolerance", length},
+    {{RvoCommand_PlaneOffset}, "Offset", length},
+    {{ballSearches, sphereGroups}, "Minimum Coverage Rate", percent},
+    {{RvoCommand_CylinderUnwrap}, "Minimum Defect Height", length},
+    {{planeLines}, "Short Side Gap Width", length},
+    {{RvoCommand_AlignSplineShaft, RvoCommand_CircularCuts}, "Start Offset", length},
+    {{RvoCommand_PlaneAlign}, "Lateral Resolution", length},
     {{}, "Start Angle", angle},
 };
 
 constexpr Setting maxAngles[] = {
-    {{501, 502, 503}, "Step", length},
-    {{3508, 3509, 3510}, "Maximum Wavelength", length},
-    {{3513, 4521}, "Cut-Off (Nesting Index)", micrometres},
-    {{4500, range(4502, 4505), 4507, 8514}, "Maximum Height", length},
-    {{4508, 4509, 4510, 4519}, "Tilt Angle", angle},
-    {{7048}, "Nominal Radius", length},
-    {{7063, 7064}, "Support Plane Depth", length},
-    {{7069, 7070, 7071}, "Z Max:", length},
-    {{7072, 7073}, "Averaging Width", length},
-    {{8538}, "Nominal Sq", micrometres},
-    {{8540}, "Nominal Rq", micrometres},
+    {{regions}, "Step", length},
+    {{contourBands}, "Maximum Wavelength", length},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Cut-Off (Nesting Index)", micrometres},
+    {{RvoCommand_PlaneAny, detectedPlanes, RvoCommand_PlaneLine, RvoCommand_GroupPlanesDetected},
+     "Maximum Height", length},
+    {{RvoCommand_PlaneManual, planesOnMarks, RvoCommand_PlaneOffset}, "Tilt Angle", angle},
+    {{RvoCommand_CylinderUnwrap}, "Nominal Radius", length},
+    {{planeLines}, "Support Plane Depth", length},
+    {{freeForms}, "Z Max:", length},
+    {{RvoCommand_AlignSplineShaft, RvoCommand_CircularCuts}, "Averaging Width", length},
+    {{RvoCommand_GroupSurfaceRoughness}, "Nominal Sq", micrometres},
+    {{RvoCommand_GroupProfileRoughness}, "Nominal Rq", micrometres},
     {{}, "Max Angle", angle},
 };
 
 constexpr Setting minAngles[] = {
-    {{501, 502, 503}, "Step", angle},
-    {{3508, 3509, 3510}, "Minimum Wavelength", length},
-    {{3513, 4521}, "S-Filter Cut-Off", micrometres},
-    {{4500, range(4502, 4505), 8514}, nullptr}, // isn't used
-    {{4507}, "%s Width", length},
-    {{4508, 4509, 4510, 4519}, "Direction Angle", angle},
-    {{6509}, "Tilt Angle", angle},
-    {{7048}, "Reference Height", length},
-    {{7063, 7064}, "Top Plane Width", length},
-    {{7069, 7070, 7071}, "Z Min:", length},
-    {{7072, 7073}, "Increment", length},
-    {{8538}, "Nominal Sa", micrometres},
-    {{8540}, "Nominal Ra", micrometres},
+    {{regions}, "Step", angle},
+    {{contourBands}, "Minimum Wavelength", length},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "S-Filter Cut-Off", micrometres},
+    {{RvoCommand_PlaneAny, detectedPlanes, RvoCommand_GroupPlanesDetected}, nullptr}, // isn't used
+    {{RvoCommand_PlaneLine}, "%s Width", length},
+    {{RvoCommand_PlaneManual, planesOnMarks, RvoCommand_PlaneOffset}, "Direction Angle", angle},
+    {{RvoCommand_Contour3DSensorMove}, "Tilt Angle", angle},
+    {{RvoCommand_CylinderUnwrap}, "Reference Height", length},
+    {{planeLines}, "Top Plane Width", length},
+    {{freeForms}, "Z Min:", length},
+    {{RvoCommand_AlignSplineShaft, RvoCommand_CircularCuts}, "Increment", length},
+    {{RvoCommand_GroupSurfaceRoughness}, "Nominal Sa", micrometres},
+    {{RvoCommand_GroupProfileRoughness}, "Nominal Ra", micrometres},
     {{}, "Min Angle", angle},
 };
 
 constexpr Setting filterWidths[] = {
-    {{501, 502, 503}, "Radius", length},
-    {{1014, 1015}, "%s Radius", length},
-    {{2004, 2005, 2006}, "Nominal Radius", length},
-    {{3504}, "Search Width   ", length},
-    {{3508, 3509, 3510}, "Band Width", length},
-    {{3513, 4521}, "Threshold (ISO = 0.2)"},
-    {{4500, range(4502, 4505), 4507, 4509, 4510, 7005, 7007, 7047, 8514}, "Minimum Area", area},
-    {{4508, 4519, 7026, 7027, 7030, 7031, 7034, 7035, 7068}, "Offset", length},
-    {{7037, 7081, 8530}, "Contour Smooth", length},
-    {{7048, 7073}, "Angle Resolution", degrees},
-    {{7063, 7064}, "Cutoff Depth", length},
-    {{7069, 7070, 7071}, "Effective Depth", length},
-    {{8538, 8540}, "Scaling"},
+    {{regions}, "Radius", length},
+    {{corners}, "%s Radius", length},
+    {{RvoCommand_CircleHole, RvoCommand_CircleMarker, RvoCommand_CircleOnMark}, "Nominal Radius", length},
+    {{RvoCommand_ContourSection}, "Search Width   ", length},
+    {{contourBands}, "Band Width", length},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Threshold (ISO = 0.2)"},
+    {{RvoCommand_PlaneAny, detectedPlanes, RvoCommand_PlaneLine, planesOnMarks, RvoCommand_SphereAccuracy,
+     RvoCommand_BallBarPlane, RvoCommand_EyeHandAlign, RvoCommand_GroupPlanesDetected}, "Minimum Area", area},
+    {{RvoCommand_PlaneManual, RvoCommand_PlaneOffset, affineMaps, assemblyTransforms, axesCorrections,
+     RvoCommand_RigidAlign}, "Offset", length},
+    {{RvoCommand_SurfaceSegments, RvoCommand_GluePath, RvoCommand_GroupSegmentation}, "Contour Smooth",
+     length},
+    {{RvoCommand_CylinderUnwrap, RvoCommand_CircularCuts}, "Angle Resolution", degrees},
+    {{planeLines}, "Cutoff Depth", length},
+    {{freeForms}, "Effective Depth", length},
+    {{RvoCommand_GroupSurfaceRoughness, RvoCommand_GroupProfileRoughness}, "Scaling"},
     {{}, "Filter Width", length},
 };
 
 constexpr Setting lowThresholds[] = {
-    {{501, 502, 503}, "Step X", length},
-    {{2004, 2006}, "Tolerance", length},
-    {{3508, 3509, 3510}, "Band Height", length},
-    {{3513, 4521}, "Low Threshold", percent},
-    {{4500, range(4502, 4505), range(4507, 4510)}, "%s Outlier Elimination", percent},
-    {{5002, 5003, 5502, 5503, 5504}, "Nominal Radius", length},
-    {{6503}, "Offset", length},
-    {{6506, 6507, 6509}, "Move Step", length},
-    {{7004}, "Correction Gain"},
-    {{7006, 7007, 7047}, "Nominal Distance", length},
-    {{7020}, "Lower Threshold", length},
-    {{7022, 7052, 7104, 7105, 7106}, "Maximum Mesh Tilt", angle},
-    {{7036, 9002}, "Negative area", percent},
-    {{7037, 8530}, "Offset Height", length},
-    {{7041, 7042, 7043, 7049}, "Exclude Features", percent},
-    {{7048}, "Minimum Defect Width", length},
-    {{7054}, "Start Position", length},
-    {{7063, 7064}, "Curved Surface Width", length},
-    {{7069, 7070}, "Rod Height", length},
-    {{7073}, "Origin offset", length},
-    {{7076}, "Score Threshold", dimensionless},
-    {{7078}, "Contrast Min (0 - 1)", dimensionless},
-    {{7503}, "Angle Tol", degrees},
-    {{8518, 8519, 8521, 8522}, "Nominal Radius", length},
-    {{8538}, "Sa Background", micrometres},
-    {{8540}, "Ra Background", micrometres},
-    {{9532}, "Initial Angle", degrees},
+    {{regions}, "Step X", length},
+    {{RvoCommand_CircleHole, RvoCommand_CircleOnMark}, "Tolerance", length},
+    {{contourBands}, "Band Height", length},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Low Threshold", percent},
+    {{RvoCommand_PlaneAny, detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected)},
+     "%s Outlier Elimination", percent},
+    {{ballSearches, cylinderSearches}, "Nominal Radius", length},
+    {{RvoCommand_Contour3DOffset}, "Offset", length},
+    {{RvoCommand_Contour3DAxesMove, RvoCommand_Contour3DRobotMove, RvoCommand_Contour3DSensorMove},
+     "Move Step", length},
+    {{RvoCommand_VibrationCorrection}, "Correction Gain"},
+    {{RvoCommand_BallBar, RvoCommand_BallBarPlane, RvoCommand_EyeHandAlign}, "Nominal Distance", length},
+    {{RvoCommand_MergeWide}, "Lower Threshold", length},
+    {{RvoCommand_MeshStitching, RvoCommand_MeshSimulator, polygonViews, RvoCommand_MeshFromMaps},
+     "Maximum Mesh Tilt", angle},
+    {{RvoCommand_SurfaceCurvature, RvoCommand_PolynomialFit}, "Negative area", percent},
+    {{RvoCommand_SurfaceSegments, RvoCommand_GroupSegmentation}, "Offset Height", length},
+    {{fineMatchings, RvoCommand_MeshTemplateMatching}, "Exclude Features", percent},
+    {{RvoCommand_CylinderUnwrap}, "Minimum Defect Width", length},
+    {{RvoCommand_MeshVolume}, "Start Position", length},
+    {{planeLines}, "Curved Surface Width", length},
+    {{RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal}, "Rod Height", length},
+    {{RvoCommand_CircularCuts}, "Origin offset", length},
+    {{RvoCommand_MarkerDetection}, "Score Threshold", dimensionless},
+    {{RvoCommand_PlanarContour}, "Contrast Min (0 - 1)", dimensionless},
+    {{RvoCommand_SurfaceFromPoints}, "Angle Tol", degrees},
+    {{sphereGroups, cylinderGroups}, "Nominal Radius", length},
+    {{RvoCommand_GroupSurfaceRoughness}, "Sa Background", micrometres},
+    {{RvoCommand_GroupProfileRoughness}, "Ra Background", micrometres},
+    {{RvoCommand_SystemSensorFrames}, "Initial Angle", degrees},
     {{}, "Outlier Elimination", percent},
 };
 
 constexpr Setting highThresholds[] = {
-    {{501, 502, 503}, "Step Y", length},
-    {{3513, 4521}, "High Threshold", percent},
-    {{4500, range(4502, 4505), 4508, 4509, 4510, 8514}, "Minimum Height", length},
-    {{5002, 5003, 8518, 8519}, "Nominal Radius 2", length},
-    {{7006, 7007, 7022, 7047, 7048, 7052, 7069, 7070, 7071, 7104, 7105, 7106}, "Distance Tolerance", length},
-    {{7020}, "Upper Threshold", length},
-    {{7036, 9002}, "Positive area", percent},
-    {{7037, 8530}, "Minimum Area Size", area},
-    {{7054}, "End Position", length},
-    {{7063, 7064}, "Smooth Width", length},
-    {{8538}, "Sq Background", micrometres},
-    {{8540}, "Rq Background", micrometres},
+    {{regions}, "Step Y", length},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "High Threshold", percent},
+    {{RvoCommand_PlaneAny, detectedPlanes, RvoCommand_PlaneManual, planesOnMarks,
+     RvoCommand_GroupPlanesDetected}, "Minimum Height", length},
+    {{ballSearches, sphereGroups}, "Nominal Radius 2", length},
+    {{RvoCommand_BallBar, RvoCommand_BallBarPlane, RvoCommand_MeshStitching, RvoCommand_EyeHandAlign,
+     RvoCommand_CylinderUnwrap, RvoCommand_MeshSimulator, freeForms, polygonViews, RvoCommand_MeshFromMaps},
+     "Distance Tolerance", length},
+    {{RvoCommand_MergeWide}, "Upper Threshold", length},
+    {{RvoCommand_SurfaceCurvature, RvoCommand_PolynomialFit}, "Positive area", percent},
+    {{RvoCommand_SurfaceSegments, RvoCommand_GroupSegmentation}, "Minimum Area Size", area},
+    {{RvoCommand_MeshVolume}, "End Position", length},
+    {{planeLines}, "Smooth Width", length},
+    {{RvoCommand_GroupSurfaceRoughness}, "Sq Background", micrometres},
+    {{RvoCommand_GroupProfileRoughness}, "Rq Background", micrometres},
     {{}, "High Threshold", length},
 };
 
 // ---- size. Codes are types, and commands where these differ from their type.
 
 constexpr Setting dimensionsX[] = {
-    {{4521}, "Margin X", given, {}, "Width"},
-    {{5501, 5507, 5508, 5509}, "Diameter", given, {}, "diameter"},
-    {{7525, 7526}, "X Resolution", given, {}, "Width"},
-    {{8543, 8544}, "Diameter (Top)", given, {}, "diameter2"},
+    {{RvoCommand_PlaneRoughness}, "Margin X", given, {}, "Width"},
+    {{RvoCommand_CylinderManual, RvoCommand_CylinderNominal, RvoCommand_CylinderCircumscribed,
+     RvoCommand_CylinderInscribed}, "Diameter", given, {}, "diameter"},
+    {{wholeSurfaces}, "X Resolution", given, {}, "Width"},
+    {{gears}, "Diameter (Top)", given, {}, "diameter2"},
     {{RvoItemType_Region, RvoItemType_Line, RvoItemType_Rectangle, RvoItemType_Plane}, "%s Width", given, {},
      "Width"},
     {{RvoItemType_Circle, RvoItemType_StickMarker}, "%s Radius", given, {}, "Radius"},
@@ -143,9 +155,9 @@ constexpr Setting dimensionsX[] = {
 };
 
 constexpr Setting dimensionsY[] = {
-    {{4521}, "Margin Y", given, {}, "Length"},
-    {{7525, 7526}, "Y Resolution", given, {}, "Length"},
-    {{8543, 8544}, "Diameter (Bottom)", given, {}, "diameter"},
+    {{RvoCommand_PlaneRoughness}, "Margin Y", given, {}, "Length"},
+    {{wholeSurfaces}, "Y Resolution", given, {}, "Length"},
+    {{gears}, "Diameter (Bottom)", given, {}, "diameter"},
     {{RvoItemType_Region, RvoItemType_Line, RvoItemType_Rectangle, RvoItemType_Plane}, "%s Length", given, {},
      "Length"},
     {{RvoItemType_Circle, RvoItemType_Sphere, RvoItemType_Cylinder, RvoItemType_StickMarker}, "Coverage",
@@ -157,69 +169,81 @@ constexpr Setting dimensionsY[] = {
 };
 
 constexpr Setting dimensionsZ[] = {
-    {{5501, 5507, 5508, 5509}, "Height", given},
-    {{7525, 7526}, "Z Resolution", given},
+    {{RvoCommand_CylinderManual, RvoCommand_CylinderNominal, RvoCommand_CylinderCircumscribed,
+     RvoCommand_CylinderInscribed}, "Height", given},
+    {{wholeSurfaces}, "Z Resolution", given},
     {{RvoItemType_Region, RvoItemType_Line, RvoItemType_Plane, RvoItemType_Cylinder, RvoItemType_Cone,
      RvoItemType_Pyramid}, "%s Height", given},
     {{}, "Height", given},
 };
 
 constexpr Setting deviations[] = {
-    {{501, 502, 503}, "%s Weight Ratio", 0},
-    {{509}, "TBD", 1},
+    {{regions}, "%s Weight Ratio", 0},
+    {{RvoCommand_RegionSegmented}, "TBD", 1},
     {{}, "Deviation", given},
 };
 
 // ---- position
 
-constexpr std::initializer_list<CodeRange> offsetCommands = {7013, 7014, 7015, 7019, 7020, 7022, 7024, 7025,
-    7028, 7029, 7032, 7033, 7048, range(7068, 7071), 7079, 7080, 7081, 7098, range(7101, 7105)};
-constexpr std::initializer_list<CodeRange> centreCommands = {5001, 5501, 5507, 5508, 5509};
+constexpr std::initializer_list<CodeRange> offsetCommands = {RvoCommand_SurfaceTransform,
+    RvoCommand_MeshProjection, RvoCommand_ImportTransform, RvoCommand_AlignWide, RvoCommand_MergeWide,
+    RvoCommand_MeshStitching, sidePyramidAligns, assemblyAligns, axesAligns, RvoCommand_CylinderUnwrap,
+    range(RvoCommand_RigidAlign, RvoCommand_FreeFormAssembly), fiveAxesAligns, RvoCommand_GluePath,
+    RvoCommand_ProfilesToCloud, range(RvoCommand_PyramidGridAlign, RvoCommand_PolygonProjection)};
+constexpr std::initializer_list<CodeRange> centreCommands = {RvoCommand_SphereManual,
+    RvoCommand_CylinderManual, RvoCommand_CylinderNominal, RvoCommand_CylinderCircumscribed,
+    RvoCommand_CylinderInscribed};
 
 constexpr Setting positionsX[] = {
     {offsetCommands, "X Offset", given},
-    {{8543, 8544}, "Radial Offset (Top)", given},
+    {{gears}, "Radial Offset (Top)", given},
     {centreCommands, "Center X", given},
-    {{3513, 4521}, "Sampling Area Center X", given},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Sampling Area Center X", given},
     {{}, "Origin X", given},
 };
 
 constexpr Setting positionsY[] = {
     {offsetCommands, "Y Offset", given},
-    {{8543, 8544}, "Center Y", given},
+    {{gears}, "Center Y", given},
     {centreCommands, "Center Y", given},
-    {{3513, 4521}, "Sampling Area Center Y", given},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Sampling Area Center Y", given},
     {{}, "Origin Y", given},
 };
 
 constexpr Setting positionsZ[] = {
     {offsetCommands, "Z Offset", given},
-    {{7052}, "Z Offset", given},
-    {{8543, 8544}, "Radial Offset (Bottom)", given},
+    {{RvoCommand_MeshSimulator}, "Z Offset", given},
+    {{gears}, "Radial Offset (Bottom)", given},
     {centreCommands, "Center Z", given},
     {{}, "Origin Z", given},
 };
 
 // ---- direction. Commands without a row go by the mode of the item's coordinate.
 
-constexpr std::initializer_list<CodeRange> tiltCommands = {501, 502, 503, 7019, 7020, 7022, 7024, 7025, 7028,
-    7029, 7032, 7033, 7048, 7052, 7054, range(7068, 7071), 7079, 7080, 7081, 7098, range(7101, 7105)};
-constexpr std::initializer_list<CodeRange> rotationCommands = {7019, 7020, 7022, 7024, 7025, 7028, 7029, 7032,
-    7033, 7048, 7052, range(7068, 7071), 7079, 7080, 7081, 7098, range(7101, 7106)};
+constexpr std::initializer_list<CodeRange> tiltCommands = {regions, RvoCommand_AlignWide,
+    RvoCommand_MergeWide, RvoCommand_MeshStitching, sidePyramidAligns, assemblyAligns, axesAligns,
+    RvoCommand_CylinderUnwrap, RvoCommand_MeshSimulator, RvoCommand_MeshVolume,
+    range(RvoCommand_RigidAlign, RvoCommand_FreeFormAssembly), fiveAxesAligns, RvoCommand_GluePath,
+    RvoCommand_ProfilesToCloud, range(RvoCommand_PyramidGridAlign, RvoCommand_PolygonProjection)};
+constexpr std::initializer_list<CodeRange> rotationCommands = {RvoCommand_AlignWide, RvoCommand_MergeWide,
+    RvoCommand_MeshStitching, sidePyramidAligns, assemblyAligns, axesAligns, RvoCommand_CylinderUnwrap,
+    RvoCommand_MeshSimulator, range(RvoCommand_RigidAlign, RvoCommand_FreeFormAssembly), fiveAxesAligns,
+    RvoCommand_GluePath, RvoCommand_ProfilesToCloud,
+    range(RvoCommand_PyramidGridAlign, RvoCommand_MeshFromMaps)};
 
 constexpr Setting anglesA[] = {
-    {{509}, "Circular Amplitude", given},
-    {{7013, 7014, 7015}, "X Angle", given},
+    {{RvoCommand_RegionSegmented}, "Circular Amplitude", given},
+    {{RvoCommand_SurfaceTransform, RvoCommand_MeshProjection, RvoCommand_ImportTransform}, "X Angle", given},
     {tiltCommands, "Tilt Angle", given},
 };
 constexpr Setting anglesB[] = {
-    {{509}, "Radial Gradient", given},
-    {{7013, 7014, 7015}, "Y Angle", given},
+    {{RvoCommand_RegionSegmented}, "Radial Gradient", given},
+    {{RvoCommand_SurfaceTransform, RvoCommand_MeshProjection, RvoCommand_ImportTransform}, "Y Angle", given},
     {tiltCommands, "Direction Angle", given},
 };
 constexpr Setting anglesC[] = {
-    {{7013, 7014, 7015}, "Z Angle", given},
-    {{8543, 8544}, "Start Angle", given},
+    {{RvoCommand_SurfaceTransform, RvoCommand_MeshProjection, RvoCommand_ImportTransform}, "Z Angle", given},
+    {{gears}, "Start Angle", given},
     {rotationCommands, "Rotation Angle", given},
 };
 
@@ -251,24 +275,25 @@ constexpr Setting referencesC[] = {{{}, "Ref Angle C", given}};
 constexpr Setting referenceWidths[] = {{{}, "Ref Width", given}};
 constexpr Setting referenceLengths[] = {{{}, "Ref Length", given}};
 constexpr Setting referenceHeights[] = {
-    {{7063, 7064}, "Long Side Gap Width", given},
+    {{planeLines}, "Long Side Gap Width", given},
     {{}, "Ref Height", given},
 };
 constexpr Setting referenceDeviations[] = {
-    {{7063, 7064}, "Glass Thick", given},
+    {{planeLines}, "Glass Thick", given},
     {{}, "Ref Deviation", given},
 };
 
-constexpr std::initializer_list<CodeRange> axisCommands = {3514, 3515, 3516, 7525, 7526, 9531};
+constexpr std::initializer_list<CodeRange> axisCommands = {sensorProfiles, wholeSurfaces,
+    RvoCommand_SystemSensorPose};
 constexpr Setting nominalsX[] = {{{}, "X Axis Position", given}};
 constexpr Setting nominalsY[] = {
     {axisCommands, "Y Axis Position", given},
-    {{7091}, "Y Axis Position", given},
+    {{RvoCommand_SingleView}, "Y Axis Position", given},
     {{}, "Nominal Center Y", given},
 };
 constexpr Setting nominalsZ[] = {
     {axisCommands, "Z Axis Position", given},
-    {{7091}, "Z Axis Position", given},
+    {{RvoCommand_SingleView}, "Z Axis Position", given},
     {{}, "Nominal Center Z", given},
 };
 constexpr Setting nominalsA[] = {
@@ -284,26 +309,26 @@ constexpr Setting nominalsC[] = {
     {{}, "Nominal Angle C", given},
 };
 constexpr Setting nominalWidths[] = {
-    {{7063, 7064}, "Short Side Linear Length", given},
+    {{planeLines}, "Short Side Linear Length", given},
     {{}, "Nominal Width", given},
 };
 constexpr Setting nominalLengths[] = {
-    {{7063, 7064}, "Long Side Linear Length", given},
-    {{8543, 8544}, "Diameter (Bottom)", given},
+    {{planeLines}, "Long Side Linear Length", given},
+    {{gears}, "Diameter (Bottom)", given},
     {{}, "Nominal Length", given},
 };
 constexpr Setting nominalHeights[] = {
-    {{7063, 7064}, "Gaps Sampling Intervals", given},
+    {{planeLines}, "Gaps Sampling Intervals", given},
     {{}, "Nominal Height", given},
 };
 constexpr Setting verifyIndicators[] = {
-    {{7048}, "Outlier Elimination", percent},
+    {{RvoCommand_CylinderUnwrap}, "Outlier Elimination", percent},
     {{}, "Verify Indicator", given},
 };
 // clang-format on
 
 // These have a radius each when several were found together.
-constexpr z32s radiusCommands[] = {5002, 5003, 5502, 5503, 5504};
+bool hasNominalRadius(z32s command) { return ballSearches.has(command) || cylinderSearches.has(command); }
 
 zResult showInJobUnit(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
                       std::span<const Setting> table, const z32s* units) {
@@ -326,7 +351,7 @@ zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const c
 
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
-    if (command != bowlVolume && command != positiveBand) return nullptr;
+    if (command != RvoCommand_VolumeBowl && command != RvoCommand_ContourBand) return nullptr;
     if (item.block.ExtraType != RvoItemDataType_zPoint64f) return nullptr;
     const auto values = itemsOf<zPoint64f>(item.ExtraParams.get());
     const z64s index = z64s(definition.block.Ident) - editSlotCount;
@@ -397,7 +422,7 @@ zResult RvoElemDefine_SetLowThreshold(RvoElemDefine* definition, RvoElementItem*
     CHECK(item);
     const RvoElementItemParams& settings = item->block;
     TRY(showInJobUnit(*definition, *item, "LowThreshold", settings.LowThreshold, lowThresholds, units));
-    if (settings.SiblingCount <= 1 || !std::ranges::count(radiusCommands, settings.Command)) return 1;
+    if (settings.SiblingCount <= 1 || !hasNominalRadius(settings.Command)) return 1;
     zText64& label = definition->block.Label;
     return zStrPrintf(label, sizeof label, "Nominal Radius %d", settings.SiblingIndex + 1);
 }
@@ -410,7 +435,7 @@ zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementIte
     if (!units) return zFailure_BadArgument;
     const z64f* value = extraValue(*definition, *item);
     if (!value) return 1;
-    const bool isVolume = item->block.Command == bowlVolume;
+    const bool isVolume = item->block.Command == RvoCommand_VolumeBowl;
     const z32s index = definition->block.Ident - editSlotCount;
     RvoElemDefineParams& block = definition->block;
     TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%d", isVolume ? "Additional" : "Cos", index));

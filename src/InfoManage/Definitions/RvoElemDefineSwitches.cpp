@@ -7,93 +7,105 @@ namespace {
 
 // clang-format off
 constexpr Setting decisions[] = {
-    {{502, 503, 505, 506, 5001, 5501, 5508, 5509}, "Use %s"},
-    {{2004, 2006}, "Planar environment"},
-    {{3513, 4521}, "Remove Form"},
-    {{4500, range(4502, 4505), 4508, 4509, 4510, 8513, 8514}, "Use only one segment"},
-    {{4519}, "Use Offset Plane"},
-    {{5002, 5003, 5502, 5503, 5504, 8518, 8519, 8521, 8522}, "Use Nominal Radius"},
-    {{6506, 6509}, "Use Positive Side"},
-    {{7003}, "Perform Fine Matching"},
-    {{7004}, "Correct Input Data"},
-    {{7006, 7007, 7047}, "Use Nominal Distance"},
-    {{7013, 7014, 7015}, "Add Fixed Transform"},
-    {{range(7024, 7035), 7063, 7064, 7068, 7069, 7070, 7079, 7080}, "Final Calculation"},
-    {{7036, 9002}, "Exclude Features"},
-    {{7037, 8530}, "Use Ellipse Model"},
-    {{7049}, "Use Coarse Matching"},
-    {{7051}, "Remove Small Isolated Surfaces"},
-    {{7058}, "Flat correction"},
-    {{7072}, "Align Target Axis"},
-    {{7073}, "Circumscribed Circle"},
-    {{7096}, "Change Lateral Resolution"},
-    {{8538, 8540}, "Use the Same Parameters"},
-    {{8543, 8544}, "Use Group Parameters"},
+    {{RvoCommand_RegionMask, RvoCommand_RegionSingle, RvoCommand_RegionOfInterest,
+     RvoCommand_RegionOfInterestSingle, RvoCommand_SphereManual, RvoCommand_CylinderManual,
+     RvoCommand_CylinderCircumscribed, RvoCommand_CylinderInscribed}, "Use %s"},
+    {{RvoCommand_CircleHole, RvoCommand_CircleOnMark}, "Planar environment"},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Remove Form"},
+    {{RvoCommand_PlaneAny, detectedPlanes, RvoCommand_PlaneManual, planesOnMarks, planeGroups},
+     "Use only one segment"},
+    {{RvoCommand_PlaneOffset}, "Use Offset Plane"},
+    {{ballSearches, cylinderSearches, sphereGroups, cylinderGroups}, "Use Nominal Radius"},
+    {{RvoCommand_Contour3DAxesMove, RvoCommand_Contour3DSensorMove}, "Use Positive Side"},
+    {{RvoCommand_SurfaceMatching}, "Perform Fine Matching"},
+    {{RvoCommand_VibrationCorrection}, "Correct Input Data"},
+    {{RvoCommand_BallBar, RvoCommand_BallBarPlane, RvoCommand_EyeHandAlign}, "Use Nominal Distance"},
+    {{RvoCommand_SurfaceTransform, RvoCommand_MeshProjection, RvoCommand_ImportTransform},
+     "Add Fixed Transform"},
+    {{range(RvoCommand_SidePyramidAlign, RvoCommand_AxesCorrectionExternal), planeLines,
+     RvoCommand_RigidAlign, RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal, fiveAxesAligns},
+     "Final Calculation"},
+    {{RvoCommand_SurfaceCurvature, RvoCommand_PolynomialFit}, "Exclude Features"},
+    {{RvoCommand_SurfaceSegments, RvoCommand_GroupSegmentation}, "Use Ellipse Model"},
+    {{RvoCommand_MeshTemplateMatching}, "Use Coarse Matching"},
+    {{RvoCommand_MeshBoundingBox}, "Remove Small Isolated Surfaces"},
+    {{RvoCommand_DistortionResample}, "Flat correction"},
+    {{RvoCommand_AlignSplineShaft}, "Align Target Axis"},
+    {{RvoCommand_CircularCuts}, "Circumscribed Circle"},
+    {{RvoCommand_PlaneAlign}, "Change Lateral Resolution"},
+    {{RvoCommand_GroupSurfaceRoughness, RvoCommand_GroupProfileRoughness}, "Use the Same Parameters"},
+    {{gears}, "Use Group Parameters"},
     {{}, "Decision"},
 };
 
 constexpr Setting decisions1[] = {
-    {{510, range(7006, 7012), 7047, 7093, 7096}, "Perform Transform"},
-    {{1014, 1015}, "Use Planar Alignment"},
-    {{2004, 2005, 2006}, "Use Nominal Radius"},
-    {{3504}, "Use Template   "},
-    {{3513, 4521}, "Remove Outliers"},
-    {{4500, range(4502, 4505), range(4507, 4510), 4519, 8513, 8514}, "Use Expanding Semi Plane"},
-    {{7004, 7036, 9002}, "Correct region only"},
-    {{7013, 7014}, "X Reversed"},
-    {{7020}, "Check Multiple Layers"},
-    {{7024, 7025, 7028, 7029, 7032, 7033}, "Correct Axes Affinity"},
-    {{7026, 7027, 7030, 7031, 7034, 7035}, "Use Dynamic Offset"},
-    {{7052}, "Export Part Frames"},
-    {{7063, 7064}, "Reset Measurement"},
-    {{7069, 7070}, "Use Dynamic Rotation Center"},
-    {{7071}, "Use Search Range"},
-    {{7072}, "Export Cutting Contours"},
-    {{7073}, "Inscribed Circle"},
-    {{7081}, "Missing Points Filling"},
-    {{7094}, "Use Plane Direction"},
-    {{8538}, "Nominal Sa Used"},
-    {{8540}, "Nominal Ra Used"},
+    {{RvoCommand_RegionBoundingBox, range(RvoCommand_BallBar, RvoCommand_CylinderFrame),
+     RvoCommand_EyeHandAlign, RvoCommand_PlaneRing, RvoCommand_PlaneAlign}, "Perform Transform"},
+    {{corners}, "Use Planar Alignment"},
+    {{RvoCommand_CircleHole, RvoCommand_CircleMarker, RvoCommand_CircleOnMark}, "Use Nominal Radius"},
+    {{RvoCommand_ContourSection}, "Use Template   "},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Remove Outliers"},
+    {{RvoCommand_PlaneAny, detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected),
+     RvoCommand_PlaneOffset, planeGroups}, "Use Expanding Semi Plane"},
+    {{RvoCommand_VibrationCorrection, RvoCommand_SurfaceCurvature, RvoCommand_PolynomialFit},
+     "Correct region only"},
+    {{RvoCommand_SurfaceTransform, RvoCommand_MeshProjection}, "X Reversed"},
+    {{RvoCommand_MergeWide}, "Check Multiple Layers"},
+    {{sidePyramidAligns, assemblyAligns, axesAligns}, "Correct Axes Affinity"},
+    {{affineMaps, assemblyTransforms, axesCorrections}, "Use Dynamic Offset"},
+    {{RvoCommand_MeshSimulator}, "Export Part Frames"},
+    {{planeLines}, "Reset Measurement"},
+    {{RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal}, "Use Dynamic Rotation Center"},
+    {{RvoCommand_FreeFormAssembly}, "Use Search Range"},
+    {{RvoCommand_AlignSplineShaft}, "Export Cutting Contours"},
+    {{RvoCommand_CircularCuts}, "Inscribed Circle"},
+    {{RvoCommand_GluePath}, "Missing Points Filling"},
+    {{RvoCommand_DrilledHole}, "Use Plane Direction"},
+    {{RvoCommand_GroupSurfaceRoughness}, "Nominal Sa Used"},
+    {{RvoCommand_GroupProfileRoughness}, "Nominal Ra Used"},
     {{}, "Decision 1"},
 };
 
 constexpr Setting decisions2[] = {
-    {{3513, 4521}, "Remove Waviness"},
-    {{4500, range(4502, 4505), range(4507, 4510), 4519, 8513, 8514}, "Trimming Border"},
-    {{7013}, "Z Reversed"},
-    {{7026, 7027, 7030, 7031, 7034, 7035}, "Export Contour"},
-    {{7063, 7064}, "Output Gaps Before Motion"},
-    {{7073}, "Concave Circles"},
-    {{8538}, "Nominal Sq Used"},
-    {{8540}, "Nominal Rq Used"},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Remove Waviness"},
+    {{RvoCommand_PlaneAny, detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected),
+     RvoCommand_PlaneOffset, planeGroups}, "Trimming Border"},
+    {{RvoCommand_SurfaceTransform}, "Z Reversed"},
+    {{affineMaps, assemblyTransforms, axesCorrections}, "Export Contour"},
+    {{planeLines}, "Output Gaps Before Motion"},
+    {{RvoCommand_CircularCuts}, "Concave Circles"},
+    {{RvoCommand_GroupSurfaceRoughness}, "Nominal Sq Used"},
+    {{RvoCommand_GroupProfileRoughness}, "Nominal Rq Used"},
     {{}, "Decision 2"},
 };
 
 constexpr Setting decisions3[] = {
-    {{3513, 4521}, "Use S-Filter"},
-    {{4500, range(4502, 4510), 4519, 8513, 8514}, "Use Planar Alignment"},
-    {{7014}, "Use Continuous Surface"},
-    {{7022, 7048, 7052, 7104, 7105, 7106}, "Save Surface to Disk"},
-    {{7026, 7027, 7030, 7031, 7034, 7035}, "Use Original Output"},
-    {{7073}, "Cylinder Circle"},
+    {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Use S-Filter"},
+    {{RvoCommand_PlaneAny, range(RvoCommand_PlaneDetect, RvoCommand_PlaneOnMarkDirected),
+     RvoCommand_PlaneOffset, planeGroups}, "Use Planar Alignment"},
+    {{RvoCommand_MeshProjection}, "Use Continuous Surface"},
+    {{RvoCommand_MeshStitching, RvoCommand_CylinderUnwrap, RvoCommand_MeshSimulator, polygonViews,
+     RvoCommand_MeshFromMaps}, "Save Surface to Disk"},
+    {{affineMaps, assemblyTransforms, axesCorrections}, "Use Original Output"},
+    {{RvoCommand_CircularCuts}, "Cylinder Circle"},
     {{}, "Decision 3"},
 };
 
 constexpr Setting decisions4[] = {
-    {{7049}, "Output Transform Parameter"},
-    {{7073}, "Circle Center Ring"},
+    {{RvoCommand_MeshTemplateMatching}, "Output Transform Parameter"},
+    {{RvoCommand_CircularCuts}, "Circle Center Ring"},
     {{}, "Decision 4"},
 };
 
 constexpr Setting parameters[] = {
-    {{7036, 9002}, "Show Advanced Parameters"},
+    {{RvoCommand_SurfaceCurvature, RvoCommand_PolynomialFit}, "Show Advanced Parameters"},
     {{}, "%s Parameters"},
 };
 constexpr Setting regionParameters[] = {{{}, "%s Parameters"}};
 constexpr Setting filterSwitches[] = {{{}, "Filter Enabled"}};
 constexpr Setting extraParameters[] = {
-    {{positiveBand}, "Show Parameters"},
-    {{bowlVolume}, "Show Sliced Volumes"},
+    {{RvoCommand_ContourBand}, "Show Parameters"},
+    {{RvoCommand_VolumeBowl}, "Show Sliced Volumes"},
 };
 // clang-format on
 
@@ -127,7 +139,7 @@ zResult RvoElemDefine_SetParameterExtra(RvoElemDefine* definition, RvoElementIte
     CHECK(definition);
     CHECK(item);
     if (!item->ExtraParams || !settingFor(extraParameters, *item).label) return 1;
-    const bool isOpen = item->block.Command == bowlVolume && item->block.ExtraDisplyed;
+    const bool isOpen = item->block.Command == RvoCommand_VolumeBowl && item->block.ExtraDisplyed;
     return showItemSwitch(*definition, *item, "Additional", isOpen, extraParameters);
 }
 

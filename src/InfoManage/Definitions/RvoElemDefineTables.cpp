@@ -20,13 +20,10 @@ template <class Add> zResult addSeries(z32s first, z32s count, Add&& add) {
 }
 
 const Setting& firstRow(std::span<const Setting> table, z32s code, z32s otherCode) {
-    const auto isIn = [](const CodeRange& codes, z32s code) {
-        return code >= codes.first && code <= codes.last;
-    };
     for (const Setting& row : table) {
         if (row.codes.size() == 0) return row;
         for (const CodeRange& codes : row.codes)
-            if (isIn(codes, code) || isIn(codes, otherCode)) return row;
+            if (codes.has(code) || codes.has(otherCode)) return row;
     }
     return unlisted;
 }

@@ -3,10 +3,10 @@
 // One setting means something else for each command of an item, and a group has many numbered settings. A
 // table lists what the host sees, in a row for the codes (commands, numbers of settings...) that share it:
 //
-//     {{2004, range(4502, 4505)}, "Tolerance", given},
-//     {{3513}, "Filter", none, {{"Gaussian", "Spline"}}},    options that stand for 0, 1...
-//     {{3514}, "Steps", none, {{{"5", 5}, {"10", 10}}}},     options with codes
-//     {{7044}, "Count", none, numbers(2, 10)},               options "2" to "10"
+//     {{RvoCommand_PlaneOffset, regions}, "Tolerance", given},
+//     {{RvoCommand_MeshPlane}, "Filter", none, {{"Gaussian", "Spline"}}},    options that stand for 0, 1...
+//     {{RvoCommand_GluePath}, "Steps", none, {{{"5", 5}, {"10", 10}}}},     options with codes
+//     {{RvoCommand_Flatness}, "Count", none, numbers(2, 10)},               options "2" to "10"
 //     {{}, "Other"},                                         the last row: every other code
 #pragma once
 
@@ -18,6 +18,7 @@
 
 struct CodeRange {
     constexpr CodeRange(z32s only) : first(only), last(only) {}
+    constexpr bool has(z32s code) const { return code >= first && code <= last; }
     z32s first, last;
 };
 constexpr CodeRange range(z32s first, z32s last) {
@@ -25,6 +26,38 @@ constexpr CodeRange range(z32s first, z32s last) {
     codes.last = last;
     return codes;
 }
+
+// Commands whose settings are alike.
+inline constexpr CodeRange regions = range(RvoCommand_RegionEach, RvoCommand_RegionSingle);
+inline constexpr CodeRange corners = range(RvoCommand_PointCorner, RvoCommand_PointCornerMatch);
+inline constexpr CodeRange contourBands = range(RvoCommand_ContourRidge, RvoCommand_ContourRoof);
+inline constexpr CodeRange sensorProfiles =
+    range(RvoCommand_ContourSensorProfile, RvoCommand_ContourProfileExport);
+inline constexpr CodeRange detectedPlanes = range(RvoCommand_PlaneDetect, RvoCommand_PlaneSegmentsAll);
+inline constexpr CodeRange planesOnMarks = range(RvoCommand_PlaneOnMark, RvoCommand_PlaneOnMarkDirected);
+inline constexpr CodeRange ballSearches = range(RvoCommand_SphereDetect, RvoCommand_SphereDetectBar);
+inline constexpr CodeRange cylinderSearches = range(RvoCommand_CylinderDetect, RvoCommand_CylinderDetectLast);
+inline constexpr CodeRange sidePyramidAligns =
+    range(RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlignExternal);
+inline constexpr CodeRange affineMaps = range(RvoCommand_AffineMaps, RvoCommand_AffineMapsExternal);
+inline constexpr CodeRange assemblyAligns = range(RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlignExternal);
+inline constexpr CodeRange assemblyTransforms =
+    range(RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal);
+inline constexpr CodeRange axesAligns = range(RvoCommand_AxesAlign, RvoCommand_AxesAlignExternal);
+inline constexpr CodeRange axesCorrections =
+    range(RvoCommand_AxesCorrection, RvoCommand_AxesCorrectionExternal);
+inline constexpr CodeRange meshSmoothings = range(RvoCommand_MeshCurvature, RvoCommand_MeshVertexDistance);
+inline constexpr CodeRange fineMatchings = range(RvoCommand_FineMatching, RvoCommand_FineMatchingOfSegments);
+inline constexpr CodeRange planeLines =
+    range(RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti);
+inline constexpr CodeRange freeForms = range(RvoCommand_FreeFormAlign, RvoCommand_FreeFormAssembly);
+inline constexpr CodeRange fiveAxesAligns = range(RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal);
+inline constexpr CodeRange polygonViews = range(RvoCommand_PolygonView, RvoCommand_PolygonProjection);
+inline constexpr CodeRange wholeSurfaces = range(RvoCommand_SurfaceUniform, RvoCommand_SurfaceRaw);
+inline constexpr CodeRange planeGroups = range(RvoCommand_GroupPlanes, RvoCommand_GroupPlanesDetected);
+inline constexpr CodeRange sphereGroups = range(RvoCommand_GroupSpheres, RvoCommand_GroupSpheresFixed);
+inline constexpr CodeRange cylinderGroups = range(RvoCommand_GroupCylinders, RvoCommand_GroupCylindersFixed);
+inline constexpr CodeRange gears = range(RvoCommand_GroupGearFront, RvoCommand_GroupGearBack);
 
 struct SettingOption {
     static constexpr z32s noCode = -0x7FFFFFFF;

@@ -60,15 +60,15 @@ enum class AxisTool { Movement, Step, Gap };
 
 AxisTool axisTool(z32s command) {
     switch (command) {
-    case 7026: // affinity correction of height maps, internal and external
-    case 7027:
-    case 7030: // assembly
-    case 7031:
-    case 7034: // stage on three drives
-    case 7035:
+    case RvoCommand_AffineMaps: // affinity correction of height maps, internal and external
+    case RvoCommand_AffineMapsExternal:
+    case RvoCommand_AssemblyTransform: // assembly
+    case RvoCommand_AssemblyTransformExternal:
+    case RvoCommand_AxesCorrection: // stage on three drives
+    case RvoCommand_AxesCorrectionExternal:
         return AxisTool::Step;
-    case 7063: // plane and lines
-    case 7064:
+    case RvoCommand_PlaneLineTransform: // plane and lines
+    case RvoCommand_PlaneLineTransformMulti:
         return AxisTool::Gap;
     default:
         return AxisTool::Movement;

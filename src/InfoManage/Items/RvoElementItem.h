@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Platform/Accessors.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RVOElementSurfaceData;

@@ -102,10 +102,9 @@ ContainerItems itemsInside(const zObject* container);
 zResult copyContainer(Owned<zObject>& target, const zObject* source);
 
 // The groups of a roughness job.
-constexpr z32s arealRoughness = 8538, profileRoughness = 8540;
-constexpr bool isRoughness(z32s command) { return command == arealRoughness || command == profileRoughness; }
-
-constexpr z32s positiveBand = 3509, bowlVolume = 8001; // commands whose extra values the host is shown
+constexpr bool isRoughness(z32s command) {
+    return command == RvoCommand_GroupSurfaceRoughness || command == RvoCommand_GroupProfileRoughness;
+}
 
 constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
 

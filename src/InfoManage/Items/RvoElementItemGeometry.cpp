@@ -6,9 +6,6 @@
 
 namespace {
 
-constexpr z32s fixedPlane = 4524; // stays where it is when a map gets another frame
-constexpr z32s lineOnSurface = 1503;
-
 void copyValuesToReference(RvoElementItemParams& block) {
     block.ReferenceCoord = block.Coordinate;
     block.ReferenceDim = block.Dimension;
@@ -22,7 +19,7 @@ void copyValuesToReference(RvoElementItemParams& block) {
 // Lines that were found on a surface have their direction in C and their length in X.
 ItemLine lineOf(const RvoElementItem& item) {
     const RvoElementItemParams& block = item.block;
-    if (block.Command != lineOnSurface) return {block.Coordinate, block.Dimension.z};
+    if (block.Command != RvoCommand_LineEdge) return {block.Coordinate, block.Dimension.z};
     ItemLine line = {block.Coordinate, block.Dimension.x};
     line.coordinate.A = 90;
     line.coordinate.B = block.Coordinate.C;
@@ -109,7 +106,7 @@ zResult RvoElementItem_ClearMeasurement(RvoElementItem* item) {
 zResult RvoElementItem_UpdateCoordinate(RvoElementItem* item, const RvoTransform3D& frame) {
     CHECK(item);
     RvoElementItemParams& block = item->block;
-    if (block.Command == fixedPlane) return 1;
+    if (block.Command == RvoCommand_PlaneFixed) return 1;
     block.Coordinate = RvoGeomCommon_CoordinateParams(
         RvoGeomCommon_Matrix_ATxB(frame, RvoGeomCommon_Transform3d(block.Coordinate)));
     return 1;

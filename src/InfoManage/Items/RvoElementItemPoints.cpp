@@ -113,8 +113,8 @@ zResult setMeasured(RvoElementItem* item, const RvoCoordinate& coordinate) {
 zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem* second) {
     CHECK(item);
     const z32s command = item->block.Command;
-    const bool isSection = command >= 1018 && command <= 1020;
-    const bool isProjection = command >= 1026 && command <= 1030;
+    const bool isSection = command >= RvoCommand_PointLineLine && command <= RvoCommand_PointCirclePlane;
+    const bool isProjection = command >= RvoCommand_PointOnPlane && command <= RvoCommand_PointOnSphere;
     const Items<RvoElementItem*> references = referencesOf(*item);
     if ((!isSection && !isProjection) || references.count != 2 || !references[0] || !references[1]) return 1;
     const Element first(*references[0]), other(*references[1]);
@@ -122,32 +122,32 @@ zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem
     RvoCoordinate result;
     const zPoint3d64f point = positionOf(first.coordinate);
     switch (command) {
-    case 1018:
+    case RvoCommand_PointLineLine:
         TRY(RvoGeomMath_SectionPoint_LineLine(&result, first.coordinate, other.coordinate));
         break;
-    case 1019:
+    case RvoCommand_PointLinePlane:
         if (!cutLinePlane(first, other, result)) return 1;
         break;
-    case 1020: {
+    case RvoCommand_PointCirclePlane: {
         RvoCoordinate results[2];
         if (!cutCirclePlane(first, other, results)) return 1;
         if (second) TRY(setMeasured(second, results[1]));
         result = results[0];
         break;
     }
-    case 1026:
+    case RvoCommand_PointOnPlane:
         result = moveTo(first.coordinate, point - dot(other.axis, point - other.origin) * other.axis);
         break;
-    case 1027:
+    case RvoCommand_PointOnLine:
         result = moveTo(first.coordinate, other.footOf(point));
         break;
-    case 1028:
+    case RvoCommand_PointOnCylinder:
         result = projectOnCylinder(first, other);
         break;
-    case 1029:
+    case RvoCommand_PointOnCone:
         result = projectOnCone(first, other);
         break;
-    case 1030:
+    case RvoCommand_PointOnSphere:
         if (!projectOnSphere(first, other, result)) return 1;
         break;
     }

@@ -113,12 +113,10 @@ zResult RvoElementItem_CheckRegionGridVisibleStatus(RvoElementItem* item) {
 
 namespace {
 
-constexpr z32s maskCommand = 14501, unwrapCommand = 7048;
-
 // Settings that matter only with certain values of others.
 bool isRelevant(const RvoElementItemParams& block, z32s slot) {
     const bool visible = block.DescribeMode & RvoItemDescribe_Visible;
-    if (block.Command == maskCommand) switch (slot) {
+    if (block.Command == RvoCommand_MaskDrawn) switch (slot) {
         case 12:
             return block.SearchMode == 2;
         case 10:
@@ -127,7 +125,7 @@ bool isRelevant(const RvoElementItemParams& block, z32s slot) {
         default:
             return visible;
         }
-    if (block.Command == unwrapCommand && visible) switch (slot) {
+    if (block.Command == RvoCommand_CylinderUnwrap && visible) switch (slot) {
         case 10:
             return block.Sensitivity1 > 0;
         case 11:
@@ -197,11 +195,14 @@ void offerRegion(RvoElementItemParams& block) {
     block.Decision = 1;
     setSlots(block, {editSlotRegion, editSlotBox}, offeredAndShown);
     const z32s command = block.Command;
-    if (command == 502 || command == 503 || command == 505 || command == 506) { // masks and regions to choose
+    if (command == RvoCommand_RegionMask || command == RvoCommand_RegionSingle ||
+        command == RvoCommand_RegionOfInterest ||
+        command == RvoCommand_RegionOfInterestSingle) { // masks and regions to choose
         setSlots(block, {editSlotDecision}, offeredAndShown);
         setSlots(block, {editSlotRegion, editSlotBox}, shownWithDecision);
     }
-    if (command == 509) setSlots(block, {editSlotRegion}, 0); // found by the segmentation
+    if (command == RvoCommand_RegionSegmented)
+        setSlots(block, {editSlotRegion}, 0); // found by the segmentation
 }
 
 }
@@ -218,7 +219,7 @@ zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReferenc
     if (block.Type == RvoItemType_Region) offerRegion(block);
     if (block.Type == RvoItemType_Edge)
         setSlots(block, {4, 5, 6, 13, 16, 36, editSlotDataType}, offeredAndShown);
-    if (block.Type == RvoItemType_Group && block.Command == 8530)
+    if (block.Type == RvoItemType_Group && block.Command == RvoCommand_GroupSegmentation)
         setSlots(block, {3, 4, 9, 17, 18, 22}, offeredAndShown);
 
     const auto* options = std::ranges::find(defaultOptions, block.Type, &DefaultOptions::type);
@@ -282,18 +283,17 @@ constexpr Geometry otherGeometry = {None, true, None};
 constexpr Geometry lineOnSurface = {X, true, Z}; // see lineOf
 
 const Geometry& geometryOf(const RvoElementItemParams& block) {
-    if (block.Command == 1503) return lineOnSurface;
+    if (block.Command == RvoCommand_LineEdge) return lineOnSurface;
     const z32s type = block.Type;
     return type >= 0 && type < z32s(std::size(geometries)) ? geometries[type] : otherGeometry;
 }
 
 // Transforms and surfaces that have a pose, unlike others of their type.
-constexpr z32s singleView = 7091, uniformSurface = 7525, rawSurface = 7526;
 
 bool hasPose(const RvoElementItemParams& block) {
-    return (block.Type == RvoItemType_Transform && block.Command == singleView) ||
+    return (block.Type == RvoItemType_Transform && block.Command == RvoCommand_SingleView) ||
            (block.Type == RvoItemType_Surface &&
-            (block.Command == uniformSurface || block.Command == rawSurface));
+            (block.Command == RvoCommand_SurfaceUniform || block.Command == RvoCommand_SurfaceRaw));
 }
 
 void reserve(RvoElementItem* item, z32s firstSlot, Axes axes) {
@@ -342,14 +342,19 @@ z32s RvoElementItem_HasPosition(RvoElementItem* item) {
 z32s RvoElementItem_HasDirection(RvoElementItem* item) {
     CHECK(item);
     Axes axes = geometryOf(item->block).direction;
-    if (axes == None && isOneOf(item->block.Command, {singleView, uniformSurface, rawSurface})) axes = XYZ;
+    if (axes == None && isOneOf(item->block.Command,
+                                {RvoCommand_SingleView, RvoCommand_SurfaceUniform, RvoCommand_SurfaceRaw}))
+        axes = XYZ;
     reserve(item, editSlotCoordinateA, axes);
     return axes != None;
 }
 
 z32s RvoElementItem_HasNominalCoord(RvoElementItem* item) {
     CHECK(item);
-    if (!isOneOf(item->block.Command, {3514, 3515, 3516, uniformSurface, rawSurface, 9531})) return 0;
+    if (!isOneOf(item->block.Command, {RvoCommand_ContourSensorProfile, RvoCommand_ContourProfileImport,
+                                       RvoCommand_ContourProfileExport, RvoCommand_SurfaceUniform,
+                                       RvoCommand_SurfaceRaw, RvoCommand_SystemSensorPose}))
+        return 0;
     for (z32s slot : {63, 64, 65, 66, 67, 68, editSlotNominal}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
     return 1;
 }

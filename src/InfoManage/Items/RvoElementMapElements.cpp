@@ -63,13 +63,19 @@ zResult addFeature(RvoElementMapIO* store, RvoElementItem* item, const char* lab
 zResult RvoElementMapIO_CreateGroupSegmentSurface(RvoElementMapIO* store, RvoElementItem** item,
                                                   z32s childCount, z32s intoMap) {
     CHECK(store);
-    return createGroup(store, item, {8534, "Segmentation", RvoItemType_Surface, 7502}, childCount, intoMap);
+    return createGroup(
+        store, item,
+        {RvoCommand_GroupSurfaces, "Segmentation", RvoItemType_Surface, RvoCommand_SurfaceSegment},
+        childCount, intoMap);
 }
 
 zResult RvoElementMapIO_CreateGroupBorderContour(RvoElementMapIO* store, RvoElementItem** item,
                                                  z32s childCount, z32s intoMap) {
     CHECK(store);
-    TRY(createGroup(store, item, {8535, "Border Contour", RvoItemType_Contour3D, 6502}, childCount, intoMap));
+    TRY(createGroup(
+        store, item,
+        {RvoCommand_GroupBorders, "Border Contour", RvoItemType_Contour3D, RvoCommand_Contour3DBorder},
+        childCount, intoMap));
     return RvoElementItem_SetDisplayStatus(*item, 1);
 }
 
@@ -90,7 +96,7 @@ zResult RvoElementMapIO_CreateVolumeElement(RvoElementMapIO* store, RvoElementIt
     CHECK(store);
     TRY(createElement(store, item, source, RvoItemType_Transform, command, Label::ofCommand, intoMap));
     TRY(addFeature(store, *item, "Volume", 69));
-    if (command != 7054) return 1;
+    if (command != RvoCommand_MeshVolume) return 1;
     TRY(addFeature(store, *item, "Surface Area", 275));
     return addFeature(store, *item, "Uncertainty", 276);
 }
@@ -122,22 +128,24 @@ RvoCoordinate aligned(RvoCoordinate record, z32u axis) {
 
 // Commands that place the new system by the active element alone.
 bool followsActive(z32s command) {
-    return command == 9506 || (command >= 9518 && command <= 9521) || command == 9526 || command == 9530;
+    return command == RvoCommand_SystemOfElement ||
+           (command >= RvoCommand_SystemNormalToZ && command <= RvoCommand_SystemCenterOfElement) ||
+           command == RvoCommand_SystemTurnAxis || command == RvoCommand_SystemMoveAxis;
 }
 
 RvoCoordinate placeByActive(const RvoCoordinate& active, z32s command, z64f value) {
     switch (command) {
-    case 9518:
+    case RvoCommand_SystemNormalToZ:
         return aligned(active, 2);
-    case 9519:
+    case RvoCommand_SystemNormalToX:
         return aligned(active, 0);
-    case 9520:
+    case RvoCommand_SystemNormalToY:
         return aligned(active, 1);
-    case 9521:
+    case RvoCommand_SystemCenterOfElement:
         return {.X = active.X, .Y = active.Y, .Z = active.Z, .Mode = active.Mode};
-    case 9526:
+    case RvoCommand_SystemTurnAxis:
         return rotationAbout(RvoGeomCommon_Transform3d(active), -value);
-    case 9530: {
+    case RvoCommand_SystemMoveAxis: {
         const zPoint3d64f move = -value * axisZ(RvoGeomCommon_Transform3d(active));
         return {.X = move.x, .Y = move.y, .Z = move.z};
     }
@@ -148,24 +156,27 @@ RvoCoordinate placeByActive(const RvoCoordinate& active, z32s command, z64f valu
 
 RvoCoordinate placeByValue(const RvoTransform3D& frame, z32s command, z64f value) {
     switch (command) {
-    case 9523:
+    case RvoCommand_SystemTurnX:
         return {.A = 90, .C = -value};
-    case 9524:
+    case RvoCommand_SystemTurnY:
         return {.A = 90, .B = 90, .C = -value};
-    case 9525:
+    case RvoCommand_SystemTurnZ:
         return {.C = -value};
-    case 9527:
+    case RvoCommand_SystemMoveX:
         return {.X = -value};
-    case 9528:
+    case RvoCommand_SystemMoveY:
         return {.Y = -value};
-    case 9529:
+    case RvoCommand_SystemMoveZ:
         return {.Z = -value};
     default:
         return RvoGeomCommon_CoordinateParams(frame);
     }
 }
 
-bool takesDimension(z32s command) { return command < 9518 || command > 9530 || command == 9521; }
+bool takesDimension(z32s command) {
+    return command < RvoCommand_SystemNormalToZ || command > RvoCommand_SystemMoveAxis ||
+           command == RvoCommand_SystemCenterOfElement;
+}
 
 }
 
@@ -180,7 +191,7 @@ zResult RvoElementMapIO_CreateCoordinateElement(RvoElementMapIO* store, RvoEleme
     RvoElementItemParams& block = (*item)->block;
 
     const Items<RvoElementItem*> selected = itemsIn(store->SelectedItems);
-    if (command == 9522) {
+    if (command == RvoCommand_SystemBetween) {
         if (selected.count >= 2) {
             block.Coordinate = frameBetween(selected[0]->block.Coordinate, selected[1]->block.Coordinate);
             TRY(RvoElementItem_AddChildItem(*item, selected[0]));

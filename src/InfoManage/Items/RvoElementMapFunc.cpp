@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr z32s sensorGroupCommand = 7091, affinityCommand = 7092;
-
 zResult copyText(zText64& text, const char* source) { return zStrCopy(text, sizeof text, source); }
 
 // What every new item gets. Its name and label are in the block already.
@@ -172,9 +170,9 @@ zResult RvoElementMapIO_AddSensorGroupItem(RvoElementMapIO* store, RvoElementIte
     CHECK(store);
     if (!item) return zFailure_BadArgument;
     RvoElementItem* group = findUsed(itemsIn(store->ElementMap), [=](const RvoElementItemParams& block) {
-        return block.Command == sensorGroupCommand && block.SensorIndex == sensorIndex;
+        return block.Command == RvoCommand_SingleView && block.SensorIndex == sensorIndex;
     });
-    if (!group) TRY(addCommandItem(store, &group, RvoItemType_Transform, sensorGroupCommand, sensorIndex));
+    if (!group) TRY(addCommandItem(store, &group, RvoItemType_Transform, RvoCommand_SingleView, sensorIndex));
     TRY(RvoElementItem_SetSensorIndex(group, sensorIndex));
     if (RvoSensorConfig* const config = store->links.SensorConfig) {
         group->block.Coordinate = RvoSensorConfig_SensorCoordinate(config, sensorIndex);
@@ -191,9 +189,9 @@ zResult RvoElementMapIO_AddAffinityCorrection(RvoElementMapIO* store, RvoElement
     if (!item) return zFailure_BadArgument;
     RvoElementItem* group = nullptr;
     TRY(RvoElementMapIO_AddSensorGroupItem(store, &group, sensorIndex));
-    *item = RvoElementItem_FirstCommandItem(group, affinityCommand, 0, 0);
+    *item = RvoElementItem_FirstCommandItem(group, RvoCommand_AffineCorrection, 0, 0);
     if (*item) return 1;
-    TRY(addCommandItem(store, item, RvoItemType_Transform, affinityCommand, -1));
+    TRY(addCommandItem(store, item, RvoItemType_Transform, RvoCommand_AffineCorrection, -1));
     TRY(RvoElementItem_SetSensorIndex(*item, sensorIndex));
     return RvoElementItem_AddChildItem(group, *item);
 }

@@ -492,7 +492,7 @@ zResult RvoElementMapIO_AddSelectedItem(RvoElementMapIO* store, RvoElementItem* 
     TRY(RvoElementItem_SetActiveStatus(item, 1));
     RvoSensorConfig* const config = store->links.SensorConfig;
     if (config && zArrayList_Count(store->SelectedItems) == 0) {
-        if (block.Command != 6506 && block.Command != 6509)
+        if (block.Command != RvoCommand_Contour3DAxesMove && block.Command != RvoCommand_Contour3DSensorMove)
             TRY(RvoSensorConfig_SetAxisMovePlan(config, nullptr, 0.001));
         else if (item->ExtraParams && block.ExtraType == RvoItemDataType_Coordinate)
             TRY(RvoSensorConfig_SetAxisMovePlan(config, item->ExtraParams, block.HighThreshold));
@@ -562,7 +562,10 @@ zResult RvoElementMapIO_UpdateMapCoordinate(zArrayList* items, const RvoTransfor
 
 // Some items define the job by where they are; a run must leave them there.
 static bool movesWithResults(const RvoElementItemParams& item) {
-    constexpr z32s placed[] = {7013, 7014, 7015, 7054, 7098, 7104, 7105};
+    constexpr z32s placed[] = {RvoCommand_SurfaceTransform, RvoCommand_MeshProjection,
+                               RvoCommand_ImportTransform,  RvoCommand_MeshVolume,
+                               RvoCommand_ProfilesToCloud,  RvoCommand_PolygonView,
+                               RvoCommand_PolygonProjection};
     return item.Status & RvoItemStatus_Measured && item.Type != RvoItemType_Volume &&
            std::find(std::begin(placed), std::end(placed), item.Command) == std::end(placed);
 }

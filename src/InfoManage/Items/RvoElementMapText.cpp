@@ -46,10 +46,10 @@ class PointImport {
 public:
     explicit PointImport(RvoElementMapIO* store) : store_(store) {}
 
-    zResult startGroup() { return add(group_, RvoItemType_Group, RvoItemType_Point, 8501); }
+    zResult startGroup() { return add(group_, RvoItemType_Group, RvoItemType_Point, RvoCommand_GroupPoints); }
     zResult addPoint(zPoint3d64f position) {
         RvoElementItem* point;
-        TRY(add(point, RvoItemType_Point, 0, 1002));
+        TRY(add(point, RvoItemType_Point, 0, RvoCommand_PointTouch));
         point->block.Coordinate = {.X = position.x, .Y = position.y, .Z = position.z};
         point->block.Dimension = {};
         TRY(RvoElementItem_SetDisplayStatus(point, 1));
@@ -179,9 +179,11 @@ z32s exportContour(Items<RvoProfilePoint> points, const char* path, z32s columns
 zResult RvoElementMapIO_Export3dContour(RvoElementItem* item, const char* path, z32s columns) {
     CHECK(item);
     const RvoElementItemParams& block = item->block;
-    const bool isSensorProfile = block.Command >= 3514 && block.Command <= 3516;
+    const bool isSensorProfile =
+        block.Command >= RvoCommand_ContourSensorProfile && block.Command <= RvoCommand_ContourProfileExport;
     if (block.Type != (isSensorProfile ? RvoItemType_Contour : RvoItemType_Contour3D)) return 0;
-    if (block.Command == 6506 || block.Command == 6509) return exportPlan(*item, path, columns);
+    if (block.Command == RvoCommand_Contour3DAxesMove || block.Command == RvoCommand_Contour3DSensorMove)
+        return exportPlan(*item, path, columns);
     const Items<RvoProfilePoint> points = profilePointsOf(*item);
     if (!points.data) return 0;
     return isSensorProfile ? exportProfile(points, path) : exportContour(points, path, columns);

@@ -9,6 +9,7 @@
 #include "InfoManage/Job/RvoJpgInfo.h"
 #include "InfoManage/Job/RvoSimulatorParameter.h"
 #include "Platform/Accessors.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomCommon.h"
 
 SXL_CLASS(RvoGlobalParams);

@@ -47,21 +47,21 @@ constexpr struct {
     const char* label;
     z32s tasks[7];
 } taskLabels[] = {
-    {RvoSurfaceOutputType_Transformed, "Front Surface", {7014, 7053}},
-    {RvoSurfaceOutputType_Transformed, "Heightmap", {7015, 7017, 7048, 7052, 7057, 7058, 7074}},
-    {RvoSurfaceOutputType_Transformed, "Extracted Surface", {7061, 7062}},
-    {RvoSurfaceOutputType_Transformed, "Surface Plane Line Transform", {7063, 7064}},
-    {RvoSurfaceOutputType_Transformed, "Extracted Profile", {7065}},
-    {RvoSurfaceOutputType_Processed, "Back Surface", {7014, 7053}},
-    {RvoSurfaceOutputType_Processed, "Top View Surface", {7048}},
-    {RvoSurfaceOutputType_Processed, "Form Removed Surface", {7061, 7062}},
-    {RvoSurfaceOutputType_Processed, "Form Removed Profile", {7065}},
-    {RvoSurfaceOutputType_Difference, "Cylinder Difference", {7048}},
-    {RvoSurfaceOutputType_Difference, "Roughness Surface", {7061, 7062}},
-    {RvoSurfaceOutputType_Difference, "Roughness Profile", {7065}},
-    {RvoSurfaceOutputType_TransformedProfile, "Extracted Profile", {7065}},
-    {RvoSurfaceOutputType_ProcessedProfile, "Form Removed Profile", {7065}},
-    {RvoSurfaceOutputType_DifferenceProfile, "Roughness Profile", {7065}},
+    {RvoSurfaceOutputType_Transformed, "Front Surface", {RvoCommand_MeshProjection, RvoCommand_MeshPlane}},
+    {RvoSurfaceOutputType_Transformed, "Heightmap", {RvoCommand_ImportTransform, RvoCommand_RadialMeshScan, RvoCommand_CylinderUnwrap, RvoCommand_MeshSimulator, RvoCommand_RobotInspection, RvoCommand_DistortionResample, RvoCommand_TireSurface}},
+    {RvoSurfaceOutputType_Transformed, "Extracted Surface", {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness}},
+    {RvoSurfaceOutputType_Transformed, "Surface Plane Line Transform", {RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti}},
+    {RvoSurfaceOutputType_Transformed, "Extracted Profile", {RvoCommand_ProfileRoughness}},
+    {RvoSurfaceOutputType_Processed, "Back Surface", {RvoCommand_MeshProjection, RvoCommand_MeshPlane}},
+    {RvoSurfaceOutputType_Processed, "Top View Surface", {RvoCommand_CylinderUnwrap}},
+    {RvoSurfaceOutputType_Processed, "Form Removed Surface", {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness}},
+    {RvoSurfaceOutputType_Processed, "Form Removed Profile", {RvoCommand_ProfileRoughness}},
+    {RvoSurfaceOutputType_Difference, "Cylinder Difference", {RvoCommand_CylinderUnwrap}},
+    {RvoSurfaceOutputType_Difference, "Roughness Surface", {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness}},
+    {RvoSurfaceOutputType_Difference, "Roughness Profile", {RvoCommand_ProfileRoughness}},
+    {RvoSurfaceOutputType_TransformedProfile, "Extracted Profile", {RvoCommand_ProfileRoughness}},
+    {RvoSurfaceOutputType_ProcessedProfile, "Form Removed Profile", {RvoCommand_ProfileRoughness}},
+    {RvoSurfaceOutputType_DifferenceProfile, "Roughness Profile", {RvoCommand_ProfileRoughness}},
 };
 // clang-format on
 

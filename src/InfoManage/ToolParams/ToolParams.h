@@ -27,6 +27,7 @@
 #pragma once
 
 #include "Platform/Accessors.h"
+#include "Utilities/RvoCommand.h"
 
 #define TOOL_PARAMS(Class)                                                                                   \
     SXL_CLASS(Class);                                                                                        \

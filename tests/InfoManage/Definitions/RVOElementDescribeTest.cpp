@@ -445,7 +445,8 @@ TEST_F(DescribeTest, ASingleItemShowsItsGeometry) {
                 slots += " " + std::to_string(RvoElemDefine_Ident(definition));
         return slots;
     };
-    for (RvoElementItem* item : {job.add(RvoItemType_Line, 0), job.add(RvoItemType_Line, 1503)})
+    for (RvoElementItem* item :
+         {job.add(RvoItemType_Line, 0), job.add(RvoItemType_Line, RvoCommand_LineEdge)})
         RvoElementItem_ClearEditItems(item);
     EXPECT_EQ(described(0), " 28 29 30 31 32 33 48");
     EXPECT_EQ(described(1),
@@ -461,7 +462,7 @@ TEST_F(DescribeTest, AnEditOutlivesAnElementThatIsDiscarded) {
     for (z32s i = 0; i < 2; ++i) job.add(RvoItemType_Line, 0);
     ASSERT_EQ(RvoElement_CreatItemDescribeMap(job, 1), 1);
     RvoElementItem* preview = nullptr;
-    ASSERT_EQ(RvoElementMapIO_CreatePlaneElement(store, &preview, nullptr, 4501, 0), 1);
+    ASSERT_EQ(RvoElementMapIO_CreatePlaneElement(store, &preview, nullptr, RvoCommand_PlaneDrawn, 0), 1);
     ASSERT_EQ(RvoElementMapIO_ClearNewItemMap(store), 1);
 
     for (RvoElemDefine* definition : itemsOf<RvoElemDefine*>(RvoElementMapIO_ItemOrderMap(store)))

@@ -47,7 +47,7 @@ protected:
     }
 
     Job job;
-    RvoElementItem* item = job.add(RvoItemType_Region, 501);
+    RvoElementItem* item = job.add(RvoItemType_Region, RvoCommand_RegionEach);
     Owned<RvoElemDefine> definition = makeDefinition();
 };
 
@@ -170,7 +170,7 @@ TEST_F(ItemValuesTest, ATiltedRegionStaysTilted) {
 }
 
 TEST_F(ItemValuesTest, ExtraValuesAreTheFirstOfEachPair) {
-    become(3509);
+    become(RvoCommand_ContourBand);
     RvoElementItem_SetExtraParams(item, newList<zPoint64f>({{1, -1}, {2, -2}}));
     setNumber(71, 0.5, 11);
     const auto values = itemsOf<zPoint64f>(RvoElementItem_ExtraParams(item));
@@ -193,11 +193,21 @@ TEST_F(ItemValuesTest, OutputsFollowTheFormOfTheResult) {
         bool arrayed;
         const char* used;
     } cases[] = {
-        {7052, 9, 0, false, "1000011"}, {7052, 9, 1, true, "0010011"},  {7052, 9, 3, true, "0000111"},
-        {7052, 9, 4, false, "0010011"}, {7052, 9, 5, true, "0100011"},  {7052, 9, 8, true, "0001011"},
-        {7052, 9, 6, false, "0100011"}, {7052, 9, 9, false, "1111111"}, {7057, 9, 0, false, "0100011"},
-        {7017, 9, 1, false, "0010011"}, {7074, 9, 2, false, "1000011"}, {7058, 9, 7, false, "1111111"},
-        {7050, 9, 1, false, "1111111"}, {7048, 4, 2, false, "1111111"}, {7048, 4, 3, false, "1111100"},
+        {RvoCommand_MeshSimulator, 9, 0, false, "1000011"},
+        {RvoCommand_MeshSimulator, 9, 1, true, "0010011"},
+        {RvoCommand_MeshSimulator, 9, 3, true, "0000111"},
+        {RvoCommand_MeshSimulator, 9, 4, false, "0010011"},
+        {RvoCommand_MeshSimulator, 9, 5, true, "0100011"},
+        {RvoCommand_MeshSimulator, 9, 8, true, "0001011"},
+        {RvoCommand_MeshSimulator, 9, 6, false, "0100011"},
+        {RvoCommand_MeshSimulator, 9, 9, false, "1111111"},
+        {RvoCommand_RobotInspection, 9, 0, false, "0100011"},
+        {RvoCommand_RadialMeshScan, 9, 1, false, "0010011"},
+        {RvoCommand_TireSurface, 9, 2, false, "1000011"},
+        {RvoCommand_DistortionResample, 9, 7, false, "1111111"},
+        {RvoCommand_MeshAlign321, 9, 1, false, "1111111"},
+        {RvoCommand_CylinderUnwrap, 4, 2, false, "1111111"},
+        {RvoCommand_CylinderUnwrap, 4, 3, false, "1111100"},
     };
     for (const auto& [command, ident, value, arrayed, used] : cases) {
         SCOPED_TRACE(command * 100 + value);
@@ -213,7 +223,7 @@ TEST_F(ItemValuesTest, OutputsFollowTheFormOfTheResult) {
         EXPECT_EQ(outputs(), used);
     }
     // A switch that the host sees stays its own.
-    become(7057);
+    become(RvoCommand_RobotInspection);
     RvoGlobalParams_SetPointCloudOutputUsed(job.params(), 1);
     RvoGlobalParams_SetPointCloudOutputEditable(job.params(), 1);
     setChoice(9, 2);
@@ -221,7 +231,7 @@ TEST_F(ItemValuesTest, OutputsFollowTheFormOfTheResult) {
 }
 
 TEST_F(ItemValuesTest, AVolumesDirectionGoesWithItsChoice) {
-    become(7054);
+    become(RvoCommand_MeshVolume);
     const auto angles = [&] { return std::pair{item->block.Coordinate.A, item->block.Coordinate.B}; };
     setChoice(4, 1); // slices
     EXPECT_EQ(item->block.DisplayMode, 13);
@@ -242,7 +252,7 @@ TEST_F(ItemValuesTest, AVolumesDirectionGoesWithItsChoice) {
 
 // The definitions behind the choice still hold the old parameters, and all are written at every refresh.
 TEST_F(ItemValuesTest, ARoughnessResetLasts) {
-    for (z32s command : {8538, 8540}) {
+    for (z32s command : {RvoCommand_GroupSurfaceRoughness, RvoCommand_GroupProfileRoughness}) {
         SCOPED_TRACE(command);
         Job roughness;
         RvoElementItem* group = roughness.add(RvoItemType_Group, command);

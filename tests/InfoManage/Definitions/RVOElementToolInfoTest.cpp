@@ -304,7 +304,7 @@ TEST_F(ToolInfoTest, PlatesKeepEveryDimension) {
 }
 
 TEST_F(ToolInfoTest, MeasuredPlatesAreImportedWhileProcessingIsOff) {
-    RvoGlobalParams_SetProfileRecordingMode(params, 7018);
+    RvoGlobalParams_SetProfileRecordingMode(params, RvoCommand_AlignRingCube);
     RvoGlobalParams_SetStartProcessing(params, 0, 1);
     EXPECT_EQ(RvoElement_ImportCalibrationParams(job, "missing.txt", 128), 1); // the job has no plate
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0);

@@ -34,7 +34,7 @@ protected:
     RvoElementItem* addPlanes() {
         Owned<RvoPlaneParams> planes;
         EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
-        RvoPlaneParams_SetCommand(planes, 4502);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
         RvoPlaneParams_SetCount(planes, 2, 4);
         RvoPlaneParams_SetOutputFlatness(planes, 1);
         EXPECT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
@@ -63,10 +63,10 @@ TEST_F(ItemTreeTest, WhatTheUserSwitchedOffStaysOff) {
     RvoElementItem* group = addPlanes();
     RvoElement_AddSelectedItem(job, references(group)[0]);
     EXPECT_EQ(RvoElementMapIO_DeleteActiveElements(RvoElement_ElementMapIO(job)), 1);
-    for (z32s task : {0, 7021}) { // which counts the planes by its sensors
+    for (z32s task : {RvoCommand_None, RvoCommand_AlignRing}) { // which counts the planes by its sensors
         RvoGlobalParams_SetProfileRecordingMode(job.params(), task);
         RvoGlobalParams_SetSensorCount(job.params(), 4);
-        RvoElementItem_SetCommand(group, 8513);
+        RvoElementItem_SetCommand(group, RvoCommand_GroupPlanes);
         EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
         EXPECT_EQ(RvoElement_CheckUsedElements(job), 1);
         EXPECT_EQ(usedOf(references(group)), task ? "-111" : "-1--");
@@ -111,12 +111,18 @@ TEST_F(ItemTreeTest, TasksCountTheirSensorsOrAreas) {
         z32s task, group, type, sensitivity1, sensitivity2;
         const char* used; // 2 of 6 children, and 3 sensors
     } cases[] = {
-        {7018, 8513, plane, 0, 0, "111---"},    {7019, 7019, plane, 0, 0, "111---"},
-        {7061, 8538, plane, 0, 0, "11----"},    {7061, 8538, plane, 0, 3, "111---"},
-        {7061, 8538, plane, 0, 4, "1111--"},    {7062, 8538, plane, 0, 4, "1111--"},
-        {7065, 8540, contour, 0, 4, "1111--"},  {7072, 8522, cylinder, 1, 0, "11----"},
-        {7072, 8522, cylinder, 2, 0, "------"}, {7061, 8538, cylinder, 0, 4, "11----"}, // not what it counts
-        {7020, 8538, plane, 0, 4, "11----"},
+        {RvoCommand_AlignRingCube, RvoCommand_GroupPlanes, plane, 0, 0, "111---"},
+        {RvoCommand_AlignWide, RvoCommand_AlignWide, plane, 0, 0, "111---"},
+        {RvoCommand_SurfaceRoughness, RvoCommand_GroupSurfaceRoughness, plane, 0, 0, "11----"},
+        {RvoCommand_SurfaceRoughness, RvoCommand_GroupSurfaceRoughness, plane, 0, 3, "111---"},
+        {RvoCommand_SurfaceRoughness, RvoCommand_GroupSurfaceRoughness, plane, 0, 4, "1111--"},
+        {RvoCommand_WireRoughness, RvoCommand_GroupSurfaceRoughness, plane, 0, 4, "1111--"},
+        {RvoCommand_ProfileRoughness, RvoCommand_GroupProfileRoughness, contour, 0, 4, "1111--"},
+        {RvoCommand_AlignSplineShaft, RvoCommand_GroupCylindersFixed, cylinder, 1, 0, "11----"},
+        {RvoCommand_AlignSplineShaft, RvoCommand_GroupCylindersFixed, cylinder, 2, 0, "------"},
+        {RvoCommand_SurfaceRoughness, RvoCommand_GroupSurfaceRoughness, cylinder, 0, 4,
+         "11----"}, // not what it counts
+        {RvoCommand_MergeWide, RvoCommand_GroupSurfaceRoughness, plane, 0, 4, "11----"},
     };
     for (const auto& [task, command, type, sensitivity1, sensitivity2, used] : cases) {
         SCOPED_TRACE(std::to_string(task) + " " + std::to_string(sensitivity2));
@@ -154,7 +160,7 @@ TEST_F(ItemTreeTest, TheHostMaySelectFeaturesByNumber) {
 
 TEST_F(ItemTreeTest, SlotsAreShownUnderTheirCondition) {
     RvoElementItem* child = job.add(RvoItemType_Plane, 0);
-    RvoElementItem* item = job.add(RvoItemType_Plane, 4502, {child});
+    RvoElementItem* item = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect, {child});
     RvoElementItem* parent = job.add(RvoItemType_Group, 0);
     const auto offerAll = [&] { // slot 20 + n under the condition n
         for (z32s n = 0; n < 8; ++n) RvoElementItem_SetEditItemValue(item, 20 + n, 1 | n << 5);
@@ -191,7 +197,7 @@ TEST_F(ItemTreeTest, SlotsAreShownUnderTheirCondition) {
 }
 
 TEST_F(ItemTreeTest, AlignmentsShowTheAxesThatTheyCorrect) {
-    RvoElementItem* item = job.add(RvoItemType_Transform, 7019);
+    RvoElementItem* item = job.add(RvoItemType_Transform, RvoCommand_AlignWide);
     for (z32s slot : {28, 29, 30, 31}) RvoElementItem_SetEditItemValue(item, slot, 0xE1);
     const char* shown[] = {"", "29", "30", "31", "29 30", "29 30 31", ""};
     for (z32s mode = 0; mode < 7; ++mode) {
@@ -240,7 +246,7 @@ TEST_F(ItemTreeTest, GroupsThatMayNotBeEditedAreHidden) {
 }
 
 TEST_F(ItemTreeTest, RoughnessShowsTheSelectedArea) {
-    RvoElementItem* group = addGroup(8538, RvoItemType_Plane, 6, 2);
+    RvoElementItem* group = addGroup(RvoCommand_GroupSurfaceRoughness, RvoItemType_Plane, 6, 2);
     for (z32s selected = -1; selected < 6; ++selected) {
         RvoElementItem_SetSensitivity1(group, selected);
         RvoElement_UpdateVisibleState(job);
@@ -250,7 +256,7 @@ TEST_F(ItemTreeTest, RoughnessShowsTheSelectedArea) {
 }
 
 TEST_F(ItemTreeTest, PlanesShowWhatTheirChoicesNeed) {
-    RvoElementItem* plane = job.add(RvoItemType_Plane, 4508);
+    RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
     for (z32s slot : {6, 10, 11, 22, 23}) RvoElementItem_SetEditItemValue(plane, slot, 1);
     const auto shownWith = [&](z32s command, z32s mode, z32s order) {
         RvoElementItem_SetCommand(plane, command);
@@ -259,10 +265,10 @@ TEST_F(ItemTreeTest, PlanesShowWhatTheirChoicesNeed) {
         RvoElement_UpdateVisibleState(job);
         return shownOf(plane);
     };
-    EXPECT_EQ(shownWith(4508, 4, 5), "6 22 23");
-    EXPECT_EQ(shownWith(4519, 3, 6), "6 10 11 23");
-    EXPECT_EQ(shownWith(4509, 3, 5), "6 22 23"); // has no such mode
-    EXPECT_EQ(shownWith(4502, 3, 5), "6 10 11 22 23");
+    EXPECT_EQ(shownWith(RvoCommand_PlaneManual, 4, 5), "6 22 23");
+    EXPECT_EQ(shownWith(RvoCommand_PlaneOffset, 3, 6), "6 10 11 23");
+    EXPECT_EQ(shownWith(RvoCommand_PlaneOnMark, 3, 5), "6 22 23"); // has no such mode
+    EXPECT_EQ(shownWith(RvoCommand_PlaneDetect, 3, 5), "6 10 11 22 23");
 }
 
 }

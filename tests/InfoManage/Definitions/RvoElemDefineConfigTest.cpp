@@ -51,10 +51,10 @@ TEST(ConfigDefinitionTest, SettingsAreNamedByTheirNumber) {
          "SensorFrameConfig447", "Point Count of Sensor 16"},
         {[](D d) { return RvoElemDefine_SetCameraConfigString(d, "1;2", 2, 41, 0); }, -34, 241,
          "CameraConfig241", "CameraConfig241"},
-        {[](D d) { return RvoElemDefine_SetGlobalConfigBool(d, 1, 51, 1, 7014); }, -8, 51, "GlobalConfig51",
-         "Back Surface"},
-        {[](D d) { return RvoElemDefine_SetGlobalConfigBool(d, 1, 51, 1, 7015); }, -8, 51, "GlobalConfig51",
-         "Output Processed Surface"},
+        {[](D d) { return RvoElemDefine_SetGlobalConfigBool(d, 1, 51, 1, RvoCommand_MeshProjection); }, -8,
+         51, "GlobalConfig51", "Back Surface"},
+        {[](D d) { return RvoElemDefine_SetGlobalConfigBool(d, 1, 51, 1, RvoCommand_ImportTransform); }, -8,
+         51, "GlobalConfig51", "Output Processed Surface"},
         {[](D d) { return RvoElemDefine_SetGlobalConfigString(d, "a", 105, 1, 0); }, -8, 105,
          "OutputFileName", "File Name"},
         {[](D d) { return RvoElemDefine_SetGlobalConfigString(d, "a", 64, 1, 0); }, -8, 64, "", ""},
@@ -124,7 +124,7 @@ TEST(ConfigDefinitionTest, ChoicesOfferWhatTheJobHas) {
          0, 2, {"Not used", "1 Camera", "2 Cameras"}, {}},
         {[](D d) { return RvoElemDefine_SetGlobalConfigInt(d, 1, 1, 6, 1); },
          0, 1, {"Sensor Selection", "Sensor"}, {}},
-        {[](D d) { return RvoElemDefine_SetGlobalConfigInt(d, 9, 7061, 14, 1); },
+        {[](D d) { return RvoElemDefine_SetGlobalConfigInt(d, 9, RvoCommand_SurfaceRoughness, 14, 1); },
          0, 9, {"Not Used", "Store Settings", "Export Parameters", "Delete Export File"}, {0, 9, 10, 11}},
         {[](D d) { return RvoElemDefine_SetGlobalConfigInt(d, 1, 3, 14, 1); },
          0, 1, {"Not Used", "Input to zDat6", "Input to omc"}, {0, 1, 2}},
@@ -253,7 +253,7 @@ protected:
 };
 
 TEST_F(RefreshedOptionsTest, SensorsAreNamedByTheirPlace) {
-    constexpr z32s numberedTask = 7024;
+    constexpr z32s numberedTask = RvoCommand_SidePyramidAlign;
     const struct {
         z32s count, topCount, layout, task;
         Labels names;

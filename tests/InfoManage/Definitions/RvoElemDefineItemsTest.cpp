@@ -47,44 +47,44 @@ TEST_F(ItemDefinitionTest, ChoicesGoByTheCommand) {
         size_t optionCount;
         const char* chosen; // its label; none when the value is edited as a number
     } choices[] = {
-        {RvoElemDefine_SetSearchMode, RvoElementItem_SetSearchMode, 1503, 2, "P1SearchMode",
+        {RvoElemDefine_SetSearchMode, RvoElementItem_SetSearchMode, RvoCommand_LineEdge, 2, "P1SearchMode",
          "Search Direction", 0, 2, 5, "45 Deg"},
-        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, 4500, 3, "P1DetectionMode",
-         "Part Detection Mode", 0, 2, 5, "Eliminating outliers"},
-        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, 4506, 3, "P1DetectionMode",
-         "Detection Mode", 0, 2, 0, nullptr},
-        {RvoElemDefine_SetSearchDetectionOrder, RvoElementItem_SetDetectionOrder, 4509, 7, "P1DetectionOrder",
-         "Search Direction", 0, 2, 8, "All Directions"},
-        {RvoElemDefine_SetAngleMaxCount, RvoElementItem_SetMaxCount, 7073, 30, "P1MaxCount", "Contour Count",
-         0, 2, 31, "30"},
-        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 2004, 7, "P1Sensitivity",
-         "Sensitivity1", 0, 2, 0, nullptr},
-        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 8534, 3, "P1Sensitivity",
-         "Curvature Strength", 1, 2, 10, "Level 3"},
-        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 7071, 3, "P1Sensitivity",
-         "Weighting Factor", 0, 3, 0, nullptr},
-        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, 7044, 5, "P1Sensitivity2",
-         "Search Steps", 2, 2, 9, "5"},
-        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 7019, 3, "P1Sensitivity3",
-         "Sampling Step", 0, 2, 5, "8"},
-        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 4506, 4, "P1Sensitivity3",
-         "Sensitivity3", 0, 2, 10, "4"},
-        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, 4505, 2, "P1Sensitivity4",
-         "Output Deviation", 0, 2, 6, "Min/25% steps/Max"},
-        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, 1001, 3, "P1Filter", "Part Filter", 0, 2, 7,
-         "Custom Index"},
-        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, 4500, 3, "P1Filter", "Part Filter", 0, 2, 0,
-         nullptr},
-        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, 8540, 1, "P1Threshold", "Standard", 0, 2, 8,
-         "ISO 4287"},
-        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, 8538, 1, "P1Threshold", "Threshold", 0, 2,
-         0, nullptr},
-        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, 4500, 6, "P1ProfileType",
+        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, RvoCommand_PlaneAny, 3,
+         "P1DetectionMode", "Part Detection Mode", 0, 2, 5, "Eliminating outliers"},
+        {RvoElemDefine_SetDetectionMode, RvoElementItem_SetDetectionMode, RvoCommand_PlanePyramid, 3,
+         "P1DetectionMode", "Detection Mode", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetSearchDetectionOrder, RvoElementItem_SetDetectionOrder, RvoCommand_PlaneOnMark, 7,
+         "P1DetectionOrder", "Search Direction", 0, 2, 8, "All Directions"},
+        {RvoElemDefine_SetAngleMaxCount, RvoElementItem_SetMaxCount, RvoCommand_CircularCuts, 30,
+         "P1MaxCount", "Contour Count", 0, 2, 31, "30"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, RvoCommand_CircleHole, 7,
+         "P1Sensitivity", "Sensitivity1", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, RvoCommand_GroupSurfaces, 3,
+         "P1Sensitivity", "Curvature Strength", 1, 2, 10, "Level 3"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, RvoCommand_FreeFormAssembly, 3,
+         "P1Sensitivity", "Weighting Factor", 0, 3, 0, nullptr},
+        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, RvoCommand_DeviationMap, 5,
+         "P1Sensitivity2", "Search Steps", 2, 2, 9, "5"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, RvoCommand_AlignWide, 3,
+         "P1Sensitivity3", "Sampling Step", 0, 2, 5, "8"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, RvoCommand_PlanePyramid, 4,
+         "P1Sensitivity3", "Sensitivity3", 0, 2, 10, "4"},
+        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, RvoCommand_PlaneSegmentsAll, 2,
+         "P1Sensitivity4", "Output Deviation", 0, 2, 6, "Min/25% steps/Max"},
+        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, RvoCommand_PointManual, 3, "P1Filter",
+         "Part Filter", 0, 2, 7, "Custom Index"},
+        {RvoElemDefine_SetSearchFilter, RvoElementItem_SetFilter, RvoCommand_PlaneAny, 3, "P1Filter",
+         "Part Filter", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, RvoCommand_GroupProfileRoughness, 1,
+         "P1Threshold", "Standard", 0, 2, 8, "ISO 4287"},
+        {RvoElemDefine_SetThreshold, RvoElementItem_SetThreshold, RvoCommand_GroupSurfaceRoughness, 1,
+         "P1Threshold", "Threshold", 0, 2, 0, nullptr},
+        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, RvoCommand_PlaneAny, 6, "P1ProfileType",
          "Part Profile Type", 0, 2, 8, "Border Circle"},
-        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, 5500, 4, "P1ProfileType",
-         "Part Profile Type", 0, 2, 5, "Border Contour"},
-        {RvoElemDefine_SetDisplayMode, RvoElementItem_SetDisplayMode, 1501, 2, "P1DisplayMode",
-         "Part Display Mode", 0, 2, 4, "Display Profile"},
+        {RvoElemDefine_SetProfileMode, RvoElementItem_SetProfileMode, RvoCommand_CylinderAny, 4,
+         "P1ProfileType", "Part Profile Type", 0, 2, 5, "Border Contour"},
+        {RvoElemDefine_SetDisplayMode, RvoElementItem_SetDisplayMode, RvoCommand_LineManual, 2,
+         "P1DisplayMode", "Part Display Mode", 0, 2, 4, "Display Profile"},
     };
     for (const auto& choice : choices) {
         SCOPED_TRACE(std::string(choice.name) + " " + std::to_string(choice.command));
@@ -113,11 +113,14 @@ TEST_F(ItemDefinitionTest, OptionsWithCodesKeepTheValue) {
         z32s command, value;
         const char* chosen;
     } choices[] = {
-        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 3513, 8, "8"},
-        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, 4521, 12, "2X2 (Inhomogeneous)"},
-        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, 8540, 4, "Roughness Calibration"},
-        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, 7069, 50, "50"},
-        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, 4521, 383, "Height + Stratified"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, RvoCommand_ContourRoughness, 8, "8"},
+        {RvoElemDefine_SetSensitivity1, RvoElementItem_SetSensitivity1, RvoCommand_PlaneRoughness, 12,
+         "2X2 (Inhomogeneous)"},
+        {RvoElemDefine_SetSensitivity2, RvoElementItem_SetSensitivity2, RvoCommand_GroupProfileRoughness, 4,
+         "Roughness Calibration"},
+        {RvoElemDefine_SetSensitivity3, RvoElementItem_SetSensitivity3, RvoCommand_FreeFormAlign, 50, "50"},
+        {RvoElemDefine_SetSensitivity4, RvoElementItem_SetSensitivity4, RvoCommand_PlaneRoughness, 383,
+         "Height + Stratified"},
     };
     for (const auto& choice : choices) {
         start(choice.command);
@@ -131,14 +134,14 @@ TEST_F(ItemDefinitionTest, OptionsWithCodesKeepTheValue) {
         EXPECT_EQ(labels.at(position), choice.chosen);
     }
     // Another setting's codes are gone.
-    RvoElementItem_SetCommand(item, 7019);
+    RvoElementItem_SetCommand(item, RvoCommand_AlignWide);
     ASSERT_EQ(RvoElemDefine_SetSensitivity4(definition, item), 1);
     EXPECT_EQ(codesOf(definition), (Codes{0, 1, 2, 3, 4, 5}));
 }
 
 TEST_F(ItemDefinitionTest, IterativeStepsFollowTheDetectionMode) {
     for (const auto& [mode, count] : {std::pair{4, 4u}, {0, 0u}, {-5, 0u}, {0x7FFFFFFF, 0xFFFFu}}) {
-        start(9002);
+        start(RvoCommand_PolynomialFit);
         RvoElementItem_SetDetectionMode(item, mode);
         ASSERT_EQ(RvoElemDefine_SetThreshold(definition, item), 1);
         EXPECT_EQ(labelsOf(definition).size(), count);
@@ -151,12 +154,15 @@ TEST_F(ItemDefinitionTest, ReferencesAreCountedByTheirName) {
         const char* label;
         Labels options;
     } counts[] = {
-        {4500, 3, "Part Number of Regions", {"Not used", "1 Region", "2 Regions", "3 Regions"}},
-        {8507, 1, "Ellipse Count", {"Not used", "1 Ellipse"}},
-        {8538, 3, "Number of Regions", {"0", "1"}},
-        {8538, 1, "Number of Regions", {}},
-        {7022, 1, "Part Count", {"0", "1"}},
-        {4500, 0, "", {}},
+        {RvoCommand_PlaneAny,
+         3,
+         "Part Number of Regions",
+         {"Not used", "1 Region", "2 Regions", "3 Regions"}},
+        {RvoCommand_GroupEllipses, 1, "Ellipse Count", {"Not used", "1 Ellipse"}},
+        {RvoCommand_GroupSurfaceRoughness, 3, "Number of Regions", {"0", "1"}},
+        {RvoCommand_GroupSurfaceRoughness, 1, "Number of Regions", {}},
+        {RvoCommand_MeshStitching, 1, "Part Count", {"0", "1"}},
+        {RvoCommand_PlaneAny, 0, "", {}},
     };
     for (const auto& count : counts) {
         start(count.command);
@@ -169,7 +175,7 @@ TEST_F(ItemDefinitionTest, ReferencesAreCountedByTheirName) {
 }
 
 TEST_F(ItemDefinitionTest, RoughnessRegionsFollowTheReferences) {
-    start(8538);
+    start(RvoCommand_GroupSurfaceRoughness);
     RvoElementItem_SetRefItemCount(item, 3);
     RvoElementItem_SetSensitivity1(item, 1);
     ASSERT_EQ(RvoElemDefine_SetSensitivity1(definition, item), 1);
@@ -186,7 +192,7 @@ TEST_F(ItemDefinitionTest, RoughnessRegionsFollowTheReferences) {
     EXPECT_EQ(labelsOf(definition), (Labels{"Region Selection", "Region", "Roughness Target"}));
     EXPECT_EQ(codesOf(definition), (Codes{0, 1, 3}));
 
-    RvoElementItem_SetCommand(item, 7044);
+    RvoElementItem_SetCommand(item, RvoCommand_DeviationMap);
     EXPECT_EQ(RvoElemDefine_UpdateSensitivity1(definition, item), 1);
     EXPECT_EQ(RvoElemDefine_UpdateSensitivity1(definition, nullptr), 1);
     EXPECT_EQ(codesOf(definition), (Codes{0, 1, 3}));
@@ -204,26 +210,28 @@ TEST_F(ItemDefinitionTest, NumbersAreShownInTheUnitOfTheirMeaning) {
         z32s unit;
         z64f shown;
     } values[] = {
-        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, 4503, 0.5, "P1StartAngle",
-         "Plane Tolerance", 14, 500},
-        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, 4511, 180, "P1StartAngle", "Start Angle",
-         41, std::numbers::pi},
-        {RvoElemDefine_SetAngleMax, RvoElementItem_SetAngleMax, 501, 2, "P1MaxAngle", "Step", 14, 2000},
-        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, 501, 180, "P1MinAngle", "Step", 41,
-         std::numbers::pi},
-        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, 4503, 9, "P1MinAngle", "", 0, 0}, // not used
-        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, 4503, 7, "P1FilterWidth",
-         "Minimum Area", 20, 7},
-        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, 3504, 7, "P1FilterWidth",
-         "Search Width   ", 14, 7000},
-        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 8538, 0.0005, "P1LowThreshold",
-         "Sa Background", 14, 0.5},
-        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 4507, 5, "P1LowThreshold",
-         "Part Outlier Elimination", 3, 5},
-        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, 7076, 0.7, "P1LowThreshold",
-         "Score Threshold", 2, 0.7},
-        {RvoElemDefine_SetHighThreshold, RvoElementItem_SetHighThreshold, 4507, 5, "P1HighThreshold",
-         "High Threshold", 14, 5000},
+        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, RvoCommand_PlaneDetectAuto, 0.5,
+         "P1StartAngle", "Plane Tolerance", 14, 500},
+        {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, RvoCommand_PlaneBounding, 180,
+         "P1StartAngle", "Start Angle", 41, std::numbers::pi},
+        {RvoElemDefine_SetAngleMax, RvoElementItem_SetAngleMax, RvoCommand_RegionEach, 2, "P1MaxAngle",
+         "Step", 14, 2000},
+        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, RvoCommand_RegionEach, 180, "P1MinAngle",
+         "Step", 41, std::numbers::pi},
+        {RvoElemDefine_SetAngleMin, RvoElementItem_SetAngleMin, RvoCommand_PlaneDetectAuto, 9, "P1MinAngle",
+         "", 0, 0}, // not used
+        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, RvoCommand_PlaneDetectAuto, 7,
+         "P1FilterWidth", "Minimum Area", 20, 7},
+        {RvoElemDefine_SetFilterWidth, RvoElementItem_SetFilterWidth, RvoCommand_ContourSection, 7,
+         "P1FilterWidth", "Search Width   ", 14, 7000},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, RvoCommand_GroupSurfaceRoughness,
+         0.0005, "P1LowThreshold", "Sa Background", 14, 0.5},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, RvoCommand_PlaneLine, 5,
+         "P1LowThreshold", "Part Outlier Elimination", 3, 5},
+        {RvoElemDefine_SetLowThreshold, RvoElementItem_SetLowThreshold, RvoCommand_MarkerDetection, 0.7,
+         "P1LowThreshold", "Score Threshold", 2, 0.7},
+        {RvoElemDefine_SetHighThreshold, RvoElementItem_SetHighThreshold, RvoCommand_PlaneLine, 5,
+         "P1HighThreshold", "High Threshold", 14, 5000},
     };
     for (const auto& value : values) {
         SCOPED_TRACE(std::string(value.name) + " " + std::to_string(value.command));
@@ -239,9 +247,10 @@ TEST_F(ItemDefinitionTest, NumbersAreShownInTheUnitOfTheirMeaning) {
 }
 
 TEST_F(ItemDefinitionTest, SiblingsHaveANumberedRadius) {
-    for (const auto& [command, siblings, label] : {std::tuple{5502, 3, "Nominal Radius 2"},
-                                                   {5502, 1, "Nominal Radius"},
-                                                   {8518, 3, "Nominal Radius"}}) {
+    for (const auto& [command, siblings, label] :
+         {std::tuple{RvoCommand_CylinderDetect, 3, "Nominal Radius 2"},
+          {RvoCommand_CylinderDetect, 1, "Nominal Radius"},
+          {RvoCommand_GroupSpheres, 3, "Nominal Radius"}}) {
         start(command);
         RvoElementItem_SetSiblingCount(item, siblings);
         RvoElementItem_SetSiblingIndex(item, 1);
@@ -260,30 +269,46 @@ TEST_F(ItemDefinitionTest, SizesAndPosesAreNamedAfterWhatTheyAre) {
         z32s shownUnit;
         z64f shown;
     } values[] = {
-        {RvoElemDefine_SetDimensionX, 2001, 0, centimetres, "P1Radius", "Part Radius", 11, 0.1},
-        {RvoElemDefine_SetDimensionY, 2001, 0, centimetres, "P1Coverage", "Coverage", 3, 2},
-        {RvoElemDefine_SetDimensionX, 4521, 0, centimetres, "P1Width", "Margin X", 11, 0.1},
-        {RvoElemDefine_SetDimensionX, 5501, 0, centimetres, "P1diameter", "Diameter", 11, 0.1},
-        {RvoElemDefine_SetDimensionZ, 5500, 0, centimetres, "P1Height", "Part Height", 11, 0.3},
-        {RvoElemDefine_SetDimensionZ, 3001, 0, centimetres, "P1Height", "Height", 11, 0.3},
-        {RvoElemDefine_SetDimensionY, 7525, 0, centimetres, "P1Length", "Y Resolution", 11, 0.2},
+        {RvoElemDefine_SetDimensionX, RvoCommand_CircleManual, 0, centimetres, "P1Radius", "Part Radius", 11,
+         0.1},
+        {RvoElemDefine_SetDimensionY, RvoCommand_CircleManual, 0, centimetres, "P1Coverage", "Coverage", 3,
+         2},
+        {RvoElemDefine_SetDimensionX, RvoCommand_PlaneRoughness, 0, centimetres, "P1Width", "Margin X", 11,
+         0.1},
+        {RvoElemDefine_SetDimensionX, RvoCommand_CylinderManual, 0, centimetres, "P1diameter", "Diameter", 11,
+         0.1},
+        {RvoElemDefine_SetDimensionZ, RvoCommand_CylinderAny, 0, centimetres, "P1Height", "Part Height", 11,
+         0.3},
+        {RvoElemDefine_SetDimensionZ, RvoCommand_RectangleManual, 0, centimetres, "P1Height", "Height", 11,
+         0.3},
+        {RvoElemDefine_SetDimensionY, RvoCommand_SurfaceUniform, 0, centimetres, "P1Length", "Y Resolution",
+         11, 0.2},
         {RvoElemDefine_SetDimensionY, 7500, 0, centimetres, "", "", 11, 0.2},
-        {RvoElemDefine_SetDimensionY, 8543, 0, centimetres, "P1diameter", "Diameter (Bottom)", 11, 0.2},
-        {RvoElemDefine_SetDeviation, 509, 0, centimetres, "P1Deviation", "TBD", 1, 9},
-        {RvoElemDefine_SetDeviation, 4500, 0, centimetres, "P1Deviation", "Deviation", 11, 0.9},
-        {RvoElemDefine_SetCoordinateX, 5001, 0, centimetres, "P1CenterX", "Center X", 11, 0.4},
-        {RvoElemDefine_SetCoordinateY, 7052, 0, centimetres, "P1CenterY", "Origin Y", 11, 0.5},
-        {RvoElemDefine_SetCoordinateZ, 7052, 0, centimetres, "P1CenterZ", "Z Offset", 11, 0.6},
-        {RvoElemDefine_SetCoordinateZ, 8543, 0, centimetres, "P1CenterZ", "Radial Offset (Bottom)", 11, 0.6},
-        {RvoElemDefine_SetCoordinateA, 4500, 1, radians, "P1TiledAngle", "Pitch", 41, std::numbers::pi / 2},
-        {RvoElemDefine_SetCoordinateA, 4500, 2, radians, "P1TiledAngle", "X Angle", 41, std::numbers::pi / 2},
-        {RvoElemDefine_SetCoordinateA, 7054, 2, radians, "P1TiledAngle", "Tilt Angle", 41,
+        {RvoElemDefine_SetDimensionY, RvoCommand_GroupGearFront, 0, centimetres, "P1diameter",
+         "Diameter (Bottom)", 11, 0.2},
+        {RvoElemDefine_SetDeviation, RvoCommand_RegionSegmented, 0, centimetres, "P1Deviation", "TBD", 1, 9},
+        {RvoElemDefine_SetDeviation, RvoCommand_PlaneAny, 0, centimetres, "P1Deviation", "Deviation", 11,
+         0.9},
+        {RvoElemDefine_SetCoordinateX, RvoCommand_SphereManual, 0, centimetres, "P1CenterX", "Center X", 11,
+         0.4},
+        {RvoElemDefine_SetCoordinateY, RvoCommand_MeshSimulator, 0, centimetres, "P1CenterY", "Origin Y", 11,
+         0.5},
+        {RvoElemDefine_SetCoordinateZ, RvoCommand_MeshSimulator, 0, centimetres, "P1CenterZ", "Z Offset", 11,
+         0.6},
+        {RvoElemDefine_SetCoordinateZ, RvoCommand_GroupGearFront, 0, centimetres, "P1CenterZ",
+         "Radial Offset (Bottom)", 11, 0.6},
+        {RvoElemDefine_SetCoordinateA, RvoCommand_PlaneAny, 1, radians, "P1TiledAngle", "Pitch", 41,
          std::numbers::pi / 2},
-        {RvoElemDefine_SetCoordinateB, 4500, 0, radians, "P1DirectionAngle", "Direction Angle", 41,
-         std::numbers::pi},
-        {RvoElemDefine_SetCoordinateC, 7106, 1, radians, "P1RotationAngle", "Rotation Angle", 41,
+        {RvoElemDefine_SetCoordinateA, RvoCommand_PlaneAny, 2, radians, "P1TiledAngle", "X Angle", 41,
+         std::numbers::pi / 2},
+        {RvoElemDefine_SetCoordinateA, RvoCommand_MeshVolume, 2, radians, "P1TiledAngle", "Tilt Angle", 41,
+         std::numbers::pi / 2},
+        {RvoElemDefine_SetCoordinateB, RvoCommand_PlaneAny, 0, radians, "P1DirectionAngle", "Direction Angle",
+         41, std::numbers::pi},
+        {RvoElemDefine_SetCoordinateC, RvoCommand_MeshFromMaps, 1, radians, "P1RotationAngle",
+         "Rotation Angle", 41, 2 * std::numbers::pi},
+        {RvoElemDefine_SetCoordinateC, RvoCommand_RegionSegmented, 1, radians, "P1RotationAngle", "Yaw", 41,
          2 * std::numbers::pi},
-        {RvoElemDefine_SetCoordinateC, 509, 1, radians, "P1RotationAngle", "Yaw", 41, 2 * std::numbers::pi},
     };
     for (const auto& value : values) {
         SCOPED_TRACE(std::string(value.label) + " " + std::to_string(value.command));
@@ -307,28 +332,32 @@ TEST_F(ItemDefinitionTest, ReferenceAndNominalValuesAreShown) {
         const char *name, *label;
         z64f value;
     } values[] = {
-        {RvoElemDefine_SetReferenceCoordX, 4500, "P1RefCenterX", "Ref Center X", 1},
-        {RvoElemDefine_SetReferenceCoordY, 4500, "P1RefCenterY", "Ref Center Y", 2},
-        {RvoElemDefine_SetReferenceCoordZ, 4500, "P1RefCenterZ", "Ref Center Z", 3},
-        {RvoElemDefine_SetReferenceCoordA, 4500, "P1RefAngleA", "Ref Angle A", 4},
-        {RvoElemDefine_SetReferenceCoordB, 4500, "P1RefAngleB", "Ref Angle B", 5},
-        {RvoElemDefine_SetReferenceCoordC, 4500, "P1RefAngleC", "Ref Angle C", 6},
-        {RvoElemDefine_SetReferenceDimX, 4500, "P1RefDimX", "Ref Width", 7},
-        {RvoElemDefine_SetReferenceDimY, 4500, "P1RefDimY", "Ref Length", 8},
-        {RvoElemDefine_SetReferenceDimZ, 7063, "P1RefDimZ", "Long Side Gap Width", 9},
-        {RvoElemDefine_SetReferenceDev, 4500, "P1RefDev", "Ref Deviation", 10},
-        {RvoElemDefine_SetNominalCoordX, 4500, "P1NominalCenterX", "X Axis Position", 11},
-        {RvoElemDefine_SetNominalCoordY, 7091, "P1NominalCenterY", "Y Axis Position", 12},
-        {RvoElemDefine_SetNominalCoordY, 7092, "P1NominalCenterY", "Nominal Center Y", 12},
-        {RvoElemDefine_SetNominalCoordZ, 9531, "P1NominalCenterZ", "Z Axis Position", 13},
-        {RvoElemDefine_SetNominalCoordA, 7091, "P1NominalAngleA", "Nominal Angle A", 14},
-        {RvoElemDefine_SetNominalCoordA, 9531, "P1NominalAngleA", "RX Axis Position", 14},
-        {RvoElemDefine_SetNominalCoordB, 4500, "P1NominalAngleB", "Nominal Angle B", 15},
-        {RvoElemDefine_SetNominalCoordC, 4500, "P1NominalAngleC", "Nominal Angle C", 16},
-        {RvoElemDefine_SetNominalDimX, 4500, "P1NominalDimX", "Nominal Width", 17},
-        {RvoElemDefine_SetNominalDimY, 8543, "P1NominalDimY", "Diameter (Bottom)", 18},
-        {RvoElemDefine_SetNominalDimZ, 4500, "P1NominalDimZ", "Nominal Height", 19},
-        {RvoElemDefine_SetVerifyIndicator, 4500, "P1VerifyIndicator", "Verify Indicator", 20},
+        {RvoElemDefine_SetReferenceCoordX, RvoCommand_PlaneAny, "P1RefCenterX", "Ref Center X", 1},
+        {RvoElemDefine_SetReferenceCoordY, RvoCommand_PlaneAny, "P1RefCenterY", "Ref Center Y", 2},
+        {RvoElemDefine_SetReferenceCoordZ, RvoCommand_PlaneAny, "P1RefCenterZ", "Ref Center Z", 3},
+        {RvoElemDefine_SetReferenceCoordA, RvoCommand_PlaneAny, "P1RefAngleA", "Ref Angle A", 4},
+        {RvoElemDefine_SetReferenceCoordB, RvoCommand_PlaneAny, "P1RefAngleB", "Ref Angle B", 5},
+        {RvoElemDefine_SetReferenceCoordC, RvoCommand_PlaneAny, "P1RefAngleC", "Ref Angle C", 6},
+        {RvoElemDefine_SetReferenceDimX, RvoCommand_PlaneAny, "P1RefDimX", "Ref Width", 7},
+        {RvoElemDefine_SetReferenceDimY, RvoCommand_PlaneAny, "P1RefDimY", "Ref Length", 8},
+        {RvoElemDefine_SetReferenceDimZ, RvoCommand_PlaneLineTransform, "P1RefDimZ", "Long Side Gap Width",
+         9},
+        {RvoElemDefine_SetReferenceDev, RvoCommand_PlaneAny, "P1RefDev", "Ref Deviation", 10},
+        {RvoElemDefine_SetNominalCoordX, RvoCommand_PlaneAny, "P1NominalCenterX", "X Axis Position", 11},
+        {RvoElemDefine_SetNominalCoordY, RvoCommand_SingleView, "P1NominalCenterY", "Y Axis Position", 12},
+        {RvoElemDefine_SetNominalCoordY, RvoCommand_AffineCorrection, "P1NominalCenterY", "Nominal Center Y",
+         12},
+        {RvoElemDefine_SetNominalCoordZ, RvoCommand_SystemSensorPose, "P1NominalCenterZ", "Z Axis Position",
+         13},
+        {RvoElemDefine_SetNominalCoordA, RvoCommand_SingleView, "P1NominalAngleA", "Nominal Angle A", 14},
+        {RvoElemDefine_SetNominalCoordA, RvoCommand_SystemSensorPose, "P1NominalAngleA", "RX Axis Position",
+         14},
+        {RvoElemDefine_SetNominalCoordB, RvoCommand_PlaneAny, "P1NominalAngleB", "Nominal Angle B", 15},
+        {RvoElemDefine_SetNominalCoordC, RvoCommand_PlaneAny, "P1NominalAngleC", "Nominal Angle C", 16},
+        {RvoElemDefine_SetNominalDimX, RvoCommand_PlaneAny, "P1NominalDimX", "Nominal Width", 17},
+        {RvoElemDefine_SetNominalDimY, RvoCommand_GroupGearFront, "P1NominalDimY", "Diameter (Bottom)", 18},
+        {RvoElemDefine_SetNominalDimZ, RvoCommand_PlaneAny, "P1NominalDimZ", "Nominal Height", 19},
+        {RvoElemDefine_SetVerifyIndicator, RvoCommand_PlaneAny, "P1VerifyIndicator", "Verify Indicator", 20},
     };
     constexpr z32s centimetres = 11;
     const auto fill = [&](z32s command) {
@@ -349,7 +378,7 @@ TEST_F(ItemDefinitionTest, ReferenceAndNominalValuesAreShown) {
         EXPECT_EQ(RvoElemDefine_Unit(definition), centimetres);
         EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), value.value / 10);
     }
-    fill(7048);
+    fill(RvoCommand_CylinderUnwrap);
     ASSERT_EQ(RvoElemDefine_SetVerifyIndicator(definition, item, centimetres), 1);
     EXPECT_STREQ(RvoElemDefine_Label(definition), "Outlier Elimination");
     EXPECT_EQ(RvoElemDefine_Unit(definition), 3);
@@ -363,14 +392,15 @@ TEST_F(ItemDefinitionTest, SwitchesGoByTheCommand) {
         const char *name, *label;
         z32s on;
     } switches[] = {
-        {RvoElemDefine_SetDecision, 505, "P1Decision", "Use Part", 1},
-        {RvoElemDefine_SetDecision, 504, "P1Decision", "Decision", 1},
-        {RvoElemDefine_SetDecision1, 4506, "P1Decision1", "Decision 1", 0},
-        {RvoElemDefine_SetDecision2, 4519, "P1Decision2", "Trimming Border", 0},
-        {RvoElemDefine_SetDecision3, 4506, "P1Decision3", "Use Planar Alignment", 1},
-        {RvoElemDefine_SetDecision4, 7044, "P1Decision4", "Decision 4", 0},
-        {RvoElemDefine_SetParameterEditItem, 9002, "P1Edit", "Show Advanced Parameters", 0},
-        {RvoElemDefine_SetParameterEditItem, 9001, "P1Edit", "Part Parameters", 0},
+        {RvoElemDefine_SetDecision, RvoCommand_RegionOfInterest, "P1Decision", "Use Part", 1},
+        {RvoElemDefine_SetDecision, RvoCommand_RegionOfInterestEach, "P1Decision", "Decision", 1},
+        {RvoElemDefine_SetDecision1, RvoCommand_PlanePyramid, "P1Decision1", "Decision 1", 0},
+        {RvoElemDefine_SetDecision2, RvoCommand_PlaneOffset, "P1Decision2", "Trimming Border", 0},
+        {RvoElemDefine_SetDecision3, RvoCommand_PlanePyramid, "P1Decision3", "Use Planar Alignment", 1},
+        {RvoElemDefine_SetDecision4, RvoCommand_DeviationMap, "P1Decision4", "Decision 4", 0},
+        {RvoElemDefine_SetParameterEditItem, RvoCommand_PolynomialFit, "P1Edit", "Show Advanced Parameters",
+         0},
+        {RvoElemDefine_SetParameterEditItem, RvoCommand_PolynomialForm, "P1Edit", "Part Parameters", 0},
     };
     for (const auto& given : switches) {
         start(given.command);
@@ -385,7 +415,7 @@ TEST_F(ItemDefinitionTest, SwitchesGoByTheCommand) {
 }
 
 TEST_F(ItemDefinitionTest, ExtraValuesAreShownAndWrittenBack) {
-    start(8001);
+    start(RvoCommand_VolumeBowl);
     ASSERT_EQ(RvoElemDefine_SetParameterExtra(definition, item), 1);
     EXPECT_STREQ(RvoElemDefine_Name(definition), ""); // there are none
     ASSERT_EQ(RvoElementItem_CreateExtraType(item, RvoItemDataType_zPoint64f, 3), 1);
@@ -417,7 +447,7 @@ TEST_F(ItemDefinitionTest, ExtraValuesAreShownAndWrittenBack) {
 }
 
 TEST_F(ItemDefinitionTest, StatusIsHiddenAndRegionsAreBoxes) {
-    start(501);
+    start(RvoCommand_RegionEach);
     RvoElemDefine_SetVisible(definition, 1);
     RvoElemDefine_SetMode(definition, 3);
     RvoElementItem_SetStatus(item, 200);

@@ -33,7 +33,7 @@ TEST_F(DefinitionTest, CopiesKeepTheirOptionsWhenTheSourceHasNone) {
     EXPECT_EQ(labelsOf(definition), (Labels{"0", "1"}));
 
     const auto item = makeItem();
-    RvoElementItem_SetCommand(item, 7019);
+    RvoElementItem_SetCommand(item, RvoCommand_AlignWide);
     ASSERT_EQ(RvoElemDefine_SetSensitivity2(source, item), 1);
     Owned<RvoElemDefine> copy;
     ASSERT_EQ(RvoElemDefine_Clone(source, copy.out()), 1);

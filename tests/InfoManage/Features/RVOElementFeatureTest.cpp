@@ -67,7 +67,7 @@ TEST(ElementFeatureTest, AddsTheComponentsOfPoses) {
     EXPECT_EQ(added(RvoElement_AddEFeatureTransMatrix),
               "Ix 92, Iy 95, Iz 98, Jx 93, Jy 96, Jz 99, Kx 94, Ky 97, Kz 100, Tx 101, Ty 102, Tz 103");
 
-    RvoElementItem_SetCommand(item, 7063);
+    RvoElementItem_SetCommand(item, RvoCommand_PlaneLineTransform);
     RvoElementItem_SetItemUsed(item, 0);
     EXPECT_EQ(added(RvoElement_AddFeatureMotionAxisXYZR, 0, 28),
               "-Rotation Angle 91, -Gap Width 35, -Body Width 8");

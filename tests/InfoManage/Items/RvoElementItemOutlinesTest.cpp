@@ -62,7 +62,7 @@ TEST_F(ItemOutlinesTest, CoordinatesGoIntoAnotherFrame) {
     const RvoCoordinate inside = RvoElementItem_Coordinate(item);
     expectAt({z32f(inside.X), z32f(inside.Y), z32f(inside.Z)}, {1, 0, 0});
     EXPECT_EQ(inside.Mode, 0u);
-    RvoElementItem_SetCommand(item, 4524);
+    RvoElementItem_SetCommand(item, RvoCommand_PlaneFixed);
     ASSERT_EQ(RvoElementItem_UpdateCoordinate(item, frame), 1);
     EXPECT_EQ(RvoElementItem_CoordinateX(item), inside.X);
 }

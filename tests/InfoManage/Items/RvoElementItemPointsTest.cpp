@@ -40,55 +40,60 @@ TEST_F(ConstructedPointTest, Sections) {
     RvoElementItem* alongY = element(RvoItemType_Line, {.X = 5, .Z = 3, .A = 90, .B = 90});
     RvoElementItem* level = element(RvoItemType_Plane, {.Z = 4});
     RvoElementItem* wall = element(RvoItemType_Plane, {.X = 3, .Y = 9, .Z = 9, .A = 90});
-    ASSERT_TRUE(construct(1018, alongX, alongY));
+    ASSERT_TRUE(construct(RvoCommand_PointLineLine, alongX, alongY));
     expectAt({5, 2, 2}); // half way between them
-    ASSERT_TRUE(construct(1019, alongX, wall));
+    ASSERT_TRUE(construct(RvoCommand_PointLinePlane, alongX, wall));
     expectAt({3, 2, 1});
-    EXPECT_FALSE(construct(1019, alongX, level));
+    EXPECT_FALSE(construct(RvoCommand_PointLinePlane, alongX, level));
 
     // A line found on a surface has its direction in C.
     RvoElementItem* onSurface = element(RvoItemType_Line, {.Y = 1, .C = 45}, {10, 0, 0});
-    RvoElementItem_SetCommand(onSurface, 1503);
-    ASSERT_TRUE(construct(1019, onSurface, wall));
+    RvoElementItem_SetCommand(onSurface, RvoCommand_LineEdge);
+    ASSERT_TRUE(construct(RvoCommand_PointLinePlane, onSurface, wall));
     expectAt({3, 4, 0});
 
     RvoElementItem* circle = element(RvoItemType_Circle, {.X = 0, .Y = 1, .Z = 4}, {10, 10, 0});
     RvoElementItem* other = job.add();
-    ASSERT_TRUE(construct(1020, circle, wall, other));
+    ASSERT_TRUE(construct(RvoCommand_PointCirclePlane, circle, wall, other));
     expectAt({3, 5, 4});
     expectAt({3, -3, 4}, other);
-    ASSERT_TRUE(construct(1020, circle, element(RvoItemType_Plane, {.Y = 5, .A = 90, .B = 90})));
+    ASSERT_TRUE(construct(RvoCommand_PointCirclePlane, circle,
+                          element(RvoItemType_Plane, {.Y = 5, .A = 90, .B = 90})));
     expectAt({3, 5, 4});
-    EXPECT_FALSE(construct(1020, circle, level)); // the circle's own plane
-    EXPECT_FALSE(construct(1020, circle, element(RvoItemType_Plane, {.X = 5, .A = 90}))); // touches it
-    EXPECT_FALSE(construct(1021, circle, wall));
-    EXPECT_FALSE(construct(1019, alongX, nullptr));
+    EXPECT_FALSE(construct(RvoCommand_PointCirclePlane, circle, level)); // the circle's own plane
+    EXPECT_FALSE(construct(RvoCommand_PointCirclePlane, circle,
+                           element(RvoItemType_Plane, {.X = 5, .A = 90}))); // touches it
+    EXPECT_FALSE(construct(RvoCommand_PointLineCylinder, circle, wall));
+    EXPECT_FALSE(construct(RvoCommand_PointLinePlane, alongX, nullptr));
 }
 
 TEST_F(ConstructedPointTest, Projections) {
     RvoElementItem* from = element(RvoItemType_Point, {.X = 3, .Y = 4, .Z = 2, .C = 7}, {1, 2, 3});
-    ASSERT_TRUE(construct(1026, from, element(RvoItemType_Plane, {.Z = 9})));
+    ASSERT_TRUE(construct(RvoCommand_PointOnPlane, from, element(RvoItemType_Plane, {.Z = 9})));
     expectAt({3, 4, 9});
     EXPECT_EQ(RvoElementItem_CoordinateC(point), 7);
     EXPECT_EQ(RvoElementItem_DimensionZ(point), 3);
-    ASSERT_TRUE(construct(1027, from, element(RvoItemType_Line, {.Z = 9, .A = 90})));
+    ASSERT_TRUE(construct(RvoCommand_PointOnLine, from, element(RvoItemType_Line, {.Z = 9, .A = 90})));
     expectAt({3, 0, 9});
-    ASSERT_TRUE(construct(1028, from, element(RvoItemType_Cylinder, {}, {20, 20, 5})));
+    ASSERT_TRUE(construct(RvoCommand_PointOnCylinder, from, element(RvoItemType_Cylinder, {}, {20, 20, 5})));
     expectAt({6, 8, 2});
     expectNormal({0.6, 0.8, 0});
-    ASSERT_TRUE(construct(1030, from, element(RvoItemType_Sphere, {.X = 3, .Y = 4}, {10, 0, 0})));
+    ASSERT_TRUE(
+        construct(RvoCommand_PointOnSphere, from, element(RvoItemType_Sphere, {.X = 3, .Y = 4}, {10, 0, 0})));
     expectAt({3, 4, 5});
     expectNormal({0, 0, 1});
-    EXPECT_FALSE(construct(1030, from, element(RvoItemType_Sphere, {.X = 3, .Y = 4, .Z = 2}, {10, 0, 0})));
+    EXPECT_FALSE(construct(RvoCommand_PointOnSphere, from,
+                           element(RvoItemType_Sphere, {.X = 3, .Y = 4, .Z = 2}, {10, 0, 0})));
 
     // Radius 5 in the middle, 1 less for each unit upwards: a cone of 45 degrees.
-    ASSERT_TRUE(construct(1029, from, element(RvoItemType_Cone, {}, {6, 14, 4})));
+    ASSERT_TRUE(construct(RvoCommand_PointOnCone, from, element(RvoItemType_Cone, {}, {6, 14, 4})));
     expectAt({1.8, 2.4, 2});
     const RvoCoordinate onCone = RvoElementItem_Coordinate(point);
     const zPoint3d64f normal = RvoGeomCommon_Normal_FromAB(onCone.A, onCone.B);
     EXPECT_NEAR(dot(normal, {-1.8, -2.4, 3}), 0, 1e-9); // perpendicular to the line to the apex
     EXPECT_NEAR(std::abs(normal.z), std::sqrt(0.5), 1e-9);
-    ASSERT_TRUE(construct(1029, from, element(RvoItemType_Cone, {}, {20, 20, 4}))); // has no apex
+    ASSERT_TRUE(
+        construct(RvoCommand_PointOnCone, from, element(RvoItemType_Cone, {}, {20, 20, 4}))); // has no apex
     expectNormal({0.6, 0.8, 0});
 }
 

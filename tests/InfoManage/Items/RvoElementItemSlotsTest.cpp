@@ -45,16 +45,16 @@ TEST_F(ItemSlotsTest, NewItemsOfferWhatTheirTypeHas) {
         z32s type, command, source, withReference;
         Slots expected;
     } cases[] = {
-        {1, 502, 0, 0, {{3, 3}, {40, 0x43}, {41, 0x43}}},
-        {1, 509, 0, 0, {{41, 3}}},
-        {4, 2010, 0, 0, {}},
-        {4, 2010, 1, 0, {{37, 1}}},
-        {9, 4501, 1, 0, {}},
-        {10, 5005, 0, 1, {{43, 9}, {50, 9}, {53, 9}, {54, 9}, {55, 9}, {59, 9}}},
-        {7, 3501, 0, 1, {{37, 1}}},
+        {1, RvoCommand_RegionMask, 0, 0, {{3, 3}, {40, 0x43}, {41, 0x43}}},
+        {1, RvoCommand_RegionSegmented, 0, 0, {{41, 3}}},
+        {4, RvoCommand_CircleFromPoints, 0, 0, {}},
+        {4, RvoCommand_CircleFromPoints, 1, 0, {{37, 1}}},
+        {9, RvoCommand_PlaneDrawn, 1, 0, {}},
+        {10, RvoCommand_SphereFromPoints, 0, 1, {{43, 9}, {50, 9}, {53, 9}, {54, 9}, {55, 9}, {59, 9}}},
+        {7, RvoCommand_ContourClosed, 0, 1, {{37, 1}}},
         {8, 4001, 0, 0, {{4, 3}, {5, 3}, {6, 3}, {13, 3}, {16, 3}, {36, 3}, {37, 3}}},
-        {17, 8530, 0, 0, {{3, 3}, {4, 3}, {9, 3}, {17, 3}, {18, 3}, {22, 3}}},
-        {17, 8531, 0, 0, {}},
+        {17, RvoCommand_GroupSegmentation, 0, 0, {{3, 3}, {4, 3}, {9, 3}, {17, 3}, {18, 3}, {22, 3}}},
+        {17, RvoCommand_GroupUserRegions, 0, 0, {}},
     };
     for (const auto& [type, command, source, withReference, expected] : cases) {
         SCOPED_TRACE(command);
@@ -131,13 +131,13 @@ TEST_F(ItemSlotsTest, DisplayedSettingsDependOnOthers) {
         return found;
     };
     EXPECT_EQ(displayed(), (std::vector{10, 12, 21}));
-    RvoElementItem_SetCommand(item, 7048);
+    RvoElementItem_SetCommand(item, RvoCommand_CylinderUnwrap);
     EXPECT_EQ(displayed(), (std::vector<z32s>{}));
     RvoElementItem_SetSensitivity1(item, 3);
     EXPECT_EQ(displayed(), (std::vector{10, 12}));
     RvoElementItem_SetItemVisible(item, 0);
     EXPECT_EQ(displayed(), (std::vector<z32s>{}));
-    RvoElementItem_SetCommand(item, 14501); // a mask shows them whether it is visible or not
+    RvoElementItem_SetCommand(item, RvoCommand_MaskDrawn); // a mask shows them whether it is visible or not
     RvoElementItem_SetSearchMode(item, 5);
     EXPECT_EQ(displayed(), (std::vector{10}));
 
@@ -153,14 +153,14 @@ TEST_F(ItemSlotsTest, TypesHaveTheirGeometry) {
         z32s point, line, plane, dimension, position, direction;
         std::vector<z32s> reserved;
     } cases[] = {
-        {4, 2010, 1, 0, 1, 1, 1, 1, {26, 29, 30, 31, 32, 33}},
-        {3, 1506, 0, 1, 0, 1, 1, 1, {28, 29, 30, 31, 32, 33}},
-        {11, 5510, 0, 1, 0, 1, 1, 1, {26, 28, 29, 30, 31, 32, 33}},
-        {2, 1001, 1, 0, 0, 0, 1, 0, {29, 30, 31}}, // clears what the cylinder had
-        {14, 7091, 0, 0, 0, 0, 1, 1, {26, 28, 29, 30, 31, 32, 33, 34}},
-        {14, 7001, 0, 0, 0, 0, 0, 0, {}},
-        {15, 7525, 0, 0, 0, 1, 1, 1, {26, 27, 28, 29, 30, 31, 32, 33, 34}},
-        {15, 7501, 0, 0, 0, 1, 0, 0, {26, 27, 28}},
+        {4, RvoCommand_CircleFromPoints, 1, 0, 1, 1, 1, 1, {26, 29, 30, 31, 32, 33}},
+        {3, RvoCommand_LineFromPoints, 0, 1, 0, 1, 1, 1, {28, 29, 30, 31, 32, 33}},
+        {11, RvoCommand_CylinderFromPoints, 0, 1, 0, 1, 1, 1, {26, 28, 29, 30, 31, 32, 33}},
+        {2, RvoCommand_PointManual, 1, 0, 0, 0, 1, 0, {29, 30, 31}}, // clears what the cylinder had
+        {14, RvoCommand_SingleView, 0, 0, 0, 0, 1, 1, {26, 28, 29, 30, 31, 32, 33, 34}},
+        {14, RvoCommand_FeatureMatching, 0, 0, 0, 0, 0, 0, {}},
+        {15, RvoCommand_SurfaceUniform, 0, 0, 0, 1, 1, 1, {26, 27, 28, 29, 30, 31, 32, 33, 34}},
+        {15, RvoCommand_SurfaceFromMark, 0, 0, 0, 1, 0, 0, {26, 27, 28}},
         {99, 0, 0, 0, 0, 0, 1, 0, {29, 30, 31}},
     };
     for (const auto& is : cases) {
@@ -177,9 +177,9 @@ TEST_F(ItemSlotsTest, TypesHaveTheirGeometry) {
 }
 
 TEST_F(ItemSlotsTest, NominalPosesBelongToCommands) {
-    become(7, 3514);
+    become(7, RvoCommand_ContourSensorProfile);
     EXPECT_EQ(RvoElementItem_HasNominalCoord(item), 1);
-    become(7, 3501);
+    become(7, RvoCommand_ContourClosed);
     EXPECT_EQ(RvoElementItem_HasNominalCoord(item), 0);
     EXPECT_EQ(reserved(), (std::vector{47, 63, 64, 65, 66, 67, 68})); // they stay
 }

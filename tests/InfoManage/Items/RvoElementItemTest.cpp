@@ -99,9 +99,9 @@ TEST_F(ElementItemTest, ReservedIntegersHaveLimits) {
 
 TEST_F(ElementItemTest, CommandsBringTheirHint) {
     const std::pair<z32s, const char*> hints[] = {
-        {1001, "Create a point drawn directly in the current view coordinate system"},
-        {1030, "Create a projected point from a selected point on cylinder surface"},
-        {1031, "Not implemented yet! Command Index: 1031"},
+        {RvoCommand_PointManual, "Create a point drawn directly in the current view coordinate system"},
+        {RvoCommand_PointOnSphere, "Create a projected point from a selected point on cylinder surface"},
+        {RvoCommand_PointMatching, "Not implemented yet! Command Index: 1031"},
         {-3, "Not implemented yet! Command Index: -3"},
         {99999, "Not implemented yet! Command Index: 99999"}};
     for (const auto& [command, hint] : hints) {

@@ -51,8 +51,9 @@ template <class T> T valueAt(const std::string& bytes, size_t at) {
 
 // Everything that a job can have: references, a feature, both kinds of values, definitions with options.
 void fillJob(MapStore& job) {
-    RvoElementItem *first = job.add(RvoItemType_Point, 1002), *second = job.add(RvoItemType_Line, 1506);
-    RvoElementItem* group = job.add(RvoItemType_Group, 8501);
+    RvoElementItem *first = job.add(RvoItemType_Point, RvoCommand_PointTouch),
+                   *second = job.add(RvoItemType_Line, RvoCommand_LineFromPoints);
+    RvoElementItem* group = job.add(RvoItemType_Group, RvoCommand_GroupPoints);
     RvoElementItem_AddChildItem(group, first);
     RvoElementItem_AddChildItem(group, second);
     RvoElementItem_SetRefItemCount(group, 1); // one of the two is in use

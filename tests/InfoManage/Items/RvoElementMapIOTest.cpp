@@ -79,12 +79,12 @@ TEST_F(ElementMapTest, DynamicItemsGoBeforeARun) {
 TEST_F(ElementMapTest, DiscardedNewItemsLeaveTheMapAsItWas) {
     RvoElementItem *group = job.add(), *source = job.add(), *made = nullptr;
     RvoElementItem_AddChildItem(group, source);
-    ASSERT_EQ(RvoElementMapIO_CreateBoundingBoxElement(job, &made, source, 501, 0), 1);
+    ASSERT_EQ(RvoElementMapIO_CreateBoundingBoxElement(job, &made, source, RvoCommand_RegionEach, 0), 1);
     EXPECT_EQ(RvoElementItem_ParentItem(source), made);
     ASSERT_EQ(RvoElementMapIO_ClearNewItemMap(job), 1);
     EXPECT_EQ(RvoElementItem_ParentItem(source), group);
 
-    ASSERT_EQ(RvoElementMapIO_CreateBoundingBoxElement(job, &made, source, 501, 0), 1);
+    ASSERT_EQ(RvoElementMapIO_CreateBoundingBoxElement(job, &made, source, RvoCommand_RegionEach, 0), 1);
     ASSERT_EQ(RvoElementMapIO_AddNewElementMap(job), 1);
     EXPECT_EQ(zArrayList_Count(RvoElementMapIO_NewItemMap(job)), 0);
     ASSERT_EQ(job.items().count, 3);
@@ -94,10 +94,11 @@ TEST_F(ElementMapTest, DiscardedNewItemsLeaveTheMapAsItWas) {
 }
 
 TEST_F(ElementMapTest, SwitchedOffItemsStayOff) {
-    RvoElementItem *group = job.add(RvoItemType_Group, 8501), *child = job.add(), *other = job.add();
+    RvoElementItem *group = job.add(RvoItemType_Group, RvoCommand_GroupPoints), *child = job.add(),
+                   *other = job.add();
     RvoElementItem_AddChildItem(group, child);
     RvoElemFeature* feature = job.addFeature(child);
-    ASSERT_EQ(RvoElementMapIO_DeleteAllGroupElements(job, 8501), 1);
+    ASSERT_EQ(RvoElementMapIO_DeleteAllGroupElements(job, RvoCommand_GroupPoints), 1);
     for (RvoElementItem* item : {group, child}) {
         EXPECT_EQ(RvoElementItem_ItemUsed(item), 0);
         EXPECT_NE(RvoElementItem_DescribeMode(item) & RvoItemDescribe_SwitchedOff, 0);
@@ -170,7 +171,8 @@ TEST_F(ElementMapTest, TheRangeHoldsTheOrigin) {
 }
 
 TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
-    RvoElementItem *result = job.add(), *setting = job.add(), *region = job.add(RvoItemType_Region, 7013);
+    RvoElementItem *result = job.add(), *setting = job.add(),
+                   *region = job.add(RvoItemType_Region, RvoCommand_SurfaceTransform);
     for (RvoElementItem* item : {result, region}) RvoElementItem_SetMeasureStatus(item, 1);
     RvoTransform3D shift = unitTransform;
     shift.tx = 10;
@@ -190,8 +192,9 @@ TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
 TEST_F(ElementMapTest, MergesWhatAnotherScanMeasured) {
     MapStore other;
     for (z32s i = 0; i < 3; ++i) {
-        job.add(RvoItemType_Point, 1001);
-        RvoElementItem* item = other.add(RvoItemType_Point, i == 2 ? 1002 : 1001);
+        job.add(RvoItemType_Point, RvoCommand_PointManual);
+        RvoElementItem* item =
+            other.add(RvoItemType_Point, i == 2 ? RvoCommand_PointTouch : RvoCommand_PointManual);
         RvoElementItem_SetMeasureStatus(item, 1);
         RvoElementItem_SetDeviation(item, 0.5);
     }
@@ -256,7 +259,7 @@ TEST_F(ElementMapTest, NewFeaturesHaveTheUnitInTheirLabel) {
 }
 
 TEST_F(ElementMapTest, VolumeElementsHaveTheirFeatures) {
-    for (const auto& [command, count] : {std::pair{7054, 3}, {8002, 1}}) {
+    for (const auto& [command, count] : {std::pair{RvoCommand_MeshVolume, 3}, {RvoCommand_VolumeBody, 1}}) {
         RvoElementItem* item = nullptr;
         ASSERT_EQ(RvoElementMapIO_CreateVolumeElement(job, &item, nullptr, command, 1), 1);
         const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(item));
@@ -268,7 +271,7 @@ TEST_F(ElementMapTest, VolumeElementsHaveTheirFeatures) {
     ASSERT_EQ(RvoElementMapIO_CreateGroupBorderContour(job, &group, 2, 0), 1);
     EXPECT_STREQ(RvoElementItem_Label(group), "Border Contour");
     EXPECT_EQ(references(group).count, 2);
-    EXPECT_EQ(RvoElementItem_Command(references(group)[1]), 6502);
+    EXPECT_EQ(RvoElementItem_Command(references(group)[1]), RvoCommand_Contour3DBorder);
     EXPECT_EQ(job.items().count, 2); // the group isn't in the map yet
 }
 
@@ -279,10 +282,10 @@ TEST_F(ElementMapTest, SensorsAndFramesAreFoundByTheirIndex) {
     ASSERT_EQ(RvoElementMapIO_AddSensorGroupItem(job, &again, 1), 1);
     EXPECT_NE(first, second);
     EXPECT_EQ(again, second);
-    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(job, &frame, 7010, 1, 3), 1);
+    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(job, &frame, RvoCommand_PlaneStep, 1, 3), 1);
     EXPECT_EQ(RvoElementItem_Type(frame), 14);
     EXPECT_EQ(RvoElementItem_ParentItem(frame), second);
-    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(job, &again, 7010, 1, 3), 1);
+    ASSERT_EQ(RvoElementMapIO_AddSurfaceFrameItem(job, &again, RvoCommand_PlaneStep, 1, 3), 1);
     EXPECT_EQ(again, frame);
     ASSERT_EQ(RvoElementMapIO_AddAffinityCorrection(job, &frame, 0), 1);
     ASSERT_EQ(RvoElementMapIO_AddAffinityCorrection(job, &again, 0), 1);
@@ -303,13 +306,13 @@ TEST_F(ElementMapTest, CoordinateSystemsFollowTheirCommand) {
         z64f dimension;
         z32s references;
     };
-    const Case cases[] = {{9501, {.Y = 7}, 4, 0},
-                          {9506, {.X = 1, .Y = 2, .Z = 3, .A = 90}, 4, 1},
-                          {9521, {.X = 1, .Y = 2, .Z = 3}, 4, 1},
-                          {9523, {.A = 90, .C = -5}, 0, 0},
-                          {9524, {.A = 90, .B = 90, .C = -5}, 0, 0},
-                          {9527, {.X = -5}, 0, 0},
-                          {9530, {.X = -5}, 0, 1}};
+    const Case cases[] = {{RvoCommand_SystemOriginal, {.Y = 7}, 4, 0},
+                          {RvoCommand_SystemOfElement, {.X = 1, .Y = 2, .Z = 3, .A = 90}, 4, 1},
+                          {RvoCommand_SystemCenterOfElement, {.X = 1, .Y = 2, .Z = 3}, 4, 1},
+                          {RvoCommand_SystemTurnX, {.A = 90, .C = -5}, 0, 0},
+                          {RvoCommand_SystemTurnY, {.A = 90, .B = 90, .C = -5}, 0, 0},
+                          {RvoCommand_SystemMoveX, {.X = -5}, 0, 0},
+                          {RvoCommand_SystemMoveAxis, {.X = -5}, 0, 1}};
     for (const Case& c : cases) {
         RvoElementMapIO_SetActiveElement(job, active);
         RvoElementItem* item = nullptr;
@@ -327,13 +330,14 @@ TEST_F(ElementMapTest, CoordinateSystemsFollowTheirCommand) {
     // A turn about the active element's axis leaves its points where they are.
     RvoElementMapIO_SetActiveElement(job, active);
     RvoElementItem* turn = nullptr;
-    ASSERT_EQ(RvoElementMapIO_CreateCoordinateElement(job, &turn, {}, given, 9526, 30), 1);
+    ASSERT_EQ(RvoElementMapIO_CreateCoordinateElement(job, &turn, {}, given, RvoCommand_SystemTurnAxis, 30),
+              1);
     const zPoint3d64f onAxis =
         pointToOuter(RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(turn)), {6, 2, 3});
     EXPECT_NEAR(lengthOf(onAxis - zPoint3d64f{6, 2, 3}), 0, 1e-9);
 
     for (RvoElementItem* item : {active, tilted}) RvoElementMapIO_AddSelectedItem(job, item);
-    ASSERT_EQ(RvoElementMapIO_CreateCoordinateElement(job, &turn, {}, given, 9522, 0), 1);
+    ASSERT_EQ(RvoElementMapIO_CreateCoordinateElement(job, &turn, {}, given, RvoCommand_SystemBetween, 0), 1);
     const RvoTransform3D between = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(turn));
     EXPECT_NEAR(lengthOf(axisZ(between) - std::sqrt(0.5) * zPoint3d64f{1, 1, 0}), 0, 1e-9);
     EXPECT_NEAR(lengthOf(axisY(between) - zPoint3d64f{0, 0, 1}), 0, 1e-9);

@@ -54,7 +54,7 @@ protected:
             axes[axis].Used = 1;
         axes[RvoAxisSlot_X].Coordinate = {.A = 90};
         axes[RvoAxisSlot_Y].Coordinate = axes[RvoAxisSlot_RY].Coordinate = {.A = 90, .B = 90};
-        plan = job.add(RvoItemType_Contour3D, 6506);
+        plan = job.add(RvoItemType_Contour3D, RvoCommand_Contour3DAxesMove);
         RvoElementItem_SetLowThreshold(plan, 1);
         RvoElementItem_SetHighThreshold(plan, 0.5);
     }
@@ -99,7 +99,7 @@ TEST_F(AxisPlanTest, HasEvenStepsAlongTheContour) {
 }
 
 TEST_F(AxisPlanTest, ASensorPoseLiesBetweenTwoPoints) {
-    RvoElementItem* pose = job.add(RvoItemType_Coordinate, 9531);
+    RvoElementItem* pose = job.add(RvoItemType_Coordinate, RvoCommand_SystemSensorPose);
     for (const z64f x : {3, 5}) {
         RvoElementItem* point = job.add();
         RvoElementItem_SetCoordinate(point, {.X = x, .Y = 1, .Z = 2});

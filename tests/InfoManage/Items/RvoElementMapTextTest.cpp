@@ -55,7 +55,7 @@ TEST_F(MapTextTest, ImportedGroupsFollowTheNumbers) {
 
 TEST_F(MapTextTest, ExportsGroupsOfThreePointsOrMore) {
     for (z32s size : {2, 3}) {
-        RvoElementItem* group = job.add(RvoItemType_Group, 8501);
+        RvoElementItem* group = job.add(RvoItemType_Group, RvoCommand_GroupPoints);
         for (z32s i = 0; i < size; ++i) {
             RvoElementItem* point = job.add();
             RvoElementItem_SetCoordinate(point, {.X = 1.0 * i, .Y = 2, .Z = -3.5, .A = 90});
@@ -75,7 +75,7 @@ TEST_F(MapTextTest, ExportsGroupsOfThreePointsOrMore) {
 // ---- contours
 
 TEST_F(MapTextTest, ExportsContoursWithTheirLength) {
-    RvoElementItem* contour = job.add(RvoItemType_Contour3D, 6502);
+    RvoElementItem* contour = job.add(RvoItemType_Contour3D, RvoCommand_Contour3DBorder);
     const auto exported = [&](const char* name, z32s columns) {
         return RvoElementMapIO_Export3dContour(contour, scratch.path(name).c_str(), columns);
     };
@@ -90,7 +90,8 @@ TEST_F(MapTextTest, ExportsContoursWithTheirLength) {
     exported("some.txt", 5);
     EXPECT_EQ(scratch.read("some.txt").substr(0, 31), "   0.0000\t   0.0000\t   7.0000\r\n");
 
-    RvoElementItem_SetCommand(contour, 3514); // a sensor's profile isn't a 3D contour
+    RvoElementItem_SetCommand(contour,
+                              RvoCommand_ContourSensorProfile); // a sensor's profile isn't a 3D contour
     EXPECT_EQ(exported("none.txt", 0), 0);
     RvoElementItem_SetType(contour, RvoItemType_Contour);
     exported("profile.txt", 0);
@@ -99,7 +100,7 @@ TEST_F(MapTextTest, ExportsContoursWithTheirLength) {
 }
 
 TEST_F(MapTextTest, ExportsOneAxisWithItsSpeed) {
-    RvoElementItem* plan = job.add(RvoItemType_Contour3D, 6506);
+    RvoElementItem* plan = job.add(RvoItemType_Contour3D, RvoCommand_Contour3DAxesMove);
     RvoElementItem_SetHighThreshold(plan, 0.5);
     RvoElementItem_CreateExtraType(plan, RvoItemDataType_Coordinate, 0);
     for (z32u i = 0; i < 12; ++i) {

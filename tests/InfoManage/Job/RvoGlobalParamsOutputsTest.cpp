@@ -74,10 +74,12 @@ TEST_F(GlobalOutputsTest, OnlyTenOutputsHaveASlot) {
 
     const std::pair<z32s, const char*> labels[] = {
         {0, "Transformed Surface, Processed Surface, Difference Surface, Transformed Profile"},
-        {7053, "Front Surface, Back Surface, Difference Surface, Transformed Profile"},
-        {7048, "Heightmap, Top View Surface, Cylinder Difference, Transformed Profile"},
-        {7062, "Extracted Surface, Form Removed Surface, Roughness Surface, Transformed Profile"},
-        {7065, "Extracted Profile, Form Removed Profile, Roughness Profile, Extracted Profile"}};
+        {RvoCommand_MeshPlane, "Front Surface, Back Surface, Difference Surface, Transformed Profile"},
+        {RvoCommand_CylinderUnwrap, "Heightmap, Top View Surface, Cylinder Difference, Transformed Profile"},
+        {RvoCommand_WireRoughness,
+         "Extracted Surface, Form Removed Surface, Roughness Surface, Transformed Profile"},
+        {RvoCommand_ProfileRoughness,
+         "Extracted Profile, Form Removed Profile, Roughness Profile, Extracted Profile"}};
     for (const auto& [task, expected] : labels) {
         RvoGlobalParams_SetProfileRecordingMode(params, task);
         RvoGlobalParams_UpdateSurfaceOutMode(params, 1);

@@ -125,10 +125,10 @@ TEST_F(GlobalXmlTest, WhatTheHostMayEditStaysItsOwn) {
     EXPECT_EQ(RvoGlobalParams_CalibrationBody(params, RvoCalibrationBodyType_Cone).z, 20); // isn't selected
     EXPECT_EQ(RvoGlobalParams_CalibrationBodyTypeEditable(params), 0);
     EXPECT_EQ(RvoGlobalParams_StickMarkerRadius(params), 4);
-    EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(params), 7065);
+    EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(params), RvoCommand_ProfileRoughness);
     EXPECT_EQ(RvoGlobalParams_RobotUsed(params), 0);
     load("<CalibrationBodys><MainCommand>7014</MainCommand></CalibrationBodys>");
-    EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(params), 7065);
+    EXPECT_EQ(RvoGlobalParams_ProfileRecordingMode(params), RvoCommand_ProfileRoughness);
 }
 
 TEST_F(GlobalXmlTest, AMissingFileIsReported) {

@@ -16,7 +16,7 @@ template <class Set> Owned<Set> make(zResult (*constructSet)(Set**, zAlloc*)) {
 
 TEST(ToolParamsTest, NewSetsDescribeTheUsualItem) {
     const auto region = make(RvoRegionParams_Construct);
-    EXPECT_EQ(RvoRegionParams_Command(region), 502);
+    EXPECT_EQ(RvoRegionParams_Command(region), RvoCommand_RegionMask);
     EXPECT_EQ(RvoRegionParams_MaxCount(region), 0);
     EXPECT_EQ(RvoRegionParams_CountX(region), 1);
     EXPECT_EQ(RvoRegionParams_CountY(region), 1);
@@ -30,7 +30,7 @@ TEST(ToolParamsTest, NewSetsDescribeTheUsualItem) {
     EXPECT_EQ(RvoPlaneParams_OutlierPercent(plane), 0.3);
     EXPECT_EQ(RvoPlaneParams_OutputHistogram(plane), -1);
     EXPECT_EQ(RvoPlaneParams_UseEditBox(plane), 1);
-    EXPECT_EQ(RvoRegionParams_Command(RvoPlaneParams_Region(plane)), 502);
+    EXPECT_EQ(RvoRegionParams_Command(RvoPlaneParams_Region(plane)), RvoCommand_RegionMask);
 
     const auto polynomial = make(RvoPolynomialParams_Construct);
     EXPECT_EQ(RvoPolynomialParams_Order(polynomial), 5);
@@ -96,13 +96,13 @@ TEST(ToolParamsTest, SettersOfSeveralValuesKeepThemApartAndUnchecked) {
 
 TEST(ToolParamsTest, CopiesHaveRegionsOfTheirOwn) {
     const auto plane = make(RvoPlaneParams_Construct);
-    RvoPlaneParams_SetCommand(plane, 4505);
+    RvoPlaneParams_SetCommand(plane, RvoCommand_PlaneSegmentsAll);
     RvoPlaneParams_SetMaximumWidth(plane, 2.5, 1);
     RvoRegionParams_SetGridMode(RvoPlaneParams_Region(plane), 4, 1);
 
     Owned<RvoPlaneParams> copy;
     ASSERT_EQ(RvoPlaneParams_Clone(plane, copy.out()), 1);
-    EXPECT_EQ(RvoPlaneParams_Command(copy), 4505);
+    EXPECT_EQ(RvoPlaneParams_Command(copy), RvoCommand_PlaneSegmentsAll);
     EXPECT_EQ(RvoPlaneParams_MaximumWidth(copy), 2.5);
     EXPECT_EQ(RvoPlaneParams_MaximumWidthEditable(copy), 1);
     EXPECT_EQ(RvoRegionParams_GridMode(RvoPlaneParams_Region(copy)), 4);
@@ -160,10 +160,10 @@ TEST(ToolParamsTest, AssigningAJobAddsSetsButRemovesNone) {
     const auto job = make(RvoElementParams_Construct), other = make(RvoElementParams_Construct);
     RvoPlaneParams_SetTolerance(RvoElementParams_PlaneParams(job, 1), 0.2, 0);
     RvoTransformParams_SetPixelStep(RvoElementParams_TransformParams(other, 1), 3, 1);
-    RvoElementParams_SetCommand(other, 7013);
+    RvoElementParams_SetCommand(other, RvoCommand_SurfaceTransform);
 
     ASSERT_EQ(RvoElementParams_Assign(job, other), 1);
-    EXPECT_EQ(RvoElementParams_Command(job), 7013);
+    EXPECT_EQ(RvoElementParams_Command(job), RvoCommand_SurfaceTransform);
     EXPECT_EQ(RvoPlaneParams_Tolerance(RvoElementParams_PlaneParams(job, 0)), 0.2);
     RvoTransformParams* const transform = RvoElementParams_TransformParams(job, 0);
     EXPECT_EQ(RvoTransformParams_PixelStep(transform), 3);
