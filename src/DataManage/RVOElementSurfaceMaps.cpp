@@ -68,7 +68,10 @@ zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) 
 }
 
 // Some tasks filter the maps that they make themselves.
-static bool filtersItself(z32s task) { return task == 7026 || task == 7027 || task == 7034 || task == 7035; }
+static bool filtersItself(z32s task) {
+    return task == RvoCommand_AffineMaps || task == RvoCommand_AffineMapsExternal ||
+           task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
+}
 
 zResult filterInput(RVOElementSurfaceData* surface) {
     RvoGlobalParams* const job = surface->GlobalParams;

@@ -1,7 +1,7 @@
 // Runs a job: every usable item after those that it refers to, then the features.
 #include "Calibration/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "ElementTree/CommandRuns.h"
+#include "ElementTree/CommandDispatch.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"

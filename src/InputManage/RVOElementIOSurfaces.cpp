@@ -1,6 +1,6 @@
 // Runs that turn the height maps of a job into other maps or into meshes, and meshes of single height maps.
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeshData/RvoGeomBcd.h"

@@ -3,7 +3,7 @@
 #include "Calibration/RvoQaSensorParams.h"
 #include "Calibration/RvoQbSensorParams.h"
 #include "Calibration/RvoSensorConfig.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
+#include "Utilities/CodeRange.h"
 #include "Utilities/RvoGeomMath.h"
 
 namespace {
@@ -83,12 +84,18 @@ struct Line {
 };
 
 bool liesInMap(const RvoElementItem& item) {
-    constexpr struct {
-        z32s first, last;
-    } commands[] = {{1014, 1014}, {1503, 1503}, {2004, 2004}, {2007, 2009},   {3508, 3510},
-                    {4502, 4502}, {5002, 5002}, {5502, 5502}, {12501, 12501}, {12503, 12503}};
-    for (const auto [first, last] : commands)
-        if (item.block.Command >= first && item.block.Command <= last) return true;
+    constexpr CodeRange commands[] = {RvoCommand_PointCorner,
+                                      RvoCommand_LineEdge,
+                                      RvoCommand_CircleHole,
+                                      range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
+                                      range(RvoCommand_ContourRidge, RvoCommand_ContourRoof),
+                                      RvoCommand_PlaneDetect,
+                                      RvoCommand_SphereDetect,
+                                      RvoCommand_CylinderDetect,
+                                      RvoCommand_Checkerboard,
+                                      RvoCommand_LineGrid};
+    for (const CodeRange& found : commands)
+        if (found.has(item.block.Command)) return true;
     return false;
 }
 

@@ -233,8 +233,7 @@ zResult makeMesh(const TurnedScan& scan, RVOElementSurfaceData* surface, bool& i
 // ---- the input
 
 zResult calibrate(RvoElementItem* item) {
-    constexpr z32s checkerboard = 12501;
-    RvoElementItem* const board = RvoElementItem_FirstCommandItem(item, checkerboard, 1, 0);
+    RvoElementItem* const board = RvoElementItem_FirstCommandItem(item, RvoCommand_Checkerboard, 1, 0);
     if (!board || !RvoElementItem_IsMeasured(board)) return 1;
     Owned<RvoCheckerBoard2dCal> tool;
     TRY(RvoCheckerBoard2dCal_Construct(tool.out(), nullptr));

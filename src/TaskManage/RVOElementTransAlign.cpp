@@ -3,7 +3,7 @@
 // Frames are poses in the job's coordinates. The grid of the maps may lie turned or mirrored in these: its
 // own transform S takes a point of the maps to them.
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "Filtering/RvoGeomVibration.h"
 #include "InfoManage/Features/RvoToolFeatureIO.h"
 #include "MeshData/RvoGeomBcd.h"

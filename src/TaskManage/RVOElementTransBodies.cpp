@@ -1,6 +1,6 @@
 // Transform items that make a frame of a reference body: a ball bar, one on a plane, or a cylinder.
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "Platform/Class.h"
 
 #include <utility>

@@ -14,7 +14,7 @@
 #include "Calibration/RvoSidePyramid.h"
 #include "Calibration/RvoSidePyramidSensorCal.h"
 #include "Calibration/RvoSquareBarQaRadialCal.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"

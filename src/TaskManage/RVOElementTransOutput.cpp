@@ -1,7 +1,7 @@
 // Transform items that don't calibrate: they show, simulate, mesh, inspect and correct surfaces.
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeasureMarks/RvoImageContour.h"

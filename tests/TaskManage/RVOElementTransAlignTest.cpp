@@ -2,7 +2,7 @@
 #include "ElementTree/Job.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementGroups.h"
-#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElementTools.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeshData/Meshes.h"

@@ -4,7 +4,7 @@
 #include "Scratch.h"
 
 #include "ElementTree/RVOElement.x.h"
-#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElementTools.h"
 
 namespace {
 

@@ -12,20 +12,10 @@
 
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Utilities/CodeRange.h"
 
 #include <initializer_list>
 #include <span>
-
-struct CodeRange {
-    constexpr CodeRange(z32s only) : first(only), last(only) {}
-    constexpr bool has(z32s code) const { return code >= first && code <= last; }
-    z32s first, last;
-};
-constexpr CodeRange range(z32s first, z32s last) {
-    CodeRange codes = first;
-    codes.last = last;
-    return codes;
-}
 
 // Commands whose settings are alike.
 inline constexpr CodeRange regions = range(RvoCommand_RegionEach, RvoCommand_RegionSingle);

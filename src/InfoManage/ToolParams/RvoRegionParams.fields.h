@@ -1,7 +1,7 @@
 // The settings of the regions in which a tool looks for its item. InfoManage/ToolParams.h explains the lines.
 // clang-format off
 
-FIELD(SET,      z32s,  Command, 502)
+FIELD(SET,      z32s,  Command, RvoCommand_RegionMask)
 FIELD(COUNTS,   Count, MaxCount)       // with 2 or more, only UseRegion counts of what follows
 FIELD(SET,      z32s,  UseRegion)      // 2: the label is just "Region"; else that of the item stands in front
 FIELD(EDITABLE, z64f,  TiledAngle)     // angle A of the region

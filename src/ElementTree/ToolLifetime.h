@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.x.h"
-#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElementTools.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"

@@ -1,7 +1,7 @@
 // Which function runs an item.
 #pragma once
 
-#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElementTools.h"
 
 // By item type and command; null when there is nothing to run.
 RvoItemRun* commandRun(z32s itemType, z32s command);

@@ -2,7 +2,7 @@
 #include "Maps.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/RVOElementRunners.h"
+#include "ElementTree/RVOElementTools.h"
 
 #include <random>
 

@@ -2,7 +2,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElemUtilities.h"
-#include "ElementTree/ToolRun.h"
+#include "ElementTree/ToolLifetime.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomSegment.h"
 #include "Filtering/RvoHistogram.h"

@@ -1,0 +1,376 @@
+// What the commands run, in the order of their codes. CommandLabels.cpp has their labels.
+#include "ElementTree/CommandDispatch.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
+#include "MeshData/RvoBcdBBoxNew.h"
+#include "MeshData/RvoBcdBoundingBox.h"
+#include "MeshData/RvoBcdCurvature.h"
+#include "MeshData/RvoBcdCut.h"
+#include "MeshData/RvoCoarseMatching.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoMeshDifference.h"
+#include "MeshData/RvoMeshMatching.h"
+#include "MeshData/RvoMeshPlanes.h"
+#include "Platform/Class.h"
+#include "ProfileGeometry/RvoDrawingContour.h"
+#include "Utilities/CodeRange.h"
+#include "VolumeGeometry/RvoBodyVolume.h"
+
+#include <algorithm>
+
+RvoGeomBcd* meshInUse(RvoElement* element) {
+    if (!element->SurfaceData) return nullptr;
+    if (!element->BcdUsed) element->BcdUsed = RVOElementSurfaceData_BcdUsed(element->SurfaceData);
+    return element->BcdUsed ? RVOElementSurfaceData_BcdFile(element->SurfaceData) : nullptr;
+}
+
+namespace {
+
+// ---- meshes
+
+using MeshRun = zResult(RvoGeomBcd* mesh, RvoElementItem* item);
+
+bool hasData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh); }
+
+template <MeshRun run> zResult measuredMesh(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    return hasData(mesh) ? run(mesh, item) : 1;
+}
+template <MeshRun run> zResult inputMesh(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = meshInUse(element);
+    return mesh ? run(mesh, item) : 1;
+}
+
+zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) { return RvoGeomMesh_RunOnePlane(mesh, item, 1); }
+
+zResult boundingBox(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = meshInUse(element);
+    if (!mesh) return 1;
+    if (!element->BBoxNew) {
+        TRY(RvoBcdBBoxNew_Construct(element->BBoxNew.out(), nullptr));
+        TRY(RvoBcdBBoxNew_SetJobQueue(element->BBoxNew, element->JobQueue));
+    }
+    return RvoBcdBBoxNew_RunNew(element->BBoxNew, mesh, item, 0);
+}
+
+// Places the plane at a distance from the origin instead of fitting it.
+zResult placePlane(RvoGeomBcd* mesh, RvoElementItem* item, SearchDirection direction) {
+    zPoint3d64f origin, size, normal;
+    TRY(RvoGeomBcd_GetRange(mesh, &origin, &size));
+    TRY(RvoGeomCommon_VectorFromAB(&normal.x, direction.A, direction.B));
+    const z64f distance = item->block.FilterWidth;
+    item->block.Coordinate = {normal.x * distance, normal.y * distance, normal.z * distance, direction.A,
+                              direction.B};
+    item->block.Dimension = size;
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+// Becomes one of the plane commands behind it, by the way in which the user wants the plane.
+zResult planeByMode(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    if (!hasData(mesh)) return 1;
+    const z32s mode = item->block.DetectionMode;
+    z32s command = mode == 3 ? RvoCommand_PlaneBounding : RvoCommand_PlaneOnMark;
+    if (mode == 1 || mode == 2 || mode == 4) {
+        const SearchDirection direction = searchDirectionOf(item->block);
+        item->block.AngleMax = direction.A;
+        item->block.AngleMin = direction.B;
+        if (mode == 4) return placePlane(mesh, item, direction);
+        command = RvoCommand_PlaneOnMarkDirected;
+    }
+    TRY(RvoElementItem_SetCommand(item, command));
+    return onePlane(mesh, item);
+}
+
+// ---- measured and template mesh
+
+bool isSound(RvoGeomBcd* mesh) { return hasData(mesh) && RvoGeomBcd_VertexCount(mesh) >= 100; }
+
+zResult failWith(RvoElement* element, const char* message) {
+    TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "%s", message));
+    return 0;
+}
+
+zResult checkMeshes(RvoElement* element) {
+    if (!isSound(element->TemplateBcdFile.get()))
+        return failWith(element,
+                        "Error: The template mesh data was not found and the operation was not performed.");
+    if (!isSound(element->MeasuredBcdFile.get()))
+        return failWith(
+            element, "Error: The mesh data was was invalid or empty and the operation was not carried out.");
+    return 1;
+}
+
+// The tool, which is made for the first run, compares the two meshes.
+template <class Tool>
+zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& tool,
+                      zResult (*make)(Tool**, zAlloc*),
+                      zResult (*run)(Tool*, RvoGeomBcd*, RvoGeomBcd*, RvoElementItem*)) {
+    RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
+    RvoGeomBcd* const reference = element->TemplateBcdFile.get();
+    if (!hasData(measured) || !hasData(reference)) return 1;
+    if (!tool) TRY(make(tool.out(), nullptr));
+    if (!tool)
+        return failWith(element,
+                        "Error: When initializing the tools a memory allocation error was detected.");
+    return run(tool, measured, reference, item);
+}
+
+zResult fineMatching(RvoElement* element, RvoElementItem* item) {
+    TRY(compareMeshes(element, item, element->MeshMatching, RvoMeshMatching_Construct, RvoMeshMatching_Run));
+    return checkMeshes(element);
+}
+zResult deviationMap(RvoElement* element, RvoElementItem* item) {
+    TRY(checkMeshes(element));
+    return compareMeshes(element, item, element->MeshDifference, RvoMeshDifference_Construct,
+                         RvoMeshDifference_Run);
+}
+zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
+    RvoGeomBcd* const reference = element->TemplateBcdFile.get();
+    return hasData(measured) && hasData(reference) ? RvoGeomMesh_RunCoarseMatching(measured, reference, item)
+                                                   : 1;
+}
+
+// ---- height maps
+
+zResult pendingMesh(RvoElement* element, RvoElementItem* item) {
+    if (!element->HeightmapsToBcdPending) return 1;
+    TRY(RvoElement_HeightmapsToBcd(element, item));
+    element->HeightmapsToBcdPending = 0;
+    return 1;
+}
+
+template <zResult (*resample)(RvoElement*), RvoItemRun findContours>
+zResult affineMaps(RvoElement* element, RvoElementItem* item) {
+    TRY(resample(element));
+    return element->HeightmapsToBcdPending ? pendingMesh(element, item) : findContours(element, item);
+}
+
+// ---- others
+
+zResult markMeasured(RvoElement*, RvoElementItem* item) { return RvoElementItem_SetMeasureStatus(item, 1); }
+zResult leaveOpen(RvoElement*, RvoElementItem*) { return 1; }
+
+template <RvoItemRun first, RvoItemRun second> zResult both(RvoElement* element, RvoElementItem* item) {
+    TRY(first(element, item));
+    return second(element, item);
+}
+zResult mergeMaps(RvoElement* element, RvoElementItem*) { return RvoElement_MergeHeightmap(element); }
+
+zResult fromReferences(RvoElement*, RvoElementItem* item) {
+    return RvoElementItem_UpdateItemCoordinate(item, nullptr);
+}
+zResult parentContour(RvoElement*, RvoElementItem* item) {
+    return item->ParentItem ? DrawingContour_UpdateMarkingContour(item->ParentItem) : 1;
+}
+zResult axesMove(RvoElement* element, RvoElementItem* item) {
+    return RvoElementMapIO_CalculateAxesMoveProfile(item, element->SensorConfig);
+}
+zResult axesSensorMove(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    return mesh ? RvoElementMapIO_CalculateAxesSensorMoveProfile(mesh, item) : 1;
+}
+
+// ---- the commands
+
+struct Command {
+    CodeRange codes;
+    RvoItemRun* run;
+};
+
+constexpr Command regions[] = {
+    {range(RvoCommand_RegionBoundingBox, RvoCommand_RegionSegmentedBox), boundingBox}};
+
+constexpr Command points[] = {
+    {RvoCommand_PointCorner, RvoElement_RunPointCornerFromRegion},
+    {range(RvoCommand_PointLineLine, RvoCommand_PointCirclePlane), fromReferences},
+    {range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), fromReferences},
+    {RvoCommand_PointVertexNew, parentContour},
+};
+
+constexpr Command lines[] = {{RvoCommand_LineEdge, RvoElement_RunLineSurfaceFromRegion}};
+
+constexpr Command circles[] = {
+    {RvoCommand_CircleHole, RvoElement_RunCircleSurfaceFromRegion},
+    {range(RvoCommand_CircleFromRing, RvoCommand_CircleFromBorder), RvoElement_RunCircleSurfaceFromRegion},
+};
+
+constexpr Command contours[] = {
+    {RvoCommand_ContourSection, RvoElement_RunPlaneSectionContour},
+    {RvoCommand_ContourRidge, RvoElement_RunBandContourDetection},
+    {RvoCommand_ContourBand, RvoElement_RunBandContourDetection1},
+    {RvoCommand_ContourRoof, RvoElement_RunBandContourDetection2},
+};
+
+constexpr Command planes[] = {
+    {RvoCommand_PlaneDetect, RvoElement_RunPlaneDetection},
+    {RvoCommand_PlaneSegments, RvoElement_RunSegmentPlaneDetection},
+    {RvoCommand_PlaneSegmentsAll, RvoElement_RunSegmentPlaneDetection1},
+    {RvoCommand_PlanePyramid, RvoElement_RunPyramidSegmentPlane},
+    {RvoCommand_PlaneManual, planeByMode},
+    {range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), measuredMesh<onePlane>},
+};
+
+constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};
+constexpr Command cylinders[] = {{RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
+constexpr Command contours3D[] = {{RvoCommand_Contour3DAxesMove, axesMove},
+                                  {RvoCommand_Contour3DSensorMove, axesSensorMove}};
+
+// Those that aren't listed are marked as measured: the job only needs their items.
+constexpr Command transforms[] = {
+    {RvoCommand_FeatureMatching, RvoElement_RunFeatureMatchingTransform},
+    {RvoCommand_VibrationCorrection, RvoElement_RunVibrationCorrection},
+    {RvoCommand_BallBar, RvoElement_RunBallBarTransform},
+    {RvoCommand_BallBarPlane, RvoElement_RunBallBarPlaneTransform},
+    {range(RvoCommand_Flatness, RvoCommand_PlaneStep), RvoElement_RunPlaneAlign},
+    {RvoCommand_Orthogonality, RvoElement_RunPlaneSectionAlign},
+    {RvoCommand_CylinderFrame, RvoElement_RunCylinderTransform},
+    {range(RvoCommand_SurfaceTransform, RvoCommand_MeshProjection), RvoElement_RunTransformation},
+    {RvoCommand_ImportTransform, RvoElement_RunImportTransformation},
+    {RvoCommand_RadialAlignment, RvoElement_RunCylinderQaRxyCalibration},
+    {RvoCommand_RadialMeshScan, RvoElement_PolygonizingOneRotationScan},
+    {RvoCommand_AlignRingCube, RvoElement_RunCubeCalibration4Sensors},
+    {RvoCommand_AlignWide, RvoElement_RunPyramidGridSensorCalibration},
+    {RvoCommand_MergeWide, both<RvoElement_RunHeightmapStitching, markMeasured>},
+    {RvoCommand_AlignRing, RvoElement_RunCuboidGaugeQaS6YCalibration},
+    {RvoCommand_MeshStitching, RvoElement_OffsetHeightmapToBcd},
+    {RvoCommand_DoublePyramidAlign, RvoElement_RunDoublePyramidQaS4YCalibration},
+    {RvoCommand_SidePyramidAlign, RvoElement_RunSidePyramidSensorCalibration},
+    {RvoCommand_SidePyramidAlignExternal, RvoElement_RunSidePyramidMultiSensorCalibration},
+    {RvoCommand_AffineMaps,
+     affineMaps<RvoElement_RunAffineHeightmapResample, RvoElement_RunPlanarContourDetection>},
+    {RvoCommand_AffineMapsExternal,
+     affineMaps<RvoElement_RunAffineHeightmapResampleMultiSensor, RvoElement_RunPlanarContourDetectionMS>},
+    {RvoCommand_AssemblyAlign, RvoElement_RunCgAssemblyPlanesCalibration},
+    {RvoCommand_AssemblyAlignExternal, RvoElement_RunCgAssemblyPlanesCalibrationM},
+    {range(RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal), leaveOpen},
+    {RvoCommand_AxesCorrectionExternal, leaveOpen},
+    {RvoCommand_MeshCurvature, inputMesh<RvoGeomBcd_RunCurvature>},
+    {range(RvoCommand_FineMatching, RvoCommand_FineMatchingOfSegments), fineMatching},
+    {RvoCommand_DeviationMap, deviationMap},
+    {range(RvoCommand_CoarseMatchingInBox, RvoCommand_CoarseMatchingOfSegments), coarseMatching},
+    {RvoCommand_EyeHandAlign, RvoElement_RunBallBarPlaneEyeHandCalib},
+    {RvoCommand_CylinderUnwrap, RvoElement_CylinderUnwrap},
+    {RvoCommand_MeshTemplateMatching, fineMatching},
+    {RvoCommand_MeshAlign321, leaveOpen},
+    {RvoCommand_MeshBoundingBox, inputMesh<RvoElement_RunCutMeshSurface>},
+    {RvoCommand_MeshSimulator, RvoElement_RunSimulatorOutput},
+    {RvoCommand_MeshPlane, leaveOpen},
+    {RvoCommand_MeshVolume, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_TopViewAlignRotation, RvoElement_RunCheckBoardCalibration},
+    {RvoCommand_TopViewAlignRobot, RvoElement_RunCheckBoardRobotCalibration},
+    {RvoCommand_RobotInspection, RvoElement_RunRobotSurfaceInspection},
+    {RvoCommand_DistortionResample, RvoElement_RunSurfaceDistortionCorrection},
+    {RvoCommand_TopViewResample, RvoElement_RunOutputTopView},
+    {RvoCommand_MergeAdvanced, both<mergeMaps, markMeasured>},
+    {RvoCommand_PlaneLineTransform, RvoElement_RunPlaneLineDetection},
+    {RvoCommand_PlaneLineTransformMulti, RvoElement_RunPlaneLineDetectionMS},
+    {RvoCommand_AlignRadial, RvoElement_RunSquareBarQaRadialCalibration},
+    {RvoCommand_QcCalibration, RvoElement_RunSurfaceQcCalibration},
+    {RvoCommand_RigidAlign, RvoElement_RunQbRingCalibration},
+    {RvoCommand_FreeFormAlign, RvoElement_CylinderXyrCalibration},
+    {RvoCommand_FreeFormAlignExternal, RvoElement_CylinderXyrCalibrationM},
+    {RvoCommand_FreeFormAssembly, RvoElement_CylinderStepDifference},
+    {RvoCommand_AlignSplineShaft, RvoElement_RunSplineShaftQaS6YCalibration},
+    {RvoCommand_CircularCuts, RvoElement_RunSurfaceCircularCutContours},
+    {RvoCommand_TireSurface, RvoElement_RunRotationalTireSurface},
+    {RvoCommand_CameraCalibration, RvoElement_RunCameraCalibration},
+    {RvoCommand_MarkerDetection, RvoElement_RunMarkerDetection},
+    {RvoCommand_CameraAlign, RvoElement_RunCameraAlignment},
+    {range(RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal),
+     RvoElement_RunBallPlate5AxesCalibration},
+    {RvoCommand_GluePath, RvoElement_RunGluePath5AxesMeasure},
+    {RvoCommand_EndEffectorAlign, RvoElement_Run5AxesExternalSensorAlign},
+    {RvoCommand_PlaneRing, leaveOpen},
+    {RvoCommand_DrilledHole, RvoElement_RunRvoSurfaceDrilledHole},
+    {RvoCommand_PlaneAlign, RvoElement_RunPlaneAlign},
+    {RvoCommand_ProfilesToCloud, RvoElement_UpdateProfileConvert},
+    {range(RvoCommand_FreeContourAlign, RvoCommand_EllipseAlign), RvoElement_RunFreeContourTransform},
+    {RvoCommand_PyramidGridAlign, RvoElement_RunPyramidGridSensorCalibration},
+    {RvoCommand_PyramidPlateCalibration, RvoElement_RunPyramidGridSensorCalibration},
+    {range(RvoCommand_PolygonView, RvoCommand_PolygonProjection),
+     both<RvoElement_QbPolygonizing, RvoElement_RunTransformation>},
+    {RvoCommand_MeshFromMaps, pendingMesh},
+    {RvoCommand_FeatureMatchingNominal, RvoElement_RunFeatureMatchingTransform},
+    {RvoCommand_GlassThickness, RvoElement_RunGlassThickContour},
+    {RvoCommand_VolumeBody, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+};
+
+constexpr Command surfaces[] = {
+    // and polynomials
+    {RvoCommand_SurfaceCurvature, RvoElement_RunSurfacePolynomialFitting},
+    {RvoCommand_CutIsolated, measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {range(RvoCommand_CutCircle, RvoCommand_CutRectangle), measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {range(RvoCommand_CropCircle, RvoCommand_CutBelowPlane), measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark), RvoElement_RunSurfacePolynomialFitting},
+};
+
+constexpr Command volumes[] = {
+    {RvoCommand_VolumeBowl, RvoElement_RunRvoBowlVolume},
+    {range(RvoCommand_VolumeBody, RvoCommand_VolumeBowlOfMesh), measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+};
+
+constexpr Command groups[] = {
+    {RvoCommand_GroupPlanesDetected, RvoElement_RunPlaneDetection},
+    {range(RvoCommand_GroupSpheres, RvoCommand_GroupSpheresFixed), RvoElement_RunSpheresDetection},
+    {range(RvoCommand_GroupCylinders, RvoCommand_GroupCylindersFixed), RvoElement_RunCylinderDetection},
+    {RvoCommand_GroupSegmentation, RvoElement_RunVolumeDetection},
+    {RvoCommand_GroupSurfaceRoughness, RvoElement_RunSurfaceRoughness},
+    {RvoCommand_GroupProfileRoughness, RvoElement_RunProfileRoughness},
+};
+
+constexpr Command checkerboards[] = {
+    {RvoCommand_Checkerboard, RvoElement_RunCheckerBoardDetection},
+    {RvoCommand_LineGrid, RvoElement_RunLineGridDetection},
+};
+
+// ---- the item types
+
+struct TypeCommands {
+    z32s itemType;
+    const Command* begin;
+    const Command* end;
+    RvoItemRun* others = nullptr; // runs the commands that aren't listed
+};
+template <size_t count>
+constexpr TypeCommands commandsOf(z32s itemType, const Command (&commands)[count],
+                                  RvoItemRun* others = nullptr) {
+    return {itemType, commands, commands + count, others};
+}
+
+constexpr TypeCommands itemTypes[] = {
+    commandsOf(RvoItemType_Region, regions),
+    commandsOf(RvoItemType_Point, points),
+    commandsOf(RvoItemType_Line, lines),
+    commandsOf(RvoItemType_Circle, circles),
+    commandsOf(RvoItemType_Contour, contours),
+    commandsOf(RvoItemType_Plane, planes),
+    commandsOf(RvoItemType_Sphere, spheres),
+    commandsOf(RvoItemType_Cylinder, cylinders),
+    commandsOf(RvoItemType_Contour3D, contours3D),
+    commandsOf(RvoItemType_Transform, transforms, markMeasured),
+    commandsOf(RvoItemType_Surface, surfaces),
+    commandsOf(RvoItemType_Volume, volumes),
+    commandsOf(RvoItemType_Group, groups),
+    commandsOf(RvoItemType_Polynomial, surfaces),
+    commandsOf(RvoItemType_Checkerboard, checkerboards),
+};
+
+}
+
+RvoItemRun* commandRun(z32s itemType, z32s command) {
+    for (const TypeCommands& type : itemTypes) {
+        if (type.itemType != itemType) continue;
+        const Command* const found =
+            std::lower_bound(type.begin, type.end, command,
+                             [](const Command& entry, z32s code) { return entry.codes.last < code; });
+        return found != type.end && found->codes.has(command) ? found->run : type.others;
+    }
+    return nullptr;
+}
