@@ -1,7 +1,17 @@
 // The example that hosts start from, and what they do next: many jobs after each other and at once.
+#include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/Job.h"
+#include "ElementTree/RVOElementGroups.h"
+#include "ElementTree/SxlLib.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "InputManage/RVOElementIO.h"
+#include "MeasureFeature/RvoElemFeature.h"
 #include "Scratch.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoGeomBitmap.h"
 
+#define SXL_LIB_H // the library's own headers, which stand above, declare the same
 #define main runExample
 #include "../../examples/measure.cpp"
 #undef main
