@@ -36,6 +36,8 @@ inline z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64
     return least;
 }
 
+}
+
 // A mask with 1 in the valid pixels but isolated ones and single ones that lie far off: each would tilt the
 // normals all around it. On edges and steps pixels have neighbours at their height. Also finds the noise.
 inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& given,
@@ -48,8 +50,9 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
     TRY(sample.reserve(sampleSize));
     for (z64s i = 0; i < sampleSize; ++i) {
         const z64s y = 1 + draw(rows - 2), x = 1 + draw(columns - 2);
-        const z64s found = given.at(y, x) > 0 ? oddness(heights, given, y, x) : isolated;
-        if (found != isolated) TRY(sample.append(found));
+        const z64s found =
+            given.at(y, x) > 0 ? frameNormals::oddness(heights, given, y, x) : frameNormals::isolated;
+        if (found != frameNormals::isolated) TRY(sample.append(found));
     }
     *noise = 0;
     if (!sample.empty()) {
@@ -62,15 +65,14 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
 
     TRY(makeMap<z16s>(made, rows, columns));
     const Map<z16s> mask = mapOf<z16s>(made);
-    return runInBands(
-        queue, RvoJobQueue_ThreadCount(queue), 1, rows - 1, [&](z64s begin, z64s end) -> zResult {
-            for (z64s y = begin; y < end; ++y)
-                for (z64s x = 1; x < columns - 1; ++x)
-                    mask.at(y, x) = given.at(y, x) > 0 && oddness(heights, given, y, x) <= limit;
-            return 1;
-        });
-}
-
+    return runInBands(queue, RvoJobQueue_ThreadCount(queue), 1, rows - 1,
+                      [&](z64s begin, z64s end) -> zResult {
+                          for (z64s y = begin; y < end; ++y)
+                              for (z64s x = 1; x < columns - 1; ++x)
+                                  mask.at(y, x) = given.at(y, x) > 0 &&
+                                                  frameNormals::oddness(heights, given, y, x) <= limit;
+                          return 1;
+                      });
 }
 
 // Pixels with a mask above 0 are valid. `scale` is the size of a column, a row and a step.
@@ -80,7 +82,7 @@ inline zResult findNormals(RvoJobQueue* queue, zArray2* heights, const Map<z16s>
     if (given.rows < 3 || given.columns < 3) return zFailure_BadArgument;
     if (mask.rows != given.rows || mask.columns != given.columns) return zFailure_BadArgument;
     Owned<zArray2> regular;
-    TRY(frameNormals::leaveOutOutliers(queue, given, mask, regular, &normals.noise));
+    TRY(leaveOutOutliers(queue, given, mask, regular, &normals.noise));
     Owned<RvoNormalMap> tool;
     TRY(RvoNormalMap_Construct(tool.out(), nullptr));
     TRY(RvoNormalMap_SetJobQueue(tool, queue));

@@ -1,0 +1,132 @@
+// A host's way from a learned mark to where it lies in the next scans.
+#include "ElementTree/Job.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Utilities/RvoCommand.h"
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+constexpr z64s rows = 300, columns = 400;
+constexpr zPoint3d64f scale = {0.05, 0.05, 0.001}, offset = {2, -7, 3};
+constexpr z64f centreX = 9.975, centreY = 7.475; // of the region, mm from the first pixel
+
+enum Shape { hole, boss, cross, angle, nothing };
+enum Mode : z32s { texture = 0, contour = 1, heights = 2 };
+
+struct Mark {
+    Shape shape;
+    z64f height, x = centreX, y = centreY;
+    z64f turn = 0, lift = 0; // radians; of the whole surface, mm
+
+    z64f heightAt(z64f atX, z64f atY) const {
+        const z64f c = std::cos(turn), s = std::sin(turn);
+        const z64f u = c * (atX - x) + s * (atY - y), v = -s * (atX - x) + c * (atY - y);
+        const auto isIn = [=](z64f u0, z64f u1, z64f v0, z64f v1) {
+            return u > u0 && u < u1 && v > v0 && v < v1;
+        };
+        switch (shape) {
+        case hole:
+            return lift - (std::hypot(u, v) < 1.5 ? height : 0);
+        case boss:
+            return lift + (std::hypot(u, v) < 1.5 ? height : 0);
+        case cross:
+            return lift + (isIn(-0.4, 0.4, -2, 2) || isIn(-2, 2, -0.4, 0.4) ? height : 0);
+        case angle:
+            return lift + (isIn(-1.5, 1.5, -1.5, -0.7) || isIn(-1.5, -0.7, -1.5, 1.8) ? height : 0);
+        default:
+            return lift;
+        }
+    }
+};
+
+class CharacteristicPoint : public testing::Test {
+protected:
+    void SetUp() override {
+        RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
+        RvoElementItem_SetDecision(region, 0); // the whole map
+        point = job.add(RvoItemType_Point, RvoCommand_PointCorner, {region});
+        RvoElementItem_SetFilterWidth(point, 2.5);
+    }
+    // Noise of 5 steps, 5 % outliers, 20 % missing pixels. `option` is to create a template (1) or to refer
+    // to it (2).
+    void run(const Mark& mark, z32s mode, z32s option) {
+        std::mt19937 random(option);
+        std::normal_distribution<z64f> noise;
+        std::uniform_real_distribution<z64f> uniform;
+        std::vector<z16s> scan;
+        for (z64s row = 0; row < rows; ++row)
+            for (z64s column = 0; column < columns; ++column) {
+                const z64f height = mark.heightAt(z64f(column) * scale.x, z64f(row) * scale.y) / scale.z;
+                const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
+                scan.push_back(chance < 0.2 ? z16s(-32768)
+                                            : z16s(std::lround(height + 5 * noise(random) + off)));
+            }
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        RvoGlobalParams_SetMatchingOption(job.params(), option, 0);
+        RvoElementItem_SetDetectionMode(point, mode);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, scan.data(), nullptr, 0, 0, 0), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, offset, columns, rows, 0),
+                  1);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsProcessed(point));
+    }
+
+    Job job;
+    RvoElementItem* point = nullptr;
+};
+
+struct Case {
+    const char* name;
+    Shape shape;
+    z64f height;
+    Mode mode;
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class CharacteristicPoints : public CharacteristicPoint, public testing::WithParamInterface<Case> {};
+
+TEST_P(CharacteristicPoints, AreFoundAgain) {
+    const Case& c = GetParam();
+    run({c.shape, c.height}, c.mode, 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+    const RvoCoordinate learned = RvoElementItem_Coordinate(point);
+    EXPECT_NEAR(learned.X, centreX + offset.x, 0.1);
+    EXPECT_NEAR(learned.Y, centreY + offset.y, 0.1);
+    const Mark moved[] = {{c.shape, c.height, centreX + 1.6, centreY - 0.7, 0, 0},
+                          {c.shape, c.height, centreX - 1, centreY + 0.4, 2.5, 3}};
+    for (const Mark& mark : moved) {
+        SCOPED_TRACE(mark.lift);
+        run(mark, c.mode, 2);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+        const RvoCoordinate found = RvoElementItem_Coordinate(point);
+        EXPECT_NEAR(found.X, mark.x + offset.x, 0.15);
+        EXPECT_NEAR(found.Y, mark.y + offset.y, 0.15);
+        EXPECT_NEAR(found.Z, learned.Z + mark.lift, 0.005);
+    }
+    run({nothing, 0}, c.mode, 2);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(point));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, CharacteristicPoints,
+                         testing::Values(Case{"hole", hole, 0.5, heights},
+                                         Case{"low boss", boss, 0.05, heights},
+                                         Case{"low cross", cross, 0.05, heights},
+                                         Case{"angle", angle, 0.5, heights},
+                                         Case{"hole by texture", hole, 0.1, texture},
+                                         Case{"angle by its edges", angle, 0.5, contour}));
+
+TEST_F(CharacteristicPoint, NeedsAPatternAndRoomForIt) {
+    run({nothing, 0}, heights, 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << "only noise";
+    for (const z64f width : {0.0, 7.5, 1e9}) {
+        RvoElementItem_SetFilterWidth(point, width);
+        run({boss, 0.5}, heights, 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << width;
+    }
+}
+
+}
