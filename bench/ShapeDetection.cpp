@@ -29,7 +29,7 @@ z64f countersink(z64f x, z64f y) {
     const z64f distance = std::hypot(x - 41, y - 41);
     return distance > 30 ? 0 : distance > 15 ? distance - 30 : -20;
 }
-z64f boss(z64f x, z64f y) { return std::hypot(x - 43, y - 39) < 1 ? 0.5 : 0; }
+z64f boss(z64f x, z64f y) { return std::hypot(x - 41, y - 41) < 1 ? 0.5 : 0; }
 
 struct Scene {
     Scene() {
