@@ -108,6 +108,7 @@ void DrilledHole(benchmark::State& state) {
     const Owned<RvoElementItem> walls[] = {s.makeItem(RvoItemType_Cone, RvoCommand_ConeCorrection),
                                            s.makeItem(RvoItemType_Cylinder, RvoCommand_CylinderCorrection)};
     Owned<RvoElementItem> circles[4];
+    RvoElementItem_SetID(plane, 1); // marks its pixels
     RvoElementItem_AddChildItem(hole, plane);
     for (z32s i = 0; i < 4; ++i) {
         circles[i] = s.makeItem(RvoItemType_Circle, RvoCommand_CircleManual);

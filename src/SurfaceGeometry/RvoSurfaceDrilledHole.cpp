@@ -56,6 +56,13 @@ struct Hole {
     Buffer<HolePoint> points;
     Wall mouth, cone, cylinder;
 
+    // Calls visit(point) for all points, or for half a million that lie evenly among them: fits need no more.
+    template <class Visit> void sample(Visit&& visit) const {
+        constexpr z64s enough = 500'000;
+        const z64f step = std::max(z64f(points.size()) / enough, 1.0);
+        for (z64f i = 0; i < z64f(points.size()); i += step) visit(points[z64s(i)]);
+    }
+
     zPoint3d64f pointAt(z64s row, z64s column) const {
         return pointToInner(frame, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
                                     offset.z + heights.at(row, column) * scale.z});
@@ -202,11 +209,11 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
         bool seen[sectors] = {};
         z64f squares = 0;
         z64s count = 0;
-        for (const HolePoint& p : hole.points) {
-            if (p.z < from || p.z > to) continue;
+        hole.sample([&](const HolePoint& p) {
+            if (p.z < from || p.z > to) return;
             const z64f dx = p.x - wall.x - wall.leanX * p.z, dy = p.y - wall.y - wall.leanY * p.z;
             const z64f distance = std::hypot(dx, dy), residual = distance - wall.radiusAt(p.z);
-            if (!(std::abs(residual) <= limit) || distance == 0) continue;
+            if (!(std::abs(residual) <= limit) || distance == 0) return;
             const z64f c = dx / distance, s = dy / distance;
             z64f terms[6] = {1, c, s};
             z32s n = 3;
@@ -217,7 +224,7 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
             ++count;
             seen[std::min(z32s((std::atan2(dy, dx) / std::numbers::pi + 1) / 2 * sectors), sectors - 1)] =
                 true;
-        }
+        });
         z64f by[6] = {};
         if (count < fewest || std::count(seen, seen + sectors, true) < fewestSectors || !fit.solve(by))
             return;
@@ -283,8 +290,9 @@ void guessCone(const Hole& hole, Wall& cone) {
         Wall guess = hole.mouth;
         guess.slope = std::tan(angle * std::numbers::pi / 180);
         const z64f limit = near * hole.pixel;
-        const z64s count = std::count_if(hole.points.begin(), hole.points.end(), [&](const HolePoint& p) {
-            return p.z < -2 * hole.pixel && std::abs(guess.residual(p)) < limit;
+        z64s count = 0;
+        hole.sample([&](const HolePoint& p) {
+            count += p.z < -2 * hole.pixel && std::abs(guess.residual(p)) < limit;
         });
         if (count > most) most = count, cone = guess;
     }
