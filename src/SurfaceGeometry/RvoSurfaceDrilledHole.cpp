@@ -27,7 +27,6 @@ namespace {
 
 struct HolePoint {
     z64f x, y, z; // mm
-    z64s pixel;
 };
 
 struct Wall {
@@ -39,7 +38,8 @@ struct Wall {
 
     z64f radiusAt(z64f z) const { return radius + slope * z; }
     z64f distance(const HolePoint& p) const { // from the axis
-        return std::hypot(p.x - x - leanX * p.z, p.y - y - leanY * p.z);
+        const z64f dx = p.x - x - leanX * p.z, dy = p.y - y - leanY * p.z;
+        return std::sqrt(dx * dx + dy * dy);
     }
     z64f residual(const HolePoint& p) const { return distance(p) - radiusAt(p.z); }
 };
@@ -52,20 +52,17 @@ struct Hole {
     Map<z16s> mask;
     z64f pixel; // mm
     z32s mode;
-    bool isUpright; // axes are, whatever the walls say
-    Buffer<HolePoint> points;
+    bool isUpright;           // axes are, whatever the walls say
+    MapRegion window;         // that the mouth is seen in
+    z16s inside;              // the mask of its pixels
+    Buffer<HolePoint> points; // below it; of large holes a part, evenly spread
     Wall mouth, cone, cylinder;
 
-    // Calls visit(point) for all points, or for half a million that lie evenly among them: fits need no more.
-    template <class Visit> void sample(Visit&& visit) const {
-        constexpr z64s enough = 500'000;
-        const z64f step = std::max(z64f(points.size()) / enough, 1.0);
-        for (z64f i = 0; i < z64f(points.size()); i += step) visit(points[z64s(i)]);
-    }
-
-    zPoint3d64f pointAt(z64s row, z64s column) const {
-        return pointToInner(frame, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
-                                    offset.z + heights.at(row, column) * scale.z});
+    HolePoint pointAt(z64s row, z64s column) const {
+        const zPoint3d64f p =
+            pointToInner(frame, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
+                                 offset.z + heights.at(row, column) * scale.z});
+        return {p.x, p.y, p.z};
     }
 };
 
@@ -117,7 +114,7 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
             area.at(y - box.y0, x - box.x0) = hole.mask.at(y, x) != plane && edges.encloses(y, x);
     TRY(RvoGeomCommon_FindMaxSegment(made, 1, 0, 0));
 
-    Buffer<zPoint3d64f> edge;
+    Buffer<HolePoint> edge;
     for (z64s y = 1; y + 1 < area.rows; ++y)
         for (z64s x = 1; x + 1 < area.columns; ++x)
             if (hole.mask.at(box.y0 + y, box.x0 + x) == plane &&
@@ -129,7 +126,7 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
     Buffer<z64f> distances, sorted;
     TRY(distances.allocate(edge.size()));
     TRY(sorted.allocate(edge.size()));
-    const zPoint3d64f origin = edge[0];
+    const HolePoint origin = edge[0];
     FittedRound<2> circle;
     z64f limit = std::numeric_limits<z64f>::max();
     for (z32s round = 0; round < rounds; ++round) {
@@ -156,8 +153,9 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
 // other data around it.
 zResult findInterior(Hole& hole, bool* found) {
     constexpr z64s fewest = 100;
-    constexpr z64f beside = 2; // pixels
-    const z16s plane = z16s(RVOElementSurfaceData_CurrentMask(hole.surface)), inside = z16s(plane + 1);
+    constexpr z64f beside = 2, enough = 1000; // pixels; the latter along the diameter
+    const z16s plane = z16s(RVOElementSurfaceData_CurrentMask(hole.surface));
+    hole.inside = z16s(plane + 1);
     Edges edges;
     TRY(findEdges(hole.mask, plane, edges));
     TRY(findMouth(hole, plane, edges, found));
@@ -170,21 +168,21 @@ zResult findInterior(Hole& hole, bool* found) {
     const zPoint3d64f centre = pointToOuter(hole.frame, {hole.mouth.x, hole.mouth.y, 0}) - hole.offset;
     const z64f reach = hole.mouth.radius + beside * hole.pixel;
     const auto lineAt = [](z64f position, z64f pitch, z64s count) {
-        return std::clamp<z64s>(toInt64(position / pitch), 0, count);
+        return std::clamp(toInt32(position / pitch), 0, z32s(count));
     };
-    const z64s x0 = lineAt(centre.x - reach, hole.scale.x, hole.mask.columns);
-    const z64s x1 = lineAt(centre.x + reach, hole.scale.x, hole.mask.columns);
-    const z64s y0 = lineAt(centre.y - reach, hole.scale.y, hole.mask.rows);
-    const z64s y1 = lineAt(centre.y + reach, hole.scale.y, hole.mask.rows);
-    for (z64s y = y0; y < y1; ++y)
-        for (z64s x = x0; x < x1; ++x) {
+    const z64s columns = hole.mask.columns, rows = hole.mask.rows;
+    hole.window = {
+        lineAt(centre.x - reach, hole.scale.x, columns), lineAt(centre.y - reach, hole.scale.y, rows),
+        lineAt(centre.x + reach, hole.scale.x, columns), lineAt(centre.y + reach, hole.scale.y, rows)};
+    const z32s step = std::max(toInt32(2 * hole.mouth.radius / hole.pixel / enough), 1);
+    for (z32s y = hole.window.y0; y < hole.window.y1; ++y)
+        for (z32s x = hole.window.x0; x < hole.window.x1; ++x) {
             z16s& mask = hole.mask.at(y, x);
             if (mask <= 0 || mask == plane) continue;
-            const zPoint3d64f p = hole.pointAt(y, x);
-            const HolePoint point = {p.x, p.y, p.z, y * hole.mask.columns + x};
-            if (hole.mouth.distance(point) > reach) continue;
-            mask = inside;
-            if (p.z < 0) TRY(hole.points.append(point));
+            const HolePoint p = hole.pointAt(y, x);
+            if (hole.mouth.distance(p) > reach) continue;
+            mask = hole.inside;
+            if (p.z < 0 && x % step == 0 && y % step == 0) TRY(hole.points.append(p));
         }
     *found = hole.points.size() > fewest;
     return 1;
@@ -209,11 +207,11 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
         bool seen[sectors] = {};
         z64f squares = 0;
         z64s count = 0;
-        hole.sample([&](const HolePoint& p) {
-            if (p.z < from || p.z > to) return;
+        for (const HolePoint& p : hole.points) {
+            if (p.z < from || p.z > to) continue;
             const z64f dx = p.x - wall.x - wall.leanX * p.z, dy = p.y - wall.y - wall.leanY * p.z;
-            const z64f distance = std::hypot(dx, dy), residual = distance - wall.radiusAt(p.z);
-            if (!(std::abs(residual) <= limit) || distance == 0) return;
+            const z64f distance = std::sqrt(dx * dx + dy * dy), residual = distance - wall.radiusAt(p.z);
+            if (!(std::abs(residual) <= limit) || distance == 0) continue;
             const z64f c = dx / distance, s = dy / distance;
             z64f terms[6] = {1, c, s};
             z32s n = 3;
@@ -224,7 +222,7 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
             ++count;
             seen[std::min(z32s((std::atan2(dy, dx) / std::numbers::pi + 1) / 2 * sectors), sectors - 1)] =
                 true;
-        });
+        }
         z64f by[6] = {};
         if (count < fewest || std::count(seen, seen + sectors, true) < fewestSectors || !fit.solve(by))
             return;
@@ -291,9 +289,8 @@ void guessCone(const Hole& hole, Wall& cone) {
         guess.slope = std::tan(angle * std::numbers::pi / 180);
         const z64f limit = near * hole.pixel;
         z64s count = 0;
-        hole.sample([&](const HolePoint& p) {
+        for (const HolePoint& p : hole.points)
             count += p.z < -2 * hole.pixel && std::abs(guess.residual(p)) < limit;
-        });
         if (count > most) most = count, cone = guess;
     }
 }
@@ -410,15 +407,18 @@ zResult writeDifferences(const Hole& hole) {
     if (output.rows != hole.heights.rows || output.columns != hole.heights.columns) return 1;
     const bool isShown[] = {hole.mode != RvoDrilledHoleMode_Cylinder, hole.mode != RvoDrilledHoleMode_Cone};
     if (hole.mode < RvoDrilledHoleMode_Cone || hole.mode > RvoDrilledHoleMode_CommonAxis) return 1;
-    for (const HolePoint& p : hole.points) {
-        const Wall& wall = p.z > hole.cylinder.upper && hole.cone.isFound ? hole.cone : hole.cylinder;
-        const z64f residual = wall.residual(p);
-        if (!wall.isFound || !isShown[&wall == &hole.cylinder] || p.z < wall.lower ||
-            std::abs(residual) > farthest * wall.radius)
-            continue;
-        const z64f across = residual / std::sqrt(1 + wall.slope * wall.slope);
-        output.data[p.pixel] = z16s(clampAround0(roundInt32(across / hole.scale.z), 32767));
-    }
+    for (z32s y = hole.window.y0; y < hole.window.y1; ++y)
+        for (z32s x = hole.window.x0; x < hole.window.x1; ++x) {
+            if (hole.mask.at(y, x) != hole.inside) continue;
+            const HolePoint p = hole.pointAt(y, x);
+            const Wall& wall = p.z > hole.cylinder.upper && hole.cone.isFound ? hole.cone : hole.cylinder;
+            const z64f residual = wall.residual(p);
+            if (!wall.isFound || !isShown[&wall == &hole.cylinder] || p.z >= 0 || p.z < wall.lower ||
+                std::abs(residual) > farthest * wall.radius)
+                continue;
+            const z64f across = residual / std::sqrt(1 + wall.slope * wall.slope);
+            output.at(y, x) = z16s(clampAround0(roundInt32(across / hole.scale.z), 32767));
+        }
     return 1;
 }
 
