@@ -9,6 +9,7 @@
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Scratch.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomBitmap.h"
 
 #define SXL_LIB_H // the library's own headers, which stand above, declare the same
