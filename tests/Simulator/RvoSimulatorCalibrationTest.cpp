@@ -113,16 +113,19 @@ TEST_F(SceneTest, FoldingBoardsAreZigzagsOrArches) {
         settings().BarPlaneAndFolding = {0, 0, fold};
         RvoSimulator_Clear(simulator);
         ASSERT_EQ(RvoSimulator_AddCalibFoldingCheckerBoard(simulator), 1);
-        const Solid solid = solidOf(scene());
+        zPoint3d64f low = {}, size = {};
+        ASSERT_EQ(RvoGeomBcd_GetRange(scene(), &low, &size), 1);
         const z64f half = std::abs(fold) / 2 * pi / 180;
         const z64f wide = fold > 0 ? 25 + 50 * std::cos(half) : 75 * std::cos(half);
-        EXPECT_NEAR(solid.high.x, wide, 0.01) << fold;
-        EXPECT_NEAR(solid.high.z - solid.low.z, 50 * std::sin(half), 0.01) << fold;
-        EXPECT_LT(std::abs(solid.high.z), 62) << fold;
+        EXPECT_NEAR(low.x + size.x, wide, 0.01) << fold;
+        EXPECT_NEAR(size.z, 50 * std::sin(half), 0.01) << fold;
+        EXPECT_LT(std::abs(low.z + size.z), 62) << fold;
     }
     settings().Tetrahedron.z = 8;
     ASSERT_EQ(RvoSimulator_AddFoldingCheckerBoardSphere(simulator), 1);
-    EXPECT_NEAR(solidOf(scene()).high.y, 50 + 24, 0.01);
+    zPoint3d64f low = {}, size = {};
+    ASSERT_EQ(RvoGeomBcd_GetRange(scene(), &low, &size), 1);
+    EXPECT_NEAR(low.y + size.y, 50 + 24, 0.01);
 }
 
 }

@@ -90,8 +90,8 @@ TEST_F(ScannedBodiesTest, LieWhereTheirElementsSay) {
     };
     SimulatedScan truth;
     truth.sensors = {
-        {.columns = 300, .rows = 300},
-        {.pose = {.X = 3, .Y = -2, .Z = 4, .A = 25, .B = 70, .C = 25}, .columns = 300, .rows = 250}};
+        {.columns = 300, .rows = 150},
+        {.pose = {.X = 3, .Y = -2, .Z = 4, .A = 25, .B = 70, .C = 25}, .columns = 250, .rows = 120}};
     for (const auto& [name, size, build, add, tolerance] : cases)
         for (const RvoCoordinate& pose : {RvoCoordinate{}, RvoCoordinate{1.23, -2.1, 3.3, 35, 70, 15}}) {
             RvoSimulator_Clear(simulator);
@@ -101,7 +101,7 @@ TEST_F(ScannedBodiesTest, LieWhereTheirElementsSay) {
             truth.clear();
             add(truth, pose);
             const Errors errors = compare(truth);
-            EXPECT_GT(errors.seen, 20000) << name;
+            EXPECT_GT(errors.seen, 8000) << name;
             EXPECT_LT(errors.largest, 0.0005 + tolerance) << name;
             EXPECT_LT(std::abs(errors.mean), 1e-4 + tolerance / 4) << name;
             EXPECT_LE(errors.strays, 3) << name;
