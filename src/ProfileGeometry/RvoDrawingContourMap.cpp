@@ -43,8 +43,8 @@ zResult smoothNormals(Items<RvoProfilePoint> samples) {
 
 // The line between two samples, in cells. Each half belongs to the nearer sample.
 void drawLine(Map<Cell> map, zPoint64f from, zPoint64f to, z32s first, z32s second, z32s level) {
-    const z32s steps =
-        std::max({roundInt32(std::abs(to.x - from.x)), roundInt32(std::abs(to.y - from.y)), 1});
+    // No step is longer than a cell: the outline has no gaps.
+    const z32s steps = 1 + z32s(std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)));
     for (z32s i = 0; i <= steps; ++i) {
         const z64f share = z64f(i) / steps;
         const z32s column = roundInt32(from.x + share * (to.x - from.x)),

@@ -104,59 +104,134 @@ zResult BodyMesh::dropRepeatedFacets() {
     return facets.resize(std::remove_if(facets.begin(), facets.end(), isDropped) - facets.begin());
 }
 
-zResult BodyMesh::closeHoles() {
+namespace {
+
+class HoleFiller {
+public:
+    explicit HoleFiller(BodyMesh& body) : body_(body) {}
+
+    zResult run() {
+        TRY(dropFlatFacets());
+        TRY(findEdges());
+        constexpr z32s used = -1;
+        Buffer<z32s> way; // along the holes' edges; where it meets itself, it has gone around one
+        for (const Edge& start : open_) {
+            way.clear();
+            for (z32s at = start.from;;) {
+                if (const z32s* met = std::find(way.begin(), way.end(), at); met != way.end()) {
+                    TRY(fill({met, size_t(way.end() - met)}));
+                    TRY(way.resize(met - way.begin()));
+                }
+                TRY(way.append(at));
+                Edge* const next =
+                    std::find_if(std::lower_bound(open_.begin(), open_.end(), Edge{at, used}), open_.end(),
+                                 [](const Edge& edge) { return edge.to != used; });
+                if (next == open_.end() || next->from != at) break;
+                at = std::exchange(next->to, used);
+            }
+        }
+        return 1;
+    }
+
+private:
     struct Edge {
-        z32s from, to;
+        z32s from, to, facet = 0;
         bool operator<(const Edge& other) const {
             return from != other.from ? from < other.from : to < other.to;
         }
     };
-    Buffer<Edge> edges, open;
-    TRY(edges.reserve(3 * facets.size()));
-    for (const auto [a, b, c] : facets)
-        for (const Edge& edge : {Edge{a, b}, {b, c}, {c, a}}) TRY(edges.append(edge));
-    std::sort(edges.begin(), edges.end());
-    for (const Edge& edge : edges)
-        if (const Edge back = {edge.to, edge.from}; !std::binary_search(edges.begin(), edges.end(), back))
-            TRY(open.append(back));
-    std::sort(open.begin(), open.end());
 
-    // A triangle's new edge may not be one that there is already.
-    const auto isEdge = [&](z32s a, z32s b) {
-        return std::binary_search(edges.begin(), edges.end(), Edge{a, b}) ||
-               std::binary_search(edges.begin(), edges.end(), Edge{b, a});
-    };
-    const auto fill = [&](const z32s* around, z64s count) -> zResult {
-        const auto isFree = [&](z64s first) {
-            for (z64s i = 2; i < count - 1; ++i)
-                if (isEdge(around[first], around[(first + i) % count])) return false;
+    // Meshes lose facets without an area. The slits that they leave are closed like others.
+    zResult dropFlatFacets() {
+        const auto isFlat = [&](const RvoBcdFacet& f) {
+            const zPoint3d64f a = body_.vertices[f.a], b = body_.vertices[f.b], c = body_.vertices[f.c];
+            const z64f longest = std::max({lengthOf(b - a), lengthOf(c - b), lengthOf(a - c)});
+            return lengthOf(cross(b - a, c - a)) < 1e-6 * longest * longest;
+        };
+        Buffer<RvoBcdFacet>& facets = body_.facets;
+        return facets.resize(std::remove_if(facets.begin(), facets.end(), isFlat) - facets.begin());
+    }
+
+    // Those of all facets, and those that a facet on the other side should have.
+    zResult findEdges() {
+        const Buffer<RvoBcdFacet>& facets = body_.facets;
+        TRY(edges_.reserve(3 * facets.size()));
+        for (z32s i = 0; i < facets.size(); ++i) {
+            const auto [a, b, c] = facets[i];
+            for (const Edge& edge : {Edge{a, b, i}, {b, c, i}, {c, a, i}}) TRY(edges_.append(edge));
+        }
+        std::sort(edges_.begin(), edges_.end());
+        for (const Edge& edge : edges_)
+            if (!isEdge(edge.to, edge.from)) TRY(open_.append({edge.to, edge.from}));
+        std::sort(open_.begin(), open_.end());
+        return 1;
+    }
+    bool isEdge(z32s from, z32s to) const {
+        return std::binary_search(edges_.begin(), edges_.end(), Edge{from, to});
+    }
+
+    zResult fill(std::span<const z32s> around) {
+        constexpr size_t most = 100;
+        const size_t count = around.size();
+        if (count > most) return zFailure_BadArgument; // a side is missing
+        const auto at = [&](size_t i) { return around[i % count]; };
+        const auto point = [&](size_t i) { return body_.vertices[at(i)]; };
+        size_t longest = 0;
+        for (size_t i = 1; i < count; ++i)
+            if (lengthOf(point(i + 1) - point(i)) > lengthOf(point(longest + 1) - point(longest)))
+                longest = i;
+        const zPoint3d64f way = point(longest + 1) - point(longest);
+        z64f area = 0;
+        for (size_t i = 0; i < count; ++i)
+            area = std::max(area, lengthOf(cross(point(i) - point(longest), way)));
+        if (area < 1e-4 * dot(way, way)) return stretch(around, longest);
+
+        // A triangle's new edge may not be one that there is already.
+        const auto isFree = [&](size_t first) {
+            for (size_t i = 2; i + 1 < count; ++i)
+                if (isEdge(at(first), at(first + i)) || isEdge(at(first + i), at(first))) return false;
             return true;
         };
-        z64s first = 0;
+        size_t first = 0;
         while (first + 1 < count && !isFree(first)) ++first;
-        for (z64s i = 1; i < count - 1; ++i)
-            TRY(facets.append({around[first], around[(first + i) % count], around[(first + i + 1) % count]}));
+        for (size_t i = 1; i + 1 < count; ++i)
+            TRY(body_.facets.append({at(first), at(first + i), at(first + i + 1)}));
         return 1;
-    };
-
-    constexpr z32s used = -1;
-    Buffer<z32s> way; // along the holes' edges; where it meets itself, it has gone around one
-    for (const Edge& start : open) {
-        way.clear();
-        for (z32s at = start.from;;) {
-            if (const z32s* met = std::find(way.begin(), way.end(), at); met != way.end()) {
-                TRY(fill(met, way.end() - met));
-                TRY(way.resize(met - way.begin()));
-            }
-            TRY(way.append(at));
-            Edge* const next = std::find_if(std::lower_bound(open.begin(), open.end(), Edge{at, used}),
-                                            open.end(), [](const Edge& edge) { return edge.to != used; });
-            if (next == open.end() || next->from != at) break;
-            at = std::exchange(next->to, used);
-        }
     }
-    return 1;
+
+    // A slit without a width: the facet at its long edge is divided among the vertices on the other side.
+    zResult stretch(std::span<const z32s> around, size_t longest) {
+        const z32s from = around[(longest + 1) % around.size()], to = around[longest];
+        const auto thirdCorner = [&](const RvoBcdFacet& f) {
+            return f.a == from && f.b == to   ? f.c
+                   : f.b == from && f.c == to ? f.a
+                   : f.c == from && f.a == to ? f.b
+                                              : -1;
+        };
+        Buffer<RvoBcdFacet>& facets = body_.facets;
+        z64s place = std::lower_bound(edges_.begin(), edges_.end(), Edge{from, to})->facet;
+        if (thirdCorner(facets[place]) < 0) // divided before
+            for (place = edges_.size() / 3; place < facets.size() && thirdCorner(facets[place]) < 0;) ++place;
+        if (place == facets.size()) return 1;
+        const z32s corner = thirdCorner(facets[place]);
+        for (size_t i = 1; i < around.size(); ++i) {
+            const RvoBcdFacet part = {around[(longest + i) % around.size()],
+                                      around[(longest + i + 1) % around.size()], corner};
+            if (i == 1)
+                facets[place] = part;
+            else
+                TRY(facets.append(part));
+        }
+        return 1;
+    }
+
+    BodyMesh& body_;
+    Buffer<Edge> edges_, open_;
+};
+
 }
+
+zResult BodyMesh::closeHoles() { return HoleFiller(*this).run(); }
 
 zResult BodyMesh::splitAtVertices() {
     const auto onEdge = [&](z32s a, z32s b) { // a vertex between the two, or -1

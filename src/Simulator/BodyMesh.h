@@ -26,7 +26,7 @@ public:
     void joinEqualVertices();     // few ones: each is compared with all
     zResult splitAtVertices();    // facets with another one's vertex on an edge; of few, likewise
     zResult dropRepeatedFacets(); // one of two that face the same way, and both when they oppose each other
-    zResult closeHoles();         // small ones: with triangles between the vertices around them
+    zResult closeHoles();         // with triangles between the vertices around them; fails for large ones
 
     z64f volume() const;
     // Between inscribed and circumscribed: takes half of the volume that flat facets lack on a round body.

@@ -40,6 +40,11 @@ template <class GreyAt> zResult paintPart(RvoSimulator* simulator, GreyAt&& grey
     return paint(simulator->partBcd, greyAt);
 }
 
+// The width of the job's checker board, but not below what the mesh can show.
+inline z64f squareOf(const RvoSimulator* simulator, z64f smallest) {
+    return std::max<z64f>(smallest, simulator->parameter.CheckerBoardSpacing);
+}
+
 // Squares of a face, counted from its middle. Beyond `lastU` or `lastV` full squares all is light.
 struct CheckerBoard {
     z64f square;

@@ -12,10 +12,6 @@ using std::numbers::pi;
 
 namespace {
 
-z64f checkerSquare(const RvoSimulator* simulator, z64f smallest) {
-    return std::max<z64f>(simulator->parameter.CheckerBoardSpacing, smallest);
-}
-
 bool isExtent(std::initializer_list<z64f> sizes) {
     return std::all_of(sizes.begin(), sizes.end(), [](z64f size) { return size > 0 && size < 1e9; });
 }
@@ -69,7 +65,7 @@ zResult makeBoxPart(RvoSimulator* simulator, RvoElementItem* item) {
     TRY(makePart(simulator, body, sceneStepOf(simulator, lengthOf(size) / 2, Detail::Solid)));
     const z64f largest = std::max({x.step(), y.step(), z.step()}),
                smallest = std::min({x.step(), y.step(), z.step()});
-    TRY(paintPart(simulator, BoxPattern(size, smallest / 2, checkerSquare(simulator, 5 * largest))));
+    TRY(paintPart(simulator, BoxPattern(size, smallest / 2, squareOf(simulator, 5 * largest))));
     return placePart(simulator, RvoElementItem_Coordinate(item));
 }
 
@@ -138,7 +134,7 @@ zResult makeCylinderPart(RvoSimulator* simulator, RvoElementItem* item, z32s fin
     body.scaleToVolume(pi * radius * radius * height);
     TRY(makePart(simulator, body, step));
 
-    const z64f ringStep = height / (rings - 1), square = checkerSquare(simulator, 5 * ringStep);
+    const z64f ringStep = height / (rings - 1), square = squareOf(simulator, 5 * ringStep);
     const RoundPattern pattern(radius, square);
     TRY(paintPart(simulator, [&](const zPoint3d32f& p) {
         return pattern.at(std::abs(p.z) >= height / 2 - ringStep / 10, p.x, p.y, p.z);

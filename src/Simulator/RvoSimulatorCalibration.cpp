@@ -103,7 +103,7 @@ zResult RvoSimulator_AddSixSidedPyramid(RvoSimulator* simulator) {
     const z64f step = sceneStepOf(simulator, bottom / 2 + height, Detail::Solid);
     TRY(makePart(simulator, body, step));
     TRY(refinePart(simulator, 10000));
-    const z64f square = std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 5 * step);
+    const z64f square = squareOf(simulator, 5 * step);
     if (!simulator->parameter.UseBottomPlane)
         TRY(paintPart(simulator, BoxPattern({bottom, bottom, bottom}, step / 20, square)));
     return addPainted(simulator);

@@ -36,7 +36,7 @@ zResult addPlate(RvoSimulator* simulator, zArrayList* vertexList, zArrayList* fa
     const z64f step = stepOf(simulator, lengthOf(size) / 2, Detail::Solid);
     TRY(makePart(simulator, body, step));
     TRY(refinePart(simulator, factor));
-    const z64f square = std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 5 * step);
+    const z64f square = squareOf(simulator, 5 * step);
     TRY(paintPart(simulator, BoxPattern(size, step / 20, square)));
     return addPainted(simulator);
 }
@@ -150,8 +150,7 @@ zResult RvoSimulator_AddWedgePyramid(RvoSimulator* simulator) {
     const z64f step = stepOf(simulator, lengthOf({width, length, height}), Detail::Solid), margin = step / 20;
     TRY(makePart(simulator, body, step));
     TRY(refinePart(simulator, 10000));
-    const CheckerBoard board = {std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 5 * step), 1e9, 1e9,
-                                0};
+    const CheckerBoard board = {squareOf(simulator, 5 * step), 1e9, 1e9, 0};
     TRY(paintPart(simulator, [=](const zPoint3d32f& p) {
         if (p.x <= margin || p.x >= width - margin) return board.at(p.y, p.z);
         return p.y <= margin || p.y >= length - margin ? board.at(p.z, p.x) : board.at(p.x, p.y);

@@ -13,7 +13,7 @@ using std::numbers::pi;
 
 namespace {
 
-constexpr z64s mostVertices = 20000000;
+constexpr z64s mostVertices = 6000000;
 
 Items<RvoProfilePoint> profileOf(RvoElementItem* item) {
     if (RvoElementItem_ProfileDataType(item) != RvoItemDataType_ProfilePoint) return {};
@@ -56,7 +56,8 @@ zResult makeTurnedPart(RvoSimulator* simulator, RvoElementItem* item) {
         volume += (a * a + a * b + b * b) * (z64f(profile[i].y) - profile[i - 1].y);
     }
     const auto pointAt = [&](z64s i) { return profile[volume < 0 ? profile.count - 1 - i : i]; };
-    const auto sixthsAt = [&](z64s i) { return roundInt32(pointAt(i).x / step); };
+    // Vertices a little closer than the step: the volume is right within a ten-thousandth at tips, too.
+    const auto sixthsAt = [&](z64s i) { return roundInt32(1.4 * pointAt(i).x / step); };
 
     BodyMesh body;
     TRY(body.addDiscOutwards(sixthsAt(0), pointAt(0).x, pointAt(0).y));
@@ -269,7 +270,7 @@ zResult addConePlate(RvoSimulator* simulator, const z64f (&values)[5], z64f dire
     }
     TRY(DrawingContour_UpdateMarkingContour(contour));
     TRY(makeTurnedPart(simulator, contour));
-    const RoundPattern pattern(radius, std::max<z64f>(simulator->parameter.CheckerBoardSpacing, 2 * step));
+    const RoundPattern pattern(radius, squareOf(simulator, 2 * step));
     TRY(paintPart(simulator, [&](const zPoint3d32f& p) {
         return pattern.at(std::hypot(p.x, p.z) < radius - step / 100, p.x, p.z, p.y);
     }));

@@ -2,6 +2,7 @@
 
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "Utilities/RvoCommand.h"
+#include "Utilities/SeededRandom.h"
 
 #include <numbers>
 
@@ -88,6 +89,31 @@ TEST_F(ProfileBodyTest, ExtrudedContoursAreSolid) {
         EXPECT_NEAR(solid.volume / (area * 30), 1, rim > 0 ? 0.03 : 1e-3) << name;
         EXPECT_NEAR(solid.high.z, 15, 1e-3) << name;
         EXPECT_NEAR(solid.low.z, -15, 1e-3) << name;
+    }
+}
+
+// Outlines at any angle to the cells in which the ends are meshed.
+TEST_F(ProfileBodyTest, AnyOutlineBecomesASolid) {
+    for (z32s i = 0; i < 12; ++i) {
+        std::vector<zPoint64f> corners;
+        const z32s count = 3 + i;
+        for (z32s k = 0; k < count; ++k) {
+            const z64f angle = 2 * pi * (k + 0.8 * randomAt(i, k)) / count,
+                       radius = 4 + 16 * randomAt(i + 100, k);
+            corners.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+        }
+        z64f area = 0;
+        for (z32s k = 0; k < count; ++k) {
+            const zPoint64f a = corners[size_t(k)], b = corners[size_t((k + 1) % count)];
+            area += (a.x * b.y - b.x * a.y) / 2;
+        }
+        draw(RvoCommand_ContourClosed, corners, 0.05 + 0.15 * randomAt(7, i));
+        RvoElementItem_SetDimension(item, {20, 20, 5});
+        RvoSimulator_Clear(simulator);
+        ASSERT_EQ(RvoSimulator_AddActiveElement(simulator, item, RvoCommand_ExtrudedBody), 1) << i;
+        const Solid solid = solidOf(scene());
+        EXPECT_LE(solid.openEdges, 8) << i;
+        EXPECT_NEAR(solid.volume / (5 * area), 1, 1e-4) << i;
     }
 }
 
