@@ -5,6 +5,7 @@
 #include "MeshData/Meshes.h"
 #include "Scratch.h"
 
+#include "Platform/Load.h"
 #include "Platform/zDataTree.h"
 #include "Simulator/RvoSimulator.x.h"
 
