@@ -364,10 +364,11 @@ zResult runPass(Vibration& run, z32s directions) {
 }
 
 zResult writeOutputs(const Vibration& run, RVOElementSurfaceData* surface, z32s sensor) {
-    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(surface); ++slot)
-        if (RVOElementSurfaceData_SurfaceOutEnabled(surface, slot) &&
-            RVOElementSurfaceData_SurfaceOutMode(surface, slot) == RvoSurfaceOutputType_Processed)
-            TRY(RVOElementSurfaceData_ResampleOutputCorrectionMap(surface, run.total, slot));
+    TRY(forEachOutput(surface, [&](z32s slot, z32s mode) -> zResult {
+        return mode == RvoSurfaceOutputType_Processed
+                   ? RVOElementSurfaceData_ResampleOutputCorrectionMap(surface, run.total, slot)
+                   : 1;
+    }));
     return writeDifferences(surface, sensor, {run.heightMap, run.total, validMark, regionMark + 1});
 }
 

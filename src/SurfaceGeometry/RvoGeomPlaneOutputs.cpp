@@ -1,6 +1,7 @@
 // The maps that a plane leaves: differences in the output slots, and the height map laid on it.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include "DataManage/OutputSlots.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoPolynomMap.h"
 #include "Platform/Class.h"
@@ -78,25 +79,21 @@ zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>&
 
 zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane) {
     const z16s mark = plane.mark, end = z16s(mark + 1);
-    for (z32s slot = 0; slot < RVOElementSurfaceData_SurfaceOutCount(run.surface); ++slot) {
-        if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, slot)) continue;
-        switch (RVOElementSurfaceData_SurfaceOutMode(run.surface, slot)) {
+    return forEachOutput(run.surface, [&](z32s slot, z32s mode) -> zResult {
+        switch (mode) {
         case RvoSurfaceOutputType_Processed:
-            TRY(writeSlot(run, run.heightMap, mark, end, slot, run.offset.z));
-            break;
+            return writeSlot(run, run.heightMap, mark, end, slot, run.offset.z);
         case RvoSurfaceOutputType_Function: {
             Owned<zArray2> fitted;
             TRY(drawPlane(run, fitted));
-            TRY(writeSlot(run, fitted, mark, end, slot, run.offset.z));
-            break;
+            return writeSlot(run, fitted, mark, end, slot, run.offset.z);
         }
         case RvoSurfaceOutputType_Difference:
-            TRY(writeSlot(run, run.residuals, mark, end, slot, 0));
-            break;
-        default:;
+            return writeSlot(run, run.residuals, mark, end, slot, 0);
+        default:
+            return 1;
         }
-    }
-    return 1;
+    });
 }
 
 zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane) {
