@@ -75,7 +75,7 @@ TEST_F(StitchingJob, SensorsGiveOneMap) {
     RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
     RvoElementItem* item = job.add(transformItem, 7020);
     for (const bool asClouds : {false, true}) {
-        useSensors(3, asClouds ? 5 : 6);
+        useSensors(3, asClouds ? 4 : 6);
         scan(3, asClouds);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
