@@ -315,7 +315,7 @@ zResult writeRows(RvoStitchOverlapHeitmap* tool, z64s first, z64s count, bool is
     if (high < low) low = high = 0;
     TRY(packHeights(tool->queue(), heights, SampleSpreader::noMean, low, high, output,
                     StitchGrid::heightParts));
-    if (tool->hasIntensity) {
+    if (tool->intensities) { // as in the first frame
         TRY(makeMap<z8u>(output.intensities, count, grid.columns));
         const Map<z8u> intensities = mapOf<z8u>(output.intensities);
         if (!isEmpty)

@@ -297,7 +297,9 @@ private:
         if (!(column >= -kernel_.reachX && column < z64f(columns_ + kernel_.reachX) &&
               row >= -kernel_.reachY && row < z64f(rows_ + kernel_.reachY)))
             return false;
-        const auto positionIn = [&](z64f fraction) { return z32s(fraction * kernel_.positions); };
+        const auto positionIn = [&](z64f fraction) { // just before a cell it rounds to 1
+            return std::min(z32s(fraction * kernel_.positions), kernel_.positions - 1);
+        };
         const z32s position = positionIn(y - row) * kernel_.positions + positionIn(x - column);
         placed = {z32s(column),
                   z32s(row),

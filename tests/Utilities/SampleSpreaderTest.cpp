@@ -157,4 +157,15 @@ TEST(SampleSpreaderTest, DroppedRowsMakeRoomForNewOnes) {
     EXPECT_EQ(map.at(2, 5), 90);
 }
 
+TEST(SampleSpreaderTest, ASampleJustBesideACellsCentreCountsThere) {
+    Spread map(1, 8, 5);
+    ASSERT_EQ(map.spreader.add(nullptr, 1, 1,
+                               [](z64s, z64s, z64s, auto&& add) {
+                                   add({-1e-17, -1e-17, 6});
+                               }),
+              1);
+    map.finish();
+    EXPECT_EQ(map.at(0, 0), 6);
+}
+
 }
