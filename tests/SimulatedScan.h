@@ -209,20 +209,18 @@ public:
     }
 
     // Gives the scan to a job as its sensors' streams and sets the sensors' poses. The scan must outlive the
-    // job's run. With `asPoints` the job gets point clouds.
-    void feed(RvoElement* job, bool asPoints = false) {
+    // job's run. With `asPoints` the job gets point clouds. Of several frames, each is fed by itself.
+    void feed(RvoElement* job, bool asPoints = false, z32s frame = 0) {
         RvoGlobalParams* const params = RvoElement_GlobalParams(job);
         RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         const z32s count = z32s(sensors.size());
         RvoGlobalParams_SetSensorCount(params, count);
-        heights_.resize(sensors.size());
-        points_.resize(sensors.size());
+        ASSERT_EQ(RVOElementSurfaceData_SetFrameIndex(surface, frame), 1);
         for (z32s s = 0; s < count; ++s) {
             const SimulatedSensor& sensor = sensors[z64u(s)];
             ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, sensor.pose), 1);
-            std::vector<z16s>& heights = heights_[z64u(s)];
-            heights = heightsOf(s);
+            const std::vector<z16s>& heights = heights_.emplace_back(heightsOf(s));
             const z32u columns = z32u(sensor.columns), rows = z32u(sensor.rows);
             const zPoint3d64f scale = {sensor.pitch.x, sensor.turn != 0 ? sensor.turn : sensor.pitch.y,
                                        sensor.pitch.z};
@@ -235,8 +233,7 @@ public:
                           1);
                 continue;
             }
-            std::vector<zPoint3d16s>& points = points_[z64u(s)];
-            points.resize(heights.size());
+            std::vector<zPoint3d16s>& points = points_.emplace_back(heights.size());
             for (z64u i = 0; i < heights.size(); ++i)
                 points[i] = heights[i] == noHeight
                                 ? zPoint3d16s{noHeight, noHeight, noHeight}
@@ -296,6 +293,6 @@ private:
 
     std::vector<std::function<z64f(zPoint3d64f, zPoint3d64f)>> shapes_;
     std::vector<PlacedMesh> meshes_;
-    std::vector<std::vector<z16s>> heights_;
+    std::vector<std::vector<z16s>> heights_; // all that were fed: jobs may still read them
     std::vector<std::vector<zPoint3d16s>> points_;
 };

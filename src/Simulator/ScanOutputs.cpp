@@ -107,11 +107,13 @@ zResult buildHeights(const ScanRun& run, Items<const z32s> sensors, OutputMap& o
         startY = std::min(startY, run.slotOf(sensor).grid.outputStart.y);
     }
     z64s width = 0, rows = 0;
+    // Configurations may hold sensors of any size.
+    const auto cells = [](z64f count) { return std::clamp<z64s>(clampToInt32(std::round(count)), 0, 40000); };
     for (const z32s sensor : sensors) {
         const RvoSimulatorGrid& grid = run.slotOf(sensor).grid;
-        const z64s columns = std::max<z64s>(roundInt32(grid.columns * grid.pitch.x / scale.x), 1);
-        const z64s firstRow = roundInt32((grid.outputStart.y - startY) / scale.y);
-        rows = std::max<z64s>(rows, firstRow + roundInt32(grid.rows * grid.pitch.y / scale.y));
+        const z64s columns = std::max<z64s>(cells(grid.columns * grid.pitch.x / scale.x), 1);
+        const z64s firstRow = cells((grid.outputStart.y - startY) / scale.y);
+        rows = std::max<z64s>(rows, firstRow + cells(grid.rows * grid.pitch.y / scale.y));
         TRY(bands.append({sensor, width, columns, firstRow}));
         width += columns;
     }

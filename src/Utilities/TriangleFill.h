@@ -56,7 +56,8 @@ public:
             addEdge(from, to, margin);
             addEdge(to, from, margin);
         } else {
-            highY_ = lowY_ - 1; // not a number: nothing
+            highX_ = lowX_ - 1; // not a number: nothing
+            highY_ = lowY_ - 1;
         }
     }
 

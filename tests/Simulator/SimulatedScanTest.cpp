@@ -96,6 +96,32 @@ TEST(SimulatedScanTest, SensorsAgree) {
         }
 }
 
+TEST(SimulatedScanTest, FeedsFramesAndPoints) {
+    for (const bool asPoints : {false, true}) {
+        Job job;
+        RvoGlobalParams_SetFrameCount(job.params(), 2, 2, 0);
+        SimulatedScan scan;
+        scan.sensors = {{.pose = {.Z = 1}}, {.pose = {.Z = 3}}};
+        for (z32s frame = 0; frame < 2; ++frame) {
+            scan.clear();
+            scan.add(Plane{}, {.Z = 5.0 + frame});
+            scan.feed(job, asPoints, frame);
+        }
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        for (z32s s = 0; s < 2; ++s)
+            for (z32s frame = 0; frame < 2; ++frame) {
+                RVOElementSurfaceData_SetSensorIndex(surface, s);
+                RVOElementSurfaceData_SetFrameIndex(surface, frame);
+                const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+                ASSERT_TRUE(heights) << s << frame << asPoints;
+                const z64f height = heights.at(heights.rows / 2, heights.columns / 2) *
+                                        RVOElementSurfaceData_Scale(surface, s).z +
+                                    RVOElementSurfaceData_Offset(surface, s).z;
+                EXPECT_NEAR(height, 5 + frame - (s ? 3 : 1), 0.001) << s << frame << asPoints;
+            }
+    }
+}
+
 // ---- a job
 
 // A job that measures two planes and the height difference between them.

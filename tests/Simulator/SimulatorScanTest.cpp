@@ -276,6 +276,45 @@ TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
             }
 }
 
+// Seen from above, the axis is a line of sight. Only where it passes through a facet there is nothing.
+TEST_F(SimulatorScanTest, SeesATurntableFromAbove) {
+    Owned<RvoGeomBcd> box = boxMesh({8, 6, 4}, 5);
+    usePoses({{}});
+    RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 0);
+    RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_R, 1);
+    RvoSensorConfig_SetAxisCoordinate(config, RvoAxisSlot_R, {});
+    RvoSensorConfig_SetAxisStartPosition(config, RvoAxisSlot_R, 0);
+    RvoSensorConfig_SetAxisEndPosition(config, RvoAxisSlot_R, 360);
+    RvoSensorConfig_SetAxisStep(config, RvoAxisSlot_R, 0.2);
+    const RvoCoordinate body = {.X = 1, .A = 10, .B = 30};
+    run(box, body);
+    SimulatedScan truth;
+    truth.add(Box{16, 12, 8}, body);
+    const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+    const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0),
+                      offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+    const SimulatedSensor at{.pitch = scale, .startX = offset.x, .turn = scale.y};
+    z64f error = 0;
+    z64s wrong = 0, seen = 0;
+    for (z32s y = 0; y < map.rows; y += 3)
+        for (z32s x = 0; x < map.columns; x += 5) {
+            const z64f height = truth.heightAt(at, x, y), distance = std::abs(x * scale.x + offset.x);
+            bool isEdge = distance < 0.8;
+            for (const zPoint64f off : {zPoint64f{2, 0}, {-2, 0}, {0, 2}, {0, -2}})
+                isEdge |=
+                    std::abs(truth.heightAt(at, x + off.x, y + off.y) - height) > 0.25; // or a steep side
+            if (isEdge) continue;
+            const bool isSeen = map.at(y, x) != -32768;
+            wrong += isSeen != (height != missed);
+            if (!isSeen || height == missed) continue;
+            ++seen;
+            error = std::max(error, std::abs(map.at(y, x) * scale.z + offset.z - height));
+        }
+    EXPECT_EQ(wrong, 0);
+    EXPECT_GT(seen, 10000);
+    EXPECT_LT(error, 0.0005);
+}
+
 // The same points as in the height maps, each with its x and y.
 TEST_F(SimulatorScanTest, PointCloudsHoldTheSurface) {
     usePoses({{}, {.X = 5, .A = 4}});
