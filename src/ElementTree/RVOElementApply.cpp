@@ -6,6 +6,7 @@
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"
@@ -46,8 +47,12 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
         TRY(RVOElementSurfaceData_SetSensorIndex(element->SurfaceData, item->block.SensorIndex));
     // Tools that move the mesh now move only items that were measured.
     const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
+    const z32u messages = element->GlobalParams->message.Count;
     const zResult status = run(element, item);
     element->ElementMapIO->ItemRunning = wasRunning;
+    if (status != 1 && element->GlobalParams->message.Count == messages)
+        RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "Error: \"%s\" could not be measured.",
+                                        item->block.Label);
     return status;
 }
 

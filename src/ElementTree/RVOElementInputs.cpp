@@ -3,6 +3,7 @@
 // The model is what the job works with: the global parameters, the sensor configuration, the calibration
 // bodies and the items. The host sees and edits copies of its values, the definitions. After a change of the
 // model the definitions are read from it; then every one is written back, which brings the model up to date.
+// Those that the host has left alone take the model's value first.
 #include "ElementTree/RVOElement.x.h"
 
 #include "Calibration/RvoCameraCheckerCal.h"
@@ -21,38 +22,6 @@ namespace {
 constexpr z32s inputFileGroup = -3, sensorGroup = -6, cameraGroup = -34;
 
 // ---- from the model into the definitions
-
-// By the definitions' keys. Groups that aren't here are never changed by the library.
-struct Group {
-    z32s first, last;
-    zResult (*read)(RvoElement* element, RvoElemDefine* definition);
-};
-constexpr Group groups[] = {
-    {-3, -3, RvoElement_GetInputFileValue},
-    {-5, -5, RvoElement_GetSimulatorConfigValue},
-    {-6, -6, RvoElement_GetSensorConfigValue},
-    {-8, -8, RvoElement_GetGlobalConfigValue},
-    {-10, -10, RvoElement_GetCuboidGaugeConfigValue},
-    {-11, -11, RvoElement_GetWedgePyramidConfigValue},
-    {-12, -12, RvoElement_GetCalibConfigValue},
-    {-13, -13, RvoElement_GetSidePyramidConfigValue},
-    {-14, -14, RvoElement_GetSensorFrameConfigValue},
-    {-15, -15, RvoElement_GetAxesX1X2YConfigValue},
-    {-23, -16, RvoElement_GetCalibConfigValue},
-    {-24, -24, RvoElement_GetPolynomialConfigValue},
-    {-28, -25, RvoElement_GetCalibConfigValue},
-    {-29, -29, RvoElement_GetSphereArrayPlateConfigValue},
-    {-30, -30, RvoElement_GetinclinedPyramidArrayConfigValue},
-    {-33, -31, RvoElement_GetCalibConfigValue},
-    {-34, -34, RvoElement_GetCameraConfigValue},
-};
-
-zResult readGroupValue(RvoElement* element, RvoElemDefine* definition) {
-    const z32s key = definition->block.Key;
-    for (const Group& group : groups)
-        if (key >= group.first && key <= group.last) return group.read(element, definition);
-    return 1;
-}
 
 // Runs change few settings of items. The others would only lose what the host has just edited.
 bool followsItem(const RvoElemDefineParams& setting, z32s command, z32s matchingOption) {
@@ -124,6 +93,7 @@ zResult writeDefinitions(RvoElement* element) {
     for (z32s i = 0; i < GetElement_DefineCount(element); ++i) {
         RvoElemDefine* const definition = GetElement_DefineItem(element, i);
         if (!definition) continue;
+        if (!definition->isEdited()) TRY(readFromJob(element, definition));
         TRY(RvoElement_SetVisibleAfterDefine(element, definition, &globalVisible));
         TRY(RvoElement_UpdateDefineValue(element, definition));
     }

@@ -86,7 +86,7 @@ SettingValue valueOf(RvoElemDefine* definition, const SettingKind& kind) {
     }
 }
 
-zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
+static zResult writeValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
     const RvoElemDefineParams& block = definition->block;
     switch (kind.type) {
     case RvoDefineType_Text:
@@ -100,6 +100,12 @@ zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const Setti
         return RvoElemDefine_SetIntValue(
             definition, toInt32(value.number - (kind.isStoredPlain ? 0 : block.OptionOffset)));
     }
+}
+
+zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
+    TRY(writeValue(definition, kind, value));
+    definition->agreeWithJob();
+    return 1;
 }
 
 zResult readSetting(RvoElement* element, RvoElemDefine* definition) {

@@ -165,6 +165,7 @@ zResult rebuild(RvoElement* element) {
 
 zResult addDefinition(zArrayList* list, Owned<RvoElemDefine>& definition) {
     RvoElemDefine* added = definition;
+    added->agreeWithJob();
     TRY(zArrayList_Add(list, &added));
     definition.release();
     return 1;

@@ -34,6 +34,7 @@ zResult RvoElemDefine_Assign(RvoElemDefine* definition, RvoElemDefine* source) {
     CHECK(definition);
     CHECK(source);
     definition->block = source->block;
+    definition->JobsValue = source->JobsValue;
     if (zArrayList_Count(source->OptionsInt) > 0)
         TRY(zArrayList_Assign(definition->OptionsInt, source->OptionsInt));
     if (zArrayList_Count(source->OptionsNumber) == 0) return 1;

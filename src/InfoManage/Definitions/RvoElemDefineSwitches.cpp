@@ -131,7 +131,7 @@ ITEM_SWITCH(Decision2, "Decision2", item->block.Decision2, decisions2)
 ITEM_SWITCH(Decision3, "Decision3", item->block.Decision3, decisions3)
 ITEM_SWITCH(Decision4, "Decision4", item->block.Decision4, decisions4)
 // The host opens and closes lists with these.
-ITEM_SWITCH(ParameterEditItem, "Edit", 0, parameters)
+ITEM_SWITCH(ParameterEditItem, "Edit", RvoElementItem_IsItemEditable(item) != 0, parameters)
 ITEM_SWITCH(RegionEditEnabled, "Edit", 0, regionParameters)
 ITEM_SWITCH(FilterEnabled, "FilterEnabled", 0, filterSwitches)
 

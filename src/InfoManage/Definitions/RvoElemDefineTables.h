@@ -98,7 +98,7 @@ inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Mediu
 inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
 inline constexpr SettingOptions orientations = {{"Original coordinate", "Flip horizontally",
                                                  "Flip vertically", "Rotate 180", "Flipped 90 left",
-                                                 "Rotate 90 left", "Flipped 90 right", "Rotate 90 right"}};
+                                                 "Rotate 90 left", "Rotate 90 right", "Flipped 90 right"}};
 inline constexpr SettingOptions networkOptimizations = {
     {"Not used", "Basic", "Analyze Neighbor Mesh", "Elaborate Analysis"}};
 inline constexpr SettingOptions surfaceSources = {{"Uniform Heightmap", "Raw Point Cloud"}};

@@ -4,6 +4,7 @@
 //
 // Storing gathers everything before it opens the file. Loading reads everything before it changes the store.
 #include "Calibration/RvoSensorConfig.x.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
@@ -520,5 +521,6 @@ zResult RvoElementMapIO_Load(RvoElementMapIO* store, const char* path) {
         TRY(makeList<RvoElemFeature*>(map.features)); // the old ones had the old items
     if (map.features) TRY(takeItems(store, map));
     if (!map.definitions) return RvoGlobalParams_SetDefineChangeStatus(store->GlobalParams, 1);
-    return exchange(store->OrderMap, map.definitions);
+    TRY(exchange(store->OrderMap, map.definitions));
+    return store->links.Element ? agreeWithJob(store->links.Element) : 1;
 }

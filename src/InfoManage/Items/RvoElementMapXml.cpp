@@ -139,7 +139,6 @@ zResult RvoElementMapIO_ReadXmlFile(RvoElementMapIO* store, zXml* xml, zXmlItem*
     if (!job) return 1;
     const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
     StoredValues values(xml, job);
-    bool changedItems = false;
     for (RvoElemDefine* definition : definitionsIn(store->OrderMap)) {
         if (!definition || definition->block.Key < 0) continue;
         RvoElementItem* const item = itemAt(items, definition->block.Key);
@@ -152,12 +151,9 @@ zResult RvoElementMapIO_ReadXmlFile(RvoElementMapIO* store, zXml* xml, zXmlItem*
             TRY(values.take(definition->block.Name, &value));
             isRead = values.read(value, definition->block);
         }
-        if (!isRead) continue;
-        if (!item) continue;
-        TRY(RvoElement_SetElementItemValue(item, definition, store->GlobalParams));
-        changedItems = true;
+        if (isRead && item) TRY(RvoElement_SetElementItemValue(item, definition, store->GlobalParams));
     }
-    return changedItems ? RvoGlobalParams_SetMatchingOption(store->GlobalParams, 1, 0) : 1;
+    return 1;
 }
 
 zResult RvoElementMapIO_StoreXmlFile(RvoElementMapIO* store, const char* path) {

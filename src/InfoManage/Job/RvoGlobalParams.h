@@ -189,6 +189,8 @@ SXL_API z32s RvoGlobalParams_UnitModeEditable(RvoGlobalParams* params, z32s slot
 SXL_API zResult RvoGlobalParams_SetUnitMode(RvoGlobalParams* params, z32s slot, z32s unit, z32s editable);
 SXL_API z32s* RvoGlobalParams_UnitType(RvoGlobalParams* params); // the units of all six slots
 SXL_API z32s RvoGlobalParams_DefaultFeatureUnit(RvoGlobalParams* params, z32s featureType);
+// The unit in which the user reads a feature with this one: 1 stands for the unit that the host has chosen.
+SXL_API z32s RvoGlobalParams_ShownFeatureUnit(RvoGlobalParams* params, z32s featureType, z32s unit);
 
 // ---- filters and switches
 

@@ -18,6 +18,7 @@ zResult RvoGlobalParams_SetErrorMessage(RvoGlobalParams* params, z32s kind, cons
     zStrPrintf(message.ErrorMessage, sizeof message.ErrorMessage, "[ %s ]   %s", params->block.AppLabel,
                formatted ? zString_Text(message.ErrorMessageString) : format);
     message.ErrorMessageKind = kind;
+    ++message.Count;
     if (params->block.UseDebugMode == printingDebugMode) zConsole_Printf("%s\n", message.ErrorMessage);
     return 1;
 }

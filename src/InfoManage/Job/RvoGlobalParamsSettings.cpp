@@ -223,7 +223,7 @@ zResult RvoGlobalParams_SetInputFeatureName(RvoGlobalParams* params, const char*
 
 namespace {
 
-constexpr z32s noUnit = 2, micrometre = 14;
+constexpr z32s hostsUnit = 1, noUnit = 2, micrometre = 14;
 
 bool isUnitSlot(z32s slot) { return slot >= RvoUnitSlot_None && slot <= RvoUnitSlot_Time; }
 
@@ -277,14 +277,24 @@ z32s* RvoGlobalParams_UnitType(RvoGlobalParams* params) {
     return params->block.UnitMode;
 }
 
+static const FeatureUnits* unitsOf(z32s featureType) {
+    for (const FeatureUnits& units : featureUnits)
+        if (featureType >= units.first && featureType <= units.last) return &units;
+    return nullptr;
+}
+
 z32s RvoGlobalParams_DefaultFeatureUnit(RvoGlobalParams* params, z32s featureType) {
     CHECK(params);
-    for (const FeatureUnits& units : featureUnits) {
-        if (featureType < units.first || featureType > units.last) continue;
-        if (units.slot < 0) return -units.slot;
-        return params->block.UnitModeEditable[units.slot] ? 1 : z8u(params->block.UnitMode[units.slot]);
-    }
-    return 0;
+    const FeatureUnits* const units = unitsOf(featureType);
+    if (!units) return 0;
+    if (units->slot < 0) return -units->slot;
+    return params->block.UnitModeEditable[units->slot] ? hostsUnit : z8u(params->block.UnitMode[units->slot]);
+}
+
+z32s RvoGlobalParams_ShownFeatureUnit(RvoGlobalParams* params, z32s featureType, z32s unit) {
+    CHECK(params);
+    const FeatureUnits* const units = unitsOf(featureType);
+    return unit == hostsUnit && units && units->slot >= 0 ? params->block.UnitMode[units->slot] : unit;
 }
 
 // ---- filters

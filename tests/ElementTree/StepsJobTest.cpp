@@ -1,0 +1,124 @@
+// What a host of the step's job sees beside the values.
+#include "ElementTree/StepsJob.h"
+
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+
+namespace {
+
+class StepsJobTest : public testing::Test {
+protected:
+    StepsJob job;
+};
+
+TEST_F(StepsJobTest, ShowsValuesInTheChosenUnit) {
+    constexpr z32s micrometres = 14;
+    RvoGlobalParams_SetUnitMode(job.params(), RvoUnitSlot_Length, micrometres, 1);
+    job.addPlanes();
+    ASSERT_EQ(job.scan(), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    RvoElemFeature* const difference = job.feature("Height Difference 1");
+    const z64f value = RvoElemFeature_Value(difference);
+    EXPECT_NEAR(value, 0.5, 0.001);
+    EXPECT_NEAR(job.value("Height Difference 1"), 1000 * value, 1e-9);
+    EXPECT_STREQ(GetElement_FeatureUnit(job, RvoElemFeature_Name(difference)), "um");
+}
+
+// A job that ends with a bare number helps nobody.
+TEST_F(StepsJobTest, TellsWhichItemStoppedIt) {
+    RvoElementItem* const cylinder = job.add(RvoItemType_Cylinder, 0);
+    cylinder->block.Coordinate = {.X = 1, .Y = 2, .Z = 3}; // it stands, and gives no frame
+    RvoElementItem* const item = job.add(RvoItemType_Transform, 7012, {cylinder});
+    RvoElementItem_SetLabel(item, "Shaft frame");
+    RvoElementItem_SetSurface(item, RvoElement_SurfaceData(job));
+    RvoElementItem_SetMeasureStatus(cylinder, 1);
+    EXPECT_EQ(RvoElement_RunItem(job, item, 0), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 3);
+    const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+    EXPECT_TRUE(message.ends_with("Error: \"Shaft frame\" could not be measured.")) << message;
+}
+
+// A job whose settings the host can edit.
+class EditableJobTest : public StepsJobTest {
+protected:
+    EditableJobTest() {
+        RvoGlobalParams* const params = job.params();
+        RvoGlobalParams_SetSensorCountEdit(params, 1, 4, 1);
+        RvoGlobalParams_SetFrameCount(params, 1, 4, 1);
+        RvoGlobalParams_SetResampleMode(params, 0, 1);
+        RvoGlobalParams_SetSmoothing(params, 0, 2, 1);
+        job.addPlanes(2, [](RvoPlaneParams* planes) {
+            RvoPlaneParams_SetTolerance(planes, 0.02, 1);
+            RvoPlaneParams_SetUseEditBox(planes, 1);
+        });
+        EXPECT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    }
+    RvoElementItem* plane() { return RvoElement_FindElemetItemIndex(job, 1); }
+    z64f shownTolerance() {
+        z64f value = 0;
+        EXPECT_EQ(GetElement_GetDefineFloat(job, toleranceName(), &value), 1);
+        return value;
+    }
+    const char* toleranceName() {
+        for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
+            const RvoElemDefineParams block = RvoElemDefine_Params(GetElement_DefineItem(job, i));
+            if (block.Key == 1 && block.Ident == editSlotStartAngle)
+                return RvoElemDefine_Name(GetElement_DefineItem(job, i));
+        }
+        ADD_FAILURE() << "no tolerance";
+        return "";
+    }
+    std::string visibleSettings() {
+        std::string text;
+        for (z32s i = 0; i < GetElement_DefineCount(job); ++i)
+            if (RvoElemDefine_Visible(GetElement_DefineItem(job, i)))
+                text += std::string(RvoElemDefine_Label(GetElement_DefineItem(job, i))) + ", ";
+        return text;
+    }
+};
+
+TEST_F(EditableJobTest, ARefreshKeepsWhatAProgramHasSet) {
+    RvoGlobalParams* const params = job.params();
+    RvoGlobalParams_SetSensorCount(params, 3);
+    RvoGlobalParams_SetFrameCount(params, 3, 4, 1);
+    RvoGlobalParams_SetResampleMode(params, 1, 1);
+    RvoGlobalParams_SetSmoothing(params, 1, 2, 1);
+    RvoElementItem_SetStartAngle(plane(), 0.09);
+    for (const z32s refresh : {1, 2}) {
+        ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+        EXPECT_EQ(RvoGlobalParams_SensorCount(params), 3) << refresh;
+        EXPECT_EQ(RvoGlobalParams_FrameCount(params), 3) << refresh;
+        EXPECT_EQ(RvoGlobalParams_ResampleMode(params), 1) << refresh;
+        EXPECT_TRUE(RvoGlobalParams_SmoothingUsed(params)) << refresh;
+        EXPECT_EQ(RvoElementItem_StartAngle(plane()), 0.09) << refresh;
+        EXPECT_EQ(shownTolerance(), 0.09) << refresh;
+    }
+    // What the host has edited in its list counts more.
+    RvoElementItem_SetStartAngle(plane(), 0.07);
+    for (z32s i = 0; i < GetElement_DefineCount(job); ++i)
+        if (zStrEquals(RvoElemDefine_Name(GetElement_DefineItem(job, i)), toleranceName()))
+            RvoElemDefine_SetFloatValue(GetElement_DefineItem(job, i), 0.05);
+    ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(RvoElementItem_StartAngle(plane()), 0.05);
+}
+
+TEST_F(EditableJobTest, TakesNumbersOnly) {
+    for (const z64f value : {z64f(NAN), z64f(INFINITY)})
+        EXPECT_EQ(GetElement_SetDefineFloat(job, toleranceName(), value), zFailure_BadArgument);
+    EXPECT_EQ(shownTolerance(), 0.02);
+    EXPECT_EQ(GetElement_SetDefineFloat(job, toleranceName(), 0.05), 1);
+    EXPECT_EQ(RvoElementItem_StartAngle(plane()), 0.05);
+}
+
+TEST_F(EditableJobTest, EveryRefreshShowsTheSameSettings) {
+    ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+    const std::string first = visibleSettings();
+    EXPECT_NE(first.find("Tolerance"), std::string::npos) << first;
+    for (const z32s refresh : {2, 3}) {
+        ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+        EXPECT_EQ(visibleSettings(), first) << refresh;
+    }
+}
+
+}
