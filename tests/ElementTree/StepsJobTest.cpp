@@ -1,5 +1,6 @@
 // What a host of the step's job sees beside the values.
 #include "ElementTree/StepsJob.h"
+#include "Scratch.h"
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
@@ -101,6 +102,33 @@ TEST_F(EditableJobTest, ARefreshKeepsWhatAProgramHasSet) {
             RvoElemDefine_SetFloatValue(GetElement_DefineItem(job, i), 0.05);
     ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
     EXPECT_EQ(RvoElementItem_StartAngle(plane()), 0.05);
+}
+
+TEST_F(EditableJobTest, AStoredJobKeepsItsSettings) {
+    RvoGlobalParams_SetStoreBcdFile(job.params(), 1);
+    RvoGlobalParams_SetStoreBcdFileEditable(job.params(), 1);
+    ASSERT_EQ(RvoGlobalParams_SetDefineChangeStatus(job.params(), 1), 1);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    RvoGlobalParams_SetBcdCoreFileName(job.params(), "mine");
+    RvoGlobalParams_SetMatchingOption(job.params(), 2, 0);
+    RvoElementItem_SetStartAngle(plane(), 0.09);
+    ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+    const Scratch scratch;
+    const std::string map = scratch.path("job.bcd"), settings = scratch.path("job.xml");
+    ASSERT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), map.c_str()), 1);
+    ASSERT_EQ(RvoElementMapIO_StoreXmlFile(RvoElement_ElementMapIO(job), settings.c_str()), 1);
+    const auto expectKept = [](const StepsJob& loaded) {
+        ASSERT_EQ(RvoElement_UpdateInputs(loaded), 1);
+        EXPECT_STREQ(RvoGlobalParams_BcdCoreFileName(loaded.params()), "mine");
+        EXPECT_EQ(RvoGlobalParams_MatchingOption(loaded.params()), 2);
+        EXPECT_EQ(RvoElementItem_StartAngle(RvoElement_FindElemetItemIndex(loaded, 1)), 0.09);
+    };
+    StepsJob loaded;
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, map.c_str()), 1);
+    expectKept(loaded);
+    RvoElementItem_SetStartAngle(plane(), 0.01);
+    ASSERT_EQ(RvoElementMapIO_LoadXmlFile(RvoElement_ElementMapIO(job), settings.c_str()), 1);
+    expectKept(job);
 }
 
 TEST_F(EditableJobTest, TakesNumbersOnly) {
