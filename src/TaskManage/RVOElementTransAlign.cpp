@@ -2,6 +2,7 @@
 //
 // Frames are poses in the job's coordinates. The grid of the maps may lie turned or mirrored in these: its
 // own transform S takes a point of the maps to them.
+#include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "Filtering/RvoGeomVibration.h"
@@ -15,14 +16,9 @@
 // ---- what all have in common
 
 static bool showsSurface(RVOElementSurfaceData* surface) {
-    const z32s count = RVOElementSurfaceData_SurfaceOutCount(surface);
-    for (z32s slot = 0; slot < count; ++slot) {
-        const z32s mode = RVOElementSurfaceData_SurfaceOutMode(surface, slot);
-        const bool isShown = mode == RvoSurfaceOutputType_Transformed ||
-                             mode == RvoSurfaceOutputType_Processed ||
-                             mode == RvoSurfaceOutputType_PointCloud;
-        if (isShown && RVOElementSurfaceData_SurfaceOutEnabled(surface, slot)) return true;
-    }
+    for (const z32s mode :
+         {RvoSurfaceOutputType_Transformed, RvoSurfaceOutputType_Processed, RvoSurfaceOutputType_PointCloud})
+        if (findOutput(surface, mode) >= 0) return true;
     return false;
 }
 
@@ -33,18 +29,12 @@ zResult RvoElement_AddTransformGraphicOutput(RvoElementItem* item, const RvoTran
     if (!showsSurface(surface)) return 1;
     const z64f w = RVOElementSurfaceData_Width(surface) / 2, l = RVOElementSurfaceData_Length(surface) / 2;
     const zPoint3d64f corners[] = {{-w, -l, 0}, {w, -l, 0}, {w, l, 0}, {-w, l, 0}};
-    const zPoint3d64f points[] = {corners[0],
-                                  corners[1],
-                                  corners[2],
-                                  corners[3], // around
-                                  corners[0],
-                                  corners[2],
-                                  corners[3],
-                                  corners[1], // across
-                                  {},
-                                  {1.2 * w},
-                                  {0, 1.2 * l, 0},
-                                  {0, 0, 0.6 * (w + l)}}; // the origin and the tips of the axes
+    // clang-format off
+    const zPoint3d64f points[] = {
+        corners[0], corners[1], corners[2], corners[3],               // around
+        corners[0], corners[2], corners[3], corners[1],               // across
+        {}, {1.2 * w, 0, 0}, {0, 1.2 * l, 0}, {0, 0, 0.6 * (w + l)}}; // the origin and the tips of the axes
+    // clang-format on
     Owned<zArray1> drawing;
     TRY(makeArray<zPoint3d32f>(drawing, std::size(points)));
     zPoint3d32f* target = itemsOf<zPoint3d32f>(drawing.get()).data;
@@ -90,14 +80,9 @@ zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTrans
 
 // The mesh as height maps, from above and from below, as far as there are outputs for them.
 zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const RvoTransform3D& placed) {
-    z32s slots[] = {-1, -1}, maps = 0;
-    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;) {
-        const z32s map =
-            RVOElementSurfaceData_SurfaceOutMode(surface, slot) - RvoSurfaceOutputType_Transformed;
-        if (map != 0 && map != 1) continue;
-        slots[map] = slot;
-        maps |= 1 << map;
-    }
+    const z32s slots[] = {findOutput(surface, RvoSurfaceOutputType_Transformed),
+                          findOutput(surface, RvoSurfaceOutputType_Processed)};
+    const z32s maps = (slots[0] >= 0) + 2 * (slots[1] >= 0);
     if (!maps) return 1;
 
     RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
@@ -106,6 +91,7 @@ zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const 
     TRY(RvoGeomBcd_SetProjectionMode(mesh, 0));
     TRY(RVOElementSurfaceData_UpdateBcdTransform(surface, placed, maps, item->block.Decision3));
     zPoint3d64f origin;
+    TRY(RvoGeomBcd_SetRange(mesh));
     TRY(RvoGeomBcd_GetRange(mesh, &origin, &item->block.Dimension));
     TRY(RvoElement_AddTransformGraphicOutput(item, rigidInverse(placed)));
     for (const z32s map : {0, 1}) {
@@ -113,7 +99,7 @@ zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const 
         TRY(RVOElementSurfaceData_SetFrameIndex(surface, map));
         TRY(RVOElementSurfaceData_CopyOutputSurface(surface, slots[map]));
     }
-    return 1;
+    return RVOElementSurfaceData_SetFrameIndex(surface, 0);
 }
 
 }

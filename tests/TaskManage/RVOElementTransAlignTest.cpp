@@ -146,6 +146,34 @@ TEST_F(AlignedScan, MovesAMeshOnce) {
     }
 }
 
+// The first output shows the mesh from above, the second one from below.
+TEST_F(AlignedScan, ProjectsAMesh) {
+    RvoElementItem* const item = job.add(RvoItemType_Transform, 7014);
+    RvoElementItem_SetDecision(item, 1);
+    RvoElementItem_SetCoordinate(item, {.X = 3, .Y = 2, .Z = 1, .C = 90});
+    RvoGlobalParams_SetSurfaceOutputTransUsed(job.params(), 1);
+    RvoGeomBcd* const mesh = gridMesh(30, 20, [](z32s x, z32s) { return 0.1 * x; }).release();
+    RvoGeomBcd_SetScale(mesh, {0.1, 0.1, 0.001});
+    RVOElementSurfaceData_SetBcdFile(RvoElement_SurfaceData(job), mesh, 1);
+    for (const z32s run : {1, 2}) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+        const zPoint3d64f scale = RvoElement_OutputScale(job, 0), offset = RvoElement_OutputOffset(job, 0);
+        z64s count = 0;
+        for (z64s y = 0; y < map.rows; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                if (map.at(y, x) == noHeight) continue;
+                // The frame's y axis runs against the mesh's x axis.
+                const z64f meshX = 3 - (offset.y + z64f(y) * scale.y);
+                ASSERT_NEAR(offset.z + map.at(y, x) * scale.z, 0.1 * meshX - 1, 0.02) << x << " " << y;
+                ++count;
+            }
+        EXPECT_GT(z64f(count) * scale.x * scale.y, 0.9 * 29 * 19) << run;
+    }
+    EXPECT_NEAR(item->block.Dimension.x, 29, 0.01);
+}
+
 TEST_F(AlignedScan, FollowsThePartToItsTemplate) {
     RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching, {addPlane()});
     scan([](z64f x, z64f) { return 5 + 0.1 * x; });
