@@ -51,19 +51,52 @@ struct TurnedScan {
     zPoint3d64f scale, offset;      // y in degrees
     z64f distance = 0, leaning = 0; // of the sensor's line; mm and degrees
     bool isFromAxis = false;        // the origin of the results
+    z64f steepest = 0;              // steps to the next pixel of the same surface
     RvoJobQueue* queue = nullptr;
 
-    // Calls visit(column, x, y, height) for the valid pixels of a part of a row.
-    template <class Visit> void onRow(z64s row, z64s begin, z64s end, Visit&& visit) const {
+    // Where the sensor's line lies when it sees a row.
+    struct Line {
+        z64f x, y, cosine, sine;
+    };
+    Line lineAt(z64s row) const {
         const z64f turn = (offset.y + z64f(row) * scale.y) * radiansPerDegree;
-        const z64f line = turn + leaning * radiansPerDegree;
-        const z64f cosine = std::cos(line), sine = std::sin(line);
-        const z64f x0 = distance * (std::cos(turn) - !isFromAxis), y0 = distance * std::sin(turn);
+        const z64f direction = turn + leaning * radiansPerDegree;
+        return {distance * (std::cos(turn) - !isFromAxis), distance * std::sin(turn), std::cos(direction),
+                std::sin(direction)};
+    }
+    // Calls visit(column, x, y, height) for the valid pixels of a part of a row.
+    template <class Visit> void onRow(const Line& line, z64s row, z64s begin, z64s end, Visit&& visit) const {
         for (z64s column = begin; column < end; ++column) {
             if (mask.at(row, column) < 1) continue;
             const z64f x = offset.x + z64f(column) * scale.x;
-            visit(column, x0 + x * cosine, y0 + x * sine, heights.at(row, column));
+            visit(column, line.x + x * line.cosine, line.y + x * line.sine, heights.at(row, column));
         }
+    }
+    template <class Visit> void onRow(z64s row, Visit&& visit) const {
+        onRow(lineAt(row), row, 0, heights.columns, visit);
+    }
+    // The mean height from a pixel to its valid neighbours on both sides, as far as they belong to its
+    // surface.
+    z64f riseAt(z64s row, z64s column, z64s down, z64s right) const {
+        const z64f height = heights.at(row, column);
+        z64f sum = 0, count = 0;
+        for (const z64s side : {-1, 1}) {
+            const z64s y = row + side * down, x = column + side * right;
+            if (y < 0 || y >= heights.rows || x < 0 || x >= heights.columns || mask.at(y, x) < 1) continue;
+            const z64f rise = z64f(side) * (heights.at(y, x) - height);
+            if (std::abs(rise) < steepest) sum += rise, ++count;
+        }
+        return count > 0 ? sum / count : 0;
+    }
+    // How the height changes along x and y, in raw steps per mm.
+    zPoint64f slopeAt(const Line& line, z64s row, z64s column, z64f x, z64f y) const {
+        const z64f turn = scale.y * radiansPerDegree; // moves the pixel around the axis
+        const zPoint64f across = {scale.x * line.cosine, scale.x * line.sine};
+        const zPoint64f along = {-y * turn, (x + (isFromAxis ? 0 : distance)) * turn};
+        const z64f area = across.x * along.y - across.y * along.x;
+        const z64f a = riseAt(row, column, 0, 1), b = riseAt(row, column, 1, 0);
+        if (!(std::abs(area) > 1e-12)) return {};
+        return {(a * along.y - b * across.y) / area, (b * across.x - a * along.x) / area};
     }
     template <class Work> zResult inBands(Work&& work) const {
         return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, work);
@@ -74,8 +107,7 @@ struct TurnedScan {
         TRY(inBands([&](z64s begin, z64s end) -> zResult {
             for (z64s row = begin; row < end; ++row) {
                 rows[row] = {};
-                onRow(row, 0, heights.columns,
-                      [&](z64s, z64f x, z64f y, z32s height) { rows[row].add(x, y, height); });
+                onRow(row, [&](z64s, z64f x, z64f y, z32s height) { rows[row].add(x, y, height); });
             }
             return 1;
         }));
@@ -92,6 +124,10 @@ z32s middleOf(const PointRange& range) {
 
 // ---- from above
 
+z64f arcStepOf(const TurnedScan& scan) { // somewhat beyond the beginning of the line
+    return std::abs(1.2 * scan.distance * std::sin(scan.scale.y * radiansPerDegree));
+}
+
 struct TopGrid {
     zPoint3d64f scale;
     z64s columns = 0, rows = 0;
@@ -102,7 +138,7 @@ zResult findGrid(RvoGlobalParams* job, const TurnedScan& scan, TopGrid& grid, zP
     constexpr z64f finest = 5; // cells for each pixel of the scan
     constexpr z64f mostCells = 1 << 28;
     constexpr z32s sameSteps = 0, ownSteps = 3;
-    const z64f arcStep = std::abs(1.2 * scan.distance * std::sin(scan.scale.y * radiansPerDegree));
+    const z64f arcStep = arcStepOf(scan);
     const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(job);
     const z32s mode = RvoGlobalParams_ResampleMode(job);
     grid.scale = {std::abs(scan.scale.x), arcStep, scan.scale.z};
@@ -123,6 +159,9 @@ zResult findGrid(RvoGlobalParams* job, const TurnedScan& scan, TopGrid& grid, zP
     return 1;
 }
 
+// Means are right to half a step when the heights are added up in parts of it.
+constexpr z32s heightParts = 16;
+
 // Each tool leaves `isDone` false when there is nothing that it can put out.
 zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& output, bool& isDone) {
     TopGrid grid;
@@ -141,10 +180,16 @@ zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& out
     TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = bool(scan.intensities)}));
     TRY(spreader.add(scan.queue, scan.heights.rows, scan.heights.columns,
                      [&](z64s row, z64s begin, z64s end, auto&& add) {
-                         scan.onRow(row, begin, end, [&](z64s column, z64f x, z64f y, z32s height) {
+                         const TurnedScan::Line line = scan.lineAt(row);
+                         scan.onRow(line, row, begin, end, [&](z64s column, z64f x, z64f y, z32s height) {
                              const z32s grey = scan.intensities ? scan.intensities.at(row, column) : 0;
-                             add({(x - output.offset.x) / grid.scale.x, (y - output.offset.y) / grid.scale.y,
-                                  height, grey});
+                             const zPoint64f slope = scan.slopeAt(line, row, column, x, y);
+                             add({.x = (x - output.offset.x) / grid.scale.x,
+                                  .y = (y - output.offset.y) / grid.scale.y,
+                                  .height = clampToInt32(z64f(height) * heightParts),
+                                  .intensity = grey,
+                                  .slopeX = clampToInt32(slope.x * grid.scale.x * heightParts),
+                                  .slopeY = clampToInt32(slope.y * grid.scale.y * heightParts)});
                          });
                      }));
     Owned<zArray2> heights;
@@ -152,9 +197,10 @@ zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& out
     if (scan.intensities) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
     MeanRange means;
     TRY(spreader.writeMeans(scan.queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), means));
-    const bool fits = means.low >= -32767 && means.high <= 32767; // then heights count like those of the scan
+    constexpr z32s most = 32767 * heightParts;
+    const bool fits = means.low >= -most && means.high <= most; // then heights count like those of the scan
     TRY(packHeights(scan.queue, mapOf<z32s>(heights), SampleSpreader::noMean, fits ? 0 : means.low,
-                    fits ? 0 : means.high, output));
+                    fits ? 0 : means.high, output, heightParts));
     isDone = means.count > 0;
     return 1;
 }
@@ -179,7 +225,7 @@ zResult makeCloud(const TurnedScan& scan, OutputMap& output, bool& isDone) {
         std::fill(points.row(begin), points.row(end), zPoint3d16s{none, none, none});
         const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
         for (z64s row = begin; row < end; ++row)
-            scan.onRow(row, 0, points.columns, [&](z64s column, z64f x, z64f y, z32s height) {
+            scan.onRow(row, [&](z64s column, z64f x, z64f y, z32s height) {
                 points.at(row, column) = {stepsOf(x - output.offset.x, output.scale.x),
                                           stepsOf(y - output.offset.y, output.scale.y),
                                           z16s(clampAround0(height - middle, 32767))};
@@ -203,7 +249,7 @@ zResult makeMesh(const TurnedScan& scan, RVOElementSurfaceData* surface, bool& i
     std::fill_n(index.data, index.count(), -1);
     z32s count = 0;
     for (z64s row = 0; row < point.rows; ++row)
-        scan.onRow(row, 0, point.columns, [&](z64s column, z64f x, z64f y, z32s height) {
+        scan.onRow(row, [&](z64s column, z64f x, z64f y, z32s height) {
             point.at(row, column) = {z32f(x), z32f(y), z32f(height * scan.scale.z + scan.offset.z)};
             index.at(row, column) = count++;
         });
@@ -281,6 +327,7 @@ zResult resample(RvoElementItem* item, bool& isDone) {
     const z32s slot = findOutput(surface, modes[kind]);
     if (slot < 0) return 1;
     readCalibration(config, sensor, scan);
+    scan.steepest = 3 * std::max(std::abs(scan.scale.x), arcStepOf(scan)) / scan.scale.z;
     if (kind == meshNetwork) return makeMesh(scan, surface, isDone);
     OutputMap output;
     TRY(kind == topView ? makeTopView(job, scan, output, isDone) : makeCloud(scan, output, isDone));

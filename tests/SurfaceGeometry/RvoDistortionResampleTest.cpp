@@ -111,8 +111,8 @@ TEST_F(DistortionResampleTest, ShowsThePartFromAbove) {
             }
         EXPECT_GT(z64f(count) * scale.x * scale.y, 1100); // mm^2
         EXPECT_EQ(inHole, 0);
-        EXPECT_LT(std::sqrt(squares / z64f(count)), 0.0005 + 0.01 * std::max(scale.x - 0.05, 0.0));
-        EXPECT_LT(worst, 0.11 * (scale.x + 0.05)); // at the borders: a cell of the slope
+        EXPECT_LT(std::sqrt(squares / z64f(count)), 0.5 * scale.z);
+        EXPECT_LT(worst, 3 * scale.z);
     }
 }
 
@@ -130,7 +130,8 @@ TEST_F(DistortionResampleTest, GivesPointsAndMeshesTheSameShape) {
             if (point.x == noHeight) continue;
             const zPoint3d64f p =
                 offset + zPoint3d64f{point.x * scale.x, point.y * scale.y, point.z * scale.z};
-            ASSERT_TRUE(std::abs(p.y - 2) < 0.01 || std::abs(p.z - heightAt(p.x, p.y)) < 0.001) << p.x << " " << p.y << " " << p.z << " " << heightAt(p.x, p.y);
+            ASSERT_TRUE(std::abs(p.y - 2) < 0.01 || std::abs(p.z - heightAt(p.x, p.y)) < 0.001)
+                << p.x << " " << p.y << " " << p.z << " " << heightAt(p.x, p.y);
             ++count;
         }
         EXPECT_GT(count, test.rows * test.columns / 2);
@@ -140,7 +141,8 @@ TEST_F(DistortionResampleTest, GivesPointsAndMeshesTheSameShape) {
         RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
         EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), count);
         for (const zPoint3d32f p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
-            ASSERT_TRUE(std::abs(p.y - 2) < 0.3 || std::abs(p.z - heightAt(p.x, p.y)) < 0.001) << p.x << " " << p.y << " " << p.z << " " << heightAt(p.x, p.y);
+            ASSERT_TRUE(std::abs(p.y - 2) < 0.3 || std::abs(p.z - heightAt(p.x, p.y)) < 0.001)
+                << p.x << " " << p.y << " " << p.z << " " << heightAt(p.x, p.y);
         RvoGeomBcd_UpdateNormal(mesh);
         const zPoint3d32f normal = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh))[1000];
         EXPECT_GT(normal.z, 0.9);
