@@ -74,7 +74,7 @@ struct GridMatch {
 template <class Put> zResult GridMatch::forEach(RVOElementSurfaceData* surface, Put&& put) const {
     const z64s width = columns.points.size();
     const bool isSameGrid = columns.isCopy && rows.isCopy;
-    return inRowBands(surface, rows.points.size(), [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, rows.points.size(), [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const auto [above, below, fraction] = rows.points[y];
             const z64s top = above * rowStep, bottom = below * rowStep, first = y * width;

@@ -272,11 +272,6 @@ zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* tex
 zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
 zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
 
-// Calls work(begin, end) for bands of a map's rows.
-template <class Work> zResult inRowBands(RVOElementSurfaceData* surface, z64s rows, Work&& work) {
-    return runInBands(surface->JobQueue, RvoJobQueue_ThreadCount(surface->JobQueue), 0, rows, work);
-}
-
 // A map of this size, which may hold anything: one that has the size already is used again, since new memory
 // takes more time.
 template <class T> zResult fitMap(Owned<zArray2>& map, z64s rows, z64s columns) {
@@ -286,7 +281,7 @@ template <class T> zResult fitMap(Owned<zArray2>& map, z64s rows, z64s columns) 
 }
 template <class T> zResult fillMap(RVOElementSurfaceData* surface, const zArray2* map, T value) {
     const auto pixels = mapOf<T>(map);
-    return inRowBands(surface, pixels.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, pixels.rows, [&](z64s begin, z64s end) -> zResult {
         std::fill(pixels.row(begin), pixels.row(end), value);
         return 1;
     });

@@ -73,7 +73,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
     const auto mask = mapOf<z16s>(maskMap);
     Buffer<RowHeights> rows;
     TRY(rows.allocate(source.rows));
-    TRY(inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             rows[y] = copyRow(source.row(y), source.columns, height.row(y), mask.row(y));
         return 1;
@@ -84,7 +84,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
         all.count += row.count;
     }
     const z32s below = all.lowest - 1; // marks invalid pixels
-    TRY(inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * source.columns; i < end * source.columns; ++i)
             if (!mask.data[i]) height.data[i] = below;
         return 1;
@@ -115,7 +115,7 @@ zResult RVOElementSurfaceData_CopyInputHeightmap(RVOElementSurfaceData* surface)
     const auto heights = mapOf<z32s>(frame.HeightMap);
     const auto intensity = mapOf<z8u>(frame.IntensityMap);
     const z8u* inputIntensity = sensor.pointIntensity();
-    return inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64s source = (frame.YReversed ? heights.rows - 1 - y : y) * heights.columns;
             std::copy_n(sensor.InputHeight + source, heights.columns, heights.row(y));

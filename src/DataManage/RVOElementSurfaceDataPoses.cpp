@@ -163,7 +163,7 @@ zResult RVOElementSurfaceData_CreateOutputBaseParams(RVOElementSurfaceData* surf
     TRY(makeMap<z16s>(mask, source.rows, source.columns));
     const auto height = mapOf<z32s>(heights);
     const auto valid = mapOf<z16s>(mask);
-    TRY(inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         const z16s* from = source.row(begin);
         z32s* to = height.row(begin);
         z16s* isValid = valid.row(begin);

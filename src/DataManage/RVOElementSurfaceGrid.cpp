@@ -79,7 +79,7 @@ zResult sumRows(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stre
     const z64s count = std::max<z64s>(cloud.rows - 2, 0);
     Buffer<GridSteps> rows;
     TRY(rows.allocate(count));
-    TRY(inRowBands(surface, count, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, count, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             GridSteps row;
             addRow(cloud.row(y), cloud.row(y + 1), row);
@@ -175,7 +175,7 @@ struct Column {
 zResult meanColumns(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stream,
                     Buffer<Column>& columns) {
     TRY(columns.allocate(stream.RawSizeX));
-    TRY(inRowBands(surface, columns.size(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, columns.size(), [&](z64s begin, z64s end) -> zResult {
         const zPoint3d16s* row = stream.RawInput;
         for (z64s y = 0; y + 2 < stream.RawSizeY; ++y, row += stream.RawSizeX)
             for (z64s x = begin; x < end; ++x) {

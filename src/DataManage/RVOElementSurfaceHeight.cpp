@@ -11,7 +11,7 @@ zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window,
     const auto mask = mapOf<z16s>(surface->frame().MaskMap);
     Buffer<HeightRange> ranges; // of the rows
     TRY(ranges.allocate(window.height()));
-    TRY(inRowBands(surface, window.height(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, window.height(), [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z32s* height = heights.row(window.y0 + y);
             const z16s* valid = mask.row(window.y0 + y);
@@ -67,7 +67,7 @@ zResult RVOElementSurfaceData_CopyOutputSurface(RVOElementSurfaceData* surface, 
     if (sensor.MaskIntensityUsed) TRY(makeMap<z8u>(intensityMap, heights.rows, heights.columns));
     z16s* output = mapOf<z16s>(outputMap).data;
     z8u* intensity = mapOf<z8u>(intensityMap).data;
-    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * heights.columns; i < end * heights.columns; ++i) {
             const z16s value = mask.data[i];
             const bool isValid = isScaled ? value > 0 : value != 0;

@@ -49,7 +49,7 @@ zResult place(RVOElementSurfaceData* surface, const RvoArrayedDataItem& item, co
     const auto source = mapOf<T>(item.data), target = mapOf<T>(slot.SurfaceMap);
     const auto sourceGrey = mapOf<z8u>(item.intensity), targetGrey = mapOf<z8u>(slot.IntensityMap);
     const z64f ratio = item.scale.z == joint.scale.z ? 1 : item.scale.z / joint.scale.z;
-    return inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const T* from = source.row(y);
             T* to = target.row(y) + left;

@@ -57,7 +57,7 @@ zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) 
     const z32s below = --frame.ValidMinZ - 1;
     Buffer<z32s> counts; // of the rows
     TRY(counts.allocate(heights.rows));
-    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             counts[y] = markRow(heights.row(y), mask.row(y), heights.columns, below);
         return 1;
@@ -124,7 +124,7 @@ template <class Mirror> static zResult mirrorMaps(RvoSurfaceDataFrame& frame, Mi
 
 zResult mirrorColumns(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
     return mirrorMaps(frame, [&](auto map) {
-        return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+        return runInBands(surface->JobQueue, map.rows, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = begin; y < end; ++y) std::reverse(map.row(y), map.row(y) + map.columns);
             return 1;
         });
@@ -133,7 +133,7 @@ zResult mirrorColumns(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame
 
 zResult mirrorRows(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
     return mirrorMaps(frame, [&](auto map) {
-        return inRowBands(surface, map.rows / 2, [&](z64s begin, z64s end) -> zResult {
+        return runInBands(surface->JobQueue, map.rows / 2, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = begin; y < end; ++y)
                 std::swap_ranges(map.row(y), map.row(y) + map.columns, map.row(map.rows - 1 - y));
             return 1;
@@ -146,7 +146,7 @@ zResult negateHeights(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame
     const auto heights = mapOf<z32s>(frame.HeightMap);
     const auto mask = mapOf<z16s>(frame.MaskMap);
     if (!haveSameSize(frame.HeightMap, frame.MaskMap) || !mask) return 1;
-    return inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         z32s* height = heights.row(begin);
         const z16s* valid = mask.row(begin);
         const z64s count = (end - begin) * heights.columns;

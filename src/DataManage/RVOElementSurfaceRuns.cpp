@@ -12,7 +12,7 @@ template <class T> zResult copyMap(RVOElementSurfaceData* surface, const zArray2
     const auto source = mapOf<T>(from);
     TRY(fitMap<T>(to, source.rows, source.columns));
     const auto target = mapOf<T>(to);
-    return inRowBands(surface, source.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         std::copy(source.row(begin), source.row(end), target.row(begin));
         return 1;
     });

@@ -92,7 +92,7 @@ zResult RVOElementSurfaceData_CreateOutputPointCloud(RVOElementSurfaceData* surf
     slot.Scale = grid.scale;
     slot.Offset = grid.offset;
     const auto points = itemsOf<zPoint3d16s>(slot.SurfaceMap.get());
-    TRY(inRowBands(surface, points.count, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i)
             points[i] = i < count ? pointAt(vertices[i], grid) : zPoint3d16s{noHeight, noHeight, noHeight};
         return 1;

@@ -46,7 +46,7 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
     cloud.points = sensor.PointCloud;
     cloud.intensity = sensor.pointIntensity();
     TRY(cloud.pieces.allocate((bottom - top) * piecesInRow));
-    return inRowBands(surface, cloud.pieces.size(), [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, cloud.pieces.size(), [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i) {
             const z64s column = left + i % piecesInRow * pieceLength;
             Piece piece;
@@ -345,7 +345,7 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
     TRY(heights_.allocate(weights_.count()));
     if (cloud_.intensity) TRY(intensities_.allocate(weights_.count()));
     TRY(boxes_.allocate(cloud_.pieces.size()));
-    TRY(inRowBands(surface, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
         return 1;
     }));
@@ -376,7 +376,7 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
 zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) {
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
-    TRY(inRowBands(surface, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
         Sample sample;
         for (z64s i = begin; i < end; ++i) {
             const Piece& piece = cloud_.pieces[i];
@@ -410,7 +410,7 @@ zResult Sums::markPixels(RVOElementSurfaceData* surface) const {
     constexpr z64s blockRows = 64; // few enough for the processor's cache
     const auto mask = mapOf<z16s>(surface->frame().MaskMap);
     const auto intensity = mapOf<z8u>(surface->frame().IntensityMap);
-    return inRowBands(surface, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, weights_.rows, [&](z64s begin, z64s end) -> zResult {
         Owned<zArray2> block;
         for (z64s top = begin; top < end; top += blockRows) {
             const z64s bottom = std::min(top + blockRows, end);
@@ -439,7 +439,7 @@ zResult Sums::divide(RVOElementSurfaceData* surface) const {
     const auto mask = mapOf<z16s>(surface->frame().MaskMap);
     Buffer<HeightRange> ranges; // of the rows
     TRY(ranges.allocate(weights_.rows));
-    TRY(inRowBands(surface, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, weights_.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z16s* valid = mask.row(y);
             const z64s* sums = &heights_[y * weights_.columns];

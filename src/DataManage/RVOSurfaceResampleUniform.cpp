@@ -236,7 +236,7 @@ zResult fillWorkingMaps(RVOElementSurfaceData* surface, const UniformInput& inpu
 
     Buffer<HeightRange> ranges; // of the rows
     TRY(ranges.allocate(heights.rows));
-    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         Lines lines(input, columns);
         TRY(lines.allocate());
         for (z64s y = begin; y < end; ++y) {

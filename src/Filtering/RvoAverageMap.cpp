@@ -123,7 +123,7 @@ template <class T> zResult meanOfValid(RvoJobQueue* queue, const Region<T>& regi
         count += bandCount;
         return 1;
     };
-    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, region.height, addRows));
+    TRY(runInBands(queue, region.height, addRows));
     *mean = count ? z32s(sum / count) : 0;
     return 1;
 }

@@ -15,7 +15,7 @@ template <class Work> zResult forEachPixel(RvoJobQueue* queue, const Heights& ma
             for (z64s x = 0; x < map.width; ++x) work(y, x);
         return 1;
     };
-    return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, map.height, workOnRows);
+    return runInBands(queue, map.height, workOnRows);
 }
 
 constexpr z32s largestRadius = 120;

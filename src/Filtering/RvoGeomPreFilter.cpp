@@ -27,12 +27,10 @@ struct Surface {
     template <class Work> zResult forEachPixel(zArray2* saved, Work&& work) const {
         const Items<z32s> heights = itemsOf<z32s>(map), savedHeights = itemsOf<z32s>(saved);
         const Items<z16s> marks = itemsOf<z16s>(mask);
-        return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.count,
-                          [&](z64s begin, z64s end) -> zResult {
-                              for (z64s i = begin; i < end; ++i)
-                                  work(heights[i], savedHeights[i], marks[i] > 0);
-                              return 1;
-                          });
+        return runInBands(queue, heights.count, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) work(heights[i], savedHeights[i], marks[i] > 0);
+            return 1;
+        });
     }
 };
 

@@ -53,13 +53,6 @@ struct Vibration {
     Buffer<z32s> smoothed, slopeX, slopeY;
 
     z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
-    template <class Work> zResult inRows(z64s first, z64s last, Work&& work) const {
-        return runInBands(queue, RvoJobQueue_ThreadCount(queue), first, last,
-                          [&](z64s begin, z64s end) -> zResult {
-                              for (z64s y = begin; y < end; ++y) work(y);
-                              return 1;
-                          });
-    }
 };
 
 // ---- preparation
@@ -120,7 +113,7 @@ zResult smoothHeights(Vibration& run) {
     TRY(RvoAverageMap_SetMaskMap(filter, run.maskMap, validMark));
     TRY(RvoAverageMap_Run(filter, run.work, smoothingRadius, smoothingRadius, heightMode));
     run.residual = mapOf<z32s>(run.work);
-    return run.inRows(0, run.heights.rows, [&](z64s y) {
+    return runInBands(run.queue, 0, run.heights.rows, [&](z64s y) {
         for (z64s i = y * run.heights.columns; i < (y + 1) * run.heights.columns; ++i) {
             run.smoothed[i] = run.residual.data[i];
             run.residual.data[i] = run.mask.data[i] >= validMark ? run.heights.data[i] - run.smoothed[i] : 0;
@@ -148,7 +141,7 @@ zResult findSlopes(const Vibration& run, const Box& box, z64s stride, z64f spaci
     for (z32s j = 0; j < 4; ++j) scaled[j] = z32f(factors[j] * slopeScale * run.scale.z / spacing);
 
     TRY(zMemSet(slopes.data(), 0, z64u(slopes.size()) * sizeof(z32s)));
-    return run.inRows(box.y0, box.y1, [&](z64s y) {
+    return runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
         const z64s row = y * run.heights.columns;
         for (z64s i = row + box.x0; i < row + box.x1; ++i) {
             if (run.mask.data[i] < validMark) continue;
@@ -180,7 +173,7 @@ zResult rejectOutliers(Vibration& run) {
     Range ranges[3];
     std::atomic<z64s> count = 0;
     const z16s lowest = run.regionOnly || run.regionStatistics ? regionMark : validMark;
-    TRY(run.inRows(box.y0, box.y1, [&](z64s y) {
+    TRY(runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
         z64s rowCount = 0, sums[3] = {}, squares[3] = {};
         const z64s row = y * run.heights.columns;
         for (z64s i = row + box.x0; i < row + box.x1; ++i) {
@@ -199,7 +192,7 @@ zResult rejectOutliers(Vibration& run) {
     }));
     if (count == 0) return 1;
     for (Range& range : ranges) TRY(range.close(count));
-    return run.inRows(box.y0, box.y1, [&](z64s y) {
+    return runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
         const z64s row = y * run.heights.columns;
         for (z64s i = row + box.x0; i < row + box.x1; ++i) {
             z16s& mark = run.mask.data[i];
@@ -326,7 +319,7 @@ z32s valueAt(const Parabola& wave, z64s distance) {
 zResult correct(Vibration& run, const Buffer<Parabola>& wavesX, const Buffer<Parabola>& wavesY) {
     const Box& box = run.box;
     const z64s middleX = (box.x0 + box.x1) / 2, middleY = (box.y0 + box.y1) / 2;
-    return run.inRows(box.y0, box.y1, [&](z64s y) {
+    return runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
         for (z64s x = box.x0; x < box.x1; ++x) {
             if (run.mask.at(y, x) < run.lowestMark()) continue;
             z32s wave = 0;

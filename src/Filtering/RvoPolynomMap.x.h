@@ -108,14 +108,13 @@ zResult fitComponent(RvoPolynomMap* map, const PixelGrid& grid, const zArray2* a
 // Calls work(row, form) for every row of the grid, with the polynomial along it.
 template <class Work>
 zResult alongRows(RvoPolynomMap* map, const PixelGrid& grid, RvoPolynomial* polynomial, Work&& work) {
-    return runInBands(map->queue, RvoJobQueue_ThreadCount(map->queue), 0, grid.rows(),
-                      [&](z64s begin, z64s end) -> zResult {
-                          for (z64s i = begin; i < end; ++i) {
-                              const z64s row = grid.y0 + i * grid.stepY;
-                              work(row, PolynomialRow(polynomial, grid.y(row)));
-                          }
-                          return 1;
-                      });
+    return runInBands(map->queue, grid.rows(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            const z64s row = grid.y0 + i * grid.stepY;
+            work(row, PolynomialRow(polynomial, grid.y(row)));
+        }
+        return 1;
+    });
 }
 
 // Calls work(values, item, p) for every pixel of the grid, with the polynomial's value there.

@@ -78,7 +78,7 @@ zResult drawTurn(RvoPolynomMap* map, const Halves& halves, const Map<z32s>& heig
         }
         return 1;
     };
-    return runInBands(map->queue, RvoJobQueue_ThreadCount(map->queue), 0, heights.rows, drawRows);
+    return runInBands(map->queue, heights.rows, drawRows);
 }
 
 }

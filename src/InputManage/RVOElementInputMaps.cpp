@@ -232,7 +232,7 @@ zResult RVOElementInputFiles_LoadOmcFile(RVOElementInputFiles* files) {
     InputMaps maps;
     TRY(makeMap<z16s>(maps.heights, heights.rows, heights.columns));
     const auto narrow = mapOf<z16s>(maps.heights);
-    TRY(inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         narrowHeights(heights.row(begin), mask.row(begin), (end - begin) * heights.columns, middle, factor,
                       narrow.row(begin));
         return 1;

@@ -389,10 +389,6 @@ zResult convertToPoints(const RvoImageConvert* converter, const Frame& frame, Ma
 
 // ---- filters of the point image
 
-template <class Work> zResult inBands(const RvoImageConvert* converter, z64s count, Work&& work) {
-    return runInBands(converter->queue, RvoJobQueue_ThreadCount(converter->queue), 0, count, work);
-}
-
 z32f median(z32f a, z32f centre, z32f b) { return std::clamp(centre, std::min(a, b), std::max(a, b)); }
 
 // The derivative of grey values that lie `stride` points apart: exact for a ramp, and steadier than a
@@ -405,7 +401,7 @@ z32f derivativeAt(const zPoint3d32f* p, z64s stride) {
 // Smoothes each derivative across its own direction with two box filters of three points; z is scratch.
 zResult smoothDerivatives(const RvoImageConvert* converter, Map<zPoint3d32f> points) {
     const z64s columns = points.columns, rows = points.rows;
-    TRY(inBands(converter, columns, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(converter->queue, columns, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = 1; y < rows - 1; ++y)
             for (zPoint3d32f* p = points.row(y) + begin; p < points.row(y) + end; ++p)
                 p->z = (p[-columns].x + p->x + p[columns].x) / 3;
@@ -414,7 +410,7 @@ zResult smoothDerivatives(const RvoImageConvert* converter, Map<zPoint3d32f> poi
                 p->x = (p[-columns].z + p->z + p[columns].z) / 3;
         return 1;
     }));
-    return inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(converter->queue, rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             zPoint3d32f* row = points.row(y);
             for (z64s x = 1; x < columns - 1; ++x) row[x].z = (row[x - 1].y + row[x].y + row[x + 1].y) / 3;
@@ -541,13 +537,13 @@ zResult RvoImageConvert_LowpassInputMapPoint3d32f(RvoImageConvert* converter, z3
     const z64s columns = points.columns;
     for (z32s i = 0; i < count; ++i) {
         // Along the rows into x, then down the columns back into z.
-        TRY(inBands(converter, points.rows, [&](z64s begin, z64s end) -> zResult {
+        TRY(runInBands(converter->queue, points.rows, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = begin; y < end; ++y)
                 for (zPoint3d32f* p = points.row(y) + 2; p < points.row(y) + columns - 2; ++p)
                     p->x = median(p[-2].z, median(p[-1].z, p->x, p[1].z), p[2].z);
             return 1;
         }));
-        TRY(inBands(converter, points.rows, [&](z64s begin, z64s end) -> zResult {
+        TRY(runInBands(converter->queue, points.rows, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = std::max<z64s>(begin, 2); y < std::min(end, points.rows - 2); ++y)
                 for (zPoint3d32f* p = points.row(y); p < points.row(y) + columns; ++p)
                     p->z = median(p[-2 * columns].x, median(p[-columns].x, p->z, p[columns].x),
@@ -563,7 +559,7 @@ zResult RvoImageConvert_CreateDerivativeImage(RvoImageConvert* converter, z32s s
     const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(converter->points);
     if (!points) return 0;
     const z64s columns = points.columns, rows = points.rows;
-    TRY(inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(converter->queue, rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = std::max<z64s>(begin, 4); y < std::min(end, rows - 4); ++y)
             for (zPoint3d32f* p = points.row(y) + 4; p < points.row(y) + columns - 4; ++p) {
                 p->x = derivativeAt(p, 1);
@@ -574,7 +570,7 @@ zResult RvoImageConvert_CreateDerivativeImage(RvoImageConvert* converter, z32s s
     for (z32s i = 0; i < smoothing; ++i) TRY(smoothDerivatives(converter, points));
 
     constexpr z64s border = 6;
-    TRY(inBands(converter, rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(converter->queue, rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 0; x < columns; ++x) {
                 zPoint3d32f& p = points.at(y, x);

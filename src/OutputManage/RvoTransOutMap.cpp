@@ -78,7 +78,7 @@ zResult applyRegion(RVOElementSurfaceData* surface, RvoElementItem* region, MapW
     const Band heights(centre.z, size.z, offset.z, frame.Scale.z);
     const auto map = mapOf<z32s>(frame.HeightMap);
     const auto mask = mapOf<z16s>(frame.MaskMap);
-    return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, map.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * map.columns; i < end * map.columns; ++i) {
             const bool isInside = map.data[i] >= heights.first && map.data[i] <= heights.end;
             mask.data[i] = isInside ? mask.data[i] : z16s(0);
@@ -120,7 +120,7 @@ zResult outputWindow(RVOElementSurfaceData* surface, const MapWindow& window, zP
     if (surface->IntensityOutputMode == 1 && grey) TRY(makeMap<z8u>(intensity, rows, columns));
     const auto output = mapOf<z16s>(map);
     const auto texture = mapOf<z8u>(intensity);
-    TRY(inRowBands(surface, window.height(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, window.height(), [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z32s* from = heights.row(window.y0 + y) + window.x0;
             const z16s* valid = mask.row(window.y0 + y) + window.x0;
@@ -144,7 +144,7 @@ zResult cutAtPlane(RVOElementSurfaceData* surface, z32s mode, z32s index) {
     const bool keepsAbove = mode == 1 || mode == 3;
     const z16s rest = mode <= 2 ? noHeight : outputHeight(plane);
     const auto map = mapOf<z16s>(slot.SurfaceMap);
-    return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, map.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * map.columns; i < end * map.columns; ++i) {
             const z16s height = map.data[i];
             const bool isCut = height == noHeight || (keepsAbove ? height < plane : height > plane);
@@ -231,7 +231,7 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     const auto mask = mapOf<z16s>(frame.MaskMap);
     const auto grey = mapOf<z8u>(frame.IntensityMap);
     const z64s left = (output.columns - heights.columns) / 2, top = (output.rows - heights.rows) / 2;
-    return inRowBands(surface, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 0; x < heights.columns; ++x) {
                 if (mask.at(y, x) < 1) continue;

@@ -38,7 +38,6 @@ zResult RvoUpdateInput_Run(RvoUpdateInput* tool, RvoElementItem* item) {
     const z32s inputSizeX = RVOElementSurfaceData_InputSizeX(surface);
     const z32s inputSizeY = RVOElementSurfaceData_InputSizeY(surface);
     const bool isSameGrid = tool->sizeX == inputSizeX && tool->sizeY == inputSizeY;
-    return runInBands(tool->queue, RvoJobQueue_ThreadCount(tool->queue), 0,
-                      isSameGrid ? z64s(inputSizeX) * inputSizeY : inputSizeY,
+    return runInBands(tool->queue, isSameGrid ? z64s(inputSizeX) * inputSizeY : inputSizeY,
                       [&](z64s begin, z64s end) { return updateBand(tool, begin, end); });
 }

@@ -68,7 +68,7 @@ constexpr Box emptyBox = {{farAway, farAway, farAway}, {-farAway, -farAway, -far
 zResult findBox(RVOElementSurfaceData* surface, const Points& points, Box& box) {
     Buffer<Box> boxes; // of the rows
     TRY(boxes.allocate(points.rows()));
-    TRY(inRowBands(surface, points.rows(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, points.rows(), [&](z64s begin, z64s end) -> zResult {
         Buffer<zPoint3d32f> row;
         TRY(row.allocate(points.columns()));
         for (z64s y = begin; y < end; ++y) {
@@ -172,7 +172,7 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
     result.width = across.size;
     TRY(result.crossings.allocate(points.rows() * result.width));
     if (intensity) TRY(result.intensities.allocate(result.crossings.size()));
-    return inRowBands(surface, points.rows(), [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, points.rows(), [&](z64s begin, z64s end) -> zResult {
         Buffer<zPoint3d32f> row;
         TRY(row.allocate(points.columns()));
         for (z64s y = begin; y < end; ++y) {
@@ -205,7 +205,7 @@ zResult joinCrossings(RVOElementSurfaceData* surface, const Crossings& source, c
                       const Axis& along, z16s* heights, z8u* texture) {
     constexpr z64s linesAtATime = 64;
     const z64s rows = source.crossings.size() / source.width;
-    return inRowBands(surface, source.width, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, source.width, [&](z64s begin, z64s end) -> zResult {
         for (z64s first = begin; first < end; first += linesAtATime)
             for (z64s y = 0; y + 1 < rows; ++y)
                 for (z64s line = first; line < std::min(first + linesAtATime, end); ++line) {
@@ -239,7 +239,7 @@ zResult evenOut(RVOElementSurfaceData* surface, const Map<z16s>& map, z32s toler
     Buffer<z16s> rows;
     TRY(rows.allocate(map.count()));
     const Map<z16s> even = {rows.data(), map.rows, map.columns};
-    TRY(inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface->JobQueue, map.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z16s* from = map.row(y);
             z16s* to = even.row(y);
@@ -249,7 +249,7 @@ zResult evenOut(RVOElementSurfaceData* surface, const Map<z16s>& map, z32s toler
         }
         return 1;
     }));
-    return inRowBands(surface, map.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(surface->JobQueue, map.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = std::max<z64s>(begin, 1); y < std::min(end, map.rows - 1); ++y) {
             z16s* row = map.row(y);
             const z16s *above = even.row(y - 1), *below = even.row(y + 1);

@@ -153,7 +153,7 @@ public:
         if (smooth_) {
             TRY(slopesX_.allocate(heights_.count()));
             TRY(slopesY_.allocate(heights_.count()));
-            TRY(inBands(0, heights_.rows, [&](z64s begin, z64s end) -> zResult {
+            TRY(runInBands(queue_, 0, heights_.rows, [&](z64s begin, z64s end) -> zResult {
                 std::fill(&slopesX_[begin * heights_.columns], slopesX_.data() + end * heights_.columns,
                           noSlope);
                 std::fill(&slopesY_[begin * heights_.columns], slopesY_.data() + end * heights_.columns,
@@ -163,7 +163,7 @@ public:
                 return 1;
             }));
         }
-        return inBands(0, output_.rows, [&](z64s begin, z64s end) -> zResult {
+        return runInBands(queue_, 0, output_.rows, [&](z64s begin, z64s end) -> zResult {
             Buffer<z16s> x, y, z;
             TRY(x.allocate(width));
             TRY(y.allocate(width));
@@ -188,7 +188,7 @@ private:
         const Map<z32s> given = heights_;
         TRY(makeMap<z32s>(smoothed_, given.rows, given.columns));
         heights_ = mapOf<z32s>(smoothed_);
-        TRY(inBands(0, given.rows, [&](z64s begin, z64s end) -> zResult {
+        TRY(runInBands(queue_, 0, given.rows, [&](z64s begin, z64s end) -> zResult {
             std::copy(given.row(begin), given.row(end), heights_.row(begin));
             return 1;
         }));
@@ -201,9 +201,6 @@ private:
         return RvoAverageMap_Run(filter, smoothed_, map->smoothWidth, map->smoothWidth, heightMode);
     }
 
-    template <class Work> zResult inBands(z64s firstRow, z64s lastRow, Work&& work) {
-        return runInBands(queue_, RvoJobQueue_ThreadCount(queue_), firstRow, lastRow, work);
-    }
     z16s* at(Buffer<z16s>& slopes, z64s y) const { return &slopes[y * heights_.columns + range_.x0]; }
     const z16s* maskAt(z64s y) const { return mask_ + y * maskStride_ + range_.x0; }
 

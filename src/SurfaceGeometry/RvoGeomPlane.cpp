@@ -17,7 +17,7 @@ namespace {
 
 zResult claim(const PlaneRun& run, z16s mark) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    return run.inRows(0, mask.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, 0, mask.rows, [&](z64s begin, z64s end) -> zResult {
         std::replace_if(
             mask.row(begin), mask.row(end), [mark](z16s m) { return m >= mark; }, mark);
         return 1;
@@ -148,7 +148,7 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
     TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
     TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    return run.inRows(0, mask.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, 0, mask.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(valid.row(begin), valid.row(end), mask.row(begin),
                        [](z16s m) { return m ? unclaimed : z16s(0); });
         return 1;
@@ -180,7 +180,7 @@ zResult labelSurface(const PlaneRun& run, const Buffer<z16s>& labels) {
     const Map<z16s> marks = mapOf<z16s>(run.mask);
     const Map<z16s> surfaceMask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     const z16s start = z16s(RVOElementSurfaceData_StartMask(run.surface));
-    TRY(run.inRows(0, marks.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(run.queue, 0, marks.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(marks.row(begin), marks.row(end), surfaceMask.row(begin), [&](z16s mark) {
             const z64s index = mark - firstMark;
             if (mark < firstMark) return std::max(mark, z16s(0));

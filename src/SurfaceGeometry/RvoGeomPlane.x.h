@@ -37,10 +37,6 @@ struct PlaneRun {
     zArray2* heightMap = nullptr;        // z32s, the surface data's
     Owned<zArray2> mask;                 // z16s
     Owned<zArray2> residuals;            // z32s: heights above the current plane
-
-    template <class Work> zResult inRows(z64s first, z64s last, Work&& work) const {
-        return runInBands(queue, RvoJobQueue_ThreadCount(queue), first, last, work);
-    }
 };
 
 enum RvoPlaneProfile : z8u {

@@ -21,7 +21,7 @@ zResult drawPlane(const PlaneRun& run, Owned<zArray2>& fitted) {
     const Map<z32s> heights = mapOf<z32s>(run.heightMap), residuals = mapOf<z32s>(run.residuals);
     TRY(makeMap<z32s>(fitted, heights.rows, heights.columns));
     const Map<z32s> drawn = mapOf<z32s>(fitted);
-    return run.inRows(0, heights.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, 0, heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(heights.row(begin), heights.row(end), residuals.row(begin), drawn.row(begin),
                        [](z32s height, z32s residual) { return z32s(z32u(height) - z32u(residual)); });
         return 1;
@@ -69,7 +69,7 @@ zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>&
     const Map<z16s> marks = mapOf<z16s>(run.mask);
     TRY(makeMap<z16s>(mask, marks.rows, marks.columns));
     const Map<z16s> made = mapOf<z16s>(mask);
-    return run.inRows(0, marks.rows, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, 0, marks.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(marks.row(begin), marks.row(end), made.row(begin), [=](z16s m) {
             return m == mark ? z16s(2) : m ? others : z16s(0);
         });

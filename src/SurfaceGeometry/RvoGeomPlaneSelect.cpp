@@ -2,8 +2,8 @@
 //
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
-#include "SurfaceGeometry/MainPlane.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 namespace {
@@ -98,7 +98,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const z16s mark = plane.mark, rejected = rejectedBy(mark);
     const z64f limit = std::max(level.limit(), plane.tolerance / run.scale.z);
-    return run.inRows(plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
             for (z32s x = plane.region.x0; x < plane.region.x1; ++x) {

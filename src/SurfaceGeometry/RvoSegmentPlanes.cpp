@@ -86,7 +86,7 @@ zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
                                      .regionSize = z64f(segment.pixels)};
         TRY(zArrayList_Add(planes, &plane));
     }
-    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
                        [&](z16s label) { return numbers[label]; });
         return 1;

@@ -43,9 +43,7 @@ struct SegmentRun {
     z32s blur = 0;            // width of the window that heights are smoothed over for their normals, pixels
     Buffer<Segment> segments; // by their numbers; the first isn't one
 
-    template <class Work> zResult inRows(Work&& work) const {
-        return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, work);
-    }
+    template <class Work> zResult inRows(Work&& work) const { return runInBands(queue, heights.rows, work); }
     // Heights aren't known better than to a step.
     z64f noiseOf(const Segment& segment) const { return std::max(segment.deviation, 1.0) * scale.z; } // mm
 };

@@ -278,7 +278,7 @@ zResult restorePixels(SegmentRun& run) {
 zResult grow(SegmentRun& run) {
     const z64s columns = run.labels.columns, rows = run.labels.rows;
     const z64f narrow = 2 * run.blur * std::min(run.scale.x, run.scale.y);
-    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin), [&](z16s label) {
             if (!label || label == noSegment) return label;
             const Segment& segment = run.segments[std::abs(label)];
@@ -346,7 +346,7 @@ zResult joinParts(SegmentRun& run) {
             for (const z16s other : {labels[x + 1], below[x]})
                 if (other != labels[x] && other > 0 && labels[x] > 0) join(labels[x], other);
     }
-    return run.inRows([&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin), [&](z16s label) {
             while (label > 0 && joined[label] != label) label = joined[label];
             return label;
@@ -410,7 +410,7 @@ zResult findPlanes(SegmentRun& run, z32s smoothWidth) {
 }
 
 zResult describeAreas(SegmentRun& run) {
-    TRY(run.inRows([&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
                        [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
         return 1;

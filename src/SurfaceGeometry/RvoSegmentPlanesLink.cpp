@@ -120,7 +120,7 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
     TRY(histogram.allocate(1));
     TRY(countNormals(run, normals, histogram[0]));
     TRY(classifyBins(histogram[0]));
-    return run.inRows([&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), normals.row(begin), run.labels.row(begin),
                        [&](z16s mask, const zPoint3d16s& normal) {
                            const z32s bin = mask > 0 ? binOf(normal) : noBin;
@@ -207,7 +207,7 @@ template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, Class
     if (!*found) return 1;
     TRY(run.segments.resize(end));
     for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
-    return run.inRows([&](z64s firstRow, z64s lastRow) -> zResult {
+    return runInBands(run.queue, run.heights.rows, [&](z64s firstRow, z64s lastRow) -> zResult {
         areas.draw(run.labels, firstRow, lastRow);
         return 1;
     });

@@ -203,7 +203,7 @@ zResult relabel(SegmentRun& run, const Buffer<Face>& faces, const Segment* main)
     for (const Face& face : faces)
         if (face.part != Part::None)
             labels[numberOf(face.segment)] = numberOf(face.part == Part::OnMainLevel ? main : face.segment);
-    return run.inRows([&](z64s begin, z64s end) -> zResult {
+    return runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z16s* label = run.labels.row(begin); label != run.labels.row(end); ++label) {
             const z32s segment = std::abs(*label);
             if (segment == 0 || segment >= labels.size()) continue;

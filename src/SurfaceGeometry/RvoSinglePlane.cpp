@@ -70,7 +70,8 @@ void forEachPiece(const RvoSinglePlane* plane, z64s beginRow, z64s endRow, Work&
                        &residuals.at(y, x)});
 }
 template <class Work> zResult changePieces(const RvoSinglePlane* plane, Work&& work) {
-    return plane->forEachRow(plane->area.height(), [&](z64s y) { forEachPiece(plane, y, y + 1, work); });
+    return runInBands(plane->jobQueue, plane->area.height(),
+                      [&](z64s y) { forEachPiece(plane, y, y + 1, work); });
 }
 
 // With the squares of the heights the sums also tell how far the pixels lie from a plane.
@@ -267,8 +268,8 @@ zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s 
         plane->devMap.set(made.release(), true);
     }
     const Map<z32s> residuals = mapOf<z32s>(plane->devMap.get());
-    TRY(plane->forEachRow(residuals.rows,
-                          [&](z64s y) { std::fill_n(residuals.row(y), residuals.columns, 0); }));
+    TRY(runInBands(plane->jobQueue, residuals.rows,
+                   [&](z64s y) { std::fill_n(residuals.row(y), residuals.columns, 0); }));
 
     plane->heightMap = heightMap;
     plane->maskMap = maskMap;

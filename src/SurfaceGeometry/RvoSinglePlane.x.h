@@ -11,15 +11,6 @@
 struct RvoSinglePlane : zObject {
     RvoSinglePlane& all() { return *this; } // for accessors
 
-    // Calls work(y) for each row, on the workers.
-    template <class Work> zResult forEachRow(z64s rows, Work&& work) const {
-        return runInBands(jobQueue, RvoJobQueue_ThreadCount(jobQueue), 0, rows,
-                          [&](z64s begin, z64s end) -> zResult {
-                              for (z64s y = begin; y < end; ++y) work(y);
-                              return 1;
-                          });
-    }
-
     // ---- settings
     MapRegion region;
     zPoint3d64f scale = {0.01, 0.01, 0.001}; // mm for each column, row and height step

@@ -81,7 +81,7 @@ struct Pixel {
 template <class Change> zResult subtract(const RvoSinglePlane* plane, Change&& change) {
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
-    return plane->forEachRow(mask.rows, [&](z64s y) {
+    return runInBands(plane->jobQueue, mask.rows, [&](z64s y) {
         const z64f left = plane->plane.at(0, z64f(y)), slope = plane->plane.slopeX;
         z32s* row = heights.row(y);
         z16s* marks = mask.row(y);

@@ -17,7 +17,7 @@ zResult sumInBands(RvoJobQueue* queue, z64s rows, Sums& total, Work&& work) {
             work(rows * band / bands.size(), rows * (band + 1) / bands.size(), bands[band]);
         return 1;
     };
-    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, bands.size(), sumBands));
+    TRY(runInBands(queue, bands.size(), sumBands));
     for (const Sums& band : bands) total += band;
     return 1;
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <type_traits>
+#include <utility>
 
 SXL_CLASS(RvoJobQueue);
 
@@ -55,20 +56,23 @@ template <class Work> zResult runInBands(RvoJobQueue* queue, z64s jobs, z64s fir
     return status;
 }
 
-// The usual loop over large data: 0 to count - 1 in one band for each worker. Work with one argument is
-// called for each of them, and can't fail.
+// The usual loop over large data: 0 to count - 1, or first to last - 1, in one band for each worker. Work
+// with one argument is called for each of them, and can't fail.
 //
 //     return runInBands(queue, map.rows, [&](z64s begin, z64s end) -> zResult {
 //         ...
 //     });
 //     return runInBands(queue, map.rows, [&](z64s y) { ... });
-template <class Work> zResult runInBands(RvoJobQueue* queue, z64s count, Work&& work) {
+template <class Work> zResult runInBands(RvoJobQueue* queue, z64s first, z64s last, Work&& work) {
     const z64s jobs = RvoJobQueue_ThreadCount(queue);
     if constexpr (std::is_invocable_v<Work&, z64s>)
-        return runInBands(queue, jobs, 0, count, [&](z64s begin, z64s end) -> zResult {
+        return runInBands(queue, jobs, first, last, [&](z64s begin, z64s end) -> zResult {
             for (z64s i = begin; i < end; ++i) work(i);
             return 1;
         });
     else
-        return runInBands(queue, jobs, 0, count, work);
+        return runInBands(queue, jobs, first, last, work);
+}
+template <class Work> zResult runInBands(RvoJobQueue* queue, z64s count, Work&& work) {
+    return runInBands(queue, 0, count, std::forward<Work>(work));
 }
