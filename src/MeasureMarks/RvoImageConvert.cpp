@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
+#include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <algorithm>
@@ -431,21 +432,10 @@ struct Envelope {
 // to 1 don't count.
 zResult RvoImageConvert_FitEnvelope(Buffer<z32f>& profile, z32s rounds, Envelope& envelope) {
     for (z32s round = 0; round < rounds; ++round) {
-        z64f powers[5] = {}, right[3] = {};
-        for (z64s i = 0; i < profile.size(); ++i) {
-            if (!(profile[i] > 1.0f)) continue;
-            z64f power = 1;
-            for (z32s k = 0; k < 5; ++k, power *= z64f(i)) {
-                powers[k] += power;
-                if (k < 3) right[k] += power * profile[i];
-            }
-        }
-        z64f normal[9], inverse[9];
-        for (z32s k = 0; k < 9; ++k) normal[k] = powers[k / 3 + k % 3];
-        TRY(RvoGeomMath_Inverse(normal, inverse, 3));
-        for (z32s k = 0; k < 3; ++k)
-            envelope.c[k] =
-                inverse[3 * k] * right[0] + inverse[3 * k + 1] * right[1] + inverse[3 * k + 2] * right[2];
+        LinearFit<3> fit;
+        for (z64s i = 0; i < profile.size(); ++i)
+            if (profile[i] > 1.0f) fit.add({1, z64f(i), z64f(i) * z64f(i)}, profile[i]);
+        if (!fit.solve(envelope.c)) return 0;
         for (z64s i = 0; i < profile.size(); ++i)
             if (profile[i] > 1.0f && envelope.at(i) > profile[i] * 1.000001) profile[i] = 0;
     }

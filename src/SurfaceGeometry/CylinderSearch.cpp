@@ -24,7 +24,6 @@ struct Surface {
     z64f pitchY, stepZ;
     z16s label = 0; // of the pixels to look at
 
-    MapRegion whole() const { return {0, 0, z32s(heights.columns), z32s(heights.rows)}; }
     bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
     // No other surface begins there: its pixels next to an edge may lie on this one by chance.
     bool isInside(z64s y, z64s x) const {
@@ -98,7 +97,6 @@ struct Seed {
     z64f misfit = 0; // deviation by height of the arc
     z64f deviation = 0;
     z32s x = 0, y = 0, width = 0, height = 0; // of the block
-    bool isUsed = false;
 };
 
 constexpr z64s mostSamples = 144; // of a block
@@ -203,24 +201,30 @@ bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Seed& block)
     return block.misfit < mostMisfit;
 }
 
-// The blocks of this width that may lie on a cylinder, the best ones first.
-zResult findSeeds(const Surface& surface, const CylinderSearch& wanted, z32s width, Buffer<Seed>& seeds) {
-    const z32s height = std::max(z32s(width / surface.pitchY), 6);
+struct Block {
+    z32s x, y;
+    z32f misfit; // infinite for a block that lies on no cylinder
+};
+
+// The blocks of this size that may lie on a cylinder, the best ones first.
+zResult findBlocks(const Surface& surface, const CylinderSearch& wanted, z32s width, z32s height,
+                   Buffer<Block>& blocks) {
     const z64s rows = std::max<z64s>((surface.heights.rows - height) / (height / 2) + 1, 0);
     const z64s columns = std::max<z64s>((surface.heights.columns - width) / (width / 2) + 1, 0);
-    TRY(seeds.allocate(rows * columns));
+    TRY(blocks.allocate(rows * columns));
     TRY(runInBands(surface.queue, rows, [&](z64s row) {
         for (z64s column = 0; column < columns; ++column) {
-            Seed& seed = seeds[row * columns + column];
+            Seed seed;
             seed.x = z32s(column * (width / 2)), seed.y = z32s(row * (height / 2));
             seed.width = width, seed.height = height;
-            seed.isUsed = fitBlock(surface, wanted, seed);
+            const bool isGood = fitBlock(surface, wanted, seed);
+            blocks[row * columns + column] = {seed.x, seed.y, isGood ? z32f(seed.misfit) : HUGE_VALF};
         }
     }));
-    Seed* const end =
-        std::remove_if(seeds.begin(), seeds.end(), [](const Seed& seed) { return !seed.isUsed; });
-    std::stable_sort(seeds.begin(), end, [](const Seed& a, const Seed& b) { return a.misfit < b.misfit; });
-    return seeds.resize(end - seeds.begin());
+    Block* const end = std::remove_if(blocks.begin(), blocks.end(),
+                                      [](const Block& block) { return block.misfit == HUGE_VALF; });
+    std::stable_sort(blocks.begin(), end, [](const Block& a, const Block& b) { return a.misfit < b.misfit; });
+    return blocks.resize(end - blocks.begin());
 }
 
 // ---- growing
@@ -595,22 +599,26 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
 
     constexpr z32s smallestBlock = 12, mostFailures = 10; // of blocks of one size
     const z64s mostFound = std::clamp<z64s>(wanted.most, 0, 1000) + 3;
-    Buffer<Seed> seeds;
+    Buffer<Block> blocks;
     z32s width = smallestBlock;
     while (4 * width <= std::min(heights.rows, heights.columns)) width *= 2;
     for (; width >= smallestBlock; width /= 2) {
-        TRY(findSeeds(surface, search, width, seeds));
+        const z32s height = z32s(std::clamp(width / surface.pitchY, 6.0, std::max(heights.rows / 2.0, 6.0)));
+        TRY(findBlocks(surface, search, width, height, blocks));
         z32s failures = 0;
-        for (const Seed& seed : seeds) {
+        for (const Block& block : blocks) {
             if (failures >= mostFailures || cylinders.size() >= mostFound) break;
-            if (!seed.isUsed || !surface.isFree(seed.y + seed.height / 2, seed.x + width / 2)) continue;
+            // Others of its pixels may belong to a cylinder by now.
+            Seed seed;
+            seed.x = block.x, seed.y = block.y, seed.width = width, seed.height = height;
+            if (block.misfit == HUGE_VALF || !fitBlock(surface, search, seed)) continue;
             Fit fit;
             TRY(measure(surface, search, seed, z16s(cylinders.size() + 1), fit));
             if (!fit.holds) {
                 ++failures;
-                for (Seed& other : seeds) // its neighbours would fail as well
-                    if (std::abs(other.x - seed.x) <= width && std::abs(other.y - seed.y) <= seed.height)
-                        other.isUsed = false;
+                for (Block& other : blocks) // its neighbours would fail as well
+                    if (std::abs(other.x - seed.x) <= width && std::abs(other.y - seed.y) <= height)
+                        other.misfit = HUGE_VALF;
                 continue;
             }
             const Cylinder& found = fit.cylinder;

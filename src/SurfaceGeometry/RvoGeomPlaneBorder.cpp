@@ -7,6 +7,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "Platform/Class.h"
+#include "Utilities/RoundFit.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -91,25 +92,14 @@ zResult findBorder(const PlaneRun& run, const Map<z32s>& labels, z32s mainSegmen
 
 // ---- circles
 
-// From (u - a)^2 + (v - b)^2 = r^2, which is linear in a, b and r^2 - a^2 - b^2.
 bool solve(const Items<BorderPoint>& points, BorderCircle* circle) {
-    z64f matrix[9] = {}, inverse[9], right[3] = {};
-    for (const BorderPoint& p : points) {
-        const z64f row[] = {2 * p.u, 2 * p.v, 1}, square = p.u * p.u + p.v * p.v;
-        for (z32s i = 0; i < 3; ++i) {
-            for (z32s k = 0; k < 3; ++k) matrix[3 * i + k] += p.weight * row[i] * row[k];
-            right[i] += p.weight * row[i] * square;
-        }
-    }
-    if (RvoGeomMath_Inverse(matrix, inverse, 3) != 1) return false;
-    const auto unknown = [&](z32s i) {
-        return inverse[3 * i] * right[0] + inverse[3 * i + 1] * right[1] + inverse[3 * i + 2] * right[2];
-    };
-    circle->u = unknown(0);
-    circle->v = unknown(1);
-    const z64f square = unknown(2) + circle->u * circle->u + circle->v * circle->v;
-    if (!(square > 0)) return false;
-    circle->radius = std::sqrt(square);
+    RoundSums<2> sums;
+    for (const BorderPoint& p : points) sums.add({p.u, p.v}, p.weight);
+    FittedRound<2> fitted;
+    if (!sums.solve(&fitted)) return false;
+    circle->u = fitted.centre[0];
+    circle->v = fitted.centre[1];
+    circle->radius = fitted.radius;
     return true;
 }
 

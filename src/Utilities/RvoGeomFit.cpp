@@ -3,6 +3,7 @@
 #include "Utilities/RvoGeomMath.x.h"
 
 #include "Platform/Class.h"
+#include "Utilities/NormalEquations.h"
 
 #include <algorithm>
 #include <limits>
@@ -91,20 +92,13 @@ struct WeightedPoints {
 
 // Solves sum of x[i] terms[i] = value over the points, with their weights. terms(point, row) gives the value.
 template <z32s n, class Terms> bool solve(const WeightedPoints& points, Terms&& terms, z64f (&solution)[n]) {
-    z64f matrix[n * n] = {}, right[n] = {}, row[n];
+    LinearFit<n> fit;
     points.each([&](zPoint64f p, z64f weight) {
+        z64f row[n];
         const z64f value = terms(p, row);
-        for (z32s i = 0; i < n; ++i) {
-            right[i] += weight * row[i] * value;
-            for (z32s j = 0; j < n; ++j) matrix[i * n + j] += weight * row[i] * row[j];
-        }
+        fit.add(row, value, weight);
     });
-    if (RvoGeomMath_Inverse(matrix, matrix, n) != 1) return false;
-    for (z32s i = 0; i < n; ++i) {
-        solution[i] = 0;
-        for (z32s j = 0; j < n; ++j) solution[i] += matrix[i * n + j] * right[j];
-    }
-    return true;
+    return fit.solve(solution);
 }
 
 // The conic x^2 + B xy + C y^2 + ... = 0 through the points gives the axes' direction and the ratio of their
