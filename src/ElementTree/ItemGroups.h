@@ -34,6 +34,13 @@ inline void offer(RvoElementItem* item, z32s slot, z32s* counter, z8u flags = of
         item->block.field = decltype(item->block.field)(Params##_##Setting(params));                         \
         if (Params##_##Setting##Editable(params)) offer(item, slot, __VA_ARGS__);                            \
     } while (false)
+// The same for a field under the name that it has for the item's kind: planeItem::tolerance.
+#define COPY_TO(Params, Setting, named, ...)                                                                 \
+    do {                                                                                                     \
+        auto& value = item->block.*named.field;                                                              \
+        value = std::remove_reference_t<decltype(value)>(Params##_##Setting(params));                        \
+        if (Params##_##Setting##Editable(params)) offer(item, named.editSlot, __VA_ARGS__);                  \
+    } while (false)
 constexpr z32s* uncounted = nullptr;
 
 // Until they are measured or moved, the items of a group stand on a square grid.

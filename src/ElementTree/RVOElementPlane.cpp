@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
@@ -20,26 +21,26 @@ zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* ite
     block.Coordinate = {.Z = maxCount > 1 ? (index - maxCount / 2) * 10.0 : 0}; // one above the other
     block.Dimension = {120, 120, 0};
     block.AngleMin = block.AngleMax = 0;
-    COPY_SETTING(RvoPlaneParams, SearchDirection, DetectionOrder, counter);
+    COPY_TO(RvoPlaneParams, SearchDirection, planeItem::searchDirection, counter);
     if (RvoPlaneParams_SearchDirectionEditable(params))
         for (const z32s angle : {editSlotAngleMin, editSlotAngleMax}) offer(item, angle, counter);
-    COPY_SETTING(RvoPlaneParams, Tolerance, StartAngle, counter);
-    COPY_SETTING(RvoPlaneParams, MinArea, FilterWidth, counter);
-    COPY_SETTING(RvoPlaneParams, PolynomialOrder, Sensitivity1, counter);
+    COPY_TO(RvoPlaneParams, Tolerance, planeItem::tolerance, counter);
+    COPY_TO(RvoPlaneParams, MinArea, planeItem::minimumArea, counter);
+    COPY_TO(RvoPlaneParams, PolynomialOrder, planeItem::formOrder, counter);
     COPY_SETTING(RvoPlaneParams, ProfileMode, ProfileMode, counter);
     if (RvoPlaneParams_MaximumWidthEditable(params))
-        COPY_SETTING(RvoPlaneParams, MaximumWidth, HighThreshold, counter);
-    COPY_SETTING(RvoPlaneParams, OutlierPercent, LowThreshold, counter);
-    COPY_SETTING(RvoPlaneParams, UseOneSegment, Decision, counter);
-    COPY_SETTING(RvoPlaneParams, ExpandSemiPlane, Decision1, counter);
-    COPY_SETTING(RvoPlaneParams, TrimBorder, Decision2, counter);
-    COPY_SETTING(RvoPlaneParams, UseAlignment, Decision3, counter);
+        COPY_TO(RvoPlaneParams, MaximumWidth, planeItem::maximumWidth, counter);
+    COPY_TO(RvoPlaneParams, OutlierPercent, planeItem::outlierPercent, counter);
+    COPY_TO(RvoPlaneParams, UseOneSegment, planeItem::oneSegment, counter);
+    COPY_TO(RvoPlaneParams, ExpandSemiPlane, planeItem::semiPlane, counter);
+    COPY_TO(RvoPlaneParams, TrimBorder, planeItem::trimsBorder, counter);
+    COPY_TO(RvoPlaneParams, UseAlignment, planeItem::alignsMap, counter);
     TRY(ADD_REGIONS(RvoPlaneParams));
 
-    block.Sensitivity4 = RvoPlaneParams_OutputHistogram(params);
-    if (block.Sensitivity4 < 0) return 1;
+    block.*planeItem::histogram.field = RvoPlaneParams_OutputHistogram(params);
+    if (planeItem::histogram.of(item) < 0) return 1;
     offer(item, editSlotDeviation, uncounted, RvoEditSlot_Reserved);
-    offer(item, editSlotSensitivity4, uncounted);
+    offer(item, planeItem::histogram.editSlot, uncounted);
     block.Decision4 = 1;
     return 1;
 }
@@ -55,7 +56,7 @@ constexpr OutputFeature<RvoPlaneParams> planeFeatures[] = {
 zResult RvoElement_AddPlaneItemFeatures(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
                                         z32s index) {
     TRY(addOutputFeatures(element, item, params, planeFeatures, RvoPlaneParams_MaxCount(params), index));
-    if (RvoPlaneParams_OutputHistogram(params) < 0 || item->block.Sensitivity4 < 0) return 1;
+    if (RvoPlaneParams_OutputHistogram(params) < 0 || planeItem::histogram.of(item) < 0) return 1;
     TRY(RvoElement_AddFeatureDeviationHistogram(element, item));
     return RvoGlobalParams_SetDynamicMeasureUsed(RvoElement_GlobalParams(element), 1);
 }

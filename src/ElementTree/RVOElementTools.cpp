@@ -7,6 +7,7 @@
 #include "Filtering/RvoGeomSegment.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.h"
+#include "InfoManage/Items/VolumeItem.h"
 #include "InputManage/RVOElementIO.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
@@ -241,7 +242,7 @@ zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& pro
     zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
     if (!heights || !mask) return 1;
     TRY(RVOElemUtilities_ResetMaskMap(mask, 1));
-    if (item->block.Decision) {
+    if (volumeItem::fillsGaps.of(item)) {
         Owned<RvoAverageMap> filter;
         TRY(RvoAverageMap_Construct(filter.out(), nullptr));
         TRY(RvoAverageMap_SetJobQueue(filter, RVOElementSurfaceData_JobQueue(surface)));
@@ -270,7 +271,7 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
     if (rim.y > 0) { // there is a bowl
         const z64f opening = openingOf(profile, references[0]->block.Deviation);
-        const z64f fraction = block.LowThreshold / 100;
+        const z64f fraction = volumeItem::lowestArea.of(item) / 100;
         const z64f lowest =
             fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;
         block.Dimension = {lowest, rim.z / opening, rim.z};

@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/VolumeItem.h"
 #include "InfoManage/ToolParams/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
@@ -16,17 +17,17 @@ zResult RvoElement_SetVolumeParameters(RvoElement* element, RvoElementItem* item
     CHECK(element);
     CHECK(item);
     CHECK(params);
-    COPY_SETTING(RvoVolumeParams, FillGaps, Decision, counter);
-    COPY_SETTING(RvoVolumeParams, LowestDepthThreshold, LowThreshold, counter);
-    COPY_SETTING(RvoVolumeParams, StartVolume, AngleMin, counter);
-    COPY_SETTING(RvoVolumeParams, StepVolume, AngleMax, counter);
+    COPY_TO(RvoVolumeParams, FillGaps, volumeItem::fillsGaps, counter);
+    COPY_TO(RvoVolumeParams, LowestDepthThreshold, volumeItem::lowestArea, counter);
+    COPY_TO(RvoVolumeParams, StartVolume, volumeItem::firstSlice, counter);
+    COPY_TO(RvoVolumeParams, StepVolume, volumeItem::sliceStep, counter);
 
     // A slice is a volume, and the height up to which it fills the bowl: a run finds that.
     const z32s sliceCount = RvoVolumeParams_SlicesMaxCount(params);
     if (sliceCount > 0) {
         TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_zPoint64f, sliceCount));
         for (z32s i = 0; i < sliceCount; ++i) {
-            const zPoint64f slice = {item->block.AngleMin + i * item->block.AngleMax, 0};
+            const zPoint64f slice = {volumeItem::firstSlice.of(item) + i * volumeItem::sliceStep.of(item), 0};
             TRY(zArrayList_Add(item->ExtraParams, &slice));
         }
         offer(item, editSlotExtraParams, counter);

@@ -4,6 +4,7 @@
 // aligned, or the distances between the planes would be those between two frames of reference.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include "InfoManage/Items/PlaneItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -156,21 +157,19 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
 }
 
 PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) {
-    const RvoElementItemParams &own = plane->block, &common = group->block;
-    const auto either = [&](auto RvoElementItemParams::*setting) {
-        return own.*setting > 0 ? own.*setting : common.*setting;
-    };
+    const auto either = [&](const auto& decision) { return decision.of(plane) || decision.of(group); };
     PlaneSearch search;
     search.item = plane;
     search.isMember = plane != group;
     search.mark = z16s(firstMark + index);
-    search.mode = own.DetectionMode;
-    search.tolerance = either(&RvoElementItemParams::StartAngle);
-    search.minArea = either(&RvoElementItemParams::FilterWidth);
-    search.useOneSegment = own.Decision || common.Decision || (search.isMember && own.Sensitivity1 >= 3);
-    search.isAligned = own.Decision3 || common.Decision3;
-    search.isSemiPlane = own.Decision1 || common.Decision1;
-    search.trimsBorder = own.Decision2 || common.Decision2;
+    search.mode = planeItem::choice.of(plane);
+    search.tolerance = planeItem::tolerance.of(plane, group);
+    search.minArea = planeItem::minimumArea.of(plane, group);
+    search.useOneSegment =
+        either(planeItem::oneSegment) || (search.isMember && planeItem::formOrder.of(plane) >= 3);
+    search.isAligned = either(planeItem::alignsMap);
+    search.isSemiPlane = either(planeItem::semiPlane);
+    search.trimsBorder = either(planeItem::trimsBorder);
     return search;
 }
 

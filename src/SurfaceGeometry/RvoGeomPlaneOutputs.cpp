@@ -4,6 +4,7 @@
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoPolynomMap.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -32,7 +33,7 @@ zResult drawPlane(const PlaneRun& run, Owned<zArray2>& fitted) {
 zResult subtractForm(const PlaneRun& run, const PlaneSearch& plane) {
     TRY(RvoSinglePlane_SubtractPlane(plane.fitter, 0, 0));
     TRY(RvoSinglePlane_ExpandSemiPlane(plane.fitter, 3, 2));
-    if (const z32s order = RvoElementItem_Sensitivity1(plane.item)) {
+    if (const z32s order = planeItem::formOrder.of(plane.item)) {
         Owned<RvoPolynomMap> form;
         Owned<zArray2> mask;
         TRY(maskOfPlane(run, plane.mark, 1, mask));

@@ -2,6 +2,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "Filtering/RvoPolynomMap.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
@@ -106,7 +107,7 @@ zResult writeHistogram(const PlaneRun& run, const PlaneSearch& plane) {
 }
 
 zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane) {
-    const z32s order = RvoElementItem_Sensitivity1(plane.item);
+    const z32s order = planeItem::formOrder.of(plane.item);
     if (order && !plane.isAligned && !plane.isSemiPlane) TRY(smoothDeviations(run, plane, order));
     switch (RvoElementItem_ProfileMode(plane.item)) {
     case RvoPlaneProfile_Heights:

@@ -234,7 +234,7 @@ zResult RvoSurfaceDraw_SetRangeZ(RvoSurfaceDraw* view, z64f low, z64f high) {
     return 1;
 }
 
-void RvoSurfaceDraw::takeRange(HeightRange drawn) {
+void RvoSurfaceDraw::takeRange(ShownHeights drawn) {
     if (!isRangeAutomatic || drawn.high <= drawn.low) return;
     low.z = drawn.low * frame.scale.z + frame.offset.z;
     high.z = drawn.high * frame.scale.z + frame.offset.z;

@@ -64,7 +64,7 @@ private:
     FrameMaps() = default;
 };
 
-struct HeightRange {
+struct ShownHeights {
     z32s low, high;
     void include(z32s height) {
         low = std::min(low, height);
@@ -113,8 +113,8 @@ struct RvoSurfaceDraw : zObject {
 
     zPoint3d64f low = {-10, -8, -1}, high = {10, 8, 1}; // the window
     RvoScaleRange scaleRangeX, scaleRangeY, scaleRangeZ;
-    HeightRange display = {-1, 1}; // of the valid samples, from above without the extremes
-    HeightRange colours = {-1, 1}; // of the first and the last colour
+    ShownHeights display = {-1, 1}; // of the valid samples, from above without the extremes
+    ShownHeights colours = {-1, 1}; // of the first and the last colour
     bool isRangeAutomatic = true;
     z32s validPointCount = 0;
 
@@ -140,7 +140,7 @@ struct RvoSurfaceDraw : zObject {
     bool isShown(const RvoSensorFrameBaseParams& record) const {
         return record.sensorIndex == sensorIndex && record.frameIndex == frameIndex;
     }
-    void takeRange(HeightRange drawn); // fits the colours to what was drawn
+    void takeRange(ShownHeights drawn); // fits the colours to what was drawn
 
     RvoTransform3D mapToScreen() const {
         return kind == ViewKind::Top ? rigidInverse(topMatrix) : spaceMatrix;
@@ -156,19 +156,19 @@ struct RvoSurfaceDraw : zObject {
 // The heights that each band has drawn. They start as an empty range, the wrong way round.
 class BandRanges {
 public:
-    explicit BandRanges(HeightRange limits) {
-        for (HeightRange& band : bands_) band = {limits.high, limits.low};
+    explicit BandRanges(ShownHeights limits) {
+        for (ShownHeights& band : bands_) band = {limits.high, limits.low};
     }
-    HeightRange& operator[](z64s band) { return bands_[band]; }
-    HeightRange all() const {
-        HeightRange all = bands_[0];
-        for (const HeightRange& band : bands_)
+    ShownHeights& operator[](z64s band) { return bands_[band]; }
+    ShownHeights all() const {
+        ShownHeights all = bands_[0];
+        for (const ShownHeights& band : bands_)
             all = {std::min(all.low, band.low), std::max(all.high, band.high)};
         return all;
     }
 
 private:
-    HeightRange bands_[RvoSurfaceDraw::mostBands];
+    ShownHeights bands_[RvoSurfaceDraw::mostBands];
 };
 
 // Keeps the surface data's current sensor and frame over calls that select others.

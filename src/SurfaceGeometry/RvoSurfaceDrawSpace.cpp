@@ -158,7 +158,7 @@ zResult drawSpaceView(RvoSurfaceDraw* view) {
     const FrameMaps maps(view->frame);
     const SampleColours colours(view, view->frame);
     const Projection projection(view, view->frame);
-    const HeightRange range = view->display;
+    const ShownHeights range = view->display;
     Canvas canvas;
     TRY(canvas.setUp(view->viewWidth, view->viewHeight, view->bandCount() > 1));
 
@@ -174,7 +174,7 @@ zResult drawSpaceView(RvoSurfaceDraw* view) {
             Buffer<Vertex> row, above;
             TRY(row.allocate(columns));
             TRY(above.allocate(columns));
-            HeightRange band = drawn[job];
+            ShownHeights band = drawn[job];
             const z32u rank = rankOf(job);
             for (z64s y = std::max<z64s>(begin - 1, 0); y < end; ++y) {
                 const zPoint3d64f start = projection.rowStart(y);
@@ -219,7 +219,7 @@ zResult drawSensorView(RvoSurfaceDraw* view) {
         return runInBands(
             view->queue(), view->bandCount(), 0, maps.heights.rows,
             [&](z64s begin, z64s end, z64s job) -> zResult {
-                HeightRange band = drawn[job];
+                ShownHeights band = drawn[job];
                 for (z64s y = begin; y < end; ++y) {
                     const zPoint3d64f start = projection.rowStart(y);
                     for (z64s x = 0; x < maps.heights.columns; ++x) {

@@ -9,7 +9,7 @@
 namespace {
 
 // The heights without the lowest and the highest 2 %, widened by a tenth.
-HeightRange withoutExtremes(const FrameMaps& maps, HeightRange all) {
+ShownHeights withoutExtremes(const FrameMaps& maps, ShownHeights all) {
     constexpr z32s binCount = 10000;
     const z64f binWidth = (z64f(all.high) - all.low) / binCount, binsPerUnit = 1 / binWidth;
     z32s bins[binCount] = {};
@@ -39,7 +39,7 @@ HeightRange withoutExtremes(const FrameMaps& maps, HeightRange all) {
 zResult RvoSurfaceDraw_UpdateDataRange(RvoSurfaceDraw* view) {
     CHECK(view);
     view->isResetDue = false;
-    HeightRange range = {32767, -32767};
+    ShownHeights range = {32767, -32767};
     z32s count = 0;
     const auto scan = [&](const FrameMaps& maps) {
         for (z64s i = 0; i < maps.heights.count(); ++i) {
@@ -154,12 +154,12 @@ zResult drawTopView(RvoSurfaceDraw* view) {
     const Map<z8u> picture = mapOf<z8u>(view->picture);
     const FrameMaps maps(view->frame);
     const SampleColours colours(view, view->frame);
-    const HeightRange range = view->display;
+    const ShownHeights range = view->display;
 
     BandRanges drawn(range);
     TRY(runInBands(
         view->queue(), view->bandCount(), 0, points.rows, [&](z64s begin, z64s end, z64s job) -> zResult {
-            HeightRange band = drawn[job];
+            ShownHeights band = drawn[job];
             for (z64s i = begin * points.columns; i < end * points.columns; ++i) {
                 const SeenPoint point = points.data[i];
                 display.data[i] = {};

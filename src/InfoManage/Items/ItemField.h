@@ -1,0 +1,21 @@
+// General settings of items under the names that they have for one kind of tool. An item has a fixed set of
+// fields, which every kind uses as it likes: each kind has a header here that says how, such as PlaneItem.h.
+// The builders of items, the tool and its tests go by those names.
+#pragma once
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+
+template <class T> struct ItemField {
+    T RvoElementItemParams::*field;
+    z32s editSlot; // offers it to the host
+
+    T of(const RvoElementItem* item) const { return item->block.*field; }
+    // What the item states, or else its group.
+    T of(const RvoElementItem* item, const RvoElementItem* group) const {
+        return of(item) > 0 ? of(item) : of(group);
+    }
+};
+
+// constexpr ItemField tolerance = ITEM_FIELD(StartAngle);
+#define ITEM_FIELD(field)                                                                                    \
+    { &RvoElementItemParams::field, editSlot##field }
