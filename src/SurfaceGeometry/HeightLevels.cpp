@@ -1,0 +1,160 @@
+#include "SurfaceGeometry/HeightLevels.h"
+
+#include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/HistogramPeaks.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr z32s mostBins = 32767; // to either side of the plane
+
+struct Residuals : PlaneSums {
+    z64f squares = 0;
+    void operator+=(const Residuals& other) {
+        PlaneSums::operator+=(other);
+        squares += other.squares;
+    }
+};
+
+// Through the pixels that lie on the plane, from a million of them at most.
+zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, MainPlane& main) {
+    constexpr z64f enough = 1e6, deviations = 3, leastLimit = 3, cut = 0.986; // what the tails beyond 3 add
+    const z64s step = toInt64(std::sqrt(z64f(heights.count()) / enough)) + 1;
+    for (z32s pass = 0; pass < 4; ++pass) {
+        const FittedPlane plane = main.plane;
+        const z64f limit = std::max(deviations * main.deviation, leastLimit);
+        Residuals sums;
+        TRY(sumInBands(queue, heights.rows / step, sums, [&](z64s begin, z64s end, Residuals& band) {
+            for (z64s y = begin * step; y < end * step; y += step)
+                for (z64s x = 0; x < heights.columns; x += step) {
+                    const z64f residual = heights.at(y, x) - plane.at(z64f(x), z64f(y));
+                    if (mask.at(y, x) <= 0 || !(std::abs(residual) <= limit)) continue;
+                    band.add({z64f(x) - plane.centre.x, z64f(y) - plane.centre.y, residual});
+                    band.squares += residual * residual;
+                }
+        }));
+        FittedPlane change;
+        if (sums.count < 3 || !sums.solve({}, &change)) return 1;
+        main.plane.centre.z += change.at(0, 0);
+        main.plane.slopeX += change.slopeX;
+        main.plane.slopeY += change.slopeY;
+        main.deviation = std::sqrt(sums.squares / sums.count) / cut;
+    }
+    return 1;
+}
+
+struct Bins {
+    z32s width = 1; // steps
+    z32s of(z32s levelled) const {
+        const z32s bin = levelled >= 0 ? levelled / width : -((width - 1 - levelled) / width);
+        return std::clamp(bin, -mostBins, mostBins) + mostBins;
+    }
+    z32s startOf(z32s bin) const { return (bin - mostBins) * width; }
+};
+
+struct Histogram {
+    z32s counts[2 * mostBins + 2] = {}; // one more bin than there are
+    void operator+=(const Histogram& other) {
+        for (z32s i = 0; i < 2 * mostBins + 1; ++i) counts[i] += other.counts[i];
+    }
+};
+
+// Numbers the modes that hold more than a few pixels, in ascending order.
+zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth, Buffer<z16s>& labels,
+                    HeightLevels& levels) {
+    constexpr z64s fewest = 20;
+    const z32s count = z32s(std::size(histogram.counts));
+    Buffer<z32s> modes;
+    Buffer<z64s> sizes;
+    TRY(modes.allocate(count));
+    TRY(sizes.allocate(count));
+    TRY(labels.allocate(count));
+    findModes(histogram.counts, count, halfWidth, modes.data());
+    for (z32s i = 0; i < count; ++i) sizes[modes[i]] += histogram.counts[i];
+    levels.ranges.clear();
+    for (z32s i = 0; i < count; ++i) {
+        if (sizes[modes[i]] <= fewest) continue;
+        const bool isNew = i == 0 || modes[i] != modes[i - 1] || levels.ranges.empty();
+        if (isNew) TRY(levels.ranges.append({bins.startOf(i), 0}));
+        levels.ranges[levels.ranges.size() - 1].y = bins.startOf(i + 1);
+        labels[i] = z16s(levels.ranges.size());
+    }
+    levels.count = z32s(levels.ranges.size());
+    return 1;
+}
+
+}
+
+zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                         HeightLevels& levels, z32s halfWidth) {
+    levels.count = 0;
+    if (!heights || mask.rows != heights.rows || mask.columns != heights.columns) return zFailure_BadArgument;
+    MainPlane main;
+    bool found = false;
+    TRY(findMainPlane(
+        heights.count(),
+        [&](z64s pixel, zPoint3d64f* point) {
+            *point = {z64f(pixel % heights.columns), z64f(pixel / heights.columns),
+                      z64f(heights.data[pixel])};
+            return mask.data[pixel] > 0;
+        },
+        &main, &found, minority));
+    if (!found) return 1;
+    TRY(refinePlane(queue, heights, mask, main));
+    levels.plane = main.plane;
+    levels.deviation = main.deviation;
+
+    const Bins bins{std::max(toInt32(main.deviation / 4), 1)};
+    Buffer<Histogram> histogram;
+    TRY(histogram.allocate(1));
+    TRY(sumInBands(queue, heights.rows, histogram[0], [&](z64s begin, z64s end, Histogram& band) {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (mask.at(y, x) > 0) ++band.counts[bins.of(levels.levelled(y, x, heights.at(y, x)))];
+    }));
+    Buffer<z16s> labelOf;
+    TRY(numberModes(histogram[0], bins, std::max(halfWidth, 1), labelOf, levels));
+
+    TRY(makeMap<z16s>(levels.labels, heights.rows, heights.columns));
+    const Map<z16s> labels = mapOf<z16s>(levels.labels);
+    TRY(runInBands(queue, heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < heights.columns; ++x)
+            if (mask.at(y, x) > 0)
+                labels.at(y, x) = labelOf[bins.of(levels.levelled(y, x, heights.at(y, x)))];
+    }));
+    return keepMajority(queue, labels, 2);
+}
+
+zResult keepMajority(RvoJobQueue* queue, const Map<z16s>& values, z32s passes) {
+    Owned<zArray2> copy;
+    TRY(makeMap<z16s>(copy, values.rows, values.columns));
+    const Map<z16s> old = mapOf<z16s>(copy);
+    const z64s columns = values.columns;
+    const auto cleanRow = [&](z64s y) {
+        const z64s places[] = {-columns - 1, -columns, -columns + 1, -1, 0, 1,
+                               columns - 1,  columns,  columns + 1};
+        for (z64s x = 1; x < columns - 1; ++x) {
+            const z16s* const pixel = &old.at(y, x);
+            if (pixel[-columns] == *pixel && pixel[columns] == *pixel && pixel[-1] == *pixel &&
+                pixel[1] == *pixel)
+                continue;
+            // Only the value that outlasts being paired off with others can have the majority.
+            z16s value = 0;
+            z32s lead = 0, count = 0;
+            for (const z64s place : places) {
+                if (lead == 0) value = pixel[place];
+                lead += pixel[place] == value ? 1 : -1;
+            }
+            for (const z64s place : places) count += pixel[place] == value;
+            if (count >= 5) values.at(y, x) = value;
+        }
+    };
+    for (z32s pass = 0; pass < passes; ++pass) {
+        TRY(runInBands(queue, values.rows, [&](z64s y) { std::copy_n(values.row(y), columns, old.row(y)); }));
+        TRY(runInBands(queue, 1, std::max<z64s>(values.rows - 1, 1), [&](z64s y) { cleanRow(y); }));
+    }
+    return 1;
+}
