@@ -6,6 +6,7 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
+#include "Utilities/ConnectedAreas.h"
 
 namespace {
 
@@ -133,82 +134,26 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
 
 // ---- areas
 
-// Connected areas of one class. Their rows are stretches of pixels.
-class Areas {
-public:
-    // classOf(label) is 0 for pixels that don't count.
-    template <class ClassOf> zResult find(const Map<z16s>& labels, ClassOf&& classOf) {
-        TRY(rows_.allocate(labels.rows + 1));
-        for (z64s y = 0; y < labels.rows; ++y) {
-            const z16s* const row = labels.row(y);
-            z64s above = y > 0 ? rows_[y - 1] : 0;
-            for (z32s begin = 0, end; begin < labels.columns; begin = end) {
-                for (end = begin + 1; end < labels.columns && row[end] == row[begin];) ++end;
-                const z16s own = classOf(row[begin]);
-                if (!own) continue;
-                const z32s index = z32s(stretches_.size());
-                TRY(stretches_.append({begin, end, index, 0, own}));
-                while (above < rows_[y] && stretches_[above].end < begin) ++above;
-                for (z64s i = above; i < rows_[y] && stretches_[i].begin <= end; ++i) // corners touch, too
-                    if (stretches_[i].value == own) stretches_[lastOf(i)].next = index;
-            }
-            rows_[y + 1] = stretches_.size();
-        }
-        return 1;
-    }
-
-    // Gives the areas with more than `minPixels` pixels the numbers from `first` on, in the order of their
-    // last pixels. Returns the number after the last one.
-    z64s number(z64s minPixels, z64s first) {
-        for (z64s i = stretches_.size() - 1; i >= 0; --i) {
-            Stretch& stretch = stretches_[i];
-            stretch.next = stretches_[stretch.next].next; // that is the last one already
-            stretches_[stretch.next].area += stretch.end - stretch.begin;
-        }
-        z64s next = first;
-        for (Stretch& stretch : stretches_) {
-            const bool isLarge = stretch.value > 0 && stretch.area > minPixels && next <= mostSegments;
-            stretch.area = isLarge ? z32s(next++) : noSegment;
-        }
-        return next;
-    }
-
-    // Puts the numbers into rows `begin` to `end - 1`, and `noSegment` into the small areas.
-    void draw(const Map<z16s>& labels, z64s begin, z64s end) const {
-        for (z64s y = begin; y < end; ++y)
-            for (z64s i = rows_[y]; i < rows_[y + 1]; ++i)
-                std::fill(labels.row(y) + stretches_[i].begin, labels.row(y) + stretches_[i].end,
-                          z16s(stretches_[stretches_[i].next].area));
-    }
-
-private:
-    struct Stretch {
-        z32s begin, end;
-        z32s next; // a later one of its area; the last one has itself
-        z32s area; // of the last one: the pixels of its area, then their number
-        z16s value;
-    };
-
-    z64s lastOf(z64s index) {
-        while (stretches_[index].next != index)
-            index = stretches_[index].next = stretches_[stretches_[index].next].next;
-        return index;
-    }
-
-    Buffer<Stretch> stretches_;
-    Buffer<z64s> rows_; // the first stretch of each
-};
-
 template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, ClassOf&& classOf) {
-    Areas areas;
-    TRY(areas.find(run.labels, classOf));
-    const z64s first = std::max<z64s>(run.segments.size(), 1), end = areas.number(run.minPixels, first);
+    const Map<z16s>& labels = run.labels;
+    ConnectedAreas areas;
+    TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) { return classOf(labels.at(y, x)); }));
+    const z64s first = std::max<z64s>(run.segments.size(), 1);
+    z64s end = first;
+    Buffer<z16s> numbers;
+    TRY(numbers.allocate(areas.count()));
+    for (z64s i = 0; i < areas.count(); ++i) {
+        const bool isLarge = areas.classOf(i) > 0 && areas.size(i) > run.minPixels && end <= mostSegments;
+        numbers[i] = isLarge ? z16s(end++) : noSegment;
+    }
     *found = end > first;
     if (!*found) return 1;
     TRY(run.segments.resize(end));
     for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
     return runInBands(run.queue, run.heights.rows, [&](z64s firstRow, z64s lastRow) -> zResult {
-        areas.draw(run.labels, firstRow, lastRow);
+        areas.forEachStretch(firstRow, lastRow, [&](z64s y, z64s from, z64s to, z64s area) {
+            std::fill(labels.row(y) + from, labels.row(y) + to, numbers[area]);
+        });
         return 1;
     });
 }
