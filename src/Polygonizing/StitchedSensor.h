@@ -21,6 +21,17 @@ struct StitchGrid {
     }
 };
 
+// A sample's slopes from two ways along its surface, such as to the next points of its row and of its column,
+// in cells and parts of a step.
+inline void setSlopes(SampleSpreader::Sample& sample, zPoint3d64f a, zPoint3d64f b) {
+    constexpr z64f steepest = 1 << 20;
+    const z64f perArea = 1 / (a.x * b.y - a.y * b.x);
+    const z64f x = (a.z * b.y - b.z * a.y) * perArea, y = (b.z * a.x - a.z * b.x) * perArea;
+    if (!(std::abs(x) < steepest && std::abs(y) < steepest)) return; // seen from the side
+    sample.slopeX = clampToInt32(std::floor(x + 0.5));
+    sample.slopeY = clampToInt32(std::floor(y + 0.5));
+}
+
 struct StitchedSensor {
     SensorPoints input;
     RvoTransform3D pose = unitTransform;    // from its own frame to the common one
@@ -67,19 +78,12 @@ struct StitchedSensor {
 
 private:
     static z32s nearest(z64f value) { return clampToInt32(std::floor(value + 0.5)); } // without branches
-    // From the steps to the next points of its row and of its column.
     static void setSlopes(SampleSpreader::Sample& sample, const RvoTransform3D& m, zPoint3d32s across,
                           zPoint3d32s along) {
         const auto inCells = [&](zPoint3d32s step) {
             return vectorToOuter(m, {z64f(step.x), z64f(step.y), z64f(step.z)});
         };
-        const zPoint3d64f a = inCells(across), b = inCells(along);
-        const z64f perArea = 1 / (a.x * b.y - a.y * b.x);
-        const z64f x = (a.z * b.y - b.z * a.y) * perArea, y = (b.z * a.x - a.z * b.x) * perArea;
-        constexpr z64f steepest = 1 << 20;
-        if (!(std::abs(x) < steepest && std::abs(y) < steepest)) return; // seen from the side
-        sample.slopeX = nearest(x);
-        sample.slopeY = nearest(y);
+        ::setSlopes(sample, inCells(across), inCells(along));
     }
 };
 

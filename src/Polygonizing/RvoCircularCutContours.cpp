@@ -1,0 +1,499 @@
+// The sensors' points become a map of radii about the axis. The section of the part in each row has its
+// circles: their centres show where the axis really is, and their steps where the part has its grooves. Then
+// the map is cut at the wanted positions.
+#include "Polygonizing/RvoCircularCutContours.h"
+
+#include "DataManage/OutputSlots.h"
+#include "InfoManage/Items/CircularCutItem.h"
+#include "Polygonizing/CircularCuts.h"
+#include "Polygonizing/CylinderMap.h"
+#include "Utilities/AngleTable.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/Vector.h"
+
+#include <atomic>
+
+struct RvoCircularCutContours : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    RvoElementMapIO* job = nullptr;
+};
+DEFINE_CLASS(RvoCircularCutContours)
+
+zResult RvoCircularCutContours_Construct(RvoCircularCutContours** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+zResult RvoCircularCutContours_SetSurface(RvoCircularCutContours* tool, RVOElementSurfaceData* surface) {
+    CHECK(tool);
+    tool->surface = surface;
+    return 1;
+}
+zResult RvoCircularCutContours_SetSensorConfig(RvoCircularCutContours* tool, RvoSensorConfig* config) {
+    CHECK(tool);
+    tool->config = config;
+    return 1;
+}
+zResult RvoCircularCutContours_SetElemMapIo(RvoCircularCutContours* tool, RvoElementMapIO* store) {
+    CHECK(tool);
+    tool->job = store;
+    return 1;
+}
+
+namespace {
+
+constexpr zResult noInput = -997;
+
+// Names the files of the runs of this process.
+std::atomic<z32s> finishedRuns = 0;
+
+struct CutRun {
+    const RvoElementItem* item;
+    RVOElementSurfaceData* surface;
+    RvoSensorConfig* config;
+    RvoGlobalParams* params;
+    RvoJobQueue* queue;
+    zPoint3d64f scale; // of sensor 0's input
+    RvoTransform3D axis = unitTransform;
+    CylinderMap map;
+    z64f shift = 0;               // of all positions along the axis
+    Buffer<zPoint64f> directions; // of the sections
+
+    z64f yOf(z64s row) const { return map.yOf(row) + shift; }
+    SectionPoint pointAt(z64s section, z64f radius) const {
+        return {z32f(radius * directions[section].x), z32f(-radius * directions[section].y), radius > 0};
+    }
+};
+
+// 0.1 degrees when the user wants less than 0.05. Quarters of a turn have the same number of sections.
+z64s sectionsOf(z64f width) {
+    constexpr z64f finest = 0.05;
+    if (!(width > finest)) return 3600;
+    return 4 * std::max<z64s>(toInt32(90 / width + 0.5), 1);
+}
+
+zResult readSensors(CutRun& run) {
+    run.scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
+    if (!(run.scale.x >= 1e-9 && run.scale.y >= 1e-9 && run.scale.z >= 1e-9)) {
+        TRY(RvoGlobalParams_SetErrorMessage(
+            run.params, 3, "Error: Unexpected input data, the operation cannot be performed."));
+        return noInput;
+    }
+    run.map.sectionCount = sectionsOf(circularCutItem::sectionWidth.of(run.item));
+    run.map.rowStep = run.scale.y;
+    run.map.tolerance = 3 * run.scale.x;
+    const z32s count = RvoSensorConfig_SensorCount(run.config);
+    if (count < 1 || count > CylinderMap::mostSensors) return noInput;
+    for (z32s s = 0; s < count; ++s) {
+        SensorPoints input;
+        TRY(input.readRaw(run.surface, s));
+        TRY(run.map.addSensor(
+            input, RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(run.config, s))));
+    }
+    TRY(run.directions.allocate(run.map.sectionCount));
+    fillDirections(run.directions.data(), run.map.sectionCount);
+    return 1;
+}
+
+// ---- the section in each row of the map
+
+zResult fitRows(const CutRun& run, Buffer<SectionCircles>& rows) {
+    const SectionLimits limits = {
+        .noise = run.scale.x / 4, .sameRadius = 3 * run.scale.x, .innerUpper = 0.7, .innerLower = 2.9};
+    const z64s sections = run.map.sectionCount;
+    TRY(rows.allocate(run.map.rowCount));
+    return runInBands(run.queue, run.map.rowCount, [&](z64s begin, z64s end) -> zResult {
+        Buffer<SectionPoint> points;
+        TRY(points.allocate(sections));
+        for (z64s row = begin; row < end; ++row) {
+            for (z64s i = 0; i < sections; ++i) points[i] = run.pointAt(i, run.map.radii[row * sections + i]);
+            rows[row] = fitSection({points.data(), sections}, limits);
+        }
+        return 1;
+    });
+}
+
+// ---- the axis
+
+struct AxisCentre {
+    z64f x, z, y; // y is where the axis has this centre
+    z64f weight;  // 0: doesn't count
+};
+
+// The circle of a section that lies closer to its points. A section with one circle has only that.
+const SectionCircle* bestCircle(const SectionCircles& section) {
+    if (section.isCylinder()) return &section[SectionCircle::Cylinder];
+    const SectionCircle &outer = section[SectionCircle::Outer], &inner = section[SectionCircle::Inner];
+    if (!outer.isValid || !inner.isValid) return outer.isValid ? &outer : inner.isValid ? &inner : nullptr;
+    return outer.band() < inner.band() ? &outer : &inner;
+}
+
+// How fast the radius grows along the axis.
+z64f slopeAt(Items<const SectionCircle*> circles, z64s row, z64f rowStep) {
+    constexpr z64s reach = 4;
+    z64f products = 0, squares = 0;
+    for (z64s i = 1; i <= reach && row - i >= 0 && row + i < circles.count; ++i) {
+        const SectionCircle *below = circles[row - i], *above = circles[row + i];
+        if (!below || !above) break;
+        products += z64f(i) * (above->round.radius - below->round.radius);
+        squares += 2 * z64f(i * i);
+    }
+    return squares > 0 ? products / squares / rowStep : 0;
+}
+
+// Of a part that leans against the map's axis by a, a section whose radius r grows by k has its centre off by
+// a k r more than the part's axis: it is where that axis lies k r further on.
+zResult findCentres(const CutRun& run, const Buffer<SectionCircles>& rows, Buffer<AxisCentre>& centres) {
+    constexpr z64f steepest = 0.5;
+    Buffer<const SectionCircle*> circles;
+    TRY(circles.allocate(rows.size()));
+    TRY(centres.allocate(rows.size()));
+    z64f squares = 0, count = 0;
+    for (z64s row = 0; row < rows.size(); ++row) {
+        const SectionCircle* const circle = circles[row] = bestCircle(rows[row]);
+        if (!circle) continue;
+        squares += circle->band() * circle->band() * z64f(circle->count);
+        count += z64f(circle->count);
+    }
+    const z64f widest = std::max(1.9 * std::sqrt(squares / std::max(count, 1.0)), run.scale.x);
+    for (z64s row = 0; row < rows.size(); ++row) {
+        const SectionCircle* const circle = circles[row];
+        if (!circle || circle->band() > widest) continue;
+        const z64f slope = slopeAt({circles.data(), circles.size()}, row, run.map.rowStep);
+        if (std::abs(slope) > steepest) continue;
+        centres[row] = {circle->round.centre[0], circle->round.centre[1],
+                        run.map.yOf(row) + slope * circle->round.radius, 1};
+    }
+    return 1;
+}
+
+struct AxisLine {
+    z64f x[2], z[2]; // at y = 0, and for each mm
+};
+
+// False when too few rows agree.
+bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
+    constexpr z32s passes = 10;
+    constexpr z64s fewest = 10;
+    constexpr z64f leastLimit = 0.0005;
+    for (z32s pass = 0; pass < passes; ++pass) {
+        LinearFit<2> x, z;
+        z64s count = 0;
+        for (const AxisCentre& centre : centres) {
+            if (centre.weight == 0) continue;
+            x.add({1, centre.y}, centre.x);
+            z.add({1, centre.y}, centre.z);
+            ++count;
+        }
+        if (count < fewest || !x.solve(line.x) || !z.solve(line.z)) return false;
+        const auto offX = [&](const AxisCentre& c) { return c.x - line.x[0] - line.x[1] * c.y; };
+        const auto offZ = [&](const AxisCentre& c) { return c.z - line.z[0] - line.z[1] * c.y; };
+        z64f squaresX = 0, squaresZ = 0;
+        for (const AxisCentre& centre : centres) {
+            if (centre.weight == 0) continue;
+            squaresX += offX(centre) * offX(centre);
+            squaresZ += offZ(centre) * offZ(centre);
+        }
+        const z64f limitX = std::max(1.8 * std::sqrt(squaresX / z64f(count)), leastLimit);
+        const z64f limitZ = std::max(1.8 * std::sqrt(squaresZ / z64f(count)), leastLimit);
+        bool hasChanged = false;
+        for (AxisCentre& centre : centres) {
+            if (centre.weight == 0) continue;
+            if (std::abs(offX(centre)) <= limitX && std::abs(offZ(centre)) <= limitZ) continue;
+            centre.weight = 0;
+            hasChanged = true;
+        }
+        if (!hasChanged) break;
+    }
+    return std::abs(line.x[1]) < 1 && std::abs(line.z[1]) < 1;
+}
+
+// Rows cut a leaning part askew, so the axis comes out better the second time.
+zResult refineAxis(CutRun& run) {
+    constexpr z32s passes = 4;
+    constexpr z64f close = 1e-4; // mm, over the whole length
+    for (z32s pass = 0; pass < passes; ++pass) {
+        Buffer<SectionCircles> rows;
+        Buffer<AxisCentre> centres;
+        AxisLine line;
+        TRY(fitRows(run, rows));
+        TRY(findCentres(run, rows, centres));
+        if (!fitAxis(centres, line)) return 1;
+        RvoTransform3D step = RvoGeomCommon_DirectionTransform3D(line.x[1], 1, line.z[1]);
+        step.tx = line.x[0], step.ty = 0, step.tz = line.z[0];
+        run.axis = run.axis * step;
+        TRY(run.map.build(run.queue, run.axis));
+        const z64f length = z64f(run.map.rowCount) * run.map.rowStep;
+        if (std::hypot(line.x[0], line.z[0]) + length * std::hypot(line.x[1], line.z[1]) < close) return 1;
+    }
+    return 1;
+}
+
+// ---- the position along the axis
+
+// The longest zone whose sections have a step, such as the teeth of a cutter.
+struct StepRow {
+    z64f y, depth;
+    bool isKept;
+};
+
+// Drops the rows at the ends whose depth doesn't fit the others, and outliers.
+bool trimZone(Buffer<StepRow>& zone, z64f rowStep) {
+    constexpr z32s passes = 20;
+    for (z32s pass = 0; pass < passes; ++pass) {
+        LinearFit<2> fit;
+        z64f line[2];
+        for (const StepRow& row : zone)
+            if (row.isKept) fit.add({1, row.y}, row.depth);
+        if (!fit.solve(line)) return false;
+        const auto offOf = [&](const StepRow& row) {
+            return std::abs(row.depth - line[0] - line[1] * row.y);
+        };
+        z64f squares = 0, count = 0;
+        for (const StepRow& row : zone)
+            if (row.isKept) squares += offOf(row) * offOf(row), ++count;
+        const z64f limit = 1.5 * std::sqrt(squares / count) + 0.01 * rowStep;
+        bool hasChanged = false;
+        const auto drop = [&](StepRow& row, z64f most) { // false at a row that stays
+            if (row.isKept && offOf(row) <= most) return false;
+            hasChanged = hasChanged || row.isKept;
+            row.isKept = false;
+            return true;
+        };
+        for (z64s i = 0; i < zone.size() && drop(zone[i], limit); ++i) {
+        }
+        for (z64s i = zone.size() - 1; i >= 0 && drop(zone[i], limit); --i) {
+        }
+        for (StepRow& row : zone) drop(row, 2.2 * limit);
+        if (!hasChanged) break;
+    }
+    return true;
+}
+
+zResult alignAlongAxis(CutRun& run) {
+    enum Edge { None, UpperEnd, LowerEnd, Middle, TrimmedUpperEnd, TrimmedLowerEnd };
+    constexpr z64s shortest = 20; // rows
+    const z32s edge = circularCutItem::referenceEdge.of(run.item);
+    if (edge <= None || edge > TrimmedLowerEnd) return 1;
+    Buffer<SectionCircles> rows;
+    TRY(fitRows(run, rows));
+    z64s length = 0, longest = 0;
+    for (const SectionCircles& row : rows) {
+        length = row.hasStep() ? length + 1 : 0;
+        longest = std::max(longest, length);
+    }
+    if (longest < shortest) return 1;
+    Buffer<StepRow> zone;
+    for (z64s row = 0, begin = 0; row <= rows.size(); ++row) {
+        if (row < rows.size() && rows[row].hasStep()) continue;
+        if (row - begin == longest)
+            for (z64s i = begin; i < row; ++i)
+                TRY(zone.append(
+                    {run.yOf(i),
+                     rows[i][SectionCircle::Outer].round.radius - rows[i][SectionCircle::Inner].round.radius,
+                     true}));
+        begin = row + 1;
+    }
+    if (edge >= Middle && !trimZone(zone, run.map.rowStep)) return 1;
+    z64f low = std::numeric_limits<z64f>::max(), high = -low;
+    for (const StepRow& row : zone)
+        if (row.isKept) low = std::min(low, row.y), high = std::max(high, row.y);
+    const z64f position = edge == Middle                                ? (low + high) / 2
+                          : edge == UpperEnd || edge == TrimmedUpperEnd ? high
+                                                                        : low;
+    run.shift += circularCutItem::referencePosition.of(run.item) - position;
+    return 1;
+}
+
+// ---- cuts
+
+// The mean of the rows around the cut. Those at its ends count with the part that lies in it.
+void cutMap(const CutRun& run, z64f y, Items<SectionPoint> points) {
+    const z64f middle = (y - run.yOf(0)) / run.map.rowStep;
+    const z64f half = std::max(circularCutItem::cutWidth.of(run.item) / run.map.rowStep, 1.0) / 2;
+    const z64s first = std::max(toInt32(middle - half), 1); // the outermost rows are seen by half
+    const z64s last = std::min<z64s>(toInt32(middle + half) + 1, run.map.rowCount - 2);
+    for (z64s i = 0; i < points.count; ++i) {
+        z64f sum = 0, weight = 0;
+        for (z64s row = first; row <= last; ++row) {
+            const z32f radius = run.map.radii[row * points.count + i];
+            const z64f share = std::min(half + 0.5 - std::abs(z64f(row) - middle), 1.0);
+            if (!(radius > 0 && share > 0)) continue;
+            sum += share * radius;
+            weight += share;
+        }
+        points[i] = run.pointAt(i, weight > 0 ? sum / weight : 0);
+    }
+}
+
+zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
+    const SectionLimits limits = {
+        .noise = run.scale.x / 4, .sameRadius = 2 * run.scale.x, .innerUpper = 0.5, .innerLower = 3.1};
+    const Items<SectionPoint> points = cuts.pointsOf(cut);
+    const SectionCircles section = fitSection(points, limits);
+    const auto add = [&](CutCircle::Kind kind, z32s flute, const FittedRound<2>& round, z64f deviation) {
+        return cuts.circles.append({.kind = kind,
+                                    .cut = cut,
+                                    .flute = flute,
+                                    .x = round.centre[0],
+                                    .y = cuts.positions[cut],
+                                    .z = round.centre[1],
+                                    .radius = round.radius,
+                                    .deviation = deviation});
+    };
+    const auto addSection = [&](CutCircle::Kind kind, SectionCircle::Kind which) -> zResult {
+        const SectionCircle& circle = section[which];
+        return circle.isValid ? add(kind, 0, circle.round, circle.band() / 3.6) : 1;
+    };
+    if (section.isCylinder())
+        return circularCutItem::cylinder.of(run.item)
+                   ? addSection(CutCircle::Cylinder, SectionCircle::Cylinder)
+                   : 1;
+    const SectionCircle& outer = section[SectionCircle::Outer];
+    if (circularCutItem::circumscribed.of(run.item))
+        TRY(addSection(CutCircle::Circumscribed, SectionCircle::Outer));
+    if (circularCutItem::flutes.of(run.item) && outer.isValid) {
+        Buffer<Flute> flutes;
+        TRY(findFlutes(points, outer, 2 * run.scale.x, flutes));
+        if (flutes.size() == circularCutItem::fluteCount.of(run.item)) {
+            RoundSums<2> centres;
+            for (const Flute& flute : flutes)
+                if (flute.isValid) centres.add(flute.round.centre);
+            FittedRound<2> ring;
+            if (circularCutItem::ring.of(run.item) && centres.solve(&ring))
+                TRY(add(CutCircle::CentreRing, z32s(flutes.size()), ring, 0));
+            for (z64s i = 0; i < flutes.size(); ++i)
+                if (flutes[i].isValid)
+                    TRY(add(CutCircle::Concave, z32s(i), flutes[i].round, flutes[i].deviation));
+        }
+    }
+    if (circularCutItem::inscribed.of(run.item)) TRY(addSection(CutCircle::Inscribed, SectionCircle::Inner));
+    return 1;
+}
+
+zResult cutPart(const CutRun& run, CircularCuts& cuts) {
+    constexpr z64s mostCuts = 10000;
+    cuts.cutCount = std::clamp<z64s>(circularCutItem::cutCount.of(run.item), 0, mostCuts);
+    cuts.sectionCount = run.map.sectionCount;
+    cuts.rowCount = run.map.rowCount;
+    cuts.inputScale = run.scale;
+    TRY(cuts.points.allocate(cuts.cutCount * cuts.sectionCount));
+    TRY(cuts.positions.allocate(cuts.cutCount));
+    for (z32s cut = 0; cut < cuts.cutCount; ++cut) {
+        cuts.positions[cut] =
+            circularCutItem::firstCut.of(run.item) + cut * circularCutItem::cutDistance.of(run.item);
+        cutMap(run, cuts.positions[cut], cuts.pointsOf(cut));
+        TRY(addCircles(run, cuts, cut));
+    }
+    return 1;
+}
+
+// ---- the unrolled surface
+
+struct PointBox {
+    zPoint3d64f low = {1e300, 1e300, 1e300}, high = {-1e300, -1e300, -1e300};
+
+    void include(zPoint3d64f p) {
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    void operator+=(const PointBox& other) {
+        if (other.low.x <= other.high.x) include(other.low), include(other.high);
+    }
+};
+
+// A column for each section and a row for each row of the map. Many outliers get rows of their own below.
+zResult writeSurface(const CutRun& run, z32s slot) {
+    constexpr z64f steps = 64000, finest = 1e-7;
+    constexpr z64s fewestOutliers = 101;
+    constexpr z16s none = -32768;
+    const CylinderMap& map = run.map;
+    const z64s columns = map.sectionCount;
+    const auto surfacePoint = [&](z64s row, z64s column) {
+        const SectionPoint point = run.pointAt(column, map.radii[row * columns + column]);
+        return zPoint3d64f{point.x, run.yOf(row), point.z};
+    };
+    const auto outlierPoint = [&](const CylinderMap::Place& place) {
+        const z64f angle = place.section * 2 * std::numbers::pi / z64f(columns);
+        return zPoint3d64f{place.radius * std::cos(angle), place.y + run.shift,
+                           -place.radius * std::sin(angle)};
+    };
+
+    PointBox box;
+    TRY(sumInBands(run.queue, map.rowCount, box, [&](z64s begin, z64s end, PointBox& band) {
+        for (z64s row = begin; row < end; ++row)
+            for (z64s column = 0; column < columns; ++column)
+                if (map.radii[row * columns + column] > 0) band.include(surfacePoint(row, column));
+    }));
+    if (box.low.x > box.high.x) return 1;
+    z64s outliers = 0;
+    map.forEachOutlier([&](const CylinderMap::Place&) { ++outliers; });
+    const bool showsOutliers = outliers >= fewestOutliers;
+    if (showsOutliers)
+        map.forEachOutlier([&](const CylinderMap::Place& place) { box.include(outlierPoint(place)); });
+
+    const zPoint3d64f size = box.high - box.low;
+    OutputMap output;
+    output.scale = {std::max(size.x / steps, finest), std::max(size.y / steps, finest),
+                    std::max(size.z / steps, finest)};
+    output.offset = 0.5 * (box.low + box.high);
+    output.range = {size.x, size.y, 65535 * output.scale.z};
+    const auto pack = [&](zPoint3d64f p) {
+        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
+        const zPoint3d64f fromMiddle = p - output.offset;
+        return zPoint3d16s{stepsOf(fromMiddle.x, output.scale.x), stepsOf(fromMiddle.y, output.scale.y),
+                           stepsOf(fromMiddle.z, output.scale.z)};
+    };
+    const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
+    TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
+    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
+    std::fill_n(points.data, points.count(), zPoint3d16s{none, none, none});
+    TRY(runInBands(run.queue, map.rowCount, [&](z64s row) {
+        for (z64s column = 0; column < columns; ++column)
+            if (map.radii[row * columns + column] > 0)
+                points.at(row, column) = pack(surfacePoint(row, column));
+    }));
+    if (showsOutliers) {
+        zPoint3d16s* next = points.row(map.rowCount);
+        map.forEachOutlier([&](const CylinderMap::Place& place) { *next++ = pack(outlierPoint(place)); });
+    }
+    if (!map.intensities.empty()) {
+        TRY(makeMap<z8u>(output.intensities, rows, columns));
+        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    }
+    return fillOutput(run.surface, 0, slot, output);
+}
+
+}
+
+zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    RVOElementSurfaceData* const surface = item->links.Surface ? item->links.Surface : tool->surface;
+    RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
+    if (!config || !item->links.GlobalParams) return zFailure_BadArgument;
+    CutRun run = {.item = item,
+                  .surface = surface,
+                  .config = config,
+                  .params = item->links.GlobalParams,
+                  .queue = RVOElementSurfaceData_JobQueue(surface)};
+    TRY(readSensors(run));
+    TRY(run.map.build(run.queue, run.axis));
+    if (circularCutItem::findsAxis.of(item)) TRY(refineAxis(run));
+    TRY(alignAlongAxis(run));
+    CircularCuts cuts;
+    TRY(cutPart(run, cuts));
+
+    if (RvoGlobalParams_UseDebugMode(run.params) == printingDebugMode)
+        TRY(reportCuts(cuts, run.params, finishedRuns));
+    if (RvoGlobalParams_StoreBcdFile(run.params) || RvoGlobalParams_UseBcdViewerEnabled(run.params))
+        TRY(storeCuts(cuts, run.params, config, tool->job, finishedRuns));
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0)); // what all made together belongs to the first one
+    const z32s slot = findOutput(surface, RvoSurfaceOutputType_PointCloud);
+    if (slot >= 0) TRY(writeSurface(run, slot));
+    ++finishedRuns;
+
+    const bool hasContour = std::any_of(cuts.points.begin(), cuts.points.end(),
+                                        [](const SectionPoint& point) { return point.uses != 0; });
+    return slot >= 0 || hasContour ? RvoElementItem_SetMeasureStatus(item, 1)
+                                   : RvoElementItem_SetProcessStatus(item, 1);
+}

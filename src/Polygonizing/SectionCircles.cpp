@@ -1,0 +1,180 @@
+#include "Polygonizing/SectionCircles.h"
+
+namespace {
+
+using Kind = SectionCircle::Kind;
+constexpr z32s useOf(Kind kind) { return 1 << kind; }
+constexpr z32s allUses = useOf(SectionCircle::All) | useOf(SectionCircle::Outer) |
+                         useOf(SectionCircle::Inner) | useOf(SectionCircle::Cylinder);
+
+struct Spread {
+    z64f upper, lower; // in standard deviations
+};
+
+// Gives the standard deviation, or -1 when there is no circle.
+z64f fitCircle(Items<SectionPoint> points, Kind kind, Spread spread, SectionCircle& circle) {
+    RoundSums<2> sums;
+    for (const SectionPoint& point : points)
+        if (point.uses & useOf(kind)) sums.add({point.x, point.z});
+    circle.count = z64s(sums.weight());
+    circle.isValid = sums.solve(&circle.round);
+    if (!circle.isValid) return -1;
+    z64f squares = 0;
+    for (const SectionPoint& point : points)
+        if (point.uses & useOf(kind)) {
+            const z64f distance = circle.distanceOf(point);
+            squares += distance * distance;
+        }
+    const z64f deviation = std::sqrt(squares / z64f(circle.count));
+    circle.upper = spread.upper * deviation;
+    circle.lower = -spread.lower * deviation;
+    return deviation;
+}
+
+void fitTrimmed(Items<SectionPoint> points, Kind kind, Spread spread, SectionCircle& circle) {
+    constexpr z32s passes = 5;
+    for (z32s pass = 0; pass < passes; ++pass) {
+        if (fitCircle(points, kind, spread, circle) < 0) return;
+        if (pass + 1 == passes) return;
+        for (SectionPoint& point : points) {
+            if (!(point.uses & useOf(kind))) continue;
+            const z64f distance = circle.distanceOf(point);
+            if (distance < circle.lower || distance > circle.upper) point.uses &= ~useOf(kind);
+        }
+    }
+}
+
+}
+
+SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits) {
+    constexpr z64s leastPart = 10; // of the full turn: circles through less are a guess
+    constexpr Spread even = {1.8, 1.8}, outwards = {2.9, 0.7};
+    SectionCircles section;
+    SectionCircle& all = section.circles[SectionCircle::All];
+    SectionCircle& outer = section.circles[SectionCircle::Outer];
+    SectionCircle& inner = section.circles[SectionCircle::Inner];
+    z64s count = 0;
+    for (SectionPoint& point : points) {
+        if (point.uses != 0) point.uses = allUses;
+        count += point.uses != 0;
+    }
+    if (count * leastPart < points.count) return section;
+    const z64f deviation = fitCircle(points, SectionCircle::All, even, all);
+    if (deviation < 0) return section;
+    for (SectionPoint& point : points)
+        if (point.uses != 0)
+            point.uses &= ~useOf(all.distanceOf(point) > 0 ? SectionCircle::Inner : SectionCircle::Outer);
+    fitTrimmed(points, SectionCircle::Outer, outwards, outer);
+    fitTrimmed(points, SectionCircle::Inner, {limits.innerUpper, limits.innerLower}, inner);
+    const bool agree = outer.isValid && inner.isValid &&
+                       std::abs(outer.round.radius - inner.round.radius) <
+                           std::max(limits.sameRadius, outer.band() + inner.band());
+    if (agree || deviation <= limits.noise)
+        fitTrimmed(points, SectionCircle::Cylinder, even, section.circles[SectionCircle::Cylinder]);
+    return section;
+}
+
+namespace {
+
+// Widens or narrows the runs of `value` by a section on each side.
+void widenRuns(Buffer<z8u>& marks, Buffer<z8u>& old, z8u value) {
+    const z64s count = marks.size();
+    std::copy(marks.begin(), marks.end(), old.begin());
+    for (z64s i = 0; i < count; ++i)
+        if (old[i] == value) marks[(i + 1) % count] = marks[(i + count - 1) % count] = value;
+}
+
+// The sections of a flute, which may run across the end of the turn.
+struct Run {
+    z64s first, count;
+};
+
+// Takes off the ends that lie outside the circle, then outliers.
+void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
+    constexpr z32s passes = 10, endPasses = 3;
+    constexpr z64s fewest = 30;
+    constexpr z64f leastLimit = 0.001;
+    const auto at = [&](z64s i) -> SectionPoint& { return points[(run.first + i) % points.count]; };
+    constexpr z32s inFlute = useOf(SectionCircle::kindCount);
+    for (z64s i = 0; i < run.count; ++i)
+        if (at(i).uses != 0) at(i).uses |= inFlute;
+
+    for (z32s pass = 0; pass < passes; ++pass) {
+        RoundSums<2> sums;
+        for (z64s i = 0; i < run.count; ++i)
+            if (at(i).uses & inFlute) sums.add({at(i).x, at(i).z});
+        flute.isValid = sums.solve(&flute.round);
+        if (!flute.isValid) return;
+        const auto distanceOf = [&](const SectionPoint& point) {
+            return std::hypot(point.x - flute.round.centre[0], point.z - flute.round.centre[1]) -
+                   flute.round.radius;
+        };
+        z64f squares = 0;
+        flute.count = 0, flute.first = points.count, flute.last = 0;
+        for (z64s i = 0; i < run.count; ++i) {
+            if (!(at(i).uses & inFlute)) continue;
+            const z64f distance = distanceOf(at(i));
+            const z64s section = (run.first + i) % points.count;
+            squares += distance * distance;
+            ++flute.count;
+            flute.first = std::min(flute.first, section);
+            flute.last = std::max(flute.last, section);
+        }
+        flute.deviation = 2.2 * std::sqrt(squares / z64f(flute.count)) + leastLimit;
+        if (flute.count <= fewest) return;
+
+        bool hasChanged = false;
+        const auto drop = [&](z64s i) { // false at a point that stays
+            if (!(at(i).uses & inFlute)) return true;
+            if (distanceOf(at(i)) <= flute.deviation) return false;
+            at(i).uses &= ~inFlute;
+            return hasChanged = true;
+        };
+        if (pass < endPasses) {
+            for (z64s i = 0; i < run.count && drop(i); ++i) {
+            }
+            for (z64s i = run.count - 1; i >= 0 && drop(i); --i) {
+            }
+        } else {
+            for (z64s i = 0; i < run.count; ++i) drop(i);
+            if (!hasChanged) return;
+        }
+    }
+}
+
+}
+
+zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise,
+                   Buffer<Flute>& flutes) {
+    constexpr z64s shortest = 31; // sections
+    const z64f depth = std::max(outer.band() / 2, noise);
+    const z64s count = points.count;
+    flutes.clear();
+    Buffer<z8u> marks, old;
+    TRY(marks.allocate(count));
+    TRY(old.allocate(count));
+    for (z64s i = 0; i < count; ++i) marks[i] = points[i].uses == 0 || outer.distanceOf(points[i]) < -depth;
+    for (z32s pass = 0; pass < 2; ++pass) widenRuns(marks, old, 1);
+    for (z32s pass = 0; pass < 3; ++pass) widenRuns(marks, old, 0);
+
+    const z64s land = std::find(marks.begin(), marks.end(), 0) - marks.begin();
+    if (land == count) return 1;
+    Run run = {};
+    for (z64s i = 1; i <= count; ++i) { // once around, from a section outside all flutes
+        const z64s section = (land + i) % count;
+        if (marks[section]) {
+            if (run.count++ == 0) run.first = section;
+            continue;
+        }
+        if (run.count >= shortest) {
+            Flute flute;
+            fitFlute(points, run, flute);
+            TRY(flutes.append(flute));
+            // The one that holds section 0 comes last here, and is the first one.
+            if (run.first < land || run.first + run.count > count)
+                std::rotate(flutes.begin(), flutes.end() - 1, flutes.end());
+        }
+        run = {};
+    }
+    return 1;
+}

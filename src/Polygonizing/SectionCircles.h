@@ -1,0 +1,58 @@
+// Circles through the outline of a part that was cut across its axis.
+//
+// One circle goes through all points. Those outside it are candidates for the circumscribed circle, those
+// inside it for the inscribed one; both lose their outliers, mostly towards the other one. When the two
+// agree, the section is that of a cylinder.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/RoundFit.h"
+
+struct SectionPoint {
+    z32f x, z;
+    z32s uses; // a bit for each SectionCircle::Kind that may use it; 0 when nothing was seen
+};
+
+struct SectionCircle {
+    enum Kind { All, Outer, Inner, Cylinder, kindCount };
+
+    FittedRound<2> round;      // its centre is x and z
+    z64f upper = 0, lower = 0; // points with deviations beyond these limits were left out
+    z64s count = 0;            // of points
+    bool isValid = false;
+
+    z64f band() const { return upper - lower; }
+    z64f distanceOf(const SectionPoint& point) const {
+        return std::hypot(point.x - round.centre[0], point.z - round.centre[1]) - round.radius;
+    }
+};
+
+struct SectionLimits {
+    z64f noise;                  // mm. Below it, deviations from one circle mean nothing.
+    z64f sameRadius;             // mm. Circles whose radii differ less agree.
+    z64f innerUpper, innerLower; // of the inscribed circle, in standard deviations
+};
+
+struct SectionCircles {
+    SectionCircle circles[SectionCircle::kindCount];
+
+    const SectionCircle& operator[](SectionCircle::Kind kind) const { return circles[kind]; }
+    bool isCylinder() const { return circles[SectionCircle::Cylinder].isValid; }
+    bool hasStep() const {
+        return circles[SectionCircle::Outer].isValid && circles[SectionCircle::Inner].isValid &&
+               !isCylinder();
+    }
+};
+
+SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits);
+
+// A groove, a flute or a flat: points that lie clearly inside the circumscribed circle, side by side.
+struct Flute {
+    FittedRound<2> round;
+    z64f deviation = 0; // points further off were left out
+    z64s count = 0, first = 0, last = 0;
+    bool isValid = false;
+};
+// All flutes, whether a circle could be fitted or not. Sections without data count as flutes, because there
+// may be one. `noise` is the least depth that counts.
+zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise, Buffer<Flute>& flutes);

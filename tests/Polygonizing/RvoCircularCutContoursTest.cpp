@@ -1,0 +1,180 @@
+#include "Polygonizing/FlutedBar.h"
+
+#include "InfoManage/Items/RvoElementMapIO.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvOGeomBcdIO.h"
+
+namespace {
+
+using Kind = CircularCutJob::Kind;
+
+void expectCircles(const std::vector<FoundCircle>& found, size_t count, z64f radius, z64f distance,
+                   z64f tolerance) {
+    EXPECT_EQ(found.size(), count);
+    for (const FoundCircle& circle : found) {
+        EXPECT_NEAR(circle.diameter / 2, radius, tolerance);
+        EXPECT_NEAR(std::hypot(circle.x, circle.z), distance, tolerance);
+    }
+}
+
+TEST(CircularCuts, FindTheBarAndItsFlutes) {
+    const struct {
+        z32s sensors, flutes;
+        z64f depth, offset, tilt, noise, missing, outliers, tolerance;
+    } cases[] = {
+        {4, 3, 1, 2, 0, 0, 0, 0, 0.003},         {3, 8, 1, 0, 2, 0.005, 0, 0, 0.012},
+        {4, 3, 0.3, 1, 5, 0.005, 0, 0, 0.04},    {4, 3, 1, 1, 1, 0.005, 0.3, 0, 0.015},
+        {4, 3, 1, 1, 1, 0.005, 0.1, 0.05, 0.03},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << c.flutes << " flutes, missing " << c.missing << ", tilt " << c.tilt);
+        CircularCutJob cuts;
+        cuts.scan.surround(c.sensors, 10);
+        cuts.scan.noise = c.noise, cuts.scan.missing = c.missing, cuts.scan.outliers = c.outliers;
+        cuts.set(circularCutItem::fluteCount, c.flutes);
+        FlutedBar bar;
+        bar.addFlutes(c.flutes, 11, c.depth);
+        bar.frame = aboutZ(c.tilt * radiansPerDegree) * aboutX(-c.tilt * radiansPerDegree);
+        bar.frame.tx = c.offset, bar.frame.tz = -c.offset / 2;
+        ASSERT_EQ(cuts.run(bar), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(cuts.item));
+        EXPECT_TRUE(cuts.circles(Kind::Cylinder).empty());
+        expectCircles(cuts.circles(Kind::Circumscribed), 3, 10, 0, std::min(c.tolerance, 0.005));
+        expectCircles(cuts.circles(Kind::Concave), 3 * size_t(c.flutes), 1 + c.depth, 11, c.tolerance);
+        expectCircles(cuts.circles(Kind::Ring), 3, 11, 0, c.tolerance);
+    }
+}
+
+TEST(CircularCuts, PlainBarsHaveOneCircle) {
+    for (const z32s findsAxis : {0, 1}) {
+        CircularCutJob cuts;
+        cuts.scan.surround(4);
+        cuts.scan.noise = 0.005, cuts.scan.outliers = 0.05;
+        cuts.set(circularCutItem::findsAxis, findsAxis);
+        FlutedBar bar;
+        bar.frame.tx = 0.6, bar.frame.tz = -0.8;
+        ASSERT_EQ(cuts.run(bar), 1);
+        expectCircles(cuts.circles(Kind::Cylinder), 3, 10, findsAxis ? 0 : 1, 0.001);
+        EXPECT_TRUE(cuts.circles(Kind::Circumscribed).empty());
+        if (findsAxis) continue;
+        EXPECT_NEAR(cuts.circles(Kind::Cylinder)[0].x, 0.6, 0.001);
+        EXPECT_NEAR(cuts.circles(Kind::Cylinder)[0].z, -0.8, 0.001);
+    }
+}
+
+TEST(CircularCuts, WhatIsNotThereIsNotFound) {
+    CircularCutJob cuts;
+    cuts.scan.surround(4);
+    EXPECT_EQ(cuts.runOn([](zPoint3d64f, zPoint3d64f, z32s) { return missed; }), -997);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(cuts.item));
+
+    cuts.set(circularCutItem::fluteCount, 4); // it has three
+    cuts.set(circularCutItem::cutCount, 2);
+    cuts.set(circularCutItem::cutDistance, 100); // the second cut lies beside the part
+    FlutedBar bar;
+    bar.addFlutes(3, 11, 1);
+    ASSERT_EQ(cuts.run(bar), 1);
+    EXPECT_EQ(cuts.circles(Kind::Circumscribed).size(), 1u);
+    EXPECT_TRUE(cuts.circles(Kind::Concave).empty());
+    EXPECT_TRUE(cuts.circles(Kind::Ring).empty());
+}
+
+// The flutes reach from -2 to 3.3 mm. Their end or middle shall lie at 50 mm.
+TEST(CircularCuts, PositionsCountFromTheGroovedZone) {
+    const struct {
+        z32s edge;
+        z64f position;
+    } cases[] = {{1, 3.3}, {2, -2}, {3, 0.65}, {4, 3.3}, {5, -2}};
+    for (const auto& [edge, position] : cases) {
+        CircularCutJob cuts;
+        cuts.scan.surround(4);
+        cuts.set(circularCutItem::referenceEdge, edge);
+        cuts.set(circularCutItem::referencePosition, 50);
+        cuts.set(circularCutItem::firstCut, 50 - position - 2.6); // just outside and just inside both ends
+        cuts.set(circularCutItem::cutDistance, 1.06);
+        cuts.set(circularCutItem::cutCount, 7);
+        cuts.set(circularCutItem::cutWidth, 0.1);
+        FlutedBar bar;
+        bar.addFlutes(3, 11, 1);
+        for (FlutedBar::Groove& groove : bar.grooves) groove.low = -2, groove.high = 3.3;
+        ASSERT_EQ(cuts.run(bar), 1);
+        std::vector<z32s> plain;
+        for (const FoundCircle& circle : cuts.circles(Kind::Cylinder)) plain.push_back(circle.cut);
+        EXPECT_EQ(plain, (std::vector<z32s>{0, 6})) << edge;
+    }
+}
+
+TEST(CircularCuts, TheUnrolledSurfaceLiesOnThePart) {
+    CircularCutJob cuts;
+    RvoGlobalParams_SetPointCloudOutputUsed(cuts.job.params(), 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(cuts.job.params(), 1);
+    cuts.scan.surround(4, 10);
+    cuts.scan.missing = 0.1;
+    cuts.set(circularCutItem::sectionWidth, 0.7);
+    cuts.set(circularCutItem::referenceEdge, 1);
+    cuts.set(circularCutItem::referencePosition, 500);
+    FlutedBar bar;
+    bar.addFlutes(1, 11, 1, 0); // at +x
+    bar.grooves[0].high = 2;
+    bar.frame.tx = 3;
+    ASSERT_EQ(cuts.run(bar), 1);
+
+    const Map<zPoint3d16s> map = mapOf<zPoint3d16s>(RvoElement_SurfaceOutputMap(cuts.job, 0));
+    ASSERT_EQ(map.columns, 516);
+    ASSERT_GE(map.rows, 118);
+    const zPoint3d64f scale = RvoElement_OutputScale(cuts.job, 0),
+                      offset = RvoElement_OutputOffset(cuts.job, 0);
+    z64s holes = 0;
+    for (z64s row = 2; row < 118; ++row)
+        for (z64s column = 0; column < map.columns; ++column) {
+            const zPoint3d16s raw = map.at(row, column);
+            if (raw.x == RoundScan::none) {
+                ++holes;
+                continue;
+            }
+            const z64f x = raw.x * scale.x + offset.x, y = raw.y * scale.y + offset.y,
+                       z = raw.z * scale.z + offset.z;
+            const z64f turn = std::atan2(-z, x) / (2 * std::numbers::pi) * 516;
+            EXPECT_NEAR(std::remainder(turn - z64f(column), 516), 0, 0.01);
+            const z64f fromAxis = std::hypot(x, z) - 10, fromFlute = std::hypot(x - 11, z) - 2;
+            const bool isEdge = std::abs(y - 500) < 0.3 || (x > 0 && std::abs(std::abs(z) - 1.73) < 0.2);
+            if (isEdge) continue;
+            EXPECT_NEAR(y < 500 && x > 0 && std::abs(z) < 1.7 ? fromFlute : fromAxis, 0, 0.01)
+                << x << " " << y << " " << z;
+        }
+    EXPECT_LT(holes, 120);
+}
+
+TEST(CircularCuts, MeshFilesHoldTheContours) {
+    CircularCutJob cuts;
+    Scratch folder;
+    RvoGlobalParams_SetOutputPath(cuts.job.params(), (folder.path() + "/").c_str());
+    RvoGlobalParams_SetStoreBcdFile(cuts.job.params(), 1);
+    cuts.scan.surround(4);
+    cuts.set(circularCutItem::fluteCount, 3);
+    cuts.set(circularCutItem::cutCount, 1);
+    FlutedBar bar;
+    bar.addFlutes(3, 11, 1);
+    ASSERT_EQ(cuts.run(bar), 1);
+    Owned<RvoGeomBcd> mesh;
+    ASSERT_EQ(RvoGeomBcd_Load(mesh.out(), RvoGlobalParams_CurrentBcdFileName(cuts.job.params()), nullptr, 1),
+              1);
+    std::vector<std::string> labels;
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh))) {
+        labels.push_back(RvoElementItem_Label(item));
+        if (labels.back() != "Contour_1") continue;
+        const Items<RvoProfilePoint> outline = itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(item));
+        ASSERT_EQ(outline.count, 1801);
+        EXPECT_NEAR(std::hypot(outline[0].x, outline[0].y), 10, 0.01);
+    }
+    ASSERT_FALSE(labels.empty());
+    labels.erase(labels.begin()); // the job's item
+    EXPECT_EQ(labels,
+              (std::vector<std::string>{"Contours", "Plane_1", "Contour_1", "Circumscribed Circle_1",
+                                        "Circle Center Ring_1", "Ring Center_1", "Circle center_1_1",
+                                        "Circle center_1_2", "Circle center_1_3", "Concave Circles_1_1",
+                                        "Concave Circles_1_2", "Concave Circles_1_3", "Inscribed Circle_1"}));
+}
+
+}
