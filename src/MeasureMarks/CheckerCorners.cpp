@@ -1,0 +1,764 @@
+// Corners are sought in the image and in copies of half, a quarter and an eighth of its size, so that squares
+// of any size meet the same small pattern: where they are large, less noise is left. The copy that shows the
+// largest grid gives the places; the positions come from the image itself.
+//
+// 1. A pixel may be a corner when opposite pixels on a circle around it are alike and those a quarter turn
+//    apart are not.
+// 2. Around a corner there are four edges. One leads to the nearest corner that has an edge leading back,
+// when
+//    it is bright on the same side all the way.
+// 3. Edges count when four of them close a square. Along these, corners get their columns and rows.
+#include "MeasureMarks/CheckerCorners.h"
+
+#include "Utilities/RvoJobQueue.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr z64s ringRadius = 5;
+constexpr z32s sides = 4;
+
+struct Corner {
+    z64f x, y;               // pixels of the copy
+    z64f edgeX[4], edgeY[4]; // directions, sorted by their angle
+    z64f contrast;
+    bool isBrightBehind; // between edges 0 and 1; the sectors alternate
+    z32s next[4];        // the corner at the other end of each edge, or -1
+    z32s back[4];        // its edge that leads back
+    bool isSquare[4];    // the edge belongs to a square
+    bool isPlaced;
+    z32s column, row;
+    z32s turn; // the edge that leads to the next column
+
+    bool isBrightAfter(z32s edge) const { return isBrightBehind != ((edge & 1) != 0); }
+};
+
+z64f valueAt(const Map<z8u>& image, z64f x, z64f y) {
+    const z64s column = z64s(x), row = z64s(y);
+    const z64f fx = x - z64f(column), fy = y - z64f(row);
+    const z8u* const above = image.row(row) + column;
+    const z8u* const below = above + image.columns;
+    return (above[0] * (1 - fx) + above[1] * fx) * (1 - fy) + (below[0] * (1 - fx) + below[1] * fx) * fy;
+}
+bool isInside(const Map<z8u>& image, z64f x, z64f y, z64f margin) {
+    return x >= margin && y >= margin && x < z64f(image.columns - 1) - margin &&
+           y < z64f(image.rows - 1) - margin;
+}
+
+// ---- copies of the image
+
+zResult halve(RvoJobQueue* queue, const Map<z8u>& image, const Map<z8u>& half) {
+    return runInBands(queue, half.rows, [&](z64s y) {
+        const z8u* const upper = image.row(2 * y);
+        const z8u* const lower = image.row(2 * y + 1);
+        z8u* const to = half.row(y);
+        for (z64s x = 0; x < half.columns; ++x)
+            to[x] = z8u((upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) / 4);
+    });
+}
+
+// Weights 1, 2, 1 both ways. The border stays as it is.
+zResult smooth(RvoJobQueue* queue, const Map<z8u>& image, const Map<z8u>& smoothed) {
+    return runInBands(queue, image.rows, [&](z64s y) {
+        const z8u* const row = image.row(y);
+        z8u* const to = smoothed.row(y);
+        if (y == 0 || y == image.rows - 1) {
+            std::copy_n(row, image.columns, to);
+            return;
+        }
+        const z8u* const above = image.row(y - 1);
+        const z8u* const below = image.row(y + 1);
+        const auto column = [&](z64s x) { return z16s(above[x] + 2 * row[x] + below[x]); };
+        to[0] = row[0];
+        for (z64s x = 1; x < image.columns - 1; ++x)
+            to[x] = z8u(z16s(column(x - 1) + 2 * column(x) + column(x + 1) + 8) >> 4);
+        to[image.columns - 1] = row[image.columns - 1];
+    });
+}
+
+// ---- what looks like a corner
+
+struct RingPixel {
+    z64s x, y;
+};
+constexpr RingPixel ring[16] = {{0, -5}, {2, -5}, {3, -3}, {5, -2}, {5, 0},  {5, 2},   {3, 3},   {2, 5},
+                                {0, 5},  {-2, 5}, {-3, 3}, {-5, 2}, {-5, 0}, {-5, -2}, {-3, -3}, {-2, -5}};
+
+z16s sizeOf(z16s value) { return z16s(value < 0 ? -value : value); }
+
+// Large at corners, 0 and less on edges, lines and plain surfaces.
+void rateRow(const Map<z8u>& image, z64s y, z16s* __restrict ratings) {
+    const z8u* p[16];
+    for (z32s i = 0; i < 16; ++i) p[i] = image.row(y + ring[i].y) + ring[i].x;
+    const z8u* const centre = image.row(y);
+    for (z64s x = ringRadius; x < image.columns - ringRadius; ++x) {
+        z16s rating = 0, total = 0;
+#pragma GCC unroll 4
+        for (z32s i = 0; i < 4; ++i) {
+            const z16s a = p[i][x], b = p[i + 4][x], c = p[i + 8][x], d = p[i + 12][x];
+            const z16s ac = z16s(a + c), bd = z16s(b + d);
+            rating = z16s(rating + sizeOf(z16s(ac - bd)) - sizeOf(z16s(a - c)) - sizeOf(z16s(b - d)));
+            total = z16s(total + ac + bd);
+        }
+        ratings[x] = z16s(rating - sizeOf(z16s(total - 16 * centre[x])));
+    }
+}
+
+// The values on a circle around a corner: two bright and two dark arcs that lie opposite to each other.
+bool findEdges(const Map<z8u>& image, Corner& corner) {
+    constexpr z32s samples = 32;
+    constexpr z64f radius = ringRadius, leastContrast = 8;
+    static const auto circle = [] {
+        std::array<std::array<z64f, 2>, samples> points;
+        for (z32s i = 0; i < samples; ++i) {
+            const z64f angle = 2 * std::numbers::pi * i / samples;
+            points[z64u(i)] = {std::cos(angle), std::sin(angle)};
+        }
+        return points;
+    }();
+    if (!isInside(image, corner.x, corner.y, radius + 1)) return false;
+    z64f raw[samples], values[samples];
+    for (z32s i = 0; i < samples; ++i)
+        raw[i] =
+            valueAt(image, corner.x + radius * circle[z64u(i)][0], corner.y + radius * circle[z64u(i)][1]);
+    for (z32s i = 0; i < samples; ++i)
+        values[i] = (raw[(i + samples - 1) % samples] + 2 * raw[i] + raw[(i + 1) % samples]) / 4;
+    const auto [low, high] = std::minmax_element(values, values + samples);
+    corner.contrast = *high - *low;
+    if (corner.contrast < leastContrast) return false;
+
+    const z64f middle = (*high + *low) / 2;
+    z64f turns[4]; // of the edges
+    z32s edges = 0;
+    for (z32s i = 0; i < samples; ++i) {
+        const z64f a = values[i] - middle, b = values[(i + 1) % samples] - middle;
+        if ((a > 0) == (b > 0)) continue;
+        if (edges == 4) return false;
+        if (edges == 0) corner.isBrightBehind = b > 0;
+        turns[edges++] = (i + a / (a - b)) / samples;
+    }
+    if (edges != 4) return false;
+    constexpr z64f mostBend = 0.08, leastAngle = 0.09; // turns
+    for (z32s i = 0; i < 2; ++i)
+        if (std::abs(turns[i + 2] - turns[i] - 0.5) > mostBend) return false;
+    if (turns[1] - turns[0] < leastAngle || turns[2] - turns[1] < leastAngle) return false;
+    for (z32s i = 0; i < 4; ++i) {
+        corner.edgeX[i] = std::cos(2 * std::numbers::pi * turns[i]);
+        corner.edgeY[i] = std::sin(2 * std::numbers::pi * turns[i]);
+    }
+    return true;
+}
+
+struct Direction {
+    z64f x, y;
+};
+
+// The gradients about a place, from 5 x 5 pixels each, so that noise counts little.
+class Gradients {
+public:
+    // Up to `reach` pixels away.
+    bool take(const Map<z8u>& image, z64f x, z64f y, z64s reach) {
+        x0_ = std::lround(x) - reach;
+        y0_ = std::lround(y) - reach;
+        side_ = 2 * reach + 1;
+        if (reach > most || x0_ < 2 || y0_ < 2 || x0_ + side_ + 2 > image.columns ||
+            y0_ + side_ + 2 > image.rows)
+            return false;
+        z32f smoothed[side], slope[side]; // down the columns
+        for (z64s row = 0; row < side_; ++row) {
+            const z8u* const p = image.row(y0_ + row) + x0_ - 2;
+            const z64s down = image.columns;
+            for (z64s i = 0; i < side_ + 4; ++i) {
+                const z32s a = p[i - 2 * down], b = p[i - down], c = p[i], d = p[i + down],
+                           e = p[i + 2 * down];
+                smoothed[i] = z32f(a + e + 4 * (b + d) + 6 * c);
+                slope[i] = z32f(e - a + 2 * (d - b));
+            }
+            for (z64s i = 0; i < side_; ++i) {
+                const z32f *const s = smoothed + i, *const t = slope + i;
+                x_[row * side_ + i] = s[4] - s[0] + 2 * (s[3] - s[1]);
+                y_[row * side_ + i] = t[0] + t[4] + 4 * (t[1] + t[3]) + 6 * t[2];
+            }
+        }
+        return true;
+    }
+
+    // The way to where the edges lead: the gradient of a pixel is square to it. False when there is but one
+    // direction. The pattern looks the same after half a turn, so neither blur nor the angle of the edges
+    // pull.
+    bool step(z64f radius, z64f x, z64f y, z64f& moveX, z64f& moveY) const {
+        const z64s left = std::max<z64s>(z64s(std::ceil(x - radius)) - x0_, 0),
+                   right = std::min<z64s>(z64s(x + radius) - x0_, side_ - 1),
+                   top = std::max<z64s>(z64s(std::ceil(y - radius)) - y0_, 0),
+                   bottom = std::min<z64s>(z64s(y + radius) - y0_, side_ - 1);
+        const z32f nearer = z32f(1 / (radius * radius));
+        z64f xx = 0, xy = 0, yy = 0, towardX = 0, towardY = 0;
+        for (z64s row = top; row <= bottom; ++row) {
+            const z32f dy = z32f(z64f(row + y0_) - y);
+            for (z64s i = left; i <= right; ++i) {
+                const z32f dx = z32f(z64f(i + x0_) - x);
+                const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f), weight = share * share;
+                const z32f gx = x_[row * side_ + i], gy = y_[row * side_ + i], along = gx * dx + gy * dy;
+                xx += weight * gx * gx;
+                xy += weight * gx * gy;
+                yy += weight * gy * gy;
+                towardX += weight * gx * along;
+                towardY += weight * gy * along;
+            }
+        }
+        const z64f determinant = xx * yy - xy * xy;
+        if (!(determinant > 1e-3 * (xx + yy) * (xx + yy))) return false;
+        moveX = (yy * towardX - xy * towardY) / determinant;
+        moveY = (xx * towardY - xy * towardX) / determinant;
+        return true;
+    }
+
+    // Tells the pixels of the two edges apart, whose directions are known. x_ and y_ become their weights.
+    void separate(const Direction (&edges)[2]) {
+        constexpr z32f faintest = 0.06f;
+        z32f most = 0;
+        for (z64s i = 0; i < side_ * side_; ++i) most = std::max(most, x_[i] * x_[i] + y_[i] * y_[i]);
+        for (z64s i = 0; i < side_ * side_; ++i) {
+            const z32f weight = std::max(x_[i] * x_[i] + y_[i] * y_[i] - faintest * most, 0.0f);
+            const z32f along[2] = {std::abs(x_[i] * z32f(edges[0].x) + y_[i] * z32f(edges[0].y)),
+                                   std::abs(x_[i] * z32f(edges[1].x) + y_[i] * z32f(edges[1].y))};
+            x_[i] = along[0] < along[1] ? weight : 0;
+            y_[i] = along[0] < along[1] ? 0 : weight;
+        }
+    }
+    // After `separate`: the way to where the middles of the two edges cross. Dark and bright squares may look
+    // larger than they are: the two halves of an edge then move to different sides, and the corner stays.
+    bool stepAcross(const Direction (&edges)[2], z64f radius, z64f x, z64f y, z64f& moveX,
+                    z64f& moveY) const {
+        const z32f nearer = z32f(1 / (radius * radius));
+        z32f weights[2] = {}, sumX[2] = {}, sumY[2] = {};
+        for (z64s row = 0; row < side_; ++row) {
+            const z32f dy = z32f(z64f(row + y0_) - y);
+            for (z64s i = 0; i < side_; ++i) {
+                const z32f dx = z32f(z64f(i + x0_) - x);
+                const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f);
+                const z32f first = share * x_[row * side_ + i], second = share * y_[row * side_ + i];
+                weights[0] += first, sumX[0] += first * dx, sumY[0] += first * dy;
+                weights[1] += second, sumX[1] += second * dx, sumY[1] += second * dy;
+            }
+        }
+        if (!(weights[0] > 0 && weights[1] > 0)) return false;
+        z64f across[2];
+        for (const z32s i : {0, 1}) across[i] = (sumX[i] * edges[i].y - sumY[i] * edges[i].x) / weights[i];
+        const z64f determinant = edges[0].y * edges[1].x - edges[1].y * edges[0].x;
+        moveX = (across[1] * edges[0].x - across[0] * edges[1].x) / -determinant;
+        moveY = (across[1] * edges[0].y - across[0] * edges[1].y) / -determinant;
+        return true;
+    }
+
+private:
+    static constexpr z64s most = 24, side = 2 * most + 5;
+    z64s x0_ = 0, y0_ = 0, side_ = 0;
+    z32f x_[side * side], y_[side * side];
+};
+
+// Moves the position onto the corner. False when that lies farther away than expected. With the directions of
+// the edges it becomes exact.
+bool refine(const Map<z8u>& image, z64f radius, z64f& x, z64f& y, z64f farthest,
+            const Direction (*edges)[2] = nullptr) {
+    constexpr z32s mostSteps = 20;
+    constexpr z64f closeEnough = 0.001;
+    Gradients gradients;
+    if (!gradients.take(image, x, y, z64s(std::ceil(radius + farthest)))) return false;
+    const z64f startX = x, startY = y;
+    for (z32s i = 0; i < mostSteps; ++i) {
+        z64f moveX = 0, moveY = 0;
+        if (!gradients.step(radius, x, y, moveX, moveY)) return false;
+        x += moveX;
+        y += moveY;
+        if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
+        if (std::hypot(moveX, moveY) < closeEnough) break;
+    }
+    if (!edges) return true;
+    gradients.separate(*edges);
+    for (z32s i = 0; i < mostSteps; ++i) {
+        z64f moveX = 0, moveY = 0;
+        if (!gradients.stepAcross(*edges, radius, x, y, moveX, moveY)) return false;
+        x += moveX;
+        y += moveY;
+        if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
+        if (std::hypot(moveX, moveY) < closeEnough) break;
+    }
+    return true;
+}
+
+// The corners of one copy, row by row.
+zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<z16s>& ratings,
+                    Buffer<Corner>& corners) {
+    constexpr z64s bands = 64, reach = 2;
+    constexpr z16s leastRating = 30;
+    const z64s columns = image.columns, rows = image.rows;
+    TRY(ratings.resize(columns * rows));
+    TRY(runInBands(queue, ringRadius, rows - ringRadius,
+                   [&](z64s y) { rateRow(image, y, &ratings[y * columns]); }));
+
+    std::array<Buffer<Corner>, bands> found;
+    const z64s margin = ringRadius + reach, inner = rows - 2 * margin;
+    const auto isHighest = [&](const z16s* at) {
+        for (z64s dy = -reach; dy <= reach; ++dy)
+            for (z64s dx = -reach; dx <= reach; ++dx) {
+                const z64s offset = dy * columns + dx;
+                if (offset < 0 ? at[offset] >= *at : at[offset] > *at) return false;
+            }
+        return true;
+    };
+    TRY(runInBands(queue, bands, [&](z64s first, z64s last) -> zResult {
+        for (z64s band = first; band < last; ++band)
+            for (z64s y = margin + inner * band / bands; y < margin + inner * (band + 1) / bands; ++y) {
+                const z16s* const row = &ratings[y * columns];
+                for (z64s x = margin; x < columns - margin; ++x) {
+                    if (row[x] < leastRating || !isHighest(row + x)) continue;
+                    Corner corner = {};
+                    corner.x = z64f(x);
+                    corner.y = z64f(y);
+                    if (!findEdges(image, corner) || row[x] < 1.5 * corner.contrast) continue;
+                    if (!refine(image, ringRadius, corner.x, corner.y, 2.5) || !findEdges(image, corner))
+                        continue;
+                    TRY(found[z64u(band)].append(corner));
+                }
+            }
+        return 1;
+    }));
+    corners.clear();
+    for (const Buffer<Corner>& band : found)
+        for (const Corner& corner : band) TRY(corners.append(corner));
+    return 1;
+}
+
+// ---- edges between corners
+
+constexpr z64f longestEdge = 90; // pixels of the copy: longer ones are seen in the next smaller one
+
+class CornerMap {
+public:
+    zResult make(const Map<z8u>& image, const Buffer<Corner>& corners) {
+        columns_ = image.columns / cell + 1;
+        rows_ = image.rows / cell + 1;
+        TRY(first_.allocate(columns_ * rows_ + 1));
+        TRY(sorted_.allocate(corners.size()));
+        for (const Corner& corner : corners) ++first_[cellOf(corner) + 1];
+        for (z64s i = 0; i < columns_ * rows_; ++i) first_[i + 1] += first_[i];
+        Buffer<z32s> filled;
+        TRY(filled.allocate(columns_ * rows_));
+        for (z64s i = 0; i < corners.size(); ++i) {
+            const z64s at = cellOf(corners[i]);
+            sorted_[first_[at] + filled[at]++] = z32s(i);
+        }
+        return 1;
+    }
+    template <class Visit> void eachNear(const Corner& corner, z64f distance, Visit&& visit) const {
+        const auto cellAt = [](z64f position, z64s count) {
+            return std::clamp<z64s>(z64s(std::max(position, 0.0)) / cell, 0, count - 1);
+        };
+        const z64s x0 = cellAt(corner.x - distance, columns_), x1 = cellAt(corner.x + distance, columns_);
+        for (z64s y = cellAt(corner.y - distance, rows_); y <= cellAt(corner.y + distance, rows_); ++y)
+            for (z32s i = first_[y * columns_ + x0]; i < first_[y * columns_ + x1 + 1]; ++i)
+                visit(sorted_[i]);
+    }
+
+private:
+    static constexpr z64s cell = 16;
+    z64s cellOf(const Corner& corner) const {
+        return z64s(corner.y) / cell * columns_ + z64s(corner.x) / cell;
+    }
+
+    z64s columns_ = 0, rows_ = 0;
+    Buffer<z32s> first_, sorted_;
+};
+
+// Whether the line from a to b is brighter on one side all the way: the side that its angle grows to, if
+// `isBright`.
+bool isEdge(const Map<z8u>& image, const Corner& a, const Corner& b, bool isBright) {
+    constexpr z32s samples = 8;
+    const z64f x = b.x - a.x, y = b.y - a.y, length = std::hypot(x, y);
+    const z64f side = std::clamp(0.2 * length, 1.5, 4.0) / length * (isBright ? 1 : -1);
+    z64f sum = 0;
+    z32s right = 0;
+    for (z32s i = 0; i < samples; ++i) {
+        const z64f t = 0.2 + 0.6 * i / (samples - 1);
+        const z64f px = a.x + t * x, py = a.y + t * y;
+        const z64f step =
+            valueAt(image, px - side * y, py + side * x) - valueAt(image, px + side * y, py - side * x);
+        sum += step;
+        right += step > 0;
+    }
+    return right >= samples - 1 && sum / samples > 0.35 * std::min(a.contrast, b.contrast);
+}
+
+zResult linkCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<Corner>& corners) {
+    CornerMap map;
+    TRY(map.make(image, corners));
+    TRY(runInBands(queue, corners.size(), [&](z64s i) {
+        constexpr z64f widest = 0.2, leastAlignment = 0.96;
+        Corner& corner = corners[i];
+        z64f nearest[4];
+        std::fill_n(nearest, 4, longestEdge);
+        std::fill_n(corner.next, 4, -1);
+        map.eachNear(corner, longestEdge, [&](z32s number) {
+            const Corner& other = corners[number];
+            const z64f x = other.x - corner.x, y = other.y - corner.y, distance = std::hypot(x, y);
+            if (distance < ringRadius) return; // itself, too
+            for (z32s k = 0; k < 4; ++k) {
+                const z64f along = x * corner.edgeX[k] + y * corner.edgeY[k];
+                const z64f across = std::abs(x * corner.edgeY[k] - y * corner.edgeX[k]);
+                if (distance >= nearest[k] || along <= 0 || across > widest * along + 1) continue;
+                for (z32s m = 0; m < 4; ++m) {
+                    if (-(x * other.edgeX[m] + y * other.edgeY[m]) < leastAlignment * distance) continue;
+                    if (other.isBrightAfter(m) == corner.isBrightAfter(k)) continue;
+                    if (!isEdge(image, corner, other, corner.isBrightAfter(k))) continue;
+                    nearest[k] = distance;
+                    corner.next[k] = number;
+                    corner.back[k] = m;
+                    break;
+                }
+            }
+        });
+    }));
+    // Both ends must agree.
+    Buffer<bool> isMutual;
+    TRY(isMutual.allocate(corners.size() * 4));
+    for (z64s i = 0; i < corners.size(); ++i)
+        for (z32s k = 0; k < 4; ++k)
+            isMutual[i * 4 + k] =
+                corners[i].next[k] >= 0 && corners[corners[i].next[k]].next[corners[i].back[k]] == i;
+    for (z64s i = 0; i < corners.size() * 4; ++i)
+        if (!isMutual[i]) corners[i / 4].next[i % 4] = -1;
+    return 1;
+}
+
+// Goes along four edges, turning the same way after each.
+void findSquares(Buffer<Corner>& corners) {
+    for (z64s i = 0; i < corners.size(); ++i)
+        for (z32s k = 0; k < 4; ++k) {
+            z64s at[5] = {i};
+            z32s edge[5] = {k};
+            z32s steps = 0;
+            for (; steps < 4; ++steps) {
+                const Corner& corner = corners[at[steps]];
+                if (corner.next[edge[steps]] < 0) break;
+                at[steps + 1] = corner.next[edge[steps]];
+                edge[steps + 1] = (corner.back[edge[steps]] + 3) % 4;
+            }
+            if (steps < 4 || at[4] != i || edge[4] != k) continue;
+            for (z32s s = 0; s < 4; ++s) {
+                Corner& corner = corners[at[s]];
+                corner.isSquare[edge[s]] = true;
+                corners[corner.next[edge[s]]].isSquare[corner.back[edge[s]]] = true;
+            }
+        }
+}
+
+// ---- the grid
+
+// Numbers all corners that squares connect with the first one. Those that can be reached on ways that
+// disagree are cut off.
+zResult placeCorners(Buffer<Corner>& corners, z32s first, Buffer<z32s>& members) {
+    members.clear();
+    corners[first].isPlaced = true;
+    TRY(members.append(first));
+    for (z64s i = 0; i < members.size(); ++i) {
+        const Corner& corner = corners[members[i]];
+        for (z32s side = 0; side < sides; ++side) { // next column, next row, last column, last row
+            const z32s edge = (corner.turn + side) % 4;
+            if (!corner.isSquare[edge]) continue;
+            Corner& other = corners[corner.next[edge]];
+            if (other.isPlaced) continue;
+            other.isPlaced = true;
+            other.column = corner.column + (side == 0) - (side == 2);
+            other.row = corner.row + (side == 1) - (side == 3);
+            other.turn = (corner.back[edge] + 6 - side) % 4;
+            TRY(members.append(corner.next[edge]));
+        }
+    }
+    return 1;
+}
+
+// Whether all edges between the corners lead to the next place, and no two corners have the same one.
+bool isConsistent(const Buffer<Corner>& corners, const Buffer<z32s>& members, const Buffer<z32s>& places,
+                  z32s columns, z32s row0, z32s column0) {
+    for (const z32s number : members) {
+        const Corner& corner = corners[number];
+        if (places[z64s(corner.row - row0) * columns + corner.column - column0] != number) return false;
+        for (z32s side = 0; side < sides; ++side) {
+            const z32s edge = (corner.turn + side) % 4;
+            if (!corner.isSquare[edge]) continue;
+            const Corner& other = corners[corner.next[edge]];
+            if (other.column != corner.column + (side == 0) - (side == 2) ||
+                other.row != corner.row + (side == 1) - (side == 3) ||
+                other.turn != (corner.back[edge] + 6 - side) % 4)
+                return false;
+        }
+    }
+    return true;
+}
+
+// Turns the grid so that its columns lead to the right.
+void turnGrid(Buffer<Corner>& corners, const Buffer<z32s>& members, z64f aspect) {
+    z64f x = 0, y = 0;
+    for (const z32s number : members) {
+        const Corner& corner = corners[number];
+        for (z32s side = 0; side < sides; ++side) {
+            const z32s edge = (corner.turn + side) % 4;
+            if (!corner.isSquare[edge]) continue;
+            const Corner& other = corners[corner.next[edge]];
+            const z64f dx = other.x - corner.x, dy = (other.y - corner.y) * aspect;
+            // Each edge, turned back by its side, points to the next column.
+            x += side == 0 ? dx : side == 1 ? dy : side == 2 ? -dx : -dy;
+            y += side == 0 ? dy : side == 1 ? -dx : side == 2 ? -dy : dx;
+        }
+    }
+    const z32s turns = std::abs(x) >= std::abs(y) ? (x >= 0 ? 0 : 2) : (y < 0 ? 1 : 3);
+    for (const z32s number : members) {
+        Corner& corner = corners[number];
+        for (z32s i = 0; i < turns; ++i) {
+            const z32s column = corner.column;
+            corner.column = corner.row;
+            corner.row = -column;
+        }
+        corner.turn = (corner.turn + turns) % 4;
+    }
+}
+
+zResult collect(Buffer<Corner>& corners, const Buffer<z32s>& members, z64f size, CheckerGrid& grid) {
+    z32s x0 = 1 << 30, x1 = -x0, y0 = x0, y1 = -x0;
+    for (const z32s number : members) {
+        const Corner& corner = corners[number];
+        x0 = std::min(x0, corner.column), x1 = std::max(x1, corner.column);
+        y0 = std::min(y0, corner.row), y1 = std::max(y1, corner.row);
+    }
+    const z32s columns = x1 - x0 + 1, rows = y1 - y0 + 1;
+    if (z64s(columns) * rows > 64 * members.size()) return 1; // no board
+    Buffer<z32s> places;
+    TRY(places.allocate(z64s(columns) * rows));
+    std::fill(places.begin(), places.end(), -1);
+    for (const z32s number : members)
+        places[z64s(corners[number].row - y0) * columns + corners[number].column - x0] = number;
+    if (!isConsistent(corners, members, places, columns, y0, x0)) return 1;
+
+    grid.rows = rows;
+    grid.columns = columns;
+    grid.found = z32s(members.size());
+    TRY(grid.corners.allocate(places.size()));
+    for (z64s i = 0; i < places.size(); ++i) {
+        if (places[i] < 0) continue;
+        const Corner& corner = corners[places[i]];
+        grid.corners[i] = {(corner.x + 0.5) * size - 0.5, (corner.y + 0.5) * size - 0.5, true};
+        const bool isOdd = (corner.column - x0 + corner.row - y0) % 2 != 0;
+        grid.firstIsBright = corner.isBrightAfter(corner.turn) != isOdd;
+    }
+    return 1;
+}
+
+// The largest grid of a copy, if it is larger than the one given.
+zResult findGrid(Buffer<Corner>& corners, z64f size, z64f aspect, CheckerGrid& grid) {
+    Buffer<z32s> members;
+    for (z64s i = 0; i < corners.size(); ++i) {
+        if (corners[i].isPlaced) continue;
+        TRY(placeCorners(corners, z32s(i), members));
+        if (members.size() <= std::max(grid.found, 3)) continue;
+        turnGrid(corners, members, aspect);
+        TRY(collect(corners, members, size, grid));
+    }
+    return 1;
+}
+
+// ---- positions
+
+// As far as the pattern around a corner goes on, but not where the lens bends the edges.
+z64f radiusAt(const CheckerGrid& grid, z32s row, z32s column, Direction (&edges)[2]) {
+    constexpr z64f least = 3, most = 12, share = 0.45;
+    const CheckerCorner& corner = grid.at(row, column);
+    z64f lengths[2] = {1e9, 1e9}, x[2] = {}, y[2] = {};
+    for (const z32s way : {-1, 1})
+        for (const z32s axis : {0, 1}) {
+            const z32s r = row + way * axis, c = column + way * (1 - axis);
+            if (!grid.has(r, c)) continue;
+            const z64f dx = grid.at(r, c).x - corner.x, dy = grid.at(r, c).y - corner.y;
+            if (const z64f length = std::hypot(dx, dy); length < lengths[axis])
+                lengths[axis] = length, x[axis] = dx, y[axis] = dy;
+        }
+    for (const z32s axis : {0, 1}) edges[axis] = {x[axis] / lengths[axis], y[axis] / lengths[axis]};
+    const z64f longer = std::max(lengths[0], lengths[1]);
+    const z64f width = std::abs(x[0] * y[1] - x[1] * y[0]) / longer; // of the squares
+    return std::clamp(share * width, least, most);
+}
+
+// Corners that lie beside the lines through their neighbours were something else.
+bool isInLine(const CheckerGrid& grid, z32s row, z32s column) {
+    constexpr z64f farthest = 0.12;
+    const CheckerCorner& corner = grid.at(row, column);
+    for (const z32s axis : {0, 1}) {
+        const z32s dr = axis, dc = 1 - axis;
+        if (!grid.has(row - dr, column - dc) || !grid.has(row + dr, column + dc)) continue;
+        const CheckerCorner &a = grid.at(row - dr, column - dc), &b = grid.at(row + dr, column + dc);
+        const z64f length = std::hypot(b.x - a.x, b.y - a.y) / 2;
+        if (std::hypot((a.x + b.x) / 2 - corner.x, (a.y + b.y) / 2 - corner.y) > farthest * length)
+            return false;
+    }
+    return true;
+}
+
+zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, CheckerGrid& grid) {
+    Buffer<CheckerCorner> refined;
+    TRY(refined.allocate(grid.corners.size()));
+    TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
+        CheckerCorner corner = grid.corners[i];
+        if (!corner.isFound) return;
+        Direction edges[2];
+        const z64f radius = radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges);
+        corner.isFound = refine(image, radius, corner.x, corner.y, 1 + size, &edges);
+        refined[i] = corner;
+    }));
+    std::swap(grid.corners, refined);
+    Buffer<bool> isRight;
+    TRY(isRight.allocate(grid.corners.size()));
+    for (z64s i = 0; i < isRight.size(); ++i)
+        isRight[i] =
+            grid.corners[i].isFound && isInLine(grid, z32s(i / grid.columns), z32s(i % grid.columns));
+    grid.found = 0;
+    for (z64s i = 0; i < isRight.size(); ++i) grid.found += grid.corners[i].isFound = isRight[i];
+    return 1;
+}
+
+bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
+    constexpr z64s reach = 2;
+    for (z64s row = std::max<z64s>(z64s(y) - reach, 0); row <= std::min(z64s(y) + reach, area.rows - 1);
+         ++row)
+        for (z64s column = std::max<z64s>(z64s(x) - reach, 0);
+             column <= std::min(z64s(x) + reach, area.columns - 1); ++column)
+            if (area.at(row, column) == value) return true;
+    return false;
+}
+
+// ---- the centre mark
+
+// The pixels of a square, on a lattice that leaves out its border.
+class SquareSamples {
+public:
+    static constexpr z32s side = 24;
+
+    SquareSamples(const Map<z8u>& image, const CheckerGrid& grid, z32s row, z32s column) {
+        const CheckerCorner &a = grid.at(row, column), &b = grid.at(row, column + 1),
+                            &c = grid.at(row + 1, column), &d = grid.at(row + 1, column + 1);
+        const auto between = [](z64f first, z64f second, z64f t) { return first + (second - first) * t; };
+        for (z32s i = 0; i < side; ++i)
+            for (z32s k = 0; k < side; ++k) {
+                const z64f s = positionOf(k), t = positionOf(i);
+                greys_[i][k] = valueAt(image, between(between(a.x, b.x, s), between(c.x, d.x, s), t),
+                                       between(between(a.y, b.y, s), between(c.y, d.y, s), t));
+            }
+    }
+    z64f mean() const {
+        z64f sum = 0;
+        for (const auto& row : greys_)
+            for (const z64f grey : row) sum += grey;
+        return sum / (side * side);
+    }
+    z64f median() const {
+        z64f sorted[side * side];
+        std::copy_n(greys_[0], side * side, sorted);
+        std::nth_element(sorted, sorted + side * side / 2, std::end(sorted));
+        return sorted[side * side / 2];
+    }
+    // The share of the square that is brighter than a limit, when that part is a disc, or 0.
+    z64f discAbove(z64f limit) const {
+        constexpr z64f least = 1.0 / 45, most = 0.5, widest = 1.5;
+        z64f count = 0, x = 0, y = 0, squares = 0;
+        for (z32s i = 1; i < side - 1; ++i)
+            for (z32s k = 1; k < side - 1; ++k) {
+                z64f sum = 0;
+                for (z32s n = 0; n < 9; ++n) sum += greys_[i - 1 + n / 3][k - 1 + n % 3];
+                if (sum < 9 * limit) continue;
+                const z64f s = positionOf(k), t = positionOf(i);
+                ++count, x += s, y += t, squares += s * s + t * t;
+            }
+        const z64f cell = (1 - 2 * border) / side, share = count * cell * cell;
+        if (share < least || share > most) return 0;
+        const z64f spread = squares / count - (x * x + y * y) / (count * count);
+        return spread < widest * share / (2 * std::numbers::pi) + cell * cell ? share : 0;
+    }
+
+private:
+    static constexpr z64f border = 0.12;
+    static z64f positionOf(z32s i) { return border + (1 - 2 * border) * (i + 0.5) / side; }
+
+    z64f greys_[side][side];
+};
+
+}
+
+bool findCheckerMark(const Map<z8u>& image, const CheckerGrid& grid, z32s* column, z32s* row) {
+    constexpr z64f similar = 0.6;
+    const auto isSquare = [&](z32s r, z32s c) {
+        return grid.has(r, c) && grid.has(r, c + 1) && grid.has(r + 1, c) && grid.has(r + 1, c + 1);
+    };
+    z64f largest = 0, second = 0;
+    for (z32s r = 0; r < grid.rows - 1; ++r)
+        for (z32s c = 0; c < grid.columns - 1; ++c) {
+            if (((r + c) % 2 == 0) == grid.firstIsBright || !isSquare(r, c)) continue;
+            z64f bright = 0, count = 0;
+            for (const z32s way : {-1, 1})
+                for (const bool isRow : {false, true})
+                    if (const z32s y = r + way * isRow, x = c + way * !isRow; isSquare(y, x))
+                        bright += SquareSamples(image, grid, y, x).mean(), ++count;
+            if (count == 0) continue;
+            const SquareSamples square(image, grid, r, c);
+            const z64f share = square.discAbove((square.median() + bright / count) / 2);
+            if (share > largest) {
+                second = largest;
+                largest = share;
+                *row = r;
+                *column = c;
+            } else
+                second = std::max(second, share);
+        }
+    return largest > 0 && second < similar * largest;
+}
+
+zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid,
+                           const Map<z16s>& area, z16s areaValue, z64f aspect) {
+    constexpr z32s copies = 4;
+    constexpr z64s smallest = 32;
+    grid = {};
+    if (area && (area.rows != image.rows || area.columns != image.columns)) return zFailure_BadArgument;
+    Buffer<z8u> copy, smoothed;
+    Buffer<z16s> ratings;
+    Buffer<Corner> corners;
+    Map<z8u> current = image;
+    z64f size = 1, gridSize = 1;
+    for (z32s i = 0; i < copies && std::min(current.rows, current.columns) >= smallest; ++i, size *= 2) {
+        TRY(smoothed.resize(current.count()));
+        const Map<z8u> smoothedMap = {smoothed.data(), current.rows, current.columns};
+        TRY(smooth(queue, current, smoothedMap));
+        TRY(findCorners(queue, smoothedMap, ratings, corners));
+        if (area) {
+            z64s kept = 0;
+            for (const Corner& corner : corners)
+                if (isNear(area, areaValue, (corner.x + 0.5) * size, (corner.y + 0.5) * size))
+                    corners[kept++] = corner;
+            TRY(corners.resize(kept));
+        }
+        TRY(linkCorners(queue, smoothedMap, corners));
+        findSquares(corners);
+        const z32s before = grid.found;
+        TRY(findGrid(corners, size, aspect, grid));
+        if (grid.found > before) gridSize = size;
+
+        Buffer<z8u> half;
+        const Map<z8u> halfMap = {nullptr, current.rows / 2, current.columns / 2};
+        TRY(half.allocate(halfMap.count()));
+        TRY(halve(queue, current, {half.data(), halfMap.rows, halfMap.columns}));
+        std::swap(copy, half);
+        current = {copy.data(), halfMap.rows, halfMap.columns};
+    }
+    return grid.found > 0 ? refineGrid(queue, image, gridSize, grid) : 1;
+}

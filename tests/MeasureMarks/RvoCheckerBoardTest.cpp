@@ -1,0 +1,147 @@
+#include "MeasureMarks/CheckerScan.h"
+
+#include "MeasureMarks/RvoCheckerBoard.h"
+#include "Utilities/RvoPolynomial.h"
+
+namespace {
+
+zResult run(const CheckerScan& scan) {
+    Owned<RvoCheckerBoard> board;
+    EXPECT_EQ(RvoCheckerBoard_Construct(board.out(), nullptr), 1);
+    return RvoCheckerBoard_Run(board, scan.item);
+}
+
+struct Position {
+    const char* name;
+    z64f turn, tilt;
+};
+class CheckerBoardItemTest : public testing::TestWithParam<Position> {};
+
+TEST_P(CheckerBoardItemTest, MeasuresSquaresAndMaps) {
+    BoardView view{.rows = 600, .columns = 800, .square = 50, .squaresX = 12, .squaresY = 9};
+    view.turn = GetParam().turn, view.tilt = GetParam().tilt, view.distance = 0, view.noise = 5,
+    view.fall = 0.5;
+    const CheckerScan scan(view, 30);
+    ASSERT_EQ(run(scan), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(scan.item));
+    EXPECT_NEAR(RvoElementItem_Dimension(scan.item).z, 5, 0.002);
+    EXPECT_NEAR(RvoGlobalParams_BoardWidth(scan.job), 5, 0.002);
+
+    RvoPolynomial* const toBoard[] = {RvoGlobalParams_PolynMCX(scan.job), RvoGlobalParams_PolynMCY(scan.job),
+                                      RvoGlobalParams_PolynMCZ(scan.job)};
+    RvoPolynomial* const back[] = {RvoGlobalParams_PolynCMX(scan.job), RvoGlobalParams_PolynCMY(scan.job),
+                                   RvoGlobalParams_PolynCMZ(scan.job)};
+    // Distances on the board are right in any of its directions.
+    const zPoint64f at = scan.positionOf(300, 400), there = scan.positionOf(360, 470);
+    const zPoint64f a = view.boardAt(400, 300), b = view.boardAt(470, 360);
+    const auto value = [](RvoPolynomial* polynomial, zPoint64f p) {
+        return RvoPolynomial_Value(polynomial, p.x, p.y);
+    };
+    EXPECT_NEAR(std::hypot(value(toBoard[0], there) - value(toBoard[0], at),
+                           value(toBoard[1], there) - value(toBoard[1], at)),
+                5 * std::hypot(b.x - a.x, b.y - a.y), 0.005);
+    EXPECT_NEAR(value(toBoard[2], at), scan.heightAt(300, 400, 30) + scan.offset.z, 0.001);
+    const zPoint64f onBoard = {value(toBoard[0], at), value(toBoard[1], at)};
+    EXPECT_NEAR(value(back[0], onBoard), at.x, 0.001);
+    EXPECT_NEAR(value(back[1], onBoard), at.y, 0.001);
+    EXPECT_NEAR(value(back[2], onBoard), value(toBoard[2], at), 0.001);
+}
+INSTANTIATE_TEST_SUITE_P(, CheckerBoardItemTest,
+                         testing::Values(Position{"Straight", 0, 0}, Position{"Diagonal", 44, 0},
+                                         Position{"Leaning", 110, 30}),
+                         [](const auto& position) { return position.param.name; });
+
+TEST(CheckerBoardTest, TellsWhenThereIsNoBoard) {
+    BoardView view{.rows = 400, .columns = 500};
+    view.squaresX = view.squaresY = -5, view.clutter = 40, view.noise = 10;
+    const CheckerScan scan(view);
+    RvoGlobalParams_SetBoardWidth(scan.job, 8);
+    ASSERT_EQ(run(scan), 1);
+    EXPECT_TRUE(RvoElementItem_IsProcessed(scan.item));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(scan.item));
+    EXPECT_EQ(RvoElementItem_Dimension(scan.item).z, 0);
+    EXPECT_EQ(RvoGlobalParams_BoardWidth(scan.job), 8);
+    EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(scan.job));
+}
+
+// The surface of a calibration: the mask has the value 7 on the left half only.
+class CheckerBoardCalibrationTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(RvoCheckerBoard_Construct(board.out(), nullptr), 1); }
+    zResult apply(const CheckerScan& scan, z32s sourceValue) {
+        RVOElementSurfaceData* const surface = scan.surface.data;
+        const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
+        EXPECT_EQ(RvoCheckerBoard_SetInputSurface(board, scan.job, RVOElementSurfaceData_HeightMap(surface),
+                                                  RVOElementSurfaceData_MaskMap(surface),
+                                                  RVOElementSurfaceData_IntensityMap(surface), &scale,
+                                                  &scan.offset, sourceValue, 4, 1, 4, 0),
+                  1);
+        return RvoCheckerBoard_Apply(board);
+    }
+    Owned<RvoCheckerBoard> board;
+};
+
+TEST_F(CheckerBoardCalibrationTest, StartsAtTheMarkInSpiteOfSpecks) {
+    BoardView view{.rows = 600, .columns = 800, .square = 50, .squaresX = 14, .squaresY = 11};
+    view.turn = 20, view.distance = 0, view.noise = 5, view.mark = {6, 6}, view.markRadius = 0.2;
+    const CheckerScan scan(view, 0, 0.05);
+    const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(scan.surface.data));
+    for (z64s y = 0; y < view.rows; ++y)
+        for (z64s x = 0; x < view.columns; ++x)
+            for (const zPoint64f& speck : {zPoint64f{3.5, 3.5}, zPoint64f{8.5, 6.5}, zPoint64f{5.4, 7.6}})
+                if (const zPoint64f at = view.boardAt(z64f(x), z64f(y));
+                    std::max(std::abs(at.x - speck.x), std::abs(at.y - speck.y)) < 0.05)
+                    greys.at(y, x) = 210;
+    const Map<z16s> mask = scan.surface.mask();
+    for (z16s& value : itemsOf<z16s>(RVOElementSurfaceData_MaskMap(scan.surface.data))) value *= 7;
+
+    EXPECT_EQ(apply(scan, 3), 0); // no such pixels
+    ASSERT_EQ(apply(scan, 7), 1);
+    EXPECT_TRUE(RvoCheckerBoard_HasCenterMark(board));
+    zArray2* given = nullptr;
+    ASSERT_EQ(RvoCheckerBoard_GetGridPoints(board, &given), 1);
+    const Owned<zArray2> points(given);
+    z64f worst = 0;
+    z64s count = 0;
+    for (z64s y = 0; y < view.rows; ++y)
+        for (z64s x = 0; x < view.columns; ++x) {
+            const zPoint64f at = view.boardAt(z64f(x), z64f(y));
+            const bool isInside =
+                at.x > 1 && at.y > 1 && at.x < view.squaresX - 1 && at.y < view.squaresY - 1;
+            const zPoint32f point = mapOf<zPoint32f>(points).at(y, x);
+            if (mask.at(y, x) == 0) continue;
+            EXPECT_EQ(mask.at(y, x), 7);
+            ASSERT_TRUE(isInside || std::hypot(at.x - std::round(at.x), at.y - std::round(at.y)) < 1);
+            worst =
+                std::max({worst, std::abs(point.x / 4 - (at.x - 6.5)), std::abs(point.y / 4 - (at.y - 6.5))});
+            ++count;
+        }
+    EXPECT_LT(worst, 0.01);
+    EXPECT_GT(count, 200000);
+}
+
+TEST_F(CheckerBoardCalibrationTest, CollectsSeveralBoardsInOneMap) {
+    // One board, but its halves belong to different masks.
+    BoardView view{.rows = 600, .columns = 1200, .square = 40, .squaresX = 26, .squaresY = 11};
+    view.distance = 0;
+    const CheckerScan scan(view);
+    const Map<z16s> mask = scan.surface.mask();
+    for (z64s y = 0; y < view.rows; ++y)
+        for (z64s x = 0; x < view.columns; ++x) mask.at(y, x) = x < 600 ? 3 : -4;
+    const Owned<zArray2> points =
+        mapFrom<zPoint32f>(view.rows, view.columns, [](z64s, z64s) { return zPoint32f{}; });
+    ASSERT_EQ(RvoCheckerBoard_SetOutputMap(board, points), 1);
+    for (const bool isReversed : {false, true}) {
+        ASSERT_EQ(RvoCheckerBoard_SetReverseY(board, isReversed), 1);
+        ASSERT_EQ(apply(scan, isReversed ? -4 : 3), 1);
+    }
+    const auto below = [&](z64s x) {
+        return mapOf<zPoint32f>(points).at(340, x).y - mapOf<zPoint32f>(points).at(300, x).y;
+    };
+    EXPECT_NEAR(below(300), 4, 0.01);
+    EXPECT_NEAR(below(900), -4, 0.01);
+    EXPECT_EQ(mask.at(10, 300), 0);
+    EXPECT_EQ(mask.at(300, 900), -4);
+}
+
+}

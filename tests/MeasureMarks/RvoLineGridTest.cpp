@@ -1,0 +1,107 @@
+#include "MeasureMarks/CheckerScan.h"
+
+#include "Calibration/RvoQcSensorCalib.h"
+#include "MeasureMarks/RvoLineGrid.h"
+#include "Utilities/NormalEquations.h"
+#include "Utilities/RvoCommand.h"
+#include "Utilities/RvoPolynomial.h"
+
+namespace {
+
+constexpr z64f period = 20; // pixels
+constexpr z64f pitch = 0.0125;
+
+// A plate with bright lines 0.25 mm apart, turned in the middle of the scan.
+class LineGridTest : public testing::Test {
+protected:
+    enum Lines { Both, Across, None };
+
+    zPoint64f boardAt(z64s row, z64s column) const {
+        const z64f x = z64f(column) - z64f(columns / 2), y = z64f(row) - z64f(rows / 2);
+        const z64f c = std::cos(turn * std::numbers::pi / 180), s = std::sin(turn * std::numbers::pi / 180);
+        return {(x * c + y * s) * pitch, (y * c - x * s) * pitch};
+    }
+    void run(Lines lines, z64f missing, z64f contrast, z64f fall) {
+        std::mt19937 random(1);
+        std::uniform_real_distribution<z64f> uniform(0, 1);
+        std::normal_distribution<z64f> normal;
+        TestSurface surface(
+            rows, columns, [&](z64s, z64s) { return z32s(std::lround(2 * normal(random))); },
+            [&](z64s, z64s) { return uniform(random) < missing; });
+        Owned<zArray2> greys = mapFrom<z8u>(rows, columns, [&](z64s row, z64s column) {
+            const zPoint64f at = boardAt(row, column);
+            const auto lineAt = [](z64f position) {
+                const z64f t = position / (period * pitch);
+                return std::exp(-std::pow((t - std::round(t)) * period / 2, 2));
+            };
+            const z64f line = lines == None ? 0 : std::max(lineAt(at.x), lines == Both ? lineAt(at.y) : 0);
+            const z64f light = 1 - fall * z64f(column) / z64f(columns);
+            const z64f grey = (100 + contrast * line) * light + 2 * normal(random);
+            return surface.mask().at(row, column) ? z8u(std::clamp(grey, 0.0, 255.0)) : z8u(0);
+        });
+        RVOElementSurfaceData_SetIntensityMap(surface.data, greys.release());
+        RVOElementSurfaceData_SetScale(surface.data, {pitch, pitch, 0.001});
+        ASSERT_EQ(RvoGlobalParams_Construct(job.out(), nullptr), 1);
+        RVOElementSurfaceData_SetGlobalParams(surface.data, job);
+        ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+        RvoElementItem_SetSurface(item, surface.data);
+        Owned<RvoLineGrid> grid;
+        ASSERT_EQ(RvoLineGrid_Construct(grid.out(), nullptr), 1);
+        ASSERT_EQ(RvoLineGrid_Run(grid, item), 1);
+        EXPECT_TRUE(RvoElementItem_IsProcessed(item));
+        RvoElementItem_SetSurface(item, nullptr);
+    }
+    // How far the maps are from the truth, on average, after one affine map between them.
+    z64f error() const {
+        z64f sum = 0, count = 0;
+        for (RvoPolynomial* const polynomial :
+             {RvoGlobalParams_PolynMCX(job), RvoGlobalParams_PolynMCY(job)}) {
+            const auto onPoints = [&](auto&& work) {
+                for (z64s row = 100; row < rows - 100; row += 20)
+                    for (z64s column = 100; column < columns - 100; column += 20) {
+                        const zPoint64f at = boardAt(row, column);
+                        const z64f value = RvoPolynomial_Value(polynomial, z64f(column - columns / 2) * pitch,
+                                                               z64f(row - rows / 2) * pitch);
+                        work({1, at.x, at.y}, value);
+                    }
+            };
+            LinearFit<3> fit;
+            z64f affine[3];
+            onPoints([&](const z64f(&terms)[3], z64f value) { fit.add(&terms[0], value); });
+            EXPECT_TRUE(fit.solve(affine));
+            onPoints([&](const z64f(&terms)[3], z64f value) {
+                sum += std::abs(affine[0] + affine[1] * terms[1] + affine[2] * terms[2] - value);
+                ++count;
+            });
+        }
+        return sum / count;
+    }
+
+    const z64s rows = 640, columns = 800;
+    z64f turn = 0;
+    Owned<RvoGlobalParams> job;
+    Owned<RvoElementItem> item;
+};
+
+TEST_F(LineGridTest, FindsLinesThroughGaps) {
+    turn = 12;
+    run(Both, 0.15, 80, 0);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(error(), 0.004);
+    EXPECT_NEAR(RvoElementItem_Dimension(item).x, 10, 0.5);
+}
+TEST_F(LineGridTest, FindsFaintLinesInUnevenLight) {
+    turn = 5;
+    run(Both, 0.01, 12, 0.75);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+}
+TEST_F(LineGridTest, BlankPlatesHaveNoLines) {
+    run(None, 0.01, 0, 0);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+TEST_F(LineGridTest, StripesAreNoGrid) {
+    run(Across, 0.01, 80, 0);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
+}
