@@ -1,5 +1,5 @@
 // The window is stretched onto a square grid whose side n is a power of two, filtered there by its spectrum,
-// and brought back. Bins count from either end of an axis: bin n - 1 - i has the weight of bin i.
+// and brought back.
 #include "Filtering/RvoFftGauss.h"
 
 #include "Filtering/RawHeights.h"
@@ -87,28 +87,24 @@ constexpr z64s lanes = 8, group = 2 * lanes;
 // A Gaussian of the bins, exp(-k r^2), is one half at r = 1 and the product of its values along x and y.
 struct Gaussian {
     Buffer<z32f> x, y;
-    Buffer<z32f> mirroredY; // of bin (n - y) % n
 
     zResult make(z64s n) {
         TRY(x.allocate(n));
-        TRY(y.allocate(n + lanes)); // the last rows are read together with those behind them
-        return mirroredY.allocate(n + lanes);
+        return y.allocate(n + lanes); // the last rows are read together with those behind them
     }
     // Bins lie stepX and stepY apart.
     void fill(z64f stepX, z64f stepY) {
-        const z64s n = x.size();
-        fillAxis(x, n, stepX);
-        fillAxis(y, n, stepY);
-        for (z64s i = 0; i < n; ++i) mirroredY[i] = y[(n - i) % n];
+        fillAxis(x, x.size(), stepX);
+        fillAxis(y, x.size(), stepY);
     }
 
 private:
     static void fillAxis(Buffer<z32f>& values, z64s n, z64f step) {
         constexpr z64f negligible = 1e-12; // exact zeros need no work
         z64f r = 0;
-        for (z64s i = 0; i < n / 2; ++i, r += step) {
+        for (z64s i = 0; i <= n / 2; ++i, r += step) {
             const z64f value = std::exp(-0.69314818 * r * r);
-            values[i] = values[n - 1 - i] = value < negligible ? 0 : z32f(value);
+            values[i] = values[(n - i) % n] = value < negligible ? 0 : z32f(value);
         }
     }
 };
@@ -120,20 +116,15 @@ struct Weights {
     z32f atMean() const { return low.x[0] * low.y[0] * (1 - high.x[0] * high.y[0]); }
 };
 
-// Weighs the bins of column x in eight rows from y on. Only the real part of the filtered grid is wanted, so
-// a bin and its mirror image share their mean weight.
-void weigh(const Weights& weights, z64s n, z64s x, z64s y, z32f factor, z32f* values) {
-    const z64s mirrored = (n - x) % n;
-    const z32f low = weights.low.x[x], high = weights.high.x[x];
-    const z32f mirroredLow = weights.low.x[mirrored], mirroredHigh = weights.high.x[mirrored];
+// Weighs the bins of column x in eight rows from y on.
+void weigh(const Weights& weights, z64s x, z64s y, z32f factor, z32f* values) {
+    const z32f low = factor * weights.low.x[x], high = weights.high.x[x];
     const z32f *lowY = &weights.low.y[y], *highY = &weights.high.y[y];
-    const z32f *mirroredLowY = &weights.low.mirroredY[y], *mirroredHighY = &weights.high.mirroredY[y];
 #pragma GCC ivdep
     for (z64s l = 0; l < lanes; ++l) {
-        const z32f weight = low * lowY[l] * (1 - high * highY[l]) +
-                            mirroredLow * mirroredLowY[l] * (1 - mirroredHigh * mirroredHighY[l]);
-        values[l] *= factor * weight;
-        values[l + lanes] *= factor * weight;
+        const z32f weight = low * lowY[l] * (1 - high * highY[l]);
+        values[l] *= weight;
+        values[l + lanes] *= weight;
     }
 }
 
@@ -214,14 +205,14 @@ private:
     void filterRows(const Weights& weights, z64s tile) {
         const z64s y = tile * lanes;
         const auto tileOf = [&](z64s s) { return strip(s) + tile * tileSize; };
-        if (weights.low.mirroredY[y] == 0) { // and so are all weights from here on
+        if (weights.low.y[y] == 0) { // and so are all weights from here on
             for (z64s s = 0; s < strips_; ++s) std::fill_n(tileOf(s), tileSize, 0.0f);
             return;
         }
         for (z64s s = 0; s < strips_; ++s) std::copy_n(tileOf(s), tileSize, &work_[s * tileSize]);
         transform(true);
-        const z32f factor = 0.25f / (z32f(n_) * z32f(n_)); // columns and weights were added in pairs
-        for (z64s x = 0; x < n_; ++x) weigh(weights, n_, x, y, factor, &work_[x * group]);
+        const z32f factor = 0.5f / (z32f(n_) * z32f(n_)); // columns were added in pairs
+        for (z64s x = 0; x < n_; ++x) weigh(weights, x, y, factor, &work_[x * group]);
         transform(false);
         for (z64s s = 0; s < strips_; ++s) std::copy_n(&work_[s * tileSize], tileSize, tileOf(s));
     }
@@ -346,7 +337,8 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
     const z64s width = z64s(filter->x1) - filter->x0, height = z64s(filter->y1) - filter->y0;
     const z64s n = std::max(gridSize(width), gridSize(height));
     const z64f lastCell = z64f(n - 1), lastX = z64f(width - 1), lastY = z64f(height - 1);
-    const z64f cellsX = lastCell / lastX, cellsY = lastCell / lastY; // for each pixel
+    // For each pixel; a window of one has no waves along that axis.
+    const z64f cellsX = width > 1 ? lastCell / lastX : 0, cellsY = height > 1 ? lastCell / lastY : 0;
     Axis x, y;
     TRY(x.place(n, filter->x0, lastX / lastCell, map.columns));
     TRY(y.place(n, filter->y0, lastY / lastCell, map.rows));
@@ -360,13 +352,12 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
         Weights weights;
         TRY(weights.low.make(n));
         TRY(weights.high.make(n));
-        // A wave twice as long as the filter lies at r = 1.
-        const auto step = [](z64s pixels, z64f cellsPerPixel, z64f scale, z64f length) {
-            return cellsPerPixel / (std::abs(z64f(pixels / 2) * scale / length) + 1e-23);
+        // A wave twice as long as the filter lies at r = 1. Bin 1 is a wave of n cells.
+        const auto step = [n](z64f cellsPerPixel, z64f scale, z64f length) {
+            return 2 * length * cellsPerPixel / (z64f(n) * (std::abs(scale) + 1e-23));
         };
         const auto fill = [&](Gaussian& gaussian, z64f length) {
-            gaussian.fill(step(width, cellsX, filter->scale.x, length),
-                          step(height, cellsY, filter->scale.y, length));
+            gaussian.fill(step(cellsX, filter->scale.x, length), step(cellsY, filter->scale.y, length));
         };
         if (filter->mode & lowPass)
             fill(weights.low, filter->lowPassLength);
@@ -377,8 +368,8 @@ zResult RvoFftGauss_Run(RvoFftGauss* filter, RvoElementItem* item) {
         mean *= weights.atMean();
     }
 
-    TRY(x.place(width, 0, width > 1 ? cellsX : 0, n));
-    TRY(y.place(height, 0, height > 1 ? cellsY : 0, n));
+    TRY(x.place(width, 0, cellsX, n));
+    TRY(y.place(height, 0, cellsY, n));
     TRY(store(grid, n, mean, x, y, map, filter->x0, filter->y0));
     if (!item) return 1;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

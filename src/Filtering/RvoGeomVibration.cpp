@@ -2,6 +2,9 @@
 // So the waves are measured in profiles that average many pixels: short waves from what smoothing takes away,
 // long ones from the slope of the smoothed surface, which is integrated again. Three overlapping bands each
 // give a profile; a parabola through the three tells the correction of every pixel between them.
+//
+// The form of the surface would pass for a long wave. So it is taken off first, as a polynomial of second
+// order, and given back at the end.
 #include "Filtering/RvoGeomVibration.h"
 
 #include "DataManage/OutputSlots.h"
@@ -53,6 +56,8 @@ struct Vibration {
     Buffer<z32s> smoothed, slopeX, slopeY;
 
     z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
+    // Whether the pixel with this mark tells the waves.
+    bool isMeasured(z16s mark) const { return mark >= lowestMark() && mark < outlierMark; }
 };
 
 // ---- preparation
@@ -132,6 +137,77 @@ void limitSlope(z32s& slope, z16s& mark) {
     else if (slope < -gentle)
         slope = slope * (limit + slope) / (limit - gentle);
 }
+
+// ---- the form of the surface
+
+// The median over the valid pixels of sum(factor * smoothed height), each height as far away as its term
+// says.
+struct Term {
+    z64s x, y;
+    z64f factor;
+};
+template <class HeightAt>
+zResult medianOf(const Vibration& run, std::initializer_list<Term> terms, HeightAt&& heightAt, z64f* median) {
+    constexpr z64s enough = 1'000'000;
+    const Box& box = run.box;
+    const z64s step = z64s(std::sqrt(z64f((box.x1 - box.x0) * (box.y1 - box.y0) / enough))) + 1;
+    Buffer<z64f> values;
+    for (z64s y = box.y0; y < box.y1; y += step)
+        for (z64s x = box.x0; x < box.x1; x += step) {
+            z64f sum = 0;
+            const bool isValid = std::all_of(terms.begin(), terms.end(), [&](const Term& term) {
+                const z64s termX = x + term.x, termY = y + term.y;
+                if (termX < box.x0 || termX >= box.x1 || termY < box.y0 || termY >= box.y1) return false;
+                sum += term.factor * heightAt(termY, termX);
+                return run.isMeasured(run.mask.at(termY, termX));
+            });
+            if (isValid) TRY(values.append(sum));
+        }
+    *median = 0;
+    if (values.empty()) return 1;
+    z64f* const middle = values.begin() + values.size() / 2;
+    std::nth_element(values.begin(), middle, values.end());
+    *median = *middle;
+    return 1;
+}
+
+// Second differences tell the bend, whatever the slope, and then first differences the slope. Vibration is
+// as often up as down, and steps are rare: medians see neither.
+zResult removeForm(Vibration& run, const Map<z32s>& before) {
+    constexpr z64f fine = 16; // a median of whole steps would bend the form by several steps
+    const Box& box = run.box;
+    const z64s dx = std::max<z64s>((box.x1 - box.x0) / 8, 1), dy = std::max<z64s>((box.y1 - box.y0) / 8, 1);
+    const z64f middleX = z64f(box.x0 + box.x1) / 2, middleY = z64f(box.y0 + box.y1) / 2;
+    z64f xx = 0, xy = 0, yy = 0, slopeX = 0, slopeY = 0;
+    const auto formAt = [&](z64s row, z64s column) {
+        const z64f x = z64f(column) - middleX, y = z64f(row) - middleY;
+        return (xx * x + xy * y + slopeX) * x + (yy * y + slopeY) * y;
+    };
+    TRY(runInBands(run.queue, run.heights.rows, [&](z64s y) {
+        std::transform(before.row(y), before.row(y) + before.columns, run.heights.row(y),
+                       [](z32s height) { return clampToInt32(fine * height); });
+    }));
+    TRY(smoothHeights(run));
+    const auto smoothedAt = [&](z64s y, z64s x) { return run.smoothed[y * run.heights.columns + x] / fine; };
+    z64f bendX, bendY, twist, riseX, riseY;
+    TRY(medianOf(run, {{dx, 0, 1}, {0, 0, -2}, {-dx, 0, 1}}, smoothedAt, &bendX));
+    TRY(medianOf(run, {{0, dy, 1}, {0, 0, -2}, {0, -dy, 1}}, smoothedAt, &bendY));
+    TRY(medianOf(run, {{dx, dy, 1}, {dx, 0, -1}, {0, dy, -1}, {0, 0, 1}}, smoothedAt, &twist));
+    xx = bendX / z64f(2 * dx * dx);
+    yy = bendY / z64f(2 * dy * dy);
+    xy = twist / z64f(dx * dy);
+    const auto unbentAt = [&](z64s y, z64s x) { return smoothedAt(y, x) - formAt(y, x); };
+    TRY(medianOf(run, {{dx, 0, 1}, {0, 0, -1}}, unbentAt, &riseX));
+    TRY(medianOf(run, {{0, dy, 1}, {0, 0, -1}}, unbentAt, &riseY));
+    slopeX = riseX / z64f(dx);
+    slopeY = riseY / z64f(dy);
+    return runInBands(run.queue, run.heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < run.heights.columns; ++x)
+            run.heights.at(y, x) = lowered(before.at(y, x), roundHeight(formAt(y, x)));
+    });
+}
+
+// ---- slopes
 
 // The slope along an axis whose pixels lie `stride` apart, from four neighbours at either side.
 zResult findSlopes(const Vibration& run, const Box& box, z64s stride, z64f spacing, Buffer<z32s>& slopes) {
@@ -241,8 +317,7 @@ zResult averageBand(const Vibration& run, const Direction& direction, z64s first
                     const Items<zPoint3d64f>& residuals, const Items<zPoint3d64f>& slopes) {
     const auto add = [&](z64s i, z64s j) {
         const z64s pixel = (direction.alongFirst + i) * direction.alongStride + j * direction.acrossStride;
-        const z16s mark = run.mask.data[pixel];
-        if (mark < run.lowestMark() || mark >= outlierMark) return;
+        if (!run.isMeasured(run.mask.data[pixel])) return;
         residuals[i].y += run.residual.data[pixel];
         slopes[i].y += direction.slopes[pixel];
         slopes[i].x += 1;
@@ -406,7 +481,16 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
         for (Buffer<z32s>* map : {&run.smoothed, &run.slopeX, &run.slopeY})
             TRY(map->allocate(rows * columns));
         const z32s mode = RvoElementItem_DetectionMode(item);
+        Owned<zArray2> saved;
+        TRY(makeMap<z32s>(saved, rows, columns));
+        TRY(zArray2_Assign(saved, run.heightMap));
+        const Map<z32s> before = mapOf<z32s>(saved);
+        TRY(removeForm(run, before));
         for (z32s pass = 0; pass < mode / 3 + 1; ++pass) TRY(runPass(run, mode % 3));
+        TRY(runInBands(run.queue, rows, [&](z64s y) {
+            std::transform(before.row(y), before.row(y) + columns, run.correction.row(y), run.heights.row(y),
+                           lowered);
+        }));
         TRY(RVOElementSurfaceData_SetNormalMap(surface, nullptr)); // it belongs to the old heights
     }
     TRY(writeOutputs(run, surface, sensor));

@@ -60,7 +60,7 @@ TEST_F(FftGaussTest, WeighsEveryBinOfTheSpectrum) {
         };
         for (int i = 0; i < n; ++i)
             for (int j = 0; j < n; ++j) {
-                const int row = std::min(i, n - 1 - i), column = std::min(j, n - 1 - j);
+                const int row = std::min(i, n - i), column = std::min(j, n - j);
                 if (c.low > 0) grid[size_t(i * n + j)] *= gauss(row, column, c.low);
                 if (c.high > 0) grid[size_t(i * n + j)] *= 1 - gauss(row, column, c.high);
             }
@@ -77,12 +77,9 @@ TEST_F(FftGaussTest, StretchesAWindowAndLeavesTheRestAlone) {
         return z32s(std::lround(5000 + 1000 * std::cos(turn * z64f(x - 20) / 50) *
                                            std::cos(turn * z64f(y - 10) / 50)));
     };
-    // A wave's two bins have the weights of two neighbouring ones.
-    const auto rest = [](z64f bin, z64f step) {
-        const auto weight = [&](z64f i) { return std::exp(-0.69314818 * i * step * i * step); };
-        return (weight(bin) + weight(bin - 1)) / 2;
-    };
-    const z64f left = rest(2, 127 / 100.0 / (50 / 5)) * rest(1, 127 / 50.0 / (25 / 5));
+    // A wave of 10 pixels passes by one half; these have 50, stretched so that the ends meet.
+    const z64f one = std::exp(-0.69314818 * std::pow(10 / 50.0 * 127 / 128, 2));
+    const z64f left = one * one;
     const auto map = mapFrom<z32s>(90, 160, height);
     const auto before = valuesOf<z32s>(map);
     RvoFftGauss_SetFilterWindow(filter, 121, 61, 20, 10); // in any order
@@ -96,6 +93,21 @@ TEST_F(FftGaussTest, StretchesAWindowAndLeavesTheRestAlone) {
                 ASSERT_NEAR(now, 5000 + left * (height(y, x) - 5000), 30) << y << " " << x;
             else
                 ASSERT_EQ(now, before[size_t(y * 160 + x)]);
+        }
+}
+
+TEST_F(FftGaussTest, HalvesTheSameWaveOnMapsOfEverySize) {
+    const struct { z64s rows, columns; } sizes[] = {{512, 512}, {513, 513}, {300, 1000}, {100, 600}};
+    for (const auto& [rows, columns] : sizes)
+        for (const bool alongX : {true, false}) {
+            const auto map = mapFrom<z32s>(rows, columns, [&](z64s y, z64s x) {
+                return z32s(std::lround(10000 * std::sin(turn * z64f(alongX ? x : y) / 40)));
+            });
+            ASSERT_EQ(run(map, 20, 0, 2), 1);
+            const z64s middle = (alongX ? columns : rows) / 80 * 40, crest = middle + 10;
+            const z32s left =
+                alongX ? mapOf<z32s>(map).at(rows / 2, crest) : mapOf<z32s>(map).at(crest, columns / 2);
+            EXPECT_NEAR(left, 5000, 50) << columns << " x " << rows << (alongX ? " along x" : " along y");
         }
 }
 

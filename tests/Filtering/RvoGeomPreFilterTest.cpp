@@ -62,6 +62,26 @@ TEST_F(PreFilterTest, ClosesGapsAndRemovesSpikesOnMapsOfAnySize) {
     }
 }
 
+// Pixels without data have heights far off: these reach no other pixel, and stay.
+TEST_F(PreFilterTest, DoesNotTakeGapsForHeights) {
+    settings.OutlierEliminatingUsed = 1;
+    const auto slope = [](z64s y, z64s x) { return z32s(std::lround(0.5 * z64f(x) + 0.25 * z64f(y))); };
+    for (const z32s missing : {30, 50}) {
+        const auto mask =
+            mapFrom<z8u>(200, 300, [&](z64s y, z64s) { return y > 3 && random(0, 99) >= missing; });
+        const auto isGap = [&](z64s y, z64s x) { return !mapOf<z8u>(mask).at(y, x); };
+        const TestSurface made(
+            200, 300, [&](z64s y, z64s x) { return isGap(y, x) ? -30000 : slope(y, x); }, isGap);
+        ASSERT_EQ(RvoGeomPreFilter_Run(filter, made.data, &settings), 1);
+        for (z64s y = 0; y < 200; ++y)
+            for (z64s x = 0; x < 300; ++x)
+                if (isGap(y, x))
+                    ASSERT_EQ(made.heights().at(y, x), -30000);
+                else
+                    ASSERT_NEAR(made.heights().at(y, x), slope(y, x), 3) << y << ", " << x;
+    }
+}
+
 TEST_F(PreFilterTest, DoesNothingWhenEverythingIsOff) {
     const TestSurface made(rows, columns, curved, noGap);
     ASSERT_EQ(RvoGeomPreFilter_Run(filter, made.data, &settings), 1);

@@ -4,6 +4,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -52,6 +53,61 @@ TEST_F(VibrationTest, TakesTheWavesOffATiltedSurface) {
         EXPECT_LT(std::sqrt(after / before), 0.2) << mode;
         EXPECT_EQ(made.heights().at(10, 10), z32s(std::lround(surface(10, 10) + wave(10, 10)))); // no data
     }
+}
+
+// What the correction makes of faces of any form: clean ones keep their columns' means, and waves of 20 steps
+// and 33 pixels go.
+TEST_F(VibrationTest, KeepsTheFormOfTheSurface) {
+    constexpr z64s height = 500, width = 800;
+    // Pixels of 0.02 mm, steps of 0.001 mm.
+    const auto cap = [](z64f x, z64f y) {
+        constexpr z64f radius = 148.4; // mm: 300 steps down to the corners
+        return std::sqrt(radius * radius - 0.0004 * (x * x + y * y)) / 0.001;
+    };
+    const auto cylinder = [](z64f x, z64f) { return std::sqrt(30.0 * 30 - 0.02 * x * 0.02 * x) / 0.001; };
+    const struct {
+        const char* what;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f most, left; // change of a column's mean, and rms of what is left of the waves; 0: not looked at
+    } cases[] = {
+        {"rises 0.3", [](z64f x, z64f) { return 0.3 * x; }, 0.4, 0},
+        {"rises 3", [](z64f x, z64f) { return 3 * x; }, 0.4, 2.3},
+        {"sphere", cap, 0.4, 0},
+        {"step", [](z64f x, z64f) { return 0.5 * x + (x > 0 ? 500 : 0); }, 1.2, 0},
+        {"cylinder", cylinder, 2.5, 2.3},
+        {"level", [](z64f, z64f) { return 0; }, 0.4, 2.3},
+        {"level with a step", [](z64f x, z64f) { return x > 100 ? 500 : 0; }, 1.2, 4.5},
+    };
+    for (const auto& c : cases)
+        for (const bool waves : {false, true}) {
+            std::mt19937 random(9);
+            std::normal_distribution<z64f> noise(0, 2);
+            const auto formAt = [&](z64s y, z64s x) {
+                return c.heightAt(z64f(x - width / 2), z64f(y - height / 2));
+            };
+            const TestSurface made(
+                height, width,
+                [&](z64s y, z64s x) {
+                    return z32s(std::lround(formAt(y, x) + noise(random) +
+                                            waves * 20 * std::sin(turn * z64f(x) / 33)));
+                },
+                [](z64s, z64s) { return false; });
+            RVOElementSurfaceData_SetScale(made.data, {0.02, 0.02, 0.001});
+            const std::vector<z32s> before(made.heights().data, made.heights().data + height * width);
+            ASSERT_EQ(run(made, 0), 1);
+            z64f change = 0, squares = 0;
+            for (z64s x = 0; x < width; ++x) {
+                z64f sum = 0, off = 0;
+                for (z64s y = 0; y < height; ++y) {
+                    sum += made.heights().at(y, x) - before[size_t(y * width + x)];
+                    off += made.heights().at(y, x) - formAt(y, x);
+                }
+                change = std::max(change, std::abs(sum / height));
+                squares += off * off / (height * height);
+            }
+            EXPECT_LT(waves ? 0 : change, c.most) << c.what;
+            EXPECT_LT(waves && c.left > 0 ? std::sqrt(squares / width) : -1, c.left) << c.what;
+        }
 }
 
 TEST_F(VibrationTest, GivesTheSameOnEveryNumberOfWorkers) {

@@ -44,7 +44,7 @@ TEST_F(HistogramTest, KeepsTheLargeAreasOfTheMiddleHeights) {
     EXPECT_EQ(marks.at(36, 46), notUsed);
     EXPECT_EQ(marks.at(52, 64), notUsed);
     EXPECT_EQ(marks.at(5, 30), 0);
-    EXPECT_EQ(marks.at(0, 0), 5);
+    EXPECT_EQ(marks.at(0, 0), notUsed); // beside the region: nothing judges it
 
     // A second run takes up again what is like its surroundings.
     marks.at(40, 20) = notUsed;
@@ -54,14 +54,16 @@ TEST_F(HistogramTest, KeepsTheLargeAreasOfTheMiddleHeights) {
 }
 
 TEST_F(HistogramTest, CutsTheFractionsOffTheHeights) {
-    // Ten stairs. The lowest tenth goes; of the others those stay that end below eight tenths.
+    // Ten stairs, of which the lowest goes and the two highest. Without fractions all stay.
     RvoHistogram_SetROI(histogram, 10, 5, 60, 25);
-    const auto heights =
-        mapFrom<z32s>(rows, columns, [](z64s, z64s x) { return z32s(1000 * ((x - 10) / 5)); });
-    const auto mask = mapFrom<z16s>(rows, columns, [](z64s, z64s) { return 5; });
-    ASSERT_EQ(RvoHistogram_UpdateMaskMapUsedRange(histogram, heights, mask, 0.1, 0.2), 1);
-    for (z64s x = 10; x < 60; ++x)
-        EXPECT_EQ(mapOf<z16s>(mask).at(12, x), x >= 15 && x < 45 ? 5 : notUsed) << x;
+    for (const bool cuts : {true, false}) {
+        const auto heights =
+            mapFrom<z32s>(rows, columns, [](z64s, z64s x) { return z32s(500 + 1000 * ((x - 10) / 5)); });
+        const auto mask = mapFrom<z16s>(rows, columns, [](z64s, z64s) { return 5; });
+        ASSERT_EQ(RvoHistogram_UpdateMaskMapUsedRange(histogram, heights, mask, cuts * 0.1, cuts * 0.2), 1);
+        for (z64s x = 10; x < 60; ++x)
+            EXPECT_EQ(mapOf<z16s>(mask).at(12, x), !cuts || (x >= 15 && x < 50) ? 5 : notUsed) << x;
+    }
 }
 
 TEST_F(HistogramTest, WithoutCandidatesNothingIsUsed) {

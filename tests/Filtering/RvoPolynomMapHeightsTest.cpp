@@ -132,6 +132,52 @@ TEST_F(PolynomRunTest, FindsTheSurfaceUnderAPartThatStandsOnIt) {
     }
 }
 
+// Further fits leave out what isn't the form, and nothing else: noise of 2 steps leaves 15 terms on 60,000
+// pixels with an error of 0.03, and rounding adds a little.
+TEST_F(PolynomRunTest, FurtherFitsKeepAGoodForm) {
+    constexpr z64s rows = 200, columns = 301;
+    const struct {
+        const char* what;
+        z64f first; // the error of the first fit, about
+        z64f (*disturb)(z64s y, z64s x, Random& random);
+    } cases[] = {
+        {"noise alone", 0.05, [](z64s, z64s, Random&) { return 0.0; }},
+        {"single outliers up to 2 mm", 1.8,
+         [](z64s, z64s, Random& random) { return random(0, 99) ? 0.0 : z64f(random(-2000, 2000)); }},
+        {"a bump", 58,
+         [](z64s y, z64s x, Random&) { return y >= 70 && y < 125 && x >= 60 && x < 115 ? 500.0 : 0; }},
+    };
+    const auto form = makeForm(4, columns / 2.0, rows / 2.0);
+    const auto heightAt = [&](z64s y, z64s x) {
+        return 5000 + 300 * RvoPolynomial_Value(form, z64f(x) - columns / 2.0, z64f(y) - rows / 2.0);
+    };
+    RvoElementItem_SetSensitivity1(item, 4);
+    RvoElementItem_SetLowThreshold(item, 3);
+    RvoElementItem_SetHighThreshold(item, 3);
+    RvoElementItem_SetDecision(item, 1);
+    for (const auto& c : cases)
+        for (const z32s fits : {0, 1, 3, 8}) {
+            Random random;
+            std::mt19937 engine(5);
+            std::normal_distribution<z64f> noise(0, 2);
+            const TestSurface surface(
+                rows, columns,
+                [&](z64s y, z64s x) {
+                    return z32s(std::lround(heightAt(y, x) + noise(engine) + c.disturb(y, x, random)));
+                },
+                [](z64s, z64s) { return false; });
+            RvoElementItem_SetSurface(item, surface.data);
+            RvoElementItem_SetThreshold(item, fits);
+            ASSERT_EQ(RvoPolynomMap_Run(map, item), 1);
+            z64f squares = 0;
+            for (z64s y = 0; y < rows; ++y)
+                for (z64s x = 0; x < columns; ++x)
+                    squares += std::pow(fittedAt(surface, y, x) - heightAt(y, x), 2);
+            const z64f error = std::sqrt(squares / (rows * columns));
+            EXPECT_LT(error, fits ? 0.06 : 1.2 * c.first) << c.what << ", further fits: " << fits;
+        }
+}
+
 TEST_F(PolynomRunTest, FitsTheRegionsAndShowsThem) {
     const auto isIn = [](z64s y, z64s x) { return y >= 30 && y < 90 && x >= 40 && x < 140; };
     const TestSurface surface(
