@@ -28,6 +28,7 @@
 #include "SurfaceGeometry/RvoPlaneLineRaw.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 #include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
+#include "Utilities/RvoGeomTransform.h"
 
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
     constexpr z32s save = 2;
@@ -235,7 +236,7 @@ z64f openingOf(const BowlProfile& profile, z64f deviation) {
     return std::min(profile[k].y - profile[k].x * slope, profile[last].y);
 }
 
-// `deviation` is that of the reference plane.
+// `deviation` is that of the heights on the reference plane.
 zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     zArray2* const heights = RVOElementSurfaceData_HeightMap(surface);
@@ -265,12 +266,17 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     RvoElementItemParams& block = item->block;
     TRY(RVOElementSurfaceData_SetSensorIndex(item->links.Surface, block.SensorIndex));
     Owned<zArray1> measured;
-    if (isMeasured(references[0])) TRY(measureProfile(item, references[0]->block.Deviation, measured));
+    z64f deviation = 0; // of the heights on the reference plane
+    if (isMeasured(references[0])) {
+        const RvoElementItemParams& plane = references[0]->block;
+        deviation = plane.Deviation / std::cos(plane.Coordinate.A * radiansPerDegree);
+        TRY(measureProfile(item, deviation, measured));
+    }
 
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
     const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
     if (rim.y > 0) { // there is a bowl
-        const z64f opening = openingOf(profile, references[0]->block.Deviation);
+        const z64f opening = openingOf(profile, deviation);
         const z64f fraction = volumeItem::lowestArea.of(item) / 100;
         const z64f lowest =
             fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;

@@ -7,6 +7,7 @@
 #include "InfoManage/Items/PlaneItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ zResult subtractForm(const PlaneRun& run, const PlaneSearch& plane) {
         return RvoPolynomMap_AlignSemiPlane(form, run.heightMap, mask, order, &run.scale, 2, 0, 0,
                                             run.whole.x1, run.whole.y1);
     }
-    const z64f deviation = RvoElementItem_Deviation(plane.item) / run.scale.z;
+    const z64f deviation = RvoElementItem_Deviation(plane.item) / (run.scale.z * cosineOf(plane.fitter));
     Owned<RvoAverageMap> form;
     TRY(RvoAverageMap_Construct(form.out(), nullptr));
     TRY(RvoAverageMap_SetRepeat(form, 8));

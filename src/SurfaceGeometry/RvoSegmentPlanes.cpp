@@ -105,8 +105,10 @@ zResult dropEarlierResults(RvoElementItem* item) {
 // Widths of the normal map's smoothing.
 constexpr z32s dominantWidth = 6, finestWidth = -2, pyramidWidth = 2;
 
+enum class Keep { All, Dominant, Pyramids };
+
 template <class Write>
-zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smoothWidth, bool dominant,
+zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smoothWidth, Keep keep,
                         Write&& write) {
     CHECK(planes);
     CHECK(item);
@@ -117,8 +119,8 @@ zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smo
     };
     TRY(setUp(planes, item, run));
     TRY(findPlanes(run, smoothWidth));
-    if (anyPlane() && dominant) {
-        TRY(selectMainPlanes(run));
+    if (anyPlane() && keep != Keep::All) {
+        TRY(selectMainPlanes(run, keep == Keep::Pyramids));
         TRY(finishPlanes(run));
         TRY(spreadPlanes(run)); // to where the others were
     }
@@ -145,14 +147,14 @@ SETTER(Offset, zPoint3d64f, offset)
 SETTER(Scale, zPoint3d64f, scale)
 
 zResult RvoSegmentPlanes_Run(RvoSegmentPlanes* planes, RvoElementItem* item) {
-    return runSegmentation(planes, item, dominantWidth, true,
+    return runSegmentation(planes, item, dominantWidth, Keep::Dominant,
                            [=](SegmentRun& run) { return writePlanes(run, item, false); });
 }
 zResult RvoSegmentPlanes_RunAll(RvoSegmentPlanes* planes, RvoElementItem* item) {
-    return runSegmentation(planes, item, finestWidth, false,
+    return runSegmentation(planes, item, finestWidth, Keep::All,
                            [=](SegmentRun& run) { return writePlanes(run, item, true); });
 }
 zResult RvoSegmentPlanes_RunPyramid(RvoSegmentPlanes* planes, RvoElementItem* item) {
-    return runSegmentation(planes, item, pyramidWidth, true,
+    return runSegmentation(planes, item, pyramidWidth, Keep::Pyramids,
                            [=](SegmentRun& run) { return writePyramids(run, item); });
 }

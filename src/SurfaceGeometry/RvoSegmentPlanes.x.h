@@ -64,7 +64,8 @@ zResult spreadPlanes(SegmentRun& run);
 // Clears the mask where no segment is, and gives the segments the shape, centre and size that it shows.
 zResult describeAreas(SegmentRun& run);
 
-// Keeps the plane that dominates the surface, those above it, and those with one tilt against it.
-zResult selectMainPlanes(SegmentRun& run);
+// Keeps the plane that dominates the surface, those above it, and those with one tilt against it. Above it,
+// only planes near the strongest upper level stay, unless all are kept.
+zResult selectMainPlanes(SegmentRun& run, bool keepsUpper);
 
 zResult writePyramids(SegmentRun& run, RvoElementItem* item);

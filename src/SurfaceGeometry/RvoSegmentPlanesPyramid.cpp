@@ -43,6 +43,7 @@ zPoint3d64f intersect(const Segment& a, const Segment& b, const Segment& c) {
 
 // With more sides than tops in a direction, those with the most unusual tilt are something else.
 void leaveOutSides(Buffer<Side>& sides, z32s direction, z64s tops) {
+    constexpr z64f sameTilt = 0.01; // the rest is noise; then the nearest sides are the right ones
     z64s count = 0;
     z64f sum = 0;
     for (const Side& side : sides)
@@ -51,7 +52,7 @@ void leaveOutSides(Buffer<Side>& sides, z32s direction, z64s tops) {
         Side* unusual = nullptr;
         for (Side& side : sides)
             if (side.direction == direction && !side.taken &&
-                std::abs(side.cosine - mean) > (unusual ? std::abs(unusual->cosine - mean) : 0))
+                std::abs(side.cosine - mean) > (unusual ? std::abs(unusual->cosine - mean) : sameTilt))
                 unusual = &side;
         if (!unusual) return;
         unusual->taken = true;

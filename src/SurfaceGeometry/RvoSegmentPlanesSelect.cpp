@@ -2,7 +2,7 @@
 //
 // Segments across the main direction lie on levels. The largest plane of the main level takes in the parts of
 // its level that aren't connected to it. What lies far below is dropped, and so are tilted segments that have
-// another tilt than most.
+// another tilt than most; outside of pyramids also what lies far from the strongest upper level.
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
@@ -147,7 +147,7 @@ z32s findMainLevel(const Levels& levels) {
 }
 
 // Returns the largest segment of the main level, or null.
-Segment* chooseLevels(Buffer<Face>& faces, Levels& levels) {
+Segment* chooseLevels(Buffer<Face>& faces, Levels& levels, bool keepsUpper) {
     const z32s main = findMainLevel(levels);
     if (main < 0) return nullptr;
     Segment* largest = nullptr;
@@ -162,6 +162,7 @@ Segment* chooseLevels(Buffer<Face>& faces, Levels& levels) {
         else
             for (z32s near = bin - reach; near <= bin + reach; ++near) ++levels.counts[near];
     }
+    if (keepsUpper) return largest;
     const z64s* const from = levels.counts + std::min(main + 10, levelCount - 1);
     const z64s* const upper = std::max_element<const z64s*>(from, levels.counts + levelCount);
     for (Face& face : faces)
@@ -215,7 +216,7 @@ zResult relabel(SegmentRun& run, const Buffer<Face>& faces, const Segment* main)
 
 }
 
-zResult selectMainPlanes(SegmentRun& run) {
+zResult selectMainPlanes(SegmentRun& run, bool keepsUpper) {
     Buffer<Face> faces;
     const Segment* largest = nullptr;
     for (Segment& segment : run.segments) {
@@ -231,7 +232,7 @@ zResult selectMainPlanes(SegmentRun& run) {
     }
     const z64f accuracy = 3 * run.noiseOf(*largest);
     Levels levels = sortByLevel(faces, accuracy);
-    Segment* const main = chooseLevels(faces, levels);
+    Segment* const main = chooseLevels(faces, levels, keepsUpper);
     dropOtherTilts(faces, main ? main->normal : direction);
 
     for (Face& face : faces) {

@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -135,8 +136,7 @@ struct Limits {
 };
 
 void selectPiece(Piece piece, z16s maskValue, z16s maxMask, const FittedPlane& plane, Limits limits) {
-    z32s unused[pieceLength];
-    z32s* const residuals = limits.areLast ? piece.residuals : unused;
+    z32s residuals[pieceLength];
     const z64f left = plane.at(piece.x, piece.y), slope = plane.slopeX;
     for (z32s x = 0; x < piece.width; ++x) residuals[x] = clampToInt32(piece.heights[x] - (left + slope * x));
     for (z32s x = 0; x < piece.width; ++x) {
@@ -145,8 +145,15 @@ void selectPiece(Piece piece, z16s maskValue, z16s maxMask, const FittedPlane& p
         const bool rejected = (mask > maskValue) & (mask <= maxMask);
         const bool fits = (residual >= limits.low) & (residual <= limits.high);
         const bool isNear = (residual < limits.back) & (residual > -limits.back);
-        residuals[x] = residual & ((mask >= maskValue) & (mask <= maxMask) ? -1 : 0);
         piece.mask[x] = (mask == maskValue) & !fits ? maxMask : rejected & isNear ? maskValue : mask;
+    }
+    if (!limits.areLast) return;
+    // Limits take what is cut to whole steps, or a plane without noise would lose pixels. Results are
+    // rounded.
+    for (z32s x = 0; x < piece.width; ++x) {
+        const z16s mask = piece.mask[x];
+        const z32s rounded = roundHeight(piece.heights[x] - (left + slope * x));
+        piece.residuals[x] = rounded & ((mask >= maskValue) & (mask <= maxMask) ? -1 : 0);
     }
 }
 
@@ -369,9 +376,14 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
         fit.refine(repeat, 2 * plane->tolerance,
                    [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
     if (!plane->success || !fit.solve()) return fit.status();
-    const z64f deviation = plane->deviation;
-    fit.restore(5 * deviation);
-    if (fit.solve()) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    z64f deviation = 0;
+    for (z32s round = 0; round < 5 && plane->deviation > 1.05 * deviation;
+         ++round) { // a bent face comes back
+        deviation = plane->deviation;
+        fit.restore(5 * deviation);
+        if (!fit.solve()) return fit.status();
+    }
+    fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
     return fit.status();
 }
 

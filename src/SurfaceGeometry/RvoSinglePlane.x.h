@@ -36,13 +36,21 @@ struct RvoSinglePlane : zObject {
     bool success = true;
     FittedPlane plane; // of a map: in columns, rows and height steps; of points: in mm
     z64f deviation = 0;
-    bool converted = false; // the deviation of a map is in mm, no longer in height steps
-    z64f pixelCount = 0;    // that the deviation rests on
+    // The deviation of a map is that from the plane in mm, no longer that of the heights in steps.
+    bool converted = false;
+    z64f pixelCount = 0; // that the deviation rests on
 
     // ---- of point sets
     Buffer<zPoint3d64f> pointCopy;
     Buffer<z8u> pointUsed;
 };
+
+// Of the tilt of a map's plane: makes heights above the plane its pixels' distances from it.
+inline z64f cosineOf(const RvoSinglePlane* plane) {
+    const zPoint3d64f& scale = plane->scale;
+    const z64f x = plane->plane.slopeX * scale.z / scale.x, y = plane->plane.slopeY * scale.z / scale.y;
+    return 1 / std::sqrt(1 + x * x + y * y);
+}
 
 // Of the normal, in degrees: the angle to the z axis, and the direction in the x-y plane.
 struct PlaneAngles {

@@ -1,6 +1,7 @@
 // What is done with a plane that was found in a height map.
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
+#include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 
@@ -86,7 +87,7 @@ template <class Change> zResult subtract(const RvoSinglePlane* plane, Change&& c
         z32s* row = heights.row(y);
         z16s* marks = mask.row(y);
         for (z32s x = 0; x < mask.columns; ++x) {
-            const z32s above = clampToInt32(row[x] - z64f(clampToInt32(left + slope * x)));
+            const z32s above = clampToInt32(z64f(row[x]) - roundHeight(left + slope * x));
             const Pixel pixel = change(row[x], above, marks[x]);
             row[x] = pixel.height;
             marks[x] = pixel.mask;
@@ -96,8 +97,13 @@ template <class Change> zResult subtract(const RvoSinglePlane* plane, Change&& c
 
 void convertDeviation(RvoSinglePlane* plane) {
     if (!plane->success || plane->converted) return;
-    plane->deviation *= plane->scale.z;
+    plane->deviation *= plane->scale.z * cosineOf(plane);
     plane->converted = true;
+}
+
+// Of the heights, in steps.
+z64f heightDeviation(const RvoSinglePlane* plane) {
+    return plane->converted ? plane->deviation / (plane->scale.z * cosineOf(plane)) : plane->deviation;
 }
 
 }
@@ -147,8 +153,7 @@ zResult RvoSinglePlane_AlignHeightmap(RvoSinglePlane* plane) {
     CHECK(plane);
     if (!plane->success) return 1;
     const z16s maskValue = plane->maskValue;
-    const z64f deviation = plane->converted ? plane->deviation / plane->scale.z : plane->deviation;
-    const z32s most = clampToInt32(deviation * plane->outlierRate);
+    const z32s most = clampToInt32(heightDeviation(plane) * plane->outlierRate);
     const z32s low = plane->mode == 2 ? -most : lowestHeight, high = plane->mode == 1 ? most : highestHeight;
     return subtract(plane, [=](z32s height, z32s above, z16s mask) -> Pixel {
         if (mask < 0) return {0, maskValue};
@@ -163,8 +168,9 @@ zResult RvoSinglePlane_SubtractPlane(RvoSinglePlane* plane, z64f lower, z64f upp
     CHECK(plane);
     if (!plane->success) return 1;
     // Limits within the noise, or of a single step, don't count.
-    const z32s top = upper > 5 * plane->deviation ? clampToInt32(upper / plane->scale.z) : 0;
-    const z32s bottom = lower < -5 * plane->deviation ? clampToInt32(lower / plane->scale.z) : 0;
+    const z64f scale = plane->scale.z, noise = 5 * heightDeviation(plane) * scale;
+    const z32s top = upper > noise ? clampToInt32(upper / scale) : 0;
+    const z32s bottom = lower < -noise ? clampToInt32(lower / scale) : 0;
     const z32s high = top > 1 ? top : highestHeight, low = bottom < -1 ? bottom : lowestHeight;
     return subtract(plane, [=](z32s, z32s above, z16s mask) -> Pixel {
         return mask == 0 || above > high || above < low ? Pixel{0, 0} : Pixel{above, mask};

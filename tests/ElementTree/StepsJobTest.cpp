@@ -26,6 +26,35 @@ TEST_F(StepsJobTest, ShowsValuesInTheChosenUnit) {
     EXPECT_STREQ(GetElement_FeatureUnit(job, RvoElemFeature_Name(difference)), "um");
 }
 
+// Both are taken across the face, however it is tilted; flatness is what 0.3 to 99.7 % of the pixels lie
+// within.
+TEST(TiltedFace, HasTheFlatnessOfItsNoise) {
+    const struct {
+        z64f slope, noise; // mm per mm, height steps
+    } cases[] = {{0.0135, 1}, {0.0135, 2}, {0.0135, 10}, {1, 3}, {1.7320508, 10}};
+    for (const auto& [slope, noise] : cases) {
+        SCOPED_TRACE(testing::Message() << "slope " << slope << ", noise " << noise);
+        StepsJob job;
+        job.addPlanes(1, [](RvoPlaneParams* planes) { RvoPlaneParams_SetOutputStdDev(planes, 1); });
+        ASSERT_EQ(job.scanForm([=](z64f x, z64f) { return slope * x - 10; }, noise), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+
+        const z64f cosine = 1 / std::sqrt(1 + slope * slope);
+        std::vector<z64f> residuals;
+        z64f squares = 0;
+        for (z64s i = 0; i < StepsJob::rows * StepsJob::columns; ++i) {
+            const z64f form = (slope * z64f(i % StepsJob::columns) * StepsJob::scale.x - 10) / 0.001;
+            residuals.push_back(cosine * (job.heights()[z64u(i)] - form));
+            squares += residuals.back() * residuals.back();
+        }
+        std::sort(residuals.begin(), residuals.end());
+        const auto quantile = [&](z64f share) { return residuals[z64u(share * z64f(residuals.size()))]; };
+        EXPECT_NEAR(job.value("Flatness") / 0.001, quantile(0.997) - quantile(0.003), 0.1);
+        EXPECT_NEAR(job.value("Standard Deviation") / 0.001, std::sqrt(squares / z64f(residuals.size())),
+                    0.01);
+    }
+}
+
 // A job that ends with a bare number helps nobody.
 TEST_F(StepsJobTest, TellsWhichItemStoppedIt) {
     RvoElementItem* const cylinder = job.add(RvoItemType_Cylinder, 0);

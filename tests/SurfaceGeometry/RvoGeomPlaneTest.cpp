@@ -188,7 +188,7 @@ TEST(GeomPlane, MarksTheSurfaceForLaterTools) {
     EXPECT_EQ(RVOElementSurfaceData_CurrentMask(scene.data()), label);
 }
 
-// Regions of 30 by 40 pixels on two levels. One that is switched off, lies outside or is thin doesn't count.
+// Regions of 30 by 40 pixels on two levels. One that is switched off doesn't count.
 TEST(GeomPlane, LooksInItsRegions) {
     const LevelAt steps = [](z64s, z64s x) { return x < 140 ? &lower : &base; };
     struct Box {
@@ -198,15 +198,16 @@ TEST(GeomPlane, LooksInItsRegions) {
     const struct {
         const char* what;
         std::vector<Box> boxes;
-        const Level* truth;
+        const Level* truth; // null: not measured
         z32s count;
+        z64f slopeError = 0.0001;
     } cases[] = {
         {"none", {}, &lower, 140 * 100},
         {"one", {{150, 20, 180, 60, true}}, &base, 1200},
         {"two parts of one plane", {{150, 20, 180, 60, true}, {165, 50, 195, 90, true}}, &base, 2250},
         {"one of two", {{150, 20, 180, 60, true}, {0, 0, 100, 100, false}}, &base, 1200},
-        {"outside", {{250, 20, 280, 60, true}}, &lower, 140 * 100},
-        {"thin", {{150, 20, 153, 60, true}}, &lower, 140 * 100},
+        {"outside", {{250, 20, 280, 60, true}}, nullptr, 0},
+        {"thin", {{150, 20, 153, 60, true}}, &base, 120, 0.005},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -215,9 +216,141 @@ TEST(GeomPlane, LooksInItsRegions) {
         for (const Box& box : c.boxes)
             RvoElementItem_SetDecision(scene.addRegion(plane, box.x0, box.y0, box.x1, box.y1), box.isOn);
         ASSERT_EQ(scene.run(plane), 1);
-        expectPlane(plane, *c.truth, 0.0001, 0.0001);
+        if (c.truth)
+            expectPlane(plane, *c.truth, 0.0002, c.slopeError);
+        else
+            EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
         EXPECT_NEAR(RvoElementItem_PixelCount(plane), c.count, 0.03 * c.count);
     }
+}
+
+// The second plane of a group gets what the first has left: stray pixels and the tails of the noise are none.
+TEST(GeomPlane, StrayPixelsAreNoPlane) {
+    struct Pixel {
+        z64f height; // steps above the face
+        bool hasData;
+    };
+    using Disturb = Pixel (*)(z64s y, z64s x, std::mt19937 & random);
+    static const auto stray = [](std::mt19937& random, z64f share) {
+        std::uniform_real_distribution<z64f> uniform(0, 1);
+        return Pixel{uniform(random) < share ? 6000 * (uniform(random) - 0.5) : 0, true};
+    };
+    const struct {
+        const char* what;
+        Disturb at;
+        bool isPlane;
+    } cases[] = {
+        {"0.01 % stray pixels", [](z64s, z64s, std::mt19937& r) { return stray(r, 0.0001); }, false},
+        {"0.1 %", [](z64s, z64s, std::mt19937& r) { return stray(r, 0.001); }, false},
+        {"1 %", [](z64s, z64s, std::mt19937& r) { return stray(r, 0.01); }, false},
+        {"a strip of 3 rows",
+         [](z64s y, z64s, std::mt19937&) {
+             return Pixel{y / 3 == 50 ? 800.0 : 0, true};
+         },
+         true},
+        {"pins",
+         [](z64s y, z64s x, std::mt19937&) {
+             return Pixel{y % 15 < 5 && x % 15 < 5 ? 800.0 : 0, true};
+         },
+         true},
+        {"every second row and column",
+         [](z64s y, z64s x, std::mt19937&) {
+             return Pixel{x > 250 ? 800.0 : 0, y % 2 && x % 2};
+         },
+         true},
+        {"30 % outliers",
+         [](z64s, z64s x, std::mt19937& r) {
+             const Pixel pixel = stray(r, 0.3);
+             return Pixel{pixel.height + (x > 250 ? 800 : 0), true};
+         },
+         true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        std::mt19937 random(4);
+        std::vector<Pixel> pixels;
+        for (z64s i = 0; i < 300 * 400; ++i) pixels.push_back(c.at(i / 400, i % 400, random));
+        Scene scene(300, 400, 2,
+                    [&](z64s y, z64s x) { return pixels[z64u(y * 400 + x)].hasData ? &base : nullptr; });
+        for (z64s i = 0; i < 300 * 400; ++i) scene.heights().data[i] += z32s(pixels[z64u(i)].height);
+        RvoElementItem* const group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
+        RvoElementItem* const planes[] = {scene.addPlane(0, group), scene.addPlane(0, group)};
+        ASSERT_EQ(scene.run(group), 1);
+        expectPlane(planes[0], base, 0.0002, 0.0002);
+        EXPECT_EQ(RvoElementItem_IsMeasured(planes[1]) != 0, c.isPlane);
+        if (c.isPlane) expectPlane(planes[1], {base.slopeX, base.slopeY, base.height + 0.8}, 0.001, 0.002);
+    }
+}
+
+// The noise is 5 steps. Over two levels that are near each other lies a tilted plane, too. Under ten
+// deviations the second plane may be missing, but no number is wrong.
+TEST(GeomPlane, TellsLevelsInTheNoiseApart) {
+    constexpr z64f noise = 5;
+    for (const z64f share : {0.5, 0.8})
+        for (const z64f step : {4.0, 6.0, 8.0, 10.0, 14.0, 30.0})
+            for (const z64f side : {1.0, -1.0}) {
+                SCOPED_TRACE(testing::Message()
+                             << share << " of the map, then " << side * step << " deviations");
+                const Level first = {0.01, -0.02, 1},
+                            second = {0.01, -0.02, 1 + side * step * noise * scale.z};
+                Scene scene(400, 600, noise,
+                            [&](z64s, z64s x) { return z64f(x) < share * 600 ? &first : &second; });
+                RvoElementItem* const group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
+                RvoElementItem* const planes[] = {scene.addPlane(0, group), scene.addPlane(0, group)};
+                ASSERT_EQ(scene.run(group), 1);
+                const bool isMeasured = RvoElementItem_IsMeasured(planes[1]);
+                EXPECT_TRUE(isMeasured || step < (share > 0.5 ? 8 : 10));
+                if (!isMeasured) continue;
+                const bool isFirst = std::abs(RvoElementItem_CoordinateX(planes[0]) - offset.x -
+                                              share / 2 * 600 * scale.x) < 0.5;
+                expectPlane(planes[!isFirst], first, 0.0003, 0.0001);
+                expectPlane(planes[isFirst], second, 0.0003, 0.0003);
+            }
+}
+
+// A bend or a wave doesn't make several planes of one.
+TEST(GeomPlane, KeepsBentFacesWhole) {
+    const auto wave = [](z64f along, z64f length) {
+        return 50 * std::sin(2 * std::numbers::pi * along / length);
+    };
+    const std::pair<const char*, std::function<z64f(z64f x, z64f y)>> forms[] = {
+        // mm from the middle; steps
+        {"dish", [](z64f x, z64f y) { return 100 * (x * x + y * y) / 61; }},
+        {"cylinder", [](z64f x, z64f) { return 100 * x * x / 36; }},
+        {"short waves", [&](z64f x, z64f) { return wave(x, 0.75); }},
+        {"waves", [&](z64f, z64f y) { return wave(y, 3); }},
+        {"long waves", [&](z64f x, z64f) { return wave(x, 8); }}};
+    for (const auto& [name, form] : forms)
+        for (const z64f noise : {1.0, 5.0}) {
+            SCOPED_TRACE(testing::Message() << name << ", noise " << noise);
+            Scene scene(400, 600, noise, [&](z64s, z64s) { return &base; });
+            for (z64s y = 0; y < 400; ++y)
+                for (z64s x = 0; x < 600; ++x)
+                    scene.heights().at(y, x) += z32s(form(z64f(x - 300) * scale.x, z64f(y - 200) * scale.y));
+            RvoElementItem* const plane = scene.addPlane();
+            ASSERT_EQ(scene.run(plane), 1);
+            EXPECT_EQ(RvoElementItem_PixelCount(plane), 400 * 600);
+        }
+}
+
+// A level with a twentieth of the pixels is the top or bottom plane; a single face is its own. Up to a fifth
+// are outliers.
+TEST(GeomPlane, FindsSmallTopsAndBottoms) {
+    for (const z64f share : {0.0, 0.05, 0.2})
+        for (const z64f outliers : {0.0, 0.2})
+            for (const z32s mode : {1, 2}) {
+                SCOPED_TRACE(testing::Message() << share << ", outliers " << outliers << ", mode " << mode);
+                const Level other = {base.slopeX, base.slopeY, base.height + (mode == 1 ? 0.3 : -0.3)};
+                Scene scene(400, 600, 3,
+                            [&](z64s, z64s x) { return z64f(x) < share * 600 ? &other : &base; });
+                std::mt19937 random(8);
+                std::uniform_real_distribution<z64f> uniform(0, 1);
+                for (z32s& height : itemsOf<z32s>(RVOElementSurfaceData_HeightMap(scene.data())))
+                    if (uniform(random) < outliers) height += z32s(4000 * (uniform(random) - 0.5));
+                RvoElementItem* const plane = scene.addPlane(mode);
+                ASSERT_EQ(scene.run(plane), 1);
+                expectPlane(plane, share > 0 ? other : base, 0.0005, 0.0015);
+            }
 }
 
 TEST(GeomPlane, KeepsTheLargestPartAlone) {
@@ -398,13 +531,13 @@ TEST(GeomPlane, CountsDeviations) {
         }
         EXPECT_EQ(bins[0].y, 0);
         EXPECT_EQ(count, 60000);
-        // Deviations are cut to whole steps.
-        EXPECT_NEAR(std::sqrt(squares / count), RvoElementItem_Deviation(plane),
-                    0.03 * noise * scale.z + 0.4 * scale.z);
+        EXPECT_NEAR(std::sqrt(squares / count), RvoElementItem_Deviation(plane), 0.005 * noise * scale.z);
         const auto percentiles = itemsOf<z32f>(RvoElementItem_ExtraParams(plane));
         ASSERT_EQ(percentiles.count, 21);
-        EXPECT_NEAR(percentiles[10], 0, 0.05 * noise * scale.z + scale.z) << "the median";
-        EXPECT_NEAR(percentiles[19], 1.645 * noise * scale.z, 0.05 * noise * scale.z + scale.z) << "95 %";
+        const z64f error = 0.03 * noise * scale.z + 0.1 * scale.z; // of eight bins to a step, and the noise's
+        EXPECT_NEAR(percentiles[2], -1.282 * noise * scale.z, error) << "10 %";
+        EXPECT_NEAR(percentiles[10], 0, error) << "the median";
+        EXPECT_NEAR(percentiles[18], 1.282 * noise * scale.z, error) << "90 %";
     }
 }
 

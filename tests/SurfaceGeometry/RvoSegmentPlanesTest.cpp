@@ -1,8 +1,6 @@
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 
-#include "Filtering/TestSurface.h"
-#include "InfoManage/Items/RvoElementItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "SurfaceGeometry/HeightScene.h"
 #include "Utilities/Vector.h"
 
 #include <cmath>
@@ -372,6 +370,51 @@ TEST(SegmentPlanes, FindsTheCornersOfPyramids) {
             EXPECT_NEAR(corner.z, truth[atLowY ? 4 : 5].at(corner.x, corner.y), 0.002);
             const zPoint3d32f point = points[(&pyramid - found.data) * 8 + i];
             EXPECT_NEAR(point.x, pyramid.corners[i].x, 0.0001);
+        }
+    }
+}
+
+// Of different heights, side by side on a level plate: each keeps its own sides. One without a top is none,
+// and takes none of its neighbour's.
+TEST(SegmentPlanes, TellsPyramidsApart) {
+    struct Truth {
+        z64f x, width, top; // mm; the sides rise at 45 degrees
+    };
+    const struct {
+        const char* what;
+        std::vector<Truth> pyramids;
+        z64u count; // of the first ones that have a top
+    } cases[] = {
+        {"two heights", {{7, 7, 2}, {17, 7, 1.5}}, 2},
+        {"three heights", {{4, 7, 1}, {12.5, 7, 2}, {21, 7, 1.5}}, 3},
+        {"one is pointed", {{7, 10, 2}, {18, 8, 9}}, 1},
+        {"the other one is", {{18, 10, 2}, {6, 8, 9}}, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const HeightScene scene(
+            [&](z64f x, z64f y) {
+                z64f height = 0;
+                for (const Truth& p : c.pyramids)
+                    height = std::max(
+                        height, std::min(p.top, p.width / 2 - std::max(std::abs(x - p.x), std::abs(y - 10))));
+                return height;
+            },
+            {.rows = 400, .columns = 500});
+        Owned<RvoSegmentPlanes> tool;
+        ASSERT_EQ(RvoSegmentPlanes_Construct(tool.out(), nullptr), 1);
+        ASSERT_EQ(RvoSegmentPlanes_RunPyramid(tool, scene.item), 1);
+        const auto found = itemsOf<RvoPyramidParam>(RvoElementItem_ExtraParams(scene.item));
+        ASSERT_EQ(z64u(found.count), c.count);
+        for (z64u i = 0; i < c.count; ++i) {
+            const Truth& truth = c.pyramids[i];
+            const RvoPyramidParam* const own =
+                std::find_if(found.begin(), found.end(),
+                             [&](const RvoPyramidParam& p) { return std::abs(p.centre.x - truth.x) < 1; });
+            ASSERT_NE(own, found.end()) << i;
+            EXPECT_NEAR(own->centre.x, truth.x, 0.005);
+            EXPECT_NEAR(own->centre.y, 10, 0.005);
+            EXPECT_NEAR(own->corners[1].x - own->corners[0].x, truth.width, 0.01);
         }
     }
 }

@@ -233,6 +233,21 @@ TEST(SinglePlane, LeavesHeightsAboveThePlane) {
     }
 }
 
+// A plane that crosses the height 0 leaves no step there.
+TEST(SinglePlane, LeavesLevelsWhereTheyAre) {
+    constexpr z64s side = 400;
+    const Owned<zArray2> heights = mapFrom<z32s>(side, side, [](z64s y, z64s x) {
+        return z32s(std::lround(0.37 * z64f(x - 150) + 0.21 * z64f(y - 200))) + (x > 300 ? 50 : 0);
+    });
+    const Owned<zArray2> mask = mapFrom<z16s>(side, side, [](z64s, z64s) { return member; });
+    const Owned<RvoSinglePlane> fitter = makeFitter();
+    ASSERT_EQ(RvoSinglePlane_AlignRegionMainPlane(fitter, heights, mask, member, 0, 1, 0), 1);
+    z64f sums[2] = {};
+    for (z64s i = 0; i < side * side; ++i) sums[i % side > 300] += mapOf<z32s>(heights).data[i];
+    EXPECT_NEAR(sums[0] / (side * 301), 0, 0.01);
+    EXPECT_NEAR(sums[1] / (side * 99), 50, 0.01);
+}
+
 TEST(SinglePlane, RemovesWhatLiesOutsideTheLimits) {
     const struct {
         z64f limit; // mm
