@@ -7,7 +7,7 @@
 namespace {
 
 constexpr z64f leastCosine = 0.92; // between directions that are taken for the same
-constexpr zResult noSuchSensor = -997;
+constexpr zResult noSuchSensor = zFailure_NoInput;
 
 PyramidPlanes planesOf(const RvoSidePyramid* body, z32s side) {
     const RvoSidePyramidParams& params = body->settings.params;

@@ -14,7 +14,7 @@ constexpr z32u mostPoints = std::numeric_limits<z32s>::max(); // in a row or col
 
 zResult refuse(RVOElementSurfaceData* surface, z32s kind, const char* text) {
     RvoGlobalParams_SetErrorMessage(surface->GlobalParams, kind, "%s", text);
-    return -997;
+    return zFailure_NoInput;
 }
 zResult refuseInput(RVOElementSurfaceData* surface) {
     return refuse(surface, 3, "Error: Unexpected input data, the operation cannot be performed.");
@@ -375,7 +375,7 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
         surface->GlobalParams, 3,
         "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).", detected,
         count);
-    return -997;
+    return zFailure_NoInput;
 }
 
 zResult feedClouds(RVOElementSurfaceData* surface) {

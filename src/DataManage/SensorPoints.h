@@ -161,5 +161,5 @@ private:
         if (std::abs(next.z * back + last.z * ahead) < steepest * back * ahead) return from(last, next);
         return std::abs(next.z * back) < std::abs(last.z * ahead) ? next : from(last, {});
     }
-    static constexpr zResult noInput = -997;
+    static constexpr zResult noInput = zFailure_NoInput;
 };

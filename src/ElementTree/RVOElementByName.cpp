@@ -43,8 +43,8 @@ RvoElemDefine* firstDefinition(RvoElement* element, const char* name, RvoDefineT
 // What the first option stands for in the host's numbers. The counts of calibration bodies are stored as they
 // are, though their options begin at 4.
 z32s shownOffset(const RvoElemDefineParams& block) {
-    const bool isPlainCount =
-        (block.Key == -32 && block.Ident == 36) || (block.Key == -31 && block.Ident == 56);
+    const bool isPlainCount = (block.Key == RvoSettingGroup_FoldingCheckerboard && block.Ident == 36) ||
+                              (block.Key == RvoSettingGroup_PolygonSphere && block.Ident == 56);
     return isPlainCount ? 0 : block.OptionOffset;
 }
 
@@ -224,7 +224,8 @@ zResult RvoElement_ChangeDefineDisplayMode(RvoElement* element, const char* name
     RvoElemDefineParams& block = definition->block;
     block.Mode = enabled ? block.Mode & ~RvoEditSlot_Suppressed : block.Mode | RvoEditSlot_Suppressed;
     // The switch that starts processing is off until the user of a job that shows it switches it on.
-    const bool startsProcessing = block.Key == -8 && block.Ident == 7;
+    const bool startsProcessing =
+        block.Key == RvoSettingGroup_Job && block.Ident == RvoJobSetting_StartProcessing;
     return startsProcessing ? RvoGlobalParams_SetStartProcessing(element->GlobalParams, 0, enabled != 0) : 1;
 }
 

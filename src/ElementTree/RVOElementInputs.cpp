@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr z32s inputFileGroup = -3, sensorGroup = -6, cameraGroup = -34;
-
 // ---- from the model into the definitions
 
 // Runs change few settings of items. The others would only lose what the host has just edited.
@@ -78,9 +76,9 @@ zResult updateCountOptions(RvoElement* element) {
         if (!definition) continue;
         const RvoElemDefineParams& block = definition->block;
         const z32s setting = block.Ident % 100; // the hundreds are the sensor or camera
-        if (sensors && block.Key == sensorGroup && setting == 1)
+        if (sensors && block.Key == RvoSettingGroup_Sensors && setting == 1)
             TRY(RvoElemDefine_UpdateSensorConfig(definition, params));
-        if (!cameras || block.Key != cameraGroup || !block.Visible) continue;
+        if (!cameras || block.Key != RvoSettingGroup_Cameras || !block.Visible) continue;
         if (setting == 0) TRY(RvoElemDefine_UpdateCameraConfig(definition, params));
         if (setting == 3 && element->SensorConfig)
             TRY(RvoElemDefine_UpdateCameraSerieNoList(definition, element->SensorConfig));
@@ -109,7 +107,7 @@ zResult RvoElement_UpdateInputParams(RvoElement* element, z32s mask) {
     const bool usesTemplates = RvoGlobalParams_TemplateFileEnabled(params);
     if (!selectsCalibration && !usesTemplates && RvoGlobalParams_InputFileMode(params) < 1) return 1;
     for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
-        if (!definition || definition->block.Key != inputFileGroup) continue;
+        if (!definition || definition->block.Key != RvoSettingGroup_InputFiles) continue;
         const z32s ident = definition->block.Ident;
         if (ident == 6 && selectsCalibration && mask & calibrationFiles)
             TRY(RvoElement_UpdateCalibrationFileParameter(element, definition));

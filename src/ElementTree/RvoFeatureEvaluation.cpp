@@ -4,6 +4,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "Platform/Class.h"
+#include "Utilities/CodeRange.h"
 
 #include <algorithm>
 
@@ -23,69 +24,70 @@ zResult coordinate(RvoElement* element, RvoElemFeature* feature) {
 }
 
 struct Evaluator {
-    z32s first, last; // feature types
+    CodeRange types;
     Evaluate evaluate;
 };
 
 // The other types are set by the tools that measure them.
 // clang-format off
 constexpr Evaluator evaluators[] = {
-    {1, 3, coordinate},
-    {4, 5, items<RvoElement_FeatureConeAngle>},
-    {6, 6, items<RvoElement_FeatureAngleBetweenElements>},
-    {8, 11, items<RvoElement_FeatureDimension>},
-    {14, 14, items<RvoElement_FeatureDimension>},
-    {16, 16, items<RvoElement_FeatureDistancePointPoint>},
-    {17, 17, items<RvoElement_FeaturePointLineDistance>},
-    {18, 18, items<RvoElement_FeaturePointPlaneDistance>},
-    {19, 19, items<RvoElement_FeatureLineLineDistance>},
-    {20, 20, items<RvoElement_FeatureDistanceBetweenElements>},
-    {21, 21, items<RvoElement_FeatureLineLineAngle>},
-    {23, 23, items<RvoElement_FeatureAngleBetweenElements>},
-    {26, 26, items<RvoElement_FeatureDistanceBetweenElements>},
-    {28, 28, items<RvoElement_FeatureDistance2D>},
-    {29, 29, items<RvoElement_FeatureParallelDistance2D>},
-    {30, 30, items<RvoElement_FeaturePerpendicularDistance2D>},
-    {31, 31, items<RvoElement_FeatureDistance3d>},
-    {33, 35, coordinate},
-    {39, 41, items<RvoElement_FeatureAxisDistance>},
-    {42, 42, items<RvoElement_FeatureElementCount>},
-    {43, 43, items<RvoElement_FeatureAverageValue>},
-    {46, 46, items<RvoElement_FeatureAverageValue>},
-    {49, 49, items<RvoElement_FeatureAverageValue>},
-    {52, 55, items<RvoElement_FeatureAverageValue>},
-    {66, 66, items<RvoElement_FeatureAverageValue>},
-    {67, 67, items<RvoElement_FeatureMaximumValue>},
-    {68, 68, items<RvoElement_FeatureMinimumValue>},
-    {69, 69, items<RvoElement_FeatureVolume>},
-    {70, 70, items<RvoElement_FeatureAverageValue>},
-    {71, 71, items<RvoElement_FeatureMaximumValue>},
-    {72, 72, items<RvoElement_FeatureMinimumValue>},
-    {83, 84, items<RvoElement_FeatureBreadMatching>},
-    {85, 85, items<RvoElement_FeatureAverageDepth>},
-    {86, 86, items<RvoElement_FeatureMaximumDepth>},
-    {87, 88, items<RvoElement_FeatureSliceOffset>},
-    {89, 91, coordinate},
-    {92, 103, items<RvoElement_FeatureTransform>},
-    {104, 106, items<RvoElement_FeatureNormal>},
-    {107, 107, items<RvoElement_FeatureFlattness>},
-    {108, 108, items<RvoElement_FeatureDistanceBetweenElements>},
-    {109, 110, deviation<0>},
-    {111, 131, items<RvoElement_FeatureHistogramDev21>},
-    {132, 132, deviation<1>},
-    {133, 142, items<RvoElement_FeatureBandContourGoemetry>},
-    {143, 143, items<evaluateSetting>},
-    {144, 146, items<RvoElement_FeatureDimension>},
-    {147, 165, items<evaluateSetting>},
-    {168, 183, items<RvoElement_FeatureSurfaceRoughness>},
-    {185, 273, items<RvoElement_FeatureProfileRoughness>},
-    {277, 277, deviation<1>},
-    {1000, 1000, RvoElement_FeatureSensorConfig},
-    {1001, 1001, deviation<0>},
-    {1002, 1296, RvoElement_FeatureSensorConfig},
+    {range(RvoFeatureType_TiltAngle, RvoFeatureType_RotationAngle), coordinate},
+    {range(RvoFeatureType_ConeAngle, RvoFeatureType_ConeHalfAngle), items<RvoElement_FeatureConeAngle>},
+    {RvoFeatureType_AngleBetweenPlane, items<RvoElement_FeatureAngleBetweenElements>},
+    {range(RvoFeatureType_Diameter, RvoFeatureType_Radius2), items<RvoElement_FeatureDimension>},
+    {RvoFeatureType_CylinderHeight, items<RvoElement_FeatureDimension>},
+    {RvoFeatureType_PointToPoint, items<RvoElement_FeatureDistancePointPoint>},
+    {RvoFeatureType_PointToLine, items<RvoElement_FeaturePointLineDistance>},
+    {RvoFeatureType_PointToPlane, items<RvoElement_FeaturePointPlaneDistance>},
+    {RvoFeatureType_LineToLine, items<RvoElement_FeatureLineLineDistance>},
+    {RvoFeatureType_PlaneToPlane, items<RvoElement_FeatureDistanceBetweenElements>},
+    {RvoFeatureType_LineLineAngle, items<RvoElement_FeatureLineLineAngle>},
+    {RvoFeatureType_PlanePlaneAngle, items<RvoElement_FeatureAngleBetweenElements>},
+    {RvoFeatureType_HeightDifference, items<RvoElement_FeatureDistanceBetweenElements>},
+    {RvoFeatureType_Distance2D, items<RvoElement_FeatureDistance2D>},
+    {RvoFeatureType_DistanceParallel, items<RvoElement_FeatureParallelDistance2D>},
+    {RvoFeatureType_DistancePerpendicular, items<RvoElement_FeaturePerpendicularDistance2D>},
+    {RvoFeatureType_Distance3D, items<RvoElement_FeatureDistance3d>},
+    {range(RvoFeatureType_PositionX, RvoFeatureType_PositionZ), coordinate},
+    {range(RvoFeatureType_DistanceX, RvoFeatureType_DistanceZ), items<RvoElement_FeatureAxisDistance>},
+    {RvoFeatureType_Count, items<RvoElement_FeatureElementCount>},
+    {RvoFeatureType_AverageHeight, items<RvoElement_FeatureAverageValue>},
+    {RvoFeatureType_AverageWidth, items<RvoElement_FeatureAverageValue>},
+    {RvoFeatureType_AverageLength, items<RvoElement_FeatureAverageValue>},
+    {range(RvoFeatureType_AverageAngleA, RvoFeatureType_AverageDeviation), items<RvoElement_FeatureAverageValue>},
+    {RvoFeatureType_AverageArea, items<RvoElement_FeatureAverageValue>},
+    {RvoFeatureType_MaxArea, items<RvoElement_FeatureMaximumValue>},
+    {RvoFeatureType_MinArea, items<RvoElement_FeatureMinimumValue>},
+    {RvoFeatureType_Volume, items<RvoElement_FeatureVolume>},
+    {RvoFeatureType_AverageVolume, items<RvoElement_FeatureAverageValue>},
+    {RvoFeatureType_MaxVolume, items<RvoElement_FeatureMaximumValue>},
+    {RvoFeatureType_MinVolume, items<RvoElement_FeatureMinimumValue>},
+    {range(RvoFeatureType_TemplateIndex, RvoFeatureType_TemplateVotes), items<RvoElement_FeatureBreadMatching>},
+    {RvoFeatureType_AverageDepth, items<RvoElement_FeatureAverageDepth>},
+    {RvoFeatureType_MaxDepth, items<RvoElement_FeatureMaximumDepth>},
+    {range(RvoFeatureType_SliceOffset, RvoFeatureType_SliceVolume), items<RvoElement_FeatureSliceOffset>},
+    {range(RvoFeatureType_AngleX, RvoFeatureType_AngleZ), coordinate},
+    {range(RvoFeatureType_Transform, RvoFeatureType_TranslationZ), items<RvoElement_FeatureTransform>},
+    {range(RvoFeatureType_NormalX, RvoFeatureType_NormalZ), items<RvoElement_FeatureNormal>},
+    {RvoFeatureType_Flatness, items<RvoElement_FeatureFlattness>},
+    {RvoFeatureType_StepDistance, items<RvoElement_FeatureDistanceBetweenElements>},
+    {range(RvoFeatureType_Deviation, RvoFeatureType_StandardDeviation), deviation<0>},
+    {range(RvoFeatureType_HistogramMinimum, RvoFeatureType_HistogramMaximum), items<RvoElement_FeatureHistogramDev21>},
+    {RvoFeatureType_ReferenceDeviation, deviation<1>},
+    {range(RvoFeatureType_Ridge, RvoFeatureType_RidgeMaxWavelength), items<RvoElement_FeatureBandContourGoemetry>},
+    {RvoFeatureType_ReferenceCount, items<evaluateSetting>},
+    {range(RvoFeatureType_DimensionX, RvoFeatureType_DimensionZ), items<RvoElement_FeatureDimension>},
+    {range(RvoFeatureType_StartAngle, RvoFeatureType_Decision4), items<evaluateSetting>},
+    {range(RvoFeatureType_ArealRoughness, RvoFeatureType_ArealRoughnessLast), items<RvoElement_FeatureSurfaceRoughness>},
+    {range(RvoFeatureType_ProfileRoughness, RvoFeatureType_ProfileRoughnessLast), items<RvoElement_FeatureProfileRoughness>},
+    {RvoFeatureType_MoveUncertainty, deviation<1>},
+    {RvoFeatureType_SensorConfig, RvoElement_FeatureSensorConfig},
+    {RvoFeatureType_Uncertainty, deviation<0>},
+    {range(RvoFeatureType_Uncertainty + 1, RvoFeatureType_SensorPoseLast + 1), RvoElement_FeatureSensorConfig},
 };
 // clang-format on
-static_assert(std::ranges::is_sorted(evaluators, {}, &Evaluator::first));
+constexpr z32s lastType(const Evaluator& evaluator) { return evaluator.types.last; }
+static_assert(std::ranges::is_sorted(evaluators, {}, lastType));
 
 }
 
@@ -97,7 +99,7 @@ zResult RvoElement_EvaluateFeature(RvoElement* element, RvoElemFeature* feature)
         !(status & RvoFeatureStatus_Used))
         return 1;
     const z32s type = RvoElemFeature_Type(feature);
-    const Evaluator* evaluator = std::ranges::lower_bound(evaluators, type, {}, &Evaluator::last);
-    if (evaluator == std::end(evaluators) || type < evaluator->first) return 1;
+    const Evaluator* evaluator = std::ranges::lower_bound(evaluators, type, {}, lastType);
+    if (evaluator == std::end(evaluators) || !evaluator->types.has(type)) return 1;
     return evaluator->evaluate(element, feature);
 }

@@ -28,7 +28,7 @@ zResult solveChecked(const SurfaceFit& fit, RvoPolynomial* polynomial, RvoElemen
         TRY(RvoGlobalParams_SetErrorMessage(
             RvoElementItem_GlobalParams(item), 3,
             "Error: The number of points are not sufficient for the operation"));
-    return -997;
+    return zFailure_NoInput;
 }
 
 zResult needOutput(RvoPolynomMap* map) {

@@ -36,18 +36,18 @@ struct Quantity {
 
 // clang-format off
 constexpr Quantity quantities[] = {
-    {{43, 44, 45}, true,  [](const auto& item) { return item.Dimension.z; }},
-    {{46, 47, 48}, true,  [](const auto& item) { return item.Dimension.x; }},
-    {{49, 50, 51}, true,  [](const auto& item) { return item.Dimension.y; }},
-    {{52},         true,  [](const auto& item) { return item.Coordinate.A; }},
-    {{53},         true,  [](const auto& item) { return item.Coordinate.B; }},
-    {{54},         true,  [](const auto& item) { return item.Coordinate.C; }},
-    {{55},         true,  [](const auto& item) { return item.Deviation; }},
-    {{56, 57, 58}, false, [](const auto& item) { return item.Coordinate.X; }},
-    {{59, 60, 61}, false, [](const auto& item) { return item.Coordinate.Y; }},
-    {{62, 63, 64}, false, [](const auto& item) { return item.Coordinate.Z; }},
-    {{66, 67, 68}, false, [](const auto& item) { return item.Coordinate.A; }}, // the area
-    {{70, 71, 72}, false, [](const auto& item) { return item.Coordinate.B; }}, // the volume
+    {{RvoFeatureType_AverageHeight, RvoFeatureType_MaxHeight, RvoFeatureType_MinHeight}, true,  [](const auto& item) { return item.Dimension.z; }},
+    {{RvoFeatureType_AverageWidth, RvoFeatureType_MaxWidth, RvoFeatureType_MinWidth}, true,  [](const auto& item) { return item.Dimension.x; }},
+    {{RvoFeatureType_AverageLength, RvoFeatureType_MaxLength, RvoFeatureType_MinLength}, true,  [](const auto& item) { return item.Dimension.y; }},
+    {{RvoFeatureType_AverageAngleA}, true,  [](const auto& item) { return item.Coordinate.A; }},
+    {{RvoFeatureType_AverageAngleB}, true,  [](const auto& item) { return item.Coordinate.B; }},
+    {{RvoFeatureType_AverageAngleC}, true,  [](const auto& item) { return item.Coordinate.C; }},
+    {{RvoFeatureType_AverageDeviation}, true,  [](const auto& item) { return item.Deviation; }},
+    {{RvoFeatureType_AverageCenterX, RvoFeatureType_MaxCenterX, RvoFeatureType_MinCenterX}, false, [](const auto& item) { return item.Coordinate.X; }},
+    {{RvoFeatureType_AverageCenterY, RvoFeatureType_MaxCenterY, RvoFeatureType_MinCenterY}, false, [](const auto& item) { return item.Coordinate.Y; }},
+    {{RvoFeatureType_AverageCenterZ, RvoFeatureType_MaxCenterZ, RvoFeatureType_MinCenterZ}, false, [](const auto& item) { return item.Coordinate.Z; }},
+    {{RvoFeatureType_AverageArea, RvoFeatureType_MaxArea, RvoFeatureType_MinArea}, false, [](const auto& item) { return item.Coordinate.A; }}, // the area
+    {{RvoFeatureType_AverageVolume, RvoFeatureType_MaxVolume, RvoFeatureType_MinVolume}, false, [](const auto& item) { return item.Coordinate.B; }}, // the volume
 };
 // clang-format on
 

@@ -78,8 +78,12 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_AverageVolume,
     RvoFeatureType_MaxVolume,
     RvoFeatureType_MinVolume,
-    RvoFeatureType_TemplateIndex = 83, // of the template that most parts match
-    RvoFeatureType_TemplateVotes,      // the number of those parts
+    RvoFeatureType_OtherVolume, // the first of 8 that no tool measures
+    RvoFeatureType_OtherVolumeLast = 80,
+    RvoFeatureType_MatchingType, // stored in old jobs
+    RvoFeatureType_MatchingCount,
+    RvoFeatureType_TemplateIndex, // of the template that most parts match
+    RvoFeatureType_TemplateVotes, // the number of those parts
 
     // ---- of one item
     RvoFeatureType_AverageDepth = 85,
@@ -89,8 +93,16 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_AngleX,
     RvoFeatureType_AngleY,
     RvoFeatureType_AngleZ,
-    RvoFeatureType_Transform, // the first of 9 elements of the rotation, row by row,
-    RvoFeatureType_TranslationX = 101,
+    RvoFeatureType_Transform, // the first of 9 elements of the rotation, row by row
+    RvoFeatureType_TransformIy,
+    RvoFeatureType_TransformIz,
+    RvoFeatureType_TransformJx,
+    RvoFeatureType_TransformJy,
+    RvoFeatureType_TransformJz,
+    RvoFeatureType_TransformKx,
+    RvoFeatureType_TransformKy,
+    RvoFeatureType_TransformKz,
+    RvoFeatureType_TranslationX,
     RvoFeatureType_TranslationY,
     RvoFeatureType_TranslationZ,
     RvoFeatureType_NormalX,
@@ -103,12 +115,59 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_HistogramMinimum, // then the levels 5, 10 ... 95 percent
     RvoFeatureType_HistogramMaximum = 131,
     RvoFeatureType_ReferenceDeviation,
-    RvoFeatureType_Ridge, // the first of 10 statistics
-    RvoFeatureType_DimensionX = 144,
+    RvoFeatureType_Ridge, // the number of breaks
+    RvoFeatureType_RidgeLength,
+    RvoFeatureType_RidgeAverageHeight,
+    RvoFeatureType_RidgeAverageWidth,
+    RvoFeatureType_RidgeAverageArea,
+    RvoFeatureType_RidgeMaxHeight,
+    RvoFeatureType_RidgeMaxWidth,
+    RvoFeatureType_RidgeMaxArea,
+    RvoFeatureType_RidgeAverageWavelength,
+    RvoFeatureType_RidgeMaxWavelength,
+    RvoFeatureType_ReferenceCount,
+    RvoFeatureType_DimensionX,
     RvoFeatureType_DimensionY,
     RvoFeatureType_DimensionZ,
-    RvoFeatureType_ArealRoughness = 168, // the first of 16
-    RvoFeatureType_ArealRoughnessLast = 183,
+
+    // ---- settings of an item that the host has made features
+    RvoFeatureType_StartAngle,
+    RvoFeatureType_AngleMax,
+    RvoFeatureType_AngleMin,
+    RvoFeatureType_MaxItemCount,
+    RvoFeatureType_Sensitivity1,
+    RvoFeatureType_Sensitivity2,
+    RvoFeatureType_Sensitivity3,
+    RvoFeatureType_Sensitivity4,
+    RvoFeatureType_Filter,
+    RvoFeatureType_FilterWidth,
+    RvoFeatureType_Threshold,
+    RvoFeatureType_LowThreshold,
+    RvoFeatureType_HighThreshold,
+    RvoFeatureType_DetectionOrder,
+    RvoFeatureType_Decision,
+    RvoFeatureType_Decision1,
+    RvoFeatureType_Decision2,
+    RvoFeatureType_Decision3,
+    RvoFeatureType_Decision4,
+
+    // ---- roughness
+    RvoFeatureType_ArealRoughness = 168, // Sa, then those of an area in this order
+    RvoFeatureType_Sz,
+    RvoFeatureType_Sq,
+    RvoFeatureType_Sv,
+    RvoFeatureType_Sp,
+    RvoFeatureType_Sku,
+    RvoFeatureType_Ssk,
+    RvoFeatureType_Sdq,
+    RvoFeatureType_Sdr,
+    RvoFeatureType_Sk,
+    RvoFeatureType_Spk,
+    RvoFeatureType_Svk,
+    RvoFeatureType_Smr1,
+    RvoFeatureType_Smr2,
+    RvoFeatureType_Sal,
+    RvoFeatureType_ArealRoughnessLast,     // Str
     RvoFeatureType_ProfileRoughness = 185, // the first of 89
     RvoFeatureType_ProfileRoughnessLast = 273,
     RvoFeatureType_SurfaceArea = 275,
@@ -133,7 +192,10 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_UnwrapValue,
 
     // ---- of the measuring system
-    RvoFeatureType_Uncertainty = 1001,
+    RvoFeatureType_SensorConfig = 1000,
+    RvoFeatureType_Uncertainty,
     RvoFeatureType_AxisParameter = 1100, // + 5 * axis + parameter
-    RvoFeatureType_SensorPose = 1200     // + 16 * (0 to 5 for X to C) + sensor
+    RvoFeatureType_AxisParameterLast = 1119,
+    RvoFeatureType_SensorPose = 1200, // + 16 * (0 to 5 for X to C) + sensor
+    RvoFeatureType_SensorPoseLast = 1295
 };

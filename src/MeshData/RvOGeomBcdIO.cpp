@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr zResult unknownKind = -999;
+constexpr zResult unknownKind = zFailure_UnknownKind;
 constexpr z32u currentVersion = 25;
 
 struct FileVersion {

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr zResult cannotCreate = -999;
+constexpr zResult cannotCreate = zFailure_UnknownKind;
 constexpr z64s headSize = 84; // a text of 80 bytes and the number of facets
 template <class T> constexpr z64s recordSize = 12 * sizeof(T) + 2; // normal, three corners, two unused bytes
 

@@ -266,7 +266,7 @@ zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, co
     const Points points(surface->frame(), window, frame);
     Box box;
     TRY(findBox(surface, points, box));
-    if (box.isEmpty()) return -997;
+    if (box.isEmpty()) return zFailure_NoInput;
     Grid grid;
     TRY(layGrid(surface, frame, box, grid));
 

@@ -86,7 +86,9 @@ enum zFailure : zResult {
     zFailure_NotStarted = -9, // the class isn't registered: the library hasn't been brought up
     zFailure_TextTooLong = -10,
     zFailure_System = -11,
-    zFailure_CannotClone = -996
+    zFailure_CannotClone = -996,
+    zFailure_NoInput = -997,    // nothing usable to work on; the job often has a message that says why
+    zFailure_UnknownKind = -999 // a file of another kind, or of a version that nobody knows
 };
 
 // ---- objects

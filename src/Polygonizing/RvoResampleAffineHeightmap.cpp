@@ -21,7 +21,7 @@ DEFINE_CLASS(RvoResampleAffineHeightmap)
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s noHeight = SampleSpreader::noMean;
 
 struct Resampling {

@@ -19,7 +19,7 @@ DEFINE_CLASS(RvoStitchOffsetHeitmap)
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s mostSensors = 16;
 
 struct Box {

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s mostSensors = 16;
 
 enum OverlapMode : z32s {

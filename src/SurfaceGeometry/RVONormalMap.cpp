@@ -37,7 +37,7 @@ DEFINE_CLASS(RvoNormalMap)
 
 namespace {
 
-constexpr zResult badScale = -997;
+constexpr zResult badScale = zFailure_NoInput;
 constexpr z32s reach = 4; // pixels that a slope looks to either side
 constexpr z32s steepest = 10;
 constexpr z16s noSlope = std::numeric_limits<z16s>::min();

@@ -1,13 +1,13 @@
 // The robust fit to a set of points.
-#include "SurfaceGeometry/MainPlane.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include <limits>
 
 namespace {
 
-constexpr zResult unknownPoints = -997;
+constexpr zResult unknownPoints = zFailure_NoInput;
 constexpr z64f accuracy = 1e-5; // mm
 
 template <class T> constexpr T noData = std::numeric_limits<T>::lowest(); // as the z of a point; so is NaN

@@ -27,11 +27,11 @@ struct IdentParts {
 };
 IdentParts partsOf(z32s key, z32s ident) {
     switch (key) {
-    case -6:
-    case -14:
-    case -34:
+    case RvoSettingGroup_Sensors:
+    case RvoSettingGroup_Frames:
+    case RvoSettingGroup_Cameras:
         return {ident % 100, ident / 100};
-    case -24:
+    case RvoSettingGroup_Polynomials:
         return {ident / 21, ident % 21};
     default:
         return {ident, 0};
@@ -40,8 +40,11 @@ IdentParts partsOf(z32s key, z32s ident) {
 
 // Simple bodies share the idents from 1 on, apart from two cones with the same ones.
 bool isSharedByBodies(z32s key, z32s ident) {
-    constexpr z32s plates[] = {-13, -14, -15, -24, -29, -30};
-    const bool isSimpleBody = key <= -12 && key >= -33 && std::ranges::find(plates, key) == std::end(plates);
+    constexpr z32s plates[] = {
+        RvoSettingGroup_SidePyramid, RvoSettingGroup_Frames,           RvoSettingGroup_Stage,
+        RvoSettingGroup_Polynomials, RvoSettingGroup_SphereArrayPlate, RvoSettingGroup_InclinedPyramid};
+    const bool isSimpleBody = key <= RvoSettingGroup_SquareBar && key >= RvoSettingGroup_SquareBarBalls &&
+                              std::ranges::find(plates, key) == std::end(plates);
     return isSimpleBody && ident > 0 && (ident < 38 || ident > 42);
 }
 

@@ -209,29 +209,29 @@ constexpr JobSetting::Show showCuboid =
 
 #define SHOWN(type) ASK(RvoGlobalParams_DisplayCalibrationBody(at.params, type))
 constexpr SettingTable bodies[] = {
-    {-7, pyramidGrid, showPlate, GRID_IF(DisplayParameter)}, // isn't offered as a target
-    {-12, squareBar, showBody, SHOWN(1)},
-    {-16, cylinder, showBody, SHOWN(2)},
-    {-17, sphere, showBody, SHOWN(3)},
-    {-21, cone, showBody, SHOWN(4)},
-    {-22, pyramid, showBody, SHOWN(5)},
-    {-18, ballBar, showBody, SHOWN(6)},
-    {-25, sixSidedPyramid, showBody, SHOWN(7)},
-    {-26, pyramidAroundCylinder, showBody, SHOWN(8)},
-    {-19, convexCone, showBody, SHOWN(9)},
-    {-20, concaveCone, showBody, SHOWN(10)},
-    {-10, cuboidPlate, showCuboid, PLATE_IF(CuboidGaugePlate, DisplayParameter)},
-    {-11, wedgePyramid, showWedge, PLATE_IF(WedgePyramidParams, DisplayParameter)},
-    {-13, sidePyramid, showPlate, PLATE_IF(SidePyramidParams, DisplayParameter)},
-    {-23, checkerboard, showBody, SHOWN(14)},
-    {-27, roughnessStandard, showBody, SHOWN(15)},
-    {-28, ballGrid, showBody, SHOWN(16)},
-    {-29, sphereArray, showPlate, PLATE_IF(SphereArrayPlate, DisplayParameter)},
-    {-30, inclinedPyramid, showPlate, PLATE_IF(InclinedPyramidArray, DisplayParameter)},
+    {RvoSettingGroup_PyramidGrid, pyramidGrid, showPlate, GRID_IF(DisplayParameter)}, // isn't offered as a target
+    {RvoSettingGroup_SquareBar, squareBar, showBody, SHOWN(1)},
+    {RvoSettingGroup_Cylinder, cylinder, showBody, SHOWN(2)},
+    {RvoSettingGroup_Sphere, sphere, showBody, SHOWN(3)},
+    {RvoSettingGroup_Cone, cone, showBody, SHOWN(4)},
+    {RvoSettingGroup_Pyramid, pyramid, showBody, SHOWN(5)},
+    {RvoSettingGroup_BallBar, ballBar, showBody, SHOWN(6)},
+    {RvoSettingGroup_SixSidedPyramid, sixSidedPyramid, showBody, SHOWN(7)},
+    {RvoSettingGroup_PyramidAroundCylinder, pyramidAroundCylinder, showBody, SHOWN(8)},
+    {RvoSettingGroup_ConvexCone, convexCone, showBody, SHOWN(9)},
+    {RvoSettingGroup_ConcaveCone, concaveCone, showBody, SHOWN(10)},
+    {RvoSettingGroup_CuboidGauge, cuboidPlate, showCuboid, PLATE_IF(CuboidGaugePlate, DisplayParameter)},
+    {RvoSettingGroup_WedgePyramid, wedgePyramid, showWedge, PLATE_IF(WedgePyramidParams, DisplayParameter)},
+    {RvoSettingGroup_SidePyramid, sidePyramid, showPlate, PLATE_IF(SidePyramidParams, DisplayParameter)},
+    {RvoSettingGroup_Checkerboard, checkerboard, showBody, SHOWN(14)},
+    {RvoSettingGroup_RoughnessStandard, roughnessStandard, showBody, SHOWN(15)},
+    {RvoSettingGroup_BallGrid, ballGrid, showBody, SHOWN(16)},
+    {RvoSettingGroup_SphereArrayPlate, sphereArray, showPlate, PLATE_IF(SphereArrayPlate, DisplayParameter)},
+    {RvoSettingGroup_InclinedPyramid, inclinedPyramid, showPlate, PLATE_IF(InclinedPyramidArray, DisplayParameter)},
     {0, {}, nullptr}, // the tetrahedron has no settings
-    {-31, polygonSphere, showBody, SHOWN(20)},
-    {-33, cubeSpheres, showBody, SHOWN(21)},
-    {-32, foldingCheckerboard, showBody, SHOWN(22)},
+    {RvoSettingGroup_PolygonSphere, polygonSphere, showBody, SHOWN(20)},
+    {RvoSettingGroup_SquareBarBalls, cubeSpheres, showBody, SHOWN(21)},
+    {RvoSettingGroup_FoldingCheckerboard, foldingCheckerboard, showBody, SHOWN(22)},
 };
 // clang-format on
 

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr z32s jobKey = -8;
-
 zResult showJobSetting(const NewDefinition& made) {
     const z32s mode = RvoGlobalParams_ProfileRecordingMode(made.place.params);
     switch (made.type) {
@@ -108,96 +106,96 @@ constexpr JobSetting filters[] = {
 // ---- processing
 
 constexpr JobSetting processing[] = {
-    {7,  toggle, EDIT(StartProcessing, StartProcessingEditable)},
-    {96, toggle, EDIT(FrameResetUsed, FrameResetEditable)},
-    {22, toggle, READ(RvoGlobalParams_ProfileRecordingState(at.params) > 1), WRITE(setRecording(at.params, value)),
+    {RvoJobSetting_StartProcessing, toggle, EDIT(StartProcessing, StartProcessingEditable)},
+    {RvoJobSetting_FrameReset, toggle, EDIT(FrameResetUsed, FrameResetEditable)},
+    {RvoJobSetting_Recording, toggle, READ(RvoGlobalParams_ProfileRecordingState(at.params) > 1), WRITE(setRecording(at.params, value)),
      IF(ProfileRecordingState), {}, {}, showOff},
 };
 
 // ---- the job
 
 constexpr JobSetting ownMesh[] = {
-    {43, toggle, READ(RvoGlobalParams_CloneGenerticEnabled(at.params)),
+    {RvoJobSetting_CloneGeneric, toggle, READ(RvoGlobalParams_CloneGenerticEnabled(at.params)),
      WRITE(RvoGlobalParams_SetCloneGenerticEnabled(at.params, value, RvoGlobalParams_CloneGenerticEditable(at.params))),
      ASK(isMeshOutputOffered(at.params))},
 };
 
 constexpr JobSetting job[] = {
-    {38, choice, EDIT(CmmCoordinate, CmmCoordinateEditable)},
-    {93, choice, EDIT(WorkingMode, WorkingModeEditable)},
-    {95, toggle, EDIT(RotationCenterUsed, RotationCenterEditable)},
-    {4,  choice, VALUE(SensorCount), IF(SensorCountEditable), ALWAYS, IF(SensorMaxCount)},
-    {94, choice, VALUE(SensorTopCount), IF(SensorCountEditable), ASK(RvoGlobalParams_SensorLayout(at.params) >= 2),
+    {RvoJobSetting_CmmCoordinate, choice, EDIT(CmmCoordinate, CmmCoordinateEditable)},
+    {RvoJobSetting_WorkingMode, choice, EDIT(WorkingMode, WorkingModeEditable)},
+    {RvoJobSetting_RotationCenter, toggle, EDIT(RotationCenterUsed, RotationCenterEditable)},
+    {RvoJobSetting_SensorCount, choice, VALUE(SensorCount), IF(SensorCountEditable), ALWAYS, IF(SensorMaxCount)},
+    {RvoJobSetting_SensorTopCount, choice, VALUE(SensorTopCount), IF(SensorCountEditable), ASK(RvoGlobalParams_SensorLayout(at.params) >= 2),
      IF(SensorMaxCount)},
-    {106, choice, VALUE(CameraCount), IF(CameraCountEditable), ALWAYS, IF(CameraMaxCount)},
-    {5,  choice, READ(RvoGlobalParams_FrameCount(at.params)),
+    {RvoJobSetting_CameraCount, choice, VALUE(CameraCount), IF(CameraCountEditable), ALWAYS, IF(CameraMaxCount)},
+    {RvoJobSetting_FrameCount, choice, READ(RvoGlobalParams_FrameCount(at.params)),
      WRITE(RvoGlobalParams_SetFrameCount(at.params, value, RvoGlobalParams_FrameMaxCount(at.params),
                                          RvoGlobalParams_FrameCountEditable(at.params))),
      IF(FrameCountEditable), ALWAYS, IF(FrameMaxCount)},
-    {40, choice, READ(RvoGlobalParams_LiveFrameCount(at.params)),
+    {RvoJobSetting_LiveFrameCount, choice, READ(RvoGlobalParams_LiveFrameCount(at.params)),
      WRITE(RvoGlobalParams_SetLiveFrameCount(at.params, value, RvoGlobalParams_LiveFrameMaxCount(at.params),
                                              RvoGlobalParams_LiveFrameEditable(at.params))),
      IF(LiveFrameEditable)},
-    {41, choice, EDIT(LiveFrameTimeOut, LiveFrameTimeOutEditable)},
-    {6,  choice, READ(RvoGlobalParams_ActiveSensor(at.params)),
+    {RvoJobSetting_LiveFrameTimeOut, choice, EDIT(LiveFrameTimeOut, LiveFrameTimeOutEditable)},
+    {RvoJobSetting_ActiveSensor, choice, READ(RvoGlobalParams_ActiveSensor(at.params)),
      WRITE(RvoGlobalParams_SetActiveSensor(at.params, value, RvoGlobalParams_ActiveSensorEditable(at.params))),
      ASK(RvoGlobalParams_ActiveSensorEditable(at.params) && RvoGlobalParams_SensorMaxCount(at.params) >= 2), ALWAYS,
      ASK(RvoGlobalParams_SensorMaxCount(at.params) - 1)},
-    {16, toggle, EDIT(IntensityEnabled, IntensityEditable)},
-    {8,  choice, EDIT(RotationMode, RotationModeEditable)},
-    {9,  choice, EDIT(ResampleMode, ResampleModeEditable), ALWAYS, IF(WorkingScaleEditable)},
-    {64, length, READ(RvoGlobalParams_WorkingScale(at.params).x), WRITE(RvoGlobalParams_SetWorkingScaleX(at.params, value)),
+    {RvoJobSetting_IntensityEnabled, toggle, EDIT(IntensityEnabled, IntensityEditable)},
+    {RvoJobSetting_RotationMode, choice, EDIT(RotationMode, RotationModeEditable)},
+    {RvoJobSetting_ResampleMode, choice, EDIT(ResampleMode, ResampleModeEditable), ALWAYS, IF(WorkingScaleEditable)},
+    {RvoJobSetting_WorkingScaleX, length, READ(RvoGlobalParams_WorkingScale(at.params).x), WRITE(RvoGlobalParams_SetWorkingScaleX(at.params, value)),
      IF(WorkingScaleEditable)},
-    {65, length, READ(RvoGlobalParams_WorkingScale(at.params).y), WRITE(RvoGlobalParams_SetWorkingScaleY(at.params, value)),
+    {RvoJobSetting_WorkingScaleY, length, READ(RvoGlobalParams_WorkingScale(at.params).y), WRITE(RvoGlobalParams_SetWorkingScaleY(at.params, value)),
      IF(WorkingScaleEditable)},
-    {97, choice, VALUE(OverlapMode), IF(OverlapEditable), NEVER},
-    {98, length, VALUE(OverlapLength), IF(OverlapEditable), NEVER},
-    {99, length, VALUE(OutputWidth), IF(OutputWidthEditable), NEVER},
-    {100, length, VALUE(OutputLength), IF(OutputLengthEditable), NEVER},
-    {101, milliseconds, VALUE(ResetTimeLimit), IF(ResetTimeLimitEditable), NEVER},
-    {102, length, VALUE(MinimumHeight), IF(MinimumHeightEditable), NEVER},
-    {104, length, VALUE(Margin), IF(MarginEditable), NEVER},
-    {103, length, VALUE(MaximumLength), IF(MaximumLengthEditable), NEVER},
-    {10, number, EDIT(WorkingResampleRate, WorkingResampleRateEditable)},
-    {11, number, EDIT(OutputResampleRate, OutputResampleRateEditable)},
-    {17, choice, EDIT(MatchingOption, MatchingOptionEditable)},
-    {18, choice, EDIT(TemplateId, TemplateIdEditable)},
-    {19, choice, READ(RvoGlobalParams_StoreConfigFile(at.params)), WRITE(RvoElement_UpdateCalibrationFiles(at.element, value)),
+    {RvoJobSetting_OverlapMode, choice, VALUE(OverlapMode), IF(OverlapEditable), NEVER},
+    {RvoJobSetting_OverlapLength, length, VALUE(OverlapLength), IF(OverlapEditable), NEVER},
+    {RvoJobSetting_OutputWidth, length, VALUE(OutputWidth), IF(OutputWidthEditable), NEVER},
+    {RvoJobSetting_OutputLength, length, VALUE(OutputLength), IF(OutputLengthEditable), NEVER},
+    {RvoJobSetting_ResetTimeLimit, milliseconds, VALUE(ResetTimeLimit), IF(ResetTimeLimitEditable), NEVER},
+    {RvoJobSetting_MinimumHeight, length, VALUE(MinimumHeight), IF(MinimumHeightEditable), NEVER},
+    {RvoJobSetting_Margin, length, VALUE(Margin), IF(MarginEditable), NEVER},
+    {RvoJobSetting_MaximumLength, length, VALUE(MaximumLength), IF(MaximumLengthEditable), NEVER},
+    {RvoJobSetting_WorkingResampleRate, number, EDIT(WorkingResampleRate, WorkingResampleRateEditable)},
+    {RvoJobSetting_OutputResampleRate, number, EDIT(OutputResampleRate, OutputResampleRateEditable)},
+    {RvoJobSetting_MatchingOption, choice, EDIT(MatchingOption, MatchingOptionEditable)},
+    {RvoJobSetting_TemplateId, choice, EDIT(TemplateId, TemplateIdEditable)},
+    {RvoJobSetting_StoreConfigFile, choice, READ(RvoGlobalParams_StoreConfigFile(at.params)), WRITE(RvoElement_UpdateCalibrationFiles(at.element, value)),
      IF(StoreConfigFileEditable)},
-    {63, text,   VALUE(CalibCoreName), IF(StoreConfigFileEditable), IF(StoreConfigFile)},
-    {42, choice, READ(RvoGlobalParams_StoreBcdTemplate(at.params)),
+    {RvoJobSetting_CalibCoreName, text,   VALUE(CalibCoreName), IF(StoreConfigFileEditable), IF(StoreConfigFile)},
+    {RvoJobSetting_StoreBcdTemplate, choice, READ(RvoGlobalParams_StoreBcdTemplate(at.params)),
      WRITE(RvoElement_CheckSaveDeleteTemplateFile(at.element, value)), IF(StoreBcdTemplateEditable)},
-    {60, text,   VALUE(BcdTemplateStoreCoreName), IF(StoreBcdTemplateEditable), IF(StoreBcdTemplate)},
-    {20, toggle, EDIT(UseSimulator, UseSimulatorEditable)},
-    {37, toggle, EDIT(InvertY, InvertYEditable)},
-    {14, choice, EDIT(UseDebugMode, UseDebugModeEditable), ALWAYS, ASK(exportOptions(at.params))},
-    {13, choice, EDIT(JobQueueCount, JobQueueCountEditable)},
-    {15, choice, EDIT(IntensityOutputMode, IntensityOutputModeEditable)},
-    {31, toggle, VALUE(StoreBcdFile), IF(StoreBcdFileEditable)},
-    {61, text,   VALUE(BcdCoreFileName), IF(StoreBcdFileEditable), IF(StoreBcdFile)},
-    {32, toggle, VALUE(UseBcdViewerEnabled), IF(UseBcdViewerEditable), IF(BcdViewerExists)},
-    {33, length, EDIT(StickMarkerRadius, StickMarkerRadiusEditable)},
-    {34, length, EDIT(StickMarkerThick, StickMarkerThickEditable)},
-    {36, choice, READ(at.element->StressTestCount), WRITE_FIELD(at.element->StressTestCount), IF(StressTestEditable)},
-    {35, toggle, READ(at.element->StartStressTest), WRITE_FIELD(at.element->StartStressTest), IF(StressTestEditable)},
-    {44, choice, EDIT(OutputTransMode, OutputTransModeEditable)},
-    {45, choice, EDIT(InputTransMode, InputTransModeEditable)},
-    {46, toggle, VALUE(DynamicMeasureUsed), IF(DynamicMeasureEditable), {}, {}, showOff},
-    {47, choice, VALUE(DynamicMeasureStart), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
-    {48, choice, VALUE(DynamicMeasureEnd), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
-    {49, choice, VALUE(DynamicSurfaceCount), IF(DynamicSurfaceEditable)},
-    {50, choice, VALUE(DynamicFeatureCount), IF(DynamicFeatureEditable)},
-    {51, toggle, VALUE(SurfaceOutputCorrUsed), IF(SurfaceOutputCorrEditable)},
-    {52, toggle, VALUE(SurfaceOutputDiffUsed), IF(SurfaceOutputDiffEditable)},
-    {53, toggle, VALUE(SurfaceOutputFuncUsed), IF(SurfaceOutputFuncEditable)},
-    {54, toggle, VALUE(SurfaceOutputMaskUsed), IF(SurfaceOutputMaskEditable)},
-    {55, toggle, VALUE(PointCloudOutputUsed), IF(PointCloudOutputEditable)},
-    {56, toggle, VALUE(MeshOutputUsed), IF(MeshOutputEditable)},
-    {57, toggle, VALUE(GenericOutputUsed), IF(GenericOutputEditable)},
-    {58, toggle, VALUE(SurfaceOutputTransUsed), IF(SurfaceOutputTransEditable)},
-    {59, toggle, VALUE(TemplateOutputUsed), IF(TemplateOutputEditable)},
-    {68, choice, EDIT(RobotScanMode, RobotScanModeEditable)},
-    {67, text,   VALUE(LiveFrameInputName), IF(RobotLiveFrameInputUsed),
+    {RvoJobSetting_BcdTemplateStoreCoreName, text,   VALUE(BcdTemplateStoreCoreName), IF(StoreBcdTemplateEditable), IF(StoreBcdTemplate)},
+    {RvoJobSetting_UseSimulator, toggle, EDIT(UseSimulator, UseSimulatorEditable)},
+    {RvoJobSetting_InvertY, toggle, EDIT(InvertY, InvertYEditable)},
+    {RvoJobSetting_DebugMode, choice, EDIT(UseDebugMode, UseDebugModeEditable), ALWAYS, ASK(exportOptions(at.params))},
+    {RvoJobSetting_JobQueueCount, choice, EDIT(JobQueueCount, JobQueueCountEditable)},
+    {RvoJobSetting_IntensityOutputMode, choice, EDIT(IntensityOutputMode, IntensityOutputModeEditable)},
+    {RvoJobSetting_StoreBcdFile, toggle, VALUE(StoreBcdFile), IF(StoreBcdFileEditable)},
+    {RvoJobSetting_BcdCoreFileName, text,   VALUE(BcdCoreFileName), IF(StoreBcdFileEditable), IF(StoreBcdFile)},
+    {RvoJobSetting_UseBcdViewer, toggle, VALUE(UseBcdViewerEnabled), IF(UseBcdViewerEditable), IF(BcdViewerExists)},
+    {RvoJobSetting_StickMarkerRadius, length, EDIT(StickMarkerRadius, StickMarkerRadiusEditable)},
+    {RvoJobSetting_StickMarkerThick, length, EDIT(StickMarkerThick, StickMarkerThickEditable)},
+    {RvoJobSetting_StressTestCount, choice, READ(at.element->StressTestCount), WRITE_FIELD(at.element->StressTestCount), IF(StressTestEditable)},
+    {RvoJobSetting_StartStressTest, toggle, READ(at.element->StartStressTest), WRITE_FIELD(at.element->StartStressTest), IF(StressTestEditable)},
+    {RvoJobSetting_OutputTransMode, choice, EDIT(OutputTransMode, OutputTransModeEditable)},
+    {RvoJobSetting_InputTransMode, choice, EDIT(InputTransMode, InputTransModeEditable)},
+    {RvoJobSetting_DynamicMeasureUsed, toggle, VALUE(DynamicMeasureUsed), IF(DynamicMeasureEditable), {}, {}, showOff},
+    {RvoJobSetting_DynamicMeasureStart, choice, VALUE(DynamicMeasureStart), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
+    {RvoJobSetting_DynamicMeasureEnd, choice, VALUE(DynamicMeasureEnd), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
+    {RvoJobSetting_DynamicSurfaceCount, choice, VALUE(DynamicSurfaceCount), IF(DynamicSurfaceEditable)},
+    {RvoJobSetting_DynamicFeatureCount, choice, VALUE(DynamicFeatureCount), IF(DynamicFeatureEditable)},
+    {RvoJobSetting_SurfaceOutputCorr, toggle, VALUE(SurfaceOutputCorrUsed), IF(SurfaceOutputCorrEditable)},
+    {RvoJobSetting_SurfaceOutputDiff, toggle, VALUE(SurfaceOutputDiffUsed), IF(SurfaceOutputDiffEditable)},
+    {RvoJobSetting_SurfaceOutputFunc, toggle, VALUE(SurfaceOutputFuncUsed), IF(SurfaceOutputFuncEditable)},
+    {RvoJobSetting_SurfaceOutputMask, toggle, VALUE(SurfaceOutputMaskUsed), IF(SurfaceOutputMaskEditable)},
+    {RvoJobSetting_PointCloudOutput, toggle, VALUE(PointCloudOutputUsed), IF(PointCloudOutputEditable)},
+    {RvoJobSetting_MeshOutput, toggle, VALUE(MeshOutputUsed), IF(MeshOutputEditable)},
+    {RvoJobSetting_GenericOutput, toggle, VALUE(GenericOutputUsed), IF(GenericOutputEditable)},
+    {RvoJobSetting_SurfaceOutputTrans, toggle, VALUE(SurfaceOutputTransUsed), IF(SurfaceOutputTransEditable)},
+    {RvoJobSetting_TemplateOutput, toggle, VALUE(TemplateOutputUsed), IF(TemplateOutputEditable)},
+    {RvoJobSetting_RobotScanMode, choice, EDIT(RobotScanMode, RobotScanModeEditable)},
+    {RvoJobSetting_LiveFrameInputName, text,   VALUE(LiveFrameInputName), IF(RobotLiveFrameInputUsed),
      ASK(robotScans(at.params, 0) || robotScans(at.params, curve))},
 };
 
@@ -214,30 +212,30 @@ constexpr JobSetting job[] = {
     {first + 5, angle, FRAME_PART(Frame, B)}, {first + 6, angle, FRAME_PART(Frame, C)},                      \
     {first + 7, choice, FRAME_PART(Frame, Mode)}
 constexpr JobSetting robot[] = {
-    ROBOT_FRAME(69, Start, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
-    ROBOT_FRAME(77, Center, ASK(robotScans(at.params, circle))),
-    ROBOT_FRAME(85, End, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
+    ROBOT_FRAME(RvoJobSetting_RobotStart, Start, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
+    ROBOT_FRAME(RvoJobSetting_RobotCenter, Center, ASK(robotScans(at.params, circle))),
+    ROBOT_FRAME(RvoJobSetting_RobotEnd, End, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
 };
 
 // ---- those that stand elsewhere in the list, or nowhere
 
 constexpr JobSetting body[] = {
-    {21, choice, READ(RvoGlobalParams_CalibrationBodyType(at.params)),
+    {RvoJobSetting_CalibrationBodyType, choice, READ(RvoGlobalParams_CalibrationBodyType(at.params)),
      WRITE(RvoGlobalParams_SetCalibrationBodyType(at.params, value, RvoGlobalParams_CalibrationBodyTypeEditable(at.params))),
      ASK(RvoGlobalParams_CalibrationBodyTypeEditable(at.params) >= 1), ALWAYS, IF(CalibrationBodyTypeEditable)},
 };
 constexpr JobSetting usedTemplate[] = {
-    {62, text, READ(RvoGlobalParams_BcdTemplateCoreName(at.params)),
+    {RvoJobSetting_BcdTemplateCoreName, text, READ(RvoGlobalParams_BcdTemplateCoreName(at.params)),
      WRITE(RvoGlobalParams_SetBcdTemplateCoreName(at.params, value, 1)), IF(UseTemplateFileName), NEVER},
 };
 constexpr JobSetting outputFile[] = {
-    {105, text, VALUE(OutputFileDataName), IF(ExportFramesModeEditable), NEVER},
+    {RvoJobSetting_OutputFileDataName, text, VALUE(OutputFileDataName), IF(ExportFramesModeEditable), NEVER},
 };
 constexpr JobSetting view[] = {
-    {24, length, VALUE(DisplayCoordX)}, {25, length, VALUE(DisplayCoordY)}, {26, length, VALUE(DisplayCoordZ)},
-    {27, angle, VALUE(DisplayCoordA)}, {28, angle, VALUE(DisplayCoordB)}, {29, angle, VALUE(DisplayCoordC)},
-    {30, number, VALUE(DisplayZoom)},
-    {66, length, READ(RvoGlobalParams_WorkingScale(at.params).z), WRITE(RvoGlobalParams_SetWorkingScaleZ(at.params, value))},
+    {RvoJobSetting_DisplayCoordX, length, VALUE(DisplayCoordX)}, {25, length, VALUE(DisplayCoordY)}, {26, length, VALUE(DisplayCoordZ)},
+    {RvoJobSetting_DisplayCoordA, angle, VALUE(DisplayCoordA)}, {28, angle, VALUE(DisplayCoordB)}, {29, angle, VALUE(DisplayCoordC)},
+    {RvoJobSetting_DisplayZoom, number, VALUE(DisplayZoom)},
+    {RvoJobSetting_WorkingScaleZ, length, READ(RvoGlobalParams_WorkingScale(at.params).z), WRITE(RvoGlobalParams_SetWorkingScaleZ(at.params, value))},
 };
 
 // ---- simulator
@@ -313,16 +311,16 @@ zResult showPolynomial(const NewDefinition& made) {
 
 }
 
-constinit const SettingTable unitSettings = {-1, units, showUnit};
-constinit const SettingTable filterSettings = {-2, filters, nullptr};
-constinit const SettingTable simulatorSettings = {-5, simulator, nullptr};
-constinit const SettingTable polynomialSettings = {-24, polynomial, showPolynomial};
-constinit const SettingTable coefficientSettings = {-24, coefficients, nullptr};
-constinit const SettingTable processingSettings = {jobKey, processing, showJobSetting};
-constinit const SettingTable ownMeshSetting = {jobKey, ownMesh, showJobSetting};
-constinit const SettingTable jobSettings = {jobKey, job, showJobSetting};
-constinit const SettingTable robotSettings = {jobKey, robot, showJobSetting};
-constinit const SettingTable bodyChoice = {jobKey, body, showJobSetting};
-constinit const SettingTable templateName = {jobKey, usedTemplate, showJobSetting};
-constinit const SettingTable outputFileName = {jobKey, outputFile, showJobSetting};
-constinit const SettingTable viewSettings = {jobKey, view, showJobSetting};
+constinit const SettingTable unitSettings = {RvoSettingGroup_Units, units, showUnit};
+constinit const SettingTable filterSettings = {RvoSettingGroup_Filters, filters, nullptr};
+constinit const SettingTable simulatorSettings = {RvoSettingGroup_Simulator, simulator, nullptr};
+constinit const SettingTable polynomialSettings = {RvoSettingGroup_Polynomials, polynomial, showPolynomial};
+constinit const SettingTable coefficientSettings = {RvoSettingGroup_Polynomials, coefficients, nullptr};
+constinit const SettingTable processingSettings = {RvoSettingGroup_Job, processing, showJobSetting};
+constinit const SettingTable ownMeshSetting = {RvoSettingGroup_Job, ownMesh, showJobSetting};
+constinit const SettingTable jobSettings = {RvoSettingGroup_Job, job, showJobSetting};
+constinit const SettingTable robotSettings = {RvoSettingGroup_Job, robot, showJobSetting};
+constinit const SettingTable bodyChoice = {RvoSettingGroup_Job, body, showJobSetting};
+constinit const SettingTable templateName = {RvoSettingGroup_Job, usedTemplate, showJobSetting};
+constinit const SettingTable outputFileName = {RvoSettingGroup_Job, outputFile, showJobSetting};
+constinit const SettingTable viewSettings = {RvoSettingGroup_Job, view, showJobSetting};

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr z32s sensorKey = -6, frameKey = -14, stageKey = -15, cameraKey = -34;
-
 // ---- which ones the host sees
 
 z32s isSensorShown(const SettingPlace& at) {
@@ -283,17 +281,22 @@ constexpr JobSetting::Show showFrame =
 
 }
 
-constinit const SettingTable sensorChoice = {sensorKey, shownSensor, showSensor, nullptr, IF(SensorMaxCount)};
-constinit const SettingTable sensorSettings = {sensorKey, sensors, showSensor, isSensorShown,
+constinit const SettingTable sensorChoice = {RvoSettingGroup_Sensors, shownSensor, showSensor, nullptr,
+                                             IF(SensorMaxCount)};
+constinit const SettingTable sensorSettings = {RvoSettingGroup_Sensors, sensors, showSensor, isSensorShown,
                                                IF(SensorMaxCount)};
-constinit const SettingTable axisChoice = {sensorKey, shownAxis, showSensor};
-constinit const SettingTable axisSettings = {sensorKey, axes, showSensor, isAxisShown, ASK(axisCount)};
-constinit const SettingTable systemSettings = {sensorKey, wholeSystem, showSensor};
-constinit const SettingTable frameChoice = {sensorKey, shownFrame, showSensor};
-constinit const SettingTable lineCount = {sensorKey, lines, showSensor};
-constinit const SettingTable frameSettings = {frameKey, frames, showFrame, isFrameShown, IF(FrameMaxCount)};
-constinit const SettingTable cameraChoice = {cameraKey, shownCamera, showCamera, nullptr, IF(CameraMaxCount)};
-constinit const SettingTable cameraSettings = {cameraKey, cameras, showCamera, isCameraShown,
+constinit const SettingTable axisChoice = {RvoSettingGroup_Sensors, shownAxis, showSensor};
+constinit const SettingTable axisSettings = {RvoSettingGroup_Sensors, axes, showSensor, isAxisShown,
+                                             ASK(axisCount)};
+constinit const SettingTable systemSettings = {RvoSettingGroup_Sensors, wholeSystem, showSensor};
+constinit const SettingTable frameChoice = {RvoSettingGroup_Sensors, shownFrame, showSensor};
+constinit const SettingTable lineCount = {RvoSettingGroup_Sensors, lines, showSensor};
+constinit const SettingTable frameSettings = {RvoSettingGroup_Frames, frames, showFrame, isFrameShown,
+                                              IF(FrameMaxCount)};
+constinit const SettingTable cameraChoice = {RvoSettingGroup_Cameras, shownCamera, showCamera, nullptr,
+                                             IF(CameraMaxCount)};
+constinit const SettingTable cameraSettings = {RvoSettingGroup_Cameras, cameras, showCamera, isCameraShown,
                                                IF(CameraMaxCount)};
 constinit const SettingTable stageSettings = {
-    stageKey, stage, showPlain<RvoElemDefine_SetAxesX1X2YConfigBool, RvoElemDefine_SetAxesX1X2YConfigFloat>};
+    RvoSettingGroup_Stage, stage,
+    showPlain<RvoElemDefine_SetAxesX1X2YConfigBool, RvoElemDefine_SetAxesX1X2YConfigFloat>};

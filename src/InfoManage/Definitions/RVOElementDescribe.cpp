@@ -66,11 +66,10 @@ RvoElemDefine* findDefinition(RvoElement* element, z32s key, z32s ident) {
 
 // Files come and go while the list stays.
 zResult refreshFiles(RvoElement* element) {
-    constexpr z32s inputKey = -3;
     for (const FileChoice& choice : fileChoices(element->GlobalParams)) {
         if (!choice.isOffered) continue;
         TRY(choice.setUp(element));
-        RvoElemDefine* shown = findDefinition(element, inputKey, choice.ident);
+        RvoElemDefine* shown = findDefinition(element, RvoSettingGroup_InputFiles, choice.ident);
         TRY(shown ? choice.update(element, shown) : choice.add(element));
     }
     return 1;

@@ -11,6 +11,7 @@
 #include "Platform/Class.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
+#include "Utilities/CodeRange.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>
@@ -21,49 +22,55 @@
 namespace {
 
 struct Group {
-    z32s first, last; // keys
+    CodeRange keys;
     zResult (*write)(RvoElement* element, RvoElemDefine* definition);
     zResult (*read)(RvoElement* element, RvoElemDefine* definition) = nullptr; // null: no run changes them
     zResult (*prepare)(RvoElement* element) = nullptr;
     bool (*isReady)(RvoElement* element) = nullptr; // of plates: whether the element has the body
 };
 constexpr Group groups[] = {
-    {-1, -1, RvoElement_SetEditUnitConfigValue},
-    {-2, -2, RvoElement_SetFilteringConfigValue},
-    {-3, -3, RvoElement_SetInputFileValue, RvoElement_GetInputFileValue},
-    {-4, -4, RvoElement_SetProfileRecordingConfigValue},
-    {-5, -5, RvoElement_SetSimulatorConfigValue, RvoElement_GetSimulatorConfigValue},
-    {-6, -6, RvoElement_SetSensorConfigValue, RvoElement_GetSensorConfigValue, RvoElement_CheckSensorConfig},
-    {-7, -7, RvoElement_SetPyramidGridConfigValue, nullptr, RvoElement_CreatePyramidGrid,
-     has<&RvoElement::PyramidGrid>},
-    {-8, -8, RvoElement_SetGlobalConfigValue, RvoElement_GetGlobalConfigValue},
-    {-10, -10, RvoElement_SetCuboidGaugeConfigValue, RvoElement_GetCuboidGaugeConfigValue,
-     RvoElement_CreateCuboidPlate, has<&RvoElement::CuboidPlate>},
-    {-11, -11, RvoElement_SetWedgePyramidConfigValue, RvoElement_GetWedgePyramidConfigValue,
-     RvoElement_CreateWedgePyramid, has<&RvoElement::WedgePyramid>},
-    {-12, -12, RvoElement_SetCalibConfigValue, RvoElement_GetCalibConfigValue},
-    {-13, -13, RvoElement_SetSidePyramidConfigValue, RvoElement_GetSidePyramidConfigValue,
-     RvoElement_CreateSidePyramid, has<&RvoElement::SidePyramid>},
-    {-14, -14, RvoElement_SetSensorFrameConfigValue, RvoElement_GetSensorFrameConfigValue,
+    {RvoSettingGroup_Units, RvoElement_SetEditUnitConfigValue},
+    {RvoSettingGroup_Filters, RvoElement_SetFilteringConfigValue},
+    {RvoSettingGroup_InputFiles, RvoElement_SetInputFileValue, RvoElement_GetInputFileValue},
+    {RvoSettingGroup_Recording, RvoElement_SetProfileRecordingConfigValue},
+    {RvoSettingGroup_Simulator, RvoElement_SetSimulatorConfigValue, RvoElement_GetSimulatorConfigValue},
+    {RvoSettingGroup_Sensors, RvoElement_SetSensorConfigValue, RvoElement_GetSensorConfigValue,
      RvoElement_CheckSensorConfig},
-    {-15, -15, RvoElement_SetAxesX1X2YConfigValue, RvoElement_GetAxesX1X2YConfigValue,
+    {RvoSettingGroup_PyramidGrid, RvoElement_SetPyramidGridConfigValue, nullptr, RvoElement_CreatePyramidGrid,
+     has<&RvoElement::PyramidGrid>},
+    {RvoSettingGroup_Job, RvoElement_SetGlobalConfigValue, RvoElement_GetGlobalConfigValue},
+    {RvoSettingGroup_CuboidGauge, RvoElement_SetCuboidGaugeConfigValue, RvoElement_GetCuboidGaugeConfigValue,
+     RvoElement_CreateCuboidPlate, has<&RvoElement::CuboidPlate>},
+    {RvoSettingGroup_WedgePyramid, RvoElement_SetWedgePyramidConfigValue,
+     RvoElement_GetWedgePyramidConfigValue, RvoElement_CreateWedgePyramid, has<&RvoElement::WedgePyramid>},
+    {RvoSettingGroup_SquareBar, RvoElement_SetCalibConfigValue, RvoElement_GetCalibConfigValue},
+    {RvoSettingGroup_SidePyramid, RvoElement_SetSidePyramidConfigValue, RvoElement_GetSidePyramidConfigValue,
+     RvoElement_CreateSidePyramid, has<&RvoElement::SidePyramid>},
+    {RvoSettingGroup_Frames, RvoElement_SetSensorFrameConfigValue, RvoElement_GetSensorFrameConfigValue,
+     RvoElement_CheckSensorConfig},
+    {RvoSettingGroup_Stage, RvoElement_SetAxesX1X2YConfigValue, RvoElement_GetAxesX1X2YConfigValue,
      RvoElement_UpdateAxesX1X2Y},
-    {-23, -16, RvoElement_SetCalibConfigValue, RvoElement_GetCalibConfigValue},
-    {-24, -24, RvoElement_SetPolynomialConfigValue, RvoElement_GetPolynomialConfigValue},
-    {-28, -25, RvoElement_SetCalibConfigValue, RvoElement_GetCalibConfigValue},
-    {-29, -29, RvoElement_SetSphereArrayPlateConfigValue, RvoElement_GetSphereArrayPlateConfigValue,
-     RvoElement_CreateSphereArrayPlate, has<&RvoElement::SphereArrayPlate>},
-    {-30, -30, RvoElement_SetInclinedPyramidArrayConfigValue, RvoElement_GetinclinedPyramidArrayConfigValue,
-     RvoElement_CreateInclinedPyramid, has<&RvoElement::InclinedPyramid>},
-    {-33, -31, RvoElement_SetCalibConfigValue, RvoElement_GetCalibConfigValue},
-    {-34, -34, RvoElement_SetCameraConfigValue, RvoElement_GetCameraConfigValue,
+    {range(RvoSettingGroup_Checkerboard, RvoSettingGroup_Cylinder), RvoElement_SetCalibConfigValue,
+     RvoElement_GetCalibConfigValue},
+    {RvoSettingGroup_Polynomials, RvoElement_SetPolynomialConfigValue, RvoElement_GetPolynomialConfigValue},
+    {range(RvoSettingGroup_BallGrid, RvoSettingGroup_SixSidedPyramid), RvoElement_SetCalibConfigValue,
+     RvoElement_GetCalibConfigValue},
+    {RvoSettingGroup_SphereArrayPlate, RvoElement_SetSphereArrayPlateConfigValue,
+     RvoElement_GetSphereArrayPlateConfigValue, RvoElement_CreateSphereArrayPlate,
+     has<&RvoElement::SphereArrayPlate>},
+    {RvoSettingGroup_InclinedPyramid, RvoElement_SetInclinedPyramidArrayConfigValue,
+     RvoElement_GetinclinedPyramidArrayConfigValue, RvoElement_CreateInclinedPyramid,
+     has<&RvoElement::InclinedPyramid>},
+    {range(RvoSettingGroup_SquareBarBalls, RvoSettingGroup_PolygonSphere), RvoElement_SetCalibConfigValue,
+     RvoElement_GetCalibConfigValue},
+    {RvoSettingGroup_Cameras, RvoElement_SetCameraConfigValue, RvoElement_GetCameraConfigValue,
      RvoElement_CheckSensorConfig},
 };
 
 const Group* groupOf(const RvoElemDefine* definition) {
     const z32s key = definition->block.Key;
     for (const Group& group : groups)
-        if (key >= group.first && key <= group.last) return &group;
+        if (group.keys.has(key)) return &group;
     return nullptr;
 }
 
@@ -98,10 +105,10 @@ zResult RvoElement_UpdateDefineValue(RvoElement* element, RvoElemDefine* definit
 // ---- what the host hasn't edited follows the job
 
 zResult readFromJob(RvoElement* element, RvoElemDefine* definition) {
-    constexpr z32s units = -1, filters = -2, files = -3;
     const z32s key = definition->block.Key;
-    if (key == files) return 1; // the choice of a file is the host's
-    if (key == units || key == filters) return readSetting(element, definition);
+    if (key == RvoSettingGroup_InputFiles) return 1; // the choice of a file is the host's
+    if (key == RvoSettingGroup_Units || key == RvoSettingGroup_Filters)
+        return readSetting(element, definition);
     if (key < 0) return readGroupValue(element, definition);
     RvoElementItem* const item = itemAt(itemsIn(element->ElementMapIO->ElementMap), key);
     return item ? readItemSetting(item, definition) : 1;
@@ -375,12 +382,11 @@ zResult RvoElement_SetAxesX1X2YConfigValue(RvoElement* element, RvoElemDefine* d
 zResult RvoElement_SetProfileRecordingConfigValue(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element);
     CHECK(definition);
-    constexpr z32s systemKey = -6;
     constexpr z32s stepOfX = 35, stepOfY = 135;
     constexpr z32s idents[] = {41, stepOfX, stepOfY, 42, 43, 44, 45, 47, 48, 49, 50, 51, 52};
     const z32s ident = definition->block.Ident;
     if (!element->SensorConfig || ident < 0 || ident >= z32s(std::size(idents))) return 1;
-    return writeSettingAs(element, definition, systemKey, idents[ident]);
+    return writeSettingAs(element, definition, RvoSettingGroup_Sensors, idents[ident]);
 }
 
 // ---- items

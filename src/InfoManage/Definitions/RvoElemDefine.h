@@ -5,6 +5,7 @@
 // expect an empty list of options.
 #pragma once
 
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "Platform/Accessors.h"
 #include "Utilities/RvoGeomTransform.h"
 

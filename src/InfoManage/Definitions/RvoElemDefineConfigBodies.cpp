@@ -5,30 +5,28 @@
 
 namespace {
 
-constexpr z32s gaugeKey = -10, wedgeKey = -11, stageKey = -15, spheresKey = -29;
-
 // clang-format off
 
 // ---- simple bodies
 
 // Those that open the settings of a body, by its key.
 constexpr Setting bodies[] = {
-    {{-7}, "Configure Pyramid Array Plate"},
-    {{-10}, "Configure Double-Sided Pyramid"},
-    {{-11}, "Configure Wedge Pyramid Plate"},
-    {{-12}, "Configure Square Bar"},
-    {{-16}, "Configure Cylinder"},
-    {{-17}, "Configure Sphere"},
-    {{-18}, "Configure Ball Bar"},
-    {{-21}, "Configure Cone"},
-    {{-22}, "Configure Pyramid"},
-    {{-23}, "Configure Checkerboard"},
-    {{-25}, "Configure Six Sided Pyramid"},
-    {{-26}, "Configure Pyramid Around Cylinder"},
-    {{-27}, "Configure Roughness Standard"},
-    {{-28}, "Configure Ball Grid Plate"},
-    {{-32}, "Configure Folding Checkerboard"},
-    {{-33}, "Configure Square Bar + Balls"},
+    {{RvoSettingGroup_PyramidGrid}, "Configure Pyramid Array Plate"},
+    {{RvoSettingGroup_CuboidGauge}, "Configure Double-Sided Pyramid"},
+    {{RvoSettingGroup_WedgePyramid}, "Configure Wedge Pyramid Plate"},
+    {{RvoSettingGroup_SquareBar}, "Configure Square Bar"},
+    {{RvoSettingGroup_Cylinder}, "Configure Cylinder"},
+    {{RvoSettingGroup_Sphere}, "Configure Sphere"},
+    {{RvoSettingGroup_BallBar}, "Configure Ball Bar"},
+    {{RvoSettingGroup_Cone}, "Configure Cone"},
+    {{RvoSettingGroup_Pyramid}, "Configure Pyramid"},
+    {{RvoSettingGroup_Checkerboard}, "Configure Checkerboard"},
+    {{RvoSettingGroup_SixSidedPyramid}, "Configure Six Sided Pyramid"},
+    {{RvoSettingGroup_PyramidAroundCylinder}, "Configure Pyramid Around Cylinder"},
+    {{RvoSettingGroup_RoughnessStandard}, "Configure Roughness Standard"},
+    {{RvoSettingGroup_BallGrid}, "Configure Ball Grid Plate"},
+    {{RvoSettingGroup_FoldingCheckerboard}, "Configure Folding Checkerboard"},
+    {{RvoSettingGroup_SquareBarBalls}, "Configure Square Bar + Balls"},
     {{}, "Calibration Target"},
 };
 constexpr Setting bodySwitches[] = {{{10}, "Use Plane"}};
@@ -137,7 +135,7 @@ constexpr SettingGroup plateGroup(z32s key, std::span<const Setting> settings) {
     return {key, settings, "PyramidConfig", true};
 }
 constexpr SettingGroup stageGroup(std::span<const Setting> settings) {
-    return {stageKey, settings, "AXES_X1X2YConfig"};
+    return {RvoSettingGroup_Stage, settings, "AXES_X1X2YConfig"};
 }
 
 }
@@ -179,27 +177,33 @@ zResult RvoElemDefine_SetPyramidConfigInt(RvoElemDefine* definition, z32s value,
 zResult RvoElemDefine_SetPyramidConfigFloat(RvoElemDefine* definition, z64f value, z32s key, z32s ident,
                                             z32s unit, z32s visible) {
     TRY(showConverted(definition, plateGroup(key, plateNumbers), ident, value, unit, visible));
-    return key == spheresKey ? setTexts(*definition, nullptr, settingFor(sphereNumbers, ident).label) : 1;
+    return key == RvoSettingGroup_SphereArrayPlate
+               ? setTexts(*definition, nullptr, settingFor(sphereNumbers, ident).label)
+               : 1;
 }
 
 zResult RvoElemDefine_SetWedgePyramidConfigBool(RvoElemDefine* definition, z32s value, z32s ident,
                                                 z32s visible) {
-    return showSwitch(definition, plateGroup(wedgeKey, plateSwitches), ident, value, visible);
+    return showSwitch(definition, plateGroup(RvoSettingGroup_WedgePyramid, plateSwitches), ident, value,
+                      visible);
 }
 
 zResult RvoElemDefine_SetWedgePyramidConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                                  z32s visible) {
-    return showConverted(definition, plateGroup(wedgeKey, wedgeNumbers), ident, value, unit, visible);
+    return showConverted(definition, plateGroup(RvoSettingGroup_WedgePyramid, wedgeNumbers), ident, value,
+                         unit, visible);
 }
 
 zResult RvoElemDefine_SetCuboidGaugeConfigBool(RvoElemDefine* definition, z32s value, z32s ident,
                                                z32s visible) {
-    return showSwitch(definition, bodyGroup(gaugeKey, gaugeSwitches), ident, value, visible);
+    return showSwitch(definition, bodyGroup(RvoSettingGroup_CuboidGauge, gaugeSwitches), ident, value,
+                      visible);
 }
 
 zResult RvoElemDefine_SetCuboidGaugeConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                                 z32s visible) {
-    return showConverted(definition, bodyGroup(gaugeKey, gaugeNumbers), ident, value, unit, visible);
+    return showConverted(definition, bodyGroup(RvoSettingGroup_CuboidGauge, gaugeNumbers), ident, value, unit,
+                         visible);
 }
 
 // ---- stage

@@ -8,15 +8,6 @@
 
 namespace {
 
-// Settings whose options are made for the job.
-enum JobChoice : z32s {
-    shownSensor = 6,
-    orientation = 8,
-    resolutionMode = 9,
-    threadCount = 13,
-    surfaceExport = 14,
-    alignmentTarget = 21
-};
 enum StandingOptions : z32u {
     standingUnits = 5,
     standingBodies = 11,
@@ -29,91 +20,91 @@ constexpr z32s mostCommonExports = 19; // up to here it is a count of options, b
 
 // clang-format off
 constexpr Setting texts[] = {
-    {{60}, "File Name", none, {}, "TemplateOutputFileName"},
-    {{61}, "File Name", none, {}, "BcdOutputFileName"},
-    {{62}, "Template Name", none, {}, "TemplateInputFileName"},
-    {{63}, "Configuration Name", none, {}, "SystemConfigurationName"},
-    {{67}, "Live Frame Name", none, {}, "LiveFrameInputFileName"},
-    {{105}, "File Name", none, {}, "OutputFileName"},
+    {{RvoJobSetting_BcdTemplateStoreCoreName}, "File Name", none, {}, "TemplateOutputFileName"},
+    {{RvoJobSetting_BcdCoreFileName}, "File Name", none, {}, "BcdOutputFileName"},
+    {{RvoJobSetting_BcdTemplateCoreName}, "Template Name", none, {}, "TemplateInputFileName"},
+    {{RvoJobSetting_CalibCoreName}, "Configuration Name", none, {}, "SystemConfigurationName"},
+    {{RvoJobSetting_LiveFrameInputName}, "Live Frame Name", none, {}, "LiveFrameInputFileName"},
+    {{RvoJobSetting_OutputFileDataName}, "File Name", none, {}, "OutputFileName"},
 };
 
 constexpr Setting switches[] = {
-    {{7}, "Enable Processing"},
-    {{16}, "Using Intensity Image"},
-    {{20}, "Simulator used"},
-    {{22}, "Start Recording"},
-    {{31}, "Store Bcd File"},
-    {{32}, "Use Tervane Mesh Viewer"},
-    {{35}, "Start Stress Test"},
-    {{37}, "Invert Y Direction"},
-    {{43}, "Output Own Mesh"},
-    {{46}, "Select measurements"},
-    {{51}, "Output Processed Surface"},
-    {{52}, "Output Difference Surface"},
-    {{53}, "Output Functional Surface"},
-    {{54}, "Output Segmentation Surface"},
-    {{55}, "Output Point Cloud"},
-    {{56}, "Output Mesh"},
-    {{57}, "Output Generic Object"},
-    {{58}, "Output Transformed Surface"},
-    {{59}, "Output Template Mesh"},
-    {{69}, "Edit Start Frame"},
-    {{77}, "Edit Center Frame"},
-    {{85}, "Edit End Frame"},
-    {{95}, "Rotation Center as Origin"},
-    {{96}, "Reset On Start"},
+    {{RvoJobSetting_StartProcessing}, "Enable Processing"},
+    {{RvoJobSetting_IntensityEnabled}, "Using Intensity Image"},
+    {{RvoJobSetting_UseSimulator}, "Simulator used"},
+    {{RvoJobSetting_Recording}, "Start Recording"},
+    {{RvoJobSetting_StoreBcdFile}, "Store Bcd File"},
+    {{RvoJobSetting_UseBcdViewer}, "Use Tervane Mesh Viewer"},
+    {{RvoJobSetting_StartStressTest}, "Start Stress Test"},
+    {{RvoJobSetting_InvertY}, "Invert Y Direction"},
+    {{RvoJobSetting_CloneGeneric}, "Output Own Mesh"},
+    {{RvoJobSetting_DynamicMeasureUsed}, "Select measurements"},
+    {{RvoJobSetting_SurfaceOutputCorr}, "Output Processed Surface"},
+    {{RvoJobSetting_SurfaceOutputDiff}, "Output Difference Surface"},
+    {{RvoJobSetting_SurfaceOutputFunc}, "Output Functional Surface"},
+    {{RvoJobSetting_SurfaceOutputMask}, "Output Segmentation Surface"},
+    {{RvoJobSetting_PointCloudOutput}, "Output Point Cloud"},
+    {{RvoJobSetting_MeshOutput}, "Output Mesh"},
+    {{RvoJobSetting_GenericOutput}, "Output Generic Object"},
+    {{RvoJobSetting_SurfaceOutputTrans}, "Output Transformed Surface"},
+    {{RvoJobSetting_TemplateOutput}, "Output Template Mesh"},
+    {{RvoJobSetting_RobotStart}, "Edit Start Frame"},
+    {{RvoJobSetting_RobotCenter}, "Edit Center Frame"},
+    {{RvoJobSetting_RobotEnd}, "Edit End Frame"},
+    {{RvoJobSetting_RotationCenter}, "Rotation Center as Origin"},
+    {{RvoJobSetting_FrameReset}, "Reset On Start"},
 };
-constexpr Setting meshProjectionSwitches[] = {{{51}, "Back Surface"}, {{58}, "Front Surface"}};
+constexpr Setting meshProjectionSwitches[] = {{{RvoJobSetting_SurfaceOutputCorr}, "Back Surface"}, {{RvoJobSetting_SurfaceOutputTrans}, "Front Surface"}};
 
 constexpr Setting numbersOfJob[] = {
-    {{10, 11}, "Resolution Reduction"},
-    {{24}, "Center X"}, {{25}, "Center Y"}, {{26}, "Center Z"},
-    {{27}, "Pitch"}, {{28}, "Roll"}, {{29}, "Yaw"}, {{30}, "Zoom"},
-    {{33}, "Marker Radius"}, {{34}, "Marker Thick"},
-    {{64}, "Scale X (0=estimating)"}, {{65}, "Scale Y (0=original)"}, {{66}, "Scale Z (0=original)"},
-    {{70}, "Start Position X"}, {{71}, "Start Position Y"}, {{72}, "Start Position Z"},
-    {{73}, "Start Rotation X"}, {{74}, "Start Rotation Y"}, {{75}, "Start Rotation Z"},
-    {{78}, "Center Position X"}, {{79}, "Center Position Y"}, {{80}, "Center Position Z"},
-    {{81}, "Center Rotation X"}, {{82}, "Center Rotation Y"}, {{83}, "Center Rotation Z"},
-    {{86}, "End Position X"}, {{87}, "End Position Y"}, {{88}, "End Position Z"},
-    {{89}, "End Rotation X"}, {{90}, "End Rotation Y"}, {{91}, "End Rotation Z"},
-    {{98}, "Overlap Length"}, {{99}, "Output Width"}, {{100}, "Output Length"},
-    {{101}, "Reset Time Limit"}, {{102}, "Height Threshold"}, {{103}, "Max Part Length"},
-    {{104}, "Padding Width"},
+    {{RvoJobSetting_WorkingResampleRate, RvoJobSetting_OutputResampleRate}, "Resolution Reduction"},
+    {{RvoJobSetting_DisplayCoordX}, "Center X"}, {{RvoJobSetting_DisplayCoordY}, "Center Y"}, {{RvoJobSetting_DisplayCoordZ}, "Center Z"},
+    {{RvoJobSetting_DisplayCoordA}, "Pitch"}, {{RvoJobSetting_DisplayCoordB}, "Roll"}, {{RvoJobSetting_DisplayCoordC}, "Yaw"}, {{RvoJobSetting_DisplayZoom}, "Zoom"},
+    {{RvoJobSetting_StickMarkerRadius}, "Marker Radius"}, {{RvoJobSetting_StickMarkerThick}, "Marker Thick"},
+    {{RvoJobSetting_WorkingScaleX}, "Scale X (0=estimating)"}, {{RvoJobSetting_WorkingScaleY}, "Scale Y (0=original)"}, {{RvoJobSetting_WorkingScaleZ}, "Scale Z (0=original)"},
+    {{RvoJobSetting_RobotStart + 1}, "Start Position X"}, {{RvoJobSetting_RobotStart + 2}, "Start Position Y"}, {{RvoJobSetting_RobotStart + 3}, "Start Position Z"},
+    {{RvoJobSetting_RobotStart + 4}, "Start Rotation X"}, {{RvoJobSetting_RobotStart + 5}, "Start Rotation Y"}, {{RvoJobSetting_RobotStart + 6}, "Start Rotation Z"},
+    {{RvoJobSetting_RobotCenter + 1}, "Center Position X"}, {{RvoJobSetting_RobotCenter + 2}, "Center Position Y"}, {{RvoJobSetting_RobotCenter + 3}, "Center Position Z"},
+    {{RvoJobSetting_RobotCenter + 4}, "Center Rotation X"}, {{RvoJobSetting_RobotCenter + 5}, "Center Rotation Y"}, {{RvoJobSetting_RobotCenter + 6}, "Center Rotation Z"},
+    {{RvoJobSetting_RobotEnd + 1}, "End Position X"}, {{RvoJobSetting_RobotEnd + 2}, "End Position Y"}, {{RvoJobSetting_RobotEnd + 3}, "End Position Z"},
+    {{RvoJobSetting_RobotEnd + 4}, "End Rotation X"}, {{RvoJobSetting_RobotEnd + 5}, "End Rotation Y"}, {{RvoJobSetting_RobotEnd + 6}, "End Rotation Z"},
+    {{RvoJobSetting_OverlapLength}, "Overlap Length"}, {{RvoJobSetting_OutputWidth}, "Output Width"}, {{RvoJobSetting_OutputLength}, "Output Length"},
+    {{RvoJobSetting_ResetTimeLimit}, "Reset Time Limit"}, {{RvoJobSetting_MinimumHeight}, "Height Threshold"}, {{RvoJobSetting_MaximumLength}, "Max Part Length"},
+    {{RvoJobSetting_Margin}, "Padding Width"},
 };
 
 // Options with a word are counts: "1 Sensor", "2 Sensors".
 constexpr Setting choices[] = {
-    {{4}, "Sensor Count", none, {.offset = 1, .word = "Sensor"}},
-    {{5}, "Frame Count", none, {.offset = 1, .word = "Frame"}},
-    {{shownSensor}, "Sensor Parameters"},
-    {{orientation}, "Orientation", none, orientations},
-    {{resolutionMode}, "Resolution Mode", none, resolutionModes, "BaseScalingMode"},
-    {{threadCount}, "Number of Threads", none, {.word = "Thread"}},
-    {{15}, "Output Texture Mode", none, {{"Not Used", "Measured Intensity", "Shadow Model"}}},
-    {{17}, "Matching Option", none, {{"Not Used", "Create Template", "Refer to Template"}}},
-    {{18}, "Job ID"},
-    {{19}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "SystemConfigurationFile"},
-    {{alignmentTarget}, "Alignment Target", none, {{{"Not Used", 0}}}},
-    {{23}, "Export Bitmap", none,
+    {{RvoJobSetting_SensorCount}, "Sensor Count", none, {.offset = 1, .word = "Sensor"}},
+    {{RvoJobSetting_FrameCount}, "Frame Count", none, {.offset = 1, .word = "Frame"}},
+    {{RvoJobSetting_ActiveSensor}, "Sensor Parameters"},
+    {{RvoJobSetting_RotationMode}, "Orientation", none, orientations},
+    {{RvoJobSetting_ResampleMode}, "Resolution Mode", none, resolutionModes, "BaseScalingMode"},
+    {{RvoJobSetting_JobQueueCount}, "Number of Threads", none, {.word = "Thread"}},
+    {{RvoJobSetting_IntensityOutputMode}, "Output Texture Mode", none, {{"Not Used", "Measured Intensity", "Shadow Model"}}},
+    {{RvoJobSetting_MatchingOption}, "Matching Option", none, {{"Not Used", "Create Template", "Refer to Template"}}},
+    {{RvoJobSetting_TemplateId}, "Job ID"},
+    {{RvoJobSetting_StoreConfigFile}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "SystemConfigurationFile"},
+    {{RvoJobSetting_CalibrationBodyType}, "Alignment Target", none, {{{"Not Used", 0}}}},
+    {{RvoJobSetting_ExportBitmap}, "Export Bitmap", none,
      {{"Not used", "Surface Variation", "Template Surface", "Measured Surface"}}},
-    {{38}, "Coordinate Order", none, {{"X Y Z", "No. X Y Z", "(-Y) X Z", "No. (-Y) X Z"}}},
-    {{39}, "Internal Input"},
-    {{40}, "Live Frame Count"},
-    {{41}, "Live Frame Timeout"},
-    {{42}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "StoreBcdTemplate"},
-    {{44, 45}, "Transform Format", none, angleModes},
-    {{47}, "Start Number"},
-    {{48}, "End Number"},
-    {{49}, "Surface Number"},
-    {{50}, "Feature Number"},
-    {{68}, "Robot Scan Mode", none,
+    {{RvoJobSetting_CmmCoordinate}, "Coordinate Order", none, {{"X Y Z", "No. X Y Z", "(-Y) X Z", "No. (-Y) X Z"}}},
+    {{RvoJobSetting_InternalInput}, "Internal Input"},
+    {{RvoJobSetting_LiveFrameCount}, "Live Frame Count"},
+    {{RvoJobSetting_LiveFrameTimeOut}, "Live Frame Timeout"},
+    {{RvoJobSetting_StoreBcdTemplate}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "StoreBcdTemplate"},
+    {{RvoJobSetting_OutputTransMode, RvoJobSetting_InputTransMode}, "Transform Format", none, angleModes},
+    {{RvoJobSetting_DynamicMeasureStart}, "Start Number"},
+    {{RvoJobSetting_DynamicMeasureEnd}, "End Number"},
+    {{RvoJobSetting_DynamicSurfaceCount}, "Surface Number"},
+    {{RvoJobSetting_DynamicFeatureCount}, "Feature Number"},
+    {{RvoJobSetting_RobotScanMode}, "Robot Scan Mode", none,
      {{"Live Frame Mode", "Linear Interpolation", "Circle Interpolation", "Curve Interpolation"}}},
-    {{76, 84, 92}, "Tramsform Mode", none, transformModes},
-    {{93}, "Working Mode", none, {{"Resampling", "Alignment"}}},
-    {{94}, "Top Sensor Count", none, {.offset = 1, .word = "Sensor"}},
-    {{97}, "Y Offset Buffering", none, {{{"Disabled", 0}, {"Fixed Length", 2}}}},
-    {{106}, "Camera Count", none, {.word = "Camera"}},
+    {{RvoJobSetting_RobotStart + 7, RvoJobSetting_RobotCenter + 7, RvoJobSetting_RobotEnd + 7}, "Tramsform Mode", none, transformModes},
+    {{RvoJobSetting_WorkingMode}, "Working Mode", none, {{"Resampling", "Alignment"}}},
+    {{RvoJobSetting_SensorTopCount}, "Top Sensor Count", none, {.offset = 1, .word = "Sensor"}},
+    {{RvoJobSetting_OverlapMode}, "Y Offset Buffering", none, {{{"Disabled", 0}, {"Fixed Length", 2}}}},
+    {{RvoJobSetting_CameraCount}, "Camera Count", none, {.word = "Camera"}},
 };
 
 // By the command of the job.
@@ -171,7 +162,6 @@ constexpr Setting standingOptions[] = {
 };
 // clang-format on
 
-constexpr z32s jobKey = -8, standingKey = -9;
 constexpr const char* jobWord = "GlobalConfig";
 
 zResult addExports(RvoElemDefine& definition, z32s commandOrCount) {
@@ -207,38 +197,41 @@ zResult addAllBodies(RvoElemDefine& definition) {
 
 zResult RvoElemDefine_SetGlobalConfigString(RvoElemDefine* definition, const char* text, z32s ident,
                                             z32s visible, z32s) {
-    return showText(definition, {jobKey, texts}, ident, text, visible);
+    return showText(definition, {RvoSettingGroup_Job, texts}, ident, text, visible);
 }
 
 zResult RvoElemDefine_SetGlobalConfigBool(RvoElemDefine* definition, z32s value, z32s ident, z32s visible,
                                           z32s mode) {
-    TRY(showSwitch(definition, {jobKey, switches, jobWord}, ident, value, visible));
+    TRY(showSwitch(definition, {RvoSettingGroup_Job, switches, jobWord}, ident, value, visible));
     if (mode != RvoCommand_MeshProjection) return 1;
     return setTexts(*definition, nullptr, settingFor(meshProjectionSwitches, ident).label);
 }
 
 zResult RvoElemDefine_SetGlobalConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                            z32s visible) {
-    return showConverted(definition, {jobKey, numbersOfJob, jobWord}, ident, value, unit, visible);
+    return showConverted(definition, {RvoSettingGroup_Job, numbersOfJob, jobWord}, ident, value, unit,
+                         visible);
 }
 
 zResult RvoElemDefine_SetGlobalConfigInt(RvoElemDefine* definition, z32s value, z32s extra, z32s ident,
                                          z32s visible) {
-    if (ident == threadCount) value = std::min(value, mostThreads);
-    if (ident == orientation && value == 8) value = 1;
-    TRY(showChoice(definition, {jobKey, choices, jobWord}, ident, value, visible));
+    if (ident == RvoJobSetting_JobQueueCount) value = std::min(value, mostThreads);
+    if (ident == RvoJobSetting_RotationMode && value == 8) value = 1;
+    TRY(showChoice(definition, {RvoSettingGroup_Job, choices, jobWord}, ident, value, visible));
     switch (ident) {
-    case shownSensor:
+    case RvoJobSetting_ActiveSensor:
         return RvoElemDefine_AddSelectionOptions(definition, "Sensor", extra);
-    case resolutionMode:
+    case RvoJobSetting_ResampleMode:
         return extra > 0 ? addOption(*definition, "Customized") : 1;
-    case surfaceExport:
+    case RvoJobSetting_DebugMode:
         return addExports(*definition, extra);
-    case alignmentTarget:
+    case RvoJobSetting_CalibrationBodyType:
         return addOffered(*definition, bodies, extra, 1);
     }
     const SettingOptions& options = settingFor(choices, ident).options;
-    return options.word ? addCounts(*definition, options, ident == threadCount ? mostThreads : extra) : 1;
+    return options.word
+               ? addCounts(*definition, options, ident == RvoJobSetting_JobQueueCount ? mostThreads : extra)
+               : 1;
 }
 
 // The type of the entry says what the feature is.
@@ -246,7 +239,7 @@ zResult RvoElemDefine_SetGlobalInputFeature(RvoElemDefine* definition, z32s inde
                                             z32s visible) {
     CHECK(definition);
     RvoElemDefineParams& block = definition->block;
-    setPlace(*definition, jobKey, kind, visible);
+    setPlace(*definition, RvoSettingGroup_Job, kind, visible);
     block.Unit = none;
     block.Type = RvoDefineType_Bool;
     zText32 number = "";
@@ -273,7 +266,7 @@ zResult RvoElemDefine_SetExternalOption(RvoElemDefine* definition, z32u ident) {
         if (ident == standingModels) TRY(addAllModels(*definition));
     }
     RvoElemDefineParams& block = definition->block;
-    block.Key = standingKey;
+    block.Key = RvoSettingGroup_External;
     block.Ident = z32s(ident);
     block.Optional = 1;
     block.Visible = 1;

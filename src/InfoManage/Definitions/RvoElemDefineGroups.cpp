@@ -108,9 +108,10 @@ constexpr Setting coefficientWords[] = {
 
 // clang-format on
 
-constexpr SettingGroup filter = {-2, filters}, input = {-3, inputFiles}, recording = {-4, recordings},
-                       simulator = {-5, simulations};
-constexpr z32s polynomialKey = -24;
+constexpr SettingGroup filter = {RvoSettingGroup_Filters, filters},
+                       input = {RvoSettingGroup_InputFiles, inputFiles},
+                       recording = {RvoSettingGroup_Recording, recordings},
+                       simulator = {RvoSettingGroup_Simulator, simulations};
 
 SettingIdent polynomialIdent(z32s setting, z32s coefficient) {
     return {z64s(setting) * 21 + coefficient, setting};
@@ -219,20 +220,20 @@ zResult RvoElemDefine_SetAxisStep(RvoElemDefine* definition, z64f value, z32s un
 
 zResult RvoElemDefine_SetPolynomialParamsBool(RvoElemDefine* definition, z32s value, z32s setting,
                                               z32s visible) {
-    return showSwitch(definition, {polynomialKey, polynomialSwitches}, polynomialIdent(setting, 0), value,
-                      visible);
+    return showSwitch(definition, {RvoSettingGroup_Polynomials, polynomialSwitches},
+                      polynomialIdent(setting, 0), value, visible);
 }
 
 zResult RvoElemDefine_SetPolynomialParamsInt(RvoElemDefine* definition, z32s value, z32s setting, z32s index,
                                              z32s visible) {
-    return showChoice(definition, {polynomialKey, polynomialChoices}, polynomialIdent(setting, index), value,
-                      visible);
+    return showChoice(definition, {RvoSettingGroup_Polynomials, polynomialChoices},
+                      polynomialIdent(setting, index), value, visible);
 }
 
 zResult RvoElemDefine_SetPolynomialParamsFloat(RvoElemDefine* definition, z64f value, z32s setting, z32s unit,
                                                z32s index, z32s visible) {
     const char* word = settingFor(coefficientWords, setting).label;
-    return showConverted(definition, {polynomialKey, polynomialNumbers, word},
+    return showConverted(definition, {RvoSettingGroup_Polynomials, polynomialNumbers, word},
                          polynomialIdent(setting, index), value, unit, visible);
 }
 
@@ -240,7 +241,7 @@ zResult RvoElemDefine_SetPolynomialParamsFloat(RvoElemDefine* definition, z64f v
 zResult RvoElemDefine_SetEditUnit(RvoElemDefine* definition, z32s slot, z32s code) {
     CHECK(definition);
     RvoElemDefineParams& block = definition->block;
-    block.Key = -1;
+    block.Key = RvoSettingGroup_Units;
     block.Ident = slot;
     block.Optional = 1;
     const Setting& setting = settingFor(units, slot);

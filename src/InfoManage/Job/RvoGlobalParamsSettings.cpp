@@ -1,9 +1,11 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
+#include "MeasureFeature/RvoFeatureType.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
+#include "Utilities/CodeRange.h"
 
 // ---- names
 
@@ -229,7 +231,7 @@ bool isUnitSlot(z32s slot) { return slot >= RvoUnitSlot_None && slot <= RvoUnitS
 
 // The feature types whose unit is that of a slot, or always the same one. Sorted by the first type.
 struct FeatureUnits {
-    z32s first, last;
+    CodeRange types;
     z32s slot; // or minus a unit
 };
 constexpr z32s none = -noUnit, um = -micrometre;
@@ -237,19 +239,56 @@ constexpr z32s length = RvoUnitSlot_Length, area = RvoUnitSlot_Area, volume = Rv
                angle = RvoUnitSlot_Angle;
 // clang-format off
 constexpr FeatureUnits featureUnits[] = {
-    {1, 7, angle}, {8, 14, length}, {16, 20, length}, {21, 23, angle}, {24, 41, length}, {42, 42, none},
-    {43, 51, length}, {52, 54, angle}, {55, 64, length}, {65, 68, area}, {69, 80, volume},
-    {81, 84, none}, {85, 87, length}, {88, 88, volume}, {89, 91, angle}, {92, 100, none},
-    {101, 103, length}, {104, 106, none}, {107, 109, length}, {111, 131, length}, {133, 133, none},
-    {134, 136, length}, {137, 137, area}, {138, 139, length}, {140, 140, area}, {141, 142, length},
-    {168, 172, um}, {173, 176, none}, {177, 179, um}, {180, 181, none}, {182, 182, um},
-    {183, 183, none}, {275, 275, area}, {276, 276, volume}, {277, 277, none}, {291, 291, length},
-    {1001, 1001, length},
+    {range(RvoFeatureType_TiltAngle, RvoFeatureType_AngleBetweenVector), angle},
+    {range(RvoFeatureType_Diameter, RvoFeatureType_CylinderHeight), length},
+    {range(RvoFeatureType_PointToPoint, RvoFeatureType_PlaneToPlane), length},
+    {range(RvoFeatureType_LineLineAngle, RvoFeatureType_PlanePlaneAngle), angle},
+    {range(RvoFeatureType_ClosestDistance, RvoFeatureType_DistanceZ), length},
+    {RvoFeatureType_Count, none},
+    {range(RvoFeatureType_AverageHeight, RvoFeatureType_MinLength), length},
+    {range(RvoFeatureType_AverageAngleA, RvoFeatureType_AverageAngleC), angle},
+    {range(RvoFeatureType_AverageDeviation, RvoFeatureType_MinCenterZ), length},
+    {range(RvoFeatureType_Area, RvoFeatureType_MinArea), area},
+    {range(RvoFeatureType_Volume, RvoFeatureType_OtherVolumeLast), volume},
+    {range(RvoFeatureType_MatchingType, RvoFeatureType_TemplateVotes), none},
+    {range(RvoFeatureType_AverageDepth, RvoFeatureType_SliceOffset), length},
+    {RvoFeatureType_SliceVolume, volume},
+    {range(RvoFeatureType_AngleX, RvoFeatureType_AngleZ), angle},
+    {range(RvoFeatureType_Transform, RvoFeatureType_TransformKz), none},
+    {range(RvoFeatureType_TranslationX, RvoFeatureType_TranslationZ), length},
+    {range(RvoFeatureType_NormalX, RvoFeatureType_NormalZ), none},
+    {range(RvoFeatureType_Flatness, RvoFeatureType_Deviation), length},
+    {range(RvoFeatureType_HistogramMinimum, RvoFeatureType_HistogramMaximum), length},
+    {RvoFeatureType_Ridge, none},
+    {range(RvoFeatureType_RidgeLength, RvoFeatureType_RidgeAverageWidth), length},
+    {RvoFeatureType_RidgeAverageArea, area},
+    {range(RvoFeatureType_RidgeMaxHeight, RvoFeatureType_RidgeMaxWidth), length},
+    {RvoFeatureType_RidgeMaxArea, area},
+    {range(RvoFeatureType_RidgeAverageWavelength, RvoFeatureType_RidgeMaxWavelength), length},
+    {range(RvoFeatureType_ArealRoughness, RvoFeatureType_Sp), um},
+    {range(RvoFeatureType_Sku, RvoFeatureType_Sdr), none},
+    {range(RvoFeatureType_Sk, RvoFeatureType_Svk), um},
+    {range(RvoFeatureType_Smr1, RvoFeatureType_Smr2), none},
+    {RvoFeatureType_Sal, um},
+    {RvoFeatureType_ArealRoughnessLast, none},
+    {RvoFeatureType_SurfaceArea, area},
+    {RvoFeatureType_MeshVolume, volume},
+    {RvoFeatureType_MoveUncertainty, none},
+    {RvoFeatureType_UnwrapReferenceHeight, length},
+    {RvoFeatureType_Uncertainty, length},
     // motion axes: two angles and three lengths each
-    {1100, 1101, angle}, {1102, 1104, length}, {1105, 1106, angle}, {1107, 1109, length},
-    {1110, 1111, angle}, {1112, 1114, length}, {1115, 1116, angle}, {1117, 1119, length},
+    {range(RvoFeatureType_AxisParameter, RvoFeatureType_AxisParameter + 1), angle},
+    {range(RvoFeatureType_AxisParameter + 2, RvoFeatureType_AxisParameter + 4), length},
+    {range(RvoFeatureType_AxisParameter + 5, RvoFeatureType_AxisParameter + 6), angle},
+    {range(RvoFeatureType_AxisParameter + 7, RvoFeatureType_AxisParameter + 9), length},
+    {range(RvoFeatureType_AxisParameter + 10, RvoFeatureType_AxisParameter + 11), angle},
+    {range(RvoFeatureType_AxisParameter + 12, RvoFeatureType_AxisParameter + 14), length},
+    {range(RvoFeatureType_AxisParameter + 15, RvoFeatureType_AxisParameter + 16), angle},
+    {range(RvoFeatureType_AxisParameter + 17, RvoFeatureType_AxisParameterLast), length},
     // sensor poses
-    {1200, 1247, length}, {1248, 1295, angle}};
+    {range(RvoFeatureType_SensorPose, RvoFeatureType_SensorPose + 47), length},
+    {range(RvoFeatureType_SensorPose + 48, RvoFeatureType_SensorPoseLast), angle}
+};
 // clang-format on
 
 }
@@ -279,7 +318,7 @@ z32s* RvoGlobalParams_UnitType(RvoGlobalParams* params) {
 
 static const FeatureUnits* unitsOf(z32s featureType) {
     for (const FeatureUnits& units : featureUnits)
-        if (featureType >= units.first && featureType <= units.last) return &units;
+        if (units.types.has(featureType)) return &units;
     return nullptr;
 }
 

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr z32s jobKey = -8, sensorKey = -6, cameraKey = -34;
 constexpr z32s millimetre = 10, centimetre = 11;
 
 class ToolInfoTest : public testing::Test {
@@ -50,19 +49,37 @@ protected:
 
 TEST_F(ToolInfoTest, ChangesWaitWhileTheDefinitionsAreOutOfDate) {
     RvoGlobalParams_SetUpdated(params, 1);
-    EXPECT_EQ(setNumber(jobKey, 104, 7), 1);
+    EXPECT_EQ(setNumber(RvoSettingGroup_Job, 104, 7), 1);
     EXPECT_EQ(RvoGlobalParams_Margin(params), 0);
     RvoGlobalParams_SetUpdated(params, 0);
-    EXPECT_EQ(setNumber(jobKey, 104, 7), 1);
+    EXPECT_EQ(setNumber(RvoSettingGroup_Job, 104, 7), 1);
     EXPECT_EQ(RvoGlobalParams_Margin(params), 7);
 }
 
 TEST_F(ToolInfoTest, UnknownSettingsChangeNothing) {
     std::string before(static_cast<char*>(RvoGlobalParams_Parameters(params)), 7168);
     constexpr std::pair<z32s, z32s> idents[] = {
-        {-9, 5},    {-35, 1}, {jobKey, 3}, {jobKey, 12}, {jobKey, 23}, {jobKey, 39}, {jobKey, 107},
-        {-2, 2},    {-2, 8},  {-1, 0},     {-24, 210},   {-5, 40},     {-16, 66},    {-15, 6},
-        {-6, 1175}, {-6, 46}, {-14, 30},   {-34, 43},    {-34, 4},     {-12, -1},    {5, 1},
+        {-9, 5},
+        {-35, 1},
+        {RvoSettingGroup_Job, 3},
+        {RvoSettingGroup_Job, 12},
+        {RvoSettingGroup_Job, 23},
+        {RvoSettingGroup_Job, 39},
+        {RvoSettingGroup_Job, 107},
+        {-2, 2},
+        {-2, 8},
+        {-1, 0},
+        {-24, 210},
+        {-5, 40},
+        {-16, 66},
+        {-15, 6},
+        {-6, 1175},
+        {-6, 46},
+        {-14, 30},
+        {-34, 43},
+        {-34, 4},
+        {-12, -1},
+        {5, 1},
     };
     for (const auto& [key, ident] : idents) {
         EXPECT_EQ(setNumber(key, ident, 3), 1) << key << " " << ident;
@@ -92,7 +109,7 @@ TEST_F(ToolInfoTest, RecordingIsSwitchedBetweenItsFirstStates) {
     } cases[] = {{1, 0, 2}, {1, 1, 2}, {1, 3, 3}, {0, 0, 0}, {0, 1, 1}, {0, 4, 1}};
     for (const auto& [on, before, after] : cases) {
         RvoGlobalParams_SetProfileRecordingState(params, before);
-        EXPECT_EQ(setSwitch(jobKey, 22, on), 1);
+        EXPECT_EQ(setSwitch(RvoSettingGroup_Job, 22, on), 1);
         EXPECT_EQ(RvoGlobalParams_ProfileRecordingState(params), after) << on << " at " << before;
     }
 }
@@ -104,7 +121,7 @@ TEST_F(ToolInfoTest, ATemplateThatWasChosenMeanwhileCountsMoreThanItsName) {
     RvoGlobalParams_SetTemplatePath(params, scratch.path().c_str());
     RvoGlobalParams_SetBcdTemplateCoreName(params, "first", 1);
     RvoGlobalParams_SetTemplateFileChanged(params, 1);
-    Owned<RvoElemDefine> definition = definitionOf(jobKey, 62);
+    Owned<RvoElemDefine> definition = definitionOf(RvoSettingGroup_Job, 62);
     RvoElemDefine_SetStringValue(definition, "second");
     EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
     EXPECT_STREQ(RvoElemDefine_StringValue(definition), "first");
@@ -139,32 +156,33 @@ TEST_F(ToolInfoTest, ANewSensorModelKeepsItsRanges) {
     RvoSensorConfig_SetDefaultSensorRange(config, 1);
     const z64f oldRange = RvoSensorConfig_SensorXRange(config, 1);
     RvoSensorConfig_SetSensorOffsetX(config, 4, 1);
-    EXPECT_EQ(setWhole(sensorKey, 162, 3), 1); // the same model
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 162, 3), 1); // the same model
     EXPECT_EQ(RvoSensorConfig_SensorOffsetX(config, 1), 4);
 
-    EXPECT_EQ(setWhole(sensorKey, 162, 9), 1);
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 162, 9), 1);
     const z64f newRange = RvoSensorConfig_SensorXRange(config, 1);
     EXPECT_NE(newRange, oldRange);
-    Owned<RvoElemDefine> definition = definitionOf(sensorKey, 125, centimetre); // still shows the old range
+    Owned<RvoElemDefine> definition =
+        definitionOf(RvoSettingGroup_Sensors, 125, centimetre); // still shows the old range
     RvoElemDefine_SetFloatValue(definition, oldRange / 10);
     EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
     EXPECT_EQ(RvoSensorConfig_SensorXRange(config, 1), newRange);
     EXPECT_DOUBLE_EQ(RvoElemDefine_FloatValue(definition), newRange / 10);
 
     RvoSensorConfig_ResetSensorTypeChanged(config);
-    EXPECT_EQ(setNumber(sensorKey, 125, newRange / 2), 1);
+    EXPECT_EQ(setNumber(RvoSettingGroup_Sensors, 125, newRange / 2), 1);
     EXPECT_EQ(RvoSensorConfig_SensorXRange(config, 1), newRange / 2);
 }
 
 TEST_F(ToolInfoTest, TheSensorOnDisplayBecomesTheActiveOne) {
     RvoGlobalParams_SetSensorCountEdit(params, 3, 3, 1);
-    EXPECT_EQ(setWhole(sensorKey, 1, 2, -1), 1); // "Sensor Selection", "Main", "Buddy 0"
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 2, -1), 1); // "Sensor Selection", "Main", "Buddy 0"
     EXPECT_EQ(RvoSensorConfig_DisplaySensorIndex(config), 1);
     EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 0);
     RvoGlobalParams_SetUseConfigActiveSensor(params, 1);
-    EXPECT_EQ(setWhole(sensorKey, 1, 3, -1), 1);
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 3, -1), 1);
     EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 2);
-    EXPECT_EQ(setWhole(sensorKey, 1, 4, -1), 1); // "Show All Sensors"
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 4, -1), 1); // "Show All Sensors"
     EXPECT_EQ(RvoSensorConfig_DisplaySensorIndex(config), 3);
     EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 2);
 }
@@ -178,7 +196,7 @@ TEST_F(ToolInfoTest, ACalibratedCameraIsTakenOverOnce) {
     RvoSensorConfig_SetCameraCalbStatus(config, 0, 2);
     RvoSensorConfig_SetCameraID(config, 1, "right");
 
-    Owned<RvoElemDefine> definition = definitionOf(cameraKey, 103, 2, -1);
+    Owned<RvoElemDefine> definition = definitionOf(RvoSettingGroup_Cameras, 103, 2, -1);
     for (const z32s none : {-1, 0, 2}) {
         RvoElemDefine_SetIntValue(definition, none);
         EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);

@@ -1,0 +1,128 @@
+// The settings that a host sees, by number: the groups they stand in, and those of the job as a whole.
+#pragma once
+
+#include "Platform/zBase.h"
+
+// The key of a definition; keys from 0 on are items. From the pyramid grid on, groups without another meaning
+// hold the sizes of a calibration body.
+enum RvoSettingGroup : z32s {
+    RvoSettingGroup_Cameras = -34,
+    RvoSettingGroup_SquareBarBalls = -33,
+    RvoSettingGroup_FoldingCheckerboard = -32,
+    RvoSettingGroup_PolygonSphere = -31,
+    RvoSettingGroup_InclinedPyramid = -30,
+    RvoSettingGroup_SphereArrayPlate = -29,
+    RvoSettingGroup_BallGrid = -28,
+    RvoSettingGroup_RoughnessStandard = -27,
+    RvoSettingGroup_PyramidAroundCylinder = -26,
+    RvoSettingGroup_SixSidedPyramid = -25,
+    RvoSettingGroup_Polynomials = -24, // against distortion
+    RvoSettingGroup_Checkerboard = -23,
+    RvoSettingGroup_Pyramid = -22,
+    RvoSettingGroup_Cone = -21,
+    RvoSettingGroup_ConcaveCone = -20,
+    RvoSettingGroup_ConvexCone = -19,
+    RvoSettingGroup_BallBar = -18,
+    RvoSettingGroup_Sphere = -17,
+    RvoSettingGroup_Cylinder = -16,
+    RvoSettingGroup_Stage = -15,  // with the axes X1, X2 and Y
+    RvoSettingGroup_Frames = -14, // of each sensor
+    RvoSettingGroup_SidePyramid = -13,
+    RvoSettingGroup_SquareBar = -12,
+    RvoSettingGroup_WedgePyramid = -11,
+    RvoSettingGroup_CuboidGauge = -10,
+    RvoSettingGroup_External = -9, // lists of options outside a job
+    RvoSettingGroup_Job = -8,
+    RvoSettingGroup_PyramidGrid = -7,
+    RvoSettingGroup_Sensors = -6, // and motion axes
+    RvoSettingGroup_Simulator = -5,
+    RvoSettingGroup_Recording = -4, // and outputs of the measuring system
+    RvoSettingGroup_InputFiles = -3,
+    RvoSettingGroup_Filters = -2,
+    RvoSettingGroup_Units = -1
+};
+
+// The ident of a definition in the group of the job. Most are named after the getter in RvoGlobalParams.h.
+enum RvoJobSetting : z32s {
+    RvoJobSetting_SensorCount = 4,
+    RvoJobSetting_FrameCount,
+    RvoJobSetting_ActiveSensor,
+    RvoJobSetting_StartProcessing,
+    RvoJobSetting_RotationMode,
+    RvoJobSetting_ResampleMode,
+    RvoJobSetting_WorkingResampleRate,
+    RvoJobSetting_OutputResampleRate,
+    RvoJobSetting_JobQueueCount = 13,
+    RvoJobSetting_DebugMode,
+    RvoJobSetting_IntensityOutputMode,
+    RvoJobSetting_IntensityEnabled,
+    RvoJobSetting_MatchingOption,
+    RvoJobSetting_TemplateId,
+    RvoJobSetting_StoreConfigFile,
+    RvoJobSetting_UseSimulator,
+    RvoJobSetting_CalibrationBodyType,
+    RvoJobSetting_Recording,
+    RvoJobSetting_ExportBitmap,
+    RvoJobSetting_DisplayCoordX,
+    RvoJobSetting_DisplayCoordY,
+    RvoJobSetting_DisplayCoordZ,
+    RvoJobSetting_DisplayCoordA,
+    RvoJobSetting_DisplayCoordB,
+    RvoJobSetting_DisplayCoordC,
+    RvoJobSetting_DisplayZoom,
+    RvoJobSetting_StoreBcdFile,
+    RvoJobSetting_UseBcdViewer,
+    RvoJobSetting_StickMarkerRadius,
+    RvoJobSetting_StickMarkerThick,
+    RvoJobSetting_StartStressTest,
+    RvoJobSetting_StressTestCount,
+    RvoJobSetting_InvertY,
+    RvoJobSetting_CmmCoordinate,
+    RvoJobSetting_InternalInput,
+    RvoJobSetting_LiveFrameCount,
+    RvoJobSetting_LiveFrameTimeOut,
+    RvoJobSetting_StoreBcdTemplate,
+    RvoJobSetting_CloneGeneric,
+    RvoJobSetting_OutputTransMode,
+    RvoJobSetting_InputTransMode,
+    RvoJobSetting_DynamicMeasureUsed,
+    RvoJobSetting_DynamicMeasureStart,
+    RvoJobSetting_DynamicMeasureEnd,
+    RvoJobSetting_DynamicSurfaceCount,
+    RvoJobSetting_DynamicFeatureCount,
+    RvoJobSetting_SurfaceOutputCorr,
+    RvoJobSetting_SurfaceOutputDiff,
+    RvoJobSetting_SurfaceOutputFunc,
+    RvoJobSetting_SurfaceOutputMask,
+    RvoJobSetting_PointCloudOutput,
+    RvoJobSetting_MeshOutput,
+    RvoJobSetting_GenericOutput,
+    RvoJobSetting_SurfaceOutputTrans,
+    RvoJobSetting_TemplateOutput,
+    RvoJobSetting_BcdTemplateStoreCoreName,
+    RvoJobSetting_BcdCoreFileName,
+    RvoJobSetting_BcdTemplateCoreName,
+    RvoJobSetting_CalibCoreName,
+    RvoJobSetting_WorkingScaleX,
+    RvoJobSetting_WorkingScaleY,
+    RvoJobSetting_WorkingScaleZ,
+    RvoJobSetting_LiveFrameInputName,
+    RvoJobSetting_RobotScanMode,
+    RvoJobSetting_RobotStart,       // a switch; behind it X, Y, Z, A, B, C and the mode
+    RvoJobSetting_RobotCenter = 77, // a switch; behind it X, Y, Z, A, B, C and the mode
+    RvoJobSetting_RobotEnd = 85,    // a switch; behind it X, Y, Z, A, B, C and the mode
+    RvoJobSetting_WorkingMode = 93,
+    RvoJobSetting_SensorTopCount,
+    RvoJobSetting_RotationCenter,
+    RvoJobSetting_FrameReset,
+    RvoJobSetting_OverlapMode,
+    RvoJobSetting_OverlapLength,
+    RvoJobSetting_OutputWidth,
+    RvoJobSetting_OutputLength,
+    RvoJobSetting_ResetTimeLimit,
+    RvoJobSetting_MinimumHeight,
+    RvoJobSetting_MaximumLength,
+    RvoJobSetting_Margin,
+    RvoJobSetting_OutputFileDataName,
+    RvoJobSetting_CameraCount
+};
