@@ -1,4 +1,7 @@
-// Follows a contour and measures the bands across it.
+// Measures bands and rings on a height map: ridges, free contours and roofs.
+//
+// The runs work on the maps of the item's sensor. Pixels count whose mask is above 0, or above `maskValue`
+// where areas were marked before.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -8,9 +11,20 @@ struct RvoElementItem;
 SXL_CLASS(RvoBandContour);
 
 SXL_API zResult RvoBandContour_Construct(RvoBandContour** tool, zAlloc* allocator);
-// `maskValue` marks the pixels that count. `fitPlane` gives the result a height and a direction.
+
+// The largest marked area is a ridge. Other areas that continue it stay as well; every other height becomes
+// 0.
 SXL_API zResult RvoBandContour_Run(RvoBandContour* tool, RvoElementItem* item, z16s maskValue);
+
+// The outline of a part that lies free: its middle, its turn against the template and, with `fitPlane`, its
+// height and tilt. The extra parameters (zPoint64f) keep the outline's spectrum, as x that of the template;
+// there are four for each harmonic. A part that the map cuts off isn't measured.
 SXL_API zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, z16s maskValue,
                                     z32s fitPlane);
+// Makes the latest spectrum the template's.
+SXL_API zResult RvoBandContour_UpdateReferenceParams(RvoBandContour* tool);
+
+// What rises above the plane of the first referenced item by more than the low threshold gets the mask 10, or
+// 6 when it lies off the ellipse through all of that. The item gets the plane's coordinate.
 SXL_API zResult RvoBandContour_Run2(RvoBandContour* tool, RvoElementItem* item, z16s maskValue,
                                     z32s fitPlane);

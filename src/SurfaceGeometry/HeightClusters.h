@@ -11,6 +11,7 @@
 struct HeightClusters {
     FittedPlane plane;  // the main one, in steps over columns and rows
     z64f deviation = 0; // of the heights on it, steps
+    z16s gapLabel = 0;  // of pixels without data
     z16s endLabel = 0;  // the number after the last label
 };
 
@@ -191,7 +192,7 @@ inline zResult findHeightClusters(RvoJobQueue* queue, const Map<z32s>& heights, 
     Buffer<z16s> labelOfBin;
     z64s gaps = 0;
     TRY(bins.count(counts, &gaps));
-    const z16s ofGaps = gaps > fewest ? firstLabel : 0;
+    const z16s ofGaps = clusters->gapLabel = gaps > fewest ? firstLabel : 0;
     TRY(labelBins(counts, z16s(firstLabel + (gaps > fewest)), labelOfBin, &clusters->endLabel));
 
     Owned<zArray2> made;

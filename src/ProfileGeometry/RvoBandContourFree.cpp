@@ -1,0 +1,341 @@
+// The height levels of the part are cut into areas. Around the middle of the part each direction has the mean
+// radius of the area that lies farthest out there: the outline. Its first harmonic tells how far the middle
+// is off, so that is moved until there is none. The turn is where the outline matches that of the template
+// best.
+#include "ProfileGeometry/RvoBandContour.x.h"
+
+#include "ProfileGeometry/RVOGeomFftLine.h"
+#include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/HeightClusters.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
+#include "Utilities/AngleTable.h"
+#include "Utilities/NormalEquations.h"
+#include "Utilities/RvoGeomMath.h"
+
+namespace {
+
+constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
+enum Matching : z8u { createsTemplate = 1 };
+
+// What lies in a direction: sums, then means.
+struct Sector {
+    z64f radius = 0, height = 0;     // columns, steps
+    z64f count = 0, heightCount = 0; // of pixels
+
+    void operator+=(const Sector& other) {
+        radius += other.radius;
+        height += other.height;
+        count += other.count;
+        heightCount += other.heightCount;
+    }
+};
+
+struct Outline {
+    const BandRun& run;
+    z64f x = 0, y = 0; // its middle, columns and rows
+    BandRegions regions;
+    Owned<zArray2> regular; // the mask without strays
+    Buffer<Sector> sectors; // of the outermost regions
+    Buffer<zPoint64f> directions;
+    Owned<zArray1> profile; // z64f: the radius in each direction, mm, and then its spectrum
+
+    Items<z64f> radii() const { return itemsOf<z64f>(profile.get()); }
+    z64f stretch() const { return run.scale.y / run.scale.x; }
+    // From the middle to a pixel, in columns.
+    zPoint32f fromMiddle(z64s row, z64s column) const {
+        return {z32f(z64f(column) - x), z32f((z64f(row) - y) * stretch())};
+    }
+
+    zResult findRegions(bool* found);
+    zResult sample(bool* found);
+    void leaveOutCuts(const Buffer<z32s>& outermost);
+    zResult leaveOutGaps();
+    bool centre(bool isMoved);
+};
+
+z32s directionOf(const zPoint32f& p) {
+    return z32s(turnsOf(p.y, p.x) * directionCount + 0.5f) % directionCount;
+}
+
+// Pixels count in their direction and three to either side.
+constexpr z32s reach = 3;
+template <class Visit> void forEachDirection(z32s direction, Visit&& visit) {
+    for (z32s i = -reach; i <= reach; ++i) visit((direction + i + directionCount) % directionCount);
+}
+
+// Gives pixels without a label that of the neighbours, if most of them agree; where there is data, two do.
+zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& to) {
+    constexpr z64s ofGap = 5, ofData = 2; // neighbours
+    const z64s rows = from.rows, columns = from.columns;
+    return runInBands(run.queue, rows, [&](z64s row) {
+        std::copy_n(from.row(row), columns, to.row(row));
+        for (z64s column = 0; column < columns; ++column) {
+            if (from.at(row, column)) continue;
+            z16s around[8];
+            z64s count = 0;
+            for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows - 1); ++y)
+                for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x)
+                    if (from.at(y, x)) around[count++] = from.at(y, x);
+            const z64s wanted = run.mask.at(row, column) > 0 ? ofData : ofGap;
+            for (z64s i = 0; i + wanted <= count; ++i)
+                if (std::count(around + i, around + count, around[i]) >= wanted)
+                    to.at(row, column) = around[i];
+        }
+    });
+}
+
+// Finds the areas of the part's height levels, which its mask shows from now on. The middle of its pixels is
+// the first guess.
+zResult Outline::findRegions(bool* found) {
+    constexpr z32s closings = 2; // twice each
+    const z64s rows = run.mask.rows, columns = run.mask.columns;
+    const z16s first = z16s(run.maskValue + 1);
+    Owned<zArray2> madeLabels, madeOthers;
+    for (Owned<zArray2>* made : {&madeLabels, &madeOthers}) TRY(makeMap<z16s>(*made, rows, columns));
+    const Map<z16s> labels = mapOf<z16s>(madeLabels), others = mapOf<z16s>(madeOthers);
+    *found = rows > 2 && columns > 2;
+    if (!*found) return 1;
+    z64f noise = 0;
+    TRY(leaveOutOutliers(run.queue, run.heights, run.mask, regular, &noise));
+    HeightClusters clusters;
+    bool hasLevels = false;
+    TRY(findHeightClusters(run.queue, run.heights, run.mask, first, labels, &clusters, &hasLevels));
+
+    struct Middle {
+        z64f x = 0, y = 0, count = 0;
+        void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
+    } middle;
+    TRY(sumInBands(run.queue, rows, middle, [&](z64s begin, z64s end, Middle& band) {
+        for (z64s row = begin; row < end; ++row)
+            for (z64s column = 0; column < columns; ++column) {
+                z16s &mask = run.mask.at(row, column), &label = labels.at(row, column);
+                if (!hasLevels) label = first;
+                if (mask <= 0 || label == clusters.gapLabel) label = 0;
+                if (mask <= 0) continue;
+                mask = label ? label : run.maskValue;
+                band += {z64f(column), z64f(row), 1};
+            }
+    }));
+    *found = middle.count > 0;
+    if (!*found) return 1;
+    x = middle.x / middle.count;
+    y = middle.y / middle.count;
+
+    // Missing pixels would shift the radii: they belong to the area around them.
+    for (z32s i = 0; i < closings; ++i) {
+        TRY(closeLabels(run, labels, others));
+        TRY(closeLabels(run, others, labels));
+    }
+    TRY(regions.find(labels, run.maskValue));
+    *found = regions.count > 0;
+    TRY(directions.allocate(directionCount));
+    fillDirections(directions.data(), directionCount);
+    TRY(sectors.allocate(directionCount));
+    return makeArray<z64f>(profile, directionCount);
+}
+
+// Finds the radii around the middle. `found` is false when the outline isn't seen in a tenth of the
+// directions.
+zResult Outline::sample(bool* found) {
+    constexpr z64s bandCount = 16, mostUnseen = directionCount / 10;
+    const z32s used = std::min(regions.count, mostRegions);
+    const Map<z16s> hasHeight = mapOf<z16s>(regular);
+    const z64s rows = run.mask.rows, cells = z64s(used) * directionCount;
+    Buffer<Sector> sums;
+    TRY(sums.allocate(bandCount * cells));
+    TRY(runInBands(run.queue, bandCount, [&](z64s band) {
+        Sector* const own = &sums[band * cells];
+        const z64s begin = rows * band / bandCount, end = rows * (band + 1) / bandCount;
+        regions.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z32s rank) {
+            if (rank > used) return;
+            Sector* const sector = own + z64s(rank - 1) * directionCount;
+            for (z64s column = from; column < to; ++column) {
+                const zPoint32f p = fromMiddle(row, column);
+                const z64f counts = hasHeight.at(row, column) > 0;
+                sector[directionOf(p)] +=
+                    {std::sqrt(p.x * p.x + p.y * p.y), counts * run.heights.at(row, column), 1, counts};
+            }
+        });
+    }));
+    for (z64s i = cells; i < sums.size(); ++i) sums[i % cells] += sums[i];
+
+    Buffer<z32s> outermost; // the rank of the region in each direction
+    TRY(outermost.allocate(directionCount));
+    std::fill(sectors.begin(), sectors.end(), Sector{});
+    for (z64s cell = 0; cell < cells; cell += directionCount)
+        for (z32s i = 0; i < directionCount; ++i) {
+            Sector sector;
+            forEachDirection(i, [&](z32s near) { sector += sums[cell + near]; });
+            if (!(sector.heightCount > 0)) continue;
+            sector.radius /= sector.count;
+            sector.height /= sector.heightCount;
+            if (sector.radius <= sectors[i].radius) continue;
+            sectors[i] = sector;
+            outermost[i] = z32s(cell / directionCount) + 1;
+        }
+    leaveOutCuts(outermost);
+    TRY(leaveOutGaps());
+    const z64s unseen =
+        std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
+    *found = unseen <= mostUnseen;
+    const Items<z64f> values = radii();
+    for (z32s i = 0; i < directionCount; ++i) values[i] = sectors[i].radius * run.scale.x;
+    closeGaps(
+        directionCount, [&](z64s i) -> z64f& { return values[i]; },
+        [&](z64s i) { return sectors[i].count > 0; });
+    return 1;
+}
+
+// Where the outermost region ends at the map's border, the part may go on.
+void Outline::leaveOutCuts(const Buffer<z32s>& outermost) {
+    const z64s rows = run.mask.rows, columns = run.mask.columns;
+    const auto leaveOut = [&](z64s row, z64s column, z32s rank) {
+        forEachDirection(directionOf(fromMiddle(row, column)), [&](z32s i) {
+            if (outermost[i] == rank) sectors[i] = {};
+        });
+    };
+    regions.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z32s rank) {
+        if (begin == 0) leaveOut(row, 0, rank);
+        if (end == columns) leaveOut(row, columns - 1, rank);
+        for (z64s column = begin; column < end && (row == 0 || row == rows - 1); ++column)
+            leaveOut(row, column, rank);
+    });
+}
+
+// Where data is missing out to the border, a few pixels around the middle are seen. The directions beside a
+// gap see a part of what is there, since the middle isn't exact yet.
+zResult Outline::leaveOutGaps() {
+    constexpr z64f hardlyAny = 0.1;
+    constexpr z32s beside = 10;
+    Buffer<z64f> counts;
+    for (const Sector& sector : sectors) TRY(counts.append(sector.count));
+    const auto countAt = [&](z32s i) { return sectors[(i + directionCount) % directionCount].count; };
+    std::nth_element(counts.begin(), counts.begin() + directionCount / 2, counts.end());
+    const z64f least = hardlyAny * counts[directionCount / 2];
+    for (z32s i = 0; i < directionCount; ++i) {
+        counts[i] = countAt(i);
+        for (z32s j = -beside; j <= beside; ++j) counts[i] = std::min(counts[i], countAt(i + j));
+    }
+    for (z32s i = 0; i < directionCount; ++i)
+        if (!(counts[i] > least)) sectors[i] = {};
+    return 1;
+}
+
+// Moves the middle to that of the outline. True when it was there.
+bool Outline::centre(bool isMoved) {
+    constexpr z64f exact = 0.01; // pixels
+    if (!isMoved) return true;
+    z64f alongX = 0, alongY = 0;
+    const Items<z64f> values = radii();
+    for (z32s i = 0; i < directionCount; ++i) {
+        alongX += values[i] * directions[i].x;
+        alongY += values[i] * directions[i].y;
+    }
+    const z64f moveX = 2 * alongX / directionCount / run.scale.x,
+               moveY = 2 * alongY / directionCount / run.scale.y;
+    x += moveX;
+    y += moveY;
+    return std::abs(moveX) < exact && std::abs(moveY) < exact;
+}
+
+// ---- the turn
+
+// Degrees from the template's spectrum to the outline's, whose place the correlation takes. Round outlines
+// have no turn: 0.
+zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> kept, z64f* turn,
+                 bool* found) {
+    constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
+    const Items<z64f> values = outline.radii();
+    const z32s harmonics = z32s(kept.count / valuesPerHarmonic);
+    z64f own = 0, reference = 0;
+    for (z64s i = 0; i < harmonics * valuesPerHarmonic; i += 2) {
+        const z64f a = values[i], b = values[i + 1], c = kept[i].x, d = kept[i + 1].x;
+        if (i > 0) own += a * a + b * b, reference += c * c + d * d;
+        values[i] = i > 0 ? a * c + b * d : 0; // the mean radius tells nothing
+        values[i + 1] = i > 0 ? b * c - a * d : 0;
+    }
+    *turn = 0;
+    if (std::sqrt(std::max(own, reference) / directionCount) < leastShape * outline.run.scale.x) return 1;
+    TRY(RVOGeomFftLine_RunFFTBackward(fft, outline.profile, harmonics));
+
+    const z64s peak = std::max_element(values.begin(), values.end()) - values.begin();
+    const z64f likeness = values[peak] * std::sqrt(directionCount) / std::sqrt(own * reference);
+    *found = likeness > leastLikeness;
+    if (!*found) return 1;
+    const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
+    const z64f place = z64f(peak) + RvoGeomCommon_MaxPosition3(at(peak - 1), at(peak), at(peak + 1));
+    *turn = place * 360 / directionCount;
+    if (*turn > 180) *turn -= 360;
+    return 1;
+}
+
+// ---- height and tilt
+
+// The plane through the outline. Parts may be domed or warped: the tilt is that in their middle.
+void fitOutlinePlane(const Outline& outline, RvoCoordinate* coordinate) {
+    constexpr z64f damping = 1e-6; // a dome can't be told from the height when the outline is round
+    const zPoint3d64f& scale = outline.run.scale;
+    const auto pointAt = [&](z32s i) {
+        const Sector& sector = outline.sectors[i];
+        const z64f radius = sector.radius * scale.x;
+        return zPoint3d64f{radius * outline.directions[i].x, radius * outline.directions[i].y,
+                           sector.height * scale.z};
+    };
+    LinearFit<6> fit;
+    for (z32s i = 0; i < directionCount; ++i) {
+        if (!outline.sectors[i].count) continue;
+        const auto [x, y, z] = pointAt(i);
+        fit.add({x, y, 1, x * x - y * y, 2 * x * y, x * x + y * y}, z);
+    }
+    z64f found[6];
+    fit.solve(found, damping);
+    z64f sum = 0, count = 0;
+    for (z32s i = 0; i < directionCount; ++i) {
+        if (!outline.sectors[i].count) continue;
+        const auto [x, y, z] = pointAt(i);
+        sum += z - found[0] * x - found[1] * y;
+        ++count;
+    }
+    const PlaneAngles angles = anglesOf(found[0], found[1]);
+    coordinate->Z = sum / count + outline.run.offset.z;
+    coordinate->A = angles.tilt;
+    coordinate->B = angles.azimuth;
+}
+
+}
+
+zResult measureFreeContour(const BandRun& run, bool fitPlane) {
+    constexpr z32s rounds = 10, mostHarmonics = directionCount / valuesPerHarmonic;
+    RvoElementItem* const item = run.item;
+    Items<zPoint64f> kept;
+    if (item->block.ExtraType == RvoItemDataType_zPoint64f)
+        kept = itemsOf<zPoint64f>(item->ExtraParams.get());
+    const z32s harmonics = z32s(std::min<z64s>(kept.count / valuesPerHarmonic, mostHarmonics));
+    kept.count = z64s(harmonics) * valuesPerHarmonic;
+
+    Outline outline{run};
+    bool found = false;
+    TRY(outline.findRegions(&found));
+    if (!found) return 1;
+    for (z32s round = 0, isDone = 0; round < rounds && !isDone; ++round) {
+        TRY(outline.sample(&found));
+        isDone = outline.centre(harmonics > 0);
+    }
+    if (!found) return 1;
+
+    Owned<RVOGeomFftLine> fft;
+    TRY(RVOGeomFftLine_Construct(fft.out(), nullptr));
+    TRY(RVOGeomFftLine_RunFFTForward(fft, outline.profile, harmonics));
+    for (z64s i = 0; i < kept.count; ++i) kept[i].y = outline.radii()[i];
+    RvoCoordinate coordinate = {.X = outline.x * run.scale.x + run.offset.x,
+                                .Y = outline.y * run.scale.y + run.offset.y};
+    if (!RvoElementItem_TemplateExists(item) || item->block.MatchingOption == createsTemplate)
+        for (zPoint64f& value : kept) value.x = value.y;
+    else
+        TRY(findTurn(fft, outline, kept, &coordinate.C, &found));
+    if (!found) return 1;
+    if (fitPlane) fitOutlinePlane(outline, &coordinate);
+    item->block.Coordinate = coordinate;
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+}
