@@ -77,7 +77,7 @@ TEST(FreeContourLimits, GiveNoFalseValues) {
 TEST(RidgeContour, KeepsWhatContinuesTheRing) {
     const auto isRing = [](z64f r, z64f angle) { return r > 7 && r < 8 && std::abs(angle) > 0.6; };
     const auto isPiece = [](z64f r, z64f angle) { return r > 7 && r < 8 && std::abs(angle) < 0.4; };
-    const auto isOther = [](z64f r, z64f) { return r < 1; };
+    const auto isOther = [](z64f r, z64f) { return r < 0.9; };
     HeightScene scene([](z64f, z64f) { return 3; }, {.noise = 3, .rows = 400, .columns = 500});
     const Map<z16s> mask = scene.surface.mask();
     const auto at = [&](z64s row, z64s column, const auto& isPart) {

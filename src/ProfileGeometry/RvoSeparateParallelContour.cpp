@@ -1,0 +1,346 @@
+// Points are spread over columns, so many that nearly each has one of its own. In a window around each column
+// the upper and the lower points have a mean; points go over to the nearer one until both stand on their
+// surfaces. What then lies far off belongs to neither.
+#include "ProfileGeometry/RvoSeparateParallelContour.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "Platform/Numbers.h"
+#include "Utilities/PolynomialFit.h"
+
+struct RvoSeparateParallelContour : zObject {
+    z32s margin = 150;
+    z64f thickness = 0.2; // mm
+    z32s repeat = 5;
+    z32s polynomialOrder = 8, polynomialRepeat = 3, outputMode = 0, useImportExport = 0; // only kept
+    bool success = false;
+    Owned<zArray1> top, bottom; // z16s
+    zPoint3d64f outputScale = {}, outputOffset = {};
+};
+DEFINE_CLASS(RvoSeparateParallelContour)
+
+namespace {
+
+constexpr z16s noData = -32768;
+constexpr zResult badProfile = -997;
+constexpr z32s hostProfile = 4; // the type that hosts set for raw profiles
+
+enum Layer : z8u { none, upper, lower };
+
+struct Column {
+    z16s height;  // of its point, as the sensor gave it
+    z64f level;   // without the bend and slope of the pane
+    bool isTaken; // by one point
+    Layer layer;
+};
+
+struct RawProfile {
+    const zPoint16s* points;
+    z32s count;
+    zPoint3d64f scale, offset;
+};
+
+class Separation {
+public:
+    Separation(const RawProfile& profile, z32s margin, z64f thickness)
+        : profile_(profile), margin_(margin), limit_(thickness / profile.scale.z / 3) {}
+
+    zResult fillColumns(bool* found);
+    zResult split(z32s repeat);
+    zResult checkLayers(bool* found);
+    void dropStrays();
+    zResult output(RvoSeparateParallelContour* tool) const;
+
+private:
+    // For each column the mean of a layer's points in the window around it, or their median; NaN for fewer
+    // than three.
+    template <class IsIn> zResult findMeans(Buffer<z64f>& means, IsIn&& isIn) const;
+    zResult findMedians(Buffer<z64f>& medians, Layer layer) const;
+    void joinNearer(const Buffer<z64f>& ofUpper, const Buffer<z64f>& ofLower);
+
+    const RawProfile& profile_;
+    const z32s margin_;
+    const z64f limit_; // steps from a surface
+    Buffer<Column> columns_;
+    Buffer<z64f> upper_, lower_;  // levels of the surfaces
+    z64f firstX_ = 0, width_ = 0; // raw units
+};
+
+constexpr z64f missing = std::numeric_limits<z64f>::quiet_NaN();
+
+zResult Separation::fillColumns(bool* found) {
+    constexpr z32s fewest = 200; // points, and raw units along x: more than that
+    constexpr z64f columnsPerPoint = 2.5;
+    Buffer<zPoint16s> points;
+    z32s first = std::numeric_limits<z16s>::max(), last = -first;
+    for (z32s i = 0; i < profile_.count; ++i) {
+        const zPoint16s& p = profile_.points[i];
+        if (p.x == noData || p.y == noData) continue;
+        first = std::min<z32s>(first, p.x);
+        last = std::max<z32s>(last, p.x);
+        TRY(points.append(p));
+    }
+    *found = last - first > fewest && points.size() > fewest;
+    if (!*found) return 1;
+
+    PolynomialFit<1> bend;
+    *found = bend.run(
+        z32s(points.size()), 2, [&](z32s i) -> z64f { return points[i].x; },
+        [&](z32s i, z32s) -> z64f { return points[i].y; });
+    if (!*found) return 1;
+    const z64s count = toInt64(z64f(points.size()) * columnsPerPoint + 0.5) + 1;
+    TRY(columns_.allocate(count + 2)); // points may move to a neighbour
+    firstX_ = first;
+    width_ = z64f(last - first) / z64f(count);
+    for (const zPoint16s& p : points) {
+        const z64s own = 1 + std::min(toInt64((p.x - firstX_) / width_), count - 1);
+        for (const z64s place : {own, own + 1, own - 1}) {
+            if (columns_[place].isTaken) continue;
+            z64f level = 0;
+            bend.evaluate(p.x, &level);
+            columns_[place] = {p.y, p.y - level, true, none};
+            break;
+        }
+    }
+    return 1;
+}
+
+template <class IsIn> zResult Separation::findMeans(Buffer<z64f>& means, IsIn&& isIn) const {
+    constexpr z64f fewest = 3;
+    const z64s count = columns_.size();
+    TRY(means.allocate(count));
+    z64f sum = 0, points = 0;
+    const auto add = [&](z64s i, z64f sign) {
+        if (i < 0 || i >= count || !columns_[i].isTaken || !isIn(columns_[i])) return;
+        sum += sign * columns_[i].level;
+        points += sign;
+    };
+    for (z64s i = -margin_; i < count; ++i) {
+        add(i + margin_, 1);
+        add(i - margin_ - 1, -1);
+        if (i >= 0) means[i] = points >= fewest ? sum / points : missing;
+    }
+    return 1;
+}
+
+zResult Separation::findMedians(Buffer<z64f>& medians, Layer layer) const {
+    constexpr z64s fewest = 3;
+    Buffer<z64f> levels, window;
+    Buffer<z64s> places;
+    TRY(medians.allocate(columns_.size()));
+    for (z64s i = 0; i < columns_.size(); ++i)
+        if (columns_[i].layer == layer) {
+            TRY(levels.append(columns_[i].level));
+            TRY(places.append(i));
+        }
+    TRY(window.allocate(levels.size()));
+    z64s begin = 0, end = 0;
+    for (z64s i = 0; i < columns_.size(); ++i) {
+        const z64s lastBegin = begin, lastEnd = end;
+        while (end < places.size() && places[end] <= i + margin_) ++end;
+        while (begin < end && places[begin] < i - margin_) ++begin;
+        if (end - begin < fewest) {
+            medians[i] = missing;
+        } else if (i > 0 && begin == lastBegin && end == lastEnd) {
+            medians[i] = medians[i - 1];
+        } else {
+            std::copy(&levels[begin], &levels[begin] + (end - begin), window.begin());
+            z64f* const middle = window.begin() + (end - begin) / 2;
+            std::nth_element(window.begin(), middle, window.begin() + (end - begin));
+            medians[i] = *middle;
+        }
+    }
+    return 1;
+}
+
+void Separation::joinNearer(const Buffer<z64f>& ofUpper, const Buffer<z64f>& ofLower) {
+    for (z64s i = 0; i < columns_.size(); ++i) {
+        Column& column = columns_[i];
+        if (!column.isTaken) continue;
+        const z64f toUpper = std::abs(column.level - ofUpper[i]),
+                   toLower = std::abs(column.level - ofLower[i]);
+        column.layer = std::isnan(toLower) || toUpper < toLower ? upper : lower;
+    }
+}
+
+// Means find a surface that has few points. Medians then stand on the surfaces whatever strays there are.
+zResult Separation::split(z32s repeat) {
+    constexpr z32s medianRounds = 2;
+    Buffer<z64f> all;
+    TRY(findMeans(all, [](const Column&) { return true; }));
+    for (z64s i = 0; i < columns_.size(); ++i)
+        if (Column& column = columns_[i]; column.isTaken)
+            column.layer = column.level > all[i] ? upper : lower;
+    for (z32s round = 0; round < repeat; ++round) {
+        TRY(findMeans(upper_, [](const Column& column) { return column.layer == upper; }));
+        TRY(findMeans(lower_, [](const Column& column) { return column.layer == lower; }));
+        joinNearer(upper_, lower_);
+    }
+    for (z32s round = 0; round < medianRounds; ++round) {
+        TRY(findMedians(upper_, upper));
+        TRY(findMedians(lower_, lower));
+        joinNearer(upper_, lower_);
+    }
+    return 1;
+}
+
+// Two surfaces lie apart, and most points of each lie on it.
+zResult Separation::checkLayers(bool* found) {
+    constexpr z64f most = 0.5;
+    Buffer<z64f> apart;
+    z64f all[3] = {}, near[3] = {};
+    for (z64s i = 0; i < columns_.size(); ++i) {
+        const z64f distance = upper_[i] - lower_[i];
+        if (!std::isnan(distance)) TRY(apart.append(distance));
+        Column& column = columns_[i];
+        if (column.layer == none) continue;
+        const bool isNear = std::abs(column.level - (column.layer == upper ? upper_ : lower_)[i]) <= limit_;
+        all[column.layer] += 1;
+        near[column.layer] += isNear;
+        if (!isNear) column.layer = none;
+    }
+    *found = !apart.empty() && near[upper] >= most * all[upper] && near[lower] >= most * all[lower];
+    if (!*found) return 1;
+    z64f* const middle = apart.begin() + apart.size() / 2;
+    std::nth_element(apart.begin(), middle, apart.end());
+    *found = *middle >= limit_;
+    return 1;
+}
+
+// One or two points without others of their layer for 200 columns are none of it.
+void Separation::dropStrays() {
+    constexpr z64s farthest = 200, fewest = 3;
+    for (const Layer layer : {upper, lower}) {
+        z64s first = 0, last = -farthest, count = 0; // of a run
+        const auto end = [&] {
+            for (z64s i = first; i <= last && count < fewest; ++i)
+                if (columns_[i].layer == layer) columns_[i].layer = none;
+            count = 0;
+        };
+        for (z64s i = 0; i < columns_.size(); ++i) {
+            if (columns_[i].layer != layer) continue;
+            if (i - last >= farthest) {
+                if (count) end();
+                first = i;
+            }
+            last = i;
+            ++count;
+        }
+        if (count) end();
+    }
+}
+
+zResult Separation::output(RvoSeparateParallelContour* tool) const {
+    const z64s count = columns_.size() - 2;
+    const auto fill = [&](Owned<zArray1>& profile, Layer layer) -> zResult {
+        TRY(makeArray<z16s>(profile, count));
+        const Items<z16s> heights = itemsOf<z16s>(profile.get());
+        for (z64s i = 0; i < count; ++i)
+            heights[i] = columns_[i + 1].layer == layer ? columns_[i + 1].height : noData;
+        return 1;
+    };
+    TRY(fill(tool->top, upper));
+    TRY(fill(tool->bottom, lower));
+    const zPoint3d64f &scale = profile_.scale, &offset = profile_.offset;
+    tool->outputScale = {width_ * scale.x, scale.y, scale.z};
+    tool->outputOffset = {firstX_ * scale.x + offset.x, offset.y, offset.z};
+    return 1;
+}
+
+zResult separate(RvoSeparateParallelContour* tool, const RawProfile& profile) {
+    if (!(profile.scale.x > 0 && profile.scale.z > 0)) return 1;
+    Separation separation(profile, tool->margin, tool->thickness);
+    bool found = false;
+    TRY(separation.fillColumns(&found));
+    if (!found) return 1;
+    TRY(separation.split(tool->repeat));
+    TRY(separation.checkLayers(&found));
+    if (!found) return 1;
+    separation.dropStrays();
+    TRY(separation.output(tool));
+    tool->success = true;
+    return 1;
+}
+
+void forget(RvoSeparateParallelContour* tool) {
+    tool->success = false;
+    tool->top.reset();
+    tool->bottom.reset();
+    tool->outputScale = tool->outputOffset = {};
+}
+
+zResult handOut(Owned<zArray1>& kept, zArray1** profile, z32s detach) {
+    if (!profile) return zFailure_BadArgument;
+    *profile = detach ? kept.release() : kept.get();
+    return 1;
+}
+
+}
+
+zResult RvoSeparateParallelContour_Construct(RvoSeparateParallelContour** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoSeparateParallelContour_Run(RvoSeparateParallelContour* tool, RvoElementItem* item) {
+    CHECK(tool);
+    forget(tool);
+    RVOElementSurfaceData* const surface = item ? item->links.Surface : nullptr;
+    if (!surface) return 1;
+    const z32s type = RVOElementSurfaceData_DataType(surface);
+    if (type != RvoInputDataType_Profile && type != hostProfile) return 1;
+    const z32s sensor = item->block.SensorIndex;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    const RawProfile profile = {RVOElementSurfaceData_InputRawProfile(surface),
+                                RVOElementSurfaceData_InputPCSizeX(surface),
+                                RVOElementSurfaceData_SensorInputScale(surface, sensor),
+                                RVOElementSurfaceData_Offset(surface, sensor)};
+    return profile.points ? separate(tool, profile) : 1;
+}
+
+zResult RvoSeparateParallelContour_RunPointCloud(RvoSeparateParallelContour* tool, const zPoint16s* profile,
+                                                 const zPoint3d64f* scale, const zPoint3d64f* offset,
+                                                 z32s count) {
+    constexpr z32s fewest = 10;
+    CHECK(tool);
+    forget(tool);
+    if (!profile || !scale || !offset || count < fewest) return badProfile;
+    return separate(tool, {profile, count, *scale, *offset});
+}
+
+zBool RvoSeparateParallelContour_IsProcessSuccess(RvoSeparateParallelContour* tool) {
+    CHECK(tool);
+    return tool->success;
+}
+zResult RvoSeparateParallelContour_OutputTopProfile(RvoSeparateParallelContour* tool, zArray1** profile,
+                                                    z32s detach) {
+    CHECK(tool);
+    return handOut(tool->top, profile, detach);
+}
+zResult RvoSeparateParallelContour_OutputBottomProfile(RvoSeparateParallelContour* tool, zArray1** profile,
+                                                       z32s detach) {
+    CHECK(tool);
+    return handOut(tool->bottom, profile, detach);
+}
+
+#define GETTER(Name, field)                                                                                  \
+    zPoint3d64f RvoSeparateParallelContour_##Name(RvoSeparateParallelContour* tool) {                        \
+        CHECK(tool);                                                                                         \
+        return tool->field;                                                                                  \
+    }
+GETTER(OutputScale, outputScale)
+GETTER(OutputOffset, outputOffset)
+
+#define SETTER(Name, Value, field, limited)                                                                  \
+    zResult RvoSeparateParallelContour_Set##Name(RvoSeparateParallelContour* tool, Value value) {            \
+        CHECK(tool);                                                                                         \
+        tool->field = limited;                                                                               \
+        return 1;                                                                                            \
+    }
+constexpr z32s mostMargin = 1 << 20;
+SETTER(Margin, z32s, margin, std::clamp(value, 3, mostMargin))
+SETTER(GlassThick, z64f, thickness, value)
+SETTER(SeparateRepeatCount, z32s, repeat, std::max(value, 1))
+SETTER(PolynomialOrder, z32s, polynomialOrder, std::clamp(value, 0, 8))
+SETTER(PolynomialRepeatCount, z32s, polynomialRepeat, std::max(value, 1))
+SETTER(OutputMode, z32s, outputMode, value)
+SETTER(UseImportEcport, z32s, useImportExport, value)
