@@ -1,0 +1,388 @@
+// The map is cut where heights step or the surface is steeper than 45 degrees. What hangs together is an
+// area. In each face a plane is fitted to the pixels of every area; of those that can be a band, one is
+// chosen.
+#include "ProfileGeometry/RvoPlanarContour.x.h"
+
+#include "Filtering/LabelGrowth.h"
+#include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/ConnectedAreas.h"
+
+namespace planarContour {
+
+namespace {
+
+constexpr z32s margin = 4;  // pixels at the border that have no part in it
+constexpr z64s fewest = 50; // pixels of an area, and of its part of a face: more than that
+
+struct Maps {
+    RvoPlanarContour* tool;
+    RvoJobQueue* queue;
+    const Map<z32s>& heights;
+    Map<z16s> marks;
+    ConnectedAreas areas;
+
+    zPoint3d64f pointAt(z64s row, z64s column) const {
+        const zPoint3d64f &scale = tool->scale, &offset = tool->offset;
+        return {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
+                offset.z + heights.at(row, column) * scale.z};
+    }
+    zResult findAreas();
+};
+
+// ---- areas
+
+// The largest height difference of neighbours in an area, steps.
+z64s largestStep(const RvoPlanarContour* tool) {
+    constexpr z64f pixels = 5;
+    const zPoint3d64f& scale = tool->scale;
+    const z64f step = pixels * std::sqrt(scale.x * scale.y);
+    const bool isGiven = tool->filter.OutlierEliminatingUsed;
+    return toInt64(std::max(step, isGiven ? tool->filter.OutlierTolerance : 0) / scale.z + 0.5);
+}
+
+// Along a row, steps for a column. Where pixels are missing, it is that of a line through the others.
+z64f slopeAt(const z16s* valid, const z32s* height) {
+    constexpr z64f weights[] = {0.336, 0.2647, -0.1611, 0.0293}; // for both sides
+    z64f slope = 0, moment = 0, squares = 0;
+    bool isWhole = true;
+    for (z32s i = 1; i <= 4; ++i) {
+        const bool isPair = valid[i] > 0 && valid[-i] > 0;
+        const z64f difference = isPair ? z64f(height[i]) - height[-i] : 0;
+        isWhole = isWhole && isPair;
+        slope += weights[i - 1] * difference;
+        moment += i * difference;
+        squares += isPair * 2 * i * i;
+    }
+    return isWhole ? slope : squares > 0 ? moment / squares : 0;
+}
+
+zResult Maps::findAreas() {
+    constexpr z64f steepest = 1.002;
+    const z64s rows = heights.rows, columns = heights.columns, step = largestStep(tool);
+    const z64f rise = tool->scale.z / tool->scale.x;
+    Owned<zArray2> regular, made;
+    z64f noise = 0;
+    TRY(leaveOutOutliers(queue, heights, marks, regular, &noise));
+    TRY(makeMap<z8u>(made, rows, columns));
+    const Map<z16s> mask = mapOf<z16s>(regular);
+    const Map<z8u> isSmooth = mapOf<z8u>(made);
+    TRY(runInBands(queue, margin, rows - margin, [&](z64s row) {
+        for (z64s column = margin; column < columns - margin; ++column) {
+            const z16s* const valid = &mask.at(row, column);
+            const z32s* const height = &heights.at(row, column);
+            bool isPart = *valid > 0;
+            for (const z64s near : {z64s(1), columns - 1, columns, columns + 1})
+                for (const z64s other : {near, -near})
+                    isPart = isPart && (valid[other] <= 0 || std::abs(z64s(*height) - height[other]) <= step);
+            isSmooth.at(row, column) = isPart && std::abs(slopeAt(valid, height)) * rise <= steepest;
+        }
+    }));
+    return areas.find(rows, columns, [&](z64s row, z64s column) { return isSmooth.at(row, column); });
+}
+
+// ---- planes and lines
+
+// What an area has in a face.
+struct Piece {
+    PlaneSums sums;
+    z64f zz = 0;
+    z64s total = 0, inFace = 0; // pixels of the area, and those in the face before any was rejected
+    z32s x0 = 1 << 30, y0 = 1 << 30, x1 = 0, y1 = 0; // first and last pixels
+    FittedPlane plane;
+    z64f limit = 0;                          // mm from the plane
+    zPoint3d64f centre = {}, direction = {}; // of the line along y
+    z64f width = 0;                          // its deviation in x
+    z32s mergedInto = -1;
+    bool isValid = true;
+
+    void add(const zPoint3d64f& p) {
+        sums.add(p);
+        zz += p.z * p.z;
+    }
+    zPoint3d64f normal() const {
+        const z64f length = std::hypot(plane.slopeX, plane.slopeY, 1);
+        return {-plane.slopeX / length, -plane.slopeY / length, 1 / length};
+    }
+    // The points count from `origin`. Steep planes are no band.
+    void fitPlane(const zPoint3d64f& origin, z64f factor) {
+        constexpr z64f steepestX = 1, steepestY = 0.5;
+        isValid = isValid && sums.count > fewest && sums.solve(origin, &plane) &&
+                  std::abs(plane.slopeX) < steepestX && std::abs(plane.slopeY) < steepestY;
+        if (!isValid) return;
+        const z64f n = sums.count, x = sums.x / n, y = sums.y / n, z = sums.z / n;
+        const z64f square =
+            zz / n - z * z - plane.slopeX * (sums.xz / n - x * z) - plane.slopeY * (sums.yz / n - y * z);
+        limit = factor * std::sqrt(std::max(square, 0.0));
+    }
+    void fitLine(const zPoint3d64f& origin) {
+        const z64f n = sums.count, x = sums.x / n, y = sums.y / n, z = sums.z / n;
+        const z64f yy = sums.yy / n - y * y, xy = sums.xy / n - x * y;
+        isValid = isValid && yy > 0;
+        if (!isValid) return;
+        const z64f alongX = xy / yy, alongZ = (sums.yz / n - y * z) / yy,
+                   length = std::hypot(alongX, alongZ, 1);
+        centre = origin + zPoint3d64f{x, y, z};
+        direction = {alongX / length, 1 / length, alongZ / length};
+        width = std::sqrt(std::max(sums.xx / n - x * x - alongX * xy, 0.0));
+    }
+};
+
+class FaceSearch {
+public:
+    FaceSearch(Maps& maps, Face& face)
+        : maps_(maps),
+          face_(face),
+          factor_(maps.tool->eliminationFactor),
+          origin_(maps.pointAt((face.box.y0 + face.box.y1) / 2, (face.box.x0 + face.box.x1) / 2)) {}
+
+    zResult run() {
+        TRY(findPieces());
+        for (z32s round = 0; round < maps_.tool->repeat; ++round) rejectOutliers();
+        joinPieces();
+        TRY(choose());
+        return markBand();
+    }
+
+private:
+    template <class Visit> void forEachPixel(Visit&& visit) {
+        const MapRegion& box = face_.box;
+        maps_.areas.forEachStretch(box.y0, box.y1, [&](z64s row, z64s begin, z64s end, z64s area) {
+            if (places_[area] < 0) return;
+            Piece& piece = pieces_[places_[area]];
+            for (z64s column = std::max<z64s>(begin, box.x0); column < std::min<z64s>(end, box.x1); ++column)
+                if (z16s& mark = maps_.marks.at(row, column); mark & face_.bit)
+                    visit(row, column, piece, mark);
+        });
+    }
+    zResult findPieces();
+    void rejectOutliers();
+    void joinPieces();
+    bool isOneBand(const Piece& larger, const Piece& smaller) const;
+    zResult choose();
+    zResult markBand();
+
+    Maps& maps_;
+    Face& face_;
+    const z64f factor_;
+    const zPoint3d64f origin_; // of the sums
+    Buffer<z32s> places_;      // of each area among the pieces, or -1
+    Buffer<Piece> pieces_;
+    z32s chosen_ = -1;
+};
+
+zResult FaceSearch::findPieces() {
+    const MapRegion& box = face_.box;
+    Buffer<z64s> counts;
+    TRY(counts.allocate(maps_.areas.count()));
+    TRY(places_.allocate(maps_.areas.count()));
+    maps_.areas.forEachStretch(box.y0, box.y1, [&](z64s row, z64s begin, z64s end, z64s area) {
+        for (z64s column = std::max<z64s>(begin, box.x0); column < std::min<z64s>(end, box.x1); ++column)
+            counts[area] += (maps_.marks.at(row, column) & face_.bit) != 0;
+    });
+    for (z64s area = 0; area < counts.size(); ++area) {
+        places_[area] = counts[area] > fewest ? z32s(pieces_.size()) : -1;
+        if (places_[area] < 0) continue;
+        Piece piece;
+        piece.total = maps_.areas.size(area);
+        piece.inFace = counts[area];
+        TRY(pieces_.append(piece));
+    }
+    forEachPixel([&](z64s row, z64s column, Piece& piece, z16s&) {
+        const z32s x = z32s(column), y = z32s(row);
+        piece.add(maps_.pointAt(row, column) - origin_);
+        piece.x0 = std::min(piece.x0, x), piece.x1 = std::max(piece.x1, x);
+        piece.y0 = std::min(piece.y0, y), piece.y1 = std::max(piece.y1, y);
+    });
+    return 1;
+}
+
+void FaceSearch::rejectOutliers() {
+    for (Piece& piece : pieces_) {
+        piece.fitPlane(origin_, factor_);
+        piece.sums = {};
+        piece.zz = 0;
+    }
+    forEachPixel([&](z64s row, z64s column, Piece& piece, z16s& mark) {
+        const zPoint3d64f p = maps_.pointAt(row, column);
+        if (piece.isValid && std::abs(p.z - piece.plane.at(p.x, p.y)) <= piece.limit)
+            piece.add(p - origin_);
+        else
+            mark = z16s(mark & ~face_.bit);
+    });
+}
+
+// Whether two pieces lie in one plane and one behind the other.
+bool FaceSearch::isOneBand(const Piece& larger, const Piece& smaller) const {
+    constexpr z64f limits = 2.5;
+    const zPoint3d64f apart = smaller.centre - larger.centre, along = larger.direction;
+    const z64f beside = std::max(std::abs(along.x * apart.y - along.y * apart.x), std::abs(apart.x));
+    return beside < std::min(larger.width, face_.bandWidth / 2) / 2 &&
+           std::abs(dot(larger.normal(), apart)) < limits * larger.limit;
+}
+
+void FaceSearch::joinPieces() {
+    for (Piece& piece : pieces_) {
+        piece.isValid = piece.isValid && piece.sums.count > fewest && piece.sums.count < face_.mostPixels;
+        piece.fitLine(origin_);
+    }
+    for (z32s i = 0; i < pieces_.size(); ++i)
+        for (z32s j = i + 1; j < pieces_.size(); ++j) {
+            if (!pieces_[i].isValid || !pieces_[j].isValid) continue;
+            const bool isFirst = pieces_[i].sums.count > pieces_[j].sums.count;
+            Piece &larger = pieces_[isFirst ? i : j], &smaller = pieces_[isFirst ? j : i];
+            if (!isOneBand(larger, smaller)) continue;
+            larger.sums += smaller.sums;
+            larger.zz += smaller.zz;
+            larger.x0 = std::min(larger.x0, smaller.x0), larger.x1 = std::max(larger.x1, smaller.x1);
+            larger.y0 = std::min(larger.y0, smaller.y0), larger.y1 = std::max(larger.y1, smaller.y1);
+            larger.fitPlane(origin_, factor_);
+            larger.fitLine(origin_);
+            smaller.isValid = false;
+            smaller.mergedInto = isFirst ? i : j;
+        }
+}
+
+// The largest piece, unless another one of more than half its size is more likely: on the side that faces the
+// other plane's bands for a reference, above it, or cut out of a larger area.
+zResult FaceSearch::choose() {
+    constexpr z64f half = 0.5, muchLarger = 2.5, above = 1; // the last one in mm
+    Buffer<z32s> order;
+    for (z32s i = 0; i < pieces_.size(); ++i)
+        if (pieces_[i].isValid) TRY(order.append(i));
+    if (order.empty()) return 1;
+    std::stable_sort(order.begin(), order.end(),
+                     [&](z32s a, z32s b) { return pieces_[a].sums.count > pieces_[b].sums.count; });
+    const Piece& largest = pieces_[order[0]];
+    chosen_ = order[0];
+    for (const z32s i : order) {
+        const Piece &piece = pieces_[i], &last = pieces_[chosen_];
+        if (i == order[0] || !(piece.sums.count > half * largest.sums.count)) continue;
+        const bool isInside =
+            face_.plane == referencePlane &&
+            (face_.isRight ? piece.centre.x > last.centre.x : piece.centre.x < last.centre.x);
+        const bool isCut = z64f(largest.total) > muchLarger * z64f(largest.inFace) &&
+                           muchLarger * z64f(piece.inFace) > z64f(piece.total);
+        if (isInside || isCut || piece.centre.z - last.centre.z > above) chosen_ = i;
+    }
+    return 1;
+}
+
+// Leaves the face's bit, and no other, in the pixels of its band. Those at its edges, where a wall begins,
+// belong to no area: they come back when they lie on its plane.
+zResult FaceSearch::markBand() {
+    constexpr z16s isValid = 1, isBand = 1 << 14;
+    constexpr z32s edge = 6; // pixels
+    const Map<z16s>& marks = maps_.marks;
+    if (chosen_ >= 0) {
+        constexpr z64f fullLength = 0.95, wider = 1.5, blurred = 0.3; // edges are, in resampled maps
+        const Piece& band = pieces_[chosen_];
+        face_.length = toInt32(fullLength * std::hypot(band.x1 - band.x0, band.y1 - band.y0));
+        forEachPixel([&](z64s, z64s, Piece& piece, z16s& mark) {
+            const Piece* last = &piece;
+            while (last->mergedInto >= 0) last = &pieces_[last->mergedInto];
+            if (last == &band) mark = isBand;
+        });
+        const z64f limit = std::max(wider * band.limit, blurred * maps_.tool->scale.x);
+        LabelGrowth growth{.passes = edge, .window = face_.box};
+        TRY(growLabels(maps_.queue, marks, growth, [&](z16s own, z16s near, z64s to, z64s) {
+            if (near != isBand || !(own & isValid)) return false;
+            const zPoint3d64f p = maps_.pointAt(to / marks.columns, to % marks.columns);
+            return std::abs(p.z - band.plane.at(p.x, p.y)) <= limit;
+        }));
+    }
+    Piece band;
+    for (z64s row = face_.box.y0; row < face_.box.y1; ++row)
+        for (z64s column = face_.box.x0; column < face_.box.x1; ++column) {
+            z16s& mark = marks.at(row, column);
+            if (mark == isBand) band.add(maps_.pointAt(row, column) - origin_);
+            mark = mark == isBand ? face_.bit : z16s(mark & ~face_.bit);
+        }
+    band.fitLine(origin_);
+    if (!band.isValid) return 1;
+    face_.pixels = toInt64(band.sums.count);
+    face_.centre = band.centre;
+    face_.direction = band.direction;
+    return 1;
+}
+
+// ---- faces
+
+// Where the face lies. One that is thinner than the margin stands for the whole map.
+zResult drawFace(const Maps& maps, RvoGeomRegion* region, zArray2* marks, Face& face) {
+    const z32s columns = z32s(maps.marks.columns), rows = z32s(maps.marks.rows);
+    const MapRegion whole = {margin, margin, columns - margin, rows - margin};
+    TRY(RvoGeomRegion_AddRegionMask(region, marks, face.region, face.bit));
+    const RvoCoordinate& range = face.region->block.NominalCoord;
+    face.box = clampRegion(
+        {roundInt32(range.X), roundInt32(range.Y), roundInt32(range.A), roundInt32(range.B)}, whole);
+    const bool isWhole = face.box.width() == whole.width() && face.box.height() == whole.height();
+    for (z64s i = 0; i < maps.marks.count() && isWhole; ++i)
+        if (maps.marks.data[i]) maps.marks.data[i] |= face.bit;
+    return 1;
+}
+
+struct PlaneRange {
+    z64s firstFace;
+    z32s left, right; // columns
+
+    z32s middle() const { return left + right; } // twice
+};
+
+zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* found) {
+    const zPoint3d64f& scale = maps.tool->scale;
+    Owned<RvoGeomRegion> region;
+    TRY(RvoGeomRegion_Construct(region.out(), nullptr));
+    TRY(RvoGeomRegion_SetMargin(region, margin));
+    Buffer<PlaneRange> planes;
+    const Items<RvoElementItem*> references = referencesOf(*maps.tool->group);
+    *found = false;
+    for (z32s place = 0; place < references.count && planes.size() < mostPlanes; ++place) {
+        RvoElementItem* const plane = references[place];
+        if (!plane || plane->block.Type != RvoItemType_Plane) continue;
+        TRY(RvoElementItem_SetSensorIndex(plane, maps.tool->sensorIndex));
+        const Items<RvoElementItem*> regions = referencesOf(*plane);
+        if (!regions.count) return 1;
+        PlaneRange range = {faces.size(), z32s(maps.marks.columns), 0};
+        z64f width = planarContourItem::bandWidth.of(plane);
+        for (RvoElementItem* item : regions) {
+            if (!item || item->block.Type != RvoItemType_Region || faces.size() == mostFaces) continue;
+            TRY(RvoElementItem_SetSensorIndex(item, maps.tool->sensorIndex));
+            Face face = {.region = item, .plane = place, .bit = z16s(2 << faces.size())};
+            TRY(drawFace(maps, region, marks, face));
+            range.left = std::min(range.left, face.box.x0);
+            range.right = std::max(range.right, face.box.x1);
+            if (!(width > 5 * scale.x)) width = z64f(face.box.width()) * scale.x / 3;
+            face.bandWidth = width;
+            face.mostPixels = 1.2 * width / scale.x * z64f(face.box.height());
+            TRY(faces.append(face));
+        }
+        TRY(planes.append(range));
+    }
+    *found = planes.size() > 1 && faces.size() >= planes.size();
+    for (Face& face : faces) {
+        z64s own = planes.size() - 1;
+        while (own > 0 && planes[own].firstFace > &face - faces.begin()) --own;
+        const bool isLast = own == planes.size() - 1;
+        if (*found)
+            face.isRight = isLast ? planes[own - 1].middle() < planes[own].middle()
+                                  : planes[own].middle() >= planes[own + 1].middle();
+    }
+    return 1;
+}
+
+}
+
+zResult findBands(RvoPlanarContour* tool, const Map<z32s>& heights, zArray2* marks, Buffer<Face>& faces,
+                  bool* found) {
+    Maps maps = {tool, RVOElementSurfaceData_JobQueue(tool->surface), heights, mapOf<z16s>(marks), {}};
+    *found = heights.rows > 4 * margin && heights.columns > 4 * margin;
+    if (!*found) return 1;
+    TRY(findFaces(maps, marks, faces, found));
+    if (!*found) return 1;
+    TRY(maps.findAreas());
+    for (Face& face : faces) TRY(FaceSearch(maps, face).run());
+    return 1;
+}
+
+}

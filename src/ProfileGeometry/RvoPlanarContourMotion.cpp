@@ -1,0 +1,255 @@
+// A measured point p lies right when, turned and shifted, it has the nominal distance from its sensor's
+// reference line:
+//
+//     normal (R p + shift - centre) = distance
+//
+// That is linear in p, so least squares only need the mean and the covariance of a sensor's points. Four
+// points have the same: two beside the mean on either axis of their ellipse. The steps of the fit work on
+// these.
+#include "ProfileGeometry/RvoPlanarContour.x.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/NormalEquations.h"
+
+namespace planarContour {
+
+namespace {
+
+Items<BandPoint> pointsOf(const Owned<zArray1>& points) { return itemsOf<BandPoint>(points.get()); }
+
+// ---- points and reference line
+
+struct LevelSums {
+    z64f count = 0, x = 0, y = 0, z = 0, xx = 0, xy = 0, yy = 0;
+
+    void add(z64f px, z64f py, z64f pz, z64f weight = 1) {
+        count += weight;
+        x += weight * px;
+        y += weight * py;
+        z += weight * pz;
+        xx += weight * px * px;
+        xy += weight * px * py;
+        yy += weight * py * py;
+    }
+    void operator+=(const LevelSums& other) {
+        count += other.count, x += other.x, y += other.y, z += other.z;
+        xx += other.xx, xy += other.xy, yy += other.yy;
+    }
+};
+
+// Weighted points as four that have the same mean and the same covariance. Coordinates count from `origin`.
+struct FewPoints {
+    zPoint64f points[4];
+    z64f weight = 0; // of each
+
+    FewPoints() = default;
+    FewPoints(const LevelSums& sums, const zPoint64f& origin) : weight(sums.count / 4) {
+        const z64f x = sums.x / sums.count, y = sums.y / sums.count;
+        const z64f xx = sums.xx / sums.count - x * x, xy = sums.xy / sums.count - x * y,
+                   yy = sums.yy / sums.count - y * y;
+        const z64f angle = std::atan2(2 * xy, xx - yy) / 2, c = std::cos(angle), s = std::sin(angle);
+        const z64f middle = (xx + yy) / 2, half = std::hypot(xx - yy, 2 * xy) / 2;
+        const z64f along = std::sqrt(2 * (middle + half)),
+                   across = std::sqrt(2 * std::max(middle - half, 0.0));
+        const zPoint64f mean = {origin.x + x, origin.y + y};
+        points[0] = {mean.x + along * c, mean.y + along * s};
+        points[1] = {mean.x - along * c, mean.y - along * s};
+        points[2] = {mean.x - across * s, mean.y + across * c};
+        points[3] = {mean.x + across * s, mean.y - across * c};
+    }
+};
+
+bool fitReferenceLine(Sensor& sensor) {
+    constexpr z64s fewest = 50;
+    const Items<BandPoint> points = pointsOf(sensor.reference);
+    if (points.count <= fewest) return false;
+    const BandPoint& first = points[0];
+    LevelSums sums;
+    for (const BandPoint& p : points) sums.add(p.x - first.x, p.y - first.y, p.z);
+    const z64f x = sums.x / sums.count, y = sums.y / sums.count;
+    const z64f xx = sums.xx / sums.count - x * x, xy = sums.xy / sums.count - x * y,
+               yy = sums.yy / sums.count - y * y;
+    if (!(std::max(xx, yy) > 0)) return false;
+    const bool isAlongY = xx <= yy;
+    const z64f slope = isAlongY ? xy / yy : xy / xx, length = std::hypot(slope, 1);
+    zPoint3d64f normal =
+        isAlongY ? zPoint3d64f{1 / length, -slope / length, 0} : zPoint3d64f{-slope / length, 1 / length, 0};
+    const z64f distance = normal.x * (first.x + x) + normal.y * (first.y + y); // from the origin
+    // Files hold the sum of the heights, beside their number.
+    sensor.centre = {distance * normal.x, distance * normal.y, sums.z};
+    if (dot(axisZ(sensor.pose), normal) < 0) normal = -normal;
+    sensor.normal = normal;
+    return true;
+}
+
+// ---- the motion
+
+// The directions in which the bands can be shifted. Without lines in two directions, nothing tells a shift
+// along them.
+struct Shifts {
+    zPoint64f along[2];
+    z32s count = 2;
+    bool tellsDistance = true; // lines that face each other or lie askew do
+};
+
+Shifts findShifts(const RvoPlanarContour* tool) {
+    constexpr z64f parallel = 5; // degrees
+    const auto forEachNormal = [&](auto&& visit) {
+        for (z32s s = 0; s < tool->sensorCount; ++s)
+            if (tool->sensors[s].measured) visit(tool->sensors[s].normal);
+    };
+    zPoint3d64f sum = {};
+    bool isSame = true, isParallel = true;
+    forEachNormal([&](const zPoint3d64f& normal) {
+        const bool isAgainst = dot(normal, sum) < 0;
+        isSame = isSame && !isAgainst;
+        sum += isAgainst ? -normal : normal;
+    });
+    const zPoint3d64f mean = 1 / std::hypot(sum.x, sum.y) * sum;
+    forEachNormal([&](const zPoint3d64f& normal) {
+        isParallel = isParallel && std::abs(dot(normal, mean)) >= std::cos(parallel * radiansPerDegree);
+    });
+    if (!isParallel) return {{{1, 0}, {0, 1}}};
+    return {{{mean.x, mean.y}}, 1, !isSame};
+}
+
+// From where a point is to lie, after the motion.
+z64f residualOf(const RvoPlanarContour* tool, z32s s, const Motion& motion, const zPoint64f& point) {
+    constexpr z32s fixedSensor = 2; // always has the nominal distance
+    const Sensor& sensor = tool->sensors[s];
+    const zPoint64f p = motion.apply(point.x, point.y);
+    const z64f distance = s == fixedSensor ? planarContourItem::distance.of(tool->item) : motion.distance;
+    return sensor.normal.x * (p.x - sensor.centre.x) + sensor.normal.y * (p.y - sensor.centre.y) - distance;
+}
+
+// Steps until the motion stays as it is. False when the points don't tell it.
+bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& shifts, bool fitsDistance) {
+    constexpr z32s mostSteps = 50, fixedSensor = 2;
+    constexpr z64f exact = 1e-10;
+    Motion& motion = tool->motion;
+    for (z32s step = 0; step < mostSteps; ++step) {
+        LinearFit<4> fit(1 + shifts.count + fitsDistance);
+        for (z32s s = 0; s < tool->sensorCount; ++s) {
+            if (!(points[s].weight > 0)) continue;
+            const zPoint3d64f& normal = tool->sensors[s].normal;
+            for (const zPoint64f& point : points[s].points) {
+                const zPoint64f p = motion.apply(point.x, point.y);
+                z64f terms[4] = {normal.x * (p.y - motion.y) - normal.y * (p.x - motion.x)};
+                for (z32s i = 0; i < shifts.count; ++i)
+                    terms[1 + i] = normal.x * shifts.along[i].x + normal.y * shifts.along[i].y;
+                if (fitsDistance) terms[1 + shifts.count] = s == fixedSensor ? 0 : -1;
+                fit.add(terms, -residualOf(tool, s, motion, point), points[s].weight);
+            }
+        }
+        z64f by[4] = {};
+        if (!(fit.weight() > 0) || !fit.solve(by)) return false;
+        motion.rms = fit.rms();
+        motion.turn += by[0];
+        for (z32s i = 0; i < shifts.count; ++i) {
+            motion.x += by[1 + i] * shifts.along[i].x;
+            motion.y += by[1 + i] * shifts.along[i].y;
+        }
+        if (fitsDistance) motion.distance += by[1 + shifts.count];
+        if (std::abs(by[0]) + std::abs(by[1]) + std::abs(by[2]) + std::abs(by[3]) < exact) break;
+    }
+    return true;
+}
+
+constexpr z64f leastWeight = 0.001;
+
+// Points that lie further off than most lose weight, for good.
+zResult reweigh(RvoPlanarContour* tool) {
+    const z64f pixel = std::min(tool->scale.x, tool->scale.y);
+    const z64f tolerance = std::max(pixel, 2 * tool->motion.rms + tool->scale.z);
+    for (z32s s = 0; s < tool->sensorCount; ++s) {
+        const Items<BandPoint> points = pointsOf(tool->sensors[s].measured);
+        TRY(runInBands(RVOElementSurfaceData_JobQueue(tool->surface), points.count, [&](z64s i) {
+            BandPoint& p = points[i];
+            if (!(p.weight > leastWeight)) return;
+            p.residual = residualOf(tool, s, tool->motion, {p.x, p.y});
+            const z64f times = std::abs(p.residual) / tolerance;
+            if (times > 1) p.weight /= times * times * times * times;
+        }));
+    }
+    return 1;
+}
+
+}
+
+zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& marks,
+                      const Buffer<Face>& faces, bool* found) {
+    constexpr z64s fewest = 100; // of each kind: more than that
+    Sensor& sensor = tool->sensor();
+    z64s counts[2] = {};
+    z32s masks[2] = {};
+    sensor.bandCount = z32s(faces.size());
+    for (z32s i = 0; i < faces.size(); ++i) {
+        const Face& face = faces[i];
+        sensor.bands[i] = {face.plane, face.length, pointToOuter(sensor.pose, face.centre),
+                           vectorToOuter(sensor.pose, face.direction)};
+        if (face.plane > measuredPlane || !face.pixels) continue;
+        counts[face.plane] += face.pixels;
+        masks[face.plane] += face.bit;
+    }
+    sensor.referenceMask = masks[referencePlane];
+    sensor.measuredMask = masks[measuredPlane];
+    *found = std::min(counts[0], counts[1]) > fewest;
+    if (!*found) return 1;
+    TRY(makeArray<BandPoint>(sensor.reference, counts[referencePlane]));
+    TRY(makeArray<BandPoint>(sensor.measured, counts[measuredPlane]));
+
+    const zPoint3d64f &scale = tool->scale, &offset = tool->offset;
+    const Items<BandPoint> points[] = {pointsOf(sensor.reference), pointsOf(sensor.measured)};
+    z64s next[2] = {};
+    for (z64s row = 0; row < marks.rows; ++row)
+        for (z64s column = 0; column < marks.columns; ++column) {
+            const z16s mark = marks.at(row, column);
+            if (mark < 2) continue;
+            z32s i = 0;
+            while (faces[i].bit != mark) ++i;
+            const Face& face = faces[i];
+            if (face.plane > measuredPlane || next[face.plane] == counts[face.plane]) continue;
+            const zPoint3d64f p =
+                pointToOuter(sensor.pose, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
+                                           offset.z + heights.at(row, column) * scale.z});
+            const bool hasWeight = tool->isForAll && face.plane == measuredPlane;
+            points[face.plane][next[face.plane]++] = {
+                .x = p.x,
+                .y = p.y,
+                .z = p.z,
+                .weight = hasWeight ? planarContourItem::weight.of(face.region) : 1,
+                .face = i};
+        }
+    *found = fitReferenceLine(sensor);
+    return 1;
+}
+
+zResult fitMotion(RvoPlanarContour* tool, bool* found) {
+    constexpr z32s rounds = 10;
+    const Shifts shifts = findShifts(tool);
+    const bool fitsDistance = planarContourItem::fitsDistance.of(tool->item) && shifts.tellsDistance;
+    tool->motion = {.distance = planarContourItem::distance.of(tool->item)};
+    for (z32s round = 0; round < rounds; ++round) {
+        FewPoints few[mostSensors];
+        for (z32s s = 0; s < tool->sensorCount; ++s) {
+            const Items<BandPoint> points = pointsOf(tool->sensors[s].measured);
+            if (!points.count) continue;
+            const zPoint64f origin = {points[0].x, points[0].y};
+            LevelSums sums;
+            TRY(sumInBands(RVOElementSurfaceData_JobQueue(tool->surface), points.count, sums,
+                           [&](z64s begin, z64s end, LevelSums& band) {
+                               for (z64s i = begin; i < end; ++i)
+                                   if (const BandPoint& p = points[i]; p.weight > leastWeight)
+                                       band.add(p.x - origin.x, p.y - origin.y, p.z, p.weight);
+                           }));
+            if (sums.count > 0) few[s] = FewPoints(sums, origin);
+        }
+        *found = solveMotion(tool, few, shifts, fitsDistance);
+        if (!*found) return 1;
+        TRY(reweigh(tool));
+    }
+    return 1;
+}
+
+}

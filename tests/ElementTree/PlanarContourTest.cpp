@@ -1,0 +1,110 @@
+#include "ElementTree/BandsJob.h"
+#include "Scratch.h"
+
+#include "Platform/zDataTree.h"
+
+namespace {
+
+struct Case {
+    const char* name;
+    std::vector<z64f> sensors; // directions
+    z64f turn, x, y;
+    z64f noise = 0, missing = 0, outliers = 0; // mm, shares
+    z64f placeError = 0.005;
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class PlanarContours : public testing::TestWithParam<Case> {};
+
+// Pixels are 0.1 mm wide, and the bands 24 mm long.
+TEST_P(PlanarContours, TellHowThePartLies) {
+    const Case& c = GetParam();
+    BandsJob job(c.sensors, RvoCommand_AffineMapsExternal);
+    job.scan.noise = c.noise;
+    job.scan.missing = c.missing;
+    job.scan.outliers = c.outliers;
+    job.place(c.turn, c.x, c.y);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+    const RvoCoordinate found = RvoElementItem_Coordinate(job.item);
+    const z64f a = c.turn * radiansPerDegree;
+    EXPECT_NEAR(found.X, c.x * std::cos(a) + c.y * std::sin(a), c.placeError);
+    if (c.sensors.size() > 2) {
+        EXPECT_NEAR(found.Y, c.y * std::cos(a) - c.x * std::sin(a), c.placeError);
+    } else {
+        EXPECT_NEAR(found.Y, 0, c.placeError); // nothing tells a shift along the bands
+    }
+    EXPECT_NEAR(found.C, -c.turn, 0.16); // less than a pixel at the ends of a band
+    EXPECT_EQ(found.Z, job.apart);
+    for (RvoElementItem* group : job.groups) EXPECT_TRUE(RvoElementItem_IsMeasured(group));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, PlanarContours,
+    testing::Values(Case{"right", {0, 90, 180, 270}, 0, 0, 0}, Case{"moved", {0, 90, 180, 270}, 1, 0.6, -0.3},
+                    Case{"bad scan", {0, 90, 180, 270}, 1, 0.6, -0.3, 0.005, 0.2, 0.05, 0.02},
+                    Case{"three", {10, 130, 250}, -1, 0.6, 0.3, 0.005, 0.1, 0, 0.02},
+                    Case{"face to face", {0, 180}, 1, 0.6, 0, 0.005, 0.1, 0, 0.02}));
+
+// The contours before and after the motion: the latter run where the bands are to lie.
+TEST(PlanarContour, ShowsTheContours) {
+    BandsJob job({0, 90, 180, 270}, RvoCommand_AffineMapsExternal);
+    job.place(1, 0.6, -0.3);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const Items<RvoProfilePoint> measured =
+                                     itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(job.measured)),
+                                 moved = itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(job.moved));
+    ASSERT_GT(measured.count, 8 * 200);
+    ASSERT_EQ(moved.count, measured.count);
+    z64f before = 0, after = 0; // of the first sensor's band
+    for (z64s i = 0; i < moved.count; ++i) {
+        if (moved[i].segment != 1) continue;
+        const z64f wanted = job.radius + job.apart / 2;
+        before = std::max(before, std::abs(measured[i].x - wanted));
+        after = std::max(after, std::abs(moved[i].x - wanted));
+    }
+    EXPECT_GT(before, 0.7);
+    EXPECT_LT(after, 0.1);
+}
+
+TEST(PlanarContour, GivesNothingWithoutBands) {
+    BandsJob job({0, 90, 180, 270}, RvoCommand_AffineMapsExternal);
+    job.scan.add(Plane{}, {.Z = -6});
+    job.scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_TRUE(RvoElementItem_IsProcessed(job.item));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(job.item));
+}
+
+// One sensor keeps its bands in its file, and nothing else in its map.
+TEST(PlanarContour, StoresTheBandsOfASensor) {
+    const Scratch folder;
+    BandsJob job({0}, RvoCommand_AffineMaps);
+    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), folder.path("").c_str()), 1);
+    job.place(0, 0, 0);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+
+    Owned<zDataTree> tree;
+    ASSERT_EQ(zLoad6(tree.out(), RvoSensorConfig_TempName(RvoElement_SensorConfig(job), 0), nullptr), 1);
+    zDataItem* const root = zDataTree_Root(tree);
+    EXPECT_STREQ(zDataTree_ItemName(tree, root), "RvoSidePyramidSensorCal");
+    z32s count = 0, bands = 0;
+    z64f centre = 0, normal = 0, bandCentre = 0;
+    Owned<zArray1> points;
+    ASSERT_EQ(zDataTree_Child32s(tree, root, "MeasurementCount", &count), 1);
+    ASSERT_EQ(zDataTree_Child32s(tree, root, "ContourCount", &bands), 1);
+    ASSERT_EQ(zDataTree_Child64f(tree, root, "Reference\\Center\\x", &centre), 1);
+    ASSERT_EQ(zDataTree_Child64f(tree, root, "Reference\\Normal\\x", &normal), 1);
+    ASSERT_EQ(zDataTree_Child64f(tree, root, "Contour1\\Center\\x", &bandCentre), 1);
+    ASSERT_EQ(zDataTree_ChildData(tree, root, "MeasurementData", points.out(), nullptr), 1);
+    EXPECT_EQ(bands, 2);
+    EXPECT_NEAR(centre, job.radius - job.apart / 2, 0.05);
+    EXPECT_NEAR(normal, 1, 1e-4);
+    EXPECT_NEAR(bandCentre, job.radius + job.apart / 2, 0.05);
+    EXPECT_EQ(zArray_Count(points), count);
+    EXPECT_EQ(zArray_ItemSize(points), 48);
+    EXPECT_GT(count, 2500);
+}
+
+}
