@@ -45,14 +45,14 @@ zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, Band
 
 constexpr z16s roofMask = 10, offRoofMask = 6;
 
-// A plane that was looked for and not found tells nothing.
+// The first reference that isn't a region. A plane that was looked for and not found tells nothing.
 const RvoElementItem* planeOf(const RvoElementItem* item) {
-    const Items<RvoElementItem*> references = referencesOf(*item);
-    const RvoElementItem* const plane = references.count ? references[0] : nullptr;
-    if (!plane) return nullptr;
-    const bool isMissing =
-        plane->block.Status & RvoItemStatus_Processed && !(plane->block.Status & RvoItemStatus_Measured);
-    return isMissing ? nullptr : plane;
+    for (const RvoElementItem* plane : referencesOf(*item)) {
+        if (!plane || plane->block.Type == RvoItemType_Region) continue;
+        const z32s status = plane->block.Status & (RvoItemStatus_Processed | RvoItemStatus_Measured);
+        return status == RvoItemStatus_Processed ? nullptr : plane;
+    }
+    return nullptr;
 }
 
 // The pixels that rise above the plane. Strays don't hang together.

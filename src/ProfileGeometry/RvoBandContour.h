@@ -24,7 +24,7 @@ SXL_API zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, 
 // Makes the latest spectrum the template's.
 SXL_API zResult RvoBandContour_UpdateReferenceParams(RvoBandContour* tool);
 
-// What rises above the plane of the first referenced item by more than the low threshold gets the mask 10, or
+// What rises above the first referenced plane by more than the low threshold gets the mask 10, or
 // 6 when it lies off the ellipse through all of that. The item gets the plane's coordinate.
 SXL_API zResult RvoBandContour_Run2(RvoBandContour* tool, RvoElementItem* item, z16s maskValue,
                                     z32s fitPlane);
