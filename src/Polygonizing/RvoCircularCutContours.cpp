@@ -6,10 +6,8 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/CircularCutItem.h"
 #include "Polygonizing/CircularCuts.h"
-#include "Polygonizing/CylinderMap.h"
+#include "Polygonizing/UnrolledCloud.h"
 #include "Utilities/AngleTable.h"
-#include "Utilities/BandSums.h"
-#include "Utilities/Vector.h"
 
 #include <atomic>
 
@@ -54,11 +52,11 @@ struct CutRun {
     RvoJobQueue* queue;
     zPoint3d64f scale; // of sensor 0's input
     RvoTransform3D axis = unitTransform;
-    CylinderMap map;
+    RadiusMap map;
     z64f shift = 0;               // of all positions along the axis
     Buffer<zPoint64f> directions; // of the sections
 
-    z64f yOf(z64s row) const { return map.yOf(row) + shift; }
+    z64f yOf(z64f row) const { return (map.firstRow + row) * scale.y + shift; }
     SectionPoint pointAt(z64s section, z64f radius) const {
         return {z32f(radius * directions[section].x), z32f(-radius * directions[section].y), radius > 0};
     }
@@ -78,20 +76,32 @@ zResult readSensors(CutRun& run) {
             run.params, 3, "Error: Unexpected input data, the operation cannot be performed."));
         return noInput;
     }
-    run.map.sectionCount = sectionsOf(circularCutItem::sectionWidth.of(run.item));
-    run.map.rowStep = run.scale.y;
+    run.map.columnCount = sectionsOf(circularCutItem::sectionWidth.of(run.item));
     run.map.tolerance = 3 * run.scale.x;
     const z32s count = RvoSensorConfig_SensorCount(run.config);
-    if (count < 1 || count > CylinderMap::mostSensors) return noInput;
+    if (count < 1 || count > RadiusMap::mostSensors) return noInput;
     for (z32s s = 0; s < count; ++s) {
         SensorPoints input;
         TRY(input.readRaw(run.surface, s));
         TRY(run.map.addSensor(
             input, RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(run.config, s))));
     }
-    TRY(run.directions.allocate(run.map.sectionCount));
-    fillDirections(run.directions.data(), run.map.sectionCount);
+    TRY(run.directions.allocate(run.map.columnCount));
+    fillDirections(run.directions.data(), run.map.columnCount);
     return 1;
+}
+
+// Sections count from the x axis towards -z, rows along the y axis.
+zResult fillMap(CutRun& run) {
+    TRY(run.map.locate(run.queue, [&](const RadiusMap::Sensor& sensor) {
+        const RvoTransform3D toAxis = rigidInverse(run.axis) * sensor.pose * sensor.input.toMillimetres();
+        return [=, columns = z32f(run.map.columnCount), rowStep = run.scale.y](zPoint3d32s raw) {
+            const zPoint3d64f p = pointToOuter(toAxis, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
+            return RadiusMap::Place{turnsOf(z32f(-p.z), z32f(p.x)) * columns, z32f(p.y / rowStep),
+                                    z32f(std::sqrt(p.x * p.x + p.z * p.z))};
+        };
+    }));
+    return run.map.fill(run.queue);
 }
 
 // ---- the section in each row of the map
@@ -99,7 +109,7 @@ zResult readSensors(CutRun& run) {
 zResult fitRows(const CutRun& run, Buffer<SectionCircles>& rows) {
     const SectionLimits limits = {
         .noise = run.scale.x / 4, .sameRadius = 3 * run.scale.x, .innerUpper = 0.7, .innerLower = 2.9};
-    const z64s sections = run.map.sectionCount;
+    const z64s sections = run.map.columnCount;
     TRY(rows.allocate(run.map.rowCount));
     return runInBands(run.queue, run.map.rowCount, [&](z64s begin, z64s end) -> zResult {
         Buffer<SectionPoint> points;
@@ -158,10 +168,10 @@ zResult findCentres(const CutRun& run, const Buffer<SectionCircles>& rows, Buffe
     for (z64s row = 0; row < rows.size(); ++row) {
         const SectionCircle* const circle = circles[row];
         if (!circle || circle->band() > widest) continue;
-        const z64f slope = slopeAt({circles.data(), circles.size()}, row, run.map.rowStep);
+        const z64f slope = slopeAt({circles.data(), circles.size()}, row, run.scale.y);
         if (std::abs(slope) > steepest) continue;
         centres[row] = {circle->round.centre[0], circle->round.centre[1],
-                        run.map.yOf(row) + slope * circle->round.radius, 1};
+                        run.yOf(z64f(row)) + slope * circle->round.radius, 1};
     }
     return 1;
 }
@@ -221,8 +231,8 @@ zResult refineAxis(CutRun& run) {
         RvoTransform3D step = RvoGeomCommon_DirectionTransform3D(line.x[1], 1, line.z[1]);
         step.tx = line.x[0], step.ty = 0, step.tz = line.z[0];
         run.axis = run.axis * step;
-        TRY(run.map.build(run.queue, run.axis));
-        const z64f length = z64f(run.map.rowCount) * run.map.rowStep;
+        TRY(fillMap(run));
+        const z64f length = z64f(run.map.rowCount) * run.scale.y;
         if (std::hypot(line.x[0], line.z[0]) + length * std::hypot(line.x[1], line.z[1]) < close) return 1;
     }
     return 1;
@@ -288,12 +298,12 @@ zResult alignAlongAxis(CutRun& run) {
         if (row - begin == longest)
             for (z64s i = begin; i < row; ++i)
                 TRY(zone.append(
-                    {run.yOf(i),
+                    {run.yOf(z64f(i)),
                      rows[i][SectionCircle::Outer].round.radius - rows[i][SectionCircle::Inner].round.radius,
                      true}));
         begin = row + 1;
     }
-    if (edge >= Middle && !trimZone(zone, run.map.rowStep)) return 1;
+    if (edge >= Middle && !trimZone(zone, run.scale.y)) return 1;
     z64f low = std::numeric_limits<z64f>::max(), high = -low;
     for (const StepRow& row : zone)
         if (row.isKept) low = std::min(low, row.y), high = std::max(high, row.y);
@@ -308,8 +318,8 @@ zResult alignAlongAxis(CutRun& run) {
 
 // The mean of the rows around the cut. Those at its ends count with the part that lies in it.
 void cutMap(const CutRun& run, z64f y, Items<SectionPoint> points) {
-    const z64f middle = (y - run.yOf(0)) / run.map.rowStep;
-    const z64f half = std::max(circularCutItem::cutWidth.of(run.item) / run.map.rowStep, 1.0) / 2;
+    const z64f middle = (y - run.yOf(0)) / run.scale.y;
+    const z64f half = std::max(circularCutItem::cutWidth.of(run.item) / run.scale.y, 1.0) / 2;
     const z64s first = std::max(toInt32(middle - half), 1); // the outermost rows are seen by half
     const z64s last = std::min<z64s>(toInt32(middle + half) + 1, run.map.rowCount - 2);
     for (z64s i = 0; i < points.count; ++i) {
@@ -373,7 +383,7 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
 zResult cutPart(const CutRun& run, CircularCuts& cuts) {
     constexpr z64s mostCuts = 10000;
     cuts.cutCount = std::clamp<z64s>(circularCutItem::cutCount.of(run.item), 0, mostCuts);
-    cuts.sectionCount = run.map.sectionCount;
+    cuts.sectionCount = run.map.columnCount;
     cuts.rowCount = run.map.rowCount;
     cuts.inputScale = run.scale;
     TRY(cuts.points.allocate(cuts.cutCount * cuts.sectionCount));
@@ -389,78 +399,18 @@ zResult cutPart(const CutRun& run, CircularCuts& cuts) {
 
 // ---- the unrolled surface
 
-struct PointBox {
-    zPoint3d64f low = {1e300, 1e300, 1e300}, high = {-1e300, -1e300, -1e300};
-
-    void include(zPoint3d64f p) {
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
-    void operator+=(const PointBox& other) {
-        if (other.low.x <= other.high.x) include(other.low), include(other.high);
-    }
-};
-
-// A column for each section and a row for each row of the map. Many outliers get rows of their own below.
 zResult writeSurface(const CutRun& run, z32s slot) {
-    constexpr z64f steps = 64000, finest = 1e-7;
-    constexpr z64s fewestOutliers = 101;
-    constexpr z16s none = -32768;
-    const CylinderMap& map = run.map;
-    const z64s columns = map.sectionCount;
-    const auto surfacePoint = [&](z64s row, z64s column) {
-        const SectionPoint point = run.pointAt(column, map.radii[row * columns + column]);
-        return zPoint3d64f{point.x, run.yOf(row), point.z};
-    };
-    const auto outlierPoint = [&](const CylinderMap::Place& place) {
-        const z64f angle = place.section * 2 * std::numbers::pi / z64f(columns);
-        return zPoint3d64f{place.radius * std::cos(angle), place.y + run.shift,
-                           -place.radius * std::sin(angle)};
-    };
-
-    PointBox box;
-    TRY(sumInBands(run.queue, map.rowCount, box, [&](z64s begin, z64s end, PointBox& band) {
-        for (z64s row = begin; row < end; ++row)
-            for (z64s column = 0; column < columns; ++column)
-                if (map.radii[row * columns + column] > 0) band.include(surfacePoint(row, column));
-    }));
-    if (box.low.x > box.high.x) return 1;
-    z64s outliers = 0;
-    map.forEachOutlier([&](const CylinderMap::Place&) { ++outliers; });
-    const bool showsOutliers = outliers >= fewestOutliers;
-    if (showsOutliers)
-        map.forEachOutlier([&](const CylinderMap::Place& place) { box.include(outlierPoint(place)); });
-
-    const zPoint3d64f size = box.high - box.low;
-    OutputMap output;
-    output.scale = {std::max(size.x / steps, finest), std::max(size.y / steps, finest),
-                    std::max(size.z / steps, finest)};
-    output.offset = 0.5 * (box.low + box.high);
-    output.range = {size.x, size.y, 65535 * output.scale.z};
-    const auto pack = [&](zPoint3d64f p) {
-        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
-        const zPoint3d64f fromMiddle = p - output.offset;
-        return zPoint3d16s{stepsOf(fromMiddle.x, output.scale.x), stepsOf(fromMiddle.y, output.scale.y),
-                           stepsOf(fromMiddle.z, output.scale.z)};
-    };
-    const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
-    TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
-    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
-    std::fill_n(points.data, points.count(), zPoint3d16s{none, none, none});
-    TRY(runInBands(run.queue, map.rowCount, [&](z64s row) {
-        for (z64s column = 0; column < columns; ++column)
-            if (map.radii[row * columns + column] > 0)
-                points.at(row, column) = pack(surfacePoint(row, column));
-    }));
-    if (showsOutliers) {
-        zPoint3d16s* next = points.row(map.rowCount);
-        map.forEachOutlier([&](const CylinderMap::Place& place) { *next++ = pack(outlierPoint(place)); });
-    }
-    if (!map.intensities.empty()) {
-        TRY(makeMap<z8u>(output.intensities, rows, columns));
-        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
-    }
-    return fillOutput(run.surface, 0, slot, output);
+    return outputCloud(
+        run.surface, slot, run.map,
+        [&](z64s row, z64s column, z64f radius) {
+            const SectionPoint point = run.pointAt(column, radius);
+            return zPoint3d64f{point.x, run.yOf(z64f(row)), point.z};
+        },
+        [&](const RadiusMap::Place& place) {
+            const z64f angle = place.column * 2 * std::numbers::pi / z64f(run.map.columnCount);
+            return zPoint3d64f{place.radius * std::cos(angle), place.row * run.scale.y + run.shift,
+                               -place.radius * std::sin(angle)};
+        });
 }
 
 }
@@ -477,7 +427,7 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
                   .params = item->links.GlobalParams,
                   .queue = RVOElementSurfaceData_JobQueue(surface)};
     TRY(readSensors(run));
-    TRY(run.map.build(run.queue, run.axis));
+    TRY(fillMap(run));
     if (circularCutItem::findsAxis.of(item)) TRY(refineAxis(run));
     TRY(alignAlongAxis(run));
     CircularCuts cuts;

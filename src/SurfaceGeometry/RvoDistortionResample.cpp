@@ -8,11 +8,10 @@
 
 #include "Calibration/RvoCheckerBoard2dCal.h"
 #include "Calibration/RvoSensorConfig.h"
+#include "DataManage/OutputMesh.h"
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "MeshData/RvoBcdPointCloud.h"
-#include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Utilities/SampleSpreader.h"
 
@@ -241,39 +240,20 @@ zResult makeCloud(const TurnedScan& scan, OutputMap& output, bool& isDone) {
 }
 
 zResult makeMesh(const TurnedScan& scan, RVOElementSurfaceData* surface, bool& isDone) {
-    Owned<zArray2> points, indexes;
-    TRY(makeMap<zPoint3d32f>(points, scan.heights.rows, scan.heights.columns));
-    TRY(makeMap<z32s>(indexes, scan.heights.rows, scan.heights.columns));
-    const Map<zPoint3d32f> point = mapOf<zPoint3d32f>(points);
-    const Map<z32s> index = mapOf<z32s>(indexes);
+    MeshGrid grid = {
+        .intensities = scan.intensities.data, .width = std::abs(scan.scale.x), .heightStep = scan.scale.z};
+    TRY(makeMap<zPoint3d32f>(grid.points, scan.heights.rows, scan.heights.columns));
+    TRY(makeMap<z32s>(grid.indexes, scan.heights.rows, scan.heights.columns));
+    const Map<zPoint3d32f> point = mapOf<zPoint3d32f>(grid.points);
+    const Map<z32s> index = mapOf<z32s>(grid.indexes);
     std::fill_n(index.data, index.count(), -1);
-    z32s count = 0;
     for (z64s row = 0; row < point.rows; ++row)
         scan.onRow(row, [&](z64s column, z64f x, z64f y, z32s height) {
             point.at(row, column) = {z32f(x), z32f(y), z32f(height * scan.scale.z + scan.offset.z)};
-            index.at(row, column) = count++;
+            index.at(row, column) = grid.vertexCount++;
         });
-    if (count == 0) return 1;
-
-    const zPoint32s size = {z32s(point.columns), z32s(point.rows)};
-    RvoGeomBcdSettings settings;
-    settings.vertexCount = count;
-    settings.DigResolution = z32f(scan.scale.z / 5);
-    settings.LateralScale = z32f(std::abs(scan.scale.x));
-    settings.scale = {settings.LateralScale, settings.LateralScale, settings.DigResolution};
-    settings.fieldSize = size;
-    settings.ImageSizeX = size.x;
-    settings.ImageSizeY = size.y;
-    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
-    if (scan.intensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
-    settings.sortMode = 1;
-    Owned<RvoGeomBcd> mesh;
-    TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
-    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, indexes, scan.intensities.data, nullptr, 1));
-    TRY(RvoGeomBcd_InversSurface(mesh));
-    TRY(RvoGeomBcd_SetJobQueue(mesh, scan.queue));
-    isDone = true;
-    return RVOElementSurfaceData_SetBcdFile(surface, mesh.release(), 1);
+    isDone = grid.vertexCount > 0;
+    return isDone ? outputMesh(surface, grid) : 1;
 }
 
 // ---- the input

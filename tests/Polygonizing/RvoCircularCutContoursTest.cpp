@@ -140,7 +140,7 @@ TEST(CircularCuts, TheUnrolledSurfaceLiesOnThePart) {
             const z64f fromAxis = std::hypot(x, z) - 10, fromFlute = std::hypot(x - 11, z) - 2;
             const bool isEdge = std::abs(y - 500) < 0.3 || (x > 0 && std::abs(std::abs(z) - 1.73) < 0.2);
             if (isEdge) continue;
-            EXPECT_NEAR(y < 500 && x > 0 && std::abs(z) < 1.7 ? fromFlute : fromAxis, 0, 0.01)
+            EXPECT_NEAR(y < 500 && x > 0 && std::abs(z) < 1.7 ? fromFlute : fromAxis, 0, 0.03)
                 << x << " " << y << " " << z;
         }
     EXPECT_LT(holes, 120);

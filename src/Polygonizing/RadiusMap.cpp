@@ -1,0 +1,274 @@
+#include "Polygonizing/RadiusMap.h"
+
+#include "Polygonizing/StitchedSensor.h"
+#include "Utilities/BandSums.h"
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr z64f unit = 1e-5; // mm: radii are added up as whole numbers
+
+z64f wrapped(z64f difference, z64s turn) { // to half a turn at most
+    return turn > 0 ? difference - std::round(difference / z64f(turn)) * z64f(turn) : difference;
+}
+
+}
+
+// Steps between neighbouring pixels, along a row of the input and from row to row, are added up.
+struct RadiusMap::Extent {
+    struct Steps {
+        z64f columns = 0, rows = 0, count = 0;
+
+        void add(const Step& step) {
+            columns += std::abs(step.columns), rows += std::abs(step.rows), ++count;
+        }
+        void operator+=(const Steps& other) {
+            columns += other.columns, rows += other.rows, count += other.count;
+        }
+    };
+    z64s points = 0;
+    z64f lowRow = std::numeric_limits<z64f>::max(), highRow = -lowRow;
+    Steps across, along;
+
+    void operator+=(const Extent& other) {
+        points += other.points, across += other.across, along += other.along;
+        lowRow = std::min(lowRow, other.lowRow), highRow = std::max(highRow, other.highRow);
+    }
+};
+
+zResult RadiusMap::addSensor(const SensorPoints& input, const RvoTransform3D& pose) {
+    if (sensorCount == mostSensors) return zFailure_BadArgument;
+    Sensor& sensor = sensors[sensorCount++];
+    sensor.input = input;
+    sensor.pose = pose;
+    TRY(sensor.places.allocate(input.rows * input.columns));
+    return sensor.states.allocate(input.rows * input.columns);
+}
+
+// How far neighbours of the same surface may lie apart: by their noise, which shows between a pixel and the
+// middle of its neighbours.
+zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
+    constexpr z64s mostSamples = 1 << 16;
+    constexpr z32f noises = 10, finestPart = 0.1f; // of the tolerance
+    const z64s count = sensor.places.size(), distance = count / mostSamples + 1;
+    Buffer<z32f> differences;
+    TRY(differences.reserve(std::min(count, mostSamples)));
+    for (z64s i = 1; i + 1 < count; i += distance) {
+        const z32f last = sensor.places[i - 1].radius, next = sensor.places[i + 1].radius;
+        const z32f radius = sensor.places[i].radius;
+        if (last > 0 && radius > 0 && next > 0) TRY(differences.append(std::abs(radius - (last + next) / 2)));
+    }
+    const auto tolerated = z32f(tolerance);
+    closeness = tolerated;
+    if (differences.empty()) return 1;
+    z32f* const middle = differences.data() + differences.size() / 2;
+    std::nth_element(differences.begin(), middle, differences.end());
+    closeness = std::clamp(noises * *middle, finestPart * tolerated, tolerated);
+    return 1;
+}
+
+// A point is stray when hardly any of the pixels around it lies on its surface. Along a wall, two do. On a
+// slope a pixel lies between those on both sides.
+zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
+    const z64s rows = sensor.input.rows, columns = sensor.input.columns;
+    const Map<Place> places = {sensor.places.data(), rows, columns};
+    z32f closeness;
+    TRY(findCloseness(sensor, closeness));
+    return runInBands(queue, rows, [&](z64s row) {
+        const auto radiusAt = [&](z64s y, z64s x) {
+            return y >= 0 && y < rows && x >= 0 && x < columns ? places.at(y, x).radius : 0;
+        };
+        for (z64s column = 0; column < columns; ++column) {
+            const z32f radius = places.at(row, column).radius;
+            z8u& state = sensor.states[row * columns + column];
+            state = Good;
+            if (!(radius > 0)) continue;
+            z32s neighbours = 0, close = 0;
+            for (const auto [y, x] : {zPoint32s{0, 1}, {1, 0}, {1, 1}, {1, -1}}) {
+                const z32f a = radiusAt(row - y, column - x), b = radiusAt(row + y, column + x);
+                const bool hasA = a > 0, hasB = b > 0;
+                const z32s count =
+                    (hasA && std::abs(a - radius) <= closeness) + (hasB && std::abs(b - radius) <= closeness);
+                const bool isBetween = hasA && hasB && std::abs(a - b) < tolerance &&
+                                       std::abs((a + b) / 2 - radius) <= closeness;
+                neighbours += hasA + hasB;
+                close += std::max(count, z32s(isBetween));
+            }
+            if (close * 4 < neighbours) state = Stray;
+        }
+    });
+}
+
+RadiusMap::Step RadiusMap::stepBetween(const Place& from, const Place& to) const {
+    return {wrapped(to.column - from.column, columnCount), wrapped(to.row - from.row, closedRows),
+            to.radius - from.radius};
+}
+
+zResult RadiusMap::measure(RvoJobQueue* queue, const Sensor& sensor, Extent& extent) const {
+    const z64s columns = sensor.input.columns;
+    return sumInBands(queue, sensor.input.rows, extent, [&](z64s begin, z64s end, Extent& band) {
+        band = {};
+        const auto isGood = [&](z64s i) { return sensor.places[i].radius > 0 && sensor.states[i] == Good; };
+        for (z64s row = begin; row < end; ++row)
+            for (z64s column = 0; column < columns; ++column) {
+                const z64s i = row * columns + column;
+                if (!isGood(i)) continue;
+                const Place& place = sensor.places[i];
+                ++band.points;
+                band.lowRow = std::min<z64f>(band.lowRow, place.row);
+                band.highRow = std::max<z64f>(band.highRow, place.row);
+                if (column > 0 && isGood(i - 1)) band.across.add(stepBetween(sensor.places[i - 1], place));
+                if (row > 0 && isGood(i - columns))
+                    band.along.add(stepBetween(sensor.places[i - columns], place));
+            }
+    });
+}
+
+RadiusMap::Neighbours RadiusMap::neighboursOf(const Sensor& sensor, z64s index, z64s distance, z64s before,
+                                              z64s after) const {
+    const Place& place = sensor.places[index];
+    const auto isSurface = [&](z64s i) {
+        return sensor.places[i].radius > 0 && sensor.states[i] != Stray &&
+               std::abs(sensor.places[i].radius - place.radius) <= tolerance;
+    };
+    return {before > 0 && isSurface(index - distance) ? index - distance : index,
+            after > 0 && isSurface(index + distance) ? index + distance : index};
+}
+
+// Sensors count less where they see the surface from the side.
+SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s column) const {
+    const SensorPoints& input = sensor.input;
+    const z64s index = row * input.columns + column;
+    const Place& place = sensor.places[index];
+    SampleSpreader::Sample sample = {.x = place.column,
+                                     .y = place.row - firstRow + z64f(margin()),
+                                     .height = clampToInt32(place.radius / unit + 0.5)};
+    const Neighbours beside =
+        neighboursOf(sensor, index, reach_, column - reach_ + 1, input.columns - column - reach_);
+    const Neighbours around = neighboursOf(sensor, index, input.columns, row, input.rows - 1 - row);
+
+    const zPoint3d16s* const raw =
+        input.points + (input.firstRow + row) * input.stride + input.firstColumn + column;
+    const zPoint3d16s last = raw[beside.last - index], next = raw[beside.next - index];
+    const z64f width = (next.x - last.x) * input.scale.x, rise = (next.z - last.z) * input.scale.z;
+    const z64f facing = width * width / std::max(width * width + rise * rise, 1e-12);
+    sample.share = std::max(z32s(SampleSpreader::fullShare * facing), 1);
+
+    Step across = stepBetween(sensor.places[beside.last], sensor.places[beside.next]);
+    Step along = stepBetween(sensor.places[around.last], sensor.places[around.next]);
+    if (across.columns == 0 && across.rows == 0) across = {-along.rows, along.columns, 0};
+    if (along.columns == 0 && along.rows == 0) along = {-across.rows, across.columns, 0};
+    setSlopes(sample, {across.columns, across.rows, across.radius / unit},
+              {along.columns, along.rows, along.radius / unit});
+    if (std::max(std::abs(sample.slopeX), std::abs(sample.slopeY)) * unit > 3 * tolerance)
+        sample.slopeX = sample.slopeY = 0; // a wall, or what noise makes of neighbours that nearly coincide
+    return sample;
+}
+
+zResult RadiusMap::markContradicted(RvoJobQueue* queue, Sensor& sensor, const z32s* means) {
+    const z64s columns = sensor.input.columns;
+    Buffer<z8u> states; // slopes are taken from the old ones meanwhile
+    TRY(states.allocate(sensor.states.size()));
+    TRY(runInBands(queue, sensor.input.rows, [&](z64s row) {
+        for (z64s column = 0; column < columns; ++column) {
+            const z64s i = row * columns + column;
+            states[i] = sensor.states[i];
+            if (!(sensor.places[i].radius > 0) || sensor.states[i] != Good) continue;
+            const SampleSpreader::Sample sample = sampleAt(sensor, row, column);
+            const z64f x = std::floor(sample.x + 0.5), y = std::floor(sample.y + 0.5);
+            const z32s mean = means[z64s(y) * columnCount + z64s(x) % columnCount];
+            const z64f atCentre =
+                sample.height + sample.slopeX * (x - sample.x) + sample.slopeY * (y - sample.y);
+            if (mean != SampleSpreader::noMean && std::abs(atCentre - mean) * unit > tolerance)
+                states[i] = Contradicted;
+        }
+    }));
+    std::swap(sensor.states, states);
+    return 1;
+}
+
+namespace {
+
+// Weights reach to the next samples, and over a missing one in between.
+zResult setWeights(RvoSubPixEllipseLut* weights, z64f stepX, z64f stepY) {
+    constexpr z64f widest = 12;
+    const auto widthOf = [&](z64f step) { return std::clamp(0.45 * step, 0.5, widest); };
+    const auto reachOf = [&](z64f width) { return z16u(2.6 * width + 0.5); };
+    TRY(RvoSubPixEllipseLut_SetSigmaX(weights, z32f(widthOf(stepX))));
+    TRY(RvoSubPixEllipseLut_SetSigmaY(weights, z32f(widthOf(stepY))));
+    TRY(RvoSubPixEllipseLut_SetThickX(weights, reachOf(widthOf(stepX))));
+    return RvoSubPixEllipseLut_SetThickY(weights, reachOf(widthOf(stepY)));
+}
+
+}
+
+zResult RadiusMap::fill(RvoJobQueue* queue) {
+    constexpr z64s leastWeight = 10;
+    Extent extent;
+    bool hasIntensity = sensorCount > 0;
+    for (z32s s = 0; s < sensorCount; ++s) {
+        TRY(measure(queue, sensors[s], extent));
+        hasIntensity = hasIntensity && sensors[s].input.intensities;
+    }
+    const z64f rows =
+        closedRows > 0 ? z64f(closedRows) : std::floor(extent.highRow - extent.lowRow + 0.5) + 1;
+    if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells)) return noInput;
+    rowCount = z64s(rows);
+    firstRow = closedRows > 0 ? 0 : extent.lowRow;
+
+    const Extent::Steps &across = extent.across, &along = extent.along;
+    const auto meanOf = [](z64f sum, const Extent::Steps& steps) { return sum / std::max(steps.count, 1.0); };
+    const z64f step = std::hypot(meanOf(across.columns, across), meanOf(across.rows, across));
+    reach_ = std::clamp<z64s>(z64s(0.5 / std::max(step, 0.1)), 1, 4);
+    Owned<RvoSubPixEllipseLut> weights;
+    TRY(RvoSubPixEllipseLut_Construct(weights.out(), nullptr));
+    TRY(setWeights(weights, std::max(meanOf(across.columns, across), meanOf(along.columns, along)),
+                   std::max(meanOf(across.rows, across), meanOf(along.rows, along))));
+    SampleSpreader spreader;
+    const z64s spreadRows = rowCount + 2 * margin();
+    TRY(spreader.setUp(weights, columnCount, spreadRows,
+                       {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true}));
+    spreader.setThreshold(leastWeight);
+
+    const auto samplesOf = [&](const Sensor& sensor, z8u state) {
+        return [this, &sensor, state, hasIntensity](z64s row, z64s begin, z64s end, auto&& add) {
+            const SensorPoints& input = sensor.input;
+            const z64s first = row * input.columns;
+            const z64s raw = (input.firstRow + row) * input.stride + input.firstColumn;
+            for (z64s column = begin; column < end; ++column) {
+                if (!(sensor.places[first + column].radius > 0) || sensor.states[first + column] != state)
+                    continue;
+                SampleSpreader::Sample sample = sampleAt(sensor, row, column);
+                if (hasIntensity) sample.intensity = std::max<z32s>(input.intensities[raw + column], 2);
+                add(sample);
+                if (closedRows == 0) continue;
+                const z64f turn = z64f(closedRows), edge = 2 * z64f(margin());
+                if (sample.y < edge) sample.y += turn, add(sample), sample.y -= turn;
+                if (sample.y >= turn) sample.y -= turn, add(sample);
+            }
+        };
+    };
+    for (z32s s = 0; s < sensorCount; ++s)
+        TRY(spreader.add(queue, sensors[s].input.rows, sensors[s].input.columns,
+                         samplesOf(sensors[s], Good)));
+
+    Buffer<z32s> means;
+    MeanRange range;
+    TRY(means.allocate(spreadRows * columnCount));
+    TRY(spreader.writeMeans(queue, {means.data(), spreadRows, columnCount}, {}, range));
+    for (z32s s = 0; s < sensorCount; ++s) TRY(markContradicted(queue, sensors[s], means.data()));
+    for (z32s s = 0; s < sensorCount; ++s)
+        TRY(spreader.remove(
+            queue, sensors[s].input.rows, sensors[s].input.columns, samplesOf(sensors[s], Contradicted),
+            [](z32s, z32s) { return true; }, means.data()));
+
+    const z64s cells = rowCount * columnCount, skipped = margin() * columnCount;
+    TRY(radii.allocate(cells));
+    TRY(intensities.allocate(hasIntensity ? cells : 0));
+    return spreader.forEachMean(queue, [&](z64s cell, z32s radius, z32s intensity) {
+        cell -= skipped;
+        if (cell < 0 || cell >= cells) return;
+        radii[cell] = z32f(radius * unit);
+        if (hasIntensity) intensities[cell] = z8u(std::clamp(intensity, 2, 255));
+    });
+}

@@ -1,0 +1,98 @@
+// What sensors see all around a part, as a map of distances from an axis or from a ring: a column for each
+// section of a full turn, and a row for each step along the axis, or for each section of the ring's own turn.
+//
+//     RadiusMap map;
+//     map.columnCount = 1800, map.tolerance = 0.15;
+//     TRY(map.addSensor(input, pose));
+//     TRY(map.locate(queue, [&](const RadiusMap::Sensor& sensor) {           // where its points lie in the
+//     map
+//         return [=](zPoint3d32s raw) { return RadiusMap::Place{column, row, radius}; };
+//     }));
+//     TRY(map.fill(queue));
+//     const z32f* radii = map.radii.data() + row * map.columnCount;          // 0 where nothing was seen
+#pragma once
+
+#include "DataManage/SensorPoints.h"
+#include "Utilities/SampleSpreader.h"
+
+class RadiusMap {
+public:
+    static constexpr z32s mostSensors = 16;
+    static constexpr z64f mostCells = 1 << 28;
+
+    struct Place {
+        z32f column, row; // a cell's centre has whole numbers
+        z32f radius;      // mm; 0: there is no point
+    };
+    enum PointState : z8u { Good, Stray, Contradicted }; // by its neighbours; by what else lands in its cell
+    struct Sensor {
+        SensorPoints input;
+        RvoTransform3D pose;
+        Buffer<Place> places; // of all pixels of the input's used part
+        Buffer<z8u> states;
+    };
+
+    z64s columnCount = 0;
+    z64s closedRows = 0; // the last of that many rows lies beside the first one. 0: as many as are needed.
+    z64f tolerance = 0;  // mm. Points that lie further off are left out.
+
+    z64s rowCount = 0;
+    z64f firstRow = 0; // the place of row 0
+    Buffer<z32f> radii;
+    Buffer<z8u> intensities; // empty unless all sensors have them
+
+    z32s sensorCount = 0;
+    Sensor sensors[mostSensors];
+
+    zResult addSensor(const SensorPoints& input, const RvoTransform3D& pose);
+    template <class PlacingOf> zResult locate(RvoJobQueue* queue, PlacingOf&& placingOf) {
+        for (z32s s = 0; s < sensorCount; ++s) {
+            Sensor& sensor = sensors[s];
+            const SensorPoints& input = sensor.input;
+            const auto placeOf = placingOf(sensor);
+            TRY(runInBands(queue, input.rows, [&](z64s row) {
+                Place* const places = sensor.places.data() + row * input.columns;
+                std::fill_n(places, input.columns, Place{});
+                const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+                input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
+                    const Place place = placeOf(raw);
+                    if (place.radius < largestRadius) places[index - first] = place;
+                });
+            }));
+            TRY(markStrays(queue, sensor));
+        }
+        return 1;
+    }
+    // -997 when there is no point, or when the points need an absurdly large map.
+    zResult fill(RvoJobQueue* queue);
+
+    template <class Visit> void forEachOutlier(Visit&& visit) const { // in the order of the sensors
+        for (z32s s = 0; s < sensorCount; ++s)
+            for (z64s i = 0; i < sensors[s].places.size(); ++i)
+                if (sensors[s].states[i] != Good) visit(sensors[s].places[i]);
+    }
+
+private:
+    static constexpr z32f largestRadius = 1e4f;
+
+    struct Extent;
+    struct Step {
+        z64f columns = 0, rows = 0, radius = 0;
+    };
+    Step stepBetween(const Place& from, const Place& to) const;
+    // The next points of the same surface on both sides, or the point itself.
+    struct Neighbours {
+        z64s last, next;
+    };
+    Neighbours neighboursOf(const Sensor& sensor, z64s index, z64s distance, z64s before, z64s after) const;
+    SampleSpreader::Sample sampleAt(const Sensor& sensor, z64s row, z64s column) const;
+    zResult findCloseness(const Sensor& sensor, z32f& closeness) const;
+    zResult markStrays(RvoJobQueue* queue, Sensor& sensor);
+    zResult markContradicted(RvoJobQueue* queue, Sensor& sensor, const z32s* means);
+    zResult measure(RvoJobQueue* queue, const Sensor& sensor, Extent& extent) const;
+
+    // A closed map is filled with some rows of its other end on both sides.
+    z64s margin() const { return closedRows > 0 ? 32 : 0; }
+
+    z64s reach_ = 1; // pixels along a row from which slopes are taken
+};

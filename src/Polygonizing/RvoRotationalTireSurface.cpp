@@ -1,0 +1,267 @@
+// Line sensors look at a tire from several sides while it turns about the z axis. Their rows are angles of
+// the turn, in degrees. In the half-plane of the axis, the tire's profile runs around a centre: the map has a
+// column for each angle about the axis, a row for each angle about that centre, from outwards over upwards,
+// and the distance from the centre.
+#include "Polygonizing/RvoRotationalTireSurface.h"
+
+#include "DataManage/OutputMesh.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "Polygonizing/UnrolledCloud.h"
+#include "Utilities/AngleTable.h"
+
+struct RvoRotationalTireSurface : zObject {};
+DEFINE_CLASS(RvoRotationalTireSurface)
+
+zResult RvoRotationalTireSurface_Construct(RvoRotationalTireSurface** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr const char* unexpectedSensors =
+    "Error: Unexpected sensor configuration, the operation cannot be performed.";
+
+struct ProfileBox {
+    z64f lowR = 1e300, highR = -1e300, lowZ = 1e300, highZ = -1e300;
+    z64f distances = 0, count = 0; // from the centre, added up
+
+    void include(z64f r, z64f z) {
+        lowR = std::min(lowR, r), highR = std::max(highR, r);
+        lowZ = std::min(lowZ, z), highZ = std::max(highZ, z);
+    }
+    void operator+=(const ProfileBox& other) {
+        lowR = std::min(lowR, other.lowR), highR = std::max(highR, other.highR);
+        lowZ = std::min(lowZ, other.lowZ), highZ = std::max(highZ, other.highZ);
+        distances += other.distances, count += other.count;
+    }
+};
+
+struct TireRun {
+    RVOElementSurfaceData* surface;
+    RvoJobQueue* queue;
+    zPoint3d64f scale; // of sensor 0's input
+    RadiusMap map;
+    z64f centreR = 0, centreZ = 0;
+    Buffer<zPoint64f> turns, directions; // of the columns and rows
+
+    z64f columnStep() const { return 360 / z64f(map.columnCount); } // degrees
+    z64f rowStep() const { return 360 / z64f(map.rowCount); }
+    static zPoint3d64f pointAt(z64f r, z64f z, zPoint64f turn) { return {r * turn.x, r * turn.y, z}; }
+    zPoint3d64f pointAt(z64s row, z64s column, z64f radius) const {
+        return pointAt(centreR + radius * directions[row].x, centreZ + radius * directions[row].y,
+                       turns[column]);
+    }
+};
+
+z64s quartersOf(z64f steps) { return 4 * toInt64(steps / 4 + 0.5); }
+
+// What a sensor sees of the turning tire, as it lies when the turn is 0. A raw y only tells the turn: points
+// lie in the sensor's x-z plane.
+class TurnedPoints {
+public:
+    explicit TurnedPoints(const RadiusMap::Sensor& sensor)
+        : toCommon_(sensor.pose * flat(sensor.input)),
+          outwards_(axisZ(sensor.pose)),
+          step_(sensor.input.scale.y / 360),
+          start_(sensor.input.offset.y / 360) {}
+
+    struct Point {
+        z64f r, z, turn; // about the axis, in turns
+        z64f facing;     // how much of the way to the sensor leads away from the axis
+    };
+    Point at(zPoint3d32s raw) const {
+        const zPoint3d64f p = pointToOuter(toCommon_, {z64f(raw.x), 0, z64f(raw.z)});
+        const z64f r = std::hypot(p.x, p.y);
+        const z64f turn = turnsOf(z32f(p.y), z32f(p.x)) + raw.y * step_ + start_;
+        return {r, p.z, turn - std::floor(turn), r > 0 ? (outwards_.x * p.x + outwards_.y * p.y) / r : 0};
+    }
+    z64f upwards() const { return outwards_.z; }
+
+private:
+    static RvoTransform3D flat(const SensorPoints& input) {
+        RvoTransform3D transform = input.toMillimetres();
+        transform.r11 = transform.ty = 0;
+        return transform;
+    }
+    RvoTransform3D toCommon_;
+    zPoint3d64f outwards_;
+    z64f step_, start_;
+};
+
+zResult locate(TireRun& run) {
+    return run.map.locate(run.queue, [&](const RadiusMap::Sensor& sensor) {
+        return [&run, points = TurnedPoints(sensor)](zPoint3d32s raw) {
+            const TurnedPoints::Point point = points.at(raw);
+            const z64f r = point.r - run.centreR, z = point.z - run.centreZ;
+            if (point.facing * r + points.upwards() * z <= 0) return RadiusMap::Place{}; // seen from behind
+            return RadiusMap::Place{z32f(point.turn * z64f(run.map.columnCount)),
+                                    turnsOf(z32f(z), z32f(r)) * z32f(run.map.closedRows),
+                                    z32f(std::hypot(r, z))};
+        };
+    });
+}
+
+// ---- the grid
+
+// The middle of the profile's box. `onlyGood` leaves out the points that the map calls stray.
+zResult findCentre(TireRun& run, bool onlyGood) {
+    ProfileBox box;
+    for (z32s s = 0; s < run.map.sensorCount; ++s) {
+        const RadiusMap::Sensor& sensor = run.map.sensors[s];
+        const SensorPoints& input = sensor.input;
+        const TurnedPoints points(sensor);
+        TRY(sumInBands(run.queue, input.rows, box, [&](z64s begin, z64s end, ProfileBox& band) {
+            band = {};
+            for (z64s row = begin; row < end; ++row) {
+                const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+                input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
+                    const z64s i = row * input.columns + index - first;
+                    if (onlyGood && (sensor.states[i] != RadiusMap::Good || !(sensor.places[i].radius > 0)))
+                        return;
+                    const TurnedPoints::Point point = points.at(raw);
+                    band.include(point.r, point.z);
+                    band.distances += std::hypot(point.r - run.centreR, point.z - run.centreZ);
+                    ++band.count;
+                });
+            }
+        }));
+    }
+    if (!(box.count > 0)) return noInput;
+    run.centreR = (box.lowR + box.highR) / 2;
+    run.centreZ = (box.lowZ + box.highZ) / 2;
+    run.map.closedRows = quartersOf(2 * std::numbers::pi * box.distances / box.count / run.scale.x);
+    return 1;
+}
+
+zResult layOutMap(TireRun& run) {
+    constexpr z64s fewest = 64;
+    run.map.tolerance = 4 * run.scale.x;
+    run.map.columnCount = quartersOf(360 / run.scale.y);
+    // The distances count from a centre that is known only after the first time, and strays after the second.
+    TRY(findCentre(run, false));
+    TRY(findCentre(run, false));
+    TRY(locate(run));
+    TRY(findCentre(run, true));
+    const z64s rows = run.map.closedRows, columns = run.map.columnCount;
+    if (rows < fewest || columns < 4 || z64f(rows) * z64f(columns) > RadiusMap::mostCells) return noInput;
+    TRY(run.turns.allocate(columns));
+    TRY(run.directions.allocate(rows));
+    fillDirections(run.turns.data(), columns);
+    fillDirections(run.directions.data(), rows);
+    TRY(locate(run));
+    return run.map.fill(run.queue);
+}
+
+// ---- outputs
+
+// Columns and rows are steps in degrees.
+zResult writeHeights(TireRun& run, z32s slot) {
+    constexpr z32s parts = 16, none = std::numeric_limits<z32s>::min();
+    const RadiusMap& map = run.map;
+    Owned<zArray2> heights;
+    TRY(makeMap<z32s>(heights, map.rowCount, map.columnCount));
+    const Map<z32s> height = mapOf<z32s>(heights);
+    z32s low = std::numeric_limits<z32s>::max(), high = none;
+    for (z64s i = 0; i < height.count(); ++i) {
+        height.data[i] = map.radii[i] > 0 ? roundInt32(map.radii[i] / run.scale.z * parts) : none;
+        if (height.data[i] == none) continue;
+        low = std::min(low, height.data[i]);
+        high = std::max(high, height.data[i]);
+    }
+    OutputMap output;
+    output.scale = {run.columnStep(), run.rowStep(), run.scale.z};
+    TRY(packHeights(run.queue, height, none, low, high, output, parts));
+    if (!map.intensities.empty()) {
+        TRY(makeMap<z8u>(output.intensities, map.rowCount, map.columnCount));
+        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    }
+    return fillOutput(run.surface, 0, slot, output);
+}
+
+zResult writeCloud(TireRun& run, z32s slot) {
+    return outputCloud(
+        run.surface, slot, run.map,
+        [&](z64s row, z64s column, z64f radius) { return run.pointAt(row, column, radius); },
+        [&](const RadiusMap::Place& place) {
+            const z64f turn = place.column * run.columnStep() * radiansPerDegree;
+            const z64f direction = place.row * run.rowStep() * radiansPerDegree;
+            return TireRun::pointAt(run.centreR + place.radius * std::cos(direction),
+                                    run.centreZ + place.radius * std::sin(direction),
+                                    {std::cos(turn), std::sin(turn)});
+        });
+}
+
+// The first column and the first row stand at the other end again, with the same vertices, so that the mesh
+// is closed.
+zResult writeMesh(TireRun& run) {
+    const RadiusMap& map = run.map;
+    const z64s rows = map.rowCount + 1, columns = map.columnCount + 1;
+    Buffer<z8u> intensities;
+    TRY(intensities.allocate(map.intensities.empty() ? 0 : rows * columns));
+    MeshGrid grid = {.intensities = intensities.data(),
+                     .width = std::max(run.scale.x, (run.centreR) * run.columnStep() * radiansPerDegree),
+                     .heightStep = run.scale.z};
+    TRY(makeMap<zPoint3d32f>(grid.points, rows, columns));
+    TRY(makeMap<z32s>(grid.indexes, rows, columns));
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(grid.points);
+    const Map<z32s> indexes = mapOf<z32s>(grid.indexes);
+    for (z64s row = 0; row < rows; ++row)
+        for (z64s column = 0; column < columns; ++column) {
+            const z64s fromRow = row % map.rowCount, fromColumn = column % map.columnCount;
+            const z64s cell = fromRow * map.columnCount + fromColumn;
+            const z32f radius = map.radii[cell];
+            z32s& index = indexes.at(row, column);
+            index = -1;
+            if (!(radius > 0)) continue;
+            points.at(row, column) = toFloat(run.pointAt(fromRow, fromColumn, radius));
+            index =
+                row == fromRow && column == fromColumn ? grid.vertexCount++ : indexes.at(fromRow, fromColumn);
+            if (!intensities.empty()) intensities[row * columns + column] = map.intensities[cell];
+        }
+    return grid.vertexCount > 0 ? outputMesh(run.surface, grid) : 1;
+}
+
+zResult readSensors(TireRun& run, RvoSensorConfig* config, RvoGlobalParams* params) {
+    run.scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
+    if (!(run.scale.x >= 1e-9 && run.scale.y >= 1e-9 && run.scale.z >= 1e-9)) {
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, 3, "Error: Unexpected input data, the operation cannot be performed."));
+        return noInput;
+    }
+    for (z32s s = 0; s < RvoSensorConfig_SensorCount(config); ++s) {
+        SensorPoints input;
+        TRY(input.readRaw(run.surface, s));
+        TRY(run.map.addSensor(input,
+                              RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, s))));
+    }
+    return RVOElementSurfaceData_SetSensorIndex(run.surface, 0); // what all made together belongs to it
+}
+
+}
+
+zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    enum Output { heights, cloud, mesh, outputCount };
+    constexpr z32s modes[outputCount] = {RvoSurfaceOutputType_Transformed, RvoSurfaceOutputType_PointCloud,
+                                         RvoSurfaceOutputType_Mesh};
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    RvoGlobalParams* const params = item->links.GlobalParams;
+    RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
+    const z32s wanted = item->block.Sensitivity2;
+    const auto refuse = [&]() -> zResult {
+        if (params) TRY(RvoGlobalParams_SetErrorMessage(params, 3, unexpectedSensors));
+        return 0;
+    };
+    if (!params || !config || RvoSensorConfig_SensorCount(config) < 1) return refuse();
+    TireRun run = {.surface = surface, .queue = RVOElementSurfaceData_JobQueue(surface)};
+    TRY(readSensors(run, config, params));
+    const z32s slot = wanted >= heights && wanted < outputCount ? findOutput(surface, modes[wanted]) : -1;
+    if (slot < 0) return refuse();
+    TRY(layOutMap(run));
+    TRY(wanted == heights ? writeHeights(run, slot)
+        : wanted == cloud ? writeCloud(run, slot)
+                          : writeMesh(run));
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}

@@ -1,0 +1,77 @@
+// A map of radii as the cloud that a job gives out.
+#pragma once
+
+#include "DataManage/OutputSlots.h"
+#include "Polygonizing/RadiusMap.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/Vector.h"
+
+struct PointBox {
+    zPoint3d64f low = {1e300, 1e300, 1e300}, high = {-1e300, -1e300, -1e300};
+
+    bool isEmpty() const { return low.x > high.x; }
+    void include(zPoint3d64f p) {
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    void operator+=(const PointBox& other) {
+        if (!other.isEmpty()) include(other.low), include(other.high);
+    }
+};
+
+// A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
+// of their own below. cellPoint(row, column, radius) and outlierPoint(place) give points in mm.
+template <class CellPoint, class OutlierPoint>
+zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& map, CellPoint&& cellPoint,
+                    OutlierPoint&& outlierPoint) {
+    constexpr z64f steps = 64000, finest = 1e-7;
+    constexpr z64s fewestOutliers = 101;
+    constexpr z16s none = -32768;
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    const z64s columns = map.columnCount;
+    const auto forEachPoint = [&](z64s row, auto&& visit) {
+        for (z64s i = 0; i < columns; ++i)
+            if (const z64f radius = map.radii[row * columns + i]; radius > 0)
+                visit(i, cellPoint(row, i, radius));
+    };
+    PointBox box;
+    TRY(sumInBands(queue, map.rowCount, box, [&](z64s begin, z64s end, PointBox& band) {
+        for (z64s row = begin; row < end; ++row)
+            forEachPoint(row, [&](z64s, zPoint3d64f point) { band.include(point); });
+    }));
+    z64s outliers = 0;
+    map.forEachOutlier([&](const RadiusMap::Place&) { ++outliers; });
+    const bool showsOutliers = outliers >= fewestOutliers;
+    if (showsOutliers)
+        map.forEachOutlier([&](const RadiusMap::Place& place) { box.include(outlierPoint(place)); });
+    if (box.isEmpty()) return 1;
+
+    const zPoint3d64f size = box.high - box.low;
+    OutputMap output;
+    output.scale = {std::max(size.x / steps, finest), std::max(size.y / steps, finest),
+                    std::max(size.z / steps, finest)};
+    output.offset = 0.5 * (box.low + box.high);
+    output.range = {size.x, size.y, 65535 * output.scale.z};
+    const auto pack = [&](zPoint3d64f p) {
+        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
+        const zPoint3d64f fromMiddle = p - output.offset;
+        return zPoint3d16s{stepsOf(fromMiddle.x, output.scale.x), stepsOf(fromMiddle.y, output.scale.y),
+                           stepsOf(fromMiddle.z, output.scale.z)};
+    };
+    const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
+    TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
+    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
+    std::fill_n(points.data, points.count(), zPoint3d16s{none, none, none});
+    TRY(runInBands(queue, map.rowCount, [&](z64s row) {
+        forEachPoint(row, [&](z64s column, zPoint3d64f point) { points.at(row, column) = pack(point); });
+    }));
+    if (showsOutliers) {
+        zPoint3d16s* next = points.row(map.rowCount);
+        map.forEachOutlier([&](const RadiusMap::Place& place) { *next++ = pack(outlierPoint(place)); });
+    }
+    if (!map.intensities.empty()) {
+        TRY(makeMap<z8u>(output.intensities, rows, columns));
+        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    }
+    return fillOutput(surface, 0, slot, output);
+}
