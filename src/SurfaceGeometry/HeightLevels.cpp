@@ -75,12 +75,20 @@ zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth
     findModes(histogram.counts, count, halfWidth, modes.data());
     for (z32s i = 0; i < count; ++i) sizes[modes[i]] += histogram.counts[i];
     levels.ranges.clear();
-    for (z32s i = 0; i < count; ++i) {
-        if (sizes[modes[i]] <= fewest) continue;
-        const bool isNew = i == 0 || modes[i] != modes[i - 1] || levels.ranges.empty();
-        if (isNew) TRY(levels.ranges.append({bins.startOf(i), 0}));
-        levels.ranges[levels.ranges.size() - 1].y = bins.startOf(i + 1);
-        labels[i] = z16s(levels.ranges.size());
+    z32s last = -1; // the peak of the level before, if nothing lies between
+    for (z32s i = 0; i < count;) {
+        z32s end = i + 1;
+        while (end < count && modes[end] == modes[i]) ++end;
+        const bool isLevel = sizes[modes[i]] > fewest;
+        if (isLevel) {
+            // Of two levels, the smaller one would lose pixels if they were parted in the valley.
+            const z32s begin = last < 0 ? i : (last + modes[i] + 1) / 2;
+            if (last >= 0) levels.ranges[levels.ranges.size() - 1].y = bins.startOf(begin);
+            TRY(levels.ranges.append({bins.startOf(begin), bins.startOf(end)}));
+            std::fill(&labels[begin], &labels[0] + end, z16s(levels.ranges.size()));
+        }
+        last = isLevel ? modes[i] : -1;
+        i = end;
     }
     levels.count = z32s(levels.ranges.size());
     return 1;

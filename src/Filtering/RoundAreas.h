@@ -1,0 +1,35 @@
+// Holes, studs and rings in a map that is cut into levels, measured by their outlines.
+//
+// The outline is where pixels of the sought level end. It is taken from single pixels, not from areas that
+// were cleaned before: so it has no bias, and gaps and stray pixels only make it noisier.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/ConicFit.h"
+
+#include <functional>
+
+struct RvoJobQueue;
+
+enum class RoundKind { Hole, Stud, Ring };
+
+struct RoundSearch {
+    RoundKind kind = RoundKind::Hole;
+    Map<z16s> labels; // levels from 1 on, the lowest first; 0 without data
+    // Fills a row with 1 for pixels that belong to level `level` (rings) or to it and those above (holes and
+    // studs), -1 for others and 0 for those without data.
+    std::function<void(z64s y, z16s level, z8s* row)> sampleRow;
+    z64f rowPitch = 1;           // in columns
+    z64f slopeX = 0, slopeY = 0; // of the surface, without a unit: circles on it are seen as ellipses
+};
+
+// Seen from above, in columns; centreY counts rows.
+struct RoundArea {
+    FittedConic outline;
+    FittedConic inner; // of a ring
+    z16s level = 0;
+
+    z64f radius() const { return (outline.major + outline.minor) / 2; }
+};
+
+zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<RoundArea>& areas);

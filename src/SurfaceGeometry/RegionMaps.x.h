@@ -1,0 +1,32 @@
+// What a tool for one feature looks at: the region that its item refers to, or all of the surface.
+#pragma once
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "Platform/Class.h"
+#include "SurfaceGeometry/RvoGeomRegion.h"
+
+struct RvoJobQueue;
+
+// What the item is to do with its template.
+enum Matching : z8u { createsTemplate = 1, refersToTemplate = 2 };
+inline bool refersTo(const RvoElementItemParams& block, bool templateExists) {
+    return templateExists && block.MatchingOption == refersToTemplate;
+}
+
+struct RegionMaps {
+    RvoJobQueue* queue = nullptr;
+    zPoint3d64f scale = {}, offset = {}; // mm
+    Owned<RvoGeomRegion> region;         // goes on using the maps
+    Owned<zArray2> heightMap, maskMap;
+    z32s x0 = 0, y0 = 0; // of the maps in those of the surface
+
+    // Selects the item's sensor and marks the region as measured. `exists` is false without data.
+    zResult take(RvoElementItem* item, bool* exists);
+
+    Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
+    Map<z16s> mask() const { return mapOf<z16s>(maskMap); } // above 0: valid
+    z64f rowPitch() const { return scale.y / scale.x; }
+    zPoint3d64f toMillimetres(zPoint3d64f pixel) const {
+        return zPoint3d64f{(pixel.x + x0) * scale.x, (pixel.y + y0) * scale.y, pixel.z * scale.z} + offset;
+    }
+};
