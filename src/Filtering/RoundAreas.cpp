@@ -58,8 +58,10 @@ public:
     }
 
 private:
-    // Of the number of pixels that are missing in a row.
-    z64f gapVariance() const { return missing_ / ((1 - missing_) * (1 - missing_)); }
+    // What gaps add to the variance of the points.
+    z64f gapVariance() const { return missing_ / ((1 - missing_) * (1 - missing_)) / (isOpen() ? 1 : 2); }
+    // Whether nothing is seen beyond the outline. Gaps then shift all points to the same side.
+    bool isOpen() const { return 2 * open_ > points_.size(); }
 
     // Where along a line of pixels the solid side begins: `at` is where it should, and `towards` leads to it.
     // sampleAt(position) is 0 outside of the map.
@@ -84,15 +86,16 @@ private:
             gaps_ += sampleAt(middle + towards * t) <= 0;
         }
         // Beside a hole without data, some of the last pixels are missing as well.
-        const z64f begin = solid - other <= nearest ? z64f(solid + other) / 2
-                                                    : z64f(solid) - 0.5 - missing_ / (1 - missing_);
+        const bool isOpen = solid - other > nearest;
+        open_ += isOpen;
+        const z64f begin = !isOpen ? z64f(solid + other) / 2 : z64f(solid) - 0.5 - missing_ / (1 - missing_);
         *edge = z64f(middle) + towards * begin;
     }
 
     // Along rows where the outline is steep, along columns where it is flat.
     zResult collect(const Ellipse& e, z64s window) {
         points_.clear();
-        expected_ = seen_ = gaps_ = 0;
+        expected_ = seen_ = gaps_ = open_ = 0;
         const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                    b = 1 / (e.minor * e.minor);
         const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
@@ -165,7 +168,8 @@ private:
             }
             ellipse = made;
             deviation_ = std::sqrt(squares / z64f(count));
-            limit = std::max({2.5 * deviation_, 4 * std::sqrt(gapVariance()), 0.5}); // gaps have long tails
+            limit = std::max(2.5 * deviation_, 0.5);
+            if (isOpen()) limit = std::max(limit, 4 * std::sqrt(gapVariance())); // long tails on one side
         }
         for (OutlinePoint& p : points_) p = {p.x + centreX, p.y + centreY};
         ellipse.centreX += centreX;
@@ -195,7 +199,7 @@ private:
     z64f pitch_;
     bool isSolidInside_;
     Buffer<OutlinePoint> points_;
-    z64s expected_ = 0, seen_ = 0, gaps_ = 0;
+    z64s expected_ = 0, seen_ = 0, gaps_ = 0, open_ = 0;
     z64f missing_ = 0; // share of pixels on the solid side
     z64f deviation_ = 0, limit_ = 0;
 };

@@ -115,7 +115,7 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 
-    const Bins bins{std::max(toInt32(main.deviation / 4), 1)};
+    const Bins bins{std::max(toInt32(main.deviation / 6), 1)};
     Buffer<Histogram> histogram;
     TRY(histogram.allocate(1));
     TRY(sumInBands(queue, heights.rows, histogram[0], [&](z64s begin, z64s end, Histogram& band) {

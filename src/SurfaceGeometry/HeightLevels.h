@@ -27,7 +27,7 @@ struct HeightLevels {
     }
 };
 
-// `halfWidth` is that of the window that smooths the histogram; its bins are a quarter of the deviation wide.
+// `halfWidth` is that of the window that smooths the histogram; its bins are a sixth of the deviation wide.
 zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                          HeightLevels& levels, z32s halfWidth = 10);
 
