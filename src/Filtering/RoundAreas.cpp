@@ -1,7 +1,7 @@
 #include "Filtering/RoundAreas.h"
 
 #include "Filtering/ConnectedAreas.h"
-#include "Platform/Numbers.h"
+#include "Filtering/EdgeWalk.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -52,50 +52,17 @@ public:
             if (!solve(ellipse)) return 1;
             window = 3 + toInt64(std::min(3 * deviation_, 0.1 * ellipse.minor));
         }
-        const z64f expected = std::sqrt(0.1 + gapVariance()); // 0.1 is that of the pixels' grid
+        const z64f expected = std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
         *isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse);
         return 1;
     }
 
 private:
-    // What gaps add to the variance of the points.
-    z64f gapVariance() const { return missing_ / ((1 - missing_) * (1 - missing_)) / (isOpen() ? 1 : 2); }
-    // Whether nothing is seen beyond the outline. Gaps then shift all points to the same side.
-    bool isOpen() const { return 2 * open_ > points_.size(); }
-
-    // Where along a line of pixels the solid side begins: `at` is where it should, and `towards` leads to it.
-    // sampleAt(position) is 0 outside of the map.
-    template <class SampleAt>
-    void cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge) {
-        const z64s middle = toInt64(std::floor(at + 0.5));
-        z64s errors = 0, least = 0, split = 0;
-        for (z64s t = -window; t <= window; ++t) { // errors if the solid side begins at t
-            if (t == -window || errors < least || (errors == least && std::abs(t) < std::abs(split)))
-                least = errors, split = t;
-            errors += sampleAt(middle + towards * t);
-        }
-        constexpr z64s none = 1 << 30, nearest = 4;
-        z64s solid = none, other = -none;
-        for (z64s t = split; t <= window && solid == none; ++t)
-            if (sampleAt(middle + towards * t) > 0) solid = t;
-        for (z64s t = split - 1; t >= -window && other == -none; --t)
-            if (sampleAt(middle + towards * t) < 0) other = t;
-        if (solid == none) return;
-        for (z64s t = solid + 1; t <= solid + 3; ++t) {
-            ++seen_;
-            gaps_ += sampleAt(middle + towards * t) <= 0;
-        }
-        // Beside a hole without data, some of the last pixels are missing as well.
-        const bool isOpen = solid - other > nearest;
-        open_ += isOpen;
-        const z64f begin = !isOpen ? z64f(solid + other) / 2 : z64f(solid) - 0.5 - missing_ / (1 - missing_);
-        *edge = z64f(middle) + towards * begin;
-    }
-
     // Along rows where the outline is steep, along columns where it is flat.
     zResult collect(const Ellipse& e, z64s window) {
         points_.clear();
-        expected_ = seen_ = gaps_ = open_ = 0;
+        expected_ = 0;
+        walk_.start();
         const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                    b = 1 / (e.minor * e.minor);
         const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
@@ -113,14 +80,14 @@ private:
                 if (slopeU < slopeV) continue;
                 ++expected_;
                 const z64f centre = alongRow ? e.centreX : e.centreY;
-                z64f edge = -1e9;
-                cross((centre + u) / pitch, isSolidInside_ ? -side : side, window,
-                      [&](z64s at) -> z32s {
-                          const z64s x = alongRow ? at : line, y = alongRow ? line : at;
-                          return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
-                      },
-                      &edge);
-                if (edge < -1e8) continue;
+                z64f edge = 0;
+                const auto sampleAt = [&](z64s at) -> z32s {
+                    const z64s x = alongRow ? at : line, y = alongRow ? line : at;
+                    return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
+                };
+                if (!walk_.cross((centre + u) / pitch, isSolidInside_ ? -side : side, window, sampleAt,
+                                 &edge))
+                    continue;
                 const z64f onEdge = edge * pitch - centre;
                 TRY(points_.append(alongRow ? OutlinePoint{onEdge, v} : OutlinePoint{v, onEdge}));
             }
@@ -135,7 +102,6 @@ private:
         for (z64s y = inRows.first; y < inRows.end; ++y) TRY(add(true, y, e.centreY, yy, xx, 1, pitch_));
         for (z64s x = inColumns.first; x < inColumns.end; ++x)
             TRY(add(false, x, e.centreX, xx, yy, pitch_, 1));
-        missing_ = seen_ > 0 ? std::min(z64f(gaps_) / z64f(seen_), 0.5) : 0;
         return 1;
     }
     struct BandRange {
@@ -169,7 +135,8 @@ private:
             ellipse = made;
             deviation_ = std::sqrt(squares / z64f(count));
             limit = std::max(2.5 * deviation_, 0.5);
-            if (isOpen()) limit = std::max(limit, 4 * std::sqrt(gapVariance())); // long tails on one side
+            if (walk_.isOpen())
+                limit = std::max(limit, 4 * std::sqrt(walk_.gapVariance())); // long tails on one side
         }
         for (OutlinePoint& p : points_) p = {p.x + centreX, p.y + centreY};
         ellipse.centreX += centreX;
@@ -199,8 +166,8 @@ private:
     z64f pitch_;
     bool isSolidInside_;
     Buffer<OutlinePoint> points_;
-    z64s expected_ = 0, seen_ = 0, gaps_ = 0, open_ = 0;
-    z64f missing_ = 0; // share of pixels on the solid side
+    z64s expected_ = 0;
+    EdgeWalk walk_;
     z64f deviation_ = 0, limit_ = 0;
 };
 
@@ -257,7 +224,7 @@ private:
         TRY(runInBands(queue_, labels.rows, [&](z64s y) {
             for (z64s x = 0; x < labels.columns; ++x)
                 classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
-            search_.sampleRow(y, level, samples_.row(y));
+            search_.sampleRow(search_.scene, y, level, samples_.row(y));
         }));
         TRY(findAreas(queue_, classes_, numbers_, areas_));
         for (const ConnectedArea& area : areas_) {

@@ -29,24 +29,33 @@ struct CircleRun {
     bool isRing() const { return mode >= ringInside; }
 };
 
-zResult findCircles(const CircleRun& run, Buffer<RoundArea>& circles) {
+void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
+    const CircleRun& run = *static_cast<const CircleRun*>(scene);
     const Map<z32s> heights = run.maps.heights();
-    const Map<z16s> mask = run.maps.mask();
+    const z16s* const mask = run.maps.mask().row(y);
+    const zPoint32s range = run.levels.ranges[level - 1];
+    const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
+    for (z64s x = 0; x < heights.columns; ++x) {
+        const z32s height = run.levels.levelled(y, x, heights.at(y, x));
+        const z32s isInside = height >= range.x && height < end;
+        row[x] = z8s(mask[x] > 0 ? 2 * isInside - 1 : 0);
+    }
+}
+
+zResult findCircles(const CircleRun& run, Buffer<RoundArea>& circles) {
     const zPoint3d64f& scale = run.maps.scale;
-    RoundSearch search{.labels = mapOf<z16s>(run.levels.labels), .rowPitch = run.maps.rowPitch()};
-    search.kind = run.isRing() ? RoundKind::Ring : run.mode == hole ? RoundKind::Hole : RoundKind::Stud;
-    search.slopeX = run.levels.plane.slopeX * scale.z / scale.x;
-    search.slopeY = run.levels.plane.slopeY * scale.z / scale.y;
-    search.sampleRow = [&](z64s y, z16s level, z8s* row) {
-        const zPoint32s range = run.levels.ranges[level - 1];
-        const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
-        for (z64s x = 0; x < heights.columns; ++x) {
-            const z32s height = run.levels.levelled(y, x, heights.at(y, x));
-            const z32s isInside = height >= range.x && height < end;
-            row[x] = z8s(mask.at(y, x) > 0 ? 2 * isInside - 1 : 0);
-        }
-    };
-    return findRoundAreas(run.maps.queue, search, circles);
+    const FittedPlane& plane = run.levels.plane;
+    return findRoundAreas(run.maps.queue,
+                          {.kind = run.isRing()       ? RoundKind::Ring
+                                   : run.mode == hole ? RoundKind::Hole
+                                                      : RoundKind::Stud,
+                           .labels = mapOf<z16s>(run.levels.labels),
+                           .sampleRow = sampleRow,
+                           .scene = &run,
+                           .rowPitch = run.maps.rowPitch(),
+                           .slopeX = plane.slopeX * scale.z / scale.x,
+                           .slopeY = plane.slopeY * scale.z / scale.y},
+                          circles);
 }
 
 // What the item learned, in columns; y in rows.

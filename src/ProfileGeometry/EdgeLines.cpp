@@ -1,0 +1,206 @@
+// Lines through two points are tried on a sample. The best one takes in the points around it, as far as they
+// scatter evenly to both sides: all of a chamfer, but not the next edge.
+#include "ProfileGeometry/EdgeLines.h"
+
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/MainPlane.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr z64f mostTurned = 0.55; // sine of the angle to the wanted direction
+constexpr z64f rejected = 1.8;    // deviations
+constexpr z64s shortest = 15;     // columns or rows
+
+// Whether a point's edge could be one across this normal. Slopes are cut off at 10, which turns those of
+// steep walls by up to 31 degrees.
+bool isAlong(const EdgePoint& p, const zPoint64f& normal) {
+    constexpr z64f leastAligned = 0.75;
+    if (p.directionX == 0 && p.directionY == 0) return true;
+    return p.directionX * normal.x + p.directionY * normal.y > leastAligned;
+}
+bool isWanted(const EdgeLineSearch& search, z64f dx, z64f dy) {
+    return std::abs(dx * search.alongY - dy * search.alongX) <= mostTurned * std::hypot(dx, dy);
+}
+
+class Finder {
+public:
+    Finder(Buffer<EdgePoint>& points, z64s first, const EdgeLineSearch& search)
+        : points_(points), first_(first), search_(search) {}
+
+    // Leaves the line's points before *end, and those too close to it for another one before *next.
+    zResult find(EdgeLine* line, z64s* end, z64s* next, bool* isFound) {
+        *isFound = false;
+        if (!try_(line)) return 1;
+        bool isValid = fit(*line, 3);
+        z64s before = -1;
+        for (z32s pass = 0; pass < 20 && isValid && count_ != before; ++pass) {
+            before = count_;
+            isValid = fit(*line, std::max(rejected * line->deviation + 1, 0.5));
+        }
+        for (z32s pass = 0; pass < 3 && isValid; ++pass)
+            isValid = fit(*line, std::max(rejected * line->deviation, 0.5));
+        if (!isValid) return 1;
+        TRY(findStretch(*line, &isValid));
+        *isFound = isValid && fit(*line, limit_) && line->deviation < search_.mostDeviation &&
+                   isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
+        const auto moveUp = [&](z64s from) {
+            return std::partition(points_.begin() + from, points_.end(),
+                                  [&](const EdgePoint& p) { return belongs(*line, p); }) -
+                   points_.begin();
+        };
+        *end = moveUp(first_);
+        limit_ = 2 * limit_ + 2;
+        from_ = -1e30, to_ = 1e30;
+        *next = moveUp(*end);
+        return 1;
+    }
+
+private:
+    // Through the two points with most weight beside their line.
+    bool try_(EdgeLine* line) {
+        constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
+        constexpr z64f closest = 5, reach = 1.5;
+        const z64s count = points_.size() - first_;
+        if (count < shortest) return false;
+        Draw draw;
+        z64f most = 0;
+        z64s tried = 0;
+        const z64f step = std::max(z64f(count) / sampleSize, 1.0);
+        for (z64s i = 0; i < draws && tried < trials; ++i) {
+            const EdgePoint &a = points_[first_ + draw(count)], &b = points_[first_ + draw(count)];
+            const z64f dx = b.x - a.x, dy = b.y - a.y, length = std::hypot(dx, dy);
+            if (length < closest || !isWanted(search_, dx, dy)) continue;
+            const z64f side = a.directionY * dx - a.directionX * dy < 0 ? -1 : 1;
+            const zPoint64f normal = {-side * dy / length, side * dx / length};
+            if (!isAlong(a, normal) || !isAlong(b, normal)) continue;
+            ++tried;
+            z64f weight = 0;
+            for (z64f place = 0; place < z64f(count); place += step) {
+                const EdgePoint& p = points_[first_ + z64s(place)];
+                const bool isNear = std::abs((p.x - a.x) * normal.x + (p.y - a.y) * normal.y) < reach;
+                weight += isNear && isAlong(p, normal) ? p.weight : 0;
+            }
+            if (weight <= most) continue;
+            most = weight;
+            normal_ = normal;
+            line->alongX = std::abs(dx) >= std::abs(dy);
+            line->slope = line->alongX ? dy / dx : dx / dy;
+            line->start = line->alongX ? a.y - line->slope * a.x : a.x - line->slope * a.y;
+        }
+        return most > 0;
+    }
+
+    bool belongs(const EdgeLine& line, const EdgePoint& p) const {
+        const z64f place = line.along(p);
+        const z64f across = std::abs(line.offset(p)) / std::sqrt(1 + line.slope * line.slope);
+        return across <= limit_ && place >= from_ && place <= to_ && isAlong(p, normal_);
+    }
+
+    // Through the points within `limit` of the line.
+    bool fit(EdgeLine& line, z64f limit) {
+        limit_ = limit;
+        z64f weights = 0, places = 0, offsets = 0;
+        count_ = 0;
+        const auto forEach = [&](auto&& work) {
+            for (z64s i = first_; i < points_.size(); ++i)
+                if (belongs(line, points_[i]))
+                    work(points_[i].weight, line.along(points_[i]), line.offset(points_[i]));
+        };
+        forEach([&](z64f weight, z64f place, z64f offset) {
+            ++count_;
+            weights += weight;
+            places += weight * place;
+            offsets += weight * offset;
+        });
+        if (count_ < 4 || !(weights > 0)) return false;
+        const z64f middle = places / weights, mean = offsets / weights;
+        z64f squares = 0, products = 0, variance = 0;
+        forEach([&](z64f weight, z64f place, z64f offset) {
+            squares += weight * (place - middle) * (place - middle);
+            products += weight * (place - middle) * (offset - mean);
+            variance += weight * (offset - mean) * (offset - mean);
+        });
+        if (!(squares > 0)) return false;
+        const z64f turn = products / squares;
+        line.slope += turn;
+        line.start += mean - turn * middle;
+        line.deviation =
+            std::sqrt(std::max(variance - turn * products, 0.0) / weights / (1 + line.slope * line.slope));
+        return true;
+    }
+
+    // The stretch that is covered best: a place with a point counts 1, one without -2.
+    zResult findStretch(EdgeLine& line, bool* isFound) {
+        const z64f pitch = line.alongX ? 1 : search_.rowPitch;
+        z64f low = 1e30, high = -1e30;
+        for (z64s i = first_; i < points_.size(); ++i) {
+            if (!belongs(line, points_[i])) continue;
+            low = std::min(low, line.along(points_[i]));
+            high = std::max(high, line.along(points_[i]));
+        }
+        const auto binOf = [=](z64f place) { return toInt64((place - low) / pitch + 0.25); };
+        Buffer<z8u> covered;
+        TRY(covered.allocate(binOf(high) + 1));
+        for (z64s i = first_; i < points_.size(); ++i)
+            if (belongs(line, points_[i])) covered[binOf(line.along(points_[i]))] = 1;
+        z64s sum = 0, most = 0, begin = 0, first = 0, last = 0;
+        for (z64s i = 0; i < covered.size(); ++i) {
+            if (sum <= 0) sum = 0, begin = i;
+            sum += covered[i] ? 1 : -2;
+            if (sum > most) most = sum, first = begin, last = i;
+        }
+        *isFound = most >= shortest;
+        line.first = low + z64f(first) * pitch;
+        line.last = low + z64f(last) * pitch;
+        keepWhole(line, pitch);
+        return 1;
+    }
+
+    // Fits the stretch from now on, as far as both sides of the edge lie in the map.
+    void keepWhole(const EdgeLine& line, z64f pitch) {
+        from_ = line.first - pitch / 2;
+        to_ = line.last + pitch / 2;
+        const z64f reach = limit_ * std::sqrt(1 + line.slope * line.slope);
+        const z64f low = (line.alongX ? search_.low.y : search_.low.x) + reach,
+                   high = (line.alongX ? search_.high.y : search_.high.x) - reach;
+        if (std::abs(line.slope) < 1e-6) return;
+        const z64f a = (low - line.start) / line.slope, b = (high - line.start) / line.slope;
+        const z64f from = std::max(from_, std::min(a, b)), to = std::min(to_, std::max(a, b));
+        if (to - from > z64f(shortest) * pitch) from_ = from, to_ = to;
+    }
+
+    Buffer<EdgePoint>& points_;
+    const z64s first_;
+    const EdgeLineSearch& search_;
+    z64s count_ = 0;
+    zPoint64f normal_ = {};
+    z64f limit_ = 0, from_ = -1e30, to_ = 1e30;
+};
+
+}
+
+z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * slope); }
+
+zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
+                     z64s* pointCount) {
+    constexpr z32s candidates = 3;
+    z64f best = 0;
+    z64s first = 0, bestFirst = 0, bestEnd = 0;
+    for (z32s i = 0; i < candidates; ++i) {
+        EdgeLine found;
+        z64s end = first, next = first;
+        bool isFound = false;
+        TRY(Finder(points, first, search).find(&found, &end, &next, &isFound));
+        if (next == first) break;
+        const z64f noise = found.deviation / search.mostDeviation;
+        const z64f score = found.length() / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
+        if (isFound && score > best) best = score, *line = found, bestFirst = first, bestEnd = end;
+        first = next;
+    }
+    *pointCount = bestEnd - bestFirst;
+    std::rotate(points.begin(), points.begin() + bestFirst, points.begin() + bestEnd);
+    return 1;
+}

@@ -1,0 +1,39 @@
+// The straight line that many points of an edge lie on, among points of other edges and stray ones.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct EdgePoint {
+    z64f x = 0, y = 0;                   // in columns
+    z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown
+    z64f weight = 1;
+};
+
+// y = slope x + start, or x = slope y + start when it runs along y rather than along x.
+struct EdgeLine {
+    bool alongX = true;
+    z64f slope = 0, start = 0;
+    z64f deviation = 0;       // of the points, columns
+    z64f first = 0, last = 0; // where it begins and ends, along x or y
+
+    z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
+    z64f at(z64f place) const { return slope * place + start; }
+    // Across x or y, not at right angles.
+    z64f offset(const EdgePoint& p) const { return (alongX ? p.y : p.x) - at(along(p)); }
+    z64f length() const;
+    zPoint64f pointAt(z64f place) const {
+        return alongX ? zPoint64f{place, at(place)} : zPoint64f{at(place), place};
+    }
+};
+
+struct EdgeLineSearch {
+    // Lines may run up to a third of a right angle off this one; 0, 0: in any direction.
+    z64f alongX = 0, alongY = 0;
+    z64f rowPitch = 1;             // in columns
+    zPoint64f low = {}, high = {}; // of the points: a wide edge that runs into a corner shows one side only
+    z64f mostDeviation = 5;        // columns
+};
+
+// The line that is long and has little noise. Sorts the points: those of the line come first.
+zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
+                     z64s* pointCount);

@@ -1,0 +1,347 @@
+#include "ProfileGeometry/RvoGeomEdge.h"
+
+#include "Filtering/EdgeWalk.h"
+#include "Platform/Accessors.h"
+#include "ProfileGeometry/EdgeLines.h"
+#include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/HeightLevels.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
+#include "Utilities/RvoGeomMath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+struct RvoGeomEdge : zObject {
+    RvoGeomEdge& all() { return *this; } // for accessors
+
+    z32s gapsFillingMaxRepeat = -1;
+};
+DEFINE_CLASS(RvoGeomEdge)
+
+namespace {
+
+enum Mode : z32s { border = 0, strongStep = 1, mediumStep = 2, weakStep = 3, ridge = 4, valley = 5 };
+constexpr z64s margin = 4; // pixels beside the region's border that hold no edges
+constexpr z64f radian = std::numbers::pi / 180;
+
+struct EdgeRun {
+    RegionMaps maps;
+    Owned<zArray2> regular; // the mask without single pixels that lie far off
+    z64f noise = 0;         // of single heights, steps
+    Buffer<EdgePoint> points;
+
+    Map<z16s> mask() const { return mapOf<z16s>(regular); }
+    zResult add(z64f x, z64f y, z64f directionX, z64f directionY, z64f weight) {
+        const z64f length = std::hypot(directionX, directionY), unit = length > 0 ? 1 / length : 0;
+        return points.append({x, y * maps.rowPitch(), directionX * unit, directionY * unit, weight});
+    }
+};
+
+// Calls work(y, x) for the pixels that may hold an edge.
+template <class Work> zResult visitPixels(const Map<z32s>& map, z64s away, Work&& work) {
+    for (z64s y = away; y < map.rows - away; ++y)
+        for (z64s x = away; x < map.columns - away; ++x) TRY(work(y, x));
+    return 1;
+}
+
+// A mask without outliers. Pixels in the corners of a slanting edge's stairs lie off their opposite
+// neighbours, too, but some others are at their height.
+zResult findRegular(EdgeRun& run) {
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> given = run.maps.mask();
+    TRY(leaveOutOutliers(run.maps.queue, heights, given, run.regular, &run.noise));
+    const z64f limit = 8 * run.noise;
+    return runInBands(run.maps.queue, 1, heights.rows - 1, [&](z64s y) {
+        for (z64s x = 1; x < heights.columns - 1; ++x) {
+            if (given.at(y, x) <= 0 || run.mask().at(y, x) > 0) continue;
+            z32s close = -1; // itself
+            for (z64s v = y - 1; v <= y + 1; ++v)
+                for (z64s u = x - 1; u <= x + 1; ++u)
+                    close +=
+                        given.at(v, u) > 0 && std::abs(z64f(heights.at(v, u)) - heights.at(y, x)) < limit;
+            if (close >= 3) run.mask().at(y, x) = 1;
+        }
+    });
+}
+
+// ---- the border of the data
+
+// Towards the pixels without data.
+zPoint64f outwardsAt(const Map<z16s>& valid, z64s y, z64s x) {
+    z64f sumX = 0, sumY = 0;
+    for (z64s v = -3; v <= 3; ++v)
+        for (z64s u = -3; u <= 3; ++u)
+            if (valid.at(y + v, x + u) <= 0) sumX += z64f(u), sumY += z64f(v);
+    return {sumX, sumY};
+}
+
+zResult findBorder(EdgeRun& run) {
+    Owned<zArray2> cleaned;
+    const Map<z32s> heights = run.maps.heights();
+    TRY(makeMap<z16s>(cleaned, heights.rows, heights.columns));
+    TRY(zArray2_Assign(cleaned, run.maps.maskMap));
+    const Map<z16s> valid = mapOf<z16s>(cleaned);
+    TRY(keepMajority(run.maps.queue, valid, 2));
+    return visitPixels(heights, margin, [&](z64s y, z64s x) -> zResult {
+        const z16s own = valid.at(y, x), right = valid.at(y, x + 1), below = valid.at(y + 1, x);
+        if (own == right && own == below) return 1;
+        const zPoint64f outwards = outwardsAt(valid, y, x);
+        if (own != right) TRY(run.add(z64f(x) + 0.5, z64f(y), outwards.x, outwards.y, 1));
+        if (own != below) TRY(run.add(z64f(x), z64f(y) + 0.5, outwards.x, outwards.y, 1));
+        return 1;
+    });
+}
+
+// Again from single pixels: cleaning the mask moves its border where pixels are missing.
+void refineBorder(const EdgeRun& run, z64s pointCount, EdgeLine& line) {
+    const Map<z16s> mask = run.maps.mask();
+    const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
+               acrossPitch = line.alongX ? pitch : 1;
+    z64f outwards = 0;
+    for (z64s i = 0; i < pointCount; ++i)
+        outwards += line.alongX ? run.points[i].directionY : run.points[i].directionX;
+    const z32s towards = outwards > 0 ? -1 : 1;
+    const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);
+    EdgeWalk walk;
+    Buffer<EdgePoint> edges;
+    for (z32s pass = 0; pass < 5; ++pass) {
+        edges.clear();
+        walk.start();
+        for (z64s place = first; place <= last; ++place) {
+            const auto isValid = [&](z64s y, z64s x) {
+                return y >= 0 && x >= 0 && y < mask.rows && x < mask.columns && mask.at(y, x) > 0;
+            };
+            const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
+                const z64s y = line.alongX ? at : place, x = line.alongX ? place : at;
+                if (!isValid(y, x)) return 0;
+                z32s around = 0;
+                for (z64s v = -1; v <= 1; ++v)
+                    for (z64s u = -1; u <= 1; ++u) around += isValid(y + v, x + u);
+                return around > 2 ? 1 : 0;
+            };
+            z64f edge = 0;
+            if (!walk.cross(line.at(z64f(place) * alongPitch) / acrossPitch, towards, 6, sampleAt, &edge))
+                continue;
+            if (edges.append(line.alongX ? EdgePoint{z64f(place), edge * pitch}
+                                         : EdgePoint{edge, z64f(place) * pitch}) != 1)
+                return;
+        }
+        const z64f limit = std::max(4 * std::sqrt(walk.gapVariance()), 1.5) * acrossPitch;
+        z64f count = 0, places = 0, offsets = 0, squares = 0, products = 0;
+        const z64f middle = (line.first + line.last) / 2;
+        for (const EdgePoint& p : edges) {
+            const z64f place = line.along(p) - middle, offset = line.offset(p);
+            if (std::abs(offset) > limit) continue;
+            count += 1;
+            places += place;
+            offsets += offset;
+            squares += place * place;
+            products += place * offset;
+        }
+        const z64f determinant = count * squares - places * places;
+        if (!(determinant > 0)) return;
+        const z64f turn = (count * products - places * offsets) / determinant;
+        line.slope += turn;
+        line.start += (offsets - turn * places) / count - turn * middle;
+    }
+}
+
+// ---- the middle of steps
+
+zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* templateAngle) {
+    constexpr z32s directions = 360, smoothing = 1, squared = 1;
+    constexpr z64f mostTurned = 60; // degrees from the template
+    TRY(zArray2_Assign(run.maps.maskMap, run.regular));
+    const z32s repeat = fillRepeat < 0 ? 3 : fillRepeat;
+    if (repeat > 0) TRY(RvoGeomRegion_FillRegionGaps(run.maps.region, repeat));
+    TRY(RvoGeomRegion_CreateRegionContourMap(run.maps.region, directions, smoothing, squared));
+    zArray2* made = nullptr;
+    TRY(RvoGeomRegion_RegionNormalMap(run.maps.region, &made, 0));
+    const Map<zPoint3d16s> steps = mapOf<zPoint3d16s>(made);
+    const Map<z16s> mask = run.mask();
+    return visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
+        const zPoint3d16s& step = steps.at(y, x);
+        if (mask.at(y, x) <= 0 || step.z <= threshold) return 1;
+        const z64f turned = templateAngle ? std::abs(std::remainder(step.x - *templateAngle, 360.0)) : 0;
+        if (turned >= mostTurned) return 1;
+        return run.add(z64f(x), z64f(y), std::cos(step.x * radian), std::sin(step.x * radian),
+                       step.z - threshold);
+    });
+}
+
+// ---- ridges and valleys, and the upper and lower sides of steps
+
+constexpr z64s halfWindow = 5;
+
+// How far each valid pixel lies above the mean of those around it, or below it for a sign of -1.
+zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) {
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.mask();
+    return runInBands(run.maps.queue, halfWindow + 1, std::max(heights.rows - halfWindow, halfWindow + 1),
+                      [&](z64s begin, z64s end) -> zResult {
+                          Buffer<z64s> sums, counts; // of each column's window
+                          TRY(sums.allocate(heights.columns));
+                          TRY(counts.allocate(heights.columns));
+                          const auto addRow = [&](z64s y, z64s factor) {
+                              const z32s* const height = heights.row(y);
+                              const z16s* const valid = mask.row(y);
+                              for (z64s x = 0; x < heights.columns; ++x) {
+                                  const z64s counted = valid[x] > 0 ? factor : 0;
+                                  sums[x] += counted * height[x];
+                                  counts[x] += counted;
+                              }
+                          };
+                          for (z64s y = begin - halfWindow; y < begin + halfWindow; ++y) addRow(y, 1);
+                          for (z64s y = begin; y < end; ++y) {
+                              addRow(y + halfWindow, 1);
+                              z64s sum = 0, count = 0;
+                              for (z64s x = 0; x < heights.columns; ++x) {
+                                  sum += sums[x];
+                                  count += counts[x];
+                                  const z64s middle = x - halfWindow;
+                                  if (middle <= halfWindow) continue;
+                                  sum -= sums[middle - halfWindow - 1];
+                                  count -= counts[middle - halfWindow - 1];
+                                  if (mask.at(y, middle) > 0)
+                                      result.at(y, middle) = z32s(std::clamp<z64s>(
+                                          sign * (heights.at(y, middle) - sum / count), 0, 1 << 30));
+                              }
+                              addRow(y - halfWindow, -1);
+                          }
+                          return 1;
+                      });
+}
+
+zResult findRidges(EdgeRun& run, z32s sign) {
+    constexpr z64s mostForBorder = 3, away = 3;
+    constexpr z64f leastNoise = 2;
+    const Map<z32s> heights = run.maps.heights();
+    Owned<zArray2> made;
+    TRY(makeMap<z32s>(made, heights.rows, heights.columns));
+    const Map<z32s> strengths = mapOf<z32s>(made);
+    TRY(findStandingOut(run, sign, strengths));
+
+    Buffer<z32s> sorted;
+    for (z64s i = 0; i < strengths.count(); ++i)
+        if (strengths.data[i] > std::max(leastNoise * run.noise, 5.0)) TRY(sorted.append(strengths.data[i]));
+    if (sorted.empty()) return 1;
+    const z64s most = mostForBorder * (heights.rows + heights.columns);
+    z32s threshold = 0;
+    if (sorted.size() > most) {
+        std::nth_element(sorted.begin(), sorted.end() - most, sorted.end());
+        threshold = *(sorted.end() - most);
+    } else
+        threshold = *std::min_element(sorted.begin(), sorted.end());
+
+    // The crest: higher than beside it, along the line of pixels where it falls most.
+    const z64s columns = heights.columns;
+    TRY(visitPixels(heights, halfWindow + 1 + away, [&](z64s y, z64s x) -> zResult {
+        const z32s* const strength = &strengths.at(y, x);
+        if (*strength < threshold) return 1;
+        const z32s highest =
+            std::max({strength[-away], strength[away], strength[-away * columns], strength[away * columns]});
+        if (highest / 2 > *strength) return 1; // on the slope of a crest nearby
+        const z64s fallX = -z64s(strength[-away]) - strength[away],
+                   fallY = -z64s(strength[-away * columns]) - strength[away * columns];
+        const z64s step = fallX >= fallY ? 1 : columns;
+        if (*strength < strength[-step] || *strength < strength[step]) return 1;
+        return run.add(z64f(x), z64f(y), 0, 0, *strength);
+    }));
+    if (run.points.empty()) return 1;
+    sorted.clear();
+    for (const EdgePoint& p : run.points) TRY(sorted.append(z32s(p.weight)));
+    std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
+    const z64f limit = 2 * z64f(sorted[sorted.size() / 2]);
+    for (EdgePoint& p : run.points) p.weight = std::min(p.weight, limit);
+    return 1;
+}
+
+// ---- the result
+
+zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElementItem* item) {
+    constexpr z8u asLine = 4;
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.mask();
+    const z64f pitch = run.maps.rowPitch();
+    z64f sum = 0, count = 0, directionX = 0, directionY = 0;
+    for (z64s i = 0; i < pointCount; ++i) {
+        const EdgePoint& p = run.points[i];
+        directionX += p.directionX;
+        directionY += p.directionY;
+        const z64s x = toInt64(p.x), y = toInt64(p.y / pitch + 1e-6); // or the pixel after it
+        for (z64s v = y; v <= y + 1; ++v)
+            for (z64s u = x; u <= x + 1; ++u) {
+                if (std::abs(z64f(u) - p.x) > 0.6 || std::abs(z64f(v) - p.y / pitch) > 0.6) continue;
+                if (v < heights.rows && u < heights.columns && mask.at(v, u) > 0)
+                    sum += heights.at(v, u), count += 1;
+            }
+    }
+    const zPoint64f from = line.pointAt(line.first), to = line.pointAt(line.last);
+    const z64f height = count > 0 ? sum / count : 0;
+    const zPoint3d64f begin = run.maps.toMillimetres({from.x, from.y / pitch, height}),
+                      end = run.maps.toMillimetres({to.x, to.y / pitch, height});
+    RvoElementItemParams& block = item->block;
+    block.Coordinate.X = (begin.x + end.x) / 2;
+    block.Coordinate.Y = (begin.y + end.y) / 2;
+    block.Coordinate.Z = begin.z;
+    block.Coordinate.C = RvoGeomMath_Atan2InDeg(end.y - begin.y, end.x - begin.x);
+    block.Dimension.x = std::hypot(end.x - begin.x, end.y - begin.y);
+    TRY(RvoElementItem_SetOutputUsed(item, 1));
+    block.DisplayMode = asLine;
+    TRY(RvoElementItem_CreateEdgeLine(item));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    // At right angles to the edge, on the side that its points name.
+    const z64f side = (to.x - from.x) * directionY - (to.y - from.y) * directionX;
+    const z64f across = block.Coordinate.C + (side < 0 ? 270 : 90);
+    block.Coordinate.A = side == 0 ? 0 : across - 360 * std::floor(across / 360);
+    return block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+}
+
+EdgeLineSearch searchFor(const EdgeRun& run, z32s searchMode) {
+    constexpr z64f diagonal = std::numbers::sqrt2 / 2;
+    constexpr zPoint64f directions[] = {{0, 0}, {1, 0}, {diagonal, -diagonal}, {0, 1}, {diagonal, diagonal}};
+    const bool isNamed = searchMode >= 0 && searchMode < z32s(std::size(directions));
+    const zPoint64f along = directions[isNamed ? searchMode : 0];
+    const Map<z32s> map = run.maps.heights();
+    const z64f pitch = run.maps.rowPitch();
+    return {.alongX = along.x,
+            .alongY = along.y,
+            .rowPitch = pitch,
+            .low = {z64f(2 * margin), z64f(2 * margin) * pitch},
+            .high = {z64f(map.columns - 2 * margin - 1), z64f(map.rows - 2 * margin - 1) * pitch}};
+}
+
+}
+
+zResult RvoGeomEdge_Construct(RvoGeomEdge** tool, zAlloc* allocator) { return construct(tool, allocator); }
+
+DEFINE_PUT_AS(RvoGeomEdge, all(), z32s, GapsFillingMaxRepeat, gapsFillingMaxRepeat)
+
+zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    const RvoElementItemParams& block = item->block;
+    const z32s mode = block.DetectionMode;
+    EdgeRun run;
+    bool exists = false;
+    TRY(run.maps.take(item, &exists));
+    if (!exists || mode < border || mode > valley) return 1;
+    TRY(findRegular(run));
+    if (mode == border)
+        TRY(findBorder(run));
+    else if (mode <= weakStep) {
+        constexpr z32s thresholds[] = {200, 100, 50};
+        const bool usesTemplate = refersTo(block, RvoElementItem_TemplateExists(item));
+        TRY(findSteps(run, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
+                      usesTemplate ? &block.ReferenceCoord.A : nullptr));
+    } else
+        TRY(findRidges(run, mode == ridge ? 1 : -1));
+
+    EdgeLine line;
+    z64s pointCount = 0;
+    TRY(findEdgeLine(run.points, searchFor(run, block.SearchMode), &line, &pointCount));
+    if (pointCount == 0) return 1;
+    if (mode == border) refineBorder(run, pointCount, line);
+    return writeLine(run, line, pointCount, item);
+}

@@ -1,0 +1,96 @@
+#include "ProfileGeometry/RvoGeomEdge.h"
+
+#include "SurfaceGeometry/HeightScene.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr z64f pitch = 0.05; // of HeightScan, mm
+constexpr zPoint64f middle = {19.93, 14.98};
+constexpr HeightScan noisy = {.noise = 5, .missing = 0.2, .outliers = 0.05};
+
+enum Mode : z32s { border, strongStep, mediumStep, weakStep, upperSide, lowerSide };
+
+bool measure(HeightScene& scene, z32s mode, z32s searchMode = 0) {
+    Owned<RvoGeomEdge> tool;
+    EXPECT_EQ(RvoGeomEdge_Construct(tool.out(), nullptr), 1);
+    RvoElementItem_SetDetectionMode(scene.item, mode);
+    RvoElementItem_SetSearchMode(scene.item, searchMode);
+    EXPECT_EQ(RvoGeomEdge_RunRegion(tool, scene.item), 1);
+    return RvoElementItem_IsMeasured(scene.item) != 0;
+}
+
+struct Edge {
+    const char* name;
+    z32s mode;
+    z64f step;        // noHeight: there the data ends
+    z64f chamfer = 0; // pixels
+    HeightScan scan = {};
+    z64f offset = 0, tolerance = 0.05; // pixels towards the lower side
+};
+void PrintTo(const Edge& edge, std::ostream* out) { *out << edge.name; }
+
+class Edges : public testing::TestWithParam<Edge> {};
+
+// The face is lower where (x, y) lies beyond the edge. Everything is measured in eight directions.
+TEST_P(Edges, AreMeasured) {
+    const Edge& edge = GetParam();
+    for (z64f angle = 13; angle < 360; angle += 45) {
+        const z64f c = std::cos(angle * std::numbers::pi / 180), s = std::sin(angle * std::numbers::pi / 180);
+        HeightScene scene(
+            [&](z64f x, z64f y) {
+                const z64f beyond = ((x - middle.x) * c + (y - middle.y) * s) / pitch;
+                const z64f share =
+                    edge.chamfer > 0 ? std::clamp(beyond / edge.chamfer + 0.5, 0.0, 1.0) : z64f(beyond >= 0);
+                return edge.step == noHeight ? (share > 0 ? noHeight : 0.02 * x)
+                                             : 0.02 * x - share * edge.step;
+            },
+            edge.scan);
+        ASSERT_TRUE(measure(scene, edge.mode)) << angle;
+        const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+        const z64f beyond = ((found.X - middle.x) * c + (found.Y - middle.y) * s) / pitch;
+        EXPECT_NEAR(beyond, edge.offset, edge.tolerance) << angle;
+        EXPECT_NEAR(std::remainder(found.C - angle - 90, 180), 0, 0.05) << angle;
+        EXPECT_GT(RvoElementItem_Dimension(scene.item).x, 20) << angle;
+        if (edge.mode == border) {
+            EXPECT_NEAR(std::remainder(found.A - angle, 360), 0, 0.05);
+        } else if (edge.mode <= weakStep) {
+            EXPECT_NEAR(std::remainder(found.A - angle - 180, 360), 0, 0.05);
+        }
+    }
+}
+
+// The scene has no data within a tenth of a pixel of a wall.
+INSTANTIATE_TEST_SUITE_P(All, Edges,
+                         testing::Values(Edge{"border", border, noHeight, 0, {}, -0.09, 0.02},
+                                         Edge{"noisy border", border, noHeight, 0, noisy, -0.09, 0.1},
+                                         Edge{"high step", strongStep, 2}, Edge{"chamfer", weakStep, 1.2, 15},
+                                         Edge{"noisy step", weakStep, 0.5, 0, noisy},
+                                         Edge{"upper side", upperSide, 0.5, 0, {}, -0.54, 0.1},
+                                         Edge{"noisy lower side", lowerSide, 0.5, 0, noisy, 0.6, 0.25}));
+
+TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
+    for (const z32s mode : {border, strongStep, mediumStep, weakStep, upperSide, lowerSide})
+        for (const HeightScan& scan :
+             {HeightScan{.noise = 20}, noisy, HeightScan{.noise = 5, .rows = 60, .columns = 60}}) {
+            HeightScene scene([](z64f x, z64f) { return 0.1 * x; }, scan);
+            EXPECT_FALSE(measure(scene, mode)) << mode << ", " << scan.missing;
+        }
+}
+
+// A plate whose long sides run along x and whose short ones along y; the search mode names the direction.
+TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
+    HeightScene scene(
+        [](z64f x, z64f y) { return std::abs(x - 20) < 15 && std::abs(y - 15) < 5 ? 1.0 : 0.0; });
+    ASSERT_TRUE(measure(scene, mediumStep, 1));
+    EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C, 180), 0, 0.05);
+    EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 30, 0.6);
+    ASSERT_TRUE(measure(scene, mediumStep, 3));
+    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).C, 90, 0.05);
+    EXPECT_NEAR(std::abs(RvoElementItem_Coordinate(scene.item).X - 20), 15, 0.05);
+    RvoElementItem_SetMeasureStatus(scene.item, 0);
+    EXPECT_FALSE(measure(scene, mediumStep, 2));
+}
+
+}

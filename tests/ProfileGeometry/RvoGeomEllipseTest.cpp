@@ -1,0 +1,119 @@
+#include "ProfileGeometry/RvoGeomEllipse.h"
+
+#include "SurfaceGeometry/HeightScene.h"
+
+namespace {
+
+constexpr z64f pitch = 0.05; // of HeightScan, mm
+constexpr zPoint64f middle = {19.93, 14.98};
+constexpr HeightScan noisy = {.noise = 5, .missing = 0.2, .outliers = 0.05};
+
+enum Mode : z32s { hole = 3, stud, ringInside, ringOutside, ringMean };
+
+// A face with slopes 0.2 and -0.1, and `step` above it where isIn is true. noHeight as a step is a hole
+// without a floor.
+Heights faceWith(z64f step, const std::function<bool(z64f x, z64f y)>& isIn) {
+    return [=](z64f x, z64f y) {
+        const z64f face = 0.2 * x - 0.1 * y;
+        return !isIn(x - middle.x, y - middle.y) ? face : step == noHeight ? noHeight : face + step;
+    };
+}
+// Measures it and returns whether there was one.
+bool measure(HeightScene& scene, z32s mode) {
+    Owned<RvoGeomEllipse> tool;
+    EXPECT_EQ(RvoGeomEllipse_Construct(tool.out(), nullptr), 1);
+    RvoElementItem_SetDetectionMode(scene.item, mode);
+    EXPECT_EQ(RvoGeomEllipse_RunRegionCircle(tool, scene.item), 1);
+    return RvoElementItem_IsMeasured(scene.item) != 0;
+}
+
+struct Circle {
+    const char* name;
+    z32s mode;
+    z64f inner, outer; // radii, pixels
+    z64f step;
+    HeightScan scan;
+    z64f radius, tolerance;
+};
+void PrintTo(const Circle& c, std::ostream* out) { *out << c.name; }
+
+class Circles : public testing::TestWithParam<Circle> {};
+
+TEST_P(Circles, AreMeasured) {
+    const Circle& c = GetParam();
+    HeightScene scene(faceWith(c.step,
+                               [&](z64f x, z64f y) {
+                                   const z64f radius = std::hypot(x, y) / pitch;
+                                   return radius >= c.inner && radius < c.outer;
+                               }),
+                      c.scan);
+    ASSERT_TRUE(measure(scene, c.mode));
+    const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+    EXPECT_NEAR(found.X, middle.x, c.tolerance * pitch);
+    EXPECT_NEAR(found.Y, middle.y, c.tolerance * pitch);
+    EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * c.radius * pitch, c.tolerance * pitch);
+    const z64f surface = 0.2 * middle.x - 0.1 * middle.y + (c.mode == hole ? 0 : c.step);
+    EXPECT_NEAR(found.Z, surface, 0.002);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Circles,
+    testing::Values(
+        Circle{"small hole", hole, 0, 10, -0.1, {}, 10, 0.15},
+        Circle{"large hole", hole, 0, 280, -0.5, noisy, 280, 0.1},
+        Circle{"hole", hole, 0, 30, -0.5, noisy, 30, 0.2},
+        Circle{"hole without a floor", hole, 0, 60, noHeight, noisy, 60, 0.2},
+        Circle{
+            "hole in rows far apart", hole, 0, 60, -0.5, {.rows = 400, .scale = {0.05, 0.1, 0.001}}, 60, 0.2},
+        Circle{"step of five deviations", stud, 0, 100, 0.1, {.noise = 20}, 100, 0.1},
+        Circle{"stud", stud, 0, 40, 0.5, noisy, 40, 0.2},
+        Circle{"thin ring", ringInside, 20, 24, 0.5, {}, 20, 0.1},
+        Circle{"washer inside", ringInside, 32, 60, 0.5, noisy, 32, 0.25},
+        Circle{"washer outside", ringOutside, 32, 60, 0.5, noisy, 60, 0.2},
+        Circle{"mean of a ring", ringMean, 40, 60, 0.5, {}, 51.7, 0.1}));
+
+// None of these is a circle, or not all of it can be seen.
+TEST(RvoGeomEllipseTest, FindsNothingElse) {
+    struct {
+        const char* name;
+        std::function<bool(z64f x, z64f y)> isIn;
+    } const cases[] = {
+        {"nothing", [](z64f, z64f) { return false; }},
+        {"square", [](z64f x, z64f y) { return std::max(std::abs(x), std::abs(y)) < 3; }},
+        {"hexagon",
+         [](z64f x, z64f y) { return std::max(std::abs(x), std::abs(x) / 2 + std::abs(y) * 0.866) < 3; }},
+        {"slot", [](z64f x, z64f y) { return std::hypot(std::max(std::abs(x) - 2, 0.0), y) < 3; }},
+        {"cut off", [](z64f x, z64f y) { return std::hypot(x, y + 14) < 3; }},
+        {"groove", [](z64f x, z64f) { return std::abs(x) < 3; }},
+        {"half a disc", [](z64f x, z64f y) { return std::hypot(x, y) < 4 && x > 0; }},
+    };
+    for (const auto& test : cases)
+        for (const z32s mode : {hole, stud, ringInside, ringOutside}) {
+            HeightScene scene(faceWith(mode == hole ? -0.5 : 0.5, test.isIn),
+                              mode == hole ? noisy : HeightScan{});
+            EXPECT_FALSE(measure(scene, mode)) << test.name << ", mode " << mode;
+        }
+}
+
+// Of a counterbore the outer circle counts, of two holes the one that the item has learned.
+TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
+    const auto heightAt = [](z64f x, z64f y) {
+        const z64f near = std::hypot(x - 18, y - 15), far = std::hypot(x - 32, y - 8);
+        return near < 2 ? -1.0 : near < 4 ? -0.4 : far < 2.5 ? -0.5 : 0.0;
+    };
+    HeightScene scene(heightAt);
+    ASSERT_TRUE(measure(scene, hole));
+    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 18, 0.01);
+    EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 8, 0.01);
+
+    constexpr z8u referToTemplate = 2;
+    RvoElementItem_SetCoordinate(scene.item, {.X = 31, .Y = 9});
+    RvoElementItem_SetDimension(scene.item, {5, 5, 5});
+    ASSERT_EQ(RvoElementItem_SetParametersAsReference(scene.item), 1);
+    RvoElementItem_SetMatchingOption(scene.item, referToTemplate);
+    ASSERT_TRUE(measure(scene, hole));
+    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 32, 0.01);
+    EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 5, 0.01);
+}
+
+}
