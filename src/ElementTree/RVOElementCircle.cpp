@@ -1,6 +1,7 @@
 // Groups of circles, stick markers, ellipses, spheres, cylinders and rectangles.
 #include "ElementTree/ItemGroups.h"
 
+#include "InfoManage/Items/RoundItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoCylinderParams.h"
@@ -100,9 +101,9 @@ namespace {
 
 // A group has these settings for all of its spheres.
 void copyDetection(RvoElementItem* item, RvoSphereParams* params, z32s* counter) {
-    COPY_SETTING(RvoSphereParams, MinCoverage, StartAngle, counter);
-    COPY_SETTING(RvoSphereParams, UseNominalRadius, Decision, counter);
-    item->block.Sensitivity1 = RvoSphereParams_ConvexMode(params);
+    COPY_TO(RvoSphereParams, MinCoverage, roundItem::leastCoverage, counter);
+    COPY_TO(RvoSphereParams, UseNominalRadius, roundItem::usesNominalRadius, counter);
+    roundItem::convexity.in(item->block) = RvoSphereParams_ConvexMode(params);
 }
 
 constexpr z64f apart = 50;
@@ -130,9 +131,10 @@ zResult RvoElement_SetSphereParameters(RvoElement* element, RvoElementItem* item
     const bool isNominalEditable = RvoSphereParams_UseNominalRadiusEditable(params);
     const z64f size = isNominalEditable ? nominal : 12.7;
     block.Dimension = {size, size, size};
-    block.LowThreshold = nominal;
+    roundItem::nominalRadius.in(block) = nominal;
     if (isNominalEditable)
-        offer(item, editSlotLowThreshold, uncounted, isSingle ? shownWithDecision : shownWithParentDecision);
+        offer(item, roundItem::nominalRadius.editSlot, uncounted,
+              isSingle ? shownWithDecision : shownWithParentDecision);
     return ADD_REGIONS(RvoSphereParams);
 }
 
@@ -172,9 +174,9 @@ zResult RvoElement_SetCylinderItemSettings(RvoElement* element, RvoElementItem* 
     CHECK(item);
     CHECK(params);
     COPY_COMMON_SETTINGS(RvoCylinderParams);
-    COPY_SETTING(RvoCylinderParams, UseNominalRadius, Decision, uncounted);
-    COPY_SETTING(RvoCylinderParams, NominalRadius, LowThreshold, uncounted, shownWithDecision);
-    COPY_SETTING(RvoCylinderParams, Step, Sensitivity3, counter);
+    COPY_TO(RvoCylinderParams, UseNominalRadius, roundItem::usesNominalRadius, uncounted);
+    COPY_TO(RvoCylinderParams, NominalRadius, roundItem::nominalRadius, uncounted, shownWithDecision);
+    COPY_TO(RvoCylinderParams, Step, roundItem::samplingStep, counter);
     item->block.Dimension = {5, 5, 10};
     return ADD_REGIONS(RvoCylinderParams);
 }

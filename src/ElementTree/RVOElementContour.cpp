@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/ToolParams/RvoContourParams.h"
 #include "InfoManage/ToolParams/RvoCornerParams.h"
 #include "InfoManage/ToolParams/RvoEdgeParams.h"
@@ -89,8 +90,8 @@ zResult RvoElement_SetCornerItemSettings(RvoElement* element, RvoElementItem* it
     CHECK(item);
     CHECK(params);
     COPY_COMMON_SETTINGS(RvoCornerParams, 6);
-    COPY_SETTING(RvoCornerParams, Radius, FilterWidth, counter);
-    COPY_SETTING(RvoCornerParams, UsePlaneAlign, Decision1, counter);
+    COPY_TO(RvoCornerParams, Radius, cornerItem::windowWidth, counter);
+    COPY_TO(RvoCornerParams, UsePlaneAlign, cornerItem::alignsMap, counter);
     return ADD_REGIONS(RvoCornerParams);
 }
 

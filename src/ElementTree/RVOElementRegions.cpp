@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/ToolParams/RvoRegionParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
@@ -23,34 +24,35 @@ zResult addRegion(RvoElement* element, RvoElementItem** region, RvoElementItem* 
 // The host may leave an optional region out; others are always in use.
 void setUse(RvoElement* element, RvoElementItem* region, bool isOptional, z32s isUsed) {
     RvoElementItemParams& block = region->block;
-    block.Decision = isOptional ? isUsed : 1;
-    block.Decision3 = RvoElement_UseRegion3dMode(element);
+    regionItem::isUsed.in(block) = isOptional ? isUsed : 1;
+    regionItem::isBox.in(block) = RvoElement_UseRegion3dMode(element);
     block.EditItemValue[editSlotRegion] = offeredButHidden;
     if (!isOptional) block.EditItemValue[editSlotDecision] = offeredButHidden;
 }
 
 // Direction and grid, which the host sees while the region is in use.
 void copyGrid(RvoElementItem* item, RvoRegionParams* params) {
-#define COPY_GRID(Setting, field) COPY_SETTING(RvoRegionParams, Setting, field, uncounted, shownWithDecision)
+#define COPY_GRID(Setting, named)                                                                            \
+    COPY_TO(RvoRegionParams, Setting, regionItem::named, uncounted, shownWithDecision)
     COPY_SETTING_IN(RvoRegionParams, TiledAngle, Coordinate.A, editSlotCoordinateA, uncounted,
                     shownWithDecision);
     COPY_SETTING_IN(RvoRegionParams, DirectionAngle, Coordinate.B, editSlotCoordinateB, uncounted,
                     shownWithDecision);
-    COPY_GRID(GridMode, DetectionMode);
+    COPY_SETTING(RvoRegionParams, GridMode, DetectionMode, uncounted, shownWithDecision);
     if (RvoRegionParams_GridMode(params) > 0)
         offer(item, editSlotDetectionMode, uncounted, shownWithDecision);
     else if (!RvoRegionParams_GridModeEditable(params))
         return;
-    COPY_GRID(CountX, Sensitivity1);
-    COPY_GRID(CountY, Sensitivity2);
-    COPY_GRID(AngleCount, Sensitivity3);
-    COPY_GRID(RadiusCount, Sensitivity4);
-    COPY_GRID(StepX, LowThreshold);
-    COPY_GRID(StepY, HighThreshold);
-    COPY_GRID(StartAngle, StartAngle);
-    COPY_GRID(AngleStep, AngleMin);
-    COPY_GRID(StartRadius, FilterWidth);
-    COPY_GRID(RadiusStep, AngleMax);
+    COPY_GRID(CountX, countX);
+    COPY_GRID(CountY, countY);
+    COPY_GRID(AngleCount, angleCount);
+    COPY_GRID(RadiusCount, radiusCount);
+    COPY_GRID(StepX, stepX);
+    COPY_GRID(StepY, stepY);
+    COPY_GRID(StartAngle, startAngle);
+    COPY_GRID(AngleStep, angleStep);
+    COPY_GRID(StartRadius, startRadius);
+    COPY_GRID(RadiusStep, radiusStep);
 #undef COPY_GRID
 }
 

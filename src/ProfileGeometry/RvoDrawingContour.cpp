@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoDrawingContour.x.h"
 
+#include "InfoManage/Items/DrawnPointItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Utilities/RvoGeomMath.h"
 
@@ -54,8 +55,8 @@ zResult ContourOutline::read(RvoElementItem* contour) {
 void ContourOutline::rememberPlaces() const {
     for (RvoElementItem* point : points) {
         const auto [x, y] = placeOf(point);
-        point->block.AngleMin = x;
-        point->block.AngleMax = y;
+        drawnPoint::x.in(point->block) = x;
+        drawnPoint::y.in(point->block) = y;
     }
 }
 
@@ -65,8 +66,8 @@ void ContourOutline::movePoint(RvoElementItem* point, zPoint64f place) const {
     at.X = moved.x;
     at.Y = moved.y;
     at.Z = moved.z;
-    point->block.AngleMin = place.x;
-    point->block.AngleMax = place.y;
+    drawnPoint::x.in(point->block) = place.x;
+    drawnPoint::y.in(point->block) = place.y;
 }
 
 namespace {
@@ -117,25 +118,28 @@ zResult ContourOutline::commit() {
 void ContourOutline::numberPoints(bool snap) const {
     for (RvoElementItem* point : points) {
         RvoElementItemParams& block = point->block;
-        block.StartAngle = std::numeric_limits<z32f>::max(); // the distance to the nearest sample
+        drawnPoint::distance.in(block) =
+            std::numeric_limits<z32f>::max(); // the distance to the nearest sample
         for (z64s i = 0; i < samples.count; ++i) {
-            const z64f distance = std::hypot(samples[i].x - block.AngleMin, samples[i].y - block.AngleMax);
-            if (distance >= block.StartAngle) continue;
-            block.StartAngle = distance;
-            block.Sensitivity1 = z32s(i);
+            const z64f distance =
+                std::hypot(samples[i].x - drawnPoint::x.in(block), samples[i].y - drawnPoint::y.in(block));
+            if (distance >= drawnPoint::distance.in(block)) continue;
+            drawnPoint::distance.in(block) = distance;
+            drawnPoint::firstSample.in(block) = z32s(i);
         }
     }
     for (z64s i = 0; i < points.count; ++i) {
         RvoElementItemParams& block = points[i]->block;
-        if (snap && block.StartAngle > 0 && block.Sensitivity1 < samples.count) {
-            const RvoProfilePoint& sample = samples[block.Sensitivity1];
+        if (snap && drawnPoint::distance.in(block) > 0 && drawnPoint::firstSample.in(block) < samples.count) {
+            const RvoProfilePoint& sample = samples[drawnPoint::firstSample.in(block)];
             movePoint(points[i], {sample.x, sample.y});
-            block.StartAngle = 0;
+            drawnPoint::distance.in(block) = 0;
         }
         if (block.Command >= RvoCommand_PointVertexNew && block.Command < RvoCommand_PointVertexPlaced)
             block.Command = RvoCommand_PointVertexPlaced;
         const bool isEnd = !isClosed && i == points.count - 1;
-        block.Sensitivity2 = isEnd ? z32s(samples.count) - 1 : next(i)->block.Sensitivity1;
+        drawnPoint::endSample.in(block) =
+            isEnd ? z32s(samples.count) - 1 : drawnPoint::firstSample.in(next(i)->block);
     }
 }
 
@@ -175,7 +179,8 @@ zResult DrawingContour_UpdateMarkingContour(RvoElementItem* contour) {
     if (!hasNews) return 1;
 
     for (z64s i = 0; i < outline.segmentCount(); ++i) {
-        const z64s first = points[i]->block.Sensitivity1, end = points[i]->block.Sensitivity2;
+        const z64s first = drawnPoint::firstSample.in(points[i]->block),
+                   end = drawnPoint::endSample.in(points[i]->block);
         if (mustDraw(i))
             TRY(outline.draw(outline.placeOf(points[i]), outline.placeOf(outline.next(i))));
         else // the last one ends where the samples do
@@ -233,11 +238,11 @@ zResult addControlPoint(RvoGeomBcd* mesh, ContourOutline& outline, z64s place, z
                 outline.points.end());
     TRY(RvoElementItem_UpdateRefIndexTab(outline.item));
     point->block.Coordinate = pose;
-    point->block.Sensitivity1 = firstSample;
-    point->block.Sensitivity2 = lastSample;
+    drawnPoint::firstSample.in(point->block) = firstSample;
+    drawnPoint::endSample.in(point->block) = lastSample;
     const auto [x, y] = outline.placeOf(point);
-    point->block.AngleMin = x;
-    point->block.AngleMax = y;
+    drawnPoint::x.in(point->block) = x;
+    drawnPoint::y.in(point->block) = y;
     return 1;
 }
 
@@ -258,8 +263,9 @@ struct Stretch {
 };
 Stretch stretchOf(const ContourOutline& outline, z64s point) {
     const z64s count = outline.samples.count;
-    const z64s first = std::clamp<z64s>(outline.points[point]->block.Sensitivity1, 0, count - 1);
-    const z64s end = std::clamp<z64s>(outline.points[point]->block.Sensitivity2, 0, count);
+    const z64s first =
+        std::clamp<z64s>(drawnPoint::firstSample.in(outline.points[point]->block), 0, count - 1);
+    const z64s end = std::clamp<z64s>(drawnPoint::endSample.in(outline.points[point]->block), 0, count);
     return {first, end <= first && outline.isClosed ? end + count : end};
 }
 
@@ -285,7 +291,7 @@ zResult DrawingContour_AddContourPoint(RvoGeomBcd* mesh, RvoElementItem* contour
     if (segment < 0) return 1;
     RvoElementItemParams& before = outline.points[segment]->block;
     const z32s command = std::min(before.Command, outline.next(segment)->block.Command);
-    const z32s end = std::exchange(before.Sensitivity2, z32s(nearest));
+    const z32s end = std::exchange(drawnPoint::endSample.in(before), z32s(nearest));
     return addControlPoint(mesh, outline, segment + 1, command,
                            poseOnSample(outline, before.Coordinate, nearest), z32s(nearest), end);
 }
@@ -332,12 +338,13 @@ zResult insertPoints(RvoGeomBcd* mesh, ContourOutline& outline, RvoElementItem* 
         return DrawingContour_UpdateMarkingContour(outline.item);
     }
     const Stretch stretch = stretchOf(outline, place);
-    const z32s command = std::min(from->block.Command, to->block.Command), last = from->block.Sensitivity2;
+    const z32s command = std::min(from->block.Command, to->block.Command),
+               last = drawnPoint::endSample.in(from->block);
     const auto sampleOf = [&](z32s i) {
         return z32s((stretch.first + (stretch.end - stretch.first) * i / (count + 1)) %
                     outline.samples.count);
     };
-    from->block.Sensitivity2 = sampleOf(1);
+    drawnPoint::endSample.in(from->block) = sampleOf(1);
     for (z32s i = 1; i <= count; ++i)
         TRY(addControlPoint(mesh, outline, place + i, command,
                             poseOnSample(outline, from->block.Coordinate, sampleOf(i)), sampleOf(i),

@@ -1,4 +1,5 @@
 // Replaces the outline between control points by an arc or by fitted polynomials.
+#include "InfoManage/Items/DrawnPointItem.h"
 #include "ProfileGeometry/RvoDrawingContour.x.h"
 #include "Utilities/RvoGeomMath.h"
 
@@ -33,12 +34,12 @@ struct Span {
 bool findSpan(Span& span, Items<RvoElementItem*> selected) {
     const RvoElementItemParams &p = selected[0]->block, &q = selected[1]->block;
     const RvoElementItemParams& last = selected[selected.count - 1]->block;
-    if (p.Sensitivity2 == q.Sensitivity1) {
-        span.start = p.Sensitivity1;
-        span.end = last.Sensitivity1;
-    } else if (q.Sensitivity2 == p.Sensitivity1) {
-        span.start = last.Sensitivity1;
-        span.end = q.Sensitivity2;
+    if (drawnPoint::endSample.in(p) == drawnPoint::firstSample.in(q)) {
+        span.start = drawnPoint::firstSample.in(p);
+        span.end = drawnPoint::firstSample.in(last);
+    } else if (drawnPoint::endSample.in(q) == drawnPoint::firstSample.in(p)) {
+        span.start = drawnPoint::firstSample.in(last);
+        span.end = drawnPoint::endSample.in(q);
     } else {
         return false;
     }
@@ -225,7 +226,7 @@ zResult editSpan(ContourOutline& outline, Items<RvoElementItem*> selected, z32s 
     if (outline.isClosed) { // begins at the first control point
         const RvoElementItemParams& start = outline.points[0]->block;
         const auto distance = [&](const RvoProfilePoint& p) {
-            return std::hypot(p.x - start.AngleMin, p.y - start.AngleMax);
+            return std::hypot(p.x - drawnPoint::x.in(start), p.y - drawnPoint::y.in(start));
         };
         Buffer<RvoProfilePoint>& drawn = outline.drawn;
         RvoProfilePoint* const nearest = std::min_element(

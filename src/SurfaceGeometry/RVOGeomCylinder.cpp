@@ -29,7 +29,6 @@ DEFINE_CLASS(RVOGeomCylinder)
 namespace {
 
 constexpr z32s mostCylinders = 250;
-constexpr auto samplingStep = &RvoElementItemParams::Sensitivity3; // as a power of 2
 constexpr z8u cylinderDisplay = 15;
 
 // What the item looks for. Nothing is wanted for other kinds of items.
@@ -43,7 +42,7 @@ CylinderSearch searchFor(const RVOGeomCylinder* tool, const RvoElementItem& item
     search.most = 0;
     search.axis = mode >= 0 && mode < z32s(std::size(axes)) ? axes[mode] : CylinderAxis::Any;
     search.maxRadius = 4 * std::max(width, height) * maps.scale.x;
-    search.step = 1 << std::clamp<z32s>(item.block.*samplingStep, 0, 4);
+    search.step = 1 << std::clamp<z32s>(roundItem::samplingStep.of(&item), 0, 4);
     if (item.block.Type == RvoItemType_Cylinder) {
         search.most = 1;
         search.minRadius = 5 * maps.scale.x;

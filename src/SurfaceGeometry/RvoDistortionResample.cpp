@@ -12,6 +12,7 @@
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 #include "Utilities/SampleSpreader.h"
 
@@ -302,7 +303,7 @@ zResult resample(RvoElementItem* item, bool& isDone) {
     if (!scan.heights || !hasSize(scan.mask) || RVOElementSurfaceData_SurfaceOutCount(surface) < 1) return 1;
     if (!hasSize(scan.intensities)) scan.intensities = {};
     TRY(calibrate(item));
-    const z32s kind = item->block.Sensitivity2;
+    const z32s kind = transformItem::correctedOutput.in(item->block);
     if (!RvoGlobalParams_CalibrationPerformed(job) || kind < topView || kind > meshNetwork) return 1;
     const z32s slot = findOutput(surface, modes[kind]);
     if (slot < 0) return 1;

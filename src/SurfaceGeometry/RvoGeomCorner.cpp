@@ -14,6 +14,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/RvoAverageMap.h"
+#include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/FrameNormals.h"
@@ -243,7 +244,7 @@ bool standsOut(const Search& search, const Levels& levels) {
 
 // How far heights lie off the median, as far as they lie between the levels of the pattern.
 zResult prepareHeights(Search& search, bool* valid) {
-    if (search.item->block.Decision1) TRY(alignToPlane(search));
+    if (cornerItem::alignsMap.in(search.item->block)) TRY(alignToPlane(search));
     z32s median = 0;
     TRY(findMedian(search, &median, valid));
     if (!*valid) return 1;
@@ -420,25 +421,26 @@ void loadTemplate(Search& search) {
     const RvoElementItemParams& block = search.item->block;
     const RvoCoordinate& turn = block.ReferenceCoord;
     const zPoint3d64f& size = block.ReferenceDim;
-    const Features features = {block.LowThreshold, turn.A, turn.B, turn.C, size.x, size.y, size.z,
-                               block.HighThreshold};
+    const Features features = {
+        cornerItem::firstMoment.in(block), turn.A, turn.B, turn.C, size.x, size.y, size.z,
+        cornerItem::lastMoment.in(block)};
     std::copy_n(features, featureCount, search.wanted);
-    search.range = std::max(roundInt32(block.StartAngle / search.scale.z), 0);
-    search.low = roundInt32(block.AngleMin / search.scale.z);
-    search.meanLevel = roundInt32(block.AngleMax / search.scale.z);
+    search.range = std::max(roundInt32(cornerItem::heightRange.in(block) / search.scale.z), 0);
+    search.low = roundInt32(cornerItem::lowestHeight.in(block) / search.scale.z);
+    search.meanLevel = roundInt32(cornerItem::meanHeight.in(block) / search.scale.z);
 }
 void storeTemplate(const Search& search) {
     RvoElementItemParams& block = search.item->block;
     const Features& f = search.wanted;
-    block.LowThreshold = f[0];
+    cornerItem::firstMoment.in(block) = f[0];
     block.Coordinate.A = f[1];
     block.Coordinate.B = f[2];
     block.Coordinate.C = f[3];
     block.Dimension = {f[4], f[5], f[6]};
-    block.HighThreshold = f[7];
-    block.StartAngle = search.range * search.scale.z;
-    block.AngleMin = search.low * search.scale.z;
-    block.AngleMax = search.meanLevel * search.scale.z;
+    cornerItem::lastMoment.in(block) = f[7];
+    cornerItem::heightRange.in(block) = search.range * search.scale.z;
+    cornerItem::lowestHeight.in(block) = search.low * search.scale.z;
+    cornerItem::meanHeight.in(block) = search.meanLevel * search.scale.z;
     block.PixelCount = z32s(search.w);
     block.Deviation = 0;
 }
@@ -455,7 +457,7 @@ zResult setUp(Search& search, bool* valid) {
     search.queue = RVOElementSurfaceData_JobQueue(surface);
     search.scale = RVOElementSurfaceData_Scale(surface, block.SensorIndex);
     search.offset = RVOElementSurfaceData_Offset(surface, block.SensorIndex);
-    search.w = toInt32(block.FilterWidth / search.scale.x + 0.5);
+    search.w = toInt32(cornerItem::windowWidth.in(block) / search.scale.x + 0.5);
     *valid = search.scale.z > 0 && search.w >= 1;
     if (!*valid) return 1;
     search.learns = !(RvoElementItem_TemplateExists(search.item) && block.MatchingOption == refersToTemplate);

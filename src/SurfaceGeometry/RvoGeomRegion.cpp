@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/RvoGeomRegion.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -42,26 +43,28 @@ zResult setItem(RvoGeomRegion* region, RvoElementItem* item) {
     region->sizeX = RVOElementSurfaceData_ImageSizeX(surface);
     region->sizeY = RVOElementSurfaceData_ImageSizeY(surface);
     region->range = {0, 0, region->sizeX, region->sizeY};
-    if (!item->block.Decision) encloseSurface(region, surface);
+    if (!regionItem::isUsed.in(item->block)) encloseSurface(region, surface);
     if (region->maskValue == 0) region->maskValue = z16s((z16s(item->block.ParentID) + 2) * 10);
     return RvoElementItem_CreateRegion3dProfile(item);
 }
 
 // Where the coordinates of an item begin. They are absolute when the item stands for the whole map.
 zPoint3d64f anchorOf(const RvoElementItem* item) {
-    return item->block.Decision ? RVOElementSurfaceData_Anchor(item->links.Surface) : zPoint3d64f{};
+    return regionItem::isUsed.in(item->block) ? RVOElementSurfaceData_Anchor(item->links.Surface)
+                                              : zPoint3d64f{};
 }
 
 // Gives the item the corners of its box, those of the bottom first, and a line along all edges.
 zResult drawBox(RvoGeomRegion* region, const Items<zPoint3d64f>& corners) {
     constexpr z8u edges[] = {0, 1, 2, 3, 0, 4, 5, 6, 7, 4, 7, 3, 2, 6, 5, 1};
     const RvoElementItemParams& block = region->item->block;
-    const bool mirrored = block.Decision && RVOElementSurfaceData_InvertY(region->item->links.Surface);
+    const bool mirrored =
+        regionItem::isUsed.in(block) && RVOElementSurfaceData_InvertY(region->item->links.Surface);
     const zPoint3d64f centre{block.Coordinate.X, mirrored ? -block.Coordinate.Y : block.Coordinate.Y,
                              block.Coordinate.Z};
     const zPoint3d64f half = 0.5 * block.Dimension, anchor = anchorOf(region->item);
     RvoCoordinate turn = {};
-    turn.C = block.Decision ? block.Coordinate.C : 0;
+    turn.C = regionItem::isUsed.in(block) ? block.Coordinate.C : 0;
     region->transform = RvoGeomCommon_Transform3d(turn);
     for (z32s i = 0; i < 8; ++i) {
         const bool right = i % 4 == 1 || i % 4 == 2, back = i % 4 > 1, upper = i > 3;
@@ -162,7 +165,7 @@ zResult markRegion(const RvoGeomRegion* region, zArray2* maskMap, bool add) {
     Buffer<Column> columns;
     TRY(columns.allocate(inside.width()));
     findColumns(region, inside, columns.data());
-    const bool flat = !region->item->block.Decision3;
+    const bool flat = !regionItem::isBox.in(region->item->block);
     const Marks marks{region->maskValue, add, upright && add ? z16s(1) : std::numeric_limits<z16s>::min(),
                       flat ? std::numeric_limits<z32s>::min() : region->bottom,
                       flat ? std::numeric_limits<z32s>::max() : region->top};
@@ -173,7 +176,7 @@ zResult markRegion(const RvoGeomRegion* region, zArray2* maskMap, bool add) {
 
 zResult drawRegion(RvoGeomRegion* region, zArray2* mask, RvoElementItem* item, bool add) {
     TRY(locate(region, item));
-    if (item->block.Decision) TRY(markRegion(region, mask, add));
+    if (regionItem::isUsed.in(item->block)) TRY(markRegion(region, mask, add));
     region->maskValue = 0;
     return RvoElementItem_SetMeasureStatus(item, 1);
 }

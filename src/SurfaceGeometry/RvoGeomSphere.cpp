@@ -24,8 +24,6 @@ DEFINE_CLASS(RvoGeomSphere)
 
 namespace {
 
-constexpr auto convexity = &RvoElementItemParams::Sensitivity1;   // 1: balls and domes, -1: bowls, 0: both
-constexpr auto leastCoverage = &RvoElementItemParams::StartAngle; // percent
 constexpr z8u sphereDisplay = 14;
 constexpr z64s mostNominalRadii = 4;
 
@@ -35,8 +33,8 @@ struct NominalRadii {
 
     void add(RvoElementItem* item) {
         if (!item || item->block.Type != RvoItemType_Sphere || count == mostNominalRadii) return;
-        const z64f radius = item->block.*shapeItem::nominalRadius;
-        const bool isGiven = RvoElementItem_OptionItemStatus(item, shapeItem::nominalRadiusSlot) & 1;
+        const z64f radius = roundItem::nominalRadius.of(item);
+        const bool isGiven = RvoElementItem_OptionItemStatus(item, roundItem::nominalRadius.editSlot) & 1;
         if (isGiven && radius > 0) radii[count++] = radius;
     }
     // The height that the centre gets when the radius is one of these: the top stays where it is.
@@ -63,11 +61,11 @@ SphereSearch searchFor(const RvoGeomSphere* tool, RvoElementItem& item, NominalR
                   : isGroup                             ? mostSpheres
                                                         : 0;
     search.most = std::min(search.most, mostSpheres);
-    search.shape = std::clamp<z32s>(item.block.*convexity, -1, 1);
-    search.leastCoverage = std::max(search.leastCoverage, item.block.*leastCoverage / 100);
+    search.shape = std::clamp<z32s>(roundItem::convexity.of(&item), -1, 1);
+    search.leastCoverage = std::max(search.leastCoverage, roundItem::leastCoverage.of(&item) / 100);
     search.minRadius = 10 * maps.scale.x;
     search.maxRadius = 3 * z64f(std::max(maps.heights.rows, maps.heights.columns)) * maps.scale.x;
-    if (item.block.*shapeItem::usesNominalRadius) {
+    if (roundItem::usesNominalRadius.of(&item)) {
         nominal.add(&item);
         if (isFixed)
             for (RvoElementItem* member : referencesOf(item)) nominal.add(member);

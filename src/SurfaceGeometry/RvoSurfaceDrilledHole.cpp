@@ -11,6 +11,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Filtering/MapRegion.h"
+#include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
@@ -473,8 +474,8 @@ zResult RvoSurfaceDrilledHole_Run(RvoSurfaceDrilledHole* tool, RvoElementItem* i
                  .offset = RVOElementSurfaceData_Offset(surface, sensor),
                  .heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)),
                  .mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface)),
-                 .mode = item->block.Sensitivity1,
-                 .isUpright = item->block.Decision1 != 0};
+                 .mode = holeItem::output.in(item->block),
+                 .isUpright = holeItem::isUpright.in(item->block) != 0};
     hole.pixel = std::max(hole.scale.x, hole.scale.y);
     if (!hole.heights || hole.mask.rows != hole.heights.rows || hole.mask.columns != hole.heights.columns)
         return 1;

@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/ShapeMaps.x.h"
 
+#include "InfoManage/Items/RegionItem.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 
 namespace {
@@ -9,7 +10,7 @@ RvoElementItem* regionOf(const RvoElementItem& item) {
     if (item.block.Type == RvoItemType_Group || references.count == 0 || !isUsed(references[0]))
         return nullptr;
     const RvoElementItemParams& region = references[0]->block;
-    return region.Type == RvoItemType_Region && region.Decision ? references[0] : nullptr;
+    return region.Type == RvoItemType_Region && regionItem::isUsed.in(region) ? references[0] : nullptr;
 }
 
 }

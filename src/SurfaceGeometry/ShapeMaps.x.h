@@ -3,16 +3,9 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/RoundItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
-
-// What the general settings mean for these items and for groups of them.
-namespace shapeItem {
-constexpr auto usesNominalRadius = &RvoElementItemParams::Decision;
-constexpr auto nominalRadius = &RvoElementItemParams::LowThreshold; // mm
-constexpr z32s nominalRadiusSlot = editSlotLowThreshold;
-}
 
 struct ShapeMaps {
     RVOElementSurfaceData* surface = nullptr; // borrowed, like its maps

@@ -7,6 +7,7 @@
 #include "ElementTree/ToolLifetime.h"
 #include "Filtering/RvoGeomVibration.h"
 #include "InfoManage/Features/RvoToolFeatureIO.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
@@ -89,7 +90,8 @@ zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const 
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
     TRY(RvoGeomBcd_SetProjectionMode(mesh, 0));
-    TRY(RVOElementSurfaceData_UpdateBcdTransform(surface, placed, maps, item->block.Decision3));
+    TRY(RVOElementSurfaceData_UpdateBcdTransform(surface, placed, maps,
+                                                 transformItem::storesFile.in(item->block)));
     zPoint3d64f origin;
     TRY(RvoGeomBcd_SetRange(mesh));
     TRY(RvoGeomBcd_GetRange(mesh, &origin, &item->block.Dimension));
@@ -111,7 +113,8 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
     RvoGlobalParams* const params = element->GlobalParams;
     RvoTransform3D frame;
     TRY(RvoElement_TransformUsingFeatures(element, &frame));
-    if (item->block.Decision) frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
+    if (transformItem::usesPose.in(item->block))
+        frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
     element->TransformMatrix = rigidInverse(frame);
     TRY(RVOElementSurfaceData_SetTransItem(surface, item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

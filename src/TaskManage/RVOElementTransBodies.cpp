@@ -1,6 +1,7 @@
 // Transform items that make a frame of a reference body: a ball bar, one on a plane, or a cylinder.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 
 #include <utility>
@@ -22,10 +23,11 @@ struct BallBar {
     // Whether the balls are as far apart as the transform item says, if it says so.
     bool fits(const RvoElementItemParams& settings) const {
         if (!first || !second) return false;
-        const z64f nominal = settings.LowThreshold, tolerance = settings.HighThreshold;
+        const z64f nominal = transformItem::nominalDistance.in(settings),
+                   tolerance = transformItem::distanceTolerance.in(settings);
         const z64f length =
             lengthOf(positionOf(second->block.Coordinate) - positionOf(first->block.Coordinate));
-        return !settings.Decision || nominal <= 0.01 || tolerance <= 0 ||
+        return !transformItem::usesDistance.in(settings) || nominal <= 0.01 || tolerance <= 0 ||
                std::abs(length - nominal) <= tolerance;
     }
 };
@@ -96,7 +98,7 @@ zResult RvoElement_RunBallBarPlaneTransform(RvoElement* element, RvoElementItem*
     zPoint3d64f origin = centreOf(bar.first, grid), end = centreOf(bar.second, grid);
     const auto heightOf = [&](zPoint3d64f centre) { return std::abs(dot(centre - foot, normal)); };
     RvoElementItemParams &first = bar.first->block, &second = bar.second->block;
-    const z32s mode = item->block.Sensitivity2;
+    const z32s mode = transformItem::originMode.in(item->block);
     const bool isSecond = mode == farthestFromPlane ? heightOf(origin) <= heightOf(end)
                           : mode == largest         ? first.Dimension.x <= second.Dimension.x
                                                     : end.y < origin.y;

@@ -15,6 +15,7 @@
 #include "Calibration/RvoSidePyramidSensorCal.h"
 #include "Calibration/RvoSquareBarQaRadialCal.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
@@ -48,7 +49,7 @@ zResult runTool(RvoElement* element, RvoElementItem* item, const CalibrationTool
         TRY(calls.setSurface(tool, item->links.Surface));
         TRY(setReport(element, tool, calls.setReportFileName));
         TRY(calls.setSensorCount(tool, RvoGlobalParams_SensorCount(element->GlobalParams)));
-        TRY(calls.setStep(tool, z32s(1u << (item->block.Sensitivity3 & 31))));
+        TRY(calls.setStep(tool, z32s(1u << (transformItem::pixelStep.in(item->block) & 31))));
         return run(tool);
     });
 }
@@ -173,7 +174,7 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
     CHECK(element);
     CHECK(item);
     RvoGlobalParams* const params = element->GlobalParams;
-    const bool isFinalStep = item->block.Decision && frameCount(element) == 1;
+    const bool isFinalStep = transformItem::isFinalStep.in(item->block) && frameCount(element) == 1;
     const bool hasSeveralSensors = RvoGlobalParams_SensorCount(params) >= 2;
     bool isFinished = false;
     TRY(runTool(element, item, CALIBRATION_TOOL(RvoSidePyramidSensorCal),

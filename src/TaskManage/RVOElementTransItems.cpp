@@ -1,5 +1,6 @@
 // Transform items: each is one operation of a job, which its command selects.
 #include "ElementTree/ItemGroups.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoTransformParams.h"
 #include "Platform/Class.h"
@@ -87,7 +88,7 @@ const char* labelOf(z32s command) {
 
 // ---- settings
 
-#define COPY(Setting, field) COPY_SETTING(RvoTransformParams, Setting, field, uncounted)
+#define COPY(Setting, named) COPY_TO(RvoTransformParams, Setting, transformItem::named, uncounted)
 
 // The balls that are looked for are those with the nominal distance, if it is used. False when it neither is
 // nor can be.
@@ -95,9 +96,9 @@ bool copyNominalDistance(RvoElementItem* item, RvoTransformParams* params, z8u s
     RvoElementItemParams& block = item->block;
     const bool isUsed = RvoTransformParams_UseNominalDistance(params);
     const bool isEditable = RvoTransformParams_UseNominalDistanceEditable(params);
-    block.Decision = isUsed;
-    block.LowThreshold = RvoTransformParams_NominalDistance(params);
-    block.HighThreshold = RvoTransformParams_DistanceTol(params);
+    transformItem::usesDistance.in(block) = isUsed;
+    transformItem::nominalDistance.in(block) = RvoTransformParams_NominalDistance(params);
+    transformItem::distanceTolerance.in(block) = RvoTransformParams_DistanceTol(params);
     if (!isUsed && !isEditable) return false;
     const z8u shown = isEditable ? shownWithDecision : shownUnlessEditable;
     offer(item, editSlotDecision, uncounted);
@@ -107,13 +108,13 @@ bool copyNominalDistance(RvoElementItem* item, RvoTransformParams* params, z8u s
 }
 
 void copyMeshSettings(RvoElementItem* item, RvoTransformParams* params) {
-    COPY(MeshRepairMode, Sensitivity2);
-    COPY(MeshMaxTilt, LowThreshold);
-    COPY(AlignmentTolerance, HighThreshold);
+    COPY(MeshRepairMode, meshRepair);
+    COPY(MeshMaxTilt, meshTilt);
+    COPY(AlignmentTolerance, alignmentTolerance);
 }
 
 void copyInputCoordinate(RvoElementItem* item, RvoTransformParams* params) {
-    COPY(UseInputCoord, Decision);
+    COPY(UseInputCoord, usesPose);
     const z8u shown = RvoTransformParams_UseInputCoordEditable(params) ? shownWithDecision : offeredAndShown;
     const zBool isEditable[] = {
         RvoTransformParams_PositionXEditable(params), RvoTransformParams_PositionYEditable(params),
@@ -125,12 +126,12 @@ void copyInputCoordinate(RvoElementItem* item, RvoTransformParams* params) {
 
 void setUnwrapping(RvoElementItem* item) {
     RvoElementItemParams& block = item->block;
-    block.FilterWidth = 0.2;
-    block.Decision1 = 1;
-    block.AngleMin = -2.5;
-    block.AngleMax = 3;
+    transformItem::unrolledWidth.in(block) = 0.2;
+    transformItem::unrolls.in(block) = 1;
+    transformItem::unrolledFrom.in(block) = -2.5;
+    transformItem::unrolledTo.in(block) = 3;
     block.MaxCount = 3;
-    block.Sensitivity3 = 0;
+    transformItem::pixelStep.in(block) = 0;
     for (const z32s slot : {editSlotFilterWidth, editSlotDecision1, editSlotSensitivity3})
         offer(item, slot, uncounted);
     for (const z32s slot : {editSlotAngleMin, editSlotAngleMax, editSlotMaxCount})
@@ -139,17 +140,17 @@ void setUnwrapping(RvoElementItem* item) {
 
 void copyProcessing(RvoElementItem* item, RvoTransformParams* params, z32s command) {
     if (command == RvoCommand_SurfaceTransform || command == RvoCommand_MeshProjection) {
-        COPY(UseXReserved, Decision1);
-        COPY(UseZReserved, Decision2);
-        if (command == RvoCommand_MeshProjection) COPY(ProjectionMode, Decision3);
+        COPY(UseXReserved, outputs);
+        COPY(UseZReserved, matchesFinely);
+        if (command == RvoCommand_MeshProjection) COPY(ProjectionMode, storesFile);
     } else {
-        COPY(PerformTransform, Decision1);
-        COPY(FineMatching, Decision2);
-        COPY(StoreFile, Decision3);
-        COPY(ProjectionMode, Sensitivity1);
+        COPY(PerformTransform, outputs);
+        COPY(FineMatching, matchesFinely);
+        COPY(StoreFile, storesFile);
+        COPY(ProjectionMode, projectionMode);
     }
-    COPY(PixelStep, Sensitivity3);
-    item->block.Sensitivity3 = std::max(item->block.Sensitivity3, 0);
+    COPY(PixelStep, pixelStep);
+    transformItem::pixelStep.in(item->block) = std::max(transformItem::pixelStep.of(item), 0);
 }
 
 }
@@ -174,7 +175,7 @@ zResult RvoElement_SetTransformParameters(RvoElement* element, RvoElementItem* i
     case RvoCommand_BallBar:
     case RvoCommand_BallBarPlane:
     case RvoCommand_EyeHandAlign:
-        COPY(OriginMode, Sensitivity2);
+        COPY(OriginMode, originMode);
         break;
     case RvoCommand_MergeWide:
     case RvoCommand_MeshStitching:
@@ -188,7 +189,8 @@ zResult RvoElement_SetTransformParameters(RvoElement* element, RvoElementItem* i
         copyNominalDistance(item, params, offeredAndShown);
     } else {
         if (command == RvoCommand_BallBar && !copyNominalDistance(item, params, shownWithDecision))
-            item->block.LowThreshold = item->block.HighThreshold = 0;
+            transformItem::nominalDistance.in(item->block) =
+                transformItem::distanceTolerance.in(item->block) = 0;
         copyInputCoordinate(item, params);
     }
     if (command == RvoCommand_CylinderUnwrap)

@@ -2,6 +2,8 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Items/RegionItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InputManage/RVOElementIO.h"
 #include "InputManage/RVOelementRecording.h"
 #include "MeasureMarks/RvoImageContour.h"
@@ -22,7 +24,7 @@ static RvoElementItem* outputRegion(RvoElementItem* item) {
     RvoElementItem* const region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
     const bool limits = region && region->block.Command >= RvoCommand_RegionOfInterestEach &&
                         region->block.Command <= RvoCommand_RegionOfInterestSingle;
-    return limits && region->block.Decision ? region : nullptr;
+    return limits && regionItem::isUsed.in(region->block) ? region : nullptr;
 }
 
 zResult RvoElement_RunAlignSurfaceOut(RvoElement* element, RvoElementItem* item,
@@ -33,8 +35,8 @@ zResult RvoElement_RunAlignSurfaceOut(RvoElement* element, RvoElementItem* item,
         RvoElementItem* const region = outputRegion(item);
         if (region) TRY(RvoElementItem_SetMeasureStatus(region, 1));
         TRY(RvoTransOutMap_SetTransformation(tool, frame));
-        TRY(RvoTransOutMap_SetProjectionMode(tool, item->block.Sensitivity1));
-        return RvoTransOutMap_Run(tool, region ? region : item, item->block.Decision1);
+        TRY(RvoTransOutMap_SetProjectionMode(tool, transformItem::projectionMode.in(item->block)));
+        return RvoTransOutMap_Run(tool, region ? region : item, transformItem::outputs.in(item->block));
     });
 }
 

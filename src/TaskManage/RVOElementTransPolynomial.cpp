@@ -1,5 +1,6 @@
 // Groups of polynomial surfaces.
 #include "ElementTree/ItemGroups.h"
+#include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/ToolParams/RvoPolynomialParams.h"
 #include "Platform/Class.h"
 
@@ -11,14 +12,14 @@ zResult RvoElement_SetPolynomItemParameters(RvoElement* element, RvoElementItem*
     item->block.SiblingCount = z16s(RvoPolynomialParams_MaxCount(params));
     item->block.SiblingIndex = z16u(index);
     TRY(RvoElementItem_SetSensorIndex(item, RvoPolynomialParams_SensorIndex(params)));
-    COPY_SETTING(RvoPolynomialParams, Order, Sensitivity1, counter);
-    COPY_SETTING(RvoPolynomialParams, OutputMode, Sensitivity2, counter);
-    COPY_SETTING(RvoPolynomialParams, Step, Sensitivity3, counter);
-    COPY_SETTING(RvoPolynomialParams, ExcludingFeature, Decision, counter);
-    COPY_SETTING(RvoPolynomialParams, NegativeArea, LowThreshold, counter, shownWithDecision);
-    COPY_SETTING(RvoPolynomialParams, PositiveArea, HighThreshold, counter, shownWithDecision);
+    COPY_TO(RvoPolynomialParams, Order, polynomialItem::order, counter);
+    COPY_TO(RvoPolynomialParams, OutputMode, polynomialItem::outputMode, counter);
+    COPY_TO(RvoPolynomialParams, Step, polynomialItem::step, counter);
+    COPY_TO(RvoPolynomialParams, ExcludingFeature, polynomialItem::leavesOutFeatures, counter);
+    COPY_TO(RvoPolynomialParams, NegativeArea, polynomialItem::negativeArea, counter, shownWithDecision);
+    COPY_TO(RvoPolynomialParams, PositiveArea, polynomialItem::positiveArea, counter, shownWithDecision);
     item->block.DetectionMode = RvoPolynomialParams_MaxRepeat(params);
-    COPY_SETTING(RvoPolynomialParams, Repeat, Threshold, counter, shownWithDecision);
+    COPY_TO(RvoPolynomialParams, Repeat, polynomialItem::repeats, counter, shownWithDecision);
     return ADD_REGIONS(RvoPolynomialParams);
 }
 

@@ -9,6 +9,8 @@ template <class T> struct ItemField {
     T RvoElementItemParams::*field;
     z32s editSlot; // offers it to the host
 
+    T& in(RvoElementItemParams& block) const { return block.*field; }
+    const T& in(const RvoElementItemParams& block) const { return block.*field; }
     T of(const RvoElementItem* item) const { return item->block.*field; }
     // What the item states, or else its group.
     T of(const RvoElementItem* item, const RvoElementItem* group) const {

@@ -1,5 +1,5 @@
-// What the general settings mean for planar contours: for the item, for the planes of its groups, and for their
-// faces.
+// What the general settings mean for planar contours: for the item, for the planes of its groups, and for
+// their faces.
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"

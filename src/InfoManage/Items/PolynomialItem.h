@@ -1,0 +1,16 @@
+// What the general settings mean for polynomial surfaces.
+#pragma once
+
+#include "InfoManage/Items/ItemField.h"
+
+namespace polynomialItem {
+
+inline constexpr ItemField order = ITEM_FIELD(Sensitivity1);
+inline constexpr ItemField outputMode = ITEM_FIELD(Sensitivity2);
+inline constexpr ItemField step = ITEM_FIELD(Sensitivity3); // between the pixels that count
+inline constexpr ItemField leavesOutFeatures = ITEM_FIELD(Decision);
+inline constexpr ItemField negativeArea = ITEM_FIELD(LowThreshold);  // left out below, a share of the map
+inline constexpr ItemField positiveArea = ITEM_FIELD(HighThreshold); // and above
+inline constexpr ItemField repeats = ITEM_FIELD(Threshold);          // of the fit
+
+}

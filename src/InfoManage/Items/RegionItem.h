@@ -1,0 +1,21 @@
+// What the general settings mean for regions. The grid makes more of them, side by side or around a centre.
+#pragma once
+
+#include "InfoManage/Items/ItemField.h"
+
+namespace regionItem {
+
+inline constexpr ItemField isUsed = ITEM_FIELD(Decision);
+inline constexpr ItemField isBox = ITEM_FIELD(Decision3); // heights are limited, too
+inline constexpr ItemField countX = ITEM_FIELD(Sensitivity1);
+inline constexpr ItemField countY = ITEM_FIELD(Sensitivity2);
+inline constexpr ItemField angleCount = ITEM_FIELD(Sensitivity3);
+inline constexpr ItemField radiusCount = ITEM_FIELD(Sensitivity4);
+inline constexpr ItemField stepX = ITEM_FIELD(LowThreshold);    // mm
+inline constexpr ItemField stepY = ITEM_FIELD(HighThreshold);   // mm
+inline constexpr ItemField startAngle = ITEM_FIELD(StartAngle); // degrees
+inline constexpr ItemField angleStep = ITEM_FIELD(AngleMin);
+inline constexpr ItemField startRadius = ITEM_FIELD(FilterWidth); // mm
+inline constexpr ItemField radiusStep = ITEM_FIELD(AngleMax);
+
+}
