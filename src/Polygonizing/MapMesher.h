@@ -1,0 +1,35 @@
+// Triangles from height maps. Every pixel becomes a vertex, and neighbours are joined.
+//
+// Maps that show the same surface become one: each piece of it comes from the sensor that sees it best, and
+// the gaps between the pieces are closed with triangles from border to border. So no surface is there twice,
+// and it doesn't matter in which order the sensors come.
+//
+//     TRY(choosePixels(queue, maps, masks));                  // what each sensor contributes
+//     for (const MeshedMap& map : maps) TRY(addMap(queue, mesh, map));
+//     TRY(closeSeams(queue, mesh, maps));
+#pragma once
+
+#include "MeshData/RvoGeomBcd.x.h"
+
+struct MeshedMap {
+    Map<z32s> heights;
+    Map<z16s> mask;                         // the pixels that count, above 0
+    Map<z8u> intensities;                   // or none
+    RvoTransform3D toWorld = unitTransform; // column, row and height step to millimetres
+    RvoTransform3D toGrid = unitTransform;  // and back
+    zPoint3d64f up = {0, 0, 1};             // towards the sensor
+    zPoint3d64f pitch = {1, 1, 1};          // of columns, rows and height steps
+    z32s maxStep = 0;                       // facets have smaller height steps between their corners
+    z32s tolerance = 0;                     // maps this many steps apart show the same surface
+    z32s firstVertex = 0, endVertex = 0;    // in the mesh; addMap sets them
+};
+
+// The mesh has room for the pixels. Its backup of vertices gets their columns, rows and heights.
+zResult addMap(RvoJobQueue* queue, RvoGeomBcd* mesh, MeshedMap& map);
+
+// Makes masks with the pixels that show what no other map shows better, and gives them to the maps. Values up
+// to `bestQuality` in the given masks tell how good a pixel is.
+zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>* masks, z16s bestQuality);
+
+// Joins the borders of neighbouring maps in a mesh that has nothing else.
+zResult closeSeams(RvoJobQueue* queue, RvoGeomBcd* mesh, Items<MeshedMap> maps);

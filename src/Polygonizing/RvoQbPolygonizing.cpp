@@ -1,0 +1,249 @@
+#include "Polygonizing/RvoQbPolygonizing.h"
+
+#include "DataManage/RVOElementSurfaceData.x.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Numbers.h"
+#include "Polygonizing/MapMesher.h"
+#include "Utilities/RvoCommand.h"
+
+struct RvoQbPolygonizing : zObject {
+    RvoElementMapIO* store = nullptr;
+    RVOElementSurfaceData* surface = nullptr;
+    z32s joinMode = 0;
+    z64f tolerance = 0; // mm
+    z16s bestQuality = 1;
+    z32s success = 0;
+    zText256 meshFile = "", templateName = "";
+    z32s storesMesh = 0, usesTemplate = 0;
+};
+DEFINE_CLASS(RvoQbPolygonizing)
+
+namespace {
+
+struct Sensor {
+    z32s index;
+    z64s pixels; // valid ones
+};
+
+struct Meshing {
+    RvoQbPolygonizing* tool;
+    RVOElementSurfaceData* surface;
+    bool isSingle; // one sensor, whose mesh stays in its own frame
+    z32s joinMode = 0;
+    z64f tolerance = 0;
+    Buffer<Sensor> sensors = {}; // in the order of meshing
+    bool hasIntensities = true;  // all of them
+    Owned<RvoGeomBcd> mesh = {};
+};
+
+zResult refuseSensors(RvoGlobalParams* params) {
+    constexpr char text[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
+    return params ? RvoGlobalParams_SetErrorMessage(params, 3, text) : 1;
+}
+
+// ---- input
+
+MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
+    RVOElementSurfaceData* const surface = run.surface;
+    RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+    MeshedMap map = {.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)),
+                     .mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface))};
+    if (run.hasIntensities) map.intensities = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
+    const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, sensor);
+    const RvoTransform3D pose =
+        run.isSingle ? unitTransform
+                     : RvoGeomCommon_Transform3d(RVOElementSurfaceData_SensorCoordinate(surface, sensor));
+    map.toWorld =
+        pose * RvoTransform3D{scale.x, 0, 0, offset.x, 0, scale.y, 0, offset.y, 0, 0, scale.z, offset.z};
+    map.toGrid = RvoGeomCommon_Affine_T(map.toWorld);
+    map.up = axisZ(pose);
+    map.pitch = scale;
+    map.maxStep = toInt32((scale.x + scale.y) / scale.z * 10);
+    map.tolerance = toInt32(run.tolerance / scale.z);
+    return map;
+}
+
+// Filters the maps that aren't yet, counts their pixels and puts the fullest first.
+zResult readSensors(Meshing& run, z32s count) {
+    for (z32s s = 0; s < count; ++s) {
+        TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, s));
+        const bool isFiltered = run.surface->frame().IsFiltered;
+        if (!isFiltered && (run.isSingle || run.joinMode != 0)) TRY(filterInput(run.surface));
+        if (!RVOElementSurfaceData_hasIntensityMap(run.surface)) run.hasIntensities = false;
+        const Items<z16s> mask = itemsOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+        const z64s pixels = std::count_if(mask.begin(), mask.end(), [](z16s m) { return m > 0; });
+        TRY(run.sensors.append({s, pixels}));
+    }
+    if (run.joinMode != 0)
+        std::stable_sort(run.sensors.begin(), run.sensors.end(),
+                         [](Sensor a, Sensor b) { return a.pixels > b.pixels; });
+    return 1;
+}
+
+// ---- the mesh
+
+zResult makeMesh(Meshing& run) {
+    constexpr z64s reserve = 1000;
+    z64s pixels = 0;
+    for (const Sensor sensor : run.sensors) pixels += sensor.pixels;
+    const z32s first = run.sensors[0].index;
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, first));
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(run.surface, first);
+    const z32s columns = RVOElementSurfaceData_ImageSizeX(run.surface);
+    const z32s rows = RVOElementSurfaceData_ImageSizeY(run.surface);
+    RvoGeomBcdSettings settings;
+    settings.DigResolution = z32f(scale.z / (run.isSingle ? 5 : 20));
+    settings.LateralScale = z32f(scale.x);
+    settings.scale = {z32f(scale.x), z32f(scale.y), settings.DigResolution};
+    settings.fieldSize = {columns, rows};
+    settings.ImageSizeX = columns;
+    settings.ImageSizeY = rows;
+    settings.TextureMode = 1;
+    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
+    if (run.hasIntensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
+    settings.sortMode = 1;
+    const bool fits = pixels + reserve < std::numeric_limits<z32s>::max() / 2;
+    settings.vertexCount = z32s(pixels + reserve);
+    settings.facetCount = 2 * settings.vertexCount;
+    if (!fits || RvoGeomBcd_Construct(run.mesh.out(), settings, nullptr) != 1) {
+        run.tool->success = 0;
+        return RvoGlobalParams_SetErrorMessage(run.surface->GlobalParams, 3,
+                                               "Error occurred when allocating memory.");
+    }
+    TRY(RvoGeomBcd_SetJobQueue(run.mesh, run.surface->JobQueue));
+    itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(run.mesh))[0] = {}; // stands for missing vertices
+    return RvoGeomBcd_SetVertexCount(run.mesh, 1);
+}
+
+zResult meshSensors(Meshing& run) {
+    RvoJobQueue* const queue = run.surface->JobQueue;
+    Buffer<MeshedMap> maps;
+    Buffer<z16s> masks[surfaceSensors];
+    for (const Sensor sensor : run.sensors)
+        if (sensor.pixels > 0) TRY(maps.append(mapOfSensor(run, sensor.index)));
+    const Items<MeshedMap> all = {maps.data(), maps.size()};
+    const bool joins = run.joinMode != 0 && all.count > 1;
+    if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
+    for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map));
+    return joins ? closeSeams(queue, run.mesh, all) : 1;
+}
+
+// Hands the mesh over.
+zResult finish(Meshing& run) {
+    constexpr z32s mostPasses = 2;
+    RvoGlobalParams* const params = run.surface->GlobalParams;
+    const z32s passes = RvoGlobalParams_FilteringUsed(params) ? RvoGlobalParams_SmoothingWidth(params) : 0;
+    if (!run.isSingle) TRY(RvoGeomBcd_DeleteVertexBack(run.mesh));
+    if (passes > 0) TRY(RvoGeomBcd_SmoothFast(run.mesh, std::min(passes, mostPasses), 0.75, 0));
+    TRY(RvoGeomBcd_SetSortMode(run.mesh, run.isSingle));
+    if (!run.isSingle) TRY(RvoGeomBcd_SetElementMapIO(run.mesh, run.tool->store));
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, 0));
+    return RVOElementSurfaceData_SetBcdFile(run.surface, run.mesh.release(), 1);
+}
+
+zResult makeSurface(Meshing& run, z32s sensorCount) {
+    run.tool->success = 1;
+    TRY(readSensors(run, sensorCount));
+    TRY(makeMesh(run));
+    if (!run.tool->success) return 1;
+    TRY(meshSensors(run));
+    return finish(run);
+}
+
+// ---- settings
+
+// Items that users set up for polygons have a mode and a tolerance of their own. The others come from the
+// library, which leaves both at 0.
+bool hasSettings(RvoElementItem* item) {
+    switch (RvoElementItem_Command(item)) {
+    case RvoCommand_MeshStitching:
+    case RvoCommand_PolygonView:
+    case RvoCommand_PolygonProjection:
+        return true;
+    case RvoCommand_MeshFromMaps:
+        return RvoElementItem_Sensitivity2(item) > 0;
+    default:
+        return false;
+    }
+}
+
+// The element map shows where the mesh comes from.
+zResult addItem(RvoElementMapIO* store) {
+    zArrayList* const items = RvoElementMapIO_ElementMap(store);
+    if (!items) return 1;
+    zText64 label;
+    RvoElementItem* item;
+    z32s count;
+    TRY(zStrPrintf(label, sizeof label, "%s %d", "Meshing Height maps", z32s(zArrayList_Count(items))));
+    TRY(RvoElementMapIO_AddNewElementItem(items, &item, "", RvoItemType_Transform, 0,
+                                          RvoElementMapIO_GlobalParams(store),
+                                          RvoElementMapIO_SensorConfig(store), &count, 1));
+    TRY(RvoElementItem_SetCommand(item, RvoCommand_MeshFromMaps));
+    return RvoElementItem_SetLabel(item, label);
+}
+
+}
+
+zResult RvoQbPolygonizing_Construct(RvoQbPolygonizing** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+#define DEFINE_SETTER(Name, Type, field)                                                                     \
+    zResult RvoQbPolygonizing_##Name(RvoQbPolygonizing* tool, Type value) {                                  \
+        CHECK(tool);                                                                                         \
+        tool->field = value;                                                                                 \
+        return 1;                                                                                            \
+    }
+DEFINE_SETTER(SetSurface, RVOElementSurfaceData*, surface)
+DEFINE_SETTER(SetElementMapIO, RvoElementMapIO*, store)
+DEFINE_SETTER(RepairMode, z32s, joinMode)
+DEFINE_SETTER(SetTolerance, z64f, tolerance)
+DEFINE_SETTER(SetMaskMax, z16s, bestQuality)
+
+zResult RvoQbPolygonizing_SetBcdFileName(RvoQbPolygonizing* tool, const char* path, z32s store) {
+    CHECK(tool);
+    TRY(zStrCopy(tool->meshFile, sizeof tool->meshFile, path));
+    tool->storesMesh = store;
+    return 1;
+}
+
+zResult RvoQbPolygonizing_SetBcdTemplateName(RvoQbPolygonizing* tool, const char* path, z32s used) {
+    CHECK(tool);
+    TRY(zStrCopy(tool->templateName, sizeof tool->templateName, path));
+    tool->usesTemplate = used;
+    return 1;
+}
+
+zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item) {
+    CHECK(tool);
+    tool->success = 0;
+    if (!tool->surface && item) tool->surface = RvoElementItem_Surface(item);
+    RVOElementSurfaceData* const surface = tool->surface;
+    if (!surface) return 1;
+    RvoGlobalParams* const params = surface->GlobalParams;
+    const z32s count = RVOElementSurfaceData_SensorCount(surface);
+    if (!params || count <= 0) return refuseSensors(params);
+    if (!item && tool->store) TRY(addItem(tool->store));
+    Meshing run = {tool, surface, count == 1, tool->joinMode, tool->tolerance};
+    if (item && hasSettings(item)) {
+        run.joinMode = RvoElementItem_Sensitivity2(item);
+        run.tolerance = RvoElementItem_HighThreshold(item);
+    }
+    return makeSurface(run, std::min(count, surfaceSensors));
+}
+
+zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfaceData* surface, z64f) {
+    CHECK(tool);
+    CHECK(surface);
+    tool->success = 0;
+    tool->surface = surface;
+    if (!surface->GlobalParams) return refuseSensors(nullptr);
+    Meshing run = {tool, surface, true};
+    return makeSurface(run, 1);
+}
+
+z32s RvoQbPolygonizing_Success(RvoQbPolygonizing* tool) {
+    CHECK(tool);
+    return tool->success;
+}
