@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr z64f leastFacing = 0.1; // cosine
+
 struct Slopes { // in height steps for a column and a row
     z64f x = 0, y = 0;
     bool isKnown = true; // false beside jumps, and for pixels without neighbours
@@ -17,27 +19,29 @@ struct View {
     Buffer<z8u> ranks;           // for each pixel: how well it is seen
     const z16s* shown = nullptr; // the pixels that make the surface
 
+    // Within the pixel's own surface.
     Slopes slopesAt(z64s y, z64s x) const {
         constexpr z64f steepest = 3; // rise over run; more is a jump
         constexpr z64s reach = 3;    // smooths noise
         const Map<z32s>& heights = map->heights;
         const z64s pixel = y * heights.columns + x;
         Slopes slopes;
-        const auto along = [&](z64s step, z64s before, z64s after, z64f pitch) {
+        const auto along = [&](z64s step, z64s before, z64s after, z64f pitch) -> z64f {
             const z64f jump = steepest * pitch / map->pitch.z;
             const auto rise = [&](z64s pixels) {
                 return z64f(heights.data[pixel + pixels * step]) - heights.data[pixel];
             };
             const auto has = [&](z64s pixels) {
-                return -pixels <= before && pixels <= after && map->mask.data[pixel + pixels * step] > 0;
+                return -pixels <= before && pixels <= after && map->mask.data[pixel + pixels * step] > 0 &&
+                       std::abs(rise(pixels)) <= jump * z64f(std::abs(pixels));
             };
             const bool hasLast = has(-1), hasNext = has(1);
-            if ((hasLast && std::abs(rise(-1)) > jump) || (hasNext && std::abs(rise(1)) > jump))
-                slopes.isKnown = false;
-            if (has(-reach) && has(reach)) return (rise(reach) - rise(-reach)) / (2 * reach);
-            if (hasLast && hasNext) return (rise(1) - rise(-1)) / 2;
-            if (!hasLast && !hasNext) slopes.isKnown = false;
-            return hasNext ? rise(1) : hasLast ? -rise(-1) : 0;
+            const z64s last = !hasLast ? 0 : has(-reach) ? -reach : -1;
+            const z64s next = !hasNext ? 0 : has(reach) ? reach : 1;
+            if (last == next) slopes.isKnown = false;
+            if (last == 0 || next == 0 || last == -next)
+                return last == next ? 0 : (rise(next) - rise(last)) / z64f(next - last);
+            return (rise(1) - rise(-1)) / 2;
         };
         slopes.x = along(1, x, heights.columns - 1 - x, map->pitch.x);
         slopes.y = along(heights.columns, y, heights.rows - 1 - y, map->pitch.y);
@@ -49,9 +53,10 @@ struct View {
         return {-slopes.x * pitch.z / pitch.x, -slopes.y * pitch.z / pitch.y, 1};
     }
 
-    // A point in the grid of this map.
-    bool covers(zPoint3d64f p) const {
-        constexpr z64f tolerances = 5;
+    // A point in the grid of this map. `faces`: its surface faces the sensor of this map. Else the surface of
+    // this map must face the point's sensor, which is in the direction `viewer`, or they show opposite sides.
+    bool covers(zPoint3d64f p, bool faces, zPoint3d64f viewer) const {
+        const z64f tolerance = 5. * map->tolerance;
         const Map<z32s>& heights = map->heights;
         if (!(p.x >= 0 && p.y >= 0 && p.x < z64f(heights.columns - 1) && p.y < z64f(heights.rows - 1)))
             return false;
@@ -69,9 +74,19 @@ struct View {
         const auto [low, high] = std::minmax({ha, hb, hc, hd});
         if (high - low >= map->maxStep) return false;
         const z64f height = (ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy;
-        const zPoint3d64f normal = normalOf({hb - ha + hd - hc, hc - ha + hd - hb});
-        const z64f distance = std::abs(p.z - height) / std::hypot(normal.x / 2, normal.y / 2, 1);
-        return distance < tolerances * map->tolerance;
+        const zPoint3d64f normal = normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2});
+        const z64f length = lengthOf(normal);
+        const z64f distance = std::abs(p.z - height) / length;
+        if (distance >= tolerance || p.z <= low - tolerance || p.z >= high + tolerance) return false;
+        return faces || dot(normal, viewer) > 0;
+    }
+    // A pixel without data between others that make the surface.
+    bool hasHoleAt(zPoint3d64f p) const {
+        const z64s x = z64s(p.x + 0.5), y = z64s(p.y + 0.5), columns = map->heights.columns;
+        if (!(p.x > 1 && p.y > 1) || x >= columns - 1 || y >= map->heights.rows - 1) return false;
+        const z64s pixel = y * columns + x;
+        return map->mask.data[pixel] <= 0 &&
+               shown[pixel - 1] + shown[pixel + 1] + shown[pixel - columns] + shown[pixel + columns] >= 3;
     }
     z8u rankAt(zPoint3d64f p) const { // of a point that is covered
         return ranks[z64s(p.y + 0.5) * map->heights.columns + z64s(p.x + 0.5)];
@@ -81,31 +96,34 @@ struct View {
 // How another map sees the pixels of a map.
 struct Projection {
     RvoTransform3D toOther;
-    zPoint3d64f otherUp; // in the map's own frame
+    zPoint3d64f viewer;      // the direction to the map's sensor, in the other one's frame
+    zPoint3d64f otherViewer; // and to the other's sensor, in the map's
     const View* other;
 
     Projection() = default;
     Projection(const MeshedMap& map, const View& view)
         : toOther(view.map->toGrid * map.toWorld), other(&view) {
-        const auto along = [&](zPoint3d64f axis) { return dot(normalized(axis), view.map->up); };
-        otherUp = {along(axisX(map.toWorld)), along(axisY(map.toWorld)), along(axisZ(map.toWorld))};
+        const auto inFrameOf = [](const MeshedMap& a, zPoint3d64f direction) {
+            const auto along = [&](zPoint3d64f axis) { return dot(normalized(axis), direction); };
+            return zPoint3d64f{along(axisX(a.toWorld)), along(axisY(a.toWorld)), along(axisZ(a.toWorld))};
+        };
+        viewer = inFrameOf(*view.map, map.up);
+        otherViewer = inFrameOf(map, view.map->up);
     }
-    bool faces(zPoint3d64f normal) const {
-        constexpr z64f leastFacing = 0.1;
-        return dot(normal, otherUp) > leastFacing * lengthOf(normal);
-    }
-    // The pixel, or what lies half a pixel around it.
-    bool touches(zPoint3d64f pixel, Slopes slopes) const {
+    bool faces(zPoint3d64f normal) const { return dot(normal, otherViewer) > leastFacing * lengthOf(normal); }
+    // The pixel, or what lies so many pixels beside it.
+    bool touches(zPoint3d64f pixel, const View& own, Slopes slopes, z64f around) const {
+        const bool isFacing = faces(own.normalOf(slopes));
+        const auto covers = [&](zPoint3d64f p) { return other->covers(p, isFacing, viewer); };
         const zPoint3d64f place = pointToOuter(toOther, pixel);
         const Map<z32s>& heights = other->map->heights;
         if (!(place.x > -8 && place.y > -8 && place.x < z64f(heights.columns + 8) &&
               place.y < z64f(heights.rows + 8)))
             return false;
-        if (other->covers(place)) return true;
-        const zPoint3d64f right = vectorToOuter(toOther, {0.5, 0, slopes.x / 2});
-        const zPoint3d64f down = vectorToOuter(toOther, {0, 0.5, slopes.y / 2});
-        return other->covers(place + right) || other->covers(place - right) || other->covers(place + down) ||
-               other->covers(place - down);
+        if (covers(place)) return true;
+        const zPoint3d64f right = vectorToOuter(toOther, {around, 0, slopes.x * around});
+        const zPoint3d64f down = vectorToOuter(toOther, {0, around, slopes.y * around});
+        return covers(place + right) || covers(place - right) || covers(place + down) || covers(place - down);
     }
 };
 
@@ -123,22 +141,13 @@ public:
             TRY(masks_[i].allocate(maps_[i].mask.count()));
             TRY(rank(i, bestQuality));
         }
-        for (z64s i = 0; i < maps_.count; ++i)
-            TRY(eachPixel(i, maps_.count,
-                          [&](Items<Projection> others, zPoint3d64f pixel, Slopes slopes, z64s at) {
-                              const z8u rank = views_[i].ranks[at];
-                              const zPoint3d64f normal = views_[i].normalOf(slopes);
-                              for (const Projection& other : others) {
-                                  const zPoint3d64f place = pointToOuter(other.toOther, pixel);
-                                  if (other.faces(normal) && other.other->covers(place) &&
-                                      other.other->rankAt(place) > rank)
-                                      return;
-                              }
-                              masks_[i][at] = 1;
-                          }));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 5));
         for (z64s i = 0; i < maps_.count; ++i) views_[i].shown = masks_[i].data();
-        for (z64s i = 0; i < maps_.count; ++i) TRY(leave(i, i, true));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(leave(i, maps_.count, false));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, i, Step::DropTouching));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::TakeUpFree));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 7, 10));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::FillHoles));
         return 1;
     }
 
@@ -160,8 +169,8 @@ private:
         });
     }
 
-    // Calls work(projections, pixel, slopes, index) for the pixels with data; projections to the maps before
-    // `end` but the map itself.
+    // Calls work(projections, pixel, index) for the pixels with data; projections to the maps before `end`
+    // but the map itself.
     template <class Work> zResult eachPixel(z64s i, z64s end, Work&& work) {
         const MeshedMap& map = maps_[i];
         Projection projections[mostMaps];
@@ -171,20 +180,59 @@ private:
         return runInBands(queue_, map.mask.rows, [&](z64s y) {
             for (z64s x = 0; x < map.mask.columns; ++x)
                 if (map.mask.at(y, x) > 0)
-                    work(others, {z64f(x), z64f(y), z64f(map.heights.at(y, x))}, views_[i].slopesAt(y, x),
-                         y * map.mask.columns + x);
+                    work(others, {z64f(x), z64f(y), z64f(map.heights.at(y, x))}, y * map.mask.columns + x);
         });
     }
-    // Drops the pixels that touch the surface of the others; or takes up those that don't.
-    zResult leave(z64s i, z64s end, bool drops) {
-        return eachPixel(i, end, [&](Items<Projection> others, zPoint3d64f pixel, Slopes slopes, z64s at) {
-            z16s& isShown = masks_[i][at];
-            if ((isShown != 0) != drops) return;
-            const zPoint3d64f normal = views_[i].normalOf(slopes);
-            const bool isTouching = std::any_of(others.begin(), others.end(), [&](const Projection& other) {
-                return other.faces(normal) && other.touches(pixel, slopes);
+    zResult keepBestSeen(z64s i) {
+        return eachPixel(i, maps_.count, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
+            const zPoint3d64f normal = views_[i].normalOf(views_[i].slopesAt(z64s(pixel.y), z64s(pixel.x)));
+            masks_[i][at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                const zPoint3d64f place = pointToOuter(other.toOther, pixel);
+                return other.other->covers(place, other.faces(normal), other.viewer) &&
+                       other.other->rankAt(place) > views_[i].ranks[at];
             });
-            isShown = !isTouching;
+        });
+    }
+    // Pixels go with their neighbours when so many of the nine agree.
+    zResult smooth(z64s i, z32s toKeep, z32s toDrop) {
+        const Map<z16s> valid = maps_[i].mask;
+        const z64s columns = valid.columns;
+        Buffer<z16s>& mask = masks_[i];
+        Buffer<z16s> given;
+        TRY(given.allocate(mask.size()));
+        std::copy(mask.begin(), mask.end(), given.begin());
+        return runInBands(queue_, 1, valid.rows - 1, [&](z64s y) {
+            for (z64s x = 1; x < columns - 1; ++x) {
+                const z64s pixel = y * columns + x;
+                if (valid.data[pixel] <= 0) continue;
+                z32s kept = 0, dropped = 0;
+                for (const z64s row : {pixel - columns, pixel, pixel + columns})
+                    for (z64s next = row - 1; next <= row + 1; ++next) {
+                        kept += given[next];
+                        dropped += valid.data[next] > 0 && !given[next];
+                    }
+                if (kept >= toKeep) mask[pixel] = 1;
+                if (dropped >= toDrop) mask[pixel] = 0;
+            }
+        });
+    }
+    enum class Step { DropTouching, TakeUpFree, FillHoles };
+    // Drops the pixels that touch the surface of the maps before `end`; takes up those that don't; or only
+    // those in holes of the others, where they may come closer.
+    zResult revise(z64s i, z64s end, Step step) {
+        return eachPixel(i, end, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
+            z16s& isShown = masks_[i][at];
+            if ((isShown != 0) != (step == Step::DropTouching) || others.count == 0) return;
+            if (step == Step::FillHoles &&
+                std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                    return other.other->hasHoleAt(pointToOuter(other.toOther, pixel));
+                }))
+                return;
+            const Slopes slopes = views_[i].slopesAt(z64s(pixel.y), z64s(pixel.x));
+            const z64f around = step == Step::FillHoles ? 0.25 : 0.5;
+            isShown = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                return other.touches(pixel, views_[i], slopes, around);
+            });
         });
     }
 

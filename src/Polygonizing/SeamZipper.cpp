@@ -75,6 +75,7 @@ public:
         TRY(findVertices());
         TRY(findEdges());
         TRY(close());
+        TRY(closeLoops());
         return addFacets();
     }
 
@@ -285,19 +286,81 @@ private:
 
     zResult addTriangle(z32s index, z32s tip) {
         const SeamEdge edge = edges_[index];
-        const zPoint3d64f normal = normalized(normalOf(edge, tip));
-        const z32s corners[] = {edge.to, edge.from, tip};
-        TRY(facets_.append(
-            {vertices_[corners[0]].vertex, vertices_[corners[1]].vertex, vertices_[tip].vertex}));
-        TRY(normals_.append(toFloat(normal)));
         const z32s first = z32s(edges_.size());
-        for (z32s i = 0; i < 3; ++i) {
-            TRY(edges_.append({corners[i], corners[(i + 1) % 3], -1, true, normal}));
-            link(first + i);
-        }
+        TRY(add({edge.to, edge.from, tip}, normalized(normalOf(edge, tip))));
         for (z32s i = first + 1; i < first + 3; ++i)
             if (isOpen(i)) TRY(search(i));
         return 1;
+    }
+    zResult add(const z32s (&corners)[3], zPoint3d64f normal) {
+        const auto numberOf = [&](z32s i) { return vertices_[corners[i]].vertex; };
+        TRY(facets_.append({numberOf(0), numberOf(1), numberOf(2)}));
+        TRY(normals_.append(toFloat(normal)));
+        for (z32s i = 0; i < 3; ++i) {
+            TRY(edges_.append({corners[i], corners[(i + 1) % 3], -1, true, normal}));
+            link(z32s(edges_.size()) - 1);
+        }
+        return 1;
+    }
+
+    // What is left where several pieces meet, or lie askew: small holes, which are cut up ear by ear.
+    zResult closeLoops() {
+        const z32s given = z32s(edges_.size());
+        for (z32s i = 0; i < given; ++i) {
+            Loop loop;
+            if (!isOpen(i) || !findLoop(i, loop)) continue;
+            while (loop.count >= 3) {
+                const z32s ear = findEar(loop);
+                if (ear < 0) break;
+                const z32s tip = loop.at(ear), last = loop.at(ear - 1), next = loop.at(ear + 1);
+                const zPoint3d64f area = cross(vertices_[last].point - vertices_[tip].point,
+                                               vertices_[next].point - vertices_[tip].point);
+                const bool hasArea = dot(area, area) > 0;
+                TRY(add({tip, last, next}, hasArea ? normalized(area) : edges_[i].normal));
+                loop.remove(ear);
+            }
+        }
+        return 1;
+    }
+    struct Loop {
+        static constexpr z32s most = 40;
+        z32s vertices[most];
+        z32s count = 0;
+
+        z32s at(z32s i) const { return vertices[(i + count) % count]; }
+        void remove(z32s i) {
+            std::copy(vertices + i + 1, vertices + count, vertices + i);
+            --count;
+        }
+    };
+    // Along open edges, over more than one piece and back to the start.
+    bool findLoop(z32s edge, Loop& loop) const {
+        const z32s start = edges_[edge].from;
+        bool isSeam = false;
+        do {
+            if (loop.count == Loop::most) return false;
+            loop.vertices[loop.count++] = edges_[edge].from;
+            isSeam |= edges_[edge].isNew || vertices_[edges_[edge].to].map != vertices_[start].map;
+            const z32s at = edges_[edge].to;
+            if (at == start) return isSeam && loop.count >= 3;
+            edge = vertices_[at].firstEdge;
+            while (edge >= 0 && !isOpen(edge)) edge = edges_[edge].next;
+        } while (edge >= 0);
+        return false;
+    }
+    // The one with the shortest cut that isn't an edge yet.
+    z32s findEar(const Loop& loop) const {
+        z32s ear = -1;
+        z64f shortest = std::numeric_limits<z64f>::max();
+        for (z32s i = 0; i < loop.count; ++i) {
+            const z32s last = loop.at(i - 1), next = loop.at(i + 1);
+            const z64f length = lengthOf(vertices_[last].point - vertices_[next].point);
+            const bool isFree = loop.count == 3 || (find(last, next) < 0 && find(next, last) < 0);
+            if (!isFree || length >= shortest) continue;
+            shortest = length;
+            ear = i;
+        }
+        return ear;
     }
 
     zResult addFacets() {
