@@ -47,11 +47,13 @@ struct View {
         slopes.y = along(heights.columns, y, heights.rows - 1 - y, map->pitch.y);
         return slopes;
     }
-    // In the sensor's frame, not normalised.
+    // In the common frame, not normalised.
     zPoint3d64f normalOf(Slopes slopes) const {
-        const zPoint3d64f pitch = map->pitch;
-        return {-slopes.x * pitch.z / pitch.x, -slopes.y * pitch.z / pitch.y, 1};
+        const zPoint3d64f up = axisZ(map->toWorld);
+        return cross(axisX(map->toWorld) + slopes.x * up, axisY(map->toWorld) + slopes.y * up);
     }
+    // The cosine of the angle between a surface and the sensor's view.
+    z64f facing(zPoint3d64f normal) const { return dot(normal, map->up) / lengthOf(normal); }
 
     // A point in the grid of this map. `faces`: its surface faces the sensor of this map. Else the surface of
     // this map must face the point's sensor, which is in the direction `viewer`, or they show opposite sides.
@@ -75,8 +77,7 @@ struct View {
         if (high - low >= map->maxStep) return false;
         const z64f height = (ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy;
         const zPoint3d64f normal = normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2});
-        const z64f length = lengthOf(normal);
-        const z64f distance = std::abs(p.z - height) / length;
+        const z64f distance = std::abs(p.z - height) * facing(normal);
         if (distance >= tolerance || p.z <= low - tolerance || p.z >= high + tolerance) return false;
         return faces || dot(normal, viewer) > 0;
     }
@@ -96,21 +97,13 @@ struct View {
 // How another map sees the pixels of a map.
 struct Projection {
     RvoTransform3D toOther;
-    zPoint3d64f viewer;      // the direction to the map's sensor, in the other one's frame
-    zPoint3d64f otherViewer; // and to the other's sensor, in the map's
+    zPoint3d64f viewer; // the direction to the map's sensor
     const View* other;
 
     Projection() = default;
     Projection(const MeshedMap& map, const View& view)
-        : toOther(view.map->toGrid * map.toWorld), other(&view) {
-        const auto inFrameOf = [](const MeshedMap& a, zPoint3d64f direction) {
-            const auto along = [&](zPoint3d64f axis) { return dot(normalized(axis), direction); };
-            return zPoint3d64f{along(axisX(a.toWorld)), along(axisY(a.toWorld)), along(axisZ(a.toWorld))};
-        };
-        viewer = inFrameOf(*view.map, map.up);
-        otherViewer = inFrameOf(map, view.map->up);
-    }
-    bool faces(zPoint3d64f normal) const { return dot(normal, otherViewer) > leastFacing * lengthOf(normal); }
+        : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view) {}
+    bool faces(zPoint3d64f normal) const { return other->facing(normal) > leastFacing; }
     // The pixel, or what lies so many pixels beside it.
     bool touches(zPoint3d64f pixel, const View& own, Slopes slopes, z64f around) const {
         const bool isFacing = faces(own.normalOf(slopes));
@@ -161,7 +154,7 @@ private:
                 const z16s quality = map.mask.at(y, x);
                 if (quality <= 0) continue;
                 const Slopes slopes = view.slopesAt(y, x);
-                const z64f facing = slopes.isKnown ? 1 / lengthOf(view.normalOf(slopes)) : 0;
+                const z64f facing = slopes.isKnown ? view.facing(view.normalOf(slopes)) : 0;
                 const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
                 const z32s good = std::min<z32s>(quality, bestQuality) * 3 / std::max<z32s>(bestQuality, 1);
                 view.ranks[y * map.mask.columns + x] = z8u(1 + 4 * straight + good);

@@ -15,6 +15,7 @@ struct RvoQbPolygonizing : zObject {
     z32s success = 0;
     zText256 meshFile = "", templateName = "";
     z32s storesMesh = 0, usesTemplate = 0;
+    bool usesAffineMatrices = false;
 };
 DEFINE_CLASS(RvoQbPolygonizing)
 
@@ -54,8 +55,10 @@ MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
     const RvoTransform3D pose =
         run.isSingle ? unitTransform
                      : RvoGeomCommon_Transform3d(RVOElementSurfaceData_SensorCoordinate(surface, sensor));
-    map.toWorld =
-        pose * RvoTransform3D{scale.x, 0, 0, offset.x, 0, scale.y, 0, offset.y, 0, 0, scale.z, offset.z};
+    const bool isSheared = run.tool->usesAffineMatrices &&
+                           !RVOElementSurfaceData_AffineCorrected(surface, sensor, surface->FrameIndex);
+    map.toWorld = pose * (isSheared ? surface->sensors[sensor].AffineMatrix : unitTransform) *
+                  RvoTransform3D{scale.x, 0, 0, offset.x, 0, scale.y, 0, offset.y, 0, 0, scale.z, offset.z};
     map.toGrid = RvoGeomCommon_Affine_T(map.toWorld);
     map.up = axisZ(pose);
     map.pitch = scale;
@@ -188,6 +191,8 @@ zResult addItem(RvoElementMapIO* store) {
 zResult RvoQbPolygonizing_Construct(RvoQbPolygonizing** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
+
+void useAffineMatrices(RvoQbPolygonizing* tool) { tool->usesAffineMatrices = true; }
 
 #define DEFINE_SETTER(Name, Type, field)                                                                     \
     zResult RvoQbPolygonizing_##Name(RvoQbPolygonizing* tool, Type value) {                                  \

@@ -218,7 +218,7 @@ private:
         if (!areNeighbours(u, w) || !areNeighbours(v, w)) return false;
         const zPoint3d64f middle = 0.5 * (u.point + v.point);
         constexpr z64f sharpest = -0.3; // cosine of the angle between neighbouring facets
-        const zPoint3d64f normal = normalized(normalOf(edge, tip));
+        const zPoint3d64f normal = normalOf(edge, tip);
         if (dot(normal, edge.normal) < sharpest) return false;
         if (w.firstEdge < 0) return true;
         bool isBeyond = false;
@@ -226,7 +226,9 @@ private:
             const SeamEdge& own = edges_[i];
             if (!isOpen(i)) continue;
             const zPoint3d64f outwards = cross(vertices_[own.to].point - w.point, own.normal);
-            isBeyond |= dot(outwards, middle - w.point) > 0 || own.to == edge.from;
+            isBeyond |=
+                dot(outwards, middle - w.point) > -0.1 * lengthOf(outwards) * lengthOf(middle - w.point) ||
+                own.to == edge.from;
             if (dot(normal, own.normal) < sharpest) return false;
         }
         return isBeyond || find(edge.to, tip) >= 0;
@@ -234,7 +236,7 @@ private:
     zPoint3d64f normalOf(const SeamEdge& edge, z32s tip) const {
         const zPoint3d64f u = vertices_[edge.from].point, v = vertices_[edge.to].point;
         const zPoint3d64f normal = cross(u - v, vertices_[tip].point - v);
-        return dot(normal, normal) > 0 ? normal : edge.normal;
+        return dot(normal, normal) > 0 ? normalized(normal) : edge.normal;
     }
 
     zResult search(z32s index) {
@@ -287,7 +289,7 @@ private:
     zResult addTriangle(z32s index, z32s tip) {
         const SeamEdge edge = edges_[index];
         const z32s first = z32s(edges_.size());
-        TRY(add({edge.to, edge.from, tip}, normalized(normalOf(edge, tip))));
+        TRY(add({edge.to, edge.from, tip}, normalOf(edge, tip)));
         for (z32s i = first + 1; i < first + 3; ++i)
             if (isOpen(i)) TRY(search(i));
         return 1;
@@ -303,25 +305,6 @@ private:
         return 1;
     }
 
-    // What is left where several pieces meet, or lie askew: small holes, which are cut up ear by ear.
-    zResult closeLoops() {
-        const z32s given = z32s(edges_.size());
-        for (z32s i = 0; i < given; ++i) {
-            Loop loop;
-            if (!isOpen(i) || !findLoop(i, loop)) continue;
-            while (loop.count >= 3) {
-                const z32s ear = findEar(loop);
-                if (ear < 0) break;
-                const z32s tip = loop.at(ear), last = loop.at(ear - 1), next = loop.at(ear + 1);
-                const zPoint3d64f area = cross(vertices_[last].point - vertices_[tip].point,
-                                               vertices_[next].point - vertices_[tip].point);
-                const bool hasArea = dot(area, area) > 0;
-                TRY(add({tip, last, next}, hasArea ? normalized(area) : edges_[i].normal));
-                loop.remove(ear);
-            }
-        }
-        return 1;
-    }
     struct Loop {
         static constexpr z32s most = 40;
         z32s vertices[most];
@@ -333,31 +316,88 @@ private:
             --count;
         }
     };
-    // Along open edges, over more than one piece and back to the start.
+
+    // What is left where several pieces meet, or lie askew: small holes, which are cut up ear by ear.
+    zResult closeLoops() {
+        const z32s given = z32s(edges_.size());
+        for (z32s i = 0; i < given; ++i) {
+            Loop loop;
+            while (isOpen(i) && findLoop(i, loop)) {
+                while (loop.count >= 3) {
+                    const z32s ear = findEar(loop);
+                    if (ear < 0) break;
+                    const z32s tip = loop.at(ear), last = loop.at(ear - 1), next = loop.at(ear + 1);
+                    TRY(add({tip, last, next}, normalOf(edges_[find(last, tip)], next)));
+                    loop.remove(ear);
+                }
+                if (loop.count >= 3) TRY(fillAround(loop));
+            }
+        }
+        return 1;
+    }
+    // Where the hole can't be cut, since other facets have those edges: with a vertex of its own, in the
+    // middle of the shortest cut.
+    zResult fillAround(const Loop& loop) {
+        zPoint3d64f cut = {1e30, 0, 0}, middle = {};
+        for (z32s i = 0; i < loop.count; ++i) {
+            const zPoint3d64f p = vertices_[loop.at(i - 1)].point, q = vertices_[loop.at(i + 1)].point;
+            if (lengthOf(q - p) >= lengthOf(cut)) continue;
+            cut = q - p;
+            middle = 0.5 * (p + q);
+        }
+        const z32s centre = z32s(vertices_.size()), vertex = RvoGeomBcd_VertexCount(mesh_);
+        const SeamVertex beside = vertices_[loop.at(0)];
+        TRY(RvoGeomBcd_CheckVertexCount(mesh_, 1, 1000, 1));
+        itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh_))[vertex] = toFloat(middle);
+        if (RvoGeomBcd_HasVertexTexture(mesh_)) {
+            const Items<zRgb> colours = itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh_));
+            colours[vertex] = colours[beside.vertex];
+        }
+        TRY(RvoGeomBcd_SetVertexCount(mesh_, vertex + 1));
+        TRY(vertices_.append({vertex, beside.map, middle}));
+        for (z32s i = 0; i < loop.count; ++i) {
+            const SeamEdge edge = edges_[find(loop.at(i), loop.at(i + 1))];
+            TRY(add({edge.to, edge.from, centre}, normalOf(edge, centre)));
+        }
+        return 1;
+    }
+    // From an edge along open ones until they meet themselves: around a hole between pieces.
     bool findLoop(z32s edge, Loop& loop) const {
-        const z32s start = edges_[edge].from;
-        bool isSeam = false;
-        do {
-            if (loop.count == Loop::most) return false;
+        loop.count = 0;
+        while (edge >= 0 && loop.count < Loop::most) {
             loop.vertices[loop.count++] = edges_[edge].from;
-            isSeam |= edges_[edge].isNew || vertices_[edges_[edge].to].map != vertices_[start].map;
             const z32s at = edges_[edge].to;
-            if (at == start) return isSeam && loop.count >= 3;
+            if (const z32s* const met = std::find(loop.vertices, loop.vertices + loop.count, at);
+                met != loop.vertices + loop.count) {
+                loop.count = z32s(std::copy(met, std::as_const(loop.vertices) + loop.count, loop.vertices) -
+                                  loop.vertices);
+                return loop.count >= 3 && isSeam(loop);
+            }
             edge = vertices_[at].firstEdge;
             while (edge >= 0 && !isOpen(edge)) edge = edges_[edge].next;
-        } while (edge >= 0);
+        }
         return false;
     }
-    // The one with the shortest cut that isn't an edge yet.
+    bool isSeam(const Loop& loop) const {
+        for (z32s i = 0; i < loop.count; ++i)
+            if (vertices_[loop.at(i)].map != vertices_[loop.at(0)].map ||
+                edges_[find(loop.at(i), loop.at(i + 1))].isNew)
+                return true;
+        return false;
+    }
+    // The one with the shortest cut that isn't an edge yet, if possible facing as the facets beside it.
     z32s findEar(const Loop& loop) const {
         z32s ear = -1;
-        z64f shortest = std::numeric_limits<z64f>::max();
+        z64f least = std::numeric_limits<z64f>::max();
         for (z32s i = 0; i < loop.count; ++i) {
-            const z32s last = loop.at(i - 1), next = loop.at(i + 1);
-            const z64f length = lengthOf(vertices_[last].point - vertices_[next].point);
-            const bool isFree = loop.count == 3 || (find(last, next) < 0 && find(next, last) < 0);
-            if (!isFree || length >= shortest) continue;
-            shortest = length;
+            const z32s last = loop.at(i - 1), tip = loop.at(i), next = loop.at(i + 1);
+            if (loop.count > 3 && (find(last, next) >= 0 || find(next, last) >= 0)) continue;
+            const SeamEdge &before = edges_[find(last, tip)], &after = edges_[find(tip, next)];
+            const zPoint3d64f normal = normalOf(before, next);
+            const bool isTurned = dot(normal, before.normal) < 0 || dot(normal, after.normal) < 0;
+            const z64f cost = lengthOf(vertices_[last].point - vertices_[next].point) * (isTurned ? 1000 : 1);
+            if (cost >= least) continue;
+            least = cost;
             ear = i;
         }
         return ear;

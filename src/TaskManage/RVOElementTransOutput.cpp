@@ -114,6 +114,7 @@ zResult RvoElement_RunSimulatorOutput(RvoElement* element, RvoElementItem* item)
 zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(RvoElement_UpdateSurfaceDataConfig(element)); // the sensors' poses
     return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
         zText256 path;
         if (findMeshFile(element, path))

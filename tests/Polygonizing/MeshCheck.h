@@ -12,9 +12,10 @@
 #include <vector>
 
 struct MeshCheck {
-    z64s facets = 0, borderEdges = 0, tangledEdges = 0; // in one facet; in more than two, or turned differently
+    z64s facets = 0, borderEdges = 0,
+         tangledEdges = 0; // in one facet; in more than two, or turned differently
     z64f borderLength = 0, area = 0;
-    z64f worst = 0, rms = 0; // of the vertices' distances from the part
+    z64f worst = 0, rms = 0;          // of the vertices' distances from the part
     std::vector<zPoint3d64f> borders; // middles of the border's edges
 
     // distance(point) is that from the part's surface.

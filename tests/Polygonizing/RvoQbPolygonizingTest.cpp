@@ -3,92 +3,174 @@
 #include "ElementTree/Job.h"
 #include "MeshCheck.h"
 #include "SimulatedScan.h"
+#include "Utilities/RvoCommand.h"
 
 namespace {
 
+constexpr z64f pi = std::numbers::pi;
+
 class MapMeshing : public testing::Test {
 protected:
-    RvoGeomBcd* mesh(z32s mode = 1) {
+    RvoGeomBcd* mesh() {
         scan.feed(job);
         RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
         EXPECT_EQ(RVOElementSurfaceData_InitSensorCoordinate(surface), 1);
         Owned<RvoQbPolygonizing> tool;
         EXPECT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
         RvoQbPolygonizing_SetSurface(tool, surface);
-        RvoQbPolygonizing_RepairMode(tool, mode);
+        RvoQbPolygonizing_RepairMode(tool, joinMode);
         RvoQbPolygonizing_SetTolerance(tool, 0.3);
         EXPECT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
         EXPECT_EQ(RvoQbPolygonizing_Success(tool), 1);
         return RVOElementSurfaceData_BcdFile(surface);
     }
+    // From the sides, from above and below, and from the corners of a cube.
+    static SimulatedSensor around(z32s i) {
+        RvoCoordinate pose = {.A = i < 10 ? 54.7 : 125.3, .B = 45 + 90. * i};
+        if (i < 4) pose = {.A = 90, .B = 90. * i};
+        if (i == 4 || i == 5) pose = {.A = i == 4 ? 0. : 180.};
+        return {.pose = pose, .columns = 180, .rows = 180};
+    }
+    void useSensors(z32s first, z32s end) {
+        scan.sensors.clear();
+        for (z32s i = first; i < end; ++i) scan.sensors.push_back(around(i));
+    }
+
     Job job;
     SimulatedScan scan;
+    z32s joinMode = 1;
 };
 
-RvoCoordinate around(z32s i) {
-    if (i < 4) return {.A = 90, .B = 90. * i};
-    if (i < 6) return {.A = 180. * (i - 4)};
-    return {.A = i < 10 ? 54.7 : 180 - 54.7, .B = 45 + 90. * i};
-}
-z64f boxDistance(zPoint3d64f p, zPoint3d64f half) {
-    const zPoint3d64f d = {std::abs(p.x) - half.x, std::abs(p.y) - half.y, std::abs(p.z) - half.z};
-    return std::max({d.x, d.y, d.z});
+// How many facets lie over a point.
+z32s layersAt(RvoGeomBcd* mesh, z64f x, z64f y) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    z32s layers = 0;
+    for (const RvoBcdFacet facet : facetsOf(mesh)) {
+        const auto isLeft = [&](z32s from, z32s to) {
+            const zPoint3d64f p = toDouble(vertices[from]), q = toDouble(vertices[to]);
+            return (q.x - p.x) * (y - p.y) - (x - p.x) * (q.y - p.y) > 0;
+        };
+        layers += isLeft(facet.a, facet.b) && isLeft(facet.b, facet.c) && isLeft(facet.c, facet.a);
+    }
+    return layers;
 }
 
-TEST_F(MapMeshing, Sweep) {
+TEST_F(MapMeshing, OverlappingMapsBecomeOneLayer) {
+    scan.add(Plane{});
+    scan.noise = 0.003;
     for (const z64f turn : {0., 10., 45.})
-        for (const z64f fine : {0.05, 0.1, 0.2}) {
-            scan.clear();
-            scan.add(Plane{});
+        for (const z64f pitch : {0.05, 0.1, 0.2}) {
+            SCOPED_TRACE(testing::Message() << turn << " degrees, " << pitch << " mm");
             scan.sensors = {{.pose = {}, .columns = 100, .rows = 100},
                             {.pose = {.X = 7.03, .C = turn},
-                             .columns = z32s(10 / fine),
-                             .rows = z32s(10 / fine),
-                             .pitch = {fine, fine, 0.001}}};
-            const MeshCheck check(mesh(), [](zPoint3d64f p) { return p.z; });
-            std::cout << turn << " " << fine << ": " << check << " inside "
-                      << check.bordersIn(
-                             [](zPoint3d64f p) { return std::abs(p.x - 3.5) < 3 && std::abs(p.y) < 3.5; })
-                      << "\n";
+                             .columns = z32s(10 / pitch),
+                             .rows = z32s(10 / pitch),
+                             .pitch = {pitch, pitch, 0.001}}};
+            RvoGeomBcd* const made = mesh();
+            const MeshCheck check(made, [](zPoint3d64f p) { return p.z; });
+            EXPECT_EQ(check.tangledEdges, 0);
+            EXPECT_EQ(
+                check.bordersIn([](zPoint3d64f p) { return std::abs(p.x - 3.5) < 3 && std::abs(p.y) < 3.5; }),
+                0);
+            for (z32s i = 0; i < 40; ++i)
+                ASSERT_EQ(layersAt(made, 0.5 + randomAt(1, z64u(i)) * 6, randomAt(2, z64u(i)) * 7 - 3.5), 1);
         }
-    for (const bool rough : {false, true})
-        for (const z32s count : {2, 4, 6, 8, 14})
-            for (const z32s shape : {0, 1, 2}) {
-                scan.clear();
-                const RvoCoordinate lean = {.A = 20, .B = 30};
-                const RvoTransform3D frame = RvoGeomCommon_Transform3d(lean);
-                if (shape == 0) scan.add(Sphere{8});
-                if (shape == 1) scan.add(Box{10, 7, 5}, lean);
-                if (shape == 2) scan.add(Cylinder{5, 9}, lean);
-                scan.noise = rough ? 0.005 : 0;
-                scan.missing = rough ? 0.02 : 0;
-                scan.outliers = rough ? 0.001 : 0;
-                scan.sensors.clear();
-                for (z32s i = 0; i < count; ++i)
-                    scan.sensors.push_back(
-                        {.pose = around(count == 2 ? i + 4 : i), .columns = 180, .rows = 180});
-                const MeshCheck check(mesh(), [&](zPoint3d64f p) {
-                    const zPoint3d64f q = pointToInner(frame, p);
-                    if (shape == 1) return boxDistance(q, {5, 3.5, 2.5});
-                    if (shape == 2) return std::max(std::hypot(q.x, q.y) - 5, std::abs(q.z) - 4.5);
-                    return lengthOf(p) - 8;
-                });
-                constexpr z64f pi = 3.14159265;
-                const z64f areas[] = {256 * pi, 2 * (70 + 50 + 35), 50 * pi + 90 * pi};
-                std::cout << (rough ? "rough " : "") << count << " around " << shape << ": " << check
-                          << " of " << areas[shape] << "\n";
-                if (!rough && shape == 2 && count == 6) {
-                    RvoGeomBcd* m = RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job));
-                    const auto v = verticesOf(m);
-                    for (const RvoBcdFacet f : facetsOf(m)) {
-                        const auto at = [&](z32s i) { return pointToInner(frame, toDouble(v[i])); };
-                        const z64f size = lengthOf(cross(at(f.b) - at(f.a), at(f.c) - at(f.a))) / 2; if (size < 0.06) continue; std::cout << size << " ";
-                        std::cout << "   ";
-                        for (z32s i : {f.a, f.b, f.c}) std::cout << i << " (" << at(i).x << " " << at(i).y << " " << at(i).z << ") ";
-                        std::cout << "\n";
-                    }
-                }
-            }
+}
+
+TEST_F(MapMeshing, SensorsAroundABallCloseIt) {
+    scan.add(Sphere{8});
+    for (const auto& [first, end] : {std::pair{4, 6}, {0, 4}, {0, 6}, {0, 14}}) {
+        SCOPED_TRACE(testing::Message() << "sensors " << first << " to " << end);
+        useSensors(first, end);
+        for (const bool isReversed : {false, true}) {
+            if (isReversed) std::reverse(scan.sensors.begin(), scan.sensors.end());
+            const MeshCheck check(mesh(), [](zPoint3d64f p) { return lengthOf(p) - 8; });
+            EXPECT_EQ(check.borderEdges, 0);
+            EXPECT_EQ(check.tangledEdges, 0);
+            EXPECT_LT(check.worst, 0.0006); // half a step
+            EXPECT_NEAR(check.area, 4 * pi * 64, end - first < 6 ? 20 : 1);
+        }
+    }
+}
+
+// Edges between faces that no sensor sees both of, with noise and without some pixels.
+TEST_F(MapMeshing, SharpEdgesAreClosed) {
+    const RvoCoordinate lean = {.A = 20, .B = 30};
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(lean);
+    scan.add(Box{10, 7, 5}, lean);
+    useSensors(0, 14);
+    for (const bool isRough : {false, true}) {
+        scan.noise = isRough ? 0.005 : 0;
+        scan.missing = isRough ? 0.02 : 0;
+        const MeshCheck check(mesh(), [&](zPoint3d64f p) {
+            const zPoint3d64f q = pointToInner(frame, p);
+            return std::max({std::abs(q.x) - 5, std::abs(q.y) - 3.5, std::abs(q.z) - 2.5});
+        });
+        EXPECT_EQ(check.tangledEdges, 0);
+        EXPECT_LT(check.borderLength, isRough ? 60 : 4) << check;
+        EXPECT_NEAR(check.area, 310, isRough ? 16 : 2);
+        EXPECT_LT(check.rms, isRough ? 0.006 : 0.0003);
+    }
+}
+
+TEST_F(MapMeshing, OppositeSidesOfASheetStayApart) {
+    scan.add(Box{8, 6, 0.4});
+    useSensors(4, 6);
+    const MeshCheck check(mesh(), [](zPoint3d64f p) { return std::abs(p.z) - 0.2; });
+    EXPECT_EQ(check.borderEdges, 0) << check;
+    EXPECT_LT(check.worst, 0.0006);
+    EXPECT_NEAR(check.area, 2 * 7.9 * 5.9 + 0.4 * 27.6, 0.01);
+}
+
+TEST_F(MapMeshing, WithoutJoiningEachMapKeepsItsPixels) {
+    scan.add(Plane{});
+    scan.sensors = {{.pose = {}, .columns = 20, .rows = 10}, {.pose = {.X = 1}, .columns = 20, .rows = 10}};
+    joinMode = 0;
+    RvoGeomBcd* const made = mesh();
+    EXPECT_EQ(RvoGeomBcd_VertexCount(made), 1 + 2 * 200);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(made), 2 * 2 * 19 * 9);
+    EXPECT_EQ(layersAt(made, 0.53, 0.01), 2);
+}
+
+TEST_F(MapMeshing, OneMapStaysInItsFrame) {
+    scan.add(Plane{});
+    scan.sensors = {{.pose = {.X = 5, .Z = -0.3}, .columns = 12, .rows = 12, .startX = 0, .startY = 1}};
+    RvoGeomBcd* const made = mesh();
+    const Items<zPoint3d32f> vertices = verticesOf(made);
+    const Items<RvoBcdFacet> facets = facetsOf(made);
+    ASSERT_EQ(vertices.count, 145);
+    EXPECT_NEAR(vertices[14].x, 0.1, 1e-6);
+    EXPECT_NEAR(vertices[14].y, 1.1, 1e-6);
+    EXPECT_NEAR(vertices[14].z, 0.3, 1e-6);
+    ASSERT_EQ(facets.count, 242);
+    EXPECT_EQ(facets[0].a, 13);
+    EXPECT_EQ(facets[0].b, 1);
+    EXPECT_EQ(facets[0].c, 2);
+}
+
+TEST_F(MapMeshing, ThereMustBeSensors) {
+    Owned<RvoQbPolygonizing> tool;
+    ASSERT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
+    EXPECT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
+    EXPECT_EQ(RvoQbPolygonizing_Success(tool), 0);
+}
+
+// Through the job: by default maps that overlap are joined.
+TEST_F(MapMeshing, JobsMeshTheirSensors) {
+    scan.add(Sphere{8});
+    for (const z32s command : {RvoCommand_MeshStitching, RvoCommand_PolygonView}) {
+        Job other;
+        useSensors(0, 6);
+        RvoElementItem* const item = other.add(RvoItemType_Transform, command);
+        RvoElementItem_SetSensitivity2(item, 1);
+        RvoElementItem_SetHighThreshold(item, 0.3);
+        RvoGlobalParams_SetProfileRecordingMode(other.params(), command);
+        scan.feed(other);
+        ASSERT_EQ(RvoElement_Apply(other), 1);
+        const MeshCheck check(RvoElement_MeasuredBcdFile(other), [](zPoint3d64f p) { return lengthOf(p) - 8; });
+        EXPECT_EQ(check.borderEdges, 0) << command;
+        EXPECT_NEAR(check.area, 4 * pi * 64, 2) << command;
+    }
 }
 
 }

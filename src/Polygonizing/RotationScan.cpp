@@ -1,0 +1,174 @@
+#include "Polygonizing/RotationScan.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "Filtering/LabelGrowth.h"
+#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/RvoGeomBcd.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr zResult noInput = -997;
+constexpr z16s noHeight = -32768;
+constexpr z32s noData = -5, noVertex = -1; // labels
+
+struct Profiles {
+    const z16s* heights = nullptr; // or
+    const zPoint3d16s* points = nullptr;
+    z64s columns = 0, rows = 0;
+    zPoint3d64f scale = {}, offset = {};
+
+    zResult read(RVOElementSurfaceData* surface, bool readsPoints) {
+        heights = RVOElementSurfaceData_UniformStreamInput(surface, 0);
+        if (heights) {
+            columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, 0);
+            rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, 0);
+            scale = RVOElementSurfaceData_UniformStreamInputScale(surface, 0);
+            offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, 0);
+        } else if (readsPoints) {
+            points = RVOElementSurfaceData_RawStreamInput(surface, 0);
+            columns = RVOElementSurfaceData_RawStreamInputSizeX(surface, 0);
+            rows = RVOElementSurfaceData_RawStreamInputSizeY(surface, 0);
+            scale = RVOElementSurfaceData_RawStreamInputScale(surface, 0);
+            offset = RVOElementSurfaceData_RawStreamInputOffset(surface, 0);
+        }
+        return (heights || points) && columns > 0 && rows > 0 ? 1 : noInput;
+    }
+    bool has(z64s i) const {
+        if (heights) return heights[i] != noHeight;
+        return points[i].x != noHeight && points[i].y != noHeight && points[i].z != noHeight;
+    }
+    z32s height(z64s i) const { return heights ? heights[i] : points[i].z; }
+};
+
+struct Turn {
+    z64f start = 0, step = 0; // degrees, by the rotary axis
+    bool isFull = false;
+};
+
+// The axis tells where the first and the last profile were taken, or where the turn began and ended. Its step
+// tells which.
+Turn turnOf(RvoSensorConfig* config, z32s frame, z64s profiles) {
+    constexpr z32s axis = RvoAxisSlot_R;
+    const z64f zero = RvoSensorConfig_AxisZeroPosition(config, axis);
+    const z64f nominal = std::abs(RvoSensorConfig_AxisStep(config, axis));
+    const z64f start = RvoSensorConfig_FrameProfileStartPosition(config, frame, axis) - zero;
+    const z64f range = RvoSensorConfig_FrameProfileEndPosition(config, frame, axis) - zero - start;
+    const z64f whole = range / z64f(profiles), between = profiles > 1 ? range / z64f(profiles - 1) : whole;
+    const auto error = [=](z64f step) { return std::abs(std::abs(step) - nominal); };
+    return {start, error(between) < error(whole) ? between : whole, std::abs(range) >= 360 - nominal};
+}
+
+// Larger steps between neighbours are jumps.
+z32s jumpOf(const Profiles& input) {
+    constexpr z64s meanSteps = 200;
+    z64s across = 0, along = 0, acrossCount = 0, alongCount = 0;
+    for (z64s y = 1; y < input.rows; ++y)
+        for (z64s x = 1; x < input.columns; ++x) {
+            const z64s i = y * input.columns + x;
+            if (!input.has(i)) continue;
+            if (input.has(i - 1)) {
+                across += std::abs(input.height(i) - input.height(i - 1));
+                ++acrossCount;
+            }
+            if (input.has(i - input.columns)) {
+                along += std::abs(input.height(i) - input.height(i - input.columns));
+                ++alongCount;
+            }
+        }
+    const auto mean = [](z64s sum, z64s count) { return count > 0 ? std::max<z64s>(sum / count, 1) : 1; };
+    return z32s(meanSteps * std::max(mean(across, acrossCount), mean(along, alongCount)));
+}
+
+z32s numberVertices(const Profiles& input, Map<z32s> labels) {
+    z32s count = 0;
+    for (z64s y = 0; y < input.rows; ++y)
+        for (z64s x = 0; x < input.columns; ++x) {
+            z32s& label = labels.at(y, x);
+            label = !input.has(y * input.columns + x) ? noData : (x + y) % 2 == 1 ? count++ : noVertex;
+        }
+    return count;
+}
+
+// Vertices take the pixels around them.
+zResult spread(RvoJobQueue* queue, const Profiles& input, Map<z32s> labels) {
+    const z32s jump = jumpOf(input);
+    LabelGrowth growth{.passes = 2};
+    return growLabels(queue, Map<z32s>{labels.data, input.rows, labels.columns}, growth,
+                      [&](z32s own, z32s near, z64s to, z64s from) {
+                          return own == noVertex && near >= 0 &&
+                                 std::abs(input.height(to) - input.height(from)) < jump;
+                      });
+}
+
+}
+
+zResult RotationScan::mesh() const {
+    constexpr z32s fewestFromPoints = 100;
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    Profiles input;
+    TRY(input.read(surface, readsPoints));
+    TRY(RvoSensorConfig_SetSensorIndex(config, sensor));
+    TRY(RvoSensorConfig_SetFrameIndex(config, frame));
+    const Turn turn = turnOf(config, frame, input.rows);
+
+    // After a full turn the first profile follows the last one again.
+    Owned<zArray2> pointMap, labelMap;
+    TRY(makeMap<zPoint3d32f>(pointMap, input.rows + turn.isFull, input.columns));
+    TRY(makeMap<z32s>(labelMap, input.rows + turn.isFull, input.columns));
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(pointMap);
+    const Map<z32s> labels = mapOf<z32s>(labelMap);
+    const z32s vertices = numberVertices(input, labels);
+    if (vertices == 0 || (input.points && vertices < fewestFromPoints)) return 0;
+
+    RvoTransform3D place = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
+    zPoint3d64f moved;
+    TRY(RvoSensorConfig_SetTranslatePosition(config, &moved, frame));
+    const auto isReversed = [&](z32s flag) { return usesReversals && flag != 0 ? -1. : 1.; };
+    const z64f signX = isReversed(RvoSensorConfig_SensorXReversed(config, sensor));
+    const z64f signZ = isReversed(RvoSensorConfig_SensorZReversed(config, sensor));
+    const z64f signY = isReversed(RvoSensorConfig_SensorYReversed(config, sensor)) *
+                       isReversed(RvoGlobalParams_InvertY(RVOElementSurfaceData_GlobalParams(surface)));
+    place = transformOf(signX * axisX(place), axisY(place), signZ * axisZ(place), originOf(place) + moved);
+    Buffer<zPoint3d32f> placed;
+    TRY(placed.allocate(vertices));
+    TRY(runInBands(queue, input.rows, [&](z64s y) {
+        RvoTransform3D back = aboutZ(-signY * (turn.start + z64f(y) * turn.step) * radiansPerDegree);
+        for (z64s x = 0; x < input.columns; ++x) {
+            const z64s i = y * input.columns + x;
+            if (labels.data[i] < 0) continue;
+            zPoint3d64f p = {input.offset.x + z64f(x) * input.scale.x, 0,
+                             input.offset.z + input.height(i) * input.scale.z};
+            if (input.points) { // which know their angles
+                p.x = input.offset.x + input.points[i].x * input.scale.x;
+                const z64f angle = input.offset.y + input.points[i].y * input.scale.y;
+                back = aboutZ(-signY * angle * radiansPerDegree);
+            }
+            placed[labels.data[i]] = toFloat(vectorToOuter(back, pointToOuter(place, p)));
+        }
+    }));
+    if (fillsBySurface) TRY(spread(queue, input, labels));
+    if (turn.isFull) std::copy_n(labels.data, labels.columns, labels.row(input.rows));
+    for (z64s i = 0; i < labels.count(); ++i)
+        if (labels.data[i] >= 0) points.data[i] = placed[labels.data[i]];
+
+    RvoGeomBcdSettings settings;
+    settings.vertexCount = vertices;
+    settings.DigResolution = z32f(input.scale.z / 5);
+    settings.LateralScale = z32f(input.scale.x);
+    settings.scale = {z32f(input.scale.x), z32f(std::abs(turn.step)), settings.DigResolution};
+    settings.fieldSize = {z32s(points.columns), z32s(points.rows)};
+    settings.ImageSizeX = z32s(input.columns);
+    settings.ImageSizeY = z32s(input.rows);
+    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
+    settings.sortMode = 1;
+    Owned<RvoGeomBcd> mesh;
+    TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
+    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, pointMap, labelMap, nullptr, nullptr, !fillsBySurface));
+    if (store) {
+        TRY(RvoGeomBcd_SetJobQueue(mesh, queue));
+        TRY(RvoGeomBcd_SetElementMapIO(mesh, store));
+    }
+    return RVOElementSurfaceData_SetBcdFile(surface, mesh.release(), 1);
+}

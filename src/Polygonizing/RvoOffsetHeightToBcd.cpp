@@ -1,0 +1,246 @@
+// The mesh is made from the pixels as they are; the corrected maps are for the tools that come after it.
+#include "Polygonizing/RvoOffsetHeightToBcd.h"
+
+#include "DataManage/RVOElementSurfaceData.x.h"
+#include "Polygonizing/MapMesher.h"
+#include "Polygonizing/RvoQbPolygonizing.h"
+#include "Polygonizing/StitchedSensor.h"
+
+struct RvoOffsetHeightToBcd : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    RvoElementMapIO* store = nullptr;
+    z32s frame = 0; // the last one that was corrected
+    zText256 meshFile = "", templateName = "", viewer = "";
+    z32s storesMesh = 0, usesTemplate = 0, startsViewer = 0;
+};
+DEFINE_CLASS(RvoOffsetHeightToBcd)
+
+namespace {
+
+constexpr zResult noSensor = -997;
+
+zResult tell(RVOElementSurfaceData* surface, const char* text) {
+    RvoGlobalParams* const params = surface ? RVOElementSurfaceData_GlobalParams(surface) : nullptr;
+    return params ? RvoGlobalParams_SetErrorMessage(params, 3, text) : 1;
+}
+constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
+
+zResult select(RVOElementSurfaceData* surface, z32s sensor, z32s frame) {
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    return RVOElementSurfaceData_SetFrameIndex(surface, frame);
+}
+
+// The columns and rows of a sensor's map in its rectangular frame.
+RvoTransform3D directionsOf(RVOElementSurfaceData* surface, z32s sensor) {
+    return surface->sensors[sensor].AffineMatrix;
+}
+bool isRectangular(const RvoTransform3D& m) {
+    constexpr z64f tolerance = 1e-9;
+    return std::abs(m.r01) < tolerance && std::abs(m.r11 - 1) < tolerance && std::abs(m.r21) < tolerance;
+}
+
+// One grid around the corrected maps of these sensors.
+zResult layOut(RVOElementSurfaceData* surface, z32s first, z32s end, StitchGrid& grid) {
+    constexpr z64s margin = 8, unit = 4, mostCells = 60000;
+    zPoint3d64f scale = {0, 0, 1};
+    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
+    for (z32s sensor = first; sensor < end; ++sensor) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
+        const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+        if (!heights) continue;
+        scale = {std::max(scale.x, frame.Scale.x), std::max(scale.y, frame.Scale.y),
+                 std::min(scale.z, frame.Scale.z)};
+        for (const z64s column : {z64s(0), heights.columns})
+            for (const z64s row : {z64s(0), heights.rows}) {
+                const zPoint3d64f corner = pointToOuter(directionsOf(surface, sensor),
+                                                        {z64f(column) * frame.Scale.x + frame.Offset.x,
+                                                         z64f(row) * frame.Scale.y + frame.Offset.y, 0});
+                minX = std::min(minX, corner.x);
+                maxX = std::max(maxX, corner.x);
+                minY = std::min(minY, corner.y);
+                maxY = std::max(maxY, corner.y);
+            }
+    }
+    const z64f pitch = std::sqrt(scale.x * scale.y);
+    if (!(pitch > 0 && scale.z > 0)) return 1; // no maps
+    const auto cells = [=](z64f extent) {
+        return (z64s(toInt32(std::ceil(extent / pitch))) + 2 * margin + unit - 1) / unit * unit;
+    };
+    grid.scale = {pitch, pitch, scale.z};
+    grid.columns = cells(maxX - minX);
+    grid.rows = cells(maxY - minY);
+    grid.offset = {(std::round(minX / pitch) - margin) * pitch, (std::round(minY / pitch) - margin) * pitch,
+                   0};
+    return grid.columns <= mostCells && grid.rows <= mostCells ? 1 : noSensor;
+}
+
+// The sensor's working maps, with its directions as pose.
+zResult readMaps(RVOElementSurfaceData* surface, z32s sensor, Buffer<z32s>& heights, StitchedSensor& points) {
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const Map<z32s> given = mapOf<z32s>(frame.HeightMap);
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    if (mask.count() != given.count()) return noSensor;
+    TRY(heights.allocate(given.count()));
+    TRY(runInBands(surface->JobQueue, given.count(),
+                   [&](z64s i) { heights[i] = mask.data[i] > 0 ? given.data[i] : SampleSpreader::noMean; }));
+    SensorPoints& input = points.input;
+    input.workingHeights = heights.data();
+    input.columns = input.stride = given.columns;
+    input.rows = given.rows;
+    input.scale = frame.Scale;
+    input.offset = frame.Offset;
+    const Map<z8u> intensities = mapOf<z8u>(frame.IntensityMap);
+    if (intensities.count() == given.count()) input.intensities = intensities.data;
+    points.pose = directionsOf(surface, sensor);
+    points.setSteepest(frame.Scale);
+    return 1;
+}
+
+// Puts the selected sensor's maps of the selected frame on the grid.
+zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& grid) {
+    constexpr z64f outlierSize = 8; // cells
+    RvoJobQueue* const queue = surface->JobQueue;
+    Buffer<z32s> given;
+    StitchedSensor points;
+    TRY(readMaps(surface, sensor, given, points));
+    const SensorPoints& input = points.input;
+    Owned<RvoSubPixLut> weights;
+    SampleSpreader spreader;
+    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
+    TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
+    TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = input.intensities != nullptr}));
+    TRY(spreadSensors(queue, spreader, {&points, 1}, grid, RvoSubPixLut_Thick(weights), Layers::Mixed));
+    const z32s tolerance = clampToInt32(outlierSize * grid.scale.x / grid.scale.z * StitchGrid::heightParts);
+    TRY(spreader.remove(queue, input.rows, input.columns, points.samples(grid),
+                        [=](z32s mean, z32s height) { return std::abs(z64s(mean) - height) > tolerance; }));
+
+    Owned<zArray2> heightMap, maskMap, intensityMap;
+    MeanRange range;
+    TRY(makeMap<z32s>(heightMap, grid.rows, grid.columns));
+    TRY(makeMap<z16s>(maskMap, grid.rows, grid.columns));
+    if (input.intensities) TRY(makeMap<z8u>(intensityMap, grid.rows, grid.columns));
+    TRY(spreader.writeMeans(queue, mapOf<z32s>(heightMap), mapOf<z8u>(intensityMap), range));
+    const Items<z32s> heights = itemsOf<z32s>(heightMap.get());
+    const Items<z16s> mask = itemsOf<z16s>(maskMap.get());
+    TRY(runInBands(queue, heights.count, [&](z64s i) {
+        mask[i] = heights[i] != SampleSpreader::noMean;
+        heights[i] = mask[i] ? roundInt32(z64f(heights[i]) / StitchGrid::heightParts) : 0;
+    }));
+    const bool hasIntensity = intensityMap;
+    TRY(RVOElementSurfaceData_SetHeightMap(surface, heightMap.release()));
+    TRY(RVOElementSurfaceData_SetMaskMap(surface, maskMap.release()));
+    if (hasIntensity) TRY(RVOElementSurfaceData_SetIntensityMap(surface, intensityMap.release()));
+    TRY(RVOElementSurfaceData_SetScale(surface, grid.scale));
+    TRY(RVOElementSurfaceData_SetOffset(surface, grid.offset));
+    surface->frame().measureHeights();
+    return 1;
+}
+
+// Maps that are rectangular already stay as they are.
+zResult correctFrames(RVOElementSurfaceData* surface, z32s firstSensor, z32s endSensor, z32s firstFrame,
+                      z32s endFrame) {
+    StitchGrid grid;
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, firstFrame));
+    TRY(layOut(surface, firstSensor, endSensor, grid));
+    for (z32s frame = firstFrame; frame < endFrame; ++frame)
+        for (z32s sensor = firstSensor; sensor < endSensor; ++sensor) {
+            TRY(select(surface, sensor, frame));
+            if (!surface->frame().HeightMap || surface->frame().AffineCorrected) continue;
+            if (!isRectangular(directionsOf(surface, sensor))) TRY(correct(surface, sensor, grid));
+            TRY(RVOElementSurfaceData_SetAffineCorrectionStatus(surface, 1));
+        }
+    return 1;
+}
+
+zResult polygonize(RvoOffsetHeightToBcd* tool, RvoElementItem* item, z32s& success) {
+    Owned<RvoQbPolygonizing> mesher;
+    TRY(RvoQbPolygonizing_Construct(mesher.out(), nullptr));
+    TRY(RvoQbPolygonizing_SetElementMapIO(mesher, tool->store));
+    TRY(RvoQbPolygonizing_SetBcdFileName(mesher, tool->meshFile, tool->storesMesh));
+    TRY(RvoQbPolygonizing_SetBcdTemplateName(mesher, tool->templateName, tool->usesTemplate));
+    TRY(RvoQbPolygonizing_SetSurface(mesher, tool->surface));
+    useAffineMatrices(mesher);
+    TRY(RvoQbPolygonizing_Run(mesher, item));
+    success = RvoQbPolygonizing_Success(mesher);
+    return 1;
+}
+
+zResult setStatus(RvoElementItem* item, z32s status) {
+    TRY(RvoElementItem_SetMeasureStatus(item, status));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+}
+
+zResult RvoOffsetHeightToBcd_Construct(RvoOffsetHeightToBcd** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+#define LINK(Name, Type, field)                                                                              \
+    zResult RvoOffsetHeightToBcd_Set##Name(RvoOffsetHeightToBcd* tool, Type* value) {                        \
+        CHECK(tool);                                                                                         \
+        tool->field = value;                                                                                 \
+        return 1;                                                                                            \
+    }
+LINK(Surface, RVOElementSurfaceData, surface)
+LINK(SensorConfig, RvoSensorConfig, config)
+LINK(ElementMapIO, RvoElementMapIO, store)
+#undef LINK
+
+#define REQUEST(Name, text, flag)                                                                            \
+    zResult RvoOffsetHeightToBcd_Set##Name(RvoOffsetHeightToBcd* tool, const char* value, z32s isWanted) {   \
+        CHECK(tool);                                                                                         \
+        TRY(zStrCopy(tool->text, sizeof tool->text, value));                                                 \
+        tool->flag = isWanted;                                                                               \
+        return 1;                                                                                            \
+    }
+REQUEST(BcdFileName, meshFile, storesMesh)
+REQUEST(BcdTemplateName, templateName, usesTemplate)
+REQUEST(BcdViewerEnabled, viewer, startsViewer)
+#undef REQUEST
+
+zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool, RvoElementItem* item) {
+    CHECK(tool);
+    RVOElementSurfaceData* const surface = tool->surface;
+    if (!surface || !tool->config) {
+        TRY(tell(surface, "Error: When initializing the tools a memory allocation error was detected."));
+        return 0;
+    }
+    const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
+    if (sensors <= 0) return tell(surface, wrongSensors);
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, tool->frame));
+    TRY(RVOElementSurfaceData_InitSensorCoordinate(surface));
+    z32s success = 0;
+    TRY(polygonize(tool, item, success));
+    TRY(correctFrames(surface, 0, sensors, tool->frame, tool->frame + 1));
+    if (!success && surface->GlobalParams)
+        TRY(RvoGlobalParams_SetProtocolLine(surface->GlobalParams, 1,
+                                            "Error: RvoOffsetHeightToBcd_RunQbPolygonizing()"));
+    return item ? setStatus(item, success) : 1;
+}
+
+zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    const z32s sensor = RvoElementItem_SensorIndex(item);
+    if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return noSensor;
+    tool->frame = RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item));
+    TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
+    TRY(correctFrames(tool->surface, sensor, sensor + 1, tool->frame, tool->frame + 1));
+    return setStatus(item, 1);
+}
+
+zResult RvoOffsetHeightToBcd_AffineCorrectionAll(RvoOffsetHeightToBcd* tool) {
+    CHECK(tool);
+    if (!tool->surface || !tool->config) return noSensor;
+    const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
+    if (sensors <= 0) return tell(tool->surface, wrongSensors);
+    for (z32s sensor = 0; tool->store && sensor < sensors; ++sensor) {
+        RvoElementItem* item = nullptr;
+        TRY(RvoElementMapIO_AddAffinityCorrection(tool->store, &item, sensor));
+    }
+    TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
+    tool->frame = std::clamp(RvoSensorConfig_FrameCount(tool->config), 0, surfaceFrames);
+    return correctFrames(tool->surface, 0, sensors, 0, tool->frame);
+}
