@@ -24,8 +24,8 @@ struct MeshedMap {
     z32s firstVertex = 0, endVertex = 0;    // in the mesh; addMap sets them
 };
 
-// For maps whose columns and rows aren't at right angles: where they aren't corrected yet, the mesher takes the
-// sensors' affine matrices into account, so that the mesh has the pixels themselves.
+// For maps whose columns and rows aren't at right angles: where they aren't corrected yet, the mesher takes
+// the sensors' affine matrices into account, so that the mesh has the pixels themselves.
 void useAffineMatrices(struct RvoQbPolygonizing* tool);
 
 // The mesh has room for the pixels. Its backup of vertices gets their columns, rows and heights.

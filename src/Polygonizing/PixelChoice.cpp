@@ -81,13 +81,16 @@ struct View {
         if (distance >= tolerance || p.z <= low - tolerance || p.z >= high + tolerance) return false;
         return faces || dot(normal, viewer) > 0;
     }
-    // A pixel without data between others that make the surface.
+    // A pixel without data, at this height between others that make the surface.
     bool hasHoleAt(zPoint3d64f p) const {
         const z64s x = z64s(p.x + 0.5), y = z64s(p.y + 0.5), columns = map->heights.columns;
         if (!(p.x > 1 && p.y > 1) || x >= columns - 1 || y >= map->heights.rows - 1) return false;
         const z64s pixel = y * columns + x;
-        return map->mask.data[pixel] <= 0 &&
-               shown[pixel - 1] + shown[pixel + 1] + shown[pixel - columns] + shown[pixel + columns] >= 3;
+        if (map->mask.data[pixel] > 0) return false;
+        z32s beside = 0;
+        for (const z64s next : {pixel - 1, pixel + 1, pixel - columns, pixel + columns})
+            beside += shown[next] > 0 && std::abs(p.z - map->heights.data[next]) < map->tolerance;
+        return beside >= 3;
     }
     z8u rankAt(zPoint3d64f p) const { // of a point that is covered
         return ranks[z64s(p.y + 0.5) * map->heights.columns + z64s(p.x + 0.5)];
@@ -104,6 +107,18 @@ struct Projection {
     Projection(const MeshedMap& map, const View& view)
         : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view) {}
     bool faces(zPoint3d64f normal) const { return other->facing(normal) > leastFacing; }
+    // Whether a part of a row can lie in the other map.
+    bool mayShow(zPoint3d64f from, zPoint3d64f to) const {
+        constexpr z64f margin = 8;
+        const Map<z32s>& heights = other->map->heights;
+        const zPoint3d64f corners[] = {
+            pointToOuter(toOther, from), pointToOuter(toOther, {from.x, from.y, to.z}),
+            pointToOuter(toOther, {to.x, from.y, from.z}), pointToOuter(toOther, to)};
+        const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
+        const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
+        return right > -margin && left < z64f(heights.columns) + margin && bottom > -margin &&
+               top < z64f(heights.rows) + margin;
+    }
     // The pixel, or what lies so many pixels beside it.
     bool touches(zPoint3d64f pixel, const View& own, Slopes slopes, z64f around) const {
         const bool isFacing = faces(own.normalOf(slopes));
@@ -132,8 +147,8 @@ public:
             views_[i].map = &maps_[i];
             views_[i].shown = maps_[i].mask.data;
             TRY(masks_[i].allocate(maps_[i].mask.count()));
-            TRY(rank(i, bestQuality));
         }
+        for (z64s i = 0; i < maps_.count; ++i) TRY(rank(i, bestQuality));
         for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
         for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 5));
         for (z64s i = 0; i < maps_.count; ++i) views_[i].shown = masks_[i].data();
@@ -149,31 +164,47 @@ private:
         View& view = views_[i];
         const MeshedMap& map = maps_[i];
         TRY(view.ranks.allocate(map.mask.count()));
-        return runInBands(queue_, map.mask.rows, [&](z64s y) {
-            for (z64s x = 0; x < map.mask.columns; ++x) {
-                const z16s quality = map.mask.at(y, x);
-                if (quality <= 0) continue;
-                const Slopes slopes = view.slopesAt(y, x);
-                const z64f facing = slopes.isKnown ? view.facing(view.normalOf(slopes)) : 0;
-                const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
-                const z32s good = std::min<z32s>(quality, bestQuality) * 3 / std::max<z32s>(bestQuality, 1);
-                view.ranks[y * map.mask.columns + x] = z8u(1 + 4 * straight + good);
-            }
+        return eachPixel(i, maps_.count, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
+            if (others.count == 0) return;
+            const Slopes slopes = view.slopesAt(z64s(pixel.y), z64s(pixel.x));
+            const z64f facing = slopes.isKnown ? view.facing(view.normalOf(slopes)) : 0;
+            const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
+            const z32s good =
+                std::min<z32s>(map.mask.data[at], bestQuality) * 3 / std::max<z32s>(bestQuality, 1);
+            view.ranks[at] = z8u(1 + 4 * straight + good);
         });
     }
 
     // Calls work(projections, pixel, index) for the pixels with data; projections to the maps before `end`
-    // but the map itself.
+    // that may show the same place.
     template <class Work> zResult eachPixel(z64s i, z64s end, Work&& work) {
+        constexpr z64s blockSize = 64;
         const MeshedMap& map = maps_[i];
         Projection projections[mostMaps];
-        Items<Projection> others = {projections, 0};
+        Items<Projection> all = {projections, 0};
         for (z64s j = 0; j < end; ++j)
-            if (j != i) projections[others.count++] = Projection(map, views_[j]);
+            if (j != i) projections[all.count++] = Projection(map, views_[j]);
         return runInBands(queue_, map.mask.rows, [&](z64s y) {
-            for (z64s x = 0; x < map.mask.columns; ++x)
-                if (map.mask.at(y, x) > 0)
-                    work(others, {z64f(x), z64f(y), z64f(map.heights.at(y, x))}, y * map.mask.columns + x);
+            const z16s* const mask = map.mask.row(y);
+            const z32s* const heights = map.heights.row(y);
+            for (z64s begin = 0; begin < map.mask.columns; begin += blockSize) {
+                const z64s stop = std::min(begin + blockSize, map.mask.columns);
+                z32s low = std::numeric_limits<z32s>::max(), high = -low;
+                for (z64s x = begin; x < stop; ++x) {
+                    low = mask[x] > 0 ? std::min(low, heights[x]) : low;
+                    high = mask[x] > 0 ? std::max(high, heights[x]) : high;
+                }
+                if (low > high) continue;
+                Projection near[mostMaps];
+                Items<Projection> others = {near, 0};
+                for (const Projection& other : all)
+                    if (other.mayShow({z64f(begin), z64f(y), z64f(low)},
+                                      {z64f(stop - 1), z64f(y), z64f(high)}))
+                        near[others.count++] = other;
+                for (z64s x = begin; x < stop; ++x)
+                    if (mask[x] > 0)
+                        work(others, {z64f(x), z64f(y), z64f(heights[x])}, y * map.mask.columns + x);
+            }
         });
     }
     zResult keepBestSeen(z64s i) {

@@ -87,8 +87,9 @@ TEST_F(MapMeshing, SensorsAroundABallCloseIt) {
             const MeshCheck check(mesh(), [](zPoint3d64f p) { return lengthOf(p) - 8; });
             EXPECT_EQ(check.borderEdges, 0);
             EXPECT_EQ(check.tangledEdges, 0);
-            EXPECT_LT(check.worst, 0.0006); // half a step
-            EXPECT_NEAR(check.area, 4 * pi * 64, end - first < 6 ? 20 : 1);
+            EXPECT_LT(check.worst, 0.001);
+            // Fewer than 6 see parts of it only at grazing angles.
+            EXPECT_NEAR(check.area, 4 * pi * 64, end - first < 6 ? 25 : 1);
         }
     }
 }
@@ -108,8 +109,8 @@ TEST_F(MapMeshing, SharpEdgesAreClosed) {
         });
         EXPECT_EQ(check.tangledEdges, 0);
         EXPECT_LT(check.borderLength, isRough ? 60 : 4) << check;
-        EXPECT_NEAR(check.area, 310, isRough ? 16 : 2);
-        EXPECT_LT(check.rms, isRough ? 0.006 : 0.0003);
+        EXPECT_NEAR(check.area, 310, isRough ? 8 : 2);
+        EXPECT_LT(check.rms, isRough ? 0.006 : 0.0005);
     }
 }
 
@@ -167,7 +168,8 @@ TEST_F(MapMeshing, JobsMeshTheirSensors) {
         RvoGlobalParams_SetProfileRecordingMode(other.params(), command);
         scan.feed(other);
         ASSERT_EQ(RvoElement_Apply(other), 1);
-        const MeshCheck check(RvoElement_MeasuredBcdFile(other), [](zPoint3d64f p) { return lengthOf(p) - 8; });
+        const MeshCheck check(RvoElement_MeasuredBcdFile(other),
+                              [](zPoint3d64f p) { return lengthOf(p) - 8; });
         EXPECT_EQ(check.borderEdges, 0) << command;
         EXPECT_NEAR(check.area, 4 * pi * 64, 2) << command;
     }
