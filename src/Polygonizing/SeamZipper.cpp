@@ -306,7 +306,7 @@ private:
     }
 
     struct Loop {
-        static constexpr z32s most = 40;
+        static constexpr z32s most = 24;
         z32s vertices[most];
         z32s count = 0;
 

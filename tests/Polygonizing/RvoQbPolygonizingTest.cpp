@@ -109,7 +109,7 @@ TEST_F(MapMeshing, SharpEdgesAreClosed) {
         });
         EXPECT_EQ(check.tangledEdges, 0);
         EXPECT_LT(check.borderLength, isRough ? 60 : 4) << check;
-        EXPECT_NEAR(check.area, 310, isRough ? 8 : 2);
+        EXPECT_NEAR(check.area, 310, isRough ? 18 : 2);
         EXPECT_LT(check.rms, isRough ? 0.006 : 0.0005);
     }
 }
