@@ -1,5 +1,7 @@
 #include "Calibration/RvoInclinedPyramid.x.h"
 
+#include "Platform/Class.h"
+
 #include <cstring>
 
 DEFINE_CLASS(RvoInclinedPyramid)
@@ -13,7 +15,6 @@ zResult RvoInclinedPyramid_Construct(RvoInclinedPyramid** body, zAlloc* allocato
 
 #define FIELD(kind, ...) DEFINE_##kind(RvoInclinedPyramid, settings.Parameter, __VA_ARGS__)
 #include "Calibration/RvoInclinedPyramid.fields.h"
-#include "Platform/Class.h"
 
 // clang-format off
 DEFINE_PUT(RvoInclinedPyramid, settings, , RvoGlobalParams*, GlobalParams)

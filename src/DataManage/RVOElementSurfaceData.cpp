@@ -1,5 +1,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "Platform/Class.h"
+
 #include <algorithm>
 #include <limits>
 
@@ -126,7 +128,6 @@ zResult RVOElementSurfaceData_Assign(RVOElementSurfaceData* surface, RVOElementS
 
 #define FIELD(kind, in, ...) DEFINE_##kind(RVOElementSurfaceData, in, , __VA_ARGS__)
 #include "DataManage/RVOElementSurfaceData.fields.h"
-#include "Platform/Class.h"
 
 // clang-format off
 DEFINE_GET_AS(RVOElementSurfaceData, all(), RvoSensorConfig*, RvoSensorConfig, SensorConfig)

@@ -1,12 +1,13 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 
+#include "Platform/Class.h"
+
 DEFINE_CLASS(RvoElemFeature)
 
 namespace blockLayout {
 using Block = RvoElemFeatureParams;
 #define FIELD(kind, ...) BLOCK_##kind(PROVE, __VA_ARGS__)
 #include "MeasureFeature/RvoElemFeature.fields.h"
-#include "Platform/Class.h"
 }
 
 void repairStoredFeature(RvoElemFeatureParams& block){

@@ -1,12 +1,13 @@
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 
+#include "Platform/Class.h"
+
 DEFINE_CLASS(RvoElemDefine)
 
 namespace blockLayout {
 using Block = RvoElemDefineParams;
 #define FIELD(kind, ...) BLOCK_##kind(PROVE, __VA_ARGS__)
 #include "InfoManage/Definitions/RvoElemDefine.fields.h"
-#include "Platform/Class.h"
 }
 
 void repairStoredDefinition(RvoElemDefineParams& block){
