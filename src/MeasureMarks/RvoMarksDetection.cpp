@@ -1,0 +1,224 @@
+#include "MeasureMarks/RvoMarksDetection.x.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Utilities/Vector.h"
+
+#include <algorithm>
+#include <limits>
+
+DEFINE_CLASS(RvoMarksDetection)
+
+namespace {
+
+constexpr z64s mostCandidates = 5000;
+
+struct MarkMaps {
+    Map<z8u> image;
+    bool isScan = false; // with heights, and their mask
+    Map<z32s> heights = {};
+    Map<z16s> mask = {};
+};
+
+// Sensors leave pixels without data black. Single ones would act as edges.
+zResult fillHoles(const Map<z8u>& image, const Map<z16s>& mask) {
+    struct Filled {
+        z64s index;
+        z8u value;
+    };
+    Buffer<Filled> filled;
+    Buffer<z8u> hasData;
+    TRY(hasData.allocate(image.count()));
+    for (z64s i = 0; i < image.count(); ++i) hasData[i] = mask.data[i] != 0 || image.data[i] != 0;
+    for (z32s round = 0; round < 2; ++round) {
+        filled.clear();
+        for (z64s y = 1; y < image.rows - 1; ++y)
+            for (z64s x = 1; x < image.columns - 1; ++x) {
+                const z64s at = y * image.columns + x;
+                if (hasData[at]) continue;
+                z32s sum = 0, count = 0;
+                for (z64s row = at - image.columns; row <= at + image.columns; row += image.columns)
+                    for (z64s i = row - 1; i <= row + 1; ++i) {
+                        sum += hasData[i] * image.data[i];
+                        count += hasData[i];
+                    }
+                if (count >= 5) TRY(filled.append({at, z8u((sum + count / 2) / count)}));
+            }
+        for (const Filled& pixel : filled) {
+            image.data[pixel.index] = pixel.value;
+            hasData[pixel.index] = 1;
+        }
+    }
+    return 1;
+}
+
+zResult copyOf(const Map<z8u>& image, Buffer<z8u>& pixels, Map<z8u>* copy) {
+    TRY(pixels.allocate(image.count()));
+    std::copy_n(image.data, image.count(), pixels.data());
+    *copy = {pixels.data(), image.rows, image.columns};
+    return 1;
+}
+
+MarkSettings settingsOf(const RvoMarksDetection& detector) {
+    return {.queue = detector.jobQueue,
+            .contrast = detector.threshold,
+            .minimumArea = detector.minimumArea,
+            .maximumArea = z64s(detector.minimumArea) * 1000,
+            .areaFactor = detector.areaFactor,
+            .scoreThreshold = detector.scoreThreshold,
+            .scale = detector.scale};
+}
+
+// The larger half axis in element units: pixels needn't be square.
+z64f radiusOf(const FittedConic& outline, const zPoint3d64f& scale) {
+    const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
+    const zPoint64f u{outline.major * c * scale.x, outline.major * s * scale.y};
+    const zPoint64f v{-outline.minor * s * scale.x, outline.minor * c * scale.y};
+    const z64f mean = (u.x * u.x + u.y * u.y + v.x * v.x + v.y * v.y) / 2, area = u.x * v.y - u.y * v.x;
+    return std::sqrt(mean + std::sqrt(std::max(mean * mean - area * area, 0.0)));
+}
+
+RvoMark markOf(const MarkCandidate& candidate, const RvoMarksDetection& detector) {
+    const FittedConic& outline = candidate.outline;
+    RvoMark mark;
+    mark.markX = outline.centreX * detector.scale.x + detector.offset.x;
+    mark.markY = outline.centreY * detector.scale.y + detector.offset.y;
+    mark.markZ = candidate.height * detector.scale.z + detector.offset.z;
+    mark.axisA = outline.major;
+    mark.axisB = outline.minor;
+    mark.radius = radiusOf(outline, detector.scale);
+    mark.fitResidual = candidate.edges.residual;
+    return mark;
+}
+
+enum class Ranking { ByPlace, ByScore };
+
+zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranking ranking,
+                  zArrayList** marks) {
+    const auto isComplete = [&](const auto& map) {
+        return map && map.rows == maps.image.rows && map.columns == maps.image.columns;
+    };
+    if (!marks || !maps.image) return zFailure_BadArgument;
+    if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
+    const MarkSettings settings = settingsOf(detector);
+    MarkImages images{maps.image, maps.image};
+    Buffer<z8u> filled, clean;
+    if (maps.isScan) {
+        TRY(copyOf(images.seen, filled, &images.seen));
+        TRY(fillHoles(images.seen, maps.mask));
+    }
+    TRY(copyOf(images.seen, clean, &images.clean));
+    const z32s passes = ranking == Ranking::ByPlace ? 2 : detector.minimumArea >= 50 ? 1 : 0;
+    TRY(removeSpikes(detector.jobQueue, images.clean, passes));
+
+    BrightRegions found;
+    TRY(findBrightRegions(detector.jobQueue, images.clean,
+                          {settings.contrast, settings.minimumArea, settings.maximumArea}, found));
+    if (found.regions.size() >= mostCandidates) return 0;
+    if (found.regions.empty()) {
+        *marks = nullptr;
+        return 1;
+    }
+    Buffer<MarkCandidate> candidates;
+    TRY(findCandidates(settings, images, found, candidates));
+    if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
+    if (ranking == Ranking::ByScore) rankCandidates(settings, candidates);
+
+    Owned<zArrayList> list;
+    TRY(makeList<RvoMark>(list));
+    for (const MarkCandidate& candidate : candidates) {
+        if (!candidate.isValid) continue;
+        RvoMark mark = markOf(candidate, detector);
+        if (ranking == Ranking::ByScore) {
+            mark.planeNormal = candidate.normal;
+            mark.angleDegrees = candidate.outline.angle * 180 / std::numbers::pi;
+            mark.markScore = std::sqrt(candidate.score);
+        } else
+            mark.fitResidual *= 1.2;
+        mark.runningIndex = z32s(zArrayList_Count(list));
+        TRY(zArrayList_Add(list, &mark));
+    }
+    *marks = list.release();
+    return 1;
+}
+
+}
+
+zResult RvoMarksDetection_Construct(RvoMarksDetection** detector, zAlloc* allocator) {
+    return construct(detector, allocator);
+}
+
+#define SETTER(Name, Type, field)                                                                            \
+    zResult RvoMarksDetection_Set##Name(RvoMarksDetection* detector, Type value) {                           \
+        CHECK(detector);                                                                                     \
+        detector->field = value;                                                                             \
+        return 1;                                                                                            \
+    }
+SETTER(jobQueue, RvoJobQueue*, jobQueue)
+SETTER(SurfaceData, RVOElementSurfaceData*, surfaceData)
+SETTER(MinimumArea, z32s, minimumArea)
+SETTER(AreaFactor, z64f, areaFactor)
+SETTER(Threshold, z32s, threshold)
+SETTER(SensorIndex, z32s, sensorIndex)
+SETTER(FrameIndex, z32s, frameIndex)
+SETTER(ExpandWidth, z32s, expandWidth)
+SETTER(ContourMaxCount, z32s, contourMaxCount)
+SETTER(ContourShape, z32s, contourShape)
+SETTER(OrderingMode, z32s, orderingMode)
+#undef SETTER
+
+zResult RvoMarksDetection_SetScale(RvoMarksDetection* detector, const zPoint3d64f* scale) {
+    CHECK(detector);
+    if (!scale) return zFailure_BadArgument;
+    detector->scale = *scale;
+    return 1;
+}
+
+zResult RvoMarksDetection_SetOffset(RvoMarksDetection* detector, const zPoint3d64f* offset) {
+    CHECK(detector);
+    if (!offset) return zFailure_BadArgument;
+    detector->offset = *offset;
+    return 1;
+}
+
+zResult RvoMarksDetection_SetScoreThreshold(RvoMarksDetection* detector, z64f score) {
+    CHECK(detector);
+    if (score > 0 && score < 0.5) detector->scoreThreshold = score;
+    return 1;
+}
+
+zResult RvoMarksDetection_SetContourThreshold(RvoMarksDetection* detector, z64f threshold) {
+    CHECK(detector);
+    detector->contourThreshold = std::max(threshold, 0.0);
+    detector->threshold = 8;
+    return 1;
+}
+
+zResult RvoMarksDetection_Run(RvoMarksDetection* detector, RVOElementSurfaceData* surface,
+                              const zPoint3d64f* scale, const zPoint3d64f* offset, zArrayList** marks) {
+    CHECK(detector);
+    TRY(RvoMarksDetection_SetScale(detector, scale));
+    TRY(RvoMarksDetection_SetOffset(detector, offset));
+    detector->surfaceData = surface;
+    const MarkMaps maps{mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface)), true,
+                        mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)),
+                        mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface))};
+    return findMarks(*detector, maps, Ranking::ByPlace, marks);
+}
+
+zResult RvoMarksDetection_RunSensorImage(RvoMarksDetection* detector, zArray2* heights, zArray2* mask,
+                                         zArray2* image, zArrayList** marks) {
+    CHECK(detector);
+    detector->areaFactor = 0.3;
+    return findMarks(*detector, {mapOf<z8u>(image), true, mapOf<z32s>(heights), mapOf<z16s>(mask)},
+                     Ranking::ByScore, marks);
+}
+
+zResult RvoMarksDetection_RunCameraImage(RvoMarksDetection* detector, zArray2* image, zArrayList** marks) {
+    CHECK(detector);
+    return findMarks(*detector, {mapOf<z8u>(image)}, Ranking::ByScore, marks);
+}
+
+zResult RvoMarksDetection_RunImageEdge(RvoMarksDetection* detector, zArray2*, zArrayList**) {
+    CHECK(detector);
+    return 1;
+}

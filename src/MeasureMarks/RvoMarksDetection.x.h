@@ -1,0 +1,25 @@
+#pragma once
+
+#include "MeasureMarks/MarkCandidates.x.h"
+#include "MeasureMarks/RvoMarksDetection.h"
+
+struct RvoMarksDetection : zObject {
+    RVOElementSurfaceData* surfaceData = nullptr;
+    RvoJobQueue* jobQueue = nullptr;
+    zPoint3d64f scale = {1, 1, 1};
+    zPoint3d64f offset = {};
+
+    z32s threshold = 25;
+    z32s minimumArea = 50;
+    z64f areaFactor = 1;
+    z64f scoreThreshold = 0.1;
+
+    z32s sensorIndex = 0;
+    z32s frameIndex = 0;
+    z32s expandWidth = 3;
+
+    z32s contourMaxCount = 10;
+    z32s contourShape = 0;
+    z32s orderingMode = RvoContourOrder_Longest;
+    z64f contourThreshold = 0.04;
+};
