@@ -191,15 +191,12 @@ public:
     // direction. The pattern looks the same after half a turn, so neither blur nor the angle of the edges
     // pull.
     bool step(z64f radius, z64f x, z64f y, z64f& moveX, z64f& moveY) const {
-        const z64s left = std::max<z64s>(z64s(std::ceil(x - radius)) - x0_, 0),
-                   right = std::min<z64s>(z64s(x + radius) - x0_, side_ - 1),
-                   top = std::max<z64s>(z64s(std::ceil(y - radius)) - y0_, 0),
-                   bottom = std::min<z64s>(z64s(y + radius) - y0_, side_ - 1);
+        const Window window = windowAt(radius, x, y);
         const z32f nearer = z32f(1 / (radius * radius));
         z64f xx = 0, xy = 0, yy = 0, towardX = 0, towardY = 0;
-        for (z64s row = top; row <= bottom; ++row) {
+        for (z64s row = window.top; row <= window.bottom; ++row) {
             const z32f dy = z32f(z64f(row + y0_) - y);
-            for (z64s i = left; i <= right; ++i) {
+            for (z64s i = window.left; i <= window.right; ++i) {
                 const z32f dx = z32f(z64f(i + x0_) - x);
                 const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f), weight = share * share;
                 const z32f gx = x_[row * side_ + i], gy = y_[row * side_ + i], along = gx * dx + gy * dy;
@@ -217,6 +214,23 @@ public:
         return true;
     }
 
+    // Noise hides blurred edges most. Sharp ones hardly suffer.
+    void smooth(z32s passes) {
+        z32f above[side], own[side], sums[side];
+        for (z32s pass = 0; pass < passes; ++pass)
+            for (z32f* const values : {x_, y_}) {
+                std::copy_n(values, side_, above);
+                for (z64s row = 1; row < side_ - 1; ++row) {
+                    z32f* const p = values + row * side_;
+                    const z32f* const below = p + side_;
+                    std::copy_n(p, side_, own);
+                    for (z64s i = 0; i < side_; ++i) sums[i] = above[i] + 2 * own[i] + below[i];
+                    for (z64s i = 1; i < side_ - 1; ++i)
+                        p[i] = (sums[i - 1] + 2 * sums[i] + sums[i + 1]) / 16;
+                    std::copy_n(own, side_, above);
+                }
+            }
+    }
     // Tells the pixels of the two edges apart, whose directions are known. x_ and y_ become their weights.
     void separate(const Direction (&edges)[2]) {
         constexpr z32f faintest = 0.06f;
@@ -234,11 +248,12 @@ public:
     // larger than they are: the two halves of an edge then move to different sides, and the corner stays.
     bool stepAcross(const Direction (&edges)[2], z64f radius, z64f x, z64f y, z64f& moveX,
                     z64f& moveY) const {
+        const Window window = windowAt(radius, x, y);
         const z32f nearer = z32f(1 / (radius * radius));
         z32f weights[2] = {}, sumX[2] = {}, sumY[2] = {};
-        for (z64s row = 0; row < side_; ++row) {
+        for (z64s row = window.top; row <= window.bottom; ++row) {
             const z32f dy = z32f(z64f(row + y0_) - y);
-            for (z64s i = 0; i < side_; ++i) {
+            for (z64s i = window.left; i <= window.right; ++i) {
                 const z32f dx = z32f(z64f(i + x0_) - x);
                 const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f);
                 const z32f first = share * x_[row * side_ + i], second = share * y_[row * side_ + i];
@@ -256,7 +271,17 @@ public:
     }
 
 private:
-    static constexpr z64s most = 24, side = 2 * most + 5;
+    struct Window {
+        z64s left, right, top, bottom;
+    };
+    Window windowAt(z64f radius, z64f x, z64f y) const {
+        return {std::max<z64s>(z64s(std::ceil(x - radius)) - x0_, 0),
+                std::min<z64s>(z64s(x + radius) - x0_, side_ - 1),
+                std::max<z64s>(z64s(std::ceil(y - radius)) - y0_, 0),
+                std::min<z64s>(z64s(y + radius) - y0_, side_ - 1)};
+    }
+
+    static constexpr z64s most = 38, side = 2 * most + 5;
     z64s x0_ = 0, y0_ = 0, side_ = 0;
     z32f x_[side * side], y_[side * side];
 };
@@ -265,30 +290,30 @@ private:
 // the edges it becomes exact.
 bool refine(const Map<z8u>& image, z64f radius, z64f& x, z64f& y, z64f farthest,
             const Direction (*edges)[2] = nullptr) {
-    constexpr z32s mostSteps = 20;
-    constexpr z64f closeEnough = 0.001;
+    const z32s smoothing = edges ? z32s(radius / 4) : 0;
     Gradients gradients;
-    if (!gradients.take(image, x, y, z64s(std::ceil(radius + farthest)))) return false;
+    if (!gradients.take(image, x, y, z64s(std::ceil(radius + farthest)) + smoothing)) return false;
     const z64f startX = x, startY = y;
-    for (z32s i = 0; i < mostSteps; ++i) {
-        z64f moveX = 0, moveY = 0;
-        if (!gradients.step(radius, x, y, moveX, moveY)) return false;
-        x += moveX;
-        y += moveY;
-        if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
-        if (std::hypot(moveX, moveY) < closeEnough) break;
-    }
+    const auto approach = [&](z64f closeEnough, auto&& step) {
+        constexpr z32s mostSteps = 20;
+        for (z32s i = 0; i < mostSteps; ++i) {
+            z64f moveX = 0, moveY = 0;
+            if (!step(moveX, moveY)) return false;
+            x += moveX;
+            y += moveY;
+            if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
+            if (std::hypot(moveX, moveY) < closeEnough) break;
+        }
+        return true;
+    };
+    if (!approach(0.05, [&](z64f& moveX, z64f& moveY) { return gradients.step(radius, x, y, moveX, moveY); }))
+        return false;
     if (!edges) return true;
+    gradients.smooth(smoothing);
     gradients.separate(*edges);
-    for (z32s i = 0; i < mostSteps; ++i) {
-        z64f moveX = 0, moveY = 0;
-        if (!gradients.stepAcross(*edges, radius, x, y, moveX, moveY)) return false;
-        x += moveX;
-        y += moveY;
-        if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
-        if (std::hypot(moveX, moveY) < closeEnough) break;
-    }
-    return true;
+    return approach(0.002, [&](z64f& moveX, z64f& moveY) {
+        return gradients.stepAcross(*edges, radius, x, y, moveX, moveY);
+    });
 }
 
 // The corners of one copy, row by row.
@@ -574,59 +599,29 @@ zResult findGrid(Buffer<Corner>& corners, z64f size, z64f aspect, CheckerGrid& g
 // ---- positions
 
 // As far as the pattern around a corner goes on, but not where the lens bends the edges.
+z64f radiusIn(const Direction (&steps)[2]) {
+    constexpr z64f least = 3, most = 20, share = 0.45;
+    const z64f longer = std::max(std::hypot(steps[0].x, steps[0].y), std::hypot(steps[1].x, steps[1].y));
+    const z64f width = std::abs(steps[0].x * steps[1].y - steps[1].x * steps[0].y) / longer; // of the squares
+    return std::clamp(share * width, least, most);
+}
+
+// Also gives the directions of the edges: those to the nearest corners in the row and in the column.
 z64f radiusAt(const CheckerGrid& grid, z32s row, z32s column, Direction (&edges)[2]) {
-    constexpr z64f least = 3, most = 12, share = 0.45;
     const CheckerCorner& corner = grid.at(row, column);
-    z64f lengths[2] = {1e9, 1e9}, x[2] = {}, y[2] = {};
+    Direction steps[2] = {};
+    z64f lengths[2] = {1e9, 1e9};
     for (const z32s way : {-1, 1})
         for (const z32s axis : {0, 1}) {
             const z32s r = row + way * axis, c = column + way * (1 - axis);
             if (!grid.has(r, c)) continue;
-            const z64f dx = grid.at(r, c).x - corner.x, dy = grid.at(r, c).y - corner.y;
-            if (const z64f length = std::hypot(dx, dy); length < lengths[axis])
-                lengths[axis] = length, x[axis] = dx, y[axis] = dy;
+            const Direction step = {grid.at(r, c).x - corner.x, grid.at(r, c).y - corner.y};
+            if (const z64f length = std::hypot(step.x, step.y); length < lengths[axis])
+                lengths[axis] = length, steps[axis] = step;
         }
-    for (const z32s axis : {0, 1}) edges[axis] = {x[axis] / lengths[axis], y[axis] / lengths[axis]};
-    const z64f longer = std::max(lengths[0], lengths[1]);
-    const z64f width = std::abs(x[0] * y[1] - x[1] * y[0]) / longer; // of the squares
-    return std::clamp(share * width, least, most);
-}
-
-// Corners that lie beside the lines through their neighbours were something else.
-bool isInLine(const CheckerGrid& grid, z32s row, z32s column) {
-    constexpr z64f farthest = 0.12;
-    const CheckerCorner& corner = grid.at(row, column);
-    for (const z32s axis : {0, 1}) {
-        const z32s dr = axis, dc = 1 - axis;
-        if (!grid.has(row - dr, column - dc) || !grid.has(row + dr, column + dc)) continue;
-        const CheckerCorner &a = grid.at(row - dr, column - dc), &b = grid.at(row + dr, column + dc);
-        const z64f length = std::hypot(b.x - a.x, b.y - a.y) / 2;
-        if (std::hypot((a.x + b.x) / 2 - corner.x, (a.y + b.y) / 2 - corner.y) > farthest * length)
-            return false;
-    }
-    return true;
-}
-
-zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, CheckerGrid& grid) {
-    Buffer<CheckerCorner> refined;
-    TRY(refined.allocate(grid.corners.size()));
-    TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
-        CheckerCorner corner = grid.corners[i];
-        if (!corner.isFound) return;
-        Direction edges[2];
-        const z64f radius = radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges);
-        corner.isFound = refine(image, radius, corner.x, corner.y, 1 + size, &edges);
-        refined[i] = corner;
-    }));
-    std::swap(grid.corners, refined);
-    Buffer<bool> isRight;
-    TRY(isRight.allocate(grid.corners.size()));
-    for (z64s i = 0; i < isRight.size(); ++i)
-        isRight[i] =
-            grid.corners[i].isFound && isInLine(grid, z32s(i / grid.columns), z32s(i % grid.columns));
-    grid.found = 0;
-    for (z64s i = 0; i < isRight.size(); ++i) grid.found += grid.corners[i].isFound = isRight[i];
-    return 1;
+    for (const z32s axis : {0, 1})
+        edges[axis] = {steps[axis].x / lengths[axis], steps[axis].y / lengths[axis]};
+    return radiusIn(steps);
 }
 
 bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
@@ -639,13 +634,231 @@ bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
     return false;
 }
 
+// How far the pattern around a corner is from looking the same after half a turn, against how strong it is.
+// Both are variances of grey values.
+struct Symmetry {
+    z64f difference = 0, strength = 0;
+};
+Symmetry symmetryAt(const Map<z8u>& image, const CheckerCorner& corner, z64f radius) {
+    if (!isInside(image, corner.x, corner.y, radius + 1)) return {1, 0};
+    const z64s reach = z64s(radius);
+    z64f weights = 0, differences = 0, sum = 0, squares = 0;
+    for (z64s y = 0; y <= reach; ++y)
+        for (z64s x = y == 0 ? 1 : -reach; x <= reach; ++x) {
+            const z64f weight = 1 - z64f(x * x + y * y) / (radius * radius);
+            if (weight <= 0) continue;
+            const z64f a = valueAt(image, corner.x + z64f(x), corner.y + z64f(y));
+            const z64f b = valueAt(image, corner.x - z64f(x), corner.y - z64f(y));
+            weights += weight;
+            differences += weight * (a - b) * (a - b) / 2;
+            sum += weight * (a + b) / 2;
+            squares += weight * (a * a + b * b) / 2;
+        }
+    return {differences / weights, squares / weights - sum / weights * sum / weights};
+}
+
+// Leaves out corners next to something that covers the board, and those that noise hides.
+zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid) {
+    constexpr z64f usual = 3, slight = 0.01, most = 0.5;
+    Buffer<Symmetry> symmetries;
+    Buffer<z64f> sorted;
+    TRY(symmetries.allocate(grid.corners.size()));
+    TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
+        Direction edges[2];
+        if (grid.corners[i].isFound)
+            symmetries[i] = symmetryAt(image, grid.corners[i],
+                                       radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges));
+    }));
+    for (z64s i = 0; i < symmetries.size(); ++i)
+        if (grid.corners[i].isFound) TRY(sorted.append(symmetries[i].difference));
+    if (sorted.empty()) return 1;
+    std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
+    const z64f median = sorted[sorted.size() / 2];
+    for (z64s i = 0; i < symmetries.size(); ++i) {
+        const Symmetry& symmetry = symmetries[i];
+        if (symmetry.difference > usual * median + slight * symmetry.strength ||
+            symmetry.difference > most * symmetry.strength)
+            grid.corners[i].isFound = false;
+    }
+    return 1;
+}
+
+// Moves the corners from where a copy shows them to where they are.
+zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, CheckerGrid& grid) {
+    Buffer<CheckerCorner> refined;
+    TRY(refined.allocate(grid.corners.size()));
+    TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
+        CheckerCorner corner = grid.corners[i];
+        if (!corner.isFound) return;
+        Direction edges[2];
+        const z64f radius = radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges);
+        corner.isFound = refine(image, radius, corner.x, corner.y, 1 + size, &edges);
+        refined[i] = corner;
+    }));
+    std::swap(grid.corners, refined);
+    return 1;
+}
+
+// ---- corners that were missed
+
+// Bright less dark in the four squares around a corner, whose first one (between the next column and the next
+// row) is bright or not. Negative when they don't alternate.
+z64f contrastAt(const Map<z8u>& image, const CheckerCorner& corner, const Direction (&steps)[2],
+                bool isBright) {
+    z64f lowest = 255, highest = 0; // of the bright and the dark ones
+    for (z32s square = 0; square < 4; ++square) {
+        const z64f signX = square & 1 ? -1 : 1, signY = square & 2 ? -1 : 1;
+        z64f sum = 0;
+        for (z32s i = 0; i < 9; ++i) {
+            const z64f s = signX * (0.15 + 0.1 * (i % 3)), t = signY * (0.15 + 0.1 * (i / 3));
+            const z64f x = corner.x + s * steps[0].x + t * steps[1].x;
+            const z64f y = corner.y + s * steps[0].y + t * steps[1].y;
+            if (!isInside(image, x, y, 0)) return -1;
+            sum += valueAt(image, x, y) / 9;
+        }
+        if ((signX == signY) == isBright)
+            lowest = std::min(lowest, sum);
+        else
+            highest = std::max(highest, sum);
+    }
+    return lowest - highest;
+}
+
+// Looks for one corner where its neighbours let it expect.
+class MissingCorner {
+public:
+    MissingCorner(const CheckerGrid& grid, z32s row, z32s column) : grid_(grid), row_(row), column_(column) {
+        z64f x = 0, y = 0, count = 0;
+        for (const z32s axis : {0, 1}) {
+            const auto has = [&](z32s n) { return grid.has(row + n * axis, column + n * (1 - axis)); };
+            const auto at = [&](z32s n) { return grid.at(row + n * axis, column + n * (1 - axis)); };
+            for (const z32s way : {-1, 1}) {
+                if (!has(way) || !has(2 * way)) continue;
+                const CheckerCorner a = at(way), b = at(2 * way);
+                steps_[axis] = {way * (b.x - a.x), way * (b.y - a.y)};
+                // Distances change evenly in perspective.
+                const CheckerCorner c =
+                    has(3 * way) ? at(3 * way) : CheckerCorner{2 * b.x - a.x, 2 * b.y - a.y};
+                x += 3 * (a.x - b.x) + c.x;
+                y += 3 * (a.y - b.y) + c.y;
+                ++count;
+                hasStep_[axis] = true;
+            }
+        }
+        if (count == 0) return;
+        corner_ = {x / count, y / count, true};
+        // The other direction is that of a neighbour.
+        for (const z32s axis : {0, 1})
+            if (!hasStep_[axis]) findStep(axis);
+    }
+
+    bool find(const Map<z8u>& image, CheckerCorner& found) {
+        constexpr z64f farthest = 0.15, leastContrast = 0.5;
+        if (!hasStep_[0] || !hasStep_[1]) return false;
+        Direction edges[2];
+        z64f lengths[2];
+        for (const z32s axis : {0, 1}) {
+            lengths[axis] = std::hypot(steps_[axis].x, steps_[axis].y);
+            edges[axis] = {steps_[axis].x / lengths[axis], steps_[axis].y / lengths[axis]};
+        }
+        const z64f radius = radiusIn(steps_);
+        const z64f away = std::min(farthest * std::min(lengths[0], lengths[1]) + 0.5, 12.0);
+        if (!refine(image, radius, corner_.x, corner_.y, away, &edges)) return false;
+        const bool isBright = grid_.firstIsBright != ((row_ + column_) % 2 != 0);
+        if (contrastAt(image, corner_, steps_, isBright) < leastContrast * contrastBeside(image, isBright))
+            return false;
+        found = corner_;
+        return true;
+    }
+
+private:
+    template <class Visit> void eachNeighbour(Visit&& visit) const {
+        for (const z32s way : {-1, 1})
+            for (const z32s axis : {0, 1})
+                if (const z32s r = row_ + way * axis, c = column_ + way * (1 - axis); grid_.has(r, c))
+                    visit(r, c);
+    }
+    void findStep(z32s axis) {
+        eachNeighbour([&](z32s r, z32s c) {
+            for (const z32s way : {-1, 1}) {
+                const z32s nextRow = r + way * axis, nextColumn = c + way * (1 - axis);
+                if (!grid_.has(nextRow, nextColumn)) continue;
+                const CheckerCorner &a = grid_.at(r, c), &b = grid_.at(nextRow, nextColumn);
+                steps_[axis] = {way * (b.x - a.x), way * (b.y - a.y)};
+                hasStep_[axis] = true;
+            }
+        });
+    }
+    z64f contrastBeside(const Map<z8u>& image, bool isBright) const {
+        constexpr z64f least = 8;
+        z64f contrast = least;
+        eachNeighbour([&](z32s r, z32s c) {
+            contrast = std::max(contrast, contrastAt(image, grid_.at(r, c), steps_, !isBright));
+        });
+        return contrast;
+    }
+
+    const CheckerGrid& grid_;
+    z32s row_, column_;
+    CheckerCorner corner_;
+    Direction steps_[2] = {}; // to the next column and the next row
+    bool hasStep_[2] = {};
+};
+
+// Adds a row or column on every side, and takes away the empty ones.
+zResult resizeGrid(CheckerGrid& grid, z32s margin) {
+    z32s x0 = grid.columns, x1 = -1, y0 = grid.rows, y1 = -1;
+    for (z32s r = 0; r < grid.rows; ++r)
+        for (z32s c = 0; c < grid.columns; ++c)
+            if (grid.has(r, c)) {
+                x0 = std::min(x0, c), x1 = std::max(x1, c);
+                y0 = std::min(y0, r), y1 = std::max(y1, r);
+            }
+    CheckerGrid resized;
+    if (x1 >= 0) {
+        resized.rows = y1 - y0 + 1 + 2 * margin;
+        resized.columns = x1 - x0 + 1 + 2 * margin;
+        TRY(resized.corners.allocate(z64s(resized.rows) * resized.columns));
+        for (z32s r = y0; r <= y1; ++r)
+            for (z32s c = x0; c <= x1; ++c) {
+                resized.at(r - y0 + margin, c - x0 + margin) = grid.at(r, c);
+                resized.found += grid.at(r, c).isFound;
+            }
+        resized.firstIsBright = grid.firstIsBright != ((x0 + y0) % 2 != 0);
+    }
+    std::swap(grid, resized);
+    return 1;
+}
+
+// The copies lose corners next to their border, and noise hides some.
+zResult completeGrid(RvoJobQueue* queue, const Map<z8u>& image, const Map<z16s>& area, z16s areaValue,
+                     CheckerGrid& grid) {
+    constexpr z32s passes = 4;
+    for (z32s pass = 0; pass < passes; ++pass) {
+        TRY(resizeGrid(grid, 1));
+        Buffer<CheckerCorner> added;
+        TRY(added.allocate(grid.corners.size()));
+        TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
+            const z32s row = z32s(i / grid.columns), column = z32s(i % grid.columns);
+            if (grid.has(row, column)) return;
+            CheckerCorner corner;
+            if (MissingCorner(grid, row, column).find(image, corner) &&
+                (!area || isNear(area, areaValue, corner.x, corner.y)))
+                added[i] = corner;
+        }));
+        bool isGrown = false;
+        for (z64s i = 0; i < added.size(); ++i)
+            if (added[i].isFound) grid.corners[i] = added[i], isGrown = true;
+        if (!isGrown) break;
+    }
+    return 1;
+}
+
 // ---- the centre mark
 
 // The pixels of a square, on a lattice that leaves out its border.
-class SquareSamples {
+template <z32s side> class SquareSamples {
 public:
-    static constexpr z32s side = 24;
-
     SquareSamples(const Map<z8u>& image, const CheckerGrid& grid, z32s row, z32s column) {
         const CheckerCorner &a = grid.at(row, column), &b = grid.at(row, column + 1),
                             &c = grid.at(row + 1, column), &d = grid.at(row + 1, column + 1);
@@ -696,32 +909,38 @@ private:
 
 }
 
-bool findCheckerMark(const Map<z8u>& image, const CheckerGrid& grid, z32s* column, z32s* row) {
+zResult findCheckerMark(RvoJobQueue* queue, const Map<z8u>& image, const CheckerGrid& grid, bool* isFound,
+                        z32s* column, z32s* row) {
     constexpr z64f similar = 0.6;
+    *isFound = false;
+    const z64s columns = grid.columns - 1, count = columns * (grid.rows - 1);
+    if (columns < 1 || count < 1) return 1;
     const auto isSquare = [&](z32s r, z32s c) {
         return grid.has(r, c) && grid.has(r, c + 1) && grid.has(r + 1, c) && grid.has(r + 1, c + 1);
     };
-    z64f largest = 0, second = 0;
-    for (z32s r = 0; r < grid.rows - 1; ++r)
-        for (z32s c = 0; c < grid.columns - 1; ++c) {
-            if (((r + c) % 2 == 0) == grid.firstIsBright || !isSquare(r, c)) continue;
-            z64f bright = 0, count = 0;
-            for (const z32s way : {-1, 1})
-                for (const bool isRow : {false, true})
-                    if (const z32s y = r + way * isRow, x = c + way * !isRow; isSquare(y, x))
-                        bright += SquareSamples(image, grid, y, x).mean(), ++count;
-            if (count == 0) continue;
-            const SquareSamples square(image, grid, r, c);
-            const z64f share = square.discAbove((square.median() + bright / count) / 2);
-            if (share > largest) {
-                second = largest;
-                largest = share;
-                *row = r;
-                *column = c;
-            } else
-                second = std::max(second, share);
-        }
-    return largest > 0 && second < similar * largest;
+    Buffer<z64f> shares;
+    TRY(shares.allocate(count));
+    TRY(runInBands(queue, count, [&](z64s i) {
+        const z32s r = z32s(i / columns), c = z32s(i % columns);
+        if (((r + c) % 2 == 0) == grid.firstIsBright || !isSquare(r, c)) return;
+        z64f bright = 0, neighbours = 0;
+        for (const z32s way : {-1, 1})
+            for (const bool isRow : {false, true})
+                if (const z32s y = r + way * isRow, x = c + way * !isRow; isSquare(y, x))
+                    bright += SquareSamples<6>(image, grid, y, x).mean(), ++neighbours;
+        if (neighbours == 0) return;
+        const SquareSamples<24> square(image, grid, r, c);
+        shares[i] = square.discAbove((square.median() + bright / neighbours) / 2);
+    }));
+    z64s largest = 0;
+    for (z64s i = 1; i < count; ++i)
+        if (shares[i] > shares[largest]) largest = i;
+    *isFound = shares[largest] > 0;
+    for (z64s i = 0; i < count; ++i)
+        if (i != largest && shares[i] > similar * shares[largest]) *isFound = false;
+    *column = z32s(largest % columns);
+    *row = z32s(largest / columns);
+    return 1;
 }
 
 zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid,
@@ -760,5 +979,9 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
         std::swap(copy, half);
         current = {copy.data(), halfMap.rows, halfMap.columns};
     }
-    return grid.found > 0 ? refineGrid(queue, image, gridSize, grid) : 1;
+    if (grid.found == 0) return 1;
+    TRY(refineGrid(queue, image, gridSize, grid));
+    TRY(completeGrid(queue, image, area, areaValue, grid));
+    TRY(dropDisturbed(queue, image, grid));
+    return resizeGrid(grid, 0);
 }

@@ -35,6 +35,7 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
                            const Map<z16s>& area = {}, z16s areaValue = 0, z64f aspect = 1);
 
 // Looks for a bright disc in one of the dark squares, and tells the corner before it, in its row and column.
-// False when there is none, or another one of similar size. Specks are smaller: the disc covers a 45th of the
-// square or more.
-bool findCheckerMark(const Map<z8u>& image, const CheckerGrid& grid, z32s* column, z32s* row);
+// There is none when another one has a similar size. Specks are smaller: the disc covers a 45th of the square
+// or more.
+zResult findCheckerMark(RvoJobQueue* queue, const Map<z8u>& image, const CheckerGrid& grid, bool* isFound,
+                        z32s* column, z32s* row);

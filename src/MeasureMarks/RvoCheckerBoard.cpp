@@ -95,7 +95,7 @@ private:
     zResult labelPixels();
     zResult fitHeights();
     bool measureWidth();
-    void scaleMaps();
+    zResult scaleMaps();
     zResult fitInverse();
 
     // Some 250000 pixels are enough for what is smooth.
@@ -141,7 +141,7 @@ zResult BoardSearch::run(const Map<z16s>& area, bool* isFound) {
     TRY(labelPixels());
     TRY(fitHeights());
     if (board_.measuresWidth && !measureWidth()) return refuse(fewCorners);
-    scaleMaps();
+    TRY(scaleMaps());
     return fitInverse();
 }
 
@@ -330,10 +330,11 @@ bool BoardSearch::measureWidth() {
 }
 
 // From squares to mm, and to the origin.
-void BoardSearch::scaleMaps() {
+zResult BoardSearch::scaleMaps() {
     const z64f width = board_.squareWidth;
     z32s column = 0, row = 0;
-    board_.hasMark = board_.searchesMark && findCheckerMark(greys_, grid_, &column, &row);
+    if (board_.searchesMark)
+        TRY(findCheckerMark(board_.queue, greys_, grid_, &board_.hasMark, &column, &row));
     const zPoint64f origin = board_.hasMark ? zPoint64f{column + 1.0, row + 1.0}
                                             : zPoint64f{RvoPolynomial_Offset(u_), RvoPolynomial_Offset(v_)};
     const auto move = [&](RvoPolynomial* polynomial, z64f start) {
@@ -345,6 +346,7 @@ void BoardSearch::scaleMaps() {
     lowest = {(lowest.x - origin.x) * width, (lowest.y - origin.y) * width};
     highest = {(highest.x - origin.x) * width, (highest.y - origin.y) * width};
     quality.y *= width;
+    return 1;
 }
 
 zResult BoardSearch::fitInverse() {
