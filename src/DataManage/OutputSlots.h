@@ -32,6 +32,19 @@ inline z32s findOutput(RVOElementSurfaceData* surface, z32s mode) {
     return -1;
 }
 
+// Gives the host a copy of a map that it then owns; null and 0 when there is none.
+template <class T> zResult handOutCopy(const zArray2* map, zArray2** copy) {
+    if (!copy) return zFailure_BadArgument;
+    *copy = nullptr;
+    const Map<T> from = mapOf<T>(map);
+    if (!from) return 0;
+    Owned<zArray2> made;
+    TRY(makeMap<T>(made, from.rows, from.columns));
+    std::copy_n(from.data, from.count(), mapOf<T>(made).data);
+    *copy = made.release();
+    return 1;
+}
+
 struct OutputMap {
     Owned<zArray2> map;         // z16s heights, -32768 where there is none, or zPoint3d16s
     Owned<zArray2> intensities; // z8u, or none

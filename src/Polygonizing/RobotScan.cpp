@@ -1,0 +1,261 @@
+#include "Polygonizing/RobotScan.h"
+
+#include "Calibration/RvoSensorConfig.h"
+#include "DataManage/OutputSlots.h"
+#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Utilities/TriangleFill.h"
+
+namespace {
+
+constexpr z16s noValue = -32768;
+constexpr z64f margin = 0.1; // mm, around the points
+
+struct RobotScan {
+    RVOElementSurfaceData* surface;
+    RvoJobQueue* queue;
+
+    const zPoint3d16s* raw = nullptr; // or
+    const z16s* heights = nullptr;
+    const z8u* intensities = nullptr;
+    z64s columns = 0, rows = 0;
+    zPoint3d64f scale = {}, offset = {};
+
+    Owned<zArray2> placed, numbers; // zPoint3d32f in mm; z32s, -1 where there is no point
+    z32s count = 0;
+    zPoint3d64f low = {}, high = {};
+};
+
+bool readInput(RobotScan& scan) {
+    enum : z32s { heightStream, rawPoints };
+    RVOElementSurfaceData* const surface = scan.surface;
+    const z32s mode = RvoGlobalParams_InputSurfaceMode(RVOElementSurfaceData_GlobalParams(surface));
+    if (mode == rawPoints) {
+        scan.raw = RVOElementSurfaceData_RawSensorInput(surface, 0);
+        scan.columns = RVOElementSurfaceData_RawSensorInputSizeX(surface, 0);
+        scan.rows = RVOElementSurfaceData_RawSensorInputSizeY(surface, 0);
+        scan.scale = RVOElementSurfaceData_RawSensorPCScale(surface, 0);
+        scan.offset = RVOElementSurfaceData_RawSensorPCOffset(surface, 0);
+        scan.intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, 0);
+    } else if (mode == heightStream) {
+        scan.heights = RVOElementSurfaceData_UniformStreamInput(surface, 0);
+        scan.columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, 0);
+        scan.rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, 0);
+        scan.scale = RVOElementSurfaceData_UniformStreamInputScale(surface, 0);
+        scan.offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, 0);
+        scan.intensities = RVOElementSurfaceData_UniformStreamInputIntensity(surface, 0);
+    }
+    return (scan.raw || scan.heights) && scan.columns > 1 && scan.rows > 1;
+}
+
+// Each row has its frame, in which profiles lie in the x-z plane.
+zResult placePoints(RobotScan& scan, const RvoTransform3D* frames) {
+    TRY(makeMap<zPoint3d32f>(scan.placed, scan.rows, scan.columns));
+    TRY(makeMap<z32s>(scan.numbers, scan.rows, scan.columns));
+    zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
+    z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
+    constexpr z64f far = std::numeric_limits<z64f>::max();
+    scan.low = {far, far, far};
+    scan.high = {-far, -far, -far};
+    for (z64s i = 0; i < scan.rows * scan.columns; ++i) {
+        zPoint3d64f p = {};
+        bool isValid;
+        if (scan.raw) {
+            const zPoint3d16s r = scan.raw[i];
+            isValid = r.x != noValue && r.y != noValue && r.z != noValue;
+            p = {z64f(r.x), 0, z64f(r.z)};
+        } else {
+            isValid = scan.heights[i] != noValue;
+            p = {z64f(i % scan.columns), 0, z64f(scan.heights[i])};
+        }
+        numbers[i] = isValid ? scan.count++ : -1;
+        if (!isValid) continue;
+        placed[i] = toFloat(pointToOuter(frames[i / scan.columns], p));
+        p = toDouble(placed[i]);
+        scan.low = {std::min(scan.low.x, p.x), std::min(scan.low.y, p.y), std::min(scan.low.z, p.z)};
+        scan.high = {std::max(scan.high.x, p.x), std::max(scan.high.y, p.y), std::max(scan.high.z, p.z)};
+    }
+    return 1;
+}
+
+// ---- height map
+
+// Two triangles for each cell of the scan, or the one that has its points; others are (0, 0, 0).
+struct Triangle {
+    z64s a, b, c;
+};
+Triangle triangleOf(const RobotScan& scan, const z32s* numbers, z64s index) {
+    const z64s cell = index / 2, cellColumns = scan.columns - 1;
+    const z64s a = cell / cellColumns * scan.columns + cell % cellColumns, b = a + 1, c = a + scan.columns,
+               d = c + 1;
+    const auto has = [&](z64s i) { return numbers[i] >= 0; };
+    const bool isFirst = index % 2 == 0;
+    switch (has(a) + 2 * has(b) + 4 * has(c) + 8 * has(d)) {
+    case 15:
+        return isFirst ? Triangle{a, b, c} : Triangle{b, d, c};
+    case 7:
+        return isFirst ? Triangle{a, b, c} : Triangle{};
+    case 11:
+        return isFirst ? Triangle{a, b, d} : Triangle{};
+    case 13:
+        return isFirst ? Triangle{a, c, d} : Triangle{};
+    case 14:
+        return isFirst ? Triangle{b, c, d} : Triangle{};
+    default:
+        return {};
+    }
+}
+
+// The highest surface wins.
+zResult drawHeights(const RobotScan& scan, OutputMap& output) {
+    const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
+    const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
+    const Map<z16s> map = mapOf<z16s>(output.map);
+    const Map<z8u> greys = mapOf<z8u>(output.intensities);
+    const z32s width = z32s(map.columns), height = z32s(map.rows);
+    const auto cornerAt = [&](z64s i) {
+        const zPoint3d64f p = toDouble(placed[i]) - output.offset;
+        return zPoint3d64f{p.x / output.scale.x, p.y / output.scale.y, p.z / output.scale.z};
+    };
+    const auto rowsOf = [&](z64s index) -> PixelRange {
+        const Triangle t = triangleOf(scan, numbers, index);
+        if (t.a == t.b) return {};
+        return TriangleFill::rowsOf(cornerAt(t.a).y, cornerAt(t.b).y, cornerAt(t.c).y, exactFill, height);
+    };
+    const auto draw = [&](z64s index, PixelRange rows) {
+        const Triangle t = triangleOf(scan, numbers, index);
+        const zPoint3d64f a = cornerAt(t.a), b = cornerAt(t.b), c = cornerAt(t.c);
+        const TrianglePlanes planes(a, b, c);
+        const auto heights = planes.plane(a.z, b.z, c.z);
+        const auto [low, high] = std::minmax({a.z, b.z, c.z});
+        const auto intensity =
+            greys ? planes.plane(scan.intensities[t.a], scan.intensities[t.b], scan.intensities[t.c])
+                  : TrianglePlanes::Plane{};
+        TriangleFill(a, b, c, exactFill).eachSpan(width, rows, [&](z32s y, z32s begin, z32s end) {
+            for (z32s x = begin; x < end; ++x) {
+                const z16s z = z16s(roundInt32(std::clamp(heights.at(x, y), low, high)));
+                z16s& pixel = map.at(y, x);
+                if (pixel >= z) continue;
+                pixel = z;
+                if (greys) greys.at(y, x) = z8u(std::clamp(intensity.at(x, y), 0., 255.) + 0.5);
+            }
+        });
+    };
+    return drawInBands(scan.queue, 2 * (scan.rows - 1) * (scan.columns - 1), height, rowsOf, draw);
+}
+
+zResult writeHeightMap(const RobotScan& scan, z32s slot) {
+    constexpr z64f steps = 32000, allSteps = 65535, mostCells = 60000;
+    const zPoint3d64f size = scan.high - scan.low;
+    const z64f cells = z64f(std::max(scan.columns, scan.rows));
+    const z64f pitch = std::sqrt((size.x + margin) * (size.y + margin)) / cells;
+    const auto cellsOf = [=](z64f extent) { return (roundInt32((extent + margin) / pitch) + 3) / 4 * 4; };
+    const z32s width = cellsOf(size.x), height = cellsOf(size.y);
+    if (width > mostCells || height > mostCells) return zFailure_BadArgument;
+    OutputMap output = {.scale = {pitch, pitch, (size.z + margin) / steps},
+                        .offset = {scan.low.x, scan.low.y, (scan.low.z + scan.high.z) / 2}};
+    output.range = {size.x, size.y, allSteps * output.scale.z};
+    TRY(makeMap<z16s>(output.map, height, width));
+    const Items<z16s> pixels = itemsOf<z16s>(output.map.get());
+    std::fill(pixels.begin(), pixels.end(), noValue);
+    if (scan.intensities) TRY(makeMap<z8u>(output.intensities, height, width));
+    TRY(drawHeights(scan, output));
+    return fillOutput(scan.surface, 0, slot, output);
+}
+
+// ---- points
+
+zResult writePoints(const RobotScan& scan, z32s slot) {
+    constexpr z64f steps = 32000, allSteps = 65535;
+    const zPoint3d64f size = scan.high - scan.low;
+    OutputMap output = {
+        .scale = {(size.x + margin) / steps, (size.y + margin) / steps, (size.z + margin) / steps},
+        .offset = 0.5 * (scan.low + scan.high)};
+    output.range = {size.x, size.y, allSteps * output.scale.z};
+    TRY(makeMap<zPoint3d16s>(output.map, scan.rows, scan.columns));
+    const Items<zPoint3d16s> points = itemsOf<zPoint3d16s>(output.map.get());
+    const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
+    const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
+    TRY(runInBands(scan.queue, points.count, [&](z64s i) {
+        const zPoint3d64f p = toDouble(placed[i]) - output.offset;
+        points[i] = numbers[i] < 0 ? zPoint3d16s{noValue, noValue, noValue}
+                                   : zPoint3d16s{z16s(roundInt32(p.x / output.scale.x)),
+                                                 z16s(roundInt32(p.y / output.scale.y)),
+                                                 z16s(roundInt32(p.z / output.scale.z))};
+    }));
+    if (scan.intensities) {
+        TRY(makeMap<z8u>(output.intensities, scan.rows, scan.columns));
+        std::copy_n(scan.intensities, points.count, itemsOf<z8u>(output.intensities.get()).data);
+    }
+    return fillOutput(scan.surface, 0, slot, output);
+}
+
+// ---- mesh
+
+zResult writeMesh(const RobotScan& scan) {
+    constexpr z32s gapFill = 10;
+    RvoGeomBcdSettings settings;
+    settings.vertexCount = scan.count;
+    settings.DigResolution = z32f(scan.scale.z / 5);
+    settings.LateralScale = z32f(scan.scale.x);
+    settings.scale = {z32f(scan.scale.x), z32f(scan.scale.y), settings.DigResolution};
+    settings.fieldSize = {z32s(scan.columns), z32s(scan.rows)};
+    settings.ImageSizeX = z32s(scan.columns);
+    settings.ImageSizeY = z32s(scan.rows);
+    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
+    settings.sortMode = 1;
+    Owned<RvoGeomBcd> mesh;
+    TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
+    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, scan.placed, scan.numbers, scan.intensities, nullptr,
+                                            gapFill));
+    return RVOElementSurfaceData_SetBcdFile(scan.surface, mesh.release(), 1);
+}
+
+// ---- the run
+
+enum Output : z32s { heightMap, pointMap, mesh };
+
+// False when there is nothing to place.
+zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool& isMeasured) {
+    RVOElementSurfaceData* const surface = scan.surface;
+    RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
+    if (!RVOElementSurfaceData_GlobalParams(surface) || !config) return 1;
+    if (RVOElementSurfaceData_SensorCount(surface) < 1 || !readInput(scan)) return 1;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    const RvoCoordinate mounted = RvoSensorConfig_AffineCoordinate(config, 0);
+    TRY(RvoRobotTrans_SetGlobalParams(robot, RVOElementSurfaceData_GlobalParams(surface)));
+    TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
+    TRY(RvoRobotTrans_Setup(robot, z32u(scan.rows), &scan.scale, &scan.offset));
+    if (!RvoRobotTrans_Frames(robot)) return 1;
+    const z32s wanted = RvoElementItem_Sensitivity2(item);
+    if (wanted == heightMap) { // seen along the scan's mean direction
+        TRY(RvoRobotTrans_UpdateHeightMapSensorTransform(robot));
+        const RvoCoordinate frame =
+            RvoGeomCommon_CoordinateParams(RvoRobotTrans_SensorHeightmapTransMatrix(robot));
+        TRY(RVOElementSurfaceData_SetSensorCoordinate(surface, frame));
+        TRY(RvoElementItem_SetCoordinate(item, frame));
+    }
+    TRY(placePoints(scan, RvoRobotTrans_Frames(robot)));
+    if (scan.count == 0) return 1;
+    isMeasured = true;
+    if (wanted > pointMap || wanted < heightMap || RVOElementSurfaceData_SurfaceOutCount(surface) <= 0)
+        return writeMesh(scan);
+    const z32s slot = findOutput(surface, wanted == heightMap ? RvoSurfaceOutputType_Transformed
+                                                              : RvoSurfaceOutputType_PointCloud);
+    if (slot < 0) return 1;
+    return wanted == heightMap ? writeHeightMap(scan, slot) : writePoints(scan, slot);
+}
+
+}
+
+zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, RvoElementItem* item) {
+    if (!item) return 1;
+    if (!surface) surface = RvoElementItem_Surface(item);
+    bool isMeasured = false;
+    if (surface) {
+        RobotScan scan = {.surface = surface, .queue = RVOElementSurfaceData_JobQueue(surface)};
+        TRY(stitch(robot, item, scan, isMeasured));
+    }
+    TRY(RvoElementItem_SetMeasureStatus(item, isMeasured));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
