@@ -4,6 +4,7 @@
 #include "MeasureMarks/RvoMark.h"
 #include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Vector.h"
 
 SXL_CLASS(RvoGeomMarksView);
 

@@ -1,7 +1,7 @@
 // The rigid motion between two sets of points, in closed form: the sums of products of the centred
 // coordinates make a symmetric 4 x 4 matrix, and its eigenvector of the largest eigenvalue is the rotation's
 // quaternion.
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RigidFit.h"
 
 #include "Platform/Class.h"
 
@@ -22,10 +22,12 @@ zResult RvoGeomCommon_TransformMatrixFromPoints(RvoTransform3D* transform, const
                                                 const zArrayList* sources) {
     if (!transform) return zFailure_BadArgument;
     const auto to = itemsOf<zPoint3d64f>(targets), from = itemsOf<zPoint3d64f>(sources);
-    const z64s count = std::min(to.count, from.count);
-    if (count < 3) return 1;
+    return fitRigid(transform, to.data, from.data, std::min(to.count, from.count));
+}
 
-    const zPoint3d64f fromCentre = centreOf(from.data, count), toCentre = centreOf(to.data, count);
+zResult fitRigid(RvoTransform3D* transform, const zPoint3d64f* to, const zPoint3d64f* from, z64s count) {
+    if (count < 3) return 1;
+    const zPoint3d64f fromCentre = centreOf(from, count), toCentre = centreOf(to, count);
     zPoint3d64f x = {}, y = {}, z = {}; // sums of the source's x, y and z times the target
     for (z64s i = 0; i < count; ++i) {
         const zPoint3d64f a = from[i] - fromCentre, b = to[i] - toCentre;

@@ -1,3 +1,4 @@
+#include "Filtering/TestSurface.h"
 #include "MeasureMarks/ImageScene.h"
 
 #include "MeasureMarks/RvoMarksDetection.h"
@@ -105,6 +106,60 @@ TEST_F(MarksDetectionTest, TakesNothingElseForAMark) {
         });
         EXPECT_EQ(find(image).count, 0) << name;
     }
+}
+
+// A tilted plate, scanned with pixels that aren't square. A twentieth of them has no data, and across the
+// middle of each mark there are no heights.
+TEST_F(MarksDetectionTest, FindsPlacesSizesAndSlopesInScans) {
+    constexpr z64f scaleX = 0.03, scaleY = 0.06, slope = 0.5;
+    const ImageScene scene{.rows = 300, .columns = 500, .noise = 3};
+    const auto markAt = [](z64f x, z64f y) { // in mm; the nearest one's middle
+        return zPoint64f{std::round(x / 4 - 0.4) * 4 + 1.6, std::round(y / 4 - 0.4) * 4 + 1.6};
+    };
+    const auto image = scene.render([&](z64f x, z64f y) {
+        const zPoint64f mark = markAt(x * scaleX, y * scaleY);
+        return std::hypot((x * scaleX - mark.x) * std::hypot(1, slope), y * scaleY - mark.y) < 1 ? 200.0
+                                                                                                 : 30.0;
+    });
+    const auto isHole = [](z64s y, z64s x) { return randomAt(3, z64u(y * 500 + x)) < 0.05; };
+    TestSurface surface(
+        300, 500, [](z64s, z64s x) { return z32s(std::lround(1000 * slope * scaleX * z64f(x))); },
+        [&](z64s y, z64s x) {
+            const z64f row = z64f(y) * scaleY;
+            return isHole(y, x) || std::abs(row - markAt(z64f(x) * scaleX, row).y) < 0.4;
+        });
+    const Map<z8u> pixels = mapOf<z8u>(image.get());
+    for (z64s y = 0; y < 300; ++y)
+        for (z64s x = 0; x < 500; ++x)
+            if (isHole(y, x)) pixels.at(y, x) = 0;
+    const auto before = rowsOf<z8u>(image);
+
+    const zPoint3d64f scale{scaleX, scaleY, 0.001}, offset{5, 0, 2};
+    RvoMarksDetection_SetScale(detector, &scale);
+    RvoMarksDetection_SetOffset(detector, &offset);
+    ASSERT_EQ(RvoMarksDetection_RunSensorImage(detector, RVOElementSurfaceData_HeightMap(surface.data),
+                                               RVOElementSurfaceData_MaskMap(surface.data), image,
+                                               marks.out()),
+              1);
+    EXPECT_EQ(rowsOf<z8u>(image), before);
+    const Items<RvoMark> found = itemsOf<RvoMark>(marks.get());
+    EXPECT_GE(found.count, 12);
+    for (const RvoMark& mark : found) {
+        const zPoint64f truth = markAt(mark.markX - 5, mark.markY);
+        EXPECT_NEAR(mark.markX - 5, truth.x, 0.002);
+        EXPECT_NEAR(mark.markY, truth.y, 0.002);
+        EXPECT_NEAR(mark.markZ - 2, slope * truth.x, 0.002);
+        EXPECT_NEAR(mark.radius, 1, 0.005);
+        EXPECT_NEAR(mark.planeNormal.x, -slope / std::hypot(1, slope), 0.001);
+    }
+
+    // The maps of a surface give the same marks in the order of their places.
+    Owned<zArrayList> others;
+    RVOElementSurfaceData_SetIntensityMap(surface.data, mapOfRows(before).release());
+    ASSERT_EQ(RvoMarksDetection_Run(detector, surface.data, &scale, &offset, others.out()), 1);
+    const Items<RvoMark> sorted = itemsOf<RvoMark>(others.get());
+    ASSERT_EQ(sorted.count, found.count);
+    for (z64s i = 1; i < sorted.count; ++i) EXPECT_GT(sorted[i].markY, sorted[i - 1].markY - 0.1);
 }
 
 }
