@@ -1,7 +1,9 @@
 #include "Filtering/RoundAreas.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/EdgeWalk.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -285,4 +287,42 @@ private:
 
 zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<RoundArea>& areas) {
     return Finder(queue, search, areas).run();
+}
+
+bool findTemplate(RvoElementItem* item, zPoint32s origin, RoundTemplate* learned) {
+    const RvoElementItemParams& block = item->block;
+    RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
+    if (!surface || !RvoElementItem_TemplateExists(item) || block.MatchingOption != refersToTemplate)
+        return false;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, block.SensorIndex),
+                      offset = RVOElementSurfaceData_Offset(surface, block.SensorIndex);
+    if (!(scale.x > 0 && scale.y > 0)) return false;
+    const zPoint3d64f& size = block.ReferenceDim; // the diameter, then the axes; rings only have the diameter
+    *learned = {(block.ReferenceCoord.X - offset.x) / scale.x - origin.x,
+                (block.ReferenceCoord.Y - offset.y) / scale.y - origin.y, size.y / scale.x,
+                (size.z > 0 ? size.z : size.y) / scale.x};
+    return true;
+}
+
+const RoundArea* chooseRoundArea(const Buffer<RoundArea>& areas, const RoundSearch& search,
+                                 const RoundTemplate* wanted) {
+    const auto distance = [&](const RoundArea& area, z64f x, z64f y) {
+        return std::hypot(area.outline.centreX - x, (area.outline.centreY - y) * search.rowPitch);
+    };
+    const auto error = [&](const RoundArea& area) {
+        if (!wanted) return distance(area, z64f(search.labels.columns / 2), z64f(search.labels.rows / 2));
+        const z64f away = distance(area, wanted->x, wanted->y) / 5;
+        return std::hypot(away, 2 * area.outline.minor - wanted->minor,
+                          2 * area.outline.major - wanted->major);
+    };
+    const RoundArea* best = nullptr;
+    for (const RoundArea& area : areas) {
+        // Of circles about one centre, such as the steps of a hole, the outer one counts.
+        const bool isShared = best && !wanted &&
+                              distance(area, best->outline.centreX, best->outline.centreY) <
+                                  std::max(area.radius(), best->radius()) / 4;
+        if (!best || (isShared ? area.radius() > best->radius() * 1.001 : error(area) < error(*best)))
+            best = &area;
+    }
+    return best;
 }

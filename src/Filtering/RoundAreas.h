@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 #include "Utilities/ConicFit.h"
 
+struct RvoElementItem;
 struct RvoJobQueue;
 
 enum class RoundKind { Hole, Stud, Ring };
@@ -32,3 +33,14 @@ struct RoundArea {
 };
 
 zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<RoundArea>& areas);
+
+// A circle that an item has learned: its centre, and its axes in columns.
+struct RoundTemplate {
+    z64f x = 0, y = 0, major = 0, minor = 0;
+};
+// False when the item has none, or isn't to use it. `origin` is that of the map in the item's surface.
+bool findTemplate(RvoElementItem* item, zPoint32s origin, RoundTemplate* learned);
+
+// The one that fits the template best, else the one next to the middle of the map; null when there is none.
+const RoundArea* chooseRoundArea(const Buffer<RoundArea>& areas, const RoundSearch& search,
+                                 const RoundTemplate* wanted);

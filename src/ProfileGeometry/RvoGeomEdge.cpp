@@ -332,7 +332,8 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
         TRY(findBorder(run));
     else if (mode <= weakStep) {
         constexpr z32s thresholds[] = {200, 100, 50};
-        const bool usesTemplate = refersTo(block, RvoElementItem_TemplateExists(item));
+        const bool usesTemplate =
+            block.MatchingOption == refersToTemplate && RvoElementItem_TemplateExists(item);
         TRY(findSteps(run, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else

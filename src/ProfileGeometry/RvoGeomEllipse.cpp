@@ -42,54 +42,15 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     }
 }
 
-zResult findCircles(const CircleRun& run, Buffer<RoundArea>& circles) {
+RoundSearch searchFor(const CircleRun& run) {
     const zPoint3d64f& scale = run.maps.scale;
     const FittedPlane& plane = run.levels.plane;
-    return findRoundAreas(run.maps.queue,
-                          {.kind = run.isRing()       ? RoundKind::Ring
-                                   : run.mode == hole ? RoundKind::Hole
-                                                      : RoundKind::Stud,
-                           .labels = mapOf<z16s>(run.levels.labels),
-                           .sampleRow = sampleRow,
-                           .scene = &run,
-                           .rowPitch = run.maps.rowPitch(),
-                           .slopeX = plane.slopeX * scale.z / scale.x,
-                           .slopeY = plane.slopeY * scale.z / scale.y},
-                          circles);
-}
-
-// What the item learned, in columns; y in rows.
-struct Template {
-    z64f x, y, major, minor;
-};
-
-// Null when there is none.
-const RoundArea* chooseCircle(const CircleRun& run, const Buffer<RoundArea>& circles,
-                              const Template* wanted) {
-    const Map<z32s> map = run.maps.heights();
-    const z64f pitch = run.maps.rowPitch();
-    const auto distance = [=](const RoundArea& circle, z64f x, z64f y) {
-        return std::hypot(circle.outline.centreX - x, (circle.outline.centreY - y) * pitch);
-    };
-    const auto error = [&](const RoundArea& circle) {
-        const FittedConic& outline = run.mode == ringInside ? circle.inner : circle.outline;
-        if (!wanted) return distance(circle, z64f(map.columns / 2), z64f(map.rows / 2));
-        const z64f away = distance(circle, wanted->x, wanted->y) / 5;
-        return std::hypot(away, 2 * outline.minor - wanted->minor, 2 * outline.major - wanted->major);
-    };
-    const RoundArea* best = nullptr;
-    for (const RoundArea& circle : circles) {
-        if (!best) {
-            best = &circle;
-            continue;
-        }
-        // Of circles about one centre, such as the steps of a hole, the outer one counts.
-        const z64f larger = std::max(circle.radius(), best->radius());
-        const bool isShared = distance(circle, best->outline.centreX, best->outline.centreY) < larger / 4;
-        if (!wanted && isShared ? circle.radius() > best->radius() * 1.001 : error(circle) < error(*best))
-            best = &circle;
-    }
-    return best;
+    RoundSearch search = {.labels = mapOf<z16s>(run.levels.labels), .sampleRow = sampleRow, .scene = &run};
+    search.kind = run.isRing() ? RoundKind::Ring : run.mode == hole ? RoundKind::Hole : RoundKind::Stud;
+    search.rowPitch = run.maps.rowPitch();
+    search.slopeX = plane.slopeX * scale.z / scale.x;
+    search.slopeY = plane.slopeY * scale.z / scale.y;
+    return search;
 }
 
 // The height in the centre of the surface that the circle lies on, in steps: that of the ring around a hole,
@@ -186,15 +147,11 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;
+    const RoundSearch search = searchFor(run);
     Buffer<RoundArea> circles;
-    TRY(findCircles(run, circles));
-
-    const zPoint3d64f &scale = run.maps.scale, &offset = run.maps.offset;
-    const RvoCoordinate& at = block.ReferenceCoord;
-    const Template learned = {(at.X - offset.x) / scale.x - run.maps.x0,
-                              (at.Y - offset.y) / scale.y - run.maps.y0, block.ReferenceDim.y / scale.x,
-                              (run.isRing() ? block.ReferenceDim.y : block.ReferenceDim.z) / scale.x};
-    const bool usesTemplate = refersTo(block, RvoElementItem_TemplateExists(item));
-    const RoundArea* const circle = chooseCircle(run, circles, usesTemplate ? &learned : nullptr);
+    TRY(findRoundAreas(run.maps.queue, search, circles));
+    RoundTemplate learned;
+    const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
+    const RoundArea* const circle = chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr);
     return circle ? writeCircle(run, *circle, item) : 1;
 }

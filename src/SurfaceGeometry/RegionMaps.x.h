@@ -7,11 +7,8 @@
 
 struct RvoJobQueue;
 
-// What the item is to do with its template.
+// What an item does with its template.
 enum Matching : z8u { createsTemplate = 1, refersToTemplate = 2 };
-inline bool refersTo(const RvoElementItemParams& block, bool templateExists) {
-    return templateExists && block.MatchingOption == refersToTemplate;
-}
 
 struct RegionMaps {
     RvoJobQueue* queue = nullptr;

@@ -1,0 +1,116 @@
+// A host's way from a scan to the circles, edges and parts in it.
+#include "ElementTree/Job.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "SimulatedScan.h"
+#include "Utilities/RvoCommand.h"
+
+#include <map>
+
+namespace {
+
+// 80 x 60 mm on a pitch of 0.1 mm: a ground with a turned box, a disc and two boxes with a furrow between
+// them.
+class SurfaceShapes : public testing::Test {
+protected:
+    void SetUp() override {
+        scan.sensors[0].columns = 800;
+        scan.sensors[0].rows = 600;
+        scan.noise = 0.005;
+        scan.missing = 0.1;
+        scan.add(Box{200, 200, 2}, {.Z = -1});
+        scan.add(Box{20, 12, 3}, {.X = -20, .Y = -12, .Z = 1.5, .C = 20});
+        scan.add(Cylinder{6, 2}, {.X = 20.03, .Y = -11.98, .Z = 1});
+        scan.add(Box{10, 16, 4}, {.X = -5.1, .Y = 14, .Z = 2});
+        scan.add(Box{10, 16, 4}, {.X = 5.1, .Y = 14, .Z = 2});
+    }
+    RvoElementItem* regionAt(z64f x, z64f y, z64f width, z64f height) {
+        RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
+        RvoElementItem_SetCoordinate(region, {.X = x, .Y = y});
+        RvoElementItem_SetDimension(region, {width, height, 100});
+        RvoElementItem_SetDecision(region, 1);
+        return region;
+    }
+    void run() {
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+
+    SimulatedScan scan;
+    Job job;
+};
+
+TEST_F(SurfaceShapes, CirclesAndEdgesInRegions) {
+    constexpr z32s stud = 4, strongStep = 1, alongX = 1;
+    RvoElementItem* const circle =
+        job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(21, -11, 18, 17)});
+    RvoElementItem* const empty =
+        job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(30, 20, 15, 15)});
+    RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {regionAt(-5, 22, 8, 6)});
+    for (RvoElementItem* item : {circle, empty}) RvoElementItem_SetDetectionMode(item, stud);
+    RvoElementItem_SetDetectionMode(edge, strongStep);
+    RvoElementItem_SetSearchMode(edge, alongX);
+    run();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(circle));
+    EXPECT_NEAR(RvoElementItem_Coordinate(circle).X, 20.03, 0.01);
+    EXPECT_NEAR(RvoElementItem_Coordinate(circle).Y, -11.98, 0.01);
+    EXPECT_NEAR(RvoElementItem_Coordinate(circle).Z, 2, 0.002);
+    EXPECT_NEAR(RvoElementItem_Dimension(circle).x, 12, 0.02);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(empty));
+    EXPECT_TRUE(RvoElementItem_IsProcessed(empty));
+    ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+    EXPECT_NEAR(RvoElementItem_Coordinate(edge).Y, 22, 0.06);
+    EXPECT_NEAR(RvoElementItem_Coordinate(edge).C, 0, 0.1);
+    EXPECT_NEAR(RvoElementItem_Coordinate(edge).A, 270, 0.1);
+}
+
+TEST_F(SurfaceShapes, Parts) {
+    constexpr z64f pixel = 0.1;
+    RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupSegmentation);
+    RvoElementItem_SetSensitivity1(group, 5);
+    RvoElementItem_SetSensitivity2(group, 5);
+    RvoElementItem_SetLowThreshold(group, 0.5);
+    RvoElementItem_SetHighThreshold(group, 20);
+    RvoElementItem_SetFilterWidth(group, 0.5);
+    RvoElementItem_SetDecision(group, 1);
+    struct Part {
+        z64f x, y, area, height, length, width, turn;
+    } const parts[] = {{-20, -12, 240, 3, 20, 12, 20},
+                       {20.03, -11.98, 113.1, 2, 12, 12, 0},
+                       {-5.1, 14, 160, 4, 16, 10, 90},
+                       {5.1, 14, 160, 4, 16, 10, 90}};
+    for (z32s repeat = 0; repeat < 2; ++repeat) { // the parts of the last run are gone in the next
+        run();
+        const Items<RvoElementItem*> found = referencesOf(*group);
+        ASSERT_EQ(found.count, 4);
+        std::map<z64s, bool> seen;
+        for (const Part& part : parts) {
+            SCOPED_TRACE(part.x);
+            RvoElementItem* const* item =
+                std::find_if(found.begin(), found.end(), [&](RvoElementItem* volume) {
+                    const RvoCoordinate& at = volume->block.Coordinate;
+                    return std::hypot(at.X - part.x, at.Y - part.y) < pixel;
+                });
+            ASSERT_NE(item, found.end());
+            seen[item - found.begin()] = true;
+            const RvoCoordinate& measured = (*item)->block.Coordinate;
+            EXPECT_NEAR(measured.A, part.area, 0.01 * part.area);
+            EXPECT_NEAR(measured.B, part.area * part.height, 0.01 * part.area * part.height);
+            EXPECT_NEAR((*item)->block.Dimension.z, part.height, 0.02);
+            ASSERT_EQ(referencesOf(**item).count, 1);
+            const RvoElementItemParams& box = referencesOf(**item)[0]->block;
+            EXPECT_EQ(box.Command, RvoCommand_RegionAround);
+            EXPECT_NEAR(box.Dimension.x, part.length, 3 * pixel);
+            EXPECT_NEAR(box.Dimension.y, part.width, 3 * pixel);
+            if (part.length != part.width) {
+                EXPECT_NEAR(box.Coordinate.C, part.turn, 0.5);
+            }
+        }
+        EXPECT_EQ(seen.size(), 4U);
+        EXPECT_STREQ(RvoElementItem_Label(found[3]),
+                     (std::string(RvoElementItem_Label(group)) + " Volume4").c_str());
+    }
+}
+
+}
