@@ -19,8 +19,10 @@ struct EllipseFrame {
     // From the shorter semi-axis, in its direction.
     z64f residual(z64f x, z64f y) const {
         const z64f dx = x - fit.centreX, dy = y - fit.centreY;
-        const z64f v = dx * c + dy * s, u = dy * c - dx * s, squash = fit.minor / fit.major;
-        return std::hypot(u, v * squash) - fit.minor;
+        z64f v = dx * c + dy * s;
+        const z64f u = dy * c - dx * s, squash = fit.minor / fit.major;
+        v *= squash;
+        return std::sqrt(u * u + v * v) - fit.minor;
     }
 
     FittedConic fit;
@@ -33,11 +35,13 @@ struct Middle {
 };
 
 zResult findMiddle(Items<RvoContourFitPoint> points, Middle* middle, bool* found) {
+    constexpr z64s enough = 10000; // evenly spread over the points
+    const z64s step = points.count / enough + 1;
     Buffer<z64f> values;
     const auto medianOf = [&](auto&& value, z64f* median) -> zResult {
         values.clear();
-        for (const RvoContourFitPoint& p : points)
-            if (p.isUsed) TRY(values.append(value(p)));
+        for (z64s i = 0; i < points.count; i += step)
+            if (points[i].isUsed) TRY(values.append(value(points[i])));
         *found = !values.empty();
         if (!*found) return 1;
         std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());

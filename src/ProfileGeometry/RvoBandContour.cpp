@@ -66,10 +66,16 @@ zResult findRoof(const BandRun& run, const RvoCoordinate& plane, Buffer<RvoConto
         return zPoint3d64f{x, y, z - (c + a * x + b * y)};
     };
     const z64f threshold = run.item->block.LowThreshold;
-    ConnectedAreas areas;
-    TRY(areas.find(run.heights.rows, run.heights.columns, [&](z64s row, z64s column) {
-        return run.mask.at(row, column) > 0 && pointAt(row, column).z > threshold;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, run.heights.rows, run.heights.columns));
+    const Map<z8u> isAbove = mapOf<z8u>(made);
+    TRY(runInBands(run.queue, isAbove.rows, [&](z64s row) {
+        for (z64s column = 0; column < isAbove.columns; ++column)
+            isAbove.at(row, column) = run.mask.at(row, column) > 0 && pointAt(row, column).z > threshold;
     }));
+    ConnectedAreas areas;
+    TRY(areas.find(isAbove.rows, isAbove.columns,
+                   [&](z64s row, z64s column) { return isAbove.at(row, column); }));
     zResult status = 1;
     areas.forEachStretch(0, run.heights.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
         if (areas.size(area) < fewest) return;

@@ -47,7 +47,7 @@ struct Outline {
     }
 
     zResult findRegions(bool* found);
-    zResult sample(bool* found);
+    zResult sample(z64s step, bool* found);
     void leaveOutCuts(const Buffer<z32s>& outermost);
     zResult leaveOutGaps();
     bool centre(bool isMoved);
@@ -134,9 +134,9 @@ zResult Outline::findRegions(bool* found) {
     return makeArray<z64f>(profile, directionCount);
 }
 
-// Finds the radii around the middle. `found` is false when the outline isn't seen in a tenth of the
-// directions.
-zResult Outline::sample(bool* found) {
+// Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
+// in a tenth of the directions.
+zResult Outline::sample(z64s step, bool* found) {
     constexpr z64s bandCount = 16, mostUnseen = directionCount / 10;
     const z32s used = std::min(regions.count, mostRegions);
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
@@ -147,9 +147,9 @@ zResult Outline::sample(bool* found) {
         Sector* const own = &sums[band * cells];
         const z64s begin = rows * band / bandCount, end = rows * (band + 1) / bandCount;
         regions.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z32s rank) {
-            if (rank > used) return;
+            if (rank > used || row % step) return;
             Sector* const sector = own + z64s(rank - 1) * directionCount;
-            for (z64s column = from; column < to; ++column) {
+            for (z64s column = (from + step - 1) / step * step; column < to; column += step) {
                 const zPoint32f p = fromMiddle(row, column);
                 const z64f counts = hasHeight.at(row, column) > 0;
                 sector[directionOf(p)] +=
@@ -317,10 +317,12 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
     bool found = false;
     TRY(outline.findRegions(&found));
     if (!found) return 1;
-    for (z32s round = 0, isDone = 0; round < rounds && !isDone; ++round) {
-        TRY(outline.sample(&found));
-        isDone = outline.centre(harmonics > 0);
-    }
+    // Of large maps, a part of the pixels tells roughly where the middle is.
+    for (z64s step = z64s(std::sqrt(z64f(run.mask.count()) / 1e6)) + 1; step > 0; step = step > 1 ? 1 : 0)
+        for (z32s round = 0, isDone = 0; round < rounds && !isDone; ++round) {
+            TRY(outline.sample(step, &found));
+            isDone = outline.centre(harmonics > 0);
+        }
     if (!found) return 1;
 
     Owned<RVOGeomFftLine> fft;

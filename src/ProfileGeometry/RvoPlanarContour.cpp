@@ -51,20 +51,20 @@ zResult selectMaps(RvoPlanarContour* tool, Map<z32s>* heights, Map<z16s>* mask, 
 }
 
 // Leaves nothing but the bands in the map and in its output. What they lose has no data any more.
-void keepBands(const RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& mask,
-               const Map<z16s>& marks) {
+zResult keepBands(const RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& mask,
+                  const Map<z16s>& marks) {
     constexpr z16s noOutput = -32768;
     const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(tool->surface, 0));
     if (planarContourItem::keepsMaps.of(tool->item) || output.rows != marks.rows ||
         output.columns != marks.columns)
-        return;
+        return 1;
     const z32s lowest = RVOElementSurfaceData_ValidMinZ(tool->surface);
-    for (z64s i = 0; i < marks.count(); ++i) {
-        if (marks.data[i] > 1) continue;
-        heights.data[i] = lowest;
-        output.data[i] = noOutput;
-        mask.data[i] = 0;
-    }
+    return runInBands(RVOElementSurfaceData_JobQueue(tool->surface), marks.count(), [&](z64s i) {
+        const bool isBand = marks.data[i] > 1;
+        heights.data[i] = isBand ? heights.data[i] : lowest;
+        output.data[i] = isBand ? output.data[i] : noOutput;
+        mask.data[i] = isBand;
+    });
 }
 
 // One sensor, up to its points and the reference line.
@@ -82,7 +82,7 @@ zResult measureSensor(RvoPlanarContour* tool, bool stores, bool* found) {
     TRY(findBands(tool, heights, made, faces, found));
     if (*found) TRY(collectPoints(tool, heights, marks, faces, found));
     if (*found && stores) TRY(storeBands(tool, found));
-    if (*found) keepBands(tool, heights, mask, marks);
+    if (*found) TRY(keepBands(tool, heights, mask, marks));
     return 1;
 }
 

@@ -100,6 +100,7 @@ struct Piece {
         sums.add(p);
         zz += p.z * p.z;
     }
+    bool isNear(const zPoint3d64f& p) const { return std::abs(p.z - plane.at(p.x, p.y)) <= limit; }
     zPoint3d64f normal() const {
         const z64f length = std::hypot(plane.slopeX, plane.slopeY, 1);
         return {-plane.slopeX / length, -plane.slopeY / length, 1 / length};
@@ -107,8 +108,8 @@ struct Piece {
     // The points count from `origin`. Steep planes are no band.
     void fitPlane(const zPoint3d64f& origin, z64f factor) {
         constexpr z64f steepestX = 1, steepestY = 0.5;
-        isValid = isValid && sums.count > fewest && sums.solve(origin, &plane) &&
-                  std::abs(plane.slopeX) < steepestX && std::abs(plane.slopeY) < steepestY;
+        isValid = isValid && sums.solve(origin, &plane) && std::abs(plane.slopeX) < steepestX &&
+                  std::abs(plane.slopeY) < steepestY;
         if (!isValid) return;
         const z64f n = sums.count, x = sums.x / n, y = sums.y / n, z = sums.z / n;
         const z64f square =
@@ -134,29 +135,32 @@ public:
         : maps_(maps),
           face_(face),
           factor_(maps.tool->eliminationFactor),
-          origin_(maps.pointAt((face.box.y0 + face.box.y1) / 2, (face.box.x0 + face.box.x1) / 2)) {}
+          origin_(maps.pointAt((face.box.y0 + face.box.y1) / 2, (face.box.x0 + face.box.x1) / 2)),
+          step_(z64s(std::sqrt(z64f(face.box.width() * face.box.height()) / 1e6)) + 1) {}
 
     zResult run() {
         TRY(findPieces());
-        for (z32s round = 0; round < maps_.tool->repeat; ++round) rejectOutliers();
+        for (z32s round = 0; round < maps_.tool->repeat; ++round) fitPlanes();
         joinPieces();
         TRY(choose());
         return markBand();
     }
 
 private:
-    template <class Visit> void forEachPixel(Visit&& visit) {
+    template <class Visit> void forEachPixel(z64s step, Visit&& visit) {
         const MapRegion& box = face_.box;
         maps_.areas.forEachStretch(box.y0, box.y1, [&](z64s row, z64s begin, z64s end, z64s area) {
-            if (places_[area] < 0) return;
+            if (places_[area] < 0 || row % step) return;
             Piece& piece = pieces_[places_[area]];
-            for (z64s column = std::max<z64s>(begin, box.x0); column < std::min<z64s>(end, box.x1); ++column)
+            const z64s first = std::max<z64s>(begin, box.x0), last = std::min<z64s>(end, box.x1);
+            for (z64s column = (first + step - 1) / step * step; column < last; column += step)
                 if (z16s& mark = maps_.marks.at(row, column); mark & face_.bit)
                     visit(row, column, piece, mark);
         });
     }
+    z64f pixelsOf(const Piece& piece) const { return piece.sums.count * z64f(step_ * step_); }
     zResult findPieces();
-    void rejectOutliers();
+    void fitPlanes();
     void joinPieces();
     bool isOneBand(const Piece& larger, const Piece& smaller) const;
     zResult choose();
@@ -166,6 +170,7 @@ private:
     Face& face_;
     const z64f factor_;
     const zPoint3d64f origin_; // of the sums
+    const z64s step_;          // between pixels that are fitted: of large faces, a million do
     Buffer<z32s> places_;      // of each area among the pieces, or -1
     Buffer<Piece> pieces_;
     z32s chosen_ = -1;
@@ -188,7 +193,7 @@ zResult FaceSearch::findPieces() {
         piece.inFace = counts[area];
         TRY(pieces_.append(piece));
     }
-    forEachPixel([&](z64s row, z64s column, Piece& piece, z16s&) {
+    forEachPixel(step_, [&](z64s row, z64s column, Piece& piece, z16s&) {
         const z32s x = z32s(column), y = z32s(row);
         piece.add(maps_.pointAt(row, column) - origin_);
         piece.x0 = std::min(piece.x0, x), piece.x1 = std::max(piece.x1, x);
@@ -197,18 +202,17 @@ zResult FaceSearch::findPieces() {
     return 1;
 }
 
-void FaceSearch::rejectOutliers() {
+// Each round leaves out what lies far off the plane of the last one.
+void FaceSearch::fitPlanes() {
     for (Piece& piece : pieces_) {
+        piece.isValid = piece.isValid && pixelsOf(piece) > fewest;
         piece.fitPlane(origin_, factor_);
         piece.sums = {};
         piece.zz = 0;
     }
-    forEachPixel([&](z64s row, z64s column, Piece& piece, z16s& mark) {
+    forEachPixel(step_, [&](z64s row, z64s column, Piece& piece, z16s&) {
         const zPoint3d64f p = maps_.pointAt(row, column);
-        if (piece.isValid && std::abs(p.z - piece.plane.at(p.x, p.y)) <= piece.limit)
-            piece.add(p - origin_);
-        else
-            mark = z16s(mark & ~face_.bit);
+        if (piece.isValid && piece.isNear(p)) piece.add(p - origin_);
     });
 }
 
@@ -223,7 +227,7 @@ bool FaceSearch::isOneBand(const Piece& larger, const Piece& smaller) const {
 
 void FaceSearch::joinPieces() {
     for (Piece& piece : pieces_) {
-        piece.isValid = piece.isValid && piece.sums.count > fewest && piece.sums.count < face_.mostPixels;
+        piece.isValid = piece.isValid && pixelsOf(piece) > fewest && pixelsOf(piece) < face_.mostPixels;
         piece.fitLine(origin_);
     }
     for (z32s i = 0; i < pieces_.size(); ++i)
@@ -278,10 +282,10 @@ zResult FaceSearch::markBand() {
         constexpr z64f fullLength = 0.95, wider = 1.5, blurred = 0.3; // edges are, in resampled maps
         const Piece& band = pieces_[chosen_];
         face_.length = toInt32(fullLength * std::hypot(band.x1 - band.x0, band.y1 - band.y0));
-        forEachPixel([&](z64s, z64s, Piece& piece, z16s& mark) {
+        forEachPixel(1, [&](z64s row, z64s column, Piece& piece, z16s& mark) {
             const Piece* last = &piece;
             while (last->mergedInto >= 0) last = &pieces_[last->mergedInto];
-            if (last == &band) mark = isBand;
+            if (last == &band && band.isNear(maps_.pointAt(row, column))) mark = isBand;
         });
         const z64f limit = std::max(wider * band.limit, blurred * maps_.tool->scale.x);
         LabelGrowth growth{.passes = edge, .window = face_.box};

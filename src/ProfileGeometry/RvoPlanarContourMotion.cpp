@@ -85,6 +85,8 @@ bool fitReferenceLine(Sensor& sensor) {
 
 // ---- the motion
 
+constexpr z32s fixedSensor = 2; // always has the nominal distance
+
 // The directions in which the bands can be shifted. Without lines in two directions, nothing tells a shift
 // along them.
 struct Shifts {
@@ -114,18 +116,27 @@ Shifts findShifts(const RvoPlanarContour* tool) {
     return {{{mean.x, mean.y}}, 1, !isSame};
 }
 
-// From where a point is to lie, after the motion.
-z64f residualOf(const RvoPlanarContour* tool, z32s s, const Motion& motion, const zPoint64f& point) {
-    constexpr z32s fixedSensor = 2; // always has the nominal distance
-    const Sensor& sensor = tool->sensors[s];
-    const zPoint64f p = motion.apply(point.x, point.y);
-    const z64f distance = s == fixedSensor ? planarContourItem::distance.of(tool->item) : motion.distance;
-    return sensor.normal.x * (p.x - sensor.centre.x) + sensor.normal.y * (p.y - sensor.centre.y) - distance;
-}
+// How far a sensor's points lie from where they are to be after the motion: a function a x + b y + c of them.
+struct Residual {
+    z64f a, b, c;
+
+    Residual(const RvoPlanarContour* tool, z32s s) {
+        const Motion& motion = tool->motion;
+        const Sensor& sensor = tool->sensors[s];
+        const z64f cosine = std::cos(motion.turn), sine = std::sin(motion.turn);
+        const z64f distance = s == fixedSensor ? planarContourItem::distance.of(tool->item) : motion.distance;
+        a = sensor.normal.x * cosine - sensor.normal.y * sine;
+        b = sensor.normal.x * sine + sensor.normal.y * cosine;
+        c = sensor.normal.x * (motion.x - sensor.centre.x) + sensor.normal.y * (motion.y - sensor.centre.y) -
+            distance;
+    }
+    z64f at(z64f x, z64f y) const { return a * x + b * y + c; }
+    z64f byTurn(z64f x, z64f y) const { return a * y - b * x; } // its derivative
+};
 
 // Steps until the motion stays as it is. False when the points don't tell it.
 bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& shifts, bool fitsDistance) {
-    constexpr z32s mostSteps = 50, fixedSensor = 2;
+    constexpr z32s mostSteps = 50;
     constexpr z64f exact = 1e-10;
     Motion& motion = tool->motion;
     for (z32s step = 0; step < mostSteps; ++step) {
@@ -133,13 +144,13 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
         for (z32s s = 0; s < tool->sensorCount; ++s) {
             if (!(points[s].weight > 0)) continue;
             const zPoint3d64f& normal = tool->sensors[s].normal;
-            for (const zPoint64f& point : points[s].points) {
-                const zPoint64f p = motion.apply(point.x, point.y);
-                z64f terms[4] = {normal.x * (p.y - motion.y) - normal.y * (p.x - motion.x)};
+            const Residual residual(tool, s);
+            for (const zPoint64f& p : points[s].points) {
+                z64f terms[4] = {residual.byTurn(p.x, p.y)};
                 for (z32s i = 0; i < shifts.count; ++i)
                     terms[1 + i] = normal.x * shifts.along[i].x + normal.y * shifts.along[i].y;
                 if (fitsDistance) terms[1 + shifts.count] = s == fixedSensor ? 0 : -1;
-                fit.add(terms, -residualOf(tool, s, motion, point), points[s].weight);
+                fit.add(terms, -residual.at(p.x, p.y), points[s].weight);
             }
         }
         z64f by[4] = {};
@@ -164,10 +175,11 @@ zResult reweigh(RvoPlanarContour* tool) {
     const z64f tolerance = std::max(pixel, 2 * tool->motion.rms + tool->scale.z);
     for (z32s s = 0; s < tool->sensorCount; ++s) {
         const Items<BandPoint> points = pointsOf(tool->sensors[s].measured);
+        const Residual residual(tool, s);
         TRY(runInBands(RVOElementSurfaceData_JobQueue(tool->surface), points.count, [&](z64s i) {
             BandPoint& p = points[i];
             if (!(p.weight > leastWeight)) return;
-            p.residual = residualOf(tool, s, tool->motion, {p.x, p.y});
+            p.residual = residual.at(p.x, p.y);
             const z64f times = std::abs(p.residual) / tolerance;
             if (times > 1) p.weight /= times * times * times * times;
         }));

@@ -36,23 +36,26 @@ struct NearPlane : PlaneSums {
     }
 };
 
-// Moves the plane to the points within the limit, and tells how far these lay from it.
+// Moves the plane to the points within the limit, and tells how far these lay from it. Of large maps, a
+// million points do.
 inline zResult refit(const Levels& levels, z64f limit, FittedPlane* plane, z64f* deviation) {
     const zPoint3d64f origin = {z64f(levels.heights.columns / 2), z64f(levels.heights.rows / 2),
                                 plane->centre.z};
     const FittedPlane last = *plane;
     NearPlane sums;
-    TRY(sumInBands(levels.queue, levels.heights.rows, sums, [&](z64s begin, z64s end, NearPlane& band) {
-        for (z64s y = begin; y < end; ++y)
-            for (z64s x = 0; x < levels.heights.columns; ++x) {
-                if (levels.mask.at(y, x) <= 0) continue;
-                const zPoint3d64f p = levels.pointAt(y, x);
-                const z64f distance = p.z - last.at(p.x, p.y);
-                if (!(std::abs(distance) <= limit)) continue;
-                band.add(p - origin);
-                band.squares += distance * distance;
-            }
-    }));
+    const z64s step = z64s(std::sqrt(z64f(levels.heights.count()) / 1e6)) + 1;
+    TRY(sumInBands(levels.queue, levels.heights.rows / step, sums,
+                   [&](z64s begin, z64s end, NearPlane& band) {
+                       for (z64s y = begin * step; y < end * step; y += step)
+                           for (z64s x = 0; x < levels.heights.columns; x += step) {
+                               if (levels.mask.at(y, x) <= 0) continue;
+                               const zPoint3d64f p = levels.pointAt(y, x);
+                               const z64f distance = p.z - last.at(p.x, p.y);
+                               if (!(std::abs(distance) <= limit)) continue;
+                               band.add(p - origin);
+                               band.squares += distance * distance;
+                           }
+                   }));
     if (sums.count > 0) *deviation = std::sqrt(sums.squares / sums.count);
     sums.solve(origin, plane);
     return 1;
