@@ -12,21 +12,24 @@
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomMath.h"
 
+#include <numbers>
+
 namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
 enum Matching : z8u { createsTemplate = 1 };
 
-// What lies in a direction: sums, then means.
+// What lies in a direction: sums, then means. Not all pixels have a height.
 struct Sector {
-    z64f radius = 0, height = 0;     // columns, steps
-    z64f count = 0, heightCount = 0; // of pixels
+    z64f count = 0, radius = 0; // columns
+    z64f heightCount = 0, heightRadius = 0, height = 0;
 
     void operator+=(const Sector& other) {
-        radius += other.radius;
-        height += other.height;
         count += other.count;
+        radius += other.radius;
         heightCount += other.heightCount;
+        heightRadius += other.heightRadius;
+        height += other.height;
     }
 };
 
@@ -37,7 +40,10 @@ struct Outline {
     Owned<zArray2> regular; // the mask without strays
     Buffer<Sector> sectors; // of the outermost regions
     Buffer<zPoint64f> directions;
-    Owned<zArray1> profile; // z64f: the radius in each direction, mm, and then its spectrum
+    Buffer<z64f> seen;      // the radius in each of them, mm
+    Owned<zArray1> profile; // z64f: the same in the part's plane, and then its spectrum
+    RvoCoordinate plane;    // the height of the middle and the tilt; level, unless that is wanted
+    bool isTilted = false;
 
     Items<z64f> radii() const { return itemsOf<z64f>(profile.get()); }
     z64f stretch() const { return run.scale.y / run.scale.x; }
@@ -50,7 +56,9 @@ struct Outline {
     zResult sample(z64s step, bool* found);
     void leaveOutCuts(const Buffer<z32s>& outermost);
     zResult leaveOutGaps();
-    bool centre(bool isMoved);
+    void fitPlane();
+    void straighten();
+    bool centre();
 };
 
 z32s directionOf(const zPoint32f& p) {
@@ -131,6 +139,7 @@ zResult Outline::findRegions(bool* found) {
     TRY(directions.allocate(directionCount));
     fillDirections(directions.data(), directionCount);
     TRY(sectors.allocate(directionCount));
+    TRY(seen.allocate(directionCount));
     return makeArray<z64f>(profile, directionCount);
 }
 
@@ -151,9 +160,9 @@ zResult Outline::sample(z64s step, bool* found) {
             Sector* const sector = own + z64s(rank - 1) * directionCount;
             for (z64s column = (from + step - 1) / step * step; column < to; column += step) {
                 const zPoint32f p = fromMiddle(row, column);
-                const z64f counts = hasHeight.at(row, column) > 0;
+                const z64f radius = std::sqrt(p.x * p.x + p.y * p.y), counts = hasHeight.at(row, column) > 0;
                 sector[directionOf(p)] +=
-                    {std::sqrt(p.x * p.x + p.y * p.y), counts * run.heights.at(row, column), 1, counts};
+                    {1, radius, counts, counts * radius, counts * run.heights.at(row, column)};
             }
         });
     }));
@@ -168,6 +177,7 @@ zResult Outline::sample(z64s step, bool* found) {
             forEachDirection(i, [&](z32s near) { sector += sums[cell + near]; });
             if (!(sector.heightCount > 0)) continue;
             sector.radius /= sector.count;
+            sector.heightRadius /= sector.heightCount;
             sector.height /= sector.heightCount;
             if (sector.radius <= sectors[i].radius) continue;
             sectors[i] = sector;
@@ -178,11 +188,12 @@ zResult Outline::sample(z64s step, bool* found) {
     const z64s unseen =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
     *found = unseen <= mostUnseen;
-    const Items<z64f> values = radii();
-    for (z32s i = 0; i < directionCount; ++i) values[i] = sectors[i].radius * run.scale.x;
+    for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
     closeGaps(
-        directionCount, [&](z64s i) -> z64f& { return values[i]; },
+        directionCount, [&](z64s i) -> z64f& { return seen[i]; },
         [&](z64s i) { return sectors[i].count > 0; });
+    if (isTilted) fitPlane();
+    straighten();
     return 1;
 }
 
@@ -221,18 +232,52 @@ zResult Outline::leaveOutGaps() {
     return 1;
 }
 
-// Moves the middle to that of the outline. True when it was there.
-bool Outline::centre(bool isMoved) {
-    constexpr z64f exact = 0.01; // pixels
-    if (!isMoved) return true;
-    z64f alongX = 0, alongY = 0;
+// The plane through the outline. Parts may be domed or warped: the tilt is that in their middle.
+void Outline::fitPlane() {
+    constexpr z64f damping = 1e-6; // a dome can't be told from the height when the outline is round
+    const auto forEachPoint = [&](auto&& visit) {
+        for (z32s i = 0; i < directionCount; ++i) {
+            const z64f radius = sectors[i].heightRadius * run.scale.x;
+            if (sectors[i].count > 0)
+                visit(radius * directions[i].x, radius * directions[i].y, sectors[i].height * run.scale.z);
+        }
+    };
+    LinearFit<6> fit;
+    forEachPoint([&](z64f px, z64f py, z64f pz) {
+        fit.add({px, py, 1, px * px - py * py, 2 * px * py, px * px + py * py}, pz);
+    });
+    z64f found[6], sum = 0, count = 0;
+    fit.solve(found, damping);
+    forEachPoint([&](z64f px, z64f py, z64f pz) {
+        sum += pz - found[0] * px - found[1] * py;
+        ++count;
+    });
+    const PlaneAngles angles = anglesOf(found[0], found[1]);
+    plane = {.Z = sum / std::max(count, 1.0), .A = angles.tilt, .B = angles.azimuth};
+}
+
+// From the radii that the sensor sees to those in the part's plane.
+void Outline::straighten() {
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d({.A = plane.A, .B = plane.B});
     const Items<z64f> values = radii();
     for (z32s i = 0; i < directionCount; ++i) {
-        alongX += values[i] * directions[i].x;
-        alongY += values[i] * directions[i].y;
+        const zPoint3d64f d = vectorToOuter(frame, {directions[i].x, directions[i].y, 0});
+        const z64f place = std::atan2(d.y, d.x) / (2 * std::numbers::pi) * directionCount + directionCount;
+        const z64s before = z64s(place);
+        const z64f next = seen[(before + 1) % directionCount], last = seen[before % directionCount];
+        values[i] = (last + (place - z64f(before)) * (next - last)) / std::hypot(d.x, d.y);
     }
-    const z64f moveX = 2 * alongX / directionCount / run.scale.x,
-               moveY = 2 * alongY / directionCount / run.scale.y;
+}
+
+// Moves the middle to that of the outline. True when it was there.
+bool Outline::centre() {
+    constexpr z64f exact = 0.01; // pixels
+    zPoint3d64f sum = {};
+    for (z32s i = 0; i < directionCount; ++i)
+        sum += radii()[i] * zPoint3d64f{directions[i].x, directions[i].y, 0};
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d({.A = plane.A, .B = plane.B});
+    const zPoint3d64f move = vectorToOuter(frame, 2.0 / directionCount * sum);
+    const z64f moveX = move.x / run.scale.x, moveY = move.y / run.scale.y;
     x += moveX;
     y += moveY;
     return std::abs(moveX) < exact && std::abs(moveY) < exact;
@@ -269,39 +314,6 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     return 1;
 }
 
-// ---- height and tilt
-
-// The plane through the outline. Parts may be domed or warped: the tilt is that in their middle.
-void fitOutlinePlane(const Outline& outline, RvoCoordinate* coordinate) {
-    constexpr z64f damping = 1e-6; // a dome can't be told from the height when the outline is round
-    const zPoint3d64f& scale = outline.run.scale;
-    const auto pointAt = [&](z32s i) {
-        const Sector& sector = outline.sectors[i];
-        const z64f radius = sector.radius * scale.x;
-        return zPoint3d64f{radius * outline.directions[i].x, radius * outline.directions[i].y,
-                           sector.height * scale.z};
-    };
-    LinearFit<6> fit;
-    for (z32s i = 0; i < directionCount; ++i) {
-        if (!outline.sectors[i].count) continue;
-        const auto [x, y, z] = pointAt(i);
-        fit.add({x, y, 1, x * x - y * y, 2 * x * y, x * x + y * y}, z);
-    }
-    z64f found[6];
-    fit.solve(found, damping);
-    z64f sum = 0, count = 0;
-    for (z32s i = 0; i < directionCount; ++i) {
-        if (!outline.sectors[i].count) continue;
-        const auto [x, y, z] = pointAt(i);
-        sum += z - found[0] * x - found[1] * y;
-        ++count;
-    }
-    const PlaneAngles angles = anglesOf(found[0], found[1]);
-    coordinate->Z = sum / count + outline.run.offset.z;
-    coordinate->A = angles.tilt;
-    coordinate->B = angles.azimuth;
-}
-
 }
 
 zResult measureFreeContour(const BandRun& run, bool fitPlane) {
@@ -314,6 +326,7 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
     kept.count = z64s(harmonics) * valuesPerHarmonic;
 
     Outline outline{run};
+    outline.isTilted = fitPlane;
     bool found = false;
     TRY(outline.findRegions(&found));
     if (!found) return 1;
@@ -321,7 +334,7 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
     for (z64s step = z64s(std::sqrt(z64f(run.mask.count()) / 1e6)) + 1; step > 0; step = step > 1 ? 1 : 0)
         for (z32s round = 0, isDone = 0; round < rounds && !isDone; ++round) {
             TRY(outline.sample(step, &found));
-            isDone = outline.centre(harmonics > 0);
+            isDone = harmonics == 0 || outline.centre();
         }
     if (!found) return 1;
 
@@ -330,13 +343,15 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
     TRY(RVOGeomFftLine_RunFFTForward(fft, outline.profile, harmonics));
     for (z64s i = 0; i < kept.count; ++i) kept[i].y = outline.radii()[i];
     RvoCoordinate coordinate = {.X = outline.x * run.scale.x + run.offset.x,
-                                .Y = outline.y * run.scale.y + run.offset.y};
+                                .Y = outline.y * run.scale.y + run.offset.y,
+                                .Z = fitPlane ? outline.plane.Z + run.offset.z : 0,
+                                .A = outline.plane.A,
+                                .B = outline.plane.B};
     if (!RvoElementItem_TemplateExists(item) || item->block.MatchingOption == createsTemplate)
         for (zPoint64f& value : kept) value.x = value.y;
     else
         TRY(findTurn(fft, outline, kept, &coordinate.C, &found));
     if (!found) return 1;
-    if (fitPlane) fitOutlinePlane(outline, &coordinate);
     item->block.Coordinate = coordinate;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;

@@ -20,13 +20,14 @@ struct FreeContour {
     z64f gap = 0;                    // degrees without data
 
     z64f heightAt(z64f dx, z64f dy) const { // mm; the offsets are pixels
+        const z64f rise = std::tan(tilt * perDegree) * dx * 0.05;
+        dx /= std::cos(tilt * perDegree); // in the part's plane
         const z64f distance = std::hypot(dx, dy), angle = std::atan2(dy, dx) - turn * perDegree;
         const z64f edge = radius * (1 + second * std::cos(2 * angle) + third * std::cos(3 * angle));
         const z64f apart = std::remainder(angle - 1, 2 * std::numbers::pi);
         if (distance > edge || distance < hole || std::abs(apart) < gap * perDegree / 2) return noHeight;
         const z64f share = distance / radius;
-        return 5 + std::tan(tilt * perDegree) * dx * 0.05 - dome * share * share +
-               warp * share * share * std::cos(2 * angle);
+        return 5 + rise - dome * share * share + warp * share * share * std::cos(2 * angle);
     }
 };
 
