@@ -19,6 +19,11 @@ zResult BandRegions::find(const Map<z16s>& labels, z16s aboveLabel) {
     return 1;
 }
 
+zResult finishContour(RvoElementItem* item) {
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+}
+
 namespace {
 
 // The maps of the item's sensor, which becomes the selected one. `valid` is false without any.
@@ -140,7 +145,7 @@ zResult RvoBandContour_Run2(RvoBandContour* tool, RvoElementItem* item, z16s mas
     if (points.empty()) return 1;
     TRY(markRoof(run, points));
     item->block.Coordinate = plane->block.Coordinate;
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    return finishContour(item);
 }
 
 zResult RvoBandContour_UpdateReferenceParams(RvoBandContour* tool) {

@@ -6,6 +6,8 @@
 #include "Utilities/ConnectedAreas.h"
 #include "Utilities/RvoJobQueue.h"
 
+enum BandMatching : z8u { createsTemplate = 1 };
+
 struct BandRun {
     RvoElementItem* item = nullptr;
     RvoJobQueue* queue = nullptr;
@@ -44,6 +46,9 @@ template <class Value, class IsKnown> bool closeGaps(z64s count, Value&& value, 
     }
     return true;
 }
+
+// Marks the item as measured, and makes that its template when the job creates one.
+zResult finishContour(RvoElementItem* item);
 
 zResult keepRidge(const BandRun& run);
 zResult measureFreeContour(const BandRun& run, bool fitPlane);

@@ -17,7 +17,6 @@
 namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
-enum Matching : z8u { createsTemplate = 1 };
 
 // What lies in a direction: sums, then means. Not all pixels have a height.
 struct Sector {
@@ -353,6 +352,5 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
         TRY(findTurn(fft, outline, kept, &coordinate.C, &found));
     if (!found) return 1;
     item->block.Coordinate = coordinate;
-    TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return finishContour(item);
 }

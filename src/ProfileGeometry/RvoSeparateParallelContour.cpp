@@ -1,6 +1,7 @@
 // Points are spread over columns, so many that nearly each has one of its own. In a window around each column
-// the upper and the lower points have a mean; points go over to the nearer one until both stand on their
-// surfaces. What then lies far off belongs to neither.
+// the upper and the lower points have a mean; points go over to the nearer one until both stand still. The
+// larger part then tells where its surface runs. The other one is parallel to it, where most of the rest
+// lies.
 #include "ProfileGeometry/RvoSeparateParallelContour.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
@@ -47,22 +48,21 @@ public:
 
     zResult fillColumns(bool* found);
     zResult split(z32s repeat);
-    zResult checkLayers(bool* found);
+    zResult findSurfaces(bool* found);
     void dropStrays();
     zResult output(RvoSeparateParallelContour* tool) const;
 
 private:
-    // For each column the mean of a layer's points in the window around it, or their median; NaN for fewer
-    // than three.
+    // For each column the mean of a layer's points in the window around it; NaN for fewer than three.
     template <class IsIn> zResult findMeans(Buffer<z64f>& means, IsIn&& isIn) const;
-    zResult findMedians(Buffer<z64f>& medians, Layer layer) const;
-    void joinNearer(const Buffer<z64f>& ofUpper, const Buffer<z64f>& ofLower);
+    // Their median. Where the layer has hardly any, it runs straight on.
+    zResult findSurface(Buffer<z64f>& surface, Layer layer) const;
+    zResult findOther(const Buffer<z64f>& surface, z64f* distance, bool* found) const;
 
     const RawProfile& profile_;
     const z32s margin_;
     const z64f limit_; // steps from a surface
     Buffer<Column> columns_;
-    Buffer<z64f> upper_, lower_;  // levels of the surfaces
     z64f firstX_ = 0, width_ = 0; // raw units
 };
 
@@ -123,87 +123,105 @@ template <class IsIn> zResult Separation::findMeans(Buffer<z64f>& means, IsIn&& 
     return 1;
 }
 
-zResult Separation::findMedians(Buffer<z64f>& medians, Layer layer) const {
-    constexpr z64s fewest = 3;
+zResult Separation::findSurface(Buffer<z64f>& surface, Layer layer) const {
+    constexpr z64s quarter = 4; // of the points in the window: else these are strays
     Buffer<z64f> levels, window;
-    Buffer<z64s> places;
-    TRY(medians.allocate(columns_.size()));
-    for (z64s i = 0; i < columns_.size(); ++i)
-        if (columns_[i].layer == layer) {
-            TRY(levels.append(columns_[i].level));
-            TRY(places.append(i));
-        }
+    Buffer<z64s> places, taken; // the latter: the number of points before each column
+    const z64s count = columns_.size();
+    TRY(surface.allocate(count));
+    TRY(taken.allocate(count + 1));
+    for (z64s i = 0; i < count; ++i) {
+        taken[i + 1] = taken[i] + columns_[i].isTaken;
+        if (columns_[i].layer != layer) continue;
+        TRY(levels.append(columns_[i].level));
+        TRY(places.append(i));
+    }
     TRY(window.allocate(levels.size()));
-    z64s begin = 0, end = 0;
-    for (z64s i = 0; i < columns_.size(); ++i) {
-        const z64s lastBegin = begin, lastEnd = end;
+    z64s begin = 0, end = 0, last = -1; // the last column that has a median
+    for (z64s i = 0; i < count; ++i) {
         while (end < places.size() && places[end] <= i + margin_) ++end;
         while (begin < end && places[begin] < i - margin_) ++begin;
-        if (end - begin < fewest) {
-            medians[i] = missing;
-        } else if (i > 0 && begin == lastBegin && end == lastEnd) {
-            medians[i] = medians[i - 1];
-        } else {
-            std::copy(&levels[begin], &levels[begin] + (end - begin), window.begin());
-            z64f* const middle = window.begin() + (end - begin) / 2;
-            std::nth_element(window.begin(), middle, window.begin() + (end - begin));
-            medians[i] = *middle;
-        }
+        const z64s points = taken[std::min(i + margin_ + 1, count)] - taken[std::max<z64s>(i - margin_, 0)];
+        if (begin == end || (end - begin) * quarter < points) continue;
+        std::copy_n(&levels[begin], end - begin, window.begin());
+        z64f* const middle = window.begin() + (end - begin) / 2;
+        std::nth_element(window.begin(), middle, window.begin() + (end - begin));
+        surface[i] = *middle;
+        for (z64s j = last + 1; j < i; ++j)
+            surface[j] = last < 0
+                             ? *middle
+                             : surface[last] + (*middle - surface[last]) * z64f(j - last) / z64f(i - last);
+        last = i;
     }
+    for (z64s j = last + 1; j < count && last >= 0; ++j) surface[j] = surface[last];
     return 1;
 }
 
-void Separation::joinNearer(const Buffer<z64f>& ofUpper, const Buffer<z64f>& ofLower) {
-    for (z64s i = 0; i < columns_.size(); ++i) {
-        Column& column = columns_[i];
-        if (!column.isTaken) continue;
-        const z64f toUpper = std::abs(column.level - ofUpper[i]),
-                   toLower = std::abs(column.level - ofLower[i]);
-        column.layer = std::isnan(toLower) || toUpper < toLower ? upper : lower;
-    }
-}
-
-// Means find a surface that has few points. Medians then stand on the surfaces whatever strays there are.
 zResult Separation::split(z32s repeat) {
-    constexpr z32s medianRounds = 2;
-    Buffer<z64f> all;
+    Buffer<z64f> all, ofUpper, ofLower;
     TRY(findMeans(all, [](const Column&) { return true; }));
     for (z64s i = 0; i < columns_.size(); ++i)
         if (Column& column = columns_[i]; column.isTaken)
             column.layer = column.level > all[i] ? upper : lower;
     for (z32s round = 0; round < repeat; ++round) {
-        TRY(findMeans(upper_, [](const Column& column) { return column.layer == upper; }));
-        TRY(findMeans(lower_, [](const Column& column) { return column.layer == lower; }));
-        joinNearer(upper_, lower_);
-    }
-    for (z32s round = 0; round < medianRounds; ++round) {
-        TRY(findMedians(upper_, upper));
-        TRY(findMedians(lower_, lower));
-        joinNearer(upper_, lower_);
+        TRY(findMeans(ofUpper, [](const Column& column) { return column.layer == upper; }));
+        TRY(findMeans(ofLower, [](const Column& column) { return column.layer == lower; }));
+        for (z64s i = 0; i < columns_.size(); ++i) {
+            Column& column = columns_[i];
+            const z64f toUpper = std::abs(column.level - ofUpper[i]),
+                       toLower = std::abs(column.level - ofLower[i]);
+            if (column.isTaken) column.layer = std::isnan(toLower) || toUpper < toLower ? upper : lower;
+        }
     }
     return 1;
 }
 
-// Two surfaces lie apart, and most points of each lie on it.
-zResult Separation::checkLayers(bool* found) {
-    constexpr z64f most = 0.5;
-    Buffer<z64f> apart;
-    z64f all[3] = {}, near[3] = {};
+// How far from the surface most of the other points lie. Strays lie anywhere: there must be many more.
+zResult Separation::findOther(const Buffer<z64f>& surface, z64f* distance, bool* found) const {
+    constexpr z64f fewest = 0.025, timesStrays = 3; // the former of all points
+    Buffer<z64f> distances;
+    z64s all = 0;
     for (z64s i = 0; i < columns_.size(); ++i) {
-        const z64f distance = upper_[i] - lower_[i];
-        if (!std::isnan(distance)) TRY(apart.append(distance));
-        Column& column = columns_[i];
-        if (column.layer == none) continue;
-        const bool isNear = std::abs(column.level - (column.layer == upper ? upper_ : lower_)[i]) <= limit_;
-        all[column.layer] += 1;
-        near[column.layer] += isNear;
-        if (!isNear) column.layer = none;
+        const z64f apart = columns_[i].level - surface[i];
+        all += columns_[i].isTaken;
+        if (columns_[i].isTaken && std::abs(apart) > limit_) TRY(distances.append(apart));
     }
-    *found = !apart.empty() && near[upper] >= most * all[upper] && near[lower] >= most * all[lower];
+    *found = false;
+    if (distances.empty()) return 1;
+    std::sort(distances.begin(), distances.end());
+    z64s most = 0, first = 0;
+    for (z64s i = 0, end = 0; i < distances.size(); ++i) {
+        while (end < distances.size() && distances[end] <= distances[i] + limit_) ++end;
+        if (end - i > most) most = end - i, first = i;
+    }
+    *distance = distances[first + most / 2];
+    const z64f range = distances[distances.size() - 1] - distances[0] + limit_;
+    const z64f strays = z64f(distances.size() - most) * limit_ / range;
+    *found = z64f(most) > fewest * z64f(all) && z64f(most) > timesStrays * strays;
+    return 1;
+}
+
+zResult Separation::findSurfaces(bool* found) {
+    constexpr z32s rounds = 2;
+    z64s counts[3] = {};
+    for (const Column& column : columns_) ++counts[column.layer];
+    const Layer larger = counts[upper] > counts[lower] ? upper : lower;
+    Buffer<z64f> surface;
+    for (z32s round = 0; round < rounds; ++round) {
+        TRY(findSurface(surface, larger));
+        for (z64s i = 0; i < columns_.size(); ++i)
+            if (Column& column = columns_[i]; column.isTaken)
+                column.layer = std::abs(column.level - surface[i]) <= limit_ ? larger : none;
+    }
+    z64f distance = 0;
+    TRY(findOther(surface, &distance, found));
     if (!*found) return 1;
-    z64f* const middle = apart.begin() + apart.size() / 2;
-    std::nth_element(apart.begin(), middle, apart.end());
-    *found = *middle >= limit_;
+    const Layer own = distance < 0 ? upper : lower, other = distance < 0 ? lower : upper;
+    for (z64s i = 0; i < columns_.size(); ++i) {
+        Column& column = columns_[i];
+        const bool isOther = std::abs(column.level - surface[i] - distance) <= limit_;
+        if (column.isTaken) column.layer = column.layer == larger ? own : isOther ? other : none;
+    }
     return 1;
 }
 
@@ -254,7 +272,7 @@ zResult separate(RvoSeparateParallelContour* tool, const RawProfile& profile) {
     TRY(separation.fillColumns(&found));
     if (!found) return 1;
     TRY(separation.split(tool->repeat));
-    TRY(separation.checkLayers(&found));
+    TRY(separation.findSurfaces(&found));
     if (!found) return 1;
     separation.dropStrays();
     TRY(separation.output(tool));
