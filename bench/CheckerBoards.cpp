@@ -2,6 +2,7 @@
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
+#include "MeasureMarks/RvoCheckerBoardLine.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>
@@ -60,6 +61,25 @@ void Calibration(benchmark::State& state) {
     }
 }
 BENCHMARK(Calibration)
+    ->ArgName("square")
+    ->Arg(40)
+    ->Arg(150)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+
+void CameraImage(benchmark::State& state) {
+    static Scan& scan = *new Scan;
+    scan.draw(z64f(state.range(0)));
+    Owned<RvoCheckerBoardLine> detector;
+    Owned<zImage> image;
+    RvoCheckerBoardLine_Construct(detector.out(), nullptr);
+    RvoCheckerBoardLine_SetJobQueue(detector, scan.queue);
+    zImage_Wrap(image.out(), typeOf<z8u>(), columns, rows, columns, zArray_Data(scan.greys.get()), nullptr);
+    for (auto _ : state)
+        if (RvoCheckerBoardLine_RunImport2D(detector, image, 1, 1) != 1) state.SkipWithError("no board");
+}
+BENCHMARK(CameraImage)
     ->ArgName("square")
     ->Arg(40)
     ->Arg(150)
