@@ -20,6 +20,10 @@ set(SXL_PLATFORM ${SXL_SOURCES})
 list(FILTER SXL_PLATFORM INCLUDE REGEX "/src/Platform/")
 set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexceptions)
 
+# Its WIDEST_LOOPS gain from registers of 512 bits, which the compiler otherwise avoids.
+set_source_files_properties(${CMAKE_SOURCE_DIR}/src/Polygonizing/MapLookUp.cpp
+                            PROPERTIES COMPILE_OPTIONS -mprefer-vector-width=512)
+
 # A function that the objects call and none of them defines gets a stand-in that returns 0 and says so.
 set(SXL_PENDING ${CMAKE_BINARY_DIR}/pending.cpp ${CMAKE_BINARY_DIR}/pending.txt)
 file(GENERATE OUTPUT objects.rsp CONTENT "$<JOIN:$<TARGET_OBJECTS:sxl_objects>,\n>\n")

@@ -12,6 +12,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 
 #include <cmath>
 
@@ -71,31 +72,37 @@ inline zResult fillOutput(RVOElementSurfaceData* surface, z32s sensor, z32s slot
     return RVOElementSurfaceData_SetOutputExists(surface, 1, slot);
 }
 
+struct HeightPacking {
+    z32s parts, middle;
+    z64f factor;
+};
+WIDE_LOOPS static inline void packSteps(const z32s* from, z64s count, z32s none, HeightPacking packing,
+                                        z16s* to) {
+    constexpr z16s noHeight = -32768;
+    for (z64s i = 0; i < count; ++i) { // without branches, so that it is vectorised
+        const z64f steps = (z64f(from[i]) / packing.parts - packing.middle) * packing.factor;
+        const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));
+        const z32s isKnown = from[i] != none;
+        to[i] = z16s(clampAround0(rounded, 32767) * isKnown + noHeight * (1 - isKnown));
+    }
+}
+
 // Makes the output's map from heights of 32 bits that lie between `low` and `high`, or are `none`. They count
 // in `parts` of the output's steps. The middle of their range goes into offset z; a range that is too large
 // for 16 bits gets coarser steps, and a larger scale z.
 inline zResult packHeights(RvoJobQueue* queue, Map<z32s> heights, z32s none, z32s low, z32s high,
                            OutputMap& output, z32s parts = 1) {
     constexpr z64f mostSteps = 64000;
-    constexpr z16s noHeight = -32768;
     const z64f range = (z64f(high) - low) / parts;
     const z64f factor = range > mostSteps ? mostSteps / range : 1;
     const z32s middle = z32s((z64s(low) + high) / 2 / parts);
     TRY(makeMap<z16s>(output.map, heights.rows, heights.columns));
     const Map<z16s> packed = mapOf<z16s>(output.map);
-    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows,
-                   [&](z64s begin, z64s end) -> zResult {
-                       const z32s* const from = heights.row(begin);
-                       z16s* const to = packed.row(begin);
-                       const z64s count = (end - begin) * heights.columns;
-                       for (z64s i = 0; i < count; ++i) { // without branches, so that it is vectorised
-                           const z64f steps = (z64f(from[i]) / parts - middle) * factor;
-                           const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));
-                           const z32s isKnown = from[i] != none;
-                           to[i] = z16s(clampAround0(rounded, 32767) * isKnown + noHeight * (1 - isKnown));
-                       }
-                       return 1;
-                   }));
+    TRY(runInBands(queue, heights.rows, [&](z64s begin, z64s end) -> zResult {
+        packSteps(heights.row(begin), (end - begin) * heights.columns, none, {parts, middle, factor},
+                  packed.row(begin));
+        return 1;
+    }));
     output.offset.z += middle * output.scale.z;
     output.scale.z /= factor;
     return 1;

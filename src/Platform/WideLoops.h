@@ -4,6 +4,9 @@
 
 #if defined(__linux__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
 #define WIDE_LOOPS __attribute__((target_clones("arch=x86-64-v3", "default")))
+// For loops with so many values at once that they need all registers of the newest processors.
+#define WIDEST_LOOPS __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
 #else
 #define WIDE_LOOPS
+#define WIDEST_LOOPS
 #endif

@@ -8,6 +8,7 @@
 
 #include "Platform/WideLoops.h"
 
+#include <bit>
 #include <cstring>
 
 namespace {
@@ -156,7 +157,80 @@ struct Seen {
     z32s isInside[chunk], isSmooth[chunk];
 };
 
-WIDE_LOOPS void findPixels(const View& view, z64f u, z64f v, z32s count, Seen& seen) {
+struct Cell {
+    z32f height;
+    z32s isSmooth;
+};
+
+// Between pixels a and b, and c and d of the row below. Smooth are cells whose four pixels belong to one
+// surface, and whose height was about right.
+[[gnu::always_inline]] inline Cell interpolate(z32s a, z32s b, z32s c, z32s d, z32f x, z32f y, z32f about,
+                                               z32s isInside, z32f xh, z32f yh, z32f shift, z32s steepest) {
+    constexpr z32f settled = 0.5; // pixels
+    constexpr z32s missing = SensorPoints::missing;
+    const z32s noA = a == missing, noB = b == missing, noC = c == missing, noD = d == missing;
+    const z32s forA = b + c - d, forB = a + d - c, forC = a + d - b, forD = b + c - a;
+    a = noA ? forA : a;
+    b = noB ? forB : b;
+    c = noC ? forC : c;
+    d = noD ? forD : d;
+    const z32s lowAB = a < b ? a : b, lowCD = c < d ? c : d, low = lowAB < lowCD ? lowAB : lowCD;
+    const z32s highAB = a > b ? a : b, highCD = c > d ? c : d, high = highAB > highCD ? highAB : highCD;
+    const z32f across = z32f(b - a), along = z32f(c - a), twist = z32f(d - c - b + a);
+    const z32f slopeX = across + twist * y, slopeY = along + twist * x;
+    const z32f height = z32f(a) + across * x + slopeY * y;
+    const z32f tilt = slopeX * xh + slopeY * yh;
+    const z32f part = 1 - tilt > 0.5F ? 1 - tilt : 0.5F; // less only at jumps
+    const z32f error = (height - about) / part;
+    const z32s isSmooth = isInside & (noA + noB + noC + noD < 2) & (high - low < steepest) &
+                          (std::abs(error) * shift < settled);
+    return {isSmooth ? about + error : about, isSmooth};
+}
+
+// The usual case: each cell sees the pixel after that of the cell before it. Gives the number of cells that
+// aren't smooth, or -1 when the pixels don't follow each other.
+template <bool keepsPlaces>
+WIDEST_LOOPS z32s lookAlong(const View& view, z64f u, z64f v, z32s count, const z32f* given, Seen& seen) {
+    constexpr z32f border = 1.0F / 1024; // closer to the next pixel, rounding decides which one it is
+    const z64f column = view.column.at(u, v), row = view.row.at(u, v);
+    const z64f firstX = std::floor(column), firstY = std::floor(row);
+    const z32f xu = z32f(view.column.u), xh = z32f(view.column.h), x0 = z32f(column - firstX);
+    const z32f yu = z32f(view.row.u), yh = z32f(view.row.h), y0 = z32f(row - firstY);
+    const z32s left = z32s(std::floor(x0 + xh * given[0])), top = z32s(std::floor(y0 + yh * given[0]));
+    const z64s pixelX = z64s(firstX) + left, pixelY = z64s(firstY) + top;
+    if (pixelX < 0 || pixelX + count >= view.input->columns || pixelY < 0 || pixelY + 1 >= view.input->rows)
+        return -1;
+
+    const z32f shift = std::max(std::abs(xh), std::abs(yh));
+    const z32s steepest = view.input->steepest;
+    const z16s* const upper = view.heights + pixelY * view.input->stride + pixelX;
+    const z16s* const lower = upper + view.input->stride;
+    [[maybe_unused]] const z32s first = z32s(upper - view.heights);
+    z32s farthest = 0, smooth = 0;
+    for (z32s i = 0; i < count; ++i) {
+        const z32f about = given[i];
+        const z32f x = x0 + xu * z32f(i) + xh * about - z32f(left + i);
+        const z32f y = y0 + yu * z32f(i) + yh * about - z32f(top);
+        // Of floats that aren't negative, the larger one has the larger bits.
+        const z32s offX = std::bit_cast<z32s>(std::abs(x - 0.5F)),
+                   offY = std::bit_cast<z32s>(std::abs(y - 0.5F));
+        const z32s off = offX > offY ? offX : offY;
+        farthest = off > farthest ? off : farthest;
+        const Cell cell = interpolate(upper[i], upper[i + 1], lower[i], lower[i + 1], x, y, about, 1, xh, yh,
+                                      shift, steepest);
+        seen.height[i] = cell.height;
+        seen.isSmooth[i] = cell.isSmooth;
+        smooth += cell.isSmooth;
+        if constexpr (keepsPlaces) {
+            seen.x[i] = x;
+            seen.y[i] = y;
+            seen.index[i] = first + i;
+        }
+    }
+    return std::bit_cast<z32f>(farthest) > 0.5F - border ? -1 : count - smooth;
+}
+
+WIDEST_LOOPS void findPixels(const View& view, z64f u, z64f v, z32s count, Seen& seen) {
     constexpr z32f border = 0.5;
     const z64f column = view.column.at(u, v), row = view.row.at(u, v);
     const z64f firstX = std::floor(column), firstY = std::floor(row);
@@ -186,39 +260,20 @@ void readPixels(const z16s* heights, z64s stride, z32s count, Seen& seen) {
     }
 }
 
-// Smooth are cells whose four pixels belong to one surface, and whose height was about right. Returns how
-// many others the sensor may see.
-WIDE_LOOPS z32s interpolate(const View& view, z32s count, Seen& seen) {
-    constexpr z32f settled = 0.5; // pixels
-    constexpr z32s missing = SensorPoints::missing;
+// Returns how many cells that the sensor may see aren't smooth.
+WIDEST_LOOPS z32s interpolateAll(const View& view, z32s count, Seen& seen) {
     const z32f xh = z32f(view.column.h), yh = z32f(view.row.h);
     const z32f shift = std::max(std::abs(xh), std::abs(yh));
     const z32s steepest = view.input->steepest;
     z32s open = 0;
     for (z32s i = 0; i < count; ++i) {
-        z32s a = z32s(z32u(seen.upper[i]) << 16) >> 16, b = seen.upper[i] >> 16;
-        z32s c = z32s(z32u(seen.lower[i]) << 16) >> 16, d = seen.lower[i] >> 16;
-        const z32s noA = a == missing, noB = b == missing, noC = c == missing, noD = d == missing;
-        const z32s forA = b + c - d, forB = a + d - c, forC = a + d - b, forD = b + c - a;
-        a = noA ? forA : a;
-        b = noB ? forB : b;
-        c = noC ? forC : c;
-        d = noD ? forD : d;
-        const z32s lowAB = a < b ? a : b, lowCD = c < d ? c : d, low = lowAB < lowCD ? lowAB : lowCD;
-        const z32s highAB = a > b ? a : b, highCD = c > d ? c : d, high = highAB > highCD ? highAB : highCD;
-        const z32f x = seen.x[i], y = seen.y[i];
-        const z32f across = z32f(b - a), along = z32f(c - a), twist = z32f(d - c - b + a);
-        const z32f slopeX = across + twist * y, slopeY = along + twist * x;
-        const z32f height = z32f(a) + across * x + slopeY * y;
-        const z32f tilt = slopeX * xh + slopeY * yh, about = seen.height[i];
-        const z32f part = 1 - tilt > 0.5F ? 1 - tilt : 0.5F; // less only at jumps
-        const z32f error = (height - about) / part;
-        const z32s isInside = seen.isInside[i];
-        const z32s isSmooth = isInside & (noA + noB + noC + noD < 2) & (high - low < steepest) &
-                              (std::abs(error) * shift < settled);
-        open += isInside - isSmooth;
-        seen.isSmooth[i] = isSmooth;
-        seen.height[i] = about + error * z32f(isSmooth);
+        const z32s upper = seen.upper[i], lower = seen.lower[i];
+        const Cell cell = interpolate(z32s(z32u(upper) << 16) >> 16, upper >> 16,
+                                      z32s(z32u(lower) << 16) >> 16, lower >> 16, seen.x[i], seen.y[i],
+                                      seen.height[i], seen.isInside[i], xh, yh, shift, steepest);
+        seen.height[i] = cell.height;
+        seen.isSmooth[i] = cell.isSmooth;
+        open += seen.isInside[i] - cell.isSmooth;
     }
     return open;
 }
@@ -242,7 +297,8 @@ template <class Sum> struct Sums {
 };
 
 template <class Sum>
-void addHeights(const View& view, z64s u, z64s v, z32s count, const Seen& seen, Sums<Sum>& sums) {
+WIDEST_LOOPS void addHeights(const View& view, z64s u, z64s v, z32s count, const Seen& seen,
+                             Sums<Sum>& sums) {
     const z64f first = view.height.at(z64f(u), z64f(v));
     const z64f whole = std::floor(first);
     const z32f rest = z32f(first - whole), perCell = z32f(view.height.u), perStep = z32f(view.height.h);
@@ -277,10 +333,16 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
     z64s firstKnown = view.endColumn, lastKnown = -1;
     for (z64s u = view.firstColumn; u < view.endColumn; u += chunk) {
         const z32s count = z32s(std::min(chunk, view.endColumn - u));
-        std::copy_n(about + u, count, seen.height);
-        findPixels(view, z64f(u), z64f(v), count, seen);
-        readPixels(view.heights, view.input->stride, count, seen);
-        const z32s open = interpolate(view, count, seen);
+        const auto look = view.intensities ? lookAlong<true> : lookAlong<false>;
+        z32s open = look(view, z64f(u), z64f(v), count, about + u, seen);
+        if (open >= 0) {
+            if (open > 0) std::fill_n(seen.isInside, count, 1);
+        } else {
+            std::copy_n(about + u, count, seen.height);
+            findPixels(view, z64f(u), z64f(v), count, seen);
+            readPixels(view.heights, view.input->stride, count, seen);
+            open = interpolateAll(view, count, seen);
+        }
         for (z32s i = 0; open > 0 && i < count; ++i)
             if (seen.isInside[i] > seen.isSmooth[i])
                 seen.isSmooth[i] = findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
@@ -300,7 +362,8 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
 }
 
 template <class Sum>
-void writeRow(const Sums<Sum>& sums, z32s* heights, z8u* intensities, z64s columns, MeanRange& range) {
+WIDEST_LOOPS void writeRow(const Sums<Sum>& sums, z32s* heights, z8u* intensities, z64s columns,
+                           MeanRange& range) {
     constexpr z32s noMean = SampleSpreader::noMean;
     const Sum *const sumOf = sums.heights.data(), *const shareOf = sums.shares.data();
     z32s low = std::numeric_limits<z32s>::max(), high = noMean, count = 0;
