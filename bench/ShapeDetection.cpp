@@ -1,9 +1,13 @@
-// Balls and planes, a drilled hole and a learned mark in 16 million heights, beside a plain copy of the map.
+// Balls and planes, a drilled hole, a learned mark, circles, edges and parts in 16 million heights, beside a
+// plain copy of the map.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
+#include "Filtering/RvoGeomSegment.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
+#include "ProfileGeometry/RvoGeomEdge.h"
+#include "ProfileGeometry/RvoGeomEllipse.h"
 #include "SurfaceGeometry/RvoGeomCorner.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
 #include "SurfaceGeometry/RvoGeomPlaneSphere.h"
@@ -30,6 +34,12 @@ z64f countersink(z64f x, z64f y) {
     return distance > 30 ? 0 : distance > 15 ? distance - 30 : -20;
 }
 z64f boss(z64f x, z64f y) { return std::hypot(x - 41, y - 41) < 1 ? 0.5 : 0; }
+z64f pockets(z64f x, z64f y) { // eight by eight
+    return std::hypot(std::fmod(x, 10) - 5, std::fmod(y, 10) - 5) < 3 ? -0.5 : 0;
+}
+z64f boxes(z64f x, z64f y) {
+    return std::max(std::abs(std::fmod(x, 10) - 5), std::abs(std::fmod(y, 10) - 5)) < 3 ? 2 : 0;
+}
 
 struct Scene {
     Scene() {
@@ -145,5 +155,47 @@ void CharacteristicPoint(benchmark::State& state) {
     state.counters["x"] = RvoElementItem_Coordinate(point).X;
 }
 BENCHMARK(CharacteristicPoint)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Circles(benchmark::State& state) {
+    Scene& s = scene();
+    const Owned<RvoElementItem> circle = s.makeItem(RvoItemType_Circle, RvoCommand_CircleHole);
+    RvoElementItem_SetDetectionMode(circle, z32s(state.range(0)));
+    s.scan(pockets);
+    Owned<RvoGeomEllipse> tool;
+    RvoGeomEllipse_Construct(tool.out(), nullptr);
+    for (auto _ : state) RvoGeomEllipse_RunRegionCircle(tool, circle);
+    state.counters["diameter"] = RvoElementItem_Dimension(circle).x;
+}
+BENCHMARK(Circles)->ArgName("mode")->Arg(3)->Arg(5)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Edges(benchmark::State& state) {
+    Scene& s = scene();
+    const Owned<RvoElementItem> edge = s.makeItem(RvoItemType_Line, RvoCommand_LineEdge);
+    RvoElementItem_SetDetectionMode(edge, z32s(state.range(0)));
+    s.scan(boxes);
+    Owned<RvoGeomEdge> tool;
+    RvoGeomEdge_Construct(tool.out(), nullptr);
+    for (auto _ : state) RvoGeomEdge_RunRegion(tool, edge);
+    state.counters["length"] = RvoElementItem_Dimension(edge).x;
+}
+BENCHMARK(Edges)->ArgName("mode")->Arg(0)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void Parts(benchmark::State& state) {
+    Scene& s = scene();
+    const Owned<RvoElementItem> group = s.makeItem(RvoItemType_Group, RvoCommand_GroupSegmentation);
+    RvoElementItem_SetSensitivity1(group, 5);
+    RvoElementItem_SetSensitivity2(group, 5);
+    RvoElementItem_SetLowThreshold(group, 1);
+    RvoElementItem_SetHighThreshold(group, 1);
+    Owned<RvoGeomSegment> tool;
+    RvoGeomSegment_Construct(tool.out(), nullptr);
+    for (auto _ : state) {
+        state.PauseTiming();
+        s.scan(boxes);
+        state.ResumeTiming();
+        RvoGeomSegment_RunVolumeDetection(tool, nullptr, group);
+    }
+}
+BENCHMARK(Parts)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

@@ -213,11 +213,21 @@ private:
         constexpr z32s all = 32768;
         Buffer<z64s> counts;
         TRY(counts.allocate(all));
-        for (z64s i = 0; i < search_.labels.count(); ++i) ++counts[std::max<z32s>(search_.labels.data[i], 0)];
+        countLabels(counts);
         for (z32s i = 1; i < all; ++i)
             if (counts[i] > fewestPixels) TRY(levels.append(z16s(i)));
         std::stable_sort(levels.begin(), levels.end(), [&](z16s a, z16s b) { return counts[a] > counts[b]; });
         return levels.resize(std::min(levels.size(), most));
+    }
+
+    // Neighbours mostly have the same label: they are counted together.
+    void countLabels(Buffer<z64s>& counts) const {
+        const Map<z16s>& labels = search_.labels;
+        for (z64s i = 0, begin = 0; i < labels.count(); ++i)
+            if (i + 1 == labels.count() || labels.data[i + 1] != labels.data[i]) {
+                counts[std::max<z32s>(labels.data[i], 0)] += i + 1 - begin;
+                begin = i + 1;
+            }
     }
 
     zResult searchLevel(z16s level) {

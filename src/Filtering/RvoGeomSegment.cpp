@@ -110,10 +110,12 @@ zResult takeMaps(Segmentation& run, bool* exists) {
     TRY(makeMap<z16s>(run.maskMap, given.rows, given.columns));
     TRY(makeMap<z16s>(run.labelMap, given.rows, given.columns));
     run.ground = toInt32(std::clamp(run.offset.z / run.scale.z, -1e9, 1e9));
+    const Map<z32s> copied = run.heights();
+    const Map<z16s> marks = run.mask();
     return runInBands(run.queue, given.rows, [&](z64s y) {
         for (z64s x = 0; x < given.columns; ++x) {
-            run.mask().at(y, x) = valid.at(y, x) > 0;
-            run.heights().at(y, x) = clampToInt32(z64f(given.at(y, x)) + run.ground);
+            marks.at(y, x) = valid.at(y, x) > 0;
+            copied.at(y, x) = clampToInt32(z64f(given.at(y, x)) + run.ground);
         }
     });
 }
@@ -162,8 +164,9 @@ zResult measureTops(Segmentation& run) {
     }
     Buffer<z32s> all;
     TRY(all.allocate(total));
+    const Map<z32s> heights = run.heights();
     run.forEachPixel([&](Part& part, z64s y, z64s x) {
-        const z32s height = run.heights().at(y, x);
+        const z32s height = heights.at(y, x);
         if (height != 0) all[part.firstHeight + z64s(part.counted)] = height, part.counted += 1;
     });
     for (Part& part : run.parts) {
@@ -178,8 +181,9 @@ zResult measureTops(Segmentation& run) {
 
 zResult measureParts(Segmentation& run) {
     const z64f pitch = run.rowPitch();
+    const Map<z32s> heights = run.heights();
     run.forEachPixel([&](Part& part, z64s row, z64s column) {
-        const z64f x = z64f(column), y = z64f(row) * pitch, height = run.heights().at(row, column);
+        const z64f x = z64f(column), y = z64f(row) * pitch, height = heights.at(row, column);
         part.pixels += 1;
         part.x += x;
         part.y += y;
@@ -368,13 +372,13 @@ zResult writeIndexes(const Segmentation& run) {
 
 zResult writeMaps(Segmentation& run) {
     const z16s first = firstLabelFor(*run.item, z32s(run.parts.size()));
-    TRY(runInBands(run.queue, run.labels().rows, [&](z64s y) {
-        for (z64s x = 0; x < run.labels().columns; ++x) {
-            const z16s label = run.labels().at(y, x);
-            z16s& mark = run.mask().at(y, x);
-            z32s& height = run.heights().at(y, x);
-            mark = label > 0 ? z16s(first - 1 + label) : mark;
-            height = clampToInt32(z64f(height) - run.ground);
+    const Map<z16s> labels = run.labels(), mask = run.mask();
+    const Map<z32s> heights = run.heights();
+    TRY(runInBands(run.queue, labels.rows, [&](z64s y) {
+        for (z64s x = 0; x < labels.columns; ++x) {
+            const z16s label = labels.at(y, x);
+            mask.at(y, x) = label > 0 ? z16s(first - 1 + label) : mask.at(y, x);
+            heights.at(y, x) = clampToInt32(z64f(heights.at(y, x)) - run.ground);
         }
     }));
     TRY(RVOElementSurfaceData_SetHeightMap(run.surface, run.heightMap.release()));

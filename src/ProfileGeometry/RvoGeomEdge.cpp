@@ -51,16 +51,17 @@ zResult findRegular(EdgeRun& run) {
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> given = run.maps.mask();
     TRY(leaveOutOutliers(run.maps.queue, heights, given, run.regular, &run.noise));
+    const Map<z16s> mask = run.mask();
     const z64f limit = 8 * run.noise;
     return runInBands(run.maps.queue, 1, heights.rows - 1, [&](z64s y) {
         for (z64s x = 1; x < heights.columns - 1; ++x) {
-            if (given.at(y, x) <= 0 || run.mask().at(y, x) > 0) continue;
+            if (given.at(y, x) <= 0 || mask.at(y, x) > 0) continue;
             z32s close = -1; // itself
             for (z64s v = y - 1; v <= y + 1; ++v)
                 for (z64s u = x - 1; u <= x + 1; ++u)
                     close +=
                         given.at(v, u) > 0 && std::abs(z64f(heights.at(v, u)) - heights.at(y, x)) < limit;
-            if (close >= 3) run.mask().at(y, x) = 1;
+            if (close >= 3) mask.at(y, x) = 1;
         }
     });
 }
@@ -214,46 +215,39 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) 
 }
 
 zResult findRidges(EdgeRun& run, z32s sign) {
-    constexpr z64s mostForBorder = 3, away = 3;
-    constexpr z64f leastNoise = 2;
+    constexpr z64s away = 3;
+    constexpr z64f leastNoise = 3, leastStrength = 5;
     const Map<z32s> heights = run.maps.heights();
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
     const Map<z32s> strengths = mapOf<z32s>(made);
     TRY(findStandingOut(run, sign, strengths));
 
-    Buffer<z32s> sorted;
-    for (z64s i = 0; i < strengths.count(); ++i)
-        if (strengths.data[i] > std::max(leastNoise * run.noise, 5.0)) TRY(sorted.append(strengths.data[i]));
-    if (sorted.empty()) return 1;
-    const z64s most = mostForBorder * (heights.rows + heights.columns);
-    z32s threshold = 0;
-    if (sorted.size() > most) {
-        std::nth_element(sorted.begin(), sorted.end() - most, sorted.end());
-        threshold = *(sorted.end() - most);
-    } else
-        threshold = *std::min_element(sorted.begin(), sorted.end());
-
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
+    const z32s least = toInt32(std::max(leastNoise * run.noise, leastStrength));
     TRY(visitPixels(heights, halfWindow + 1 + away, [&](z64s y, z64s x) -> zResult {
         const z32s* const strength = &strengths.at(y, x);
-        if (*strength < threshold) return 1;
-        const z32s highest =
-            std::max({strength[-away], strength[away], strength[-away * columns], strength[away * columns]});
-        if (highest / 2 > *strength) return 1; // on the slope of a crest nearby
-        const z64s fallX = -z64s(strength[-away]) - strength[away],
-                   fallY = -z64s(strength[-away * columns]) - strength[away * columns];
-        const z64s step = fallX >= fallY ? 1 : columns;
+        if (*strength <= least) return 1;
+        const z32s left = strength[-away], right = strength[away], above = strength[-away * columns],
+                   below = strength[away * columns];
+        if (std::max({left, right, above, below}) / 2 > *strength) return 1; // on the slope of a crest nearby
+        const z64s step = z64s(left) + right <= z64s(above) + below ? 1 : columns;
         if (*strength < strength[-step] || *strength < strength[step]) return 1;
         return run.add(z64f(x), z64f(y), 0, 0, *strength);
     }));
-    if (run.points.empty()) return 1;
-    sorted.clear();
-    for (const EdgePoint& p : run.points) TRY(sorted.append(z32s(p.weight)));
-    std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
-    const z64f limit = 2 * z64f(sorted[sorted.size() / 2]);
-    for (EdgePoint& p : run.points) p.weight = std::min(p.weight, limit);
+
+    // The strongest ones. A few very strong ones don't outweigh the others.
+    constexpr z64s mostForBorder = 30;
+    Buffer<EdgePoint>& points = run.points;
+    const auto isStronger = [](const EdgePoint& a, const EdgePoint& b) { return a.weight > b.weight; };
+    const z64s count = std::min(points.size(), mostForBorder * (heights.rows + heights.columns));
+    if (count == 0) return 1;
+    std::nth_element(points.begin(), points.begin() + count - 1, points.end(), isStronger);
+    TRY(points.resize(count));
+    std::nth_element(points.begin(), points.begin() + count / 2, points.end(), isStronger);
+    const z64f limit = 2 * points[count / 2].weight;
+    for (EdgePoint& p : points) p.weight = std::min(p.weight, limit);
     return 1;
 }
 

@@ -35,10 +35,12 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const z16s* const mask = run.maps.mask().row(y);
     const zPoint32s range = run.levels.ranges[level - 1];
     const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
-    for (z64s x = 0; x < heights.columns; ++x) {
-        const z32s height = run.levels.levelled(y, x, heights.at(y, x));
-        const z32s isInside = height >= range.x && height < end;
-        row[x] = z8s(mask[x] > 0 ? 2 * isInside - 1 : 0);
+    const HeightLevels::Row plane = run.levels.row(y);
+    const z32s* const height = heights.row(y);
+    for (z32s x = 0; x < heights.columns; ++x) {
+        const z32s levelled = plane.levelled(x, height[x]);
+        const z32s isInside = (levelled >= range.x) & (levelled < end);
+        row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
 }
 

@@ -48,11 +48,27 @@ zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s
 
 struct Bins {
     z32s width = 1; // steps
-    z32s of(z32s levelled) const {
-        const z32s bin = levelled >= 0 ? levelled / width : -((width - 1 - levelled) / width);
-        return std::clamp(bin, -mostBins, mostBins) + mostBins;
-    }
     z32s startOf(z32s bin) const { return (bin - mostBins) * width; }
+
+    // Calls work(x, bin) for the valid pixels of a row.
+    template <class Work>
+    void visitRow(const HeightLevels& levels, const z32s* heights, const z16s* mask, z64s y, z64s columns,
+                  Work&& work) const {
+        constexpr z64s block = 256;
+        const HeightLevels::Row row = levels.row(y);
+        const z64f perStep = 1.0 / width;
+        z32s bins[block];
+        for (z64s begin = 0; begin < columns; begin += block) {
+            const z64s count = std::min(block, columns - begin);
+            for (z64s i = 0; i < count; ++i) { // without branches, so that it is vectorised
+                z64f bin = (row.levelled(z32s(begin + i), heights[begin + i]) + 0.5) * perStep + mostBins;
+                bin = bin > 0 ? bin : 0;
+                bins[i] = z32s(bin < 2 * mostBins ? bin : 2 * mostBins);
+            }
+            for (z64s i = 0; i < count; ++i)
+                if (mask[begin + i] > 0) work(begin + i, bins[i]);
+        }
+    }
 };
 
 struct Histogram {
@@ -72,7 +88,13 @@ zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth
     TRY(modes.allocate(count));
     TRY(sizes.allocate(count));
     TRY(labels.allocate(count));
-    findModes(histogram.counts, count, halfWidth, modes.data());
+    z32s first = 0, used = count;
+    while (first < count - 1 && histogram.counts[first] == 0) ++first;
+    while (used > first + 1 && histogram.counts[used - 1] == 0) --used;
+    used = std::min(used + 1, count); // the last bin takes part in no window
+    findModes(histogram.counts + first, used - first, halfWidth, modes.data() + first);
+    for (z32s i = 0; i < count; ++i)
+        modes[i] = i < first ? first + modes[first] : i < used ? first + modes[i] : modes[used - 1];
     for (z32s i = 0; i < count; ++i) sizes[modes[i]] += histogram.counts[i];
     levels.ranges.clear();
     z32s last = -1; // the peak of the level before, if nothing lies between
@@ -120,8 +142,8 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     TRY(histogram.allocate(1));
     TRY(sumInBands(queue, heights.rows, histogram[0], [&](z64s begin, z64s end, Histogram& band) {
         for (z64s y = begin; y < end; ++y)
-            for (z64s x = 0; x < heights.columns; ++x)
-                if (mask.at(y, x) > 0) ++band.counts[bins.of(levels.levelled(y, x, heights.at(y, x)))];
+            bins.visitRow(levels, heights.row(y), mask.row(y), y, heights.columns,
+                          [&](z64s, z32s bin) { ++band.counts[bin]; });
     }));
     Buffer<z16s> labelOf;
     TRY(numberModes(histogram[0], bins, std::max(halfWidth, 1), labelOf, levels));
@@ -129,9 +151,8 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     TRY(makeMap<z16s>(levels.labels, heights.rows, heights.columns));
     const Map<z16s> labels = mapOf<z16s>(levels.labels);
     TRY(runInBands(queue, heights.rows, [&](z64s y) {
-        for (z64s x = 0; x < heights.columns; ++x)
-            if (mask.at(y, x) > 0)
-                labels.at(y, x) = labelOf[bins.of(levels.levelled(y, x, heights.at(y, x)))];
+        bins.visitRow(levels, heights.row(y), mask.row(y), y, heights.columns,
+                      [&](z64s x, z32s bin) { labels.at(y, x) = labelOf[bin]; });
     }));
     return keepMajority(queue, labels, 2);
 }

@@ -21,10 +21,15 @@ struct HeightLevels {
     Owned<zArray2> labels;    // z16s: 1 for the lowest level to `count`; 0 without data, and where few lie
     Buffer<zPoint32s> ranges; // of each level: heights above the plane from x to y - 1, steps
 
-    z32s levelled(z64s y, z64s x, z32s height) const {
-        const z64f above = height - plane.at(z64f(x), z64f(y));
-        return clampToInt32(above + std::copysign(0.5, above));
-    }
+    // The main plane along a row. Loops with it are vectorised.
+    struct Row {
+        z64f start, slope;
+        z32s levelled(z32s x, z32s height) const { // above the plane, steps
+            const z64f above = height - (start + slope * x);
+            return clampToInt32(above + std::copysign(0.5, above));
+        }
+    };
+    Row row(z64s y) const { return {plane.at(0, z64f(y)), plane.slopeX}; }
 };
 
 // `halfWidth` is that of the window that smooths the histogram; its bins are a sixth of the deviation wide.
