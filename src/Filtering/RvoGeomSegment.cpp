@@ -29,7 +29,8 @@ struct Part {
     z64f heights = 0, counted = 0;                         // those of the pixels that have one
     z64f centreX = 0, centreY = 0, angle = 0;              // of the ellipse with the same moments; radians
     z64f major = 0, minor = 0;                             // its axes
-    z64f cosine = 1, sine = 0;
+    z64f boxAngle = 0, cosine = 1,
+         sine = 0; // of the box around it; the same, unless the part is as wide as long
     z64f low = 1e30, high = -1e30, left = 1e30,
          right = -1e30;   // across and along the major axis, from the centre
     z64s firstHeight = 0; // in a list of all heights
@@ -45,9 +46,14 @@ struct Part {
         minor = 4 * std::sqrt(std::max((a + b - root) / 2, 0.0));
         angle = root > 0 ? std::atan2(2 * c, a - b) / 2 : 0;
         if (angle < 0) angle += std::numbers::pi;
-        cosine = std::cos(angle);
-        sine = std::sin(angle);
+        turnBox(angle);
     }
+    void turnBox(z64f to) {
+        boxAngle = to;
+        cosine = std::cos(to);
+        sine = std::sin(to);
+    }
+    bool isSquare() const { return minor > 0.85 * major; }
     // From the centre, along the major axis and across it.
     zPoint64f placeOf(z64f column, z64f stretchedRow) const {
         const z64f u = column - centreX, v = stretchedRow - centreY;
@@ -122,6 +128,62 @@ zResult takeMaps(Segmentation& run, bool* exists) {
 
 // ---- measuring
 
+template <class Work> void visitBorder(Segmentation& run, Work&& work) { // work(part, y, x)
+    const Map<z16s> labels = run.labels();
+    const z64s columns = labels.columns;
+    run.forEachPixel([&](Part& part, z64s y, z64s x) {
+        if (y < 1 || x < 1 || y >= labels.rows - 1 || x >= columns - 1) return;
+        const z16s* const label = &labels.at(y, x);
+        const z64s around[] = {-columns - 1, -columns, -columns + 1, -1, 1,
+                               columns - 1,  columns,  columns + 1};
+        if (!std::all_of(std::begin(around), std::end(around),
+                         [&](z64s step) { return label[step] == *label; }))
+            work(part, y, x);
+    });
+}
+
+// The moments of a part that is as wide as long don't tell how it is turned: its smallest box does.
+zResult turnSquares(Segmentation& run) {
+    constexpr z64s turns = 90; // one for each degree
+    struct Extent {
+        z32f left, right, low, high;
+    };
+    const z64f pitch = run.rowPitch();
+    Buffer<z64s> first;
+    Buffer<Extent> extents;
+    TRY(first.allocate(run.parts.size() + 1));
+    for (z64s i = 0; i < run.parts.size(); ++i)
+        first[i + 1] = first[i] + (run.parts[i].isSquare() ? turns : 0);
+    TRY(extents.allocate(first[run.parts.size()]));
+    z64f cosines[turns], sines[turns];
+    for (z64s i = 0; i < turns; ++i) {
+        cosines[i] = std::cos(z64f(i) * std::numbers::pi / 180);
+        sines[i] = std::sin(z64f(i) * std::numbers::pi / 180);
+    }
+    visitBorder(run, [&](Part& part, z64s y, z64s x) {
+        if (!part.isSquare()) return;
+        Extent* const extent = &extents[first[&part - run.parts.data()]];
+        const z64f u = z64f(x) - part.centreX, v = z64f(y) * pitch - part.centreY;
+        for (z64s i = 0; i < turns; ++i) {
+            const z32f along = z32f(cosines[i] * u + sines[i] * v),
+                       across = z32f(cosines[i] * v - sines[i] * u);
+            extent[i] = {std::min(extent[i].left, along), std::max(extent[i].right, along),
+                         std::min(extent[i].low, across), std::max(extent[i].high, across)};
+        }
+    });
+    for (z64s i = 0; i < run.parts.size(); ++i) {
+        Part& part = run.parts[i];
+        if (!part.isSquare()) continue;
+        const auto areaOf = [](const Extent& e) { return (e.right - e.left) * (e.high - e.low); };
+        const Extent* const begin = &extents[first[i]];
+        const Extent* const best = std::min_element(
+            begin, begin + turns, [&](const Extent& a, const Extent& b) { return areaOf(a) < areaOf(b); });
+        const bool isAcross = best->high - best->low > best->right - best->left;
+        part.turnBox(z64f(best - begin + (isAcross ? turns : 0)) * std::numbers::pi / 180);
+    }
+    return 1;
+}
+
 // Takes off the ends of the box where only a few pixels stick out.
 zResult trimBoxes(Segmentation& run) {
     const z64f pitch = run.rowPitch();
@@ -194,6 +256,7 @@ zResult measureParts(Segmentation& run) {
         part.counted += height != 0; // filled holes have none
     });
     for (Part& part : run.parts) part.findEllipse();
+    TRY(turnSquares(run));
     run.forEachPixel([&](Part& part, z64s row, z64s column) {
         const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
         part.left = std::min(part.left, place.x);
@@ -212,18 +275,9 @@ struct Ray {
 };
 
 // Adds the border pixels to the rays near them.
-zResult collectBorder(Segmentation& run, const Buffer<z64s>& firstRay, Buffer<Ray>& rays) {
-    const Map<z16s> labels = run.labels();
-    const z64s columns = labels.columns;
+void collectBorder(Segmentation& run, const Buffer<z64s>& firstRay, Buffer<Ray>& rays) {
     const z64f pitch = run.rowPitch();
-    run.forEachPixel([&](Part& part, z64s y, z64s x) {
-        if (y < 1 || x < 1 || y >= labels.rows - 1 || x >= columns - 1) return;
-        const z16s* const label = &labels.at(y, x);
-        const z64s around[] = {-columns - 1, -columns, -columns + 1, -1, 1,
-                               columns - 1,  columns,  columns + 1};
-        if (std::all_of(std::begin(around), std::end(around),
-                        [&](z64s step) { return label[step] == *label; }))
-            return;
+    visitBorder(run, [&](Part& part, z64s y, z64s x) {
         const z64s index = &part - run.parts.data(), first = firstRay[index],
                    count = firstRay[index + 1] - first;
         const z64f u = z64f(x) - part.centreX, v = z64f(y) * pitch - part.centreY,
@@ -239,7 +293,6 @@ zResult collectBorder(Segmentation& run, const Buffer<z64s>& firstRay, Buffer<Ra
             ray.radius += weight * distance;
         }
     });
-    return 1;
 }
 
 // Makes the contour, in pixels with the radius as z: the ellipse, or the border smoothed `passes` times.
@@ -320,7 +373,7 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
         .X = (part.centreX + part.cosine * along - part.sine * across) * scale.x + offset.x,
         .Y = (part.centreY + part.sine * along + part.cosine * across) * scale.x + offset.y,
         .Z = offset.z,
-        .C = degrees};
+        .C = part.boxAngle * 180 / std::numbers::pi};
     region->block.Dimension = {(part.right - part.left + 1) * scale.x, (part.high - part.low + 1) * scale.x,
                                part.top * scale.z};
     TRY(RvoElementItem_SetMeasureStatus(region, 1));
@@ -344,7 +397,7 @@ zResult writeVolumes(Segmentation& run, RvoElement* element) {
     }
     Buffer<Ray> rays;
     TRY(rays.allocate(firstRay[run.parts.size()] + 1));
-    if (block.Decision) TRY(collectBorder(run, firstRay, rays));
+    if (block.Decision) collectBorder(run, firstRay, rays);
     for (z64s i = 0; i < run.parts.size(); ++i) {
         Owned<zArray1> contour;
         const z64s count = firstRay[i + 1] - firstRay[i];

@@ -10,8 +10,8 @@
 
 namespace {
 
-// 80 x 60 mm on a pitch of 0.1 mm: a ground with a turned box, a disc and two boxes with a furrow between
-// them.
+// 80 x 60 mm on a pitch of 0.1 mm: a ground with a turned box, a disc, a square one and two boxes with a
+// furrow between them.
 class SurfaceShapes : public testing::Test {
 protected:
     void SetUp() override {
@@ -22,6 +22,7 @@ protected:
         scan.add(Box{200, 200, 2}, {.Z = -1});
         scan.add(Box{20, 12, 3}, {.X = -20, .Y = -12, .Z = 1.5, .C = 20});
         scan.add(Cylinder{6, 2}, {.X = 20.03, .Y = -11.98, .Z = 1});
+        scan.add(Box{8, 8, 5}, {.X = -28, .Y = 15, .Z = 2.5, .C = 30});
         scan.add(Box{10, 16, 4}, {.X = -5.1, .Y = 14, .Z = 2});
         scan.add(Box{10, 16, 4}, {.X = 5.1, .Y = 14, .Z = 2});
     }
@@ -79,11 +80,12 @@ TEST_F(SurfaceShapes, Parts) {
     } const parts[] = {{-20, -12, 240, 3, 20, 12, 20},
                        {20.03, -11.98, 113.1, 2, 12, 12, 0},
                        {-5.1, 14, 160, 4, 16, 10, 90},
-                       {5.1, 14, 160, 4, 16, 10, 90}};
+                       {5.1, 14, 160, 4, 16, 10, 90},
+                       {-28, 15, 64, 5, 8, 8, 30}};
     for (z32s repeat = 0; repeat < 2; ++repeat) { // the parts of the last run are gone in the next
         run();
         const Items<RvoElementItem*> found = referencesOf(*group);
-        ASSERT_EQ(found.count, 4);
+        ASSERT_EQ(found.count, 5);
         std::map<z64s, bool> seen;
         for (const Part& part : parts) {
             SCOPED_TRACE(part.x);
@@ -103,11 +105,12 @@ TEST_F(SurfaceShapes, Parts) {
             EXPECT_EQ(box.Command, RvoCommand_RegionAround);
             EXPECT_NEAR(box.Dimension.x, part.length, 3 * pixel);
             EXPECT_NEAR(box.Dimension.y, part.width, 3 * pixel);
-            if (part.length != part.width) {
-                EXPECT_NEAR(box.Coordinate.C, part.turn, 0.5);
+            if (part.length != 12) { // not the disc
+                EXPECT_NEAR(
+                    std::remainder(box.Coordinate.C - part.turn, part.length == part.width ? 90 : 180), 0, 1);
             }
         }
-        EXPECT_EQ(seen.size(), 4U);
+        EXPECT_EQ(seen.size(), 5U);
         EXPECT_STREQ(RvoElementItem_Label(found[3]),
                      (std::string(RvoElementItem_Label(group)) + " Volume4").c_str());
     }
