@@ -147,6 +147,8 @@ public:
             views_[i].map = &maps_[i];
             views_[i].shown = maps_[i].mask.data;
             TRY(masks_[i].allocate(maps_[i].mask.count()));
+            TRY(runInBands(queue_, masks_[i].size(),
+                           [&](z64s at) { masks_[i][at] = maps_[i].mask.data[at] > 0; }));
         }
         for (z64s i = 0; i < maps_.count; ++i) TRY(rank(i, bestQuality));
         for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
@@ -165,7 +167,6 @@ private:
         const MeshedMap& map = maps_[i];
         TRY(view.ranks.allocate(map.mask.count()));
         return eachPixel(i, maps_.count, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
-            if (others.count == 0) return;
             const Slopes slopes = view.slopesAt(z64s(pixel.y), z64s(pixel.x));
             const z64f facing = slopes.isKnown ? view.facing(view.normalOf(slopes)) : 0;
             const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
@@ -201,7 +202,7 @@ private:
                     if (other.mayShow({z64f(begin), z64f(y), z64f(low)},
                                       {z64f(stop - 1), z64f(y), z64f(high)}))
                         near[others.count++] = other;
-                for (z64s x = begin; x < stop; ++x)
+                for (z64s x = begin; x < stop && others.count > 0; ++x)
                     if (mask[x] > 0)
                         work(others, {z64f(x), z64f(y), z64f(heights[x])}, y * map.mask.columns + x);
             }
@@ -222,31 +223,31 @@ private:
         const Map<z16s> valid = maps_[i].mask;
         const z64s columns = valid.columns;
         Buffer<z16s>& mask = masks_[i];
-        Buffer<z16s> given;
-        TRY(given.allocate(mask.size()));
-        std::copy(mask.begin(), mask.end(), given.begin());
-        return runInBands(queue_, 1, valid.rows - 1, [&](z64s y) {
-            for (z64s x = 1; x < columns - 1; ++x) {
-                const z64s pixel = y * columns + x;
-                if (valid.data[pixel] <= 0) continue;
-                z32s kept = 0, dropped = 0;
-                for (const z64s row : {pixel - columns, pixel, pixel + columns})
-                    for (z64s next = row - 1; next <= row + 1; ++next) {
-                        kept += given[next];
-                        dropped += valid.data[next] > 0 && !given[next];
-                    }
-                if (kept >= toKeep) mask[pixel] = 1;
-                if (dropped >= toDrop) mask[pixel] = 0;
-            }
+        TRY(given_.resize(std::max(given_.size(), mask.size())));
+        TRY(runInBands(queue_, valid.rows, [&](z64s y) {
+            std::copy_n(mask.data() + y * columns, columns, given_.data() + y * columns);
+        }));
+        return eachPixel(i, maps_.count, [&](Items<Projection>, zPoint3d64f place, z64s pixel) {
+            const z64s x = z64s(place.x), y = z64s(place.y);
+            if (x < 1 || y < 1 || x >= columns - 1 || y >= valid.rows - 1) return;
+            z32s kept = 0, dropped = 0;
+            for (const z64s row : {pixel - columns, pixel, pixel + columns})
+                for (z64s next = row - 1; next <= row + 1; ++next) {
+                    kept += given_[next];
+                    dropped += valid.data[next] > 0 && !given_[next];
+                }
+            if (kept >= toKeep) mask[pixel] = 1;
+            if (dropped >= toDrop) mask[pixel] = 0;
         });
     }
+
     enum class Step { DropTouching, TakeUpFree, FillHoles };
     // Drops the pixels that touch the surface of the maps before `end`; takes up those that don't; or only
     // those in holes of the others, where they may come closer.
     zResult revise(z64s i, z64s end, Step step) {
         return eachPixel(i, end, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
             z16s& isShown = masks_[i][at];
-            if ((isShown != 0) != (step == Step::DropTouching) || others.count == 0) return;
+            if ((isShown != 0) != (step == Step::DropTouching)) return;
             if (step == Step::FillHoles &&
                 std::none_of(others.begin(), others.end(), [&](const Projection& other) {
                     return other.other->hasHoleAt(pointToOuter(other.toOther, pixel));
@@ -263,6 +264,7 @@ private:
     RvoJobQueue* queue_;
     Items<MeshedMap> maps_;
     Buffer<z16s>* masks_;
+    Buffer<z16s> given_; // a mask before it is smoothed
     View views_[mostMaps];
 };
 

@@ -239,7 +239,7 @@ private:
         return dot(normal, normal) > 0 ? normalized(normal) : edge.normal;
     }
 
-    zResult search(z32s index) {
+    Candidate bestFor(z32s index) const {
         const SeamEdge& edge = edges_[index];
         const zPoint3d64f u = vertices_[edge.from].point, v = vertices_[edge.to].point;
         Candidate best = {0, index, -1};
@@ -256,6 +256,10 @@ private:
         const zPoint3d64f middle = 0.5 * (u + v);
         nearPoints_.around(middle, consider);
         if (best.vertex < 0) farPoints_.around(middle, consider);
+        return best;
+    }
+    zResult search(z32s index) {
+        const Candidate best = bestFor(index);
         if (best.vertex < 0) return 1;
         TRY(candidates_.append(best));
         std::push_heap(candidates_.begin(), candidates_.end());
@@ -271,8 +275,14 @@ private:
         nearPoints_.sort();
         farPoints_.sort();
         const z32s given = z32s(edges_.size());
-        for (z32s i = 0; i < given; ++i)
-            if (isOpen(i)) TRY(search(i));
+        TRY(candidates_.allocate(given));
+        TRY(runInBands(queue_, given, [&](z64s i) {
+            candidates_[i] = isOpen(z32s(i)) ? bestFor(z32s(i)) : Candidate{0, z32s(i), -1};
+        }));
+        const Candidate* const end = std::remove_if(candidates_.begin(), candidates_.end(),
+                                                    [](const Candidate& c) { return c.vertex < 0; });
+        TRY(candidates_.resize(end - candidates_.begin()));
+        std::make_heap(candidates_.begin(), candidates_.end());
         while (!candidates_.empty()) {
             std::pop_heap(candidates_.begin(), candidates_.end());
             const Candidate next = candidates_[candidates_.size() - 1];
