@@ -74,8 +74,13 @@ public:
     zResult run() {
         TRY(findVertices());
         TRY(findEdges());
-        TRY(close());
-        TRY(closeLoops());
+        TRY(sortPoints());
+        // What lies far apart is closed when nothing else is left: the sides of steps, which no sensor saw.
+        for (const z64f reach : {near_, far_}) {
+            reach_ = reach;
+            TRY(close());
+            TRY(closeLoops());
+        }
         return addFacets();
     }
 
@@ -247,7 +252,7 @@ private:
         const auto consider = [&](z32s tip) {
             const zPoint3d64f toU = u - vertices_[tip].point, toV = v - vertices_[tip].point;
             const z64f lengthU = lengthOf(toU), lengthV = lengthOf(toV);
-            if (!(lengthU > 0 && lengthV > 0)) return;
+            if (!(lengthU > 0 && lengthV > 0 && lengthU <= reach_ && lengthV <= reach_)) return;
             const z64f cosine = dot(toU, toV) / (lengthU * lengthV);
             if (cosine >= narrowest || !fits(edge, tip)) return;
             narrowest = cosine;
@@ -255,7 +260,7 @@ private:
         };
         const zPoint3d64f middle = 0.5 * (u + v);
         nearPoints_.around(middle, consider);
-        if (best.vertex < 0) farPoints_.around(middle, consider);
+        if (best.vertex < 0 && reach_ > near_) farPoints_.around(middle, consider);
         return best;
     }
     zResult search(z32s index) {
@@ -266,7 +271,7 @@ private:
         return 1;
     }
 
-    zResult close() {
+    zResult sortPoints() {
         for (z32s i = 0; i < vertices_.size(); ++i) {
             if (vertices_[i].firstEdge >= 0 && vertices_[i].openEdges <= 0) continue;
             TRY(nearPoints_.add(vertices_[i].point, i));
@@ -274,6 +279,10 @@ private:
         }
         nearPoints_.sort();
         farPoints_.sort();
+        return 1;
+    }
+
+    zResult close() {
         const z32s given = z32s(edges_.size());
         TRY(candidates_.allocate(given));
         TRY(runInBands(queue_, given, [&](z64s i) {
@@ -390,6 +399,9 @@ private:
     }
     bool isSeam(const Loop& loop) const {
         for (z32s i = 0; i < loop.count; ++i)
+            if (lengthOf(vertices_[loop.at(i)].point - vertices_[loop.at(i + 1)].point) > reach_)
+                return false;
+        for (z32s i = 0; i < loop.count; ++i)
             if (vertices_[loop.at(i)].map != vertices_[loop.at(0)].map ||
                 edges_[find(loop.at(i), loop.at(i + 1))].isNew)
                 return true;
@@ -428,6 +440,7 @@ private:
     RvoGeomBcd* mesh_;
     Items<MeshedMap> maps_;
     z64f near_, far_;
+    z64f reach_ = 0;       // of these, for now
     Buffer<z32s> numbers_; // of the mesh's vertices: 1 more than in vertices_, or 0
     Buffer<SeamVertex> vertices_;
     Buffer<SeamEdge> edges_;
