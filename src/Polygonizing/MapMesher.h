@@ -14,6 +14,7 @@
 struct MeshedMap {
     Map<z32s> heights;
     Map<z16s> mask;                         // the pixels that count, above 0
+    const z16s* given = nullptr;            // the mask before pixels were chosen
     Map<z8u> intensities;                   // or none
     RvoTransform3D toWorld = unitTransform; // column, row and height step to millimetres
     RvoTransform3D toGrid = unitTransform;  // and back

@@ -152,11 +152,11 @@ public:
         }
         for (z64s i = 0; i < maps_.count; ++i) TRY(rank(i, bestQuality));
         for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 5));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 4));
         for (z64s i = 0; i < maps_.count; ++i) views_[i].shown = masks_[i].data();
         for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, i, Step::DropTouching));
         for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::TakeUpFree));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 7, 10));
+        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 7, 3));
         for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::FillHoles));
         return 1;
     }
@@ -218,8 +218,9 @@ private:
             });
         });
     }
-    // Pixels go with their neighbours when so many of the nine agree.
-    zResult smooth(z64s i, z32s toKeep, z32s toDrop) {
+    // Fills dents and removes splinters: pixels with `full` of the nine around them stay, and those with no
+    // more than `thin` go when another map has their neighbours.
+    zResult smooth(z64s i, z32s full, z32s thin) {
         const Map<z16s> valid = maps_[i].mask;
         const z64s columns = valid.columns;
         Buffer<z16s>& mask = masks_[i];
@@ -236,8 +237,8 @@ private:
                     kept += given_[next];
                     dropped += valid.data[next] > 0 && !given_[next];
                 }
-            if (kept >= toKeep) mask[pixel] = 1;
-            if (dropped >= toDrop) mask[pixel] = 0;
+            if (kept >= full) mask[pixel] = 1;
+            if (kept <= thin && dropped > 0) mask[pixel] = 0;
         });
     }
 
@@ -274,6 +275,6 @@ zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>* ma
     if (maps.count > mostMaps) return zFailure_BadArgument;
     Choice choice(queue, maps, masks);
     TRY(choice.run(bestQuality));
-    for (z64s i = 0; i < maps.count; ++i) maps[i].mask.data = masks[i].data();
+    for (z64s i = 0; i < maps.count; ++i) maps[i].given = std::exchange(maps[i].mask.data, masks[i].data());
     return 1;
 }

@@ -56,6 +56,7 @@ private:
 struct SeamVertex {
     z32s vertex; // of the mesh
     z32s map;
+    bool isCut;
     zPoint3d64f point;
     z32s firstEdge = -1;
     z32s openEdges = 0; // that begin here
@@ -106,7 +107,7 @@ private:
     // ---- what lies at the seams
 
     // Pixels without a neighbour, or beside a step.
-    bool isAtBorder(const MeshedMap& map, zPoint3d32f place) const {
+    static bool isAtBorder(const MeshedMap& map, zPoint3d32f place) {
         const z64s x = z64s(place.x), y = z64s(place.y), columns = map.heights.columns;
         if (x == 0 || y == 0 || x == columns - 1 || y == map.heights.rows - 1) return true;
         const z64s pixel = y * columns + x, height = map.heights.data[pixel];
@@ -114,6 +115,15 @@ private:
             for (const z64s next : {pixel - step, pixel + step})
                 if (map.mask.data[next] <= 0 || std::abs(map.heights.data[next] - height) >= map.maxStep)
                     return true;
+        return false;
+    }
+
+    // Beside pixels that another map has in place of this one.
+    static bool isCut(const MeshedMap& map, zPoint3d32f place) {
+        const z64s x = z64s(place.x), y = z64s(place.y), columns = map.heights.columns;
+        for (z64s j = std::max<z64s>(y - 1, 0); j <= std::min(y + 1, map.heights.rows - 1); ++j)
+            for (z64s i = std::max<z64s>(x - 1, 0); i <= std::min(x + 1, columns - 1); ++i)
+                if (map.given && map.given[j * columns + i] > 0 && map.mask.at(j, i) <= 0) return true;
         return false;
     }
 
@@ -148,7 +158,7 @@ private:
                 }
                 numbers_[i] = 0;
                 if (!isSeam) continue;
-                TRY(vertices_.append({i, m, p}));
+                TRY(vertices_.append({i, m, isCut(maps_[m], places[i]), p}));
                 numbers_[i] = z32s(vertices_.size()); // from 1 on
             }
         return 1;
@@ -218,7 +228,8 @@ private:
         const SeamVertex &u = vertices_[edge.from], &v = vertices_[edge.to], &w = vertices_[tip];
         if (tip == edge.from || tip == edge.to) return false;
         if (w.firstEdge >= 0 && w.openEdges <= 0) return false;
-        if (!edge.isNew && u.map == v.map && v.map == w.map) return false;
+        const bool isDent = u.isCut && v.isCut && w.isCut;
+        if (!edge.isNew && !isDent && u.map == v.map && v.map == w.map) return false;
         if (find(edge.from, tip) >= 0 || find(tip, edge.to) >= 0) return false;
         if (!areNeighbours(u, w) || !areNeighbours(v, w)) return false;
         const zPoint3d64f middle = 0.5 * (u.point + v.point);
@@ -373,7 +384,7 @@ private:
             colours[vertex] = colours[beside.vertex];
         }
         TRY(RvoGeomBcd_SetVertexCount(mesh_, vertex + 1));
-        TRY(vertices_.append({vertex, beside.map, middle}));
+        TRY(vertices_.append({vertex, beside.map, true, middle}));
         for (z32s i = 0; i < loop.count; ++i) {
             const SeamEdge edge = edges_[find(loop.at(i), loop.at(i + 1))];
             TRY(add({edge.to, edge.from, centre}, normalOf(edge, centre)));
@@ -401,11 +412,13 @@ private:
         for (z32s i = 0; i < loop.count; ++i)
             if (lengthOf(vertices_[loop.at(i)].point - vertices_[loop.at(i + 1)].point) > reach_)
                 return false;
-        for (z32s i = 0; i < loop.count; ++i)
-            if (vertices_[loop.at(i)].map != vertices_[loop.at(0)].map ||
-                edges_[find(loop.at(i), loop.at(i + 1))].isNew)
-                return true;
-        return false;
+        bool isDent = true;
+        for (z32s i = 0; i < loop.count; ++i) {
+            const SeamVertex &vertex = vertices_[loop.at(i)], &first = vertices_[loop.at(0)];
+            if (vertex.map != first.map || edges_[find(loop.at(i), loop.at(i + 1))].isNew) return true;
+            isDent = isDent && vertex.isCut;
+        }
+        return isDent;
     }
     // The one with the shortest cut that isn't an edge yet, if possible facing as the facets beside it.
     z32s findEar(const Loop& loop) const {

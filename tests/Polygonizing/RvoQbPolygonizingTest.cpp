@@ -94,23 +94,24 @@ TEST_F(MapMeshing, SensorsAroundABallCloseIt) {
     }
 }
 
-// Edges between faces that no sensor sees both of, with noise and without some pixels.
+// Edges between faces that no sensor sees both of. What is missing in one map comes from others.
 TEST_F(MapMeshing, SharpEdgesAreClosed) {
     const RvoCoordinate lean = {.A = 20, .B = 30};
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(lean);
     scan.add(Box{10, 7, 5}, lean);
     useSensors(0, 14);
-    for (const bool isRough : {false, true}) {
-        scan.noise = isRough ? 0.005 : 0;
-        scan.missing = isRough ? 0.02 : 0;
+    for (const auto& [noise, missing] : {std::pair{0., 0.}, {0.005, 0.}, {0.005, 0.02}}) {
+        SCOPED_TRACE(testing::Message() << "noise " << noise << ", missing " << missing);
+        scan.noise = noise;
+        scan.missing = missing;
         const MeshCheck check(mesh(), [&](zPoint3d64f p) {
             const zPoint3d64f q = pointToInner(frame, p);
             return std::max({std::abs(q.x) - 5, std::abs(q.y) - 3.5, std::abs(q.z) - 2.5});
         });
         EXPECT_EQ(check.tangledEdges, 0);
-        EXPECT_LT(check.borderLength, isRough ? 60 : 4) << check;
-        EXPECT_NEAR(check.area, 310, isRough ? 18 : 2);
-        EXPECT_LT(check.rms, isRough ? 0.006 : 0.0005);
+        EXPECT_LE(check.borderEdges, missing > 0 ? 600 : 0); // of 1100 missing pixels
+        EXPECT_NEAR(check.area, 310, 4);
+        EXPECT_LT(check.rms, noise > 0 ? 0.005 : 0.0005);
     }
 }
 
