@@ -19,7 +19,13 @@ constexpr z64s mostRegions = 1000;
 
 using Table = std::array<z8u, 256>;
 
-z8u middleOf(z8u value, z8u a, z8u b) { return std::max(std::min(a, b), std::min(value, std::max(a, b))); }
+// Each value becomes the middle one of itself and two others.
+void takeMiddle(const z8u* a, const z8u* b, z64s count, z8u* values) {
+    for (z64s i = 0; i < count; ++i) {
+        const z8u low = std::min(a[i], b[i]), high = std::max(a[i], b[i]);
+        values[i] = std::max(low, std::min(values[i], high));
+    }
+}
 
 // Each item becomes the extreme of itself and the `width` - 1 behind it. Widths of 3, 5 and 9.
 template <class Extreme>
@@ -268,18 +274,13 @@ zResult removeSpikes(RvoJobQueue* queue, const Map<z8u>& image, z32s passes) {
     const Map<z8u> other{copy.data(), image.rows, image.columns};
     for (z32s pass = 0; pass < passes; ++pass) {
         TRY(runInBands(queue, 2, image.rows - 2, [&](z64s y) {
-            z8u* row = other.row(y);
-            for (const z64s step : {1, 2}) {
-                const z8u *above = image.row(y - step), *below = image.row(y + step);
-                for (z64s x = 0; x < image.columns; ++x) row[x] = middleOf(row[x], above[x], below[x]);
-            }
+            for (const z64s step : {1, 2})
+                takeMiddle(image.row(y - step), image.row(y + step), image.columns, other.row(y));
         }));
         TRY(runInBands(queue, 2, image.rows - 2, [&](z64s y) {
-            z8u* row = image.row(y);
-            const z8u* near = other.row(y);
+            const z8u* near = other.row(y) + 2;
             for (const z64s step : {1, 2})
-                for (z64s x = 2; x < image.columns - 2; ++x)
-                    row[x] = middleOf(row[x], near[x - step], near[x + step]);
+                takeMiddle(near - step, near + step, image.columns - 4, image.row(y) + 2);
         }));
     }
     return 1;

@@ -262,14 +262,15 @@ z64f PictureFit::roughnessOf(const Picture& picture, z64f spread) const {
     for (const Pixel& pixel : pixels_) {
         z64f by[Picture::unknowns];
         const z64f rest = pixel.value - picture.at(pixel.x, pixel.y, by);
-        const z64f fall = std::hypot(by[0], by[1]); // of the brightness across the outline
+        const z64f fall = std::sqrt(by[0] * by[0] + by[1] * by[1]); // of the brightness across the outline
         const z64u sector = sectorOf(pixel.x - picture.x, pixel.y - picture.y);
         shifts[sector] += rest * fall;
         weights[sector] += fall * fall;
     }
     z64f squares = 0;
     for (z64u i = 0; i < markSectors; ++i)
-        if (weights[i] > 0) squares += (shifts[i] * shifts[i] / weights[i] - 2 * spread * spread) / weights[i];
+        if (weights[i] > 0)
+            squares += (shifts[i] * shifts[i] / weights[i] - 2 * spread * spread) / weights[i];
     return std::sqrt(std::max(squares / markSectors, 0.0));
 }
 

@@ -23,10 +23,11 @@ public:
     // From the outline, along the ray from the centre.
     z64f distance(zPoint64f place) const {
         const z64f r = radius(place);
-        return r > 0 ? (r - ellipse_.major) * std::hypot(place.x, place.y) / r : -ellipse_.minor;
+        return r > 0 ? (r - ellipse_.major) * std::sqrt(place.x * place.x + place.y * place.y) / r
+                     : -ellipse_.minor;
     }
     zPoint64f normal(zPoint64f place) const { // outward; zero at the centre
-        const z64f x = place.x, y = square_ * place.y, length = std::hypot(x, y);
+        const z64f x = place.x, y = square_ * place.y, length = std::sqrt(x * x + y * y);
         return length > 0 ? zPoint64f{x / length, y / length} : zPoint64f{};
     }
 

@@ -1,6 +1,7 @@
 #include "MeasureMarks/RvoMarksDetection.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "MeasureMarks/ImageContours.x.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
@@ -220,5 +221,30 @@ zResult RvoMarksDetection_RunCameraImage(RvoMarksDetection* detector, zArray2* i
 
 zResult RvoMarksDetection_RunImageEdge(RvoMarksDetection* detector, zArray2*, zArrayList**) {
     CHECK(detector);
+    return 1;
+}
+
+zResult RvoMarksDetection_RunImageContour(RvoMarksDetection* detector, zArray2* image, zArray1** points,
+                                          z32s* count) {
+    CHECK(detector);
+    const Map<z8u> pixels = mapOf<z8u>(image);
+    if (!pixels || !points || !count) return zFailure_BadArgument;
+    const z32s shape = detector->contourShape;
+    Buffer<zPoint3d32f> found;
+    z32s contours = 0;
+    if (shape == 0 || (shape > 0 && shape < 256 && shape % 8 != 0)) // other shapes aren't looked for
+        TRY(findContours({.queue = detector->jobQueue,
+                          .deadZone = detector->threshold,
+                          .threshold = detector->contourThreshold,
+                          .mostContours = detector->contourMaxCount,
+                          .order = detector->orderingMode},
+                         pixels, found, &contours));
+    Owned<zArray1> array;
+    if (contours > 0) {
+        TRY(makeArray<zPoint3d32f>(array, found.size()));
+        std::copy(found.begin(), found.end(), itemsOf<zPoint3d32f>(array).begin());
+    }
+    *points = array.release();
+    *count = contours;
     return 1;
 }

@@ -162,4 +162,67 @@ TEST_F(MarksDetectionTest, FindsPlacesSizesAndSlopesInScans) {
     for (z64s i = 1; i < sorted.count; ++i) EXPECT_GT(sorted[i].markY, sorted[i - 1].markY - 0.1);
 }
 
+class ContoursTest : public MarksDetectionTest {
+protected:
+    // The contours' points, without the separators; pixel centres lie at halves.
+    std::vector<std::vector<zPoint3d32f>> trace(zArray2* image) {
+        Owned<zArray1> points;
+        z32s count = -1;
+        EXPECT_EQ(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count), 1);
+        std::vector<std::vector<zPoint3d32f>> contours(1);
+        for (const zPoint3d32f& point : itemsOf<zPoint3d32f>(points.get()))
+            if (point.z < 0)
+                contours.emplace_back();
+            else
+                contours.back().push_back(point);
+        contours.pop_back();
+        EXPECT_EQ(contours.size(), z64u(count));
+        return contours;
+    }
+};
+
+TEST_F(ContoursTest, FollowsEdgesAndSortsTheContours) {
+    // A disc, and a bar to its right.
+    const auto distance = [](z64f x, z64f y) {
+        const z64f c = std::cos(0.4), s = std::sin(0.4), u = (x - 380) * c + (y - 150) * s;
+        const z64f v = (y - 150) * c - (x - 380) * s;
+        const z64f bar = std::max(std::abs(u) - 90, std::abs(v) - 15);
+        return std::min(std::hypot(x - 150, y - 160) - 80, bar);
+    };
+    const auto image = ImageScene{.rows = 320, .columns = 520, .blur = 1.5, .noise = 3}.render(
+        [&](z64f x, z64f y) { return distance(x, y) < 0 ? 210.0 : 30.0; });
+    RvoMarksDetection_SetContourThreshold(detector, 0.7);
+    RvoMarksDetection_SetOrderingMode(detector, RvoContourOrder_LeftToRight);
+    const auto contours = trace(image);
+    ASSERT_GE(contours.size(), 2u);
+    EXPECT_GT(contours[0].size(), 150u);
+    EXPECT_EQ(contours[0].front().x, contours[0].back().x); // an outline ends where it began
+    z64f errors = 0, points = 0;
+    for (const auto& contour : contours)
+        for (const zPoint3d32f& point : contour) {
+            const z64f error = std::abs(distance(point.x - 0.5, point.y - 0.5));
+            EXPECT_LT(error, 3); // round a corner
+            errors += error;
+            ++points;
+        }
+    EXPECT_LT(errors / points, 0.1);
+
+    RvoMarksDetection_SetOrderingMode(detector, RvoContourOrder_RightToLeft);
+    RvoMarksDetection_SetContourMaxCount(detector, 1);
+    const auto last = trace(image);
+    ASSERT_EQ(last.size(), 1u);
+    EXPECT_GT(last[0][0].x, 280);
+    RvoMarksDetection_SetContourShape(detector, 8);
+    EXPECT_TRUE(trace(image).empty());
+}
+
+TEST_F(ContoursTest, NoiseHasNoContours) {
+    for (const z64f noise : {0.0, 2.0, 10.0})
+        for (const z64f brightness : {20.0, 120.0}) {
+            const auto image = ImageScene{.blur = 0, .noise = noise, .falloff = 0.4, .samples = 1}.render(
+                [&](z64f, z64f) { return brightness; });
+            EXPECT_TRUE(trace(image).empty()) << noise << " on " << brightness;
+        }
+}
+
 }

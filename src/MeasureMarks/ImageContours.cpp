@@ -1,0 +1,193 @@
+// Chains of cells become contours: points on the edge itself, judged by their shape, sorted as the caller
+// likes.
+#include "MeasureMarks/ImageContours.x.h"
+
+#include "MeasureMarks/MarkOutline.x.h"
+#include "Utilities/RvoGeomMath.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace {
+
+struct ContourPoint {
+    z64f x, y; // pixel centres lie at halves
+    Sector sector;
+    z32s magnitude;
+};
+
+struct Contour {
+    z64s first = 0, count = 0; // among the points; one more has room behind them
+    bool isKept = false;
+    bool isCurve = false; // an arc or an outline, which is never pruned
+    z64f x = 0, y = 0;
+    z64f length = 0, strength = 0, score = 0;
+};
+
+ContourPoint pointIn(const Map<z8u>& image, const EdgeCells& edges, z32s index) {
+    const EdgeCell& cell = edges.cells[index];
+    const z64s x = index % edges.columns * contourCell + 1, y = index / edges.columns * contourCell + 1;
+    const zPoint32s step = sectorSteps[cell.sector];
+    const auto gradient = [&](z64s t) { return gradientAt(image, x + t * step.x, y + t * step.y); };
+    z64s t = 0;
+    for (z32s i = 0; i < 5; ++i) {
+        const z64f before = gradient(t - 1), here = gradient(t), after = gradient(t + 1);
+        if (std::max(before, after) <= here) break;
+        t += after > before ? 1 : -1;
+    }
+    const z64f off = z64f(t) + RvoGeomCommon_MaxPosition3(gradient(t - 1), gradient(t), gradient(t + 1));
+    return {z64f(x) + 0.5 + off * step.x, z64f(y) + 0.5 + off * step.y, cell.sector, cell.magnitude};
+}
+
+// Gives the longest chains their points first. Others that mostly run beside them are dropped.
+zResult buildContours(const Map<z8u>& image, EdgeCells& edges, CellChains& traced,
+                      Buffer<ContourPoint>& points, Buffer<Contour>& contours) {
+    std::sort(traced.chains.begin(), traced.chains.end(), [](const CellChain& a, const CellChain& b) {
+        return a.count != b.count ? a.count > b.count : a.first < b.first;
+    });
+    for (const CellChain& chain : traced.chains) {
+        const z32s* cells = traced.indexes.data() + chain.first;
+        const z64s own =
+            std::count_if(cells, cells + chain.count, [&](z32s i) { return edges.cells[i].claims == 0; });
+        if (z64f(own) <= 0.6 * z64f(chain.count)) continue;
+        TRY(contours.append({.first = points.size(), .count = chain.count, .isKept = true}));
+        for (z64s i = 0; i < chain.count; ++i) {
+            for (z64s row = -1; row <= 1; ++row)
+                for (z64s column = -1; column <= 1; ++column)
+                    ++edges.cells[cells[i] + row * edges.columns + column].claims;
+            TRY(points.append(pointIn(image, edges, cells[i])));
+        }
+        TRY(points.append({}));
+    }
+    return 1;
+}
+
+// Outlines and arcs. Outlines end where they began.
+void findCurve(ContourPoint* points, Contour& contour) {
+    ConicSums sums;
+    for (z64s i = 0; i < contour.count; ++i) sums.add(points[i].x - contour.x, points[i].y - contour.y);
+    FittedConic ellipse;
+    if (!sums.solve(&ellipse) || !(ellipse.major < 5.5 * ellipse.minor)) return;
+    const EllipseFrame frame(ellipse);
+    z64f squares = 0;
+    for (z64s i = 0; i < contour.count; ++i) {
+        const z64f distance = frame.distance(frame.place(points[i].x - contour.x, points[i].y - contour.y));
+        squares += distance * distance;
+    }
+    const ContourPoint &first = points[0], &last = points[contour.count - 1];
+    const bool isRound = ellipse.major < 1.3 * ellipse.minor && std::sqrt(squares / z64f(contour.count)) < 4;
+    const z64f gap = isRound ? 8 : std::max(8.0, contour.length / 100);
+    contour.isCurve = true;
+    if (std::hypot(last.x - first.x, last.y - first.y) < gap) points[contour.count++] = first;
+}
+
+// Drops ragged contours. The others have the higher a score, the longer, stronger and smoother they are.
+void judge(ContourPoint* points, Contour& contour) {
+    z64f turns = 0, squares = 0, magnitudes = points[contour.count - 1].magnitude;
+    zPoint64f before = {};
+    for (z64s i = 0; i < contour.count; ++i) {
+        contour.x += points[i].x / z64f(contour.count);
+        contour.y += points[i].y / z64f(contour.count);
+        magnitudes += points[i].magnitude;
+        if (i == 0) continue;
+        const z64f dx = points[i].x - points[i - 1].x, dy = points[i].y - points[i - 1].y;
+        const z64f length = std::hypot(dx, dy);
+        if (!(length > 0)) continue;
+        contour.length += length;
+        const zPoint32s rise = sectorSteps[points[i].sector];
+        const z64f side = dy * rise.x - dx * rise.y > 0 ? 1 : -1; // normals point to the dark
+        const zPoint64f normal{-side * dy / length, side * dx / length};
+        const z64f turn = RvoGeomMath_AsinInDeg(normal.x * before.y - normal.y * before.x);
+        turns += turn;
+        squares += turn * turn;
+        before = normal;
+    }
+    const z64f mean = turns / z64f(contour.count), turned = std::abs(turns);
+    const z64f deviation = std::sqrt(std::abs(squares / z64f(contour.count) - mean * mean));
+    z64f ragged = std::max(deviation - 6, 0.0);
+    contour.strength = magnitudes / z64f(contour.count);
+    contour.isKept = !(ragged > 20 && turned < 270) && !(ragged > 12 && 4 * deviation > turned);
+    if (!contour.isKept) return;
+    ragged /= std::sqrt(std::max(turned / 90, 1.0));
+    const z64f smooth = 16 / (ragged * ragged + 16);
+    contour.score = smooth * smooth * std::pow(contour.length * contour.strength, 0.25);
+    if (contour.count > 25 && turned > 60) findCurve(points, contour);
+}
+
+// When there are too many, plain contours with less than the usual score of the weaker ones go.
+void prune(z32s most, Buffer<Contour>& contours) {
+    z64f best = 0, sum = 0, weakSum = 0;
+    z64s count = 0, weak = 0;
+    for (const Contour& contour : contours) {
+        if (!contour.isKept) continue;
+        best = std::max(best, contour.score);
+        sum += contour.score;
+        ++count;
+    }
+    if (count <= std::max(most, 1)) return;
+    const z64f mean = (sum - best) / z64f(count - 1);
+    for (const Contour& contour : contours)
+        if (contour.isKept && contour.score < mean) {
+            weakSum += contour.score;
+            ++weak;
+        }
+    for (Contour& contour : contours)
+        if (!contour.isCurve && z64f(weak) * contour.score < weakSum) contour.isKept = false;
+}
+
+void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
+    const auto rankOf = [&](const Contour& contour) -> z64f { // the lowest comes first
+        switch (order) {
+        case RvoContourOrder_Longest:
+            return -contour.length;
+        case RvoContourOrder_Strongest:
+            return -contour.strength;
+        case RvoContourOrder_LeftToRight:
+            return contour.x;
+        case RvoContourOrder_RightToLeft:
+            return -contour.x;
+        case RvoContourOrder_TopToBottom:
+            return contour.y;
+        case RvoContourOrder_BottomToTop:
+            return -contour.y;
+        case RvoContourOrder_NearestToCentre:
+            return std::hypot(contour.x - z64f(image.columns) / 2, contour.y - z64f(image.rows) / 2);
+        default:
+            return 0;
+        }
+    };
+    std::sort(contours.begin(), contours.end(), [&](const Contour& a, const Contour& b) {
+        const z64f rankA = rankOf(a), rankB = rankOf(b);
+        return rankA != rankB ? rankA < rankB : a.first < b.first;
+    });
+}
+
+}
+
+zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buffer<zPoint3d32f>& found,
+                     z32s* count) {
+    *count = 0;
+    constexpr z64s leastSide = 24; // edges keep away from the border
+    if (image.rows < leastSide || image.columns < leastSide) return 1;
+    EdgeCells edges;
+    CellChains traced;
+    Buffer<ContourPoint> points;
+    Buffer<Contour> contours;
+    TRY(findEdgeCells(settings, image, edges));
+    TRY(traceChains(edges, traced));
+    TRY(buildContours(image, edges, traced, points, contours));
+    TRY(runInBands(settings.queue, contours.size(),
+                   [&](z64s i) { judge(points.data() + contours[i].first, contours[i]); }));
+    prune(settings.mostContours, contours);
+    sortBy(settings.order, image, contours);
+
+    constexpr z32f lowest = std::numeric_limits<z32f>::lowest();
+    for (const Contour& contour : contours) {
+        if (!contour.isKept || *count >= settings.mostContours) continue;
+        for (z64s i = contour.first; i < contour.first + contour.count; ++i)
+            TRY(found.append({z32f(points[i].x), z32f(points[i].y), 0}));
+        TRY(found.append({lowest, lowest, lowest}));
+        ++*count;
+    }
+    return 1;
+}
