@@ -297,7 +297,7 @@ zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, boo
             spread = std::max(picture.step / 4, 1.0);
         }
         z64f change = 1;
-        for (z32s i = 0; i < 8 && change > 2e-3; ++i)
+        for (z32s i = 0; i < 8 && change > (round == 0 ? 0.05 : 2e-3); ++i)
             if (!step(picture, &spread, &change)) return 1;
     }
     *roughness = roughnessOf(picture, spread);
