@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/BandItem.h"
 #include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/ToolParams/RvoContourParams.h"
 #include "InfoManage/ToolParams/RvoCornerParams.h"
@@ -17,14 +18,15 @@ zResult RvoElement_SetContourItemSettings(RvoElement* element, RvoElementItem* i
     CHECK(params);
     TRY(RvoElementItem_SetSensorIndex(item, RvoContourParams_SensorIndex(params)));
     COPY_SETTING(RvoContourParams, DetectionMode, DetectionMode, counter);
-    COPY_SETTING(RvoContourParams, BandWidth, FilterWidth, counter);
-    COPY_SETTING(RvoContourParams, BandCount, Sensitivity1, counter);
-    COPY_SETTING(RvoContourParams, BandShape, Sensitivity2, counter);
-    COPY_SETTING(RvoContourParams, BandHeight, LowThreshold, uncounted);
-    item->block.AngleMax = RvoContourParams_MaxWaveLength(params);
-    item->block.AngleMin = RvoContourParams_MinWaveLength(params);
+    COPY_TO(RvoContourParams, BandWidth, bandItem::width, counter);
+    COPY_TO(RvoContourParams, BandCount, bandItem::count, counter);
+    COPY_TO(RvoContourParams, BandShape, bandItem::shape, counter);
+    COPY_TO(RvoContourParams, BandHeight, bandItem::height, uncounted);
+    bandItem::longestWave.in(item->block) = RvoContourParams_MaxWaveLength(params);
+    bandItem::shortestWave.in(item->block) = RvoContourParams_MinWaveLength(params);
     if (RvoContourParams_WaveLengthEditable(params))
-        for (const z32s slot : {editSlotAngleMax, editSlotAngleMin}) offer(item, slot, counter);
+        for (const ItemField<z64f>& wave : {bandItem::longestWave, bandItem::shortestWave})
+            offer(item, wave.editSlot, counter);
     TRY(ADD_REGIONS(RvoContourParams));
 
     constexpr z32s pointsPerGroup = 4;

@@ -1,6 +1,7 @@
 #include "ProfileGeometry/RvoBandContour.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/BandItem.h"
 #include "ProfileGeometry/RVOEllipseContour.h"
 
 struct RvoBandContour : zObject {
@@ -70,7 +71,7 @@ zResult findRoof(const BandRun& run, const RvoCoordinate& plane, Buffer<RvoConto
         const z64f z = run.offset.z + run.heights.at(row, column) * run.scale.z;
         return zPoint3d64f{x, y, z - (c + a * x + b * y)};
     };
-    const z64f threshold = run.item->block.LowThreshold;
+    const z64f threshold = bandItem::height.of(run.item);
     Owned<zArray2> made;
     TRY(makeMap<z8u>(made, run.heights.rows, run.heights.columns));
     const Map<z8u> isAbove = mapOf<z8u>(made);

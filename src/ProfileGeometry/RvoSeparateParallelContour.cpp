@@ -23,7 +23,6 @@ DEFINE_CLASS(RvoSeparateParallelContour)
 namespace {
 
 constexpr z16s noData = -32768;
-constexpr zResult badProfile = -997;
 constexpr z32s hostProfile = 4; // the type that hosts set for raw profiles
 
 enum Layer : z8u { none, upper, lower };
@@ -321,7 +320,7 @@ zResult RvoSeparateParallelContour_RunPointCloud(RvoSeparateParallelContour* too
     constexpr z32s fewest = 10;
     CHECK(tool);
     forget(tool);
-    if (!profile || !scale || !offset || count < fewest) return badProfile;
+    if (!profile || !scale || !offset || count < fewest) return zFailure_NoInput;
     return separate(tool, {profile, count, *scale, *offset});
 }
 
