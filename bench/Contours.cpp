@@ -1,19 +1,16 @@
 // Contours on 16 million heights, from the item to its results, beside copies of the map.
+#include "MapCopy.h"
+
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Class.h"
 #include "ProfileGeometry/RvoBandContour.h"
 #include "ProfileGeometry/RvoPlanarContour.h"
-
-#include <benchmark/benchmark.h>
 
 #include <cmath>
 
 namespace {
-
-constexpr z64s side = 4096;
 
 // A height in steps, or `nothing`.
 constexpr z32s nothing = -32768;
@@ -147,21 +144,9 @@ void PlanarContour(benchmark::State& state) {
     job.measure(state, item, [&] { RvoPlanarContour_Run(tool, item, 0); });
 }
 
-void CopyOfTheMap(benchmark::State& state) {
-    Buffer<z32s> from, to;
-    from.allocate(side * side);
-    to.allocate(side * side);
-    for (auto _ : state) {
-        zMemCopy(to.data(), from.data(), z64u(from.size()) * sizeof(z32s));
-        benchmark::DoNotOptimize(to.data());
-        benchmark::ClobberMemory();
-    }
-}
-
 BENCHMARK(FreeContour)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Ridge)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Roof)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(PlanarContour)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(CopyOfTheMap)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

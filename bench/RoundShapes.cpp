@@ -1,20 +1,17 @@
 // Shafts and balls on 16 million heights, from the item to its results, beside copies of the map.
 //
 // "Shaft" and "Ball" have the radius as argument, in pixels; 0 stands for a plane map with neither.
+#include "MapCopy.h"
+
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Class.h"
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 #include "SurfaceGeometry/RvoGeomSphere.h"
-
-#include <benchmark/benchmark.h>
 
 #include <cmath>
 
 namespace {
-
-constexpr z64s side = 4096;
 
 struct Job {
     Job(z32s type, z64f radius) {
@@ -71,17 +68,5 @@ void Ball(benchmark::State& state) {
 }
 BENCHMARK(Shaft)->Arg(0)->Arg(20)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Ball)->Arg(0)->Arg(100)->Arg(2000)->Unit(benchmark::kMillisecond)->UseRealTime();
-
-void CopyOfTheMap(benchmark::State& state) {
-    Buffer<z32s> from, to;
-    from.allocate(side * side);
-    to.allocate(side * side);
-    for (auto _ : state) {
-        zMemCopy(to.data(), from.data(), z64u(from.size()) * sizeof(z32s));
-        benchmark::DoNotOptimize(to.data());
-        benchmark::ClobberMemory();
-    }
-}
-BENCHMARK(CopyOfTheMap)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }
