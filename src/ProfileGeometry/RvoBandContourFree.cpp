@@ -73,20 +73,18 @@ template <class Visit> void forEachDirection(z32s direction, Visit&& visit) {
 // Gives pixels without a label that of the neighbours, if most of them agree; where there is data, two do.
 zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& to) {
     constexpr z64s ofGap = 5, ofData = 2; // neighbours
-    const z64s rows = from.rows, columns = from.columns;
-    return runInBands(run.queue, rows, [&](z64s row) {
+    const z64s columns = from.columns;
+    return runInBands(run.queue, from.rows, [&](z64s row) {
         std::copy_n(from.row(row), columns, to.row(row));
-        for (z64s column = 0; column < columns; ++column) {
-            if (from.at(row, column)) continue;
-            z16s around[8];
-            z64s count = 0;
-            for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows - 1); ++y)
-                for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x)
-                    if (from.at(y, x)) around[count++] = from.at(y, x);
-            const z64s wanted = run.mask.at(row, column) > 0 ? ofData : ofGap;
-            for (z64s i = 0; i + wanted <= count; ++i)
-                if (std::count(around + i, around + count, around[i]) >= wanted)
-                    to.at(row, column) = around[i];
+        if (row == 0 || row == from.rows - 1) return;
+        const z16s *above = from.row(row - 1), *own = from.row(row), *below = from.row(row + 1);
+        for (z64s x = 1; x < columns - 1; ++x) {
+            if (own[x] || !(own[x - 1] | own[x + 1] | above[x] | below[x])) continue;
+            const z16s around[] = {own[x - 1],   own[x + 1],   above[x - 1], above[x],
+                                   above[x + 1], below[x - 1], below[x],     below[x + 1]};
+            const z64s wanted = run.mask.at(row, x) > 0 ? ofData : ofGap;
+            for (const z16s label : around)
+                if (label && std::count(around, std::end(around), label) >= wanted) to.at(row, x) = label;
         }
     });
 }
@@ -145,7 +143,7 @@ zResult Outline::findRegions(bool* found) {
 // Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
 // in a tenth of the directions.
 zResult Outline::sample(z64s step, bool* found) {
-    constexpr z64s bandCount = 16, mostUnseen = directionCount / 10;
+    constexpr z64s bandCount = 16, blockSize = 256, mostUnseen = directionCount / 10;
     const z32s used = std::min(regions.count, mostRegions);
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
     const z64s rows = run.mask.rows, cells = z64s(used) * directionCount;
@@ -157,11 +155,21 @@ zResult Outline::sample(z64s step, bool* found) {
         regions.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z32s rank) {
             if (rank > used || row % step) return;
             Sector* const sector = own + z64s(rank - 1) * directionCount;
-            for (z64s column = (from + step - 1) / step * step; column < to; column += step) {
-                const zPoint32f p = fromMiddle(row, column);
-                const z64f radius = std::sqrt(p.x * p.x + p.y * p.y), counts = hasHeight.at(row, column) > 0;
-                sector[directionOf(p)] +=
-                    {1, radius, counts, counts * radius, counts * run.heights.at(row, column)};
+            z32s places[blockSize];
+            z32f radii[blockSize];
+            for (z64s first = (from + step - 1) / step * step; first < to; first += blockSize * step) {
+                const z64s count = std::min((to - first + step - 1) / step, blockSize);
+                for (z64s i = 0; i < count; ++i) {
+                    const zPoint32f p = fromMiddle(row, first + i * step);
+                    places[i] = directionOf(p);
+                    radii[i] = std::sqrt(p.x * p.x + p.y * p.y);
+                }
+                for (z64s i = 0; i < count; ++i) {
+                    const z64s column = first + i * step;
+                    const z64f counts = hasHeight.at(row, column) > 0;
+                    sector[places[i]] +=
+                        {1, radii[i], counts, counts * radii[i], counts * run.heights.at(row, column)};
+                }
             }
         });
     }));

@@ -4,6 +4,7 @@
 #include "ProfileGeometry/RvoPlanarContour.x.h"
 
 #include "Filtering/LabelGrowth.h"
+#include "Filtering/RawHeights.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/ConnectedAreas.h"
@@ -42,25 +43,36 @@ z64s largestStep(const RvoPlanarContour* tool) {
 }
 
 // Along a row, steps for a column. Where pixels are missing, it is that of a line through the others.
-z64f slopeAt(const z16s* valid, const z32s* height) {
-    constexpr z64f weights[] = {0.336, 0.2647, -0.1611, 0.0293}; // for both sides
-    z64f slope = 0, moment = 0, squares = 0;
-    bool isWhole = true;
+inline z32f slopeAt(const z16s* valid, const z32s* height) {
+    constexpr z32f weights[] = {0.336f, 0.2647f, -0.1611f, 0.0293f}; // for both sides
+    z32f slope = 0, moment = 0, squares = 0;
+    z32s pairs = 0;
     for (z32s i = 1; i <= 4; ++i) {
-        const bool isPair = valid[i] > 0 && valid[-i] > 0;
-        const z64f difference = isPair ? z64f(height[i]) - height[-i] : 0;
-        isWhole = isWhole && isPair;
+        const bool isPair = (valid[i] > 0) & (valid[-i] > 0);
+        const z32f difference = isPair ? z32f(height[i]) - z32f(height[-i]) : 0;
+        pairs += isPair;
         slope += weights[i - 1] * difference;
-        moment += i * difference;
-        squares += isPair * 2 * i * i;
+        moment += z32f(i) * difference;
+        squares += isPair ? z32f(2 * i * i) : 0;
     }
-    return isWhole ? slope : squares > 0 ? moment / squares : 0;
+    return pairs == 4 ? slope : moment / (squares > 0 ? squares : 1);
+}
+
+// Whether the pixel has no step to a neighbour.
+inline bool isEven(const z16s* valid, const z32s* height, z64s columns, z32u step) {
+    const auto fits = [=](z64s near) {
+        const z32s apart = lowered(*height, height[near]);
+        return (valid[near] <= 0) | (z32u(apart < 0 ? -apart : apart) <= step);
+    };
+    return (*valid > 0) & fits(-1) & fits(1) & fits(-columns) & fits(columns) & fits(-columns - 1) &
+           fits(-columns + 1) & fits(columns - 1) & fits(columns + 1);
 }
 
 zResult Maps::findAreas() {
-    constexpr z64f steepest = 1.002;
-    const z64s rows = heights.rows, columns = heights.columns, step = largestStep(tool);
-    const z64f rise = tool->scale.z / tool->scale.x;
+    constexpr z32f steepest = 1.002f;
+    const z64s rows = heights.rows, columns = heights.columns;
+    const z32u step = z32u(std::clamp<z64s>(largestStep(tool), 0, std::numeric_limits<z32s>::max()));
+    const z32f most = steepest * z32f(tool->scale.x / tool->scale.z);
     Owned<zArray2> regular, made;
     z64f noise = 0;
     TRY(leaveOutOutliers(queue, heights, marks, regular, &noise));
@@ -68,15 +80,13 @@ zResult Maps::findAreas() {
     const Map<z16s> mask = mapOf<z16s>(regular);
     const Map<z8u> isSmooth = mapOf<z8u>(made);
     TRY(runInBands(queue, margin, rows - margin, [&](z64s row) {
-        for (z64s column = margin; column < columns - margin; ++column) {
-            const z16s* const valid = &mask.at(row, column);
-            const z32s* const height = &heights.at(row, column);
-            bool isPart = *valid > 0;
-            for (const z64s near : {z64s(1), columns - 1, columns, columns + 1})
-                for (const z64s other : {near, -near})
-                    isPart = isPart && (valid[other] <= 0 || std::abs(z64s(*height) - height[other]) <= step);
-            isSmooth.at(row, column) = isPart && std::abs(slopeAt(valid, height)) * rise <= steepest;
-        }
+        const z16s* const valid = mask.row(row);
+        const z32s* const height = heights.row(row);
+        z8u* const smooth = isSmooth.row(row);
+        for (z64s x = margin; x < columns - margin; ++x)
+            smooth[x] = isEven(valid + x, height + x, columns, step);
+        for (z64s x = margin; x < columns - margin; ++x)
+            smooth[x] &= std::abs(slopeAt(valid + x, height + x)) <= most;
     }));
     return areas.find(rows, columns, [&](z64s row, z64s column) { return isSmooth.at(row, column); });
 }
