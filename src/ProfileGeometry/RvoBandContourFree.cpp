@@ -1,7 +1,7 @@
-// The height levels of the part are cut into areas. Around the middle of the part each direction has the mean
-// radius of the area that lies farthest out there: the outline. Its first harmonic tells how far the middle
-// is off, so that is moved until there is none. The turn is where the outline matches that of the template
-// best.
+// Around the middle of the part, each direction has the mean radius of the pixels there. That goes with the
+// radius of the outline, whose first harmonic tells how far the middle is off: it is moved until there is
+// none. The turn is where the outline matches that of the template best. Heights are those of the level that
+// lies farthest out. Tilted parts look shorter: all this goes on in their own plane.
 #include "ProfileGeometry/RvoBandContour.x.h"
 
 #include "ProfileGeometry/RVOGeomFftLine.h"
@@ -18,7 +18,7 @@ namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
 
-// What lies in a direction: sums, then means. Not all pixels have a height.
+// What lies in a direction: sums, then means. The heights are those of one region.
 struct Sector {
     z64f count = 0, radius = 0; // columns
     z64f heightCount = 0, heightRadius = 0, height = 0;
@@ -37,7 +37,7 @@ struct Outline {
     z64f x = 0, y = 0; // its middle, columns and rows
     BandRegions regions;
     Owned<zArray2> regular; // the mask without strays
-    Buffer<Sector> sectors; // of the outermost regions
+    Buffer<Sector> sectors;
     Buffer<zPoint64f> directions;
     Buffer<z64f> seen;      // the radius in each of them, mm
     Owned<zArray1> profile; // z64f: the same in the part's plane, and then its spectrum
@@ -53,7 +53,7 @@ struct Outline {
 
     zResult findRegions(bool* found);
     zResult sample(z64s step, bool* found);
-    void leaveOutCuts(const Buffer<z32s>& outermost);
+    void leaveOutCuts();
     zResult leaveOutGaps();
     void fitPlane();
     void straighten();
@@ -89,6 +89,39 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
     });
 }
 
+// Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
+// data may be missing across a part.
+zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
+    constexpr z64s cell = 8, fewest = 8;
+    const z64s rows = (labels.rows + cell - 1) / cell, columns = (labels.columns + cell - 1) / cell;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, rows, columns));
+    const Map<z8u> isFilled = mapOf<z8u>(made);
+    const auto forEachPixel = [&](z64s y, z64s x, auto&& visit) {
+        for (z64s row = y * cell; row < std::min((y + 1) * cell, labels.rows); ++row)
+            for (z64s column = x * cell; column < std::min((x + 1) * cell, labels.columns); ++column)
+                visit(labels.at(row, column));
+    };
+    TRY(runInBands(run.queue, rows, [&](z64s y) {
+        for (z64s x = 0; x < columns; ++x) {
+            z64s count = 0;
+            forEachPixel(y, x, [&](z16s label) { count += label != 0; });
+            isFilled.at(y, x) = count >= fewest;
+        }
+    }));
+    ConnectedAreas parts;
+    Buffer<z32s> ranks;
+    TRY(parts.find(rows, columns, [&](z64s y, z64s x) { return isFilled.at(y, x); }));
+    TRY(parts.rank(0, ranks));
+    parts.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s part) {
+        for (z64s x = begin; x < end; ++x) isFilled.at(y, x) = ranks[part] == 1;
+    });
+    return runInBands(run.queue, rows, [&](z64s y) {
+        for (z64s x = 0; x < columns; ++x)
+            if (!isFilled.at(y, x)) forEachPixel(y, x, [](z16s& label) { label = 0; });
+    });
+}
+
 // Finds the areas of the part's height levels, which its mask shows from now on. The middle of its pixels is
 // the first guess.
 zResult Outline::findRegions(bool* found) {
@@ -105,26 +138,15 @@ zResult Outline::findRegions(bool* found) {
     HeightClusters clusters;
     bool hasLevels = false;
     TRY(findHeightClusters(run.queue, run.heights, run.mask, first, labels, &clusters, &hasLevels));
-
-    struct Middle {
-        z64f x = 0, y = 0, count = 0;
-        void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
-    } middle;
-    TRY(sumInBands(run.queue, rows, middle, [&](z64s begin, z64s end, Middle& band) {
-        for (z64s row = begin; row < end; ++row)
-            for (z64s column = 0; column < columns; ++column) {
-                z16s &mask = run.mask.at(row, column), &label = labels.at(row, column);
-                if (!hasLevels) label = first;
-                if (mask <= 0 || label == clusters.gapLabel) label = 0;
-                if (mask <= 0) continue;
-                mask = label ? label : run.maskValue;
-                band += {z64f(column), z64f(row), 1};
-            }
+    TRY(runInBands(run.queue, rows, [&](z64s row) {
+        for (z64s column = 0; column < columns; ++column) {
+            z16s &mask = run.mask.at(row, column), &label = labels.at(row, column);
+            if (!hasLevels) label = first;
+            if (mask <= 0 || label == clusters.gapLabel) label = 0;
+            if (mask > 0) mask = label ? label : run.maskValue;
+        }
     }));
-    *found = middle.count > 0;
-    if (!*found) return 1;
-    x = middle.x / middle.count;
-    y = middle.y / middle.count;
+    TRY(keepLargestPart(run, labels));
 
     // Missing pixels would shift the radii: they belong to the area around them.
     for (z32s i = 0; i < closings; ++i) {
@@ -132,7 +154,20 @@ zResult Outline::findRegions(bool* found) {
         TRY(closeLabels(run, others, labels));
     }
     TRY(regions.find(labels, run.maskValue));
-    *found = regions.count > 0;
+    struct Middle {
+        z64f x = 0, y = 0, count = 0;
+        void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
+    } middle;
+    TRY(sumInBands(run.queue, rows, middle, [&](z64s begin, z64s end, Middle& band) {
+        for (z64s row = begin; row < end; ++row)
+            for (z64s column = 0; column < columns; ++column)
+                if (labels.at(row, column) && run.mask.at(row, column) > 0)
+                    band += {z64f(column), z64f(row), 1};
+    }));
+    *found = regions.count > 0 && middle.count > 0;
+    if (!*found) return 1;
+    x = middle.x / middle.count;
+    y = middle.y / middle.count;
     TRY(directions.allocate(directionCount));
     fillDirections(directions.data(), directionCount);
     TRY(sectors.allocate(directionCount));
@@ -146,15 +181,16 @@ zResult Outline::sample(z64s step, bool* found) {
     constexpr z64s bandCount = 16, blockSize = 256, mostUnseen = directionCount / 10;
     const z32s used = std::min(regions.count, mostRegions);
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
-    const z64s rows = run.mask.rows, cells = z64s(used) * directionCount;
+    const z64s rows = run.mask.rows, cells = z64s(used + 1) * directionCount; // first of all, then of regions
     Buffer<Sector> sums;
     TRY(sums.allocate(bandCount * cells));
     TRY(runInBands(run.queue, bandCount, [&](z64s band) {
-        Sector* const own = &sums[band * cells];
+        Sector* const whole = &sums[band * cells];
         const z64s begin = rows * band / bandCount, end = rows * (band + 1) / bandCount;
-        regions.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z32s rank) {
-            if (rank > used || row % step) return;
-            Sector* const sector = own + z64s(rank - 1) * directionCount;
+        regions.areas.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z64s area) {
+            if (row % step) return;
+            const z32s rank = regions.ranks[area];
+            Sector* const region = rank && rank <= used ? whole + rank * directionCount : nullptr;
             z32s places[blockSize];
             z32f radii[blockSize];
             for (z64s first = (from + step - 1) / step * step; first < to; first += blockSize * step) {
@@ -165,32 +201,35 @@ zResult Outline::sample(z64s step, bool* found) {
                     radii[i] = std::sqrt(p.x * p.x + p.y * p.y);
                 }
                 for (z64s i = 0; i < count; ++i) {
+                    whole[places[i]].count += 1;
+                    whole[places[i]].radius += radii[i];
                     const z64s column = first + i * step;
-                    const z64f counts = hasHeight.at(row, column) > 0;
-                    sector[places[i]] +=
-                        {1, radii[i], counts, counts * radii[i], counts * run.heights.at(row, column)};
+                    if (!region || hasHeight.at(row, column) <= 0) continue;
+                    Sector& own = region[places[i]];
+                    own.heightCount += 1;
+                    own.heightRadius += radii[i];
+                    own.height += run.heights.at(row, column);
                 }
             }
         });
     }));
     for (z64s i = cells; i < sums.size(); ++i) sums[i % cells] += sums[i];
 
-    Buffer<z32s> outermost; // the rank of the region in each direction
-    TRY(outermost.allocate(directionCount));
-    std::fill(sectors.begin(), sectors.end(), Sector{});
-    for (z64s cell = 0; cell < cells; cell += directionCount)
-        for (z32s i = 0; i < directionCount; ++i) {
-            Sector sector;
-            forEachDirection(i, [&](z32s near) { sector += sums[cell + near]; });
-            if (!(sector.heightCount > 0)) continue;
-            sector.radius /= sector.count;
-            sector.heightRadius /= sector.heightCount;
-            sector.height /= sector.heightCount;
-            if (sector.radius <= sectors[i].radius) continue;
-            sectors[i] = sector;
-            outermost[i] = z32s(cell / directionCount) + 1;
+    for (z32s i = 0; i < directionCount; ++i) {
+        Sector& sector = sectors[i] = {};
+        for (z64s cell = 0; cell < cells; cell += directionCount) {
+            Sector sum;
+            forEachDirection(i, [&](z32s near) { sum += sums[cell + near]; });
+            if (sum.count > 0) sector.count = sum.count, sector.radius = sum.radius / sum.count;
+            const z64f radius = sum.heightCount > 0 ? sum.heightRadius / sum.heightCount : 0;
+            if (radius <= sector.heightRadius) continue;
+            sector.heightCount = sum.heightCount;
+            sector.heightRadius = radius;
+            sector.height = sum.height / sum.heightCount;
         }
-    leaveOutCuts(outermost);
+        if (!(sector.heightCount > 0)) sector = {};
+    }
+    leaveOutCuts();
     TRY(leaveOutGaps());
     const z64s unseen =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
@@ -204,19 +243,17 @@ zResult Outline::sample(z64s step, bool* found) {
     return 1;
 }
 
-// Where the outermost region ends at the map's border, the part may go on.
-void Outline::leaveOutCuts(const Buffer<z32s>& outermost) {
+// Where the part ends at the map's border, it may go on.
+void Outline::leaveOutCuts() {
     const z64s rows = run.mask.rows, columns = run.mask.columns;
-    const auto leaveOut = [&](z64s row, z64s column, z32s rank) {
-        forEachDirection(directionOf(fromMiddle(row, column)), [&](z32s i) {
-            if (outermost[i] == rank) sectors[i] = {};
-        });
+    const auto leaveOut = [&](z64s row, z64s column) {
+        forEachDirection(directionOf(fromMiddle(row, column)), [&](z32s i) { sectors[i] = {}; });
     };
-    regions.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z32s rank) {
-        if (begin == 0) leaveOut(row, 0, rank);
-        if (end == columns) leaveOut(row, columns - 1, rank);
+    regions.areas.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s) {
+        if (begin == 0) leaveOut(row, 0);
+        if (end == columns) leaveOut(row, columns - 1);
         for (z64s column = begin; column < end && (row == 0 || row == rows - 1); ++column)
-            leaveOut(row, column, rank);
+            leaveOut(row, column);
     });
 }
 
@@ -297,6 +334,7 @@ bool Outline::centre() {
 zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> kept, z64f* turn,
                  bool* found) {
     constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
+    constexpr z64f asHigh = 0.999;
     const Items<z64f> values = outline.radii();
     const z32s harmonics = z32s(kept.count / valuesPerHarmonic);
     z64f own = 0, reference = 0;
@@ -310,14 +348,20 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     if (std::sqrt(std::max(own, reference) / directionCount) < leastShape * outline.run.scale.x) return 1;
     TRY(RVOGeomFftLine_RunFFTBackward(fft, outline.profile, harmonics));
 
-    const z64s peak = std::max_element(values.begin(), values.end()) - values.begin();
-    const z64f likeness = values[peak] * std::sqrt(directionCount) / std::sqrt(own * reference);
+    const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
+    const z64f highest = *std::max_element(values.begin(), values.end());
+    const z64f likeness = highest * std::sqrt(directionCount) / std::sqrt(own * reference);
     *found = likeness > leastLikeness;
     if (!*found) return 1;
-    const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
+    // Symmetric outlines match in several places, of which the nearest counts.
+    z64s peak = directionCount;
+    for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)
+        if (at(i) >= asHigh * highest && at(i) >= at(i - 1) && at(i) >= at(i + 1) &&
+            std::abs(i) < std::abs(peak))
+            peak = i;
     const z64f place = z64f(peak) + RvoGeomCommon_MaxPosition3(at(peak - 1), at(peak), at(peak + 1));
     *turn = place * 360 / directionCount;
-    if (*turn > 180) *turn -= 360;
+    if (*turn <= -180) *turn += 360;
     return 1;
 }
 

@@ -18,8 +18,10 @@ struct FreeContour {
     z64f dome = 0, warp = 0;         // mm from the middle to the mean radius
     z64f hole = 0;                   // radius, pixels
     z64f gap = 0;                    // degrees without data
+    z64f debris = 0;                 // radius of something beside it, pixels
 
     z64f heightAt(z64f dx, z64f dy) const { // mm; the offsets are pixels
+        if (std::hypot(dx - 240, dy + 200) < debris) return 5.3;
         const z64f rise = std::tan(tilt * perDegree) * dx * 0.05;
         dx /= std::cos(tilt * perDegree); // in the part's plane
         const z64f distance = std::hypot(dx, dy), angle = std::atan2(dy, dx) - turn * perDegree;
