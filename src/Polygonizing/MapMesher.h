@@ -5,7 +5,7 @@
 // and it doesn't matter in which order the sensors come.
 //
 //     TRY(choosePixels(queue, maps, masks));                  // what each sensor contributes
-//     for (const MeshedMap& map : maps) TRY(addMap(queue, mesh, map));
+//     for (MeshedMap& map : maps) TRY(addMap(queue, mesh, map, maps));
 //     TRY(closeSeams(queue, mesh, maps));
 #pragma once
 
@@ -22,15 +22,23 @@ struct MeshedMap {
     zPoint3d64f pitch = {1, 1, 1};          // of columns, rows and height steps
     z32s maxStep = 0;                       // facets have smaller height steps between their corners
     z32s tolerance = 0;                     // maps this many steps apart show the same surface
+    z64f mismatch = 0;                      // mm, to other maps of the same surface; choosePixels finds it
     z32s firstVertex = 0, endVertex = 0;    // in the mesh; addMap sets them
+
+    // Higher steps between neighbours aren't seen as a slope, but as the end of a surface.
+    z64f jump() const { return 3 * std::max(pitch.x, pitch.y) / pitch.z; }
 };
 
 // For maps whose columns and rows aren't at right angles: where they aren't corrected yet, the mesher takes
 // the sensors' affine matrices into account, so that the mesh has the pixels themselves.
 void useAffineMatrices(struct RvoQbPolygonizing* tool);
 
-// The mesh has room for the pixels. Its backup of vertices gets their columns, rows and heights.
-zResult addMap(RvoJobQueue* queue, RvoGeomBcd* mesh, MeshedMap& map);
+// The mesh has room for the pixels. Its backup of vertices gets their columns, rows and heights. Facets
+// across a step are left out where one of the other maps shows that there is nothing.
+zResult addMap(RvoJobQueue* queue, RvoGeomBcd* mesh, MeshedMap& map, Items<MeshedMap> others = {});
+
+// Whether a sensor looked through this place onto something behind it.
+bool isSeenThrough(Items<MeshedMap> maps, zPoint3d64f place);
 
 // Makes masks with the pixels that show what no other map shows better, and gives them to the maps. Values up
 // to `bestQuality` in the given masks tell how good a pixel is.

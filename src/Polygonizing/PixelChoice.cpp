@@ -55,31 +55,32 @@ struct View {
     // The cosine of the angle between a surface and the sensor's view.
     z64f facing(zPoint3d64f normal) const { return dot(normal, map->up) / lengthOf(normal); }
 
-    // A point in the grid of this map. `faces`: its surface faces the sensor of this map. Else the surface of
-    // this map must face the point's sensor, which is in the direction `viewer`, or they show opposite sides.
-    bool covers(zPoint3d64f p, bool faces, zPoint3d64f viewer) const {
-        const z64f tolerance = 5. * map->tolerance;
+    // How far a point in the grid of this map lies off its surface, in millimetres. `faces`: the point's
+    // surface faces the sensor of this map. Else the surface of this map must face the point's sensor, which
+    // is in the direction `viewer`, or they show opposite sides.
+    static constexpr z64f beside = 1e30;
+    z64f distance(zPoint3d64f p, bool faces, zPoint3d64f viewer) const {
         const Map<z32s>& heights = map->heights;
         if (!(p.x >= 0 && p.y >= 0 && p.x < z64f(heights.columns - 1) && p.y < z64f(heights.rows - 1)))
-            return false;
+            return beside;
         const z64s x = z64s(p.x), y = z64s(p.y), a = y * heights.columns + x, c = a + heights.columns;
         const bool hasA = shown[a] > 0, hasB = shown[a + 1] > 0, hasC = shown[c] > 0, hasD = shown[c + 1] > 0;
-        if (hasA + hasB + hasC + hasD < 3) return false;
+        if (hasA + hasB + hasC + hasD < 3) return beside;
         const z64f fx = p.x - z64f(x), fy = p.y - z64f(y);
         if ((!hasA && fx + fy < 1) || (!hasD && fx + fy > 1) || (!hasB && fx > fy) || (!hasC && fx < fy))
-            return false;
+            return beside;
         z64f ha = heights.data[a], hb = heights.data[a + 1], hc = heights.data[c], hd = heights.data[c + 1];
         if (!hasA) ha = hb + hc - hd;
         if (!hasB) hb = ha + hd - hc;
         if (!hasC) hc = ha + hd - hb;
         if (!hasD) hd = hb + hc - ha;
         const auto [low, high] = std::minmax({ha, hb, hc, hd});
-        if (high - low >= map->maxStep) return false;
+        if (high - low >= map->maxStep) return beside;
         const z64f height = (ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy;
         const zPoint3d64f normal = normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2});
-        const z64f distance = std::abs(p.z - height) * facing(normal);
-        if (distance >= tolerance || p.z <= low - tolerance || p.z >= high + tolerance) return false;
-        return faces || dot(normal, viewer) > 0;
+        if (!faces && dot(normal, viewer) <= 0) return beside;
+        const z64f outside = std::max({low - p.z, p.z - high, 0.});
+        return std::max(std::abs(p.z - height) * facing(normal), outside) * map->pitch.z;
     }
     // A pixel without data, at this height between others that make the surface.
     bool hasHoleAt(zPoint3d64f p) const {
@@ -102,10 +103,11 @@ struct Projection {
     RvoTransform3D toOther;
     zPoint3d64f viewer; // the direction to the map's sensor
     const View* other;
+    z64f tolerance; // mm, between one surface in both maps
 
     Projection() = default;
-    Projection(const MeshedMap& map, const View& view)
-        : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view) {}
+    Projection(const MeshedMap& map, const View& view, z64f given)
+        : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view), tolerance(given) {}
     bool faces(zPoint3d64f normal) const { return other->facing(normal) > leastFacing; }
     // Whether a part of a row can lie in the other map.
     bool mayShow(zPoint3d64f from, zPoint3d64f to) const {
@@ -122,7 +124,7 @@ struct Projection {
     // The pixel, or what lies so many pixels beside it.
     bool touches(zPoint3d64f pixel, const View& own, Slopes slopes, z64f around) const {
         const bool isFacing = faces(own.normalOf(slopes));
-        const auto covers = [&](zPoint3d64f p) { return other->covers(p, isFacing, viewer); };
+        const auto covers = [&](zPoint3d64f p) { return other->distance(p, isFacing, viewer) < tolerance; };
         const zPoint3d64f place = pointToOuter(toOther, pixel);
         const Map<z32s>& heights = other->map->heights;
         if (!(place.x > -8 && place.y > -8 && place.x < z64f(heights.columns + 8) &&
@@ -150,6 +152,10 @@ public:
             TRY(runInBands(queue_, masks_[i].size(),
                            [&](z64s at) { masks_[i][at] = maps_[i].mask.data[at] > 0; }));
         }
+        TRY(runInBands(queue_, maps_.count, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) TRY(findTolerances(i));
+            return 1;
+        }));
         for (z64s i = 0; i < maps_.count; ++i) TRY(rank(i, bestQuality));
         for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
         for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 4));
@@ -162,6 +168,39 @@ public:
     }
 
 private:
+    // How far apart two maps usually are where they show the same surface. What lies much further apart is a
+    // step of the part. The given tolerance is the most that is allowed.
+    zResult findTolerances(z64s i) {
+        constexpr z64f mostTolerances = 5, usual = 8;
+        constexpr z64s samples = 48, fewest = 20; // along each axis; that meet the other map
+        const MeshedMap& map = maps_[i];
+        Buffer<z64f> distances;
+        TRY(distances.reserve(samples * samples));
+        for (z64s j = 0; j < maps_.count; ++j) {
+            const z64f most = mostTolerances * map.tolerance * map.pitch.z;
+            const Projection other(map, views_[j], most);
+            distances.clear();
+            for (z64s k = 0; k < samples * samples && j != i; ++k) {
+                const z64s x = k % samples * map.mask.columns / samples,
+                           y = k / samples * map.mask.rows / samples;
+                if (map.mask.at(y, x) <= 0) continue;
+                const zPoint3d64f place =
+                    pointToOuter(other.toOther, {z64f(x), z64f(y), z64f(map.heights.at(y, x))});
+                const z64f distance = views_[j].distance(place, false, other.viewer);
+                if (distance < most) TRY(distances.append(distance));
+            }
+            tolerances_[i][j] = most;
+            if (distances.size() < fewest) continue;
+            z64f* const median = distances.begin() + distances.size() / 2;
+            std::nth_element(distances.begin(), median, distances.end());
+            const z64f pitch = std::max({map.pitch.x, map.pitch.y, maps_[j].pitch.x, maps_[j].pitch.y});
+            const z64f mismatch = usual * *median;
+            tolerances_[i][j] = std::min(most, mismatch + pitch);
+            maps_[i].mismatch = std::max(maps_[i].mismatch, std::min(most, mismatch));
+        }
+        return 1;
+    }
+
     zResult rank(z64s i, z16s bestQuality) {
         View& view = views_[i];
         const MeshedMap& map = maps_[i];
@@ -184,7 +223,7 @@ private:
         Projection projections[mostMaps];
         Items<Projection> all = {projections, 0};
         for (z64s j = 0; j < end; ++j)
-            if (j != i) projections[all.count++] = Projection(map, views_[j]);
+            if (j != i) projections[all.count++] = Projection(map, views_[j], tolerances_[i][j]);
         return runInBands(queue_, map.mask.rows, [&](z64s y) {
             const z16s* const mask = map.mask.row(y);
             const z32s* const heights = map.heights.row(y);
@@ -213,7 +252,7 @@ private:
             const zPoint3d64f normal = views_[i].normalOf(views_[i].slopesAt(z64s(pixel.y), z64s(pixel.x)));
             masks_[i][at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
                 const zPoint3d64f place = pointToOuter(other.toOther, pixel);
-                return other.other->covers(place, other.faces(normal), other.viewer) &&
+                return other.other->distance(place, other.faces(normal), other.viewer) < other.tolerance &&
                        other.other->rankAt(place) > views_[i].ranks[at];
             });
         });
@@ -267,6 +306,7 @@ private:
     Buffer<z16s>* masks_;
     Buffer<z16s> given_; // a mask before it is smoothed
     View views_[mostMaps];
+    z64f tolerances_[mostMaps][mostMaps] = {};
 };
 
 }

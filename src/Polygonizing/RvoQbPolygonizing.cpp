@@ -128,7 +128,7 @@ zResult meshSensors(Meshing& run) {
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
-    for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map));
+    for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map, joins ? all : Items<MeshedMap>{}));
     return joins ? closeSeams(queue, run.mesh, all) : 1;
 }
 

@@ -113,7 +113,7 @@ private:
         const z64s pixel = y * columns + x, height = map.heights.data[pixel];
         for (const z64s step : {z64s(1), columns - 1, columns, columns + 1})
             for (const z64s next : {pixel - step, pixel + step})
-                if (map.mask.data[next] <= 0 || std::abs(map.heights.data[next] - height) >= map.maxStep)
+                if (map.mask.data[next] <= 0 || std::abs(map.heights.data[next] - height) > map.jump())
                     return true;
         return false;
     }
@@ -232,6 +232,7 @@ private:
         if (!edge.isNew && !isDent && u.map == v.map && v.map == w.map) return false;
         if (find(edge.from, tip) >= 0 || find(tip, edge.to) >= 0) return false;
         if (!areNeighbours(u, w) || !areNeighbours(v, w)) return false;
+        if (reach_ > near_ && isSeenThrough(maps_, 1. / 3 * (u.point + v.point + w.point))) return false;
         const zPoint3d64f middle = 0.5 * (u.point + v.point);
         constexpr z64f sharpest = -0.3; // cosine of the angle between neighbouring facets
         const zPoint3d64f normal = normalOf(edge, tip);

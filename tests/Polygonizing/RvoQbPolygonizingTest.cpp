@@ -14,6 +14,11 @@ protected:
     RvoGeomBcd* mesh() {
         scan.feed(job);
         RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        if (poseError != 0) {
+            RvoCoordinate pose = scan.sensors[1].pose;
+            pose.Z += poseError;
+            RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), 1, pose);
+        }
         EXPECT_EQ(RVOElementSurfaceData_InitSensorCoordinate(surface), 1);
         Owned<RvoQbPolygonizing> tool;
         EXPECT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
@@ -39,6 +44,7 @@ protected:
     Job job;
     SimulatedScan scan;
     z32s joinMode = 1;
+    z64f poseError = 0; // mm, of the second sensor
 };
 
 // How many facets lie over a point.
@@ -75,6 +81,58 @@ TEST_F(MapMeshing, OverlappingMapsBecomeOneLayer) {
             for (z32s i = 0; i < 40; ++i)
                 ASSERT_EQ(layersAt(made, 0.5 + randomAt(1, z64u(i)) * 6, randomAt(2, z64u(i)) * 7 - 3.5), 1);
         }
+}
+
+TEST_F(MapMeshing, SensorsMayStandALittleOff) {
+    scan.add(Plane{});
+    scan.sensors = {{.pose = {}, .columns = 100, .rows = 100},
+                    {.pose = {.X = 5.03, .A = 10}, .columns = 100, .rows = 100}};
+    for (const z64f error : {0.05, 0.3, 1.}) {
+        poseError = error;
+        RvoGeomBcd* const made = mesh();
+        const MeshCheck check(made, [](zPoint3d64f p) { return p.z; });
+        EXPECT_EQ(
+            check.bordersIn([](zPoint3d64f p) { return std::abs(p.x - 2.5) < 4 && std::abs(p.y) < 3.5; }), 0)
+            << error;
+        for (z32s i = 0; i < 40; ++i)
+            ASSERT_LE(layersAt(made, randomAt(1, z64u(i)) * 5, randomAt(2, z64u(i)) * 7 - 3.5), 1);
+    }
+}
+
+// Behind steps, one sensor sees what is hidden from the others. No facets cut across these shadows.
+TEST_F(MapMeshing, StepsHaveNoShadows) {
+    struct Block {
+        z64f x, width, height;
+    };
+    constexpr Block blocks[] = {{-6, 3, 1}, {-1, 2, 0.5}, {4, 1, 1.7}};
+    const auto heightAt = [&](z64f x, z64f margin) {
+        z64f height = 0;
+        for (const Block& b : blocks)
+            if (std::abs(x - b.x) < b.width / 2 + margin) height = b.height;
+        return height;
+    };
+    scan.add(Plane{20, 14});
+    for (const Block& b : blocks) scan.add(Box{b.width, 14, b.height}, {.X = b.x, .Z = b.height / 2});
+    for (const z64f tilt : {15., 30., 45.}) {
+        SCOPED_TRACE(testing::Message() << tilt << " degrees");
+        scan.sensors.clear();
+        for (z32s i = 0; i < 4; ++i)
+            scan.sensors.push_back({.pose = {.A = tilt, .B = 90. * i}, .columns = 260, .rows = 260});
+        RvoGeomBcd* const made = mesh();
+        const Items<zPoint3d32f> vertices = verticesOf(made);
+        z64f right = 0, wrong = 0;
+        for (const RvoBcdFacet f : facetsOf(made)) {
+            const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
+                              c = toDouble(vertices[f.c]);
+            const zPoint3d64f middle = 1. / 3 * (a + b + c);
+            if (heightAt(middle.x, 0.15) != heightAt(middle.x, -0.15)) continue; // beside a step
+            if (std::abs(middle.y) > 6.8) continue;                              // the blocks' ends
+            const bool isRight = std::abs(middle.z - heightAt(middle.x, 0)) < 0.05;
+            (isRight ? right : wrong) += lengthOf(cross(b - a, c - a)) / 2;
+        }
+        EXPECT_NEAR(right, (19.9 - 6 * 0.3) * 13.6, 2);
+        EXPECT_LT(wrong, 1);
+    }
 }
 
 TEST_F(MapMeshing, SensorsAroundABallCloseIt) {
