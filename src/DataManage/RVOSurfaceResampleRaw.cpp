@@ -148,15 +148,15 @@ struct Kernels {
     z64s positions = 0;            // along each axis
     z64s reachX = 0, reachY = 0;   // pixels beside the middle one
 
-    z64s width() const { return 2 * reachX + 1; }
-    const z16s* at(z64s x, z64s y) const {
-        return weights + (y * positions + x) * width() * (2 * reachY + 1);
-    }
+    z64s size() const { return (2 * reachX + 1) * (2 * reachY + 1); } // row by row
     zResult make(z64f ratioX, z64f ratioY); // of the points' distance to the pixels'
 };
 
 zResult Kernels::make(z64f ratioX, z64f ratioY) {
     const auto reach = [](z64f ratio) { return z16u(std::clamp(std::round(ratio), 1.0, 65535.0)); };
+    reachX = reach(ratioX);
+    reachY = reach(ratioY);
+    if (size() > 1 << 20) return zFailure_BadArgument; // gigabytes of weights
     TRY(RvoSubPixEllipseLut_Construct(table.out(), nullptr));
     TRY(RvoSubPixEllipseLut_SetThickX(table, reach(ratioX)));
     TRY(RvoSubPixEllipseLut_SetThickY(table, reach(ratioY)));
@@ -165,8 +165,6 @@ zResult Kernels::make(z64f ratioX, z64f ratioY) {
     TRY(RvoSubPixEllipseLut_Setup(table, 1));
     weights = itemsOf<z16s>(RvoSubPixEllipseLut_Data(table, 0)).data;
     positions = z64s(1) << RvoSubPixEllipseLut_WidthShift(table);
-    reachX = reach(ratioX);
-    reachY = reach(ratioY);
     return 1;
 }
 
@@ -177,11 +175,11 @@ class GridPlaces {
 public:
     struct Place {
         z32s pixel = -1; // -1: no data, or too near to the border
-        z32s part = 0;   // of the pixel
+        z32s kernel = 0; // of the part of the pixel, from the first one on
     };
 
-    // `reversed` mirrors the axis at the origin.
-    zResult make(z64f points, z64f offset, z64f grid, z64f gridOffset, bool reversed, const Kernels& kernels,
+    // `reversed` mirrors the axis at the origin. `step` leads from a kernel to that of the next part.
+    zResult make(z64f points, z64f offset, z64f grid, z64f gridOffset, bool reversed, z64s parts, z64s step,
                  z64s reach, z64s size) {
         shift_ = offset / points;
         factor_ = z32f(points) / z32f(grid);
@@ -194,13 +192,12 @@ public:
             const z64f position = positionOf(count);
             const z64f pixel = std::round(position);
             if (!(pixel > z64f(reach + 1) && pixel < z64f(size - reach - 1))) continue;
-            const z32s parts = z32s(kernels.positions);
-            const z32s part = z32s((position - pixel) * parts + parts / 2);
-            places_[count - noHeight] = {z32s(pixel), std::clamp(part, 0, parts - 1)};
+            const z64s part = z64s((position - pixel) * z64f(parts) + z64f(parts / 2));
+            places_[count - noHeight] = {z32s(pixel), z32s(std::clamp<z64s>(part, 0, parts - 1) * step)};
         }
         return 1;
     }
-    Place operator[](z16s count) const { return places_[count - noHeight]; }
+    const Place* ofZero() const { return places_.data() - noHeight; } // by counts
     // Pixels, both included, that hold all counts from `low` to `high`.
     std::pair<z64s, z64s> range(z16s low, z16s high) const {
         const auto [from, to] = std::minmax({positionOf(low), positionOf(high)});
@@ -229,6 +226,21 @@ struct Box {
     bool isEmpty() const { return left > right; }
 };
 
+// Plain values, which loops keep in registers.
+struct Placer {
+    const GridPlaces::Place *x, *y;
+    const z16s* weights;
+    z32s shiftZ, signZ;
+
+    // False for points without data and for those too near to the border.
+    bool place(zPoint3d16s point, Sample& sample) const {
+        const GridPlaces::Place column = x[point.x], row = y[point.y];
+        if (column.pixel < 0 || row.pixel < 0 || point.z == noHeight) return false;
+        sample = {column.pixel, row.pixel, signZ * (point.z + shiftZ), weights + column.kernel + row.kernel};
+        return true;
+    }
+};
+
 struct Projection {
     const Kernels& kernels;
     GridPlaces x, y;
@@ -239,18 +251,12 @@ struct Projection {
         const zPoint3d64f points = sensor.CloudScale, offset = sensor.CloudOffset;
         shiftZ = toInt32(std::round(offset.z / points.z));
         signZ = frame.ZReversed ? -1 : 1;
-        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels,
-                   kernels.reachX, frame.ImageSizeX));
-        return y.make(points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed, kernels,
-                      kernels.reachY, frame.ImageSizeY);
+        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels.positions,
+                   kernels.size(), kernels.reachX, frame.ImageSizeX));
+        return y.make(points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed, kernels.positions,
+                      kernels.positions * kernels.size(), kernels.reachY, frame.ImageSizeY);
     }
-    // False for points without data and for those too near to the border.
-    bool place(zPoint3d16s point, Sample& sample) const {
-        const GridPlaces::Place column = x[point.x], row = y[point.y];
-        if (column.pixel < 0 || row.pixel < 0 || point.z == noHeight) return false;
-        sample = {column.pixel, row.pixel, signZ * (point.z + shiftZ), kernels.at(column.part, row.part)};
-        return true;
-    }
+    Placer placer() const { return {x.ofZero(), y.ofZero(), kernels.weights, shiftZ, signZ}; }
     // The pixels on which the piece's samples lie.
     Box boxOf(const Piece& piece) const {
         if (piece.isEmpty()) return {0, -1, 0, -1};
@@ -288,6 +294,41 @@ private:
 
 // ---- sums
 
+// The sums of all pixels, as plain values again.
+struct Grid {
+    z64s* heights;
+    z32s* weights;
+    z64s* intensities; // or null
+    z64s columns, reachX, reachY;
+
+    // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1. `fixedWidth` is the weights' width
+    // when the compiler shall know it, else 0.
+    template <z32s sign, z64s fixedWidth = 0>
+    void splat(const Sample& sample, z32s intensity, z64s begin, z64s end) const {
+        const z64s width = fixedWidth ? fixedWidth : 2 * reachX + 1;
+        const z64s top = std::max(sample.row - reachY, begin),
+                   bottom = std::min(sample.row + reachY + 1, end);
+        const z16s* kernel = sample.weights + (top - sample.row + reachY) * width;
+        const z64s height = sign * z64s(sample.height);
+        z64s first = top * columns + sample.column - reachX;
+        for (z64s y = top; y < bottom; ++y, kernel += width, first += columns) {
+#pragma GCC unroll 3
+            for (z64s x = 0; x < width; ++x) heights[first + x] += height * kernel[x];
+#pragma GCC unroll 3
+            for (z64s x = 0; x < width; ++x) weights[first + x] += sign * kernel[x];
+            if (!intensities) continue;
+            for (z64s x = 0; x < width; ++x) intensities[first + x] += sign * intensity * kernel[x];
+        }
+    }
+    bool isOutlier(const Sample& sample, z64s mostDistance) const {
+        const z64s pixel = sample.row * columns + sample.column, weight = weights[pixel];
+        if (weight <= 0) return false;
+        const z64s distance = std::abs(heights[pixel] - weight * sample.height);
+        if (distance <= weight * mostDistance) return false; // most points end here, without a division
+        return std::abs(heights[pixel] / weight - sample.height) > mostDistance;
+    }
+};
+
 class Sums {
 public:
     Sums(const Cloud& cloud, const Kernels& kernels, const Projection& projection)
@@ -299,16 +340,9 @@ public:
     zResult divide(RVOElementSurfaceData* surface) const;
 
 private:
-    // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1.
-    template <z32s sign, z64s fixedWidth = 0>
-    void splat(const Sample& sample, z32s intensity, z64s begin, z64s end);
-    bool isOutlier(const Sample& sample, z64s mostDistance) const {
-        const z64s pixel = sample.row * weights_.columns + sample.column;
-        const z64s weight = weights_.data[pixel];
-        if (weight <= 0) return false;
-        const z64s distance = std::abs(heights_[pixel] - weight * sample.height);
-        if (distance <= weight * mostDistance) return false; // most points end here, without a division
-        return std::abs(heights_[pixel] / weight - sample.height) > mostDistance;
+    Grid grid() {
+        return {heights_.data(),  weights_.data,   cloud_.intensity ? intensities_.data() : nullptr,
+                weights_.columns, kernels_.reachX, kernels_.reachY};
     }
     zResult markPixels(RVOElementSurfaceData* surface) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
@@ -320,25 +354,6 @@ private:
     Buffer<z64s> heights_, intensities_; // times the weights
     Buffer<Box> boxes_;                  // of the pieces
 };
-
-// `fixedWidth` is the weights' width when the compiler shall know it, else 0.
-template <z32s sign, z64s fixedWidth>
-void Sums::splat(const Sample& sample, z32s intensity, z64s begin, z64s end) {
-    const z64s width = fixedWidth ? fixedWidth : kernels_.width();
-    const z64s top = std::max(sample.row - kernels_.reachY, begin);
-    const z64s bottom = std::min(sample.row + kernels_.reachY + 1, end);
-    const z16s* weights = sample.weights + (top - sample.row + kernels_.reachY) * width;
-    z64s first = top * weights_.columns + sample.column - kernels_.reachX;
-    for (z64s y = top; y < bottom; ++y, weights += width, first += weights_.columns) {
-        z64s* heightSums = &heights_[first];
-        z32s* weightSums = weights_.data + first;
-        for (z64s x = 0; x < width; ++x) heightSums[x] += sign * z64s(sample.height) * weights[x];
-        for (z64s x = 0; x < width; ++x) weightSums[x] += sign * weights[x];
-        if (!cloud_.intensity) continue;
-        z64s* intensitySums = &intensities_[first];
-        for (z64s x = 0; x < width; ++x) intensitySums[x] += sign * intensity * weights[x];
-    }
-}
 
 zResult Sums::add(RVOElementSurfaceData* surface) {
     weights_ = mapOf<z32s>(surface->frame().HeightMap);
@@ -353,6 +368,8 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
     // Points are seldom spread evenly over the rows: more bands than workers share them better.
     const z64s bands = 4 * RvoJobQueue_ThreadCount(surface->JobQueue);
     return runInBands(surface->JobQueue, bands, 0, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+        const Grid grid = this->grid();
+        const Placer placer = projection_.placer();
         Sample sample;
         for (z64s i = 0; i < boxes_.size(); ++i) {
             const Box& box = boxes_[i];
@@ -360,11 +377,11 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
                 continue;
             const Piece& piece = cloud_.pieces[i];
             for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-                if (!projection_.place(cloud_.points[p], sample)) continue;
-                if (kernels_.reachX == 1)
-                    splat<1, 3>(sample, intensityOf(p), begin, end);
+                if (!placer.place(cloud_.points[p], sample)) continue;
+                if (grid.reachX == 1)
+                    grid.splat<1, 3>(sample, intensityOf(p), begin, end);
                 else
-                    splat<1>(sample, intensityOf(p), begin, end);
+                    grid.splat<1>(sample, intensityOf(p), begin, end);
             }
         }
         return 1;
@@ -374,6 +391,8 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
 // Most points are no outliers, and what they are compared with stays as it is. Workers find the pieces that
 // have one; then these and the pieces where sums have changed are gone through in the points' order.
 zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) {
+    const Grid grid = this->grid();
+    const Placer placer = projection_.placer();
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
     TRY(runInBands(surface->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
@@ -382,7 +401,7 @@ zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) 
             const Piece& piece = cloud_.pieces[i];
             bool found = false;
             for (z64s p = piece.first; p < piece.first + piece.count && !found; ++p)
-                found = projection_.place(cloud_.points[p], sample) && isOutlier(sample, mostDistance);
+                found = placer.place(cloud_.points[p], sample) && grid.isOutlier(sample, mostDistance);
             hasOutliers[i] = found;
         }
         return 1;
@@ -395,8 +414,8 @@ zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) 
         if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
         const Piece& piece = cloud_.pieces[i];
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-            if (!projection_.place(cloud_.points[p], sample) || !isOutlier(sample, mostDistance)) continue;
-            splat<-1>(sample, intensityOf(p), 0, weights_.rows);
+            if (!placer.place(cloud_.points[p], sample) || !grid.isOutlier(sample, mostDistance)) continue;
+            grid.splat<-1>(sample, intensityOf(p), 0, weights_.rows);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         }
