@@ -1,6 +1,6 @@
 // Inputs of 4096 x 4096 heights or points on the working grid with eight workers, beside plain copies of
 // them.
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
 
@@ -80,6 +80,7 @@ void HeightsAsTheyAre(benchmark::State& state) { resampleHeights(state, 0.02, 3)
 void HeightsOnSquares(benchmark::State& state) { resampleHeights(state, 0.021, 0); } // both axes
 void Points(benchmark::State& state) {
     RVOElementSurfaceData_SetSensorInputScale(scan().surface, {0.03, 0.03, 0.001});
+    scan().surface->sensor().CloudScale = {0.002, 0.002, 0.001};
     RVOElementSurfaceData_SetResampleMode(scan().surface, 0);
     measure(state, [] { return RVOElementSurfaceData_ResamplePointCloud(scan().surface, 0); });
 }

@@ -6,14 +6,18 @@
 // it have left.
 //
 // The sums are integers, so their order doesn't matter. Each worker has rows of its own and adds to these
-// what falls there. Short pieces of the cloud with known limits tell which points that can be.
+// what falls there. Short pieces of the cloud with known limits tell which points that can be. The sums take
+// most of the time, and memory that is touched first costs as much: so they are small, and those of the
+// heights stand in the height map.
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 
+#include <atomic>
 #include <cmath>
+#include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -148,6 +152,9 @@ struct Kernels {
     z64s positions = 0;            // along each axis
     z64s reachX = 0, reachY = 0;   // pixels beside the middle one
 
+    Buffer<z32s> totals; // of each kernel
+    Buffer<z32s> wide;   // the weights of 3 x 3 kernels, each row with a 0 behind it
+
     z64s size() const { return (2 * reachX + 1) * (2 * reachY + 1); } // row by row
     zResult make(z64f ratioX, z64f ratioY); // of the points' distance to the pixels'
 };
@@ -165,6 +172,12 @@ zResult Kernels::make(z64f ratioX, z64f ratioY) {
     TRY(RvoSubPixEllipseLut_Setup(table, 1));
     weights = itemsOf<z16s>(RvoSubPixEllipseLut_Data(table, 0)).data;
     positions = z64s(1) << RvoSubPixEllipseLut_WidthShift(table);
+    TRY(totals.allocate(positions * positions));
+    for (z64s i = 0; i < totals.size(); ++i)
+        totals[i] = std::accumulate(weights + i * size(), weights + (i + 1) * size(), 0);
+    if (size() != 9) return 1;
+    TRY(wide.allocate(12 * totals.size()));
+    for (z64s i = 0; i < 9 * totals.size(); ++i) wide[i / 3 * 4 + i % 3] = weights[i];
     return 1;
 }
 
@@ -175,7 +188,7 @@ class GridPlaces {
 public:
     struct Place {
         z32s pixel = -1; // -1: no data, or too near to the border
-        z32s kernel = 0; // of the part of the pixel, from the first one on
+        z32s kernel = 0; // that of the part of the pixel
     };
 
     // `reversed` mirrors the axis at the origin. `step` leads from a kernel to that of the next part.
@@ -215,8 +228,8 @@ private:
 
 struct Sample {
     z64s column, row;
-    z32s height;
-    const z16s* weights;
+    z32s height; // a count
+    z64s kernel;
 };
 
 // Pixels, both ends included.
@@ -229,14 +242,12 @@ struct Box {
 // Plain values, which loops keep in registers.
 struct Placer {
     const GridPlaces::Place *x, *y;
-    const z16s* weights;
-    z32s shiftZ, signZ;
 
     // False for points without data and for those too near to the border.
     bool place(zPoint3d16s point, Sample& sample) const {
         const GridPlaces::Place column = x[point.x], row = y[point.y];
         if (column.pixel < 0 || row.pixel < 0 || point.z == noHeight) return false;
-        sample = {column.pixel, row.pixel, signZ * (point.z + shiftZ), weights + column.kernel + row.kernel};
+        sample = {column.pixel, row.pixel, point.z, z64s(column.kernel) + row.kernel};
         return true;
     }
 };
@@ -251,12 +262,12 @@ struct Projection {
         const zPoint3d64f points = sensor.CloudScale, offset = sensor.CloudOffset;
         shiftZ = toInt32(std::round(offset.z / points.z));
         signZ = frame.ZReversed ? -1 : 1;
-        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels.positions,
-                   kernels.size(), kernels.reachX, frame.ImageSizeX));
+        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels.positions, 1,
+                   kernels.reachX, frame.ImageSizeX));
         return y.make(points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed, kernels.positions,
-                      kernels.positions * kernels.size(), kernels.reachY, frame.ImageSizeY);
+                      kernels.positions, kernels.reachY, frame.ImageSizeY);
     }
-    Placer placer() const { return {x.ofZero(), y.ofZero(), kernels.weights, shiftZ, signZ}; }
+    Placer placer() const { return {x.ofZero(), y.ofZero()}; }
     // The pixels on which the piece's samples lie.
     Box boxOf(const Piece& piece) const {
         if (piece.isEmpty()) return {0, -1, 0, -1};
@@ -294,81 +305,122 @@ private:
 
 // ---- sums
 
-// The sums of all pixels, as plain values again.
-struct Grid {
-    z64s* heights;
-    z32s* weights;
-    z64s* intensities; // or null
+// The sums of all pixels, as plain values again. `Height` is that of a height count times the weights; it may
+// wrap around on the way.
+template <class Height, class Weight> struct Grid {
+    using Sum = std::make_unsigned_t<Height>;
+
+    Sum* heights;
+    Weight* weights;
+    Sum* intensities; // or null
+    const z16s* kernels;
+    z64s shiftZ, signZ;
     z64s columns, reachX, reachY;
 
-    // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1. `fixedWidth` is the weights' width
-    // when the compiler shall know it, else 0.
-    template <z32s sign, z64s fixedWidth = 0>
-    void splat(const Sample& sample, z32s intensity, z64s begin, z64s end) const {
-        const z64s width = fixedWidth ? fixedWidth : 2 * reachX + 1;
+    // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1.
+    template <z32s sign> void splat(const Sample& sample, z32s intensity, z64s begin, z64s end) const {
+        const z64s width = 2 * reachX + 1;
         const z64s top = std::max(sample.row - reachY, begin),
                    bottom = std::min(sample.row + reachY + 1, end);
-        const z16s* kernel = sample.weights + (top - sample.row + reachY) * width;
-        const z64s height = sign * z64s(sample.height);
+        const z16s* kernel = kernels + (sample.kernel * (2 * reachY + 1) + top - sample.row + reachY) * width;
+        const Sum height = Sum(sign * sample.height);
         z64s first = top * columns + sample.column - reachX;
         for (z64s y = top; y < bottom; ++y, kernel += width, first += columns) {
-#pragma GCC unroll 3
-            for (z64s x = 0; x < width; ++x) heights[first + x] += height * kernel[x];
-#pragma GCC unroll 3
-            for (z64s x = 0; x < width; ++x) weights[first + x] += sign * kernel[x];
+            for (z64s x = 0; x < width; ++x) heights[first + x] += height * Sum(kernel[x]);
+            for (z64s x = 0; x < width; ++x)
+                weights[first + x] = Weight(weights[first + x] + sign * kernel[x]);
             if (!intensities) continue;
-            for (z64s x = 0; x < width; ++x) intensities[first + x] += sign * intensity * kernel[x];
+            for (z64s x = 0; x < width; ++x) intensities[first + x] += Sum(sign * intensity * kernel[x]);
         }
     }
     bool isOutlier(const Sample& sample, z64s mostDistance) const {
         const z64s pixel = sample.row * columns + sample.column, weight = weights[pixel];
-        if (weight <= 0) return false;
-        const z64s distance = std::abs(heights[pixel] - weight * sample.height);
-        if (distance <= weight * mostDistance) return false; // most points end here, without a division
-        return std::abs(heights[pixel] / weight - sample.height) > mostDistance;
+        const z64s sum = Height(heights[pixel]);
+        if (std::abs(sum - weight * sample.height) <= weight * mostDistance) return false; // most end here
+        const z64s mean = weight > 0 ? signZ * (sum + shiftZ * weight) / weight : 0;
+        return weight > 0 && std::abs(mean - signZ * (sample.height + shiftZ)) > mostDistance;
     }
 };
 
-class Sums {
+// Adds samples with kernels of 3 x 3. The points of a row follow one another, mostly a pixel apart: the sums
+// around the last one stay in registers, and with each step only the column that is left behind goes to the
+// grid.
+template <class Height, class Weight> class Window {
 public:
-    Sums(const Cloud& cloud, const Kernels& kernels, const Projection& projection)
-        : cloud_(cloud), kernels_(kernels), projection_(projection) {}
+    Window(const Grid<Height, Weight>& grid, const z32s* kernels) : grid_(grid), kernels_(kernels) {}
+    ~Window() { leave(3); }
 
-    zResult add(RVOElementSurfaceData* surface);
-    zResult removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance);
-    // Writes heights, mask and intensities.
-    zResult divide(RVOElementSurfaceData* surface) const;
+    void add(const Sample& sample) {
+        const z64s first = (sample.row - 1) * grid_.columns + sample.column - 1;
+        if (first != first_) {
+            leave(first == first_ + 1 ? 1 : 3);
+            first_ = first;
+        }
+        Kernel kernel[3];
+        std::memcpy(kernel, kernels_ + 12 * sample.kernel, sizeof kernel);
+#pragma GCC unroll 3
+        for (z64s y = 0; y < 3; ++y) {
+            const Row weights = __builtin_convertvector(kernel[y], Row);
+            heights_[y] += weights * Sum(sample.height);
+            weights_[y] += weights;
+        }
+    }
 
 private:
-    Grid grid() {
-        return {heights_.data(),  weights_.data,   cloud_.intensity ? intensities_.data() : nullptr,
-                weights_.columns, kernels_.reachX, kernels_.reachY};
-    }
-    zResult markPixels(RVOElementSurfaceData* surface) const;
-    z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
+    using Sum = typename Grid<Height, Weight>::Sum;
+    typedef z32s Kernel __attribute__((vector_size(16)));
+    typedef Sum Row __attribute__((vector_size(4 * sizeof(Sum)))); // the fourth one is 0
 
-    const Cloud& cloud_;
-    const Kernels& kernels_;
-    const Projection& projection_;
-    Map<z32s> weights_;                  // in the height map, until the heights are known
-    Buffer<z64s> heights_, intensities_; // times the weights
-    Buffer<Box> boxes_;                  // of the pieces
+    void leave(z64s count) {
+        if (first_ < 0) return;
+        for (z64s x = 0; x < count; ++x)
+#pragma GCC unroll 3
+            for (z64s y = 0; y < 3; ++y) {
+                const z64s pixel = first_ + y * grid_.columns + x;
+                grid_.heights[pixel] += heights_[y][0];
+                grid_.weights[pixel] = Weight(grid_.weights[pixel] + Weight(weights_[y][0]));
+                heights_[y] = __builtin_shufflevector(heights_[y], heights_[y], 1, 2, 3, 3);
+                weights_[y] = __builtin_shufflevector(weights_[y], weights_[y], 1, 2, 3, 3);
+            }
+    }
+
+    const Grid<Height, Weight> grid_;
+    const z32s* const kernels_;
+    z64s first_ = -1; // the pixel of the first sum
+    Row heights_[3] = {}, weights_[3] = {};
 };
 
-zResult Sums::add(RVOElementSurfaceData* surface) {
-    weights_ = mapOf<z32s>(surface->frame().HeightMap);
-    TRY(heights_.allocate(weights_.count()));
-    if (cloud_.intensity) TRY(intensities_.allocate(weights_.count()));
-    TRY(boxes_.allocate(cloud_.pieces.size()));
-    TRY(runInBands(surface->JobQueue, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
-        return 1;
-    }));
+template <class Height, class Weight> class Sums {
+public:
+    Sums(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
+         const Projection& projection)
+        : surface_(surface),
+          cloud_(cloud),
+          kernels_(kernels),
+          projection_(projection),
+          map_(mapOf<z32s>(surface->frame().HeightMap)) {}
 
-    // Points are seldom spread evenly over the rows: more bands than workers share them better.
-    const z64s bands = 4 * RvoJobQueue_ThreadCount(surface->JobQueue);
-    return runInBands(surface->JobQueue, bands, 0, weights_.rows, [&](z64s begin, z64s end) -> zResult {
-        const Grid grid = this->grid();
+    // `fits` tells whether no sum was too large.
+    zResult add(bool* fits);
+    zResult removeOutliers(z64s mostDistance);
+    // Writes heights, mask and intensities.
+    zResult divide();
+
+private:
+    using Sum = typename Grid<Height, Weight>::Sum;
+    Sum* heights() {
+        if constexpr (std::is_same_v<Height, z32s>)
+            return reinterpret_cast<Sum*>(map_.data);
+        else
+            return heights_.data();
+    }
+    Grid<Height, Weight> grid() {
+        return {heights(),        weights_.data(),    cloud_.intensity ? intensities_.data() : nullptr,
+                kernels_.weights, projection_.shiftZ, projection_.signZ,
+                map_.columns,     kernels_.reachX,    kernels_.reachY};
+    }
+    // Calls work(sample, point) for the points whose weights may lie in the rows `begin` to `end` - 1.
+    template <class Work> void forEachSample(z64s begin, z64s end, Work&& work) const {
         const Placer placer = projection_.placer();
         Sample sample;
         for (z64s i = 0; i < boxes_.size(); ++i) {
@@ -376,26 +428,67 @@ zResult Sums::add(RVOElementSurfaceData* surface) {
             if (box.isEmpty() || box.bottom + kernels_.reachY < begin || box.top - kernels_.reachY >= end)
                 continue;
             const Piece& piece = cloud_.pieces[i];
-            for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-                if (!placer.place(cloud_.points[p], sample)) continue;
-                if (grid.reachX == 1)
-                    grid.splat<1, 3>(sample, intensityOf(p), begin, end);
-                else
-                    grid.splat<1>(sample, intensityOf(p), begin, end);
-            }
+            for (z64s p = piece.first; p < piece.first + piece.count; ++p)
+                if (placer.place(cloud_.points[p], sample)) work(sample, p);
         }
+    }
+    void findGaps(z64s y, Buffer<Weight>& column, Buffer<Weight>& least) const;
+    z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
+
+    RVOElementSurfaceData* surface_;
+    const Cloud& cloud_;
+    const Kernels& kernels_;
+    const Projection& projection_;
+    Map<z32s> map_;                     // the height map
+    Buffer<Sum> heights_, intensities_; // times the weights
+    Buffer<Weight> weights_;
+    Buffer<Box> boxes_; // of the pieces
+};
+
+template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fits) {
+    if (!std::is_same_v<Height, z32s>) TRY(heights_.allocate(map_.count()));
+    if (cloud_.intensity) TRY(intensities_.allocate(map_.count()));
+    TRY(weights_.allocate(map_.count()));
+    TRY(boxes_.allocate(cloud_.pieces.size()));
+    TRY(runInBands(surface_->JobQueue, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
         return 1;
-    });
+    }));
+
+    // Points are seldom spread evenly over the rows: more bands than workers share them better.
+    const z64s bands = 4 * RvoJobQueue_ThreadCount(surface_->JobQueue);
+    std::atomic<z64s> missing = 0; // weights that have left their sums
+    TRY(runInBands(surface_->JobQueue, bands, 0, map_.rows, [&](z64s begin, z64s end) -> zResult {
+        const Grid<Height, Weight> grid = this->grid();
+        const z32s* const totals = kernels_.totals.data();
+        const bool isSmall = kernels_.size() == 9 && !cloud_.intensity;
+        z64s added = 0;
+        {
+            Window<Height, Weight> window(grid, kernels_.wide.data());
+            forEachSample(begin, end, [&](const Sample& sample, z64s point) {
+                if (sample.row >= begin && sample.row < end) added += totals[sample.kernel];
+                if (isSmall && sample.row > begin && sample.row < end - 1)
+                    window.add(sample);
+                else
+                    grid.template splat<1>(sample, intensityOf(point), begin, end);
+            });
+        }
+        const Weight* const first = grid.weights + begin * map_.columns;
+        missing += added - std::accumulate(first, first + (end - begin) * map_.columns, z64s(0));
+        return 1;
+    }));
+    *fits = missing == 0; // over all rows, and then none has left
+    return 1;
 }
 
 // Most points are no outliers, and what they are compared with stays as it is. Workers find the pieces that
 // have one; then these and the pieces where sums have changed are gone through in the points' order.
-zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) {
-    const Grid grid = this->grid();
+template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutliers(z64s mostDistance) {
+    const Grid<Height, Weight> grid = this->grid();
     const Placer placer = projection_.placer();
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
-    TRY(runInBands(surface->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(surface_->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
         Sample sample;
         for (z64s i = begin; i < end; ++i) {
             const Piece& piece = cloud_.pieces[i];
@@ -408,14 +501,14 @@ zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) 
     }));
 
     ChangedTiles changed;
-    TRY(changed.allocate(weights_.rows, weights_.columns));
+    TRY(changed.allocate(map_.rows, map_.columns));
     Sample sample;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
         if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
         const Piece& piece = cloud_.pieces[i];
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
             if (!placer.place(cloud_.points[p], sample) || !grid.isOutlier(sample, mostDistance)) continue;
-            grid.splat<-1>(sample, intensityOf(p), 0, weights_.rows);
+            grid.template splat<-1>(sample, intensityOf(p), 0, map_.rows);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         }
@@ -423,63 +516,79 @@ zResult Sums::removeOutliers(RVOElementSurfaceData* surface, z64s mostDistance) 
     return 1;
 }
 
-// Marks the pixels with enough weight and divides their intensities. A pixel near an empty one counts as
-// empty.
-zResult Sums::markPixels(RVOElementSurfaceData* surface) const {
-    constexpr z64s blockRows = 64; // few enough for the processor's cache
-    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
-    const auto intensity = mapOf<z8u>(surface->frame().IntensityMap);
-    return runInBands(surface->JobQueue, weights_.rows, [&](z64s begin, z64s end) -> zResult {
-        Owned<zArray2> block;
-        for (z64s top = begin; top < end; top += blockRows) {
-            const z64s bottom = std::min(top + blockRows, end);
-            // With the rows around the block, whose gaps count, too.
-            const z64s first = std::max<z64s>(top - kernels_.reachY, 0);
-            const z64s last = std::min(bottom + kernels_.reachY, weights_.rows);
-            if (zArray_Length(block, 0) != last - first)
-                TRY(makeMap<z32s>(block, last - first, weights_.columns));
-            const auto copy = mapOf<z32s>(block);
-            zMemCopy(copy.data, weights_.row(first), z64u(copy.count()) * sizeof(z32s));
-            TRY(RvoGeomCommon_ShrinkWeightMap(block, 1, z32s(kernels_.reachX), z32s(kernels_.reachY)));
-
-            const z32s* weight = copy.row(top - first);
-            for (z64s i = top * mask.columns; i < bottom * mask.columns; ++i, ++weight) {
-                mask.data[i] = *weight > 1;
-                if (intensity && *weight > 0)
-                    intensity.data[i] = z8u(std::clamp<z64s>(intensities_[i] / *weight, 0, 255));
-            }
-        }
-        return 1;
-    });
+// The least weight within reach of each pixel of a row. `column` is that along the columns alone.
+template <class Height, class Weight>
+void Sums<Height, Weight>::findGaps(z64s y, Buffer<Weight>& column, Buffer<Weight>& least) const {
+    const z64s columns = map_.columns, reach = kernels_.reachX;
+    const auto rowOf = [&](z64s row) { return weights_.data() + row * columns; };
+    std::copy_n(rowOf(y), columns, column.data());
+    for (z64s other = std::max<z64s>(y - kernels_.reachY, 0);
+         other <= std::min(y + kernels_.reachY, map_.rows - 1); ++other)
+        for (z64s x = 0; x < columns; ++x) column[x] = std::min(column[x], rowOf(other)[x]);
+    std::copy_n(column.data(), columns, least.data());
+    for (z64s offset = 1; offset <= std::min(reach, columns - 1); ++offset) {
+        for (z64s x = offset; x < columns; ++x) least[x] = std::min(least[x], column[x - offset]);
+        for (z64s x = 0; x < columns - offset; ++x) least[x] = std::min(least[x], column[x + offset]);
+    }
 }
 
-zResult Sums::divide(RVOElementSurfaceData* surface) const {
-    TRY(markPixels(surface));
-    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
+// Pixels with enough weight count, unless an empty one is near.
+template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
+    const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
+    const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
+    const z64s columns = map_.columns;
     Buffer<HeightRange> ranges; // of the rows
-    TRY(ranges.allocate(weights_.rows));
-    TRY(runInBands(surface->JobQueue, weights_.rows, [&](z64s begin, z64s end) -> zResult {
+    TRY(ranges.allocate(map_.rows));
+    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
+        Buffer<Weight> column, least;
+        TRY(column.allocate(columns));
+        TRY(least.allocate(columns));
         for (z64s y = begin; y < end; ++y) {
-            const z16s* valid = mask.row(y);
-            const z64s* sums = &heights_[y * weights_.columns];
-            z32s* heights = weights_.row(y); // each takes the place of its weight
-            HeightRange range = {32767, -32767};
-            for (z64s x = 0; x < weights_.columns; ++x) {
-                if (!valid[x]) continue;
-                heights[x] = toInt32(z64f(sums[x]) / heights[x]); // exact: sums are below 2^53
-                range = {std::min(range.lowest, heights[x]), std::max(range.highest, heights[x])};
+            findGaps(y, column, least);
+            const Weight* const weights = weights_.data() + y * columns;
+            const Sum* const sums = heights() + y * columns;
+            const z64f shift = projection_.shiftZ, sign = projection_.signZ;
+            z16s* const valid = mask.row(y);
+            z32s* const heights = map_.row(y); // each may take the place of its sum
+            z32s lowest = 32767, highest = -32767;
+            for (z64s x = 0; x < columns; ++x) {
+                const bool counts = (weights[x] > 1) & (least[x] > 0);
+                const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
+                const z32s height = clampToInt32(sign * (z64f(Height(sums[x])) + shift * weight) / weight);
+                valid[x] = counts;
+                heights[x] = height;
+                lowest = std::min(lowest, counts ? height : 32767);
+                highest = std::max(highest, counts ? height : -32767);
             }
-            ranges[y] = range;
+            ranges[y] = {lowest, highest};
+            if (!intensity) continue;
+            for (z64s x = 0; x < columns; ++x)
+                if (least[x] > 0)
+                    intensity.at(y, x) =
+                        z8u(std::clamp<z64s>(z64s(intensities_[y * columns + x]) / weights[x], 0, 255));
         }
         return 1;
     }));
     HeightRange all = {32767, -32767};
     for (const HeightRange& range : ranges)
         all = {std::min(all.lowest, range.lowest), std::max(all.highest, range.highest)};
-    surface->frame().ValidMinZ = all.lowest;
-    surface->frame().ValidMaxZ = all.highest;
-    surface->StartMask = 1;
+    surface_->frame().ValidMinZ = all.lowest;
+    surface_->frame().ValidMaxZ = all.highest;
+    surface_->StartMask = 1;
     return 1;
+}
+
+// `fits` is false when the sums need more digits.
+template <class Height, class Weight>
+zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
+                 const Projection& projection, bool* fits) {
+    const zPoint3d64f& scale = surface->frame().Scale;
+    const z64f tenPixels = std::max(scale.x, scale.y) / scale.z * 10;
+    Sums<Height, Weight> sums(surface, cloud, kernels, projection);
+    TRY(sums.add(fits));
+    if (!*fits) return 1;
+    TRY(sums.removeOutliers(z64s(std::min(tenPixels, 65536.0)))); // heights have 16 bits
+    return sums.divide();
 }
 
 // The columns of the cloud that other tools read for this sensor.
@@ -515,13 +624,9 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
 
     Projection projection(kernels);
     TRY(projection.make(sensor, frame));
-    {
-        Sums sums(cloud, kernels, projection);
-        TRY(sums.add(surface));
-        const z64f tenPixels = std::max(frame.Scale.x, frame.Scale.y) / frame.Scale.z * 10;
-        TRY(sums.removeOutliers(surface, z64s(std::min(tenPixels, 1e9))));
-        TRY(sums.divide(surface));
-    }
+    bool fits = false;
+    TRY((fillMaps<z32s, z16u>(surface, cloud, kernels, projection, &fits)));
+    if (!fits) TRY((fillMaps<z64s, z64s>(surface, cloud, kernels, projection, &fits)));
     if (cloud.intensity) sensor.replaceIntensity(mapOf<z8u>(frame.IntensityMap).data);
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
     return finishMaps(surface, addItem);

@@ -156,6 +156,32 @@ struct Slow {
     }
 };
 
+// Small weights take a way of their own, and so do hundreds of points on one pixel.
+TEST_F(SurfaceResampleRawTest, CloudsWithoutIntensityMatchTheSlowWay) {
+    for (const bool isHeaped : {false, true}) {
+        Cloud cloud;
+        cloud.spoil();
+        for (size_t i = 0; isHeaped && i < 400; ++i) cloud.points[3000 + i] = cloud.points[3000];
+        Owned<RvoJobQueue> queue;
+        ASSERT_EQ(RvoJobQueue_Construct(queue.out(), 3, nullptr), 1);
+        surface->JobQueue = queue;
+        surface->OutputResampleRate = 1;
+        hand(cloud);
+        surface->sensor().setIntensity(nullptr);
+        ASSERT_EQ(resample(), 1);
+        const Slow slow(surface, cloud);
+        ASSERT_EQ(slow.reachX, 1);
+        const auto weights = itemsOf<z32s>(slow.weights.get());
+        const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
+        EXPECT_EQ(*std::max_element(weights.begin(), weights.end()) > 65535, isHeaped);
+        for (z64s i = 0; i < heights.count(); ++i)
+            ASSERT_EQ(heights.data[i],
+                      weights[i] > 1 ? slow.heights[size_t(i)] / weights[i] : surface->frame().ValidMinZ - 1)
+                << i;
+        surface->JobQueue = nullptr;
+    }
+}
+
 TEST_F(SurfaceResampleRawTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
     Cloud cloud;
     cloud.spoil();
