@@ -231,10 +231,11 @@ SXL_API zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfac
 SXL_API zResult RVOElementSurfaceData_CheckOffsetXPointCloudSensorCount(RVOElementSurfaceData* surface,
                                                                         z32s stream, z32s* sensor);
 
-// ---- other inputs. These make the working maps from what the current sensor, the mesh or the simulator has.
+// ---- other inputs. These make the working maps from what the current sensor or the simulator has.
 
 SXL_API zResult RVOElementSurfaceData_SetupExternalHeightmap(RVOElementSurfaceData* surface, z32u addItem);
 SXL_API zResult RVOElementSurfaceData_SetupExternalRawSurface(RVOElementSurfaceData* surface, z32u addItem);
+// Only sets the frame's spacing to that of the mesh: there are no working maps, and nothing can be measured.
 SXL_API zResult RVOElementSurfaceData_SetupExternalBcdFile(RVOElementSurfaceData* surface);
 SXL_API zResult RVOElementSurfaceData_SetupMultiSensorSimulationRawData(RVOElementSurfaceData* surface,
                                                                         z32u addItem);

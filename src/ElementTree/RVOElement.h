@@ -69,6 +69,11 @@ SXL_API zResult RvoElement_TransformMatrix(RvoElement* element,
 SXL_API zResult RvoElement_FeatureValue(RvoElement* element, z64f* value, z32s index);
 
 // ---- features and settings by name. The first one of a name counts, and for settings of the right type.
+//
+// A job has the settings that its maker offers (the last argument of most setters) once
+// RvoElement_CreatDescribeMap has listed them. Then GetElement_Define... reads them, GetElement_SetDefine...
+// sets them, and RvoElement_UpdateInputs takes the changes over. Between a set by name and that call,
+// RvoElement_UpdateDefineValue writes nothing.
 
 SXL_API z32s GetElement_DefineCount(RvoElement* element);
 SXL_API RvoElemDefine* GetElement_DefineItem(RvoElement* element, z32s index);

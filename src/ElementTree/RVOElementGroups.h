@@ -8,6 +8,9 @@
 //
 // Edit slots (RvoEditSlotFlags) decide which settings the host sees; the counter, which several steps share,
 // numbers them.
+//
+// Planes of a group are numbered by their size. Faces of nearly equal size therefore change places from scan
+// to scan, and so do their features; a region for each plane fixes the order.
 #pragma once
 
 #include "ElementTree/RVOElement.h"
