@@ -1,100 +1,293 @@
-// A surface item lists the facets along the border of a selection and the ring inside of them. The selection
-// is everything that can be reached from the ring without crossing the outer corners of the border.
+// The short form of a selection lists the facets along its border, then the ring inside of them. The
+// selection is everything that can be reached from the ring without crossing the outer corners of the border.
 #include "MeshData/RvoBcdMaskBorder.h"
 
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdView.h"
-#include "Platform/Class.h"
+#include "MeshData/SurfaceFill.x.h"
+
+#include <algorithm>
 
 namespace {
 
-struct Selection {
-    Items<RvoBcdFacet> facets;
-    Items<RvoBcdFacetDev> records; // State is above 0 where a facet has been reached
-    Items<RvoBcdViewPoint> points; // X is one of these:
-    enum : z32s { isOpen = 0, isReached = 1, isBarrier = 10 };
-
-    bool exists(z64s facet) const {
-        return facet >= 0 && facet < records.count && isValid(facets[facet], z32s(points.count));
-    }
-    z32s& stateOf(z64s facet, z32s RvoBcdFacet::*corner) const { return points[facets[facet].*corner].X; }
+struct Listed {
+    Items<z32s> facets = {};
+    z32s borderCount = 0;
 };
 
-Selection emptySelection(RvoGeomBcd* mesh) {
-    Selection s = {
-        facetsOf(mesh), {}, inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), mesh->Core->VertexCount)};
-    s.records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(s.facets.count));
-    for (RvoBcdViewPoint& point : s.points) point = {-1, Selection::isOpen, -1, -1, 0};
-    for (RvoBcdFacetDev& record : s.records) record.State = 0;
-    return s;
+// Nothing when the description can't be used.
+Listed listedBy(const RvoElementItem* item) {
+    const Items<z32s> all = itemsOf<z32s>(item->ExtraParams.get());
+    const z32s border = item->block.Sensitivity1, count = item->block.Sensitivity2;
+    if (!all.data || border < 0 || border > count || count > all.count) return {};
+    return {{all.data, count}, border};
 }
 
-// The border comes first: corners of both rows are open to the inside.
-void addListed(const Selection& s, const z32s* listed, z32s borderCount, z32s count) {
-    for (z32s i = 0; i < count; ++i) {
-        if (!s.exists(listed[i])) continue;
-        s.records[listed[i]].State = 1;
-        for (const auto corner : facetCorners)
-            s.stateOf(listed[i], corner) = i < borderCount ? Selection::isBarrier : Selection::isReached;
+zResult addListed(SurfaceFill& fill, const Listed& listed, z32s surface) {
+    for (z64s i = 0; i < listed.facets.count; ++i)
+        if (fill.exists(listed.facets[i])) TRY(fill.add(listed.facets[i], surface, i < listed.borderCount));
+    return 1;
+}
+
+struct Records {
+    explicit Records(RvoGeomBcd* mesh)
+        : vertices(verticesOf(mesh)),
+          facets(facetsOf(mesh)),
+          points(inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), mesh->Core->VertexCount)),
+          surfaces(inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), mesh->Core->FacetCount)) {}
+    bool exists() const { return points.count == vertices.count && surfaces.count == facets.count; }
+
+    Items<zPoint3d32f> vertices;
+    Items<RvoBcdFacet> facets;
+    Items<RvoBcdViewPoint> points;
+    Items<RvoBcdFacetDev> surfaces;
+};
+
+// ---- descriptions
+
+enum class Place : z8u { outside, border, ring, inside };
+
+// Where each facet lies in its surface: those of the value `none` are outside.
+zResult findPlaces(SurfaceFill& fill, Items<RvoBcdFacet> facets, z32s vertexCount,
+                   const Buffer<z32s>& surfaces, Buffer<Place>& places) {
+    Buffer<z32s> selected, all, near;
+    TRY(selected.allocate(vertexCount));
+    TRY(all.allocate(vertexCount));
+    TRY(places.allocate(facets.count));
+    const auto count = [&](z64s facet, z32s change) {
+        for (const auto corner : facetCorners) selected[facets[facet].*corner] += change;
+    };
+    const auto cornersThat = [&](z64s facet, auto&& test) {
+        z32s number = 0;
+        for (const auto corner : facetCorners) number += test(facets[facet].*corner);
+        return number;
+    };
+    for (z32s i = 0; i < vertexCount; ++i) {
+        bool onRim = false;
+        TRY(fill.isOnRim(i, near, &onRim));
+        all[i] = z32s(fill.useCount(i)) + onRim; // never complete
     }
-}
+    for (z64s i = 0; i < facets.count; ++i)
+        if (surfaces[i] != SurfaceFill::none) {
+            places[i] = Place::border;
+            count(i, 1);
+        }
 
-bool reach(const Selection& s, z64s facet) {
-    if (s.records[facet].State != 0 || !s.exists(facet)) return false;
-    bool isReached = false;
-    for (const auto corner : facetCorners) isReached |= s.stateOf(facet, corner) == Selection::isReached;
-    if (!isReached) return false;
-    s.records[facet].State = 1;
-    for (const auto corner : facetCorners)
-        if (s.stateOf(facet, corner) == Selection::isOpen) s.stateOf(facet, corner) = Selection::isReached;
-    return true;
-}
+    // Single facets that stick out are left out.
+    const auto isComplete = [&](z32s vertex) { return selected[vertex] == all[vertex]; };
+    for (z64s i = 0; i < facets.count; ++i)
+        if (places[i] == Place::border && cornersThat(i, isComplete) == 0 &&
+            cornersThat(i, [&](z32s vertex) { return selected[vertex] == 1; }) > 0) {
+            places[i] = Place::outside;
+            count(i, -1);
+        }
+    for (z64s i = 0; i < facets.count; ++i)
+        if (places[i] == Place::border && cornersThat(i, isComplete) == 3) places[i] = Place::inside;
+    for (z32s& number : selected) number = 0;
+    for (z64s i = 0; i < facets.count; ++i)
+        if (places[i] == Place::border) count(i, 1);
+    for (z64s i = 0; i < facets.count; ++i)
+        if (places[i] == Place::inside &&
+            cornersThat(i, [&](z32s vertex) { return selected[vertex] > 0; }) > 1)
+            places[i] = Place::ring;
 
-void fill(const Selection& s) {
-    bool hasChanged = true;
-    for (z32s pass = 0; pass < 20 && hasChanged; ++pass) {
-        hasChanged = false;
-        for (z64s i = 0; i < s.records.count; ++i) hasChanged |= reach(s, i);
-        for (z64s i = s.records.count; i-- > 0;) hasChanged |= reach(s, i);
+    // What the ring doesn't lead to gets a facet of its own: other parts of the surface, and closed ones.
+    for (const Place place : {Place::border, Place::ring})
+        for (z64s i = 0; i < facets.count; ++i)
+            if (places[i] == place) TRY(fill.add(i, surfaces[i], place == Place::border));
+    TRY(fill.spread());
+    for (z64s i = 0; i < facets.count; ++i) {
+        if (places[i] != Place::inside ||
+            cornersThat(i, [&](z32s vertex) { return fill.isOpen(vertex); }) == 0)
+            continue;
+        places[i] = Place::ring;
+        TRY(fill.add(i, surfaces[i], false));
+        TRY(fill.spread());
     }
+    return 1;
 }
 
-// Returns the number of facets.
-z32s mark(const Selection& s, z32u mark) {
+zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer<z32s>& surfaces,
+                 z32s surface) {
+    Owned<zArrayList> listed;
+    TRY(makeList<z32s>(listed));
+    z64s borderCount = 0;
+    for (const Place place : {Place::border, Place::ring}) {
+        for (z64s i = 0; i < places.size(); ++i) {
+            if (places[i] != place || surfaces[i] != surface) continue;
+            const z32s facet = z32s(i);
+            TRY(zArrayList_Add(listed, &facet));
+        }
+        if (place == Place::border) borderCount = zArrayList_Count(listed);
+    }
+    const z64s count = zArrayList_Count(listed);
+    if (count == 0) return 0;
+    TRY(RvoElementItem_SetExtraParams(item, listed.release()));
+    item->block.Sensitivity1 = z32s(borderCount);
+    item->block.Sensitivity2 = z32s(count);
+    return 1;
+}
+
+// Of the facets in a place.
+zPoint3d64f sizeOf(const Records& records, const Buffer<Place>& places, Place place) {
+    z64s count = 0;
+    zPoint3d32f low = {}, high = {};
+    for (z64s i = 0; i < places.size(); ++i) {
+        if (places[i] != place) continue;
+        for (const auto corner : facetCorners) {
+            const zPoint3d32f p = records.vertices[records.facets[i].*corner];
+            if (count++ == 0) low = high = p;
+            low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+            high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+        }
+    }
+    return toDouble(high) - toDouble(low);
+}
+
+// ---- segments
+
+bool hasSurfaces(const RvoElementItem* group) {
+    return group && group->block.Type == RvoItemType_Group && referencesOf(*group).count > 0;
+}
+
+zResult showSegments(RvoGeomBcd* mesh, z64s count) {
+    TRY(RvoGeomBcd_SetSegmentCount(mesh, z32s(count)));
+    return RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Segments);
+}
+
+}
+
+zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core) || !item) return 1;
+    const Listed listed = listedBy(item);
+    const Records records(mesh);
+    if (!listed.facets.data || !records.exists()) return 1;
+
+    SurfaceFill fill;
+    TRY(fill.setUp(records.facets, z32s(records.vertices.count)));
+    TRY(addListed(fill, listed, 0));
+    TRY(fill.spread());
+    for (RvoBcdViewPoint& point : records.points) point = {-1, 0, -1, -1, 0};
     z32s count = 0;
-    for (z64s i = 0; i < s.records.count; ++i) {
-        bool isInside = s.exists(i);
-        for (const auto corner : facetCorners)
-            isInside = isInside && s.stateOf(i, corner) != Selection::isOpen;
-        RvoBcdFacetDev& record = s.records[i];
-        const bool isSelected = record.State != 0 || isInside;
-        record.State = isSelected ? mark : 0;
-        record.Value = isSelected ? 0 : -1;
+    for (z64s i = 0; i < records.facets.count; ++i) {
+        const RvoBcdFacet& facet = records.facets[i];
+        const bool isSelected =
+            fill.exists(i) && (fill.surfaceOf(i) != SurfaceFill::none ||
+                               !(fill.isOpen(facet.a) || fill.isOpen(facet.b) || fill.isOpen(facet.c)));
+        records.surfaces[i].State = isSelected ? mark : 0;
+        records.surfaces[i].Value = isSelected ? 0 : -1;
         count += isSelected;
         if (!isSelected || mark == 0) continue;
         for (const auto corner : facetCorners) {
-            RvoBcdViewPoint& point = s.points[s.facets[i].*corner];
-            point.State = z32s(mark);
-            point.Value = 0;
+            records.points[facet.*corner].State = z32s(mark);
+            records.points[facet.*corner].Value = 0;
         }
     }
-    return count;
-}
-
-}
-
-zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u markValue) {
-    CHECK(mesh);
-    if (!hasData(*mesh->Core) || !item) return 1;
-    const Items<z32s> listed = itemsOf<z32s>(RvoElementItem_ExtraParams(item));
-    const z32s borderCount = RvoElementItem_Sensitivity1(item), count = RvoElementItem_Sensitivity2(item);
-    if (!listed.data || count > listed.count || borderCount > count) return 1;
-
-    const Selection selection = emptySelection(mesh);
-    addListed(selection, listed.data, borderCount, count);
-    fill(selection);
-    TRY(RvoElementItem_SetPixelCount(item, mark(selection, markValue)));
+    TRY(RvoElementItem_SetPixelCount(item, count));
     const z32s mode = mesh->ViewImageMode;
     const bool showsMarks = mode == 0 || mode == RvoBcdImageMode_Values || mode == RvoBcdImageMode_Texture;
-    return markValue == RvoBcdFlag_Marked && !showsMarks ? RvoGeomBcd_SetViewImageMode(mesh, 0) : 1;
+    return mark == RvoBcdFlag_Marked && !showsMarks ? RvoGeomBcd_SetViewImageMode(mesh, 0) : 1;
+}
+
+zResult RvoGeomBcd_CreateMaskBorder(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    RvoElementItem* const item = surfaceInTheMaking(mesh);
+    const Records records(mesh);
+    if (!item || !records.exists()) return 0;
+
+    const z32s vertexCount = z32s(records.vertices.count);
+    SurfaceFill fill;
+    Buffer<z32s> surfaces;
+    Buffer<Place> places;
+    TRY(fill.setUp(records.facets, vertexCount));
+    TRY(surfaces.allocate(records.facets.count));
+    for (z64s i = 0; i < surfaces.size(); ++i) {
+        const bool isMarked = fill.exists(i) && records.surfaces[i].State & RvoBcdFlag_Marked;
+        surfaces[i] = isMarked ? 0 : SurfaceFill::none;
+    }
+    TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
+    TRY(describe(item, places, surfaces, 0));
+    const bool hasBorder = item->block.Sensitivity1 > 0;
+    if (!hasBorder) // nothing but the inside
+        for (Place& place : places)
+            if (place == Place::ring) place = Place::inside;
+    return RvoElementItem_SetDimension(item,
+                                       sizeOf(records, places, hasBorder ? Place::border : Place::inside));
+}
+
+zResult RvoGeomBcd_CreateGroupMaskBorder(RvoGeomBcd* mesh, RvoElementItem* group) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core) || !hasSurfaces(group)) return 1;
+    TRY(RvoGeomBcd_InitViewPoint(mesh));
+    const Records records(mesh);
+    if (!records.exists()) return 0;
+    const Items<RvoElementItem*> items = referencesOf(*group);
+    const z32s vertexCount = z32s(records.vertices.count);
+    SurfaceFill fill;
+    Buffer<z32s> surfaces;
+    Buffer<Place> places;
+    TRY(fill.setUp(records.facets, vertexCount));
+    TRY(surfaces.allocate(records.facets.count));
+
+    // A vertex belongs to the lowest segment that it touches, a facet to that of all its corners.
+    for (RvoBcdViewPoint& point : records.points) point.Value = -1;
+    const auto segmentOf = [&](z64s i) {
+        const z32s value = records.surfaces[i].Value;
+        return fill.exists(i) && value >= 0 && value < items.count ? value : SurfaceFill::none;
+    };
+    for (z64s i = 0; i < surfaces.size(); ++i) {
+        const z32s segment = segmentOf(i);
+        if (segment == SurfaceFill::none) continue;
+        for (const auto corner : facetCorners) {
+            z32s& value = records.points[records.facets[i].*corner].Value;
+            value = value < 0 ? segment : std::min(value, segment);
+        }
+    }
+    for (z64s i = 0; i < surfaces.size(); ++i) {
+        surfaces[i] = segmentOf(i);
+        if (surfaces[i] != SurfaceFill::none)
+            for (const auto corner : facetCorners)
+                if (records.points[records.facets[i].*corner].Value != segmentOf(i))
+                    surfaces[i] = SurfaceFill::none;
+        records.surfaces[i].State = 0;
+    }
+    for (z64s i = 0; i < surfaces.size(); ++i)
+        if (surfaces[i] == SurfaceFill::none) records.surfaces[i].Value = -1;
+
+    TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
+    for (z64s i = 0; i < items.count; ++i) {
+        if (!items[i]) continue;
+        const zResult status = describe(items[i], places, surfaces, z32s(i));
+        if (status != 1 && status != 0) return status; // 0: a segment without facets
+    }
+    return showSegments(mesh, items.count);
+}
+
+zResult RvoGeomBcd_SetGroupBorderMask(RvoGeomBcd* mesh, RvoElementItem* group) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core) || !hasSurfaces(group)) return 1;
+    const Records records(mesh);
+    if (!records.exists()) return 0;
+    const Items<RvoElementItem*> items = referencesOf(*group);
+    SurfaceFill fill;
+    TRY(fill.setUp(records.facets, z32s(records.vertices.count)));
+    for (z64s i = 0; i < items.count; ++i)
+        if (items[i] && items[i]->block.Type == RvoItemType_Surface)
+            TRY(addListed(fill, listedBy(items[i]), z32s(i)));
+    TRY(fill.spread());
+
+    for (RvoBcdViewPoint& point : records.points) {
+        point.Value = -1;
+        point.State = 0;
+    }
+    for (z64s i = 0; i < records.facets.count; ++i) {
+        const z32s surface = fill.surfaceOf(i);
+        records.surfaces[i].Value = surface;
+        records.surfaces[i].State = 0;
+        if (surface == SurfaceFill::none) continue;
+        for (const auto corner : facetCorners) records.points[records.facets[i].*corner].Value = surface;
+    }
+    return showSegments(mesh, items.count);
 }

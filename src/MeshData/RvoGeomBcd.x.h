@@ -132,7 +132,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     Held<RvoElementMapIO> ElementMapIO;
     RvoElementItem* ActiveElement = nullptr;
     z32s ActiveElementIndex = 0;
-    Owned<RvoElementItem> SurfaceElement; // in the making
+    RvoElementItem* SurfaceElement = nullptr; // in the making; ask surfaceInTheMaking
     RvoElementItem* NewElement = nullptr; // the last one
     z32s ElementCounter = 0;              // ID for the next one
     z64f CreationValues[3] = {};          // for the creators of elements

@@ -43,6 +43,26 @@ SXL_API zResult RvoGeomBcd_CreateBallBarElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateConvexConeElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateConcaveConeElements(RvoGeomBcd* mesh);
 
+// ---- new elements are accepted by the host, with the command that it chose for those of its type
+
+SXL_API zResult RvoGeomBcd_AddNewElementMap(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_AddSurfaceElement(RvoGeomBcd* mesh, z32s command);
+SXL_API zResult RvoGeomBcd_AddGroupElement(RvoGeomBcd* mesh, z32s command); // of two items or more
+SXL_API zResult RvoGeomBcd_AddSingleElement(RvoGeomBcd* mesh, z32s command);
+
+// ---- made by the mesh's element map; without one these return 1 and make nothing
+
+SXL_API zResult RvoGeomBcd_CreateBoundingBoxElement(RvoGeomBcd* mesh, RvoElementItem** item,
+                                                    RvoElementItem* source, z32s command, z32s intoMap);
+SXL_API zResult RvoGeomBcd_CreatePlaneElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
+                                              z32s command, z32s intoMap);
+SXL_API zResult RvoGeomBcd_CreateVolumeElement(RvoGeomBcd* mesh, RvoElementItem** item,
+                                               RvoElementItem* source, z32s command, z32s intoMap);
+SXL_API zResult RvoGeomBcd_CreateGroupSegmentSurface(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
+                                                     z32s intoMap);
+SXL_API zResult RvoGeomBcd_CreateGroupBorderContour(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
+                                                    z32s intoMap);
+
 // ---- elements of the mesh, all borrowed; null: none
 
 SXL_API zArrayList* RvoGeomBcd_NewElementMap(RvoGeomBcd* mesh);

@@ -104,7 +104,7 @@ zResult RvoGeomBcd_ClearActiveElement(RvoGeomBcd* mesh) {
     TRY(RvoGeomBcd_ClearSelectedItems(mesh));
     TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
     mesh->NewElement = nullptr;
-    mesh->SurfaceElement.reset();
+    mesh->SurfaceElement = nullptr;
     TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)));
     mesh->MarkedOnly = 0;
     return 1;

@@ -26,7 +26,9 @@ SXL_API zResult RvoGeomBcd_UpdateViewVertexTextureMap(RvoGeomBcd* mesh); // colo
 
 // Keeps only these bits in the flags of all facets and view points.
 SXL_API zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask);
-SXL_API zResult RvoGeomBcd_UpdateEditWindow(RvoGeomBcd* mesh); // of the active element, and redraws
+SXL_API zResult RvoGeomBcd_UpdateEditWindow(RvoGeomBcd* mesh);     // of the active element, and redraws
 SXL_API zResult RvoGeomBcd_SetElementCoordinate(RvoGeomBcd* mesh); // turns the view to the active element
 // Builds the views and the window for editing the active element; `load` takes its pose and size first.
 SXL_API zResult RvoGeomBcd_SetupActiveElementView(RvoGeomBcd* mesh, z32s load);
+// Centres a plane on what it sees of the mesh, with a margin of a tenth on each side.
+SXL_API zResult RvoGeomBcd_SetPlaneDimension(RvoGeomBcd* mesh, RvoTransform3D* pose, zPoint3d64f* size);

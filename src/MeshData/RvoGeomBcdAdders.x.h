@@ -1,0 +1,40 @@
+// The steps that all creators of elements share: one adder for each kind of element that a marked shape
+// becomes.
+//
+// New items wait in the store's list of new items until the host accepts them. An adder may adapt the marking
+// to its element, and `item` is null when there was none to make.
+#pragma once
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+// A new item with its command in one of the store's lists, and the mesh's counter behind it.
+zResult addNewItem(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** item, z32s itemType, z32s command,
+                   z32s registered = 0);
+// Gives the item the marking's pose and size, or none, and makes it a child of `parent`. Both may be null.
+zResult placeNewItem(RvoElementItem* item, RvoElementItem* parent, const RvoGeomBcdMarking* marking);
+
+// A line, circle, ellipse or rectangle as it was marked; into the new items unless a list is given.
+zResult addShapeItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent,
+                     const RvoGeomBcdMarking& marking, zArrayList* items = nullptr);
+// A point on the surface, or in the middle of a marked shape, which becomes its child.
+zResult addSurfacePoint(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent,
+                        RvoGeomBcdMarking& marking, bool intoElementMap);
+// One for each marked point.
+zResult addSurfacePoints(RvoGeomBcd* mesh, RvoElementItem* parent, bool intoElementMap);
+// A plane across the view through a marked line, through the foot of `through` when it is given; or the plane
+// of another marked shape.
+zResult addPlaneItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent,
+                     RvoGeomBcdMarking& marking, const RvoGeomBcdMarking* through = nullptr);
+// A region, stick marker, sphere, cylinder, cone, pyramid, checkerboard, ball bar, contour, or cone on a
+// body.
+zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent,
+                    RvoGeomBcdMarking& marking, z32s itemType);
+
+// The surface of a cut or a crop, with the marked shape, region or plane that it cuts by. Null when there is
+// none.
+zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, z32s command,
+                      const RvoGeomBcdMarking* marking);
+
+// The surface that the mesh is making: null when its store has dropped it.
+RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh);

@@ -1,0 +1,37 @@
+// Fills the inside of borders on a mesh: from the reached vertices over all facets that use one of them, but
+// never on from a barrier.
+#pragma once
+
+#include "MeshData/RvoGeomBcd.x.h"
+
+class SurfaceFill {
+public:
+    static constexpr z32s none = -1;
+
+    zResult setUp(Items<RvoBcdFacet> facets, z32s vertexCount);
+
+    bool exists(z64s facet) const {
+        return facet >= 0 && facet < facets_.count && isValid(facets_[facet], z32s(states_.size()));
+    }
+    // Takes a facet for a surface. Its corners are barriers, or open to the inside. The last surface has
+    // them.
+    zResult add(z64s facet, z32s surface, bool isBarrier);
+    zResult spread();
+
+    z32s surfaceOf(z64s facet) const { return surfaces_[facet]; }
+    bool isOpen(z32s vertex) const { return states_[vertex] == open; }
+    // Whether an edge of the vertex has one facet only. `near` is scratch memory.
+    zResult isOnRim(z32s vertex, Buffer<z32s>& near, bool* onRim) const;
+    z64s useCount(z32s vertex) const { return firstUses_[vertex + 1] - firstUses_[vertex]; }
+
+private:
+    enum State : z8u { open, reached, barrier };
+
+    Items<RvoBcdFacet> facets_;
+    Buffer<z64s> firstUses_; // of each vertex, in uses_
+    Buffer<z32s> uses_;      // facets by vertex
+    Buffer<z8u> states_;
+    Buffer<z32s> vertexSurfaces_, surfaces_;
+    Buffer<z32s> waiting_; // reached vertices whose facets haven't been looked at
+    z64s next_ = 0;
+};

@@ -1,0 +1,168 @@
+#include "MeshData/RvoBcdMaskBorder.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <algorithm>
+#include <functional>
+#include <random>
+
+namespace {
+
+using Selected = std::function<bool(zPoint3d32f middle)>;
+
+// A sheet of 60 x 50 cells whose facets have no order, with an element map.
+class SelectionTest : public testing::Test {
+protected:
+    void SetUp() override {
+        take(gridMesh(61, 51, [](z32s x, z32s) { return 0.01 * x; }));
+    }
+    void take(Owned<RvoGeomBcd> made) {
+        mesh = std::move(made);
+        auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+        std::shuffle(facets.data, facets.data + count(), std::mt19937(3));
+        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+    }
+    z32s count() const { return RvoGeomBcd_FacetCount(mesh); }
+    zPoint3d32f middleOf(z32s i) const {
+        const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+        const RvoBcdFacet f = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))[i];
+        return toFloat(1 / 3. *
+                       (toDouble(vertices[f.a]) + toDouble(vertices[f.b]) + toDouble(vertices[f.c])));
+    }
+    RvoBcdFacetDev& record(z32s i) const { return items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh))[i]; }
+    z32s mark(const Selected& selected) const {
+        z32s marked = 0;
+        for (z32s i = 0; i < count(); ++i) {
+            record(i).State = selected(middleOf(i)) ? z32u(RvoBcdFlag_Marked) : 0;
+            marked += record(i).State != 0;
+        }
+        return marked;
+    }
+
+    Owned<RvoGeomBcd> mesh;
+};
+
+}
+
+TEST_F(SelectionTest, SurfacesComeBackFromTheirBorders) {
+    const auto distance = [](zPoint3d32f p, z32f x, z32f y) { return std::hypot(p.x - x, p.y - y); };
+    const struct {
+        const char* name;
+        Selected selected;
+        z64f bend; // mm
+    } cases[] = {
+        {"disc", [=](zPoint3d32f p) { return distance(p, 30, 25) < 15; }, 0},
+        {"ring", [=](zPoint3d32f p) { return std::abs(distance(p, 30, 25) - 15) < 5; }, 0},
+        {"cut by the edge", [=](zPoint3d32f p) { return distance(p, 0, 25) < 18; }, 0},
+        {"two parts", [=](zPoint3d32f p) { return distance(p, 15, 25) < 9 || distance(p, 45, 25) < 9; }, 0},
+        {"half", [=](zPoint3d32f p) { return p.x < 30; }, 0},
+        {"all", [=](zPoint3d32f) { return true; }, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const z32s marked = mark(c.selected);
+        RvoElementItem* surface = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
+        ASSERT_TRUE(surface);
+        EXPECT_LT(RvoElementItem_Sensitivity2(surface), marked * 3 / 4);
+        ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+        z32s wrong = 0;
+        for (z32s i = 0; i < count(); ++i) wrong += (record(i).State != 0) != c.selected(middleOf(i));
+        EXPECT_LE(wrong, marked / 50 + 4); // single facets that stick out
+        EXPECT_NEAR(RvoElementItem_PixelCount(surface), marked, marked / 50 + 4);
+    }
+    mark([](zPoint3d32f) { return false; });
+    RvoElementItem* surface = nullptr;
+    EXPECT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 0);
+    EXPECT_FALSE(surface);
+}
+
+TEST_F(SelectionTest, ClosedBodiesAreSurfacesToo) {
+    take(sphereMesh(10, {}, 4));
+    const z32s marked = mark([](zPoint3d32f) { return true; });
+    RvoElementItem* surface = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
+    EXPECT_EQ(RvoElementItem_Sensitivity2(surface), 1);
+    ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+    EXPECT_EQ(RvoElementItem_PixelCount(surface), marked);
+    EXPECT_NEAR(RvoElementItem_Dimension(surface).x, 20, 0.01);
+}
+
+// Three stripes; the fourth segment has no facets.
+TEST_F(SelectionTest, SegmentsComeBackFromTheirBorders) {
+    const auto segmentOf = [](zPoint3d32f p) { return p.x < 20 ? 0 : p.x < 35 ? 2 : 1; };
+    for (z32s i = 0; i < count(); ++i) record(i).Value = segmentOf(middleOf(i));
+    RvoElementItem* group = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateGroupSegmentSurface(mesh, &group, 4, 1), 1);
+    ASSERT_TRUE(group);
+    ASSERT_EQ(RvoGeomBcd_CreateGroupMaskBorder(mesh, group), 1);
+    for (z32s i = 0; i < count(); ++i) record(i).Value = 77;
+    ASSERT_EQ(RvoGeomBcd_SetGroupBorderMask(mesh, group), 1);
+    z32s wrong = 0;
+    for (z32s i = 0; i < count(); ++i) {
+        const z32s value = record(i).Value, wanted = segmentOf(middleOf(i));
+        EXPECT_TRUE(value == wanted || value == -1);
+        wrong += value != wanted;
+    }
+    EXPECT_LE(wrong, 5 * 50); // the facets of the higher segments along two borders
+    EXPECT_EQ(RvoGeomBcd_SegmentCount(mesh), 4);
+}
+
+TEST_F(SelectionTest, RefusesDamagedDescriptions) {
+    mark([](zPoint3d32f p) { return p.x < 30; });
+    RvoElementItem* surface = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
+    const z32s border = RvoElementItem_Sensitivity1(surface), all = RvoElementItem_Sensitivity2(surface);
+    record(0).State = 12345;
+    for (const auto& [first, last] : {std::pair(border, all + 1), {all + 1, all}, {-1, all}, {-5, -5}}) {
+        RvoElementItem_SetSensitivity1(surface, first);
+        RvoElementItem_SetSensitivity2(surface, last);
+        EXPECT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, 4), 1);
+        EXPECT_EQ(record(0).State, 12345u);
+    }
+    RvoElementItem_SetSensitivity1(surface, border);
+    RvoElementItem_SetSensitivity2(surface, all);
+    z32s* const listed = itemsOf<z32s>(RvoElementItem_ExtraParams(surface)).data;
+    listed[0] = -7;
+    listed[1] = 1 << 30;
+    EXPECT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, 4), 1);
+}
+
+TEST_F(SelectionTest, BoxesAndDirectionsSelect) {
+    RvoElementItem* box = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateBoundingBoxElement(mesh, &box, nullptr, RvoCommand_RegionBoundingBox, 1), 1);
+    RvoElementItem_SetCoordinate(box, {.X = 30, .Y = 25, .C = 30});
+    RvoElementItem_SetDimension(box, {20, 10, 50});
+    ASSERT_EQ(RvoGeomBcd_SetRegionMask(mesh, box, 4), 1);
+    z32s inside = 0;
+    for (z32s i = 0; i < count(); ++i) inside += record(i).State == 4;
+    EXPECT_NEAR(inside, 2 * 19 * 9, 40);
+
+    RvoGeomBcd_UpdateNormal(mesh);
+    zPoint3d64f centre;
+    EXPECT_EQ(RvoGeomBcd_SetDirectionMask(mesh, &centre, 0, 0, 1, 0.9, 4), 1);
+    EXPECT_NEAR(centre.x, 30, 0.1);
+    EXPECT_NEAR(centre.y, 25, 0.1);
+    EXPECT_EQ(RvoGeomBcd_SetDirectionMask(mesh, &centre, 0, 0, -1, 0.9, 4), 0);
+}
+
+// A rectangle of 30 x 10 mm turned by 23.456 degrees.
+TEST_F(SelectionTest, FindsTheSmallestRectangle) {
+    take(gridMesh(31, 11, [](z32s, z32s) { return 0; }));
+    const RvoTransform3D turn = aboutZ(23.456 * radiansPerDegree);
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+        p = toFloat(vectorToOuter(turn, toDouble(p)));
+    mark([](zPoint3d32f) { return true; });
+    RvoElementItem* surface = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
+    RvoTransform3D frame = unitTransform;
+    z64f size[2];
+    ASSERT_EQ(RvoGeomBcd_SetProjectionRange(mesh, surface, &frame, size), 1);
+    EXPECT_NEAR(size[0], 30, 0.002);
+    EXPECT_NEAR(size[1], 10, 0.002);
+    const zPoint3d64f middle = vectorToOuter(turn, {15, 5, 0});
+    EXPECT_NEAR(frame.tx, middle.x, 0.002);
+    EXPECT_NEAR(frame.ty, middle.y, 0.002);
+}
