@@ -9,7 +9,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CheckerCorners.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoSinglePlane.h"
+#include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/PolynomialRow.h"
 
@@ -133,7 +133,8 @@ zResult BoardSearch::run(const Map<z16s>& area, bool* isFound) {
     };
     *isFound = true;
     board_.hasMark = false;
-    TRY(findCheckerCorners(board_.queue, greys_, grid_, area, beside, board_.scale.y / board_.scale.x));
+    TRY(findCheckerCorners(board_.queue, greys_, grid_, area, beside,
+                           std::abs(board_.scale.y / board_.scale.x)));
     if (grid_.columns < fewestLines || grid_.rows < fewestLines || grid_.found < fewestLines * fewestLines)
         return refuse(fewCorners);
     TRY(fitMaps(isFound));
@@ -210,6 +211,49 @@ zResult BoardSearch::fitMaps(bool* isFound) {
     return 1;
 }
 
+// Where the board is, roughly: far from the corners the maps may lead back to it.
+class BoardOutline {
+public:
+    BoardOutline(const CheckerGrid& grid, const PixelGrid& pixels)
+        : size_{grid.columns - 1.0, grid.rows - 1.0},
+          middleX_(pixels.x(pixels.x1 / 2)),
+          middleY_(pixels.y(pixels.y1 / 2)) {
+        LinearFit<3> fits[2];
+        const auto eachCorner = [&](auto&& visit) {
+            for (z64s i = 0; i < grid.corners.size(); ++i) {
+                if (!grid.corners[i].isFound) continue;
+                const z64f x = pixels.originX + grid.corners[i].x * pixels.scaleX,
+                           y = pixels.originY + grid.corners[i].y * pixels.scaleY;
+                visit(x, y, z64f(i % grid.columns), z64f(i / grid.columns));
+            }
+        };
+        eachCorner([&](z64f x, z64f y, z64f column, z64f row) {
+            const z64f terms[] = {1, x - middleX_, y - middleY_};
+            fits[0].add(&terms[0], column);
+            fits[1].add(&terms[0], row);
+        });
+        for (const z32s i : {0, 1}) fits[i].solve(factors_[i]);
+        eachCorner([&](z64f x, z64f y, z64f column, z64f row) {
+            margin_ = std::max(
+                {margin_, 0.5 + std::abs(valueOf(0, x, y) - column), 0.5 + std::abs(valueOf(1, x, y) - row)});
+        });
+    }
+    bool isNear(z64f x, z64f y) const {
+        const z64f column = valueOf(0, x, y), row = valueOf(1, x, y);
+        return column > -margin_ && row > -margin_ && column < size_.x + margin_ && row < size_.y + margin_;
+    }
+
+private:
+    z64f valueOf(z32s i, z64f x, z64f y) const {
+        return factors_[i][0] + factors_[i][1] * (x - middleX_) + factors_[i][2] * (y - middleY_);
+    }
+
+    zPoint64f size_;
+    z64f middleX_, middleY_;
+    z64f factors_[2][3] = {};
+    z64f margin_ = 0; // the straight map is that wrong
+};
+
 // Pixels belong to the board when they lie in squares with at least three corners, or next to one.
 zResult BoardSearch::labelPixels() {
     constexpr z64f margin = 0.05;
@@ -221,19 +265,21 @@ zResult BoardSearch::labelPixels() {
             isSeen[r * columns + c] =
                 grid_.has(r, c) + grid_.has(r, c + 1) + grid_.has(r + 1, c) + grid_.has(r + 1, c + 1) >= 3;
     const PixelGrid pixels = sampleGrid();
+    const BoardOutline outline(grid_, pixels);
     return runInBands(board_.queue, labels_.rows, [&](z64s row) {
-        const PolynomialRow u(u_, pixels.y(row)), v(v_, pixels.y(row));
+        const z64f y = pixels.y(row);
+        const PolynomialRow u(u_, y), v(v_, y);
+        const auto isOnBoard = [&](z64f x) {
+            if (!outline.isNear(x, y)) return false;
+            const z64f column = u(x) - 0.5, line = v(x) - 0.5;
+            return column > -margin && line > -margin && column < z64f(columns) + margin &&
+                   line < z64f(rows) + margin &&
+                   isSeen[std::clamp<z64s>(z64s(line), 0, rows - 1) * columns +
+                          std::clamp<z64s>(z64s(column), 0, columns - 1)];
+        };
         z16s* const labels = labels_.row(row);
-        for (z64s i = 0; i < labels_.columns; ++i) {
-            if (labels[i] == 0) continue;
-            const z64f x = pixels.x(i), column = u(x) - 0.5, line = v(x) - 0.5;
-            const bool isInside = column > -margin && line > -margin && column < z64f(columns) + margin &&
-                                  line < z64f(rows) + margin;
-            labels[i] = isInside && isSeen[std::clamp<z64s>(z64s(line), 0, rows - 1) * columns +
-                                           std::clamp<z64s>(z64s(column), 0, columns - 1)]
-                            ? onBoard
-                            : beside;
-        }
+        for (z64s i = 0; i < labels_.columns; ++i)
+            if (labels[i] != 0) labels[i] = isOnBoard(pixels.x(i)) ? onBoard : beside;
     });
 }
 
@@ -282,8 +328,7 @@ zResult BoardSearch::fitHeights() {
             }
         }));
         quality.z = total.count > 0 ? std::sqrt(total.squares / total.count) : 0;
-        limit = farthest * quality.z;
-        if (!(limit > 0)) break;
+        limit = std::max(farthest * quality.z, std::abs(board_.scale.z));
     }
     return 1;
 }
@@ -414,17 +459,6 @@ template <class T> bool hasSize(const Map<T>& map, const Map<z32s>& heights) {
     return map && map.rows == heights.rows && map.columns == heights.columns;
 }
 
-zResult searchPlane(RvoCheckerBoard* board, zArray2* labels) {
-    constexpr z32s repeats = 5;
-    constexpr z64f tolerance = 1, band = 10;
-    Owned<RvoSinglePlane> plane;
-    TRY(RvoSinglePlane_Construct(plane.out(), nullptr));
-    TRY(RvoSinglePlane_SetOffset(plane, &board->offset));
-    TRY(RvoSinglePlane_SetScale(plane, &board->scale));
-    return RvoSinglePlane_SearchMainSemiPlane(plane, board->heightMap, labels, beside, 0, tolerance, repeats,
-                                              repeats, band);
-}
-
 }
 
 zResult RvoCheckerBoard_Construct(RvoCheckerBoard** board, zAlloc* allocator) {
@@ -463,15 +497,15 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     board->searchesMark = false;
     board->measuresWidth = true;
     TRY(copyGreys(board, greys));
+    for (z16s& label : itemsOf<z16s>(mask)) label = label > 0 ? beside : z16s(0);
     closeGaps(labels, heights, mapOf<z8u>(board->greys));
-    TRY(searchPlane(board, mask));
 
     BoardSearch search(board, labels);
     bool isFound = false;
     TRY(search.run(labels, &isFound));
     board->greys.reset();
     if (!isFound) {
-        for (z16s& label : itemsOf<z16s>(mask)) label = label != 0 ? beside : z16s(0);
+        for (z16s& label : itemsOf<z16s>(mask)) label = std::min(label, beside);
         search.lowest = search.highest = {};
         search.quality = {};
         board->squareWidth = 0;

@@ -12,6 +12,7 @@ struct BoardView {
     z64f square = 60;                 // pixels, where the board is nearest to the middle
     z64f squaresX = 12, squaresY = 9; // of the board; the middle of the image is the middle of the board
     z64f turn = 0, tilt = 0, tiltAxis = 30; // degrees
+    z64f aspect = 1;                        // height of a pixel over its width
     z64f distance = 2500; // of the camera, in pixels; 0: as a scanner sees it, from everywhere
     z64f barrel = 0;      // by which the image's corner moves in, as a share
     z64f blur = 1, noise = 0, gamma = 1;
@@ -26,7 +27,7 @@ struct BoardView {
     // Where a pixel lies on the board: squares from the board's upper left corner.
     zPoint64f boardAt(z64f column, z64f row) const {
         constexpr z64f degrees = std::numbers::pi / 180;
-        z64f x = column - z64f(columns - 1) / 2, y = row - z64f(rows - 1) / 2;
+        z64f x = column - z64f(columns - 1) / 2, y = (row - z64f(rows - 1) / 2) * aspect;
         const z64f corner = std::hypot(z64f(columns), z64f(rows)) / 2;
         const z64f wider = 1 + barrel * (x * x + y * y) / (corner * corner);
         x *= wider, y *= wider;

@@ -30,7 +30,7 @@ struct CheckerScan {
         EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
         RvoGlobalParams_SetSensorCount(job, 1);
         RVOElementSurfaceData_SetGlobalParams(surface.data, job);
-        RVOElementSurfaceData_SetScale(surface.data, {pitch, pitch, step});
+        RVOElementSurfaceData_SetScale(surface.data, {pitch, pitch * view.aspect, step});
         RVOElementSurfaceData_SetOffset(surface.data, offset);
         RvoElementItem_SetGlobalParams(item, job);
         RvoElementItem_SetSurface(item, surface.data);
@@ -46,12 +46,13 @@ struct CheckerScan {
             at.x > -rim && at.y > -rim && at.x < view.squaresX + rim && at.y < view.squaresY + rim;
         if (table != 0 && !isBoard) return -table;
         constexpr z64f degrees = std::numbers::pi / 180;
-        const z64f x = z64f(column) - z64f(view.columns - 1) / 2, y = z64f(row) - z64f(view.rows - 1) / 2;
+        const z64f x = z64f(column) - z64f(view.columns - 1) / 2,
+                   y = (z64f(row) - z64f(view.rows - 1) / 2) * view.aspect;
         const z64f across = y * std::cos(view.tiltAxis * degrees) - x * std::sin(view.tiltAxis * degrees);
         return across * std::tan(view.tilt * degrees) * pitch;
     }
     zPoint64f positionOf(z64s row, z64s column) const {
-        return {offset.x + z64f(column) * pitch, offset.y + z64f(row) * pitch};
+        return {offset.x + z64f(column) * pitch, offset.y + z64f(row) * pitch * view.aspect};
     }
 
     const zPoint3d64f offset = {-40, 7, 2};

@@ -11,45 +11,73 @@ zResult run(const CheckerScan& scan) {
     return RvoCheckerBoard_Run(board, scan.item);
 }
 
-struct Position {
+struct Scene {
     const char* name;
-    z64f turn, tilt;
+    BoardView view;
+    z64f missing = 0;
 };
-class CheckerBoardItemTest : public testing::TestWithParam<Position> {};
+class CheckerBoardItemTest : public testing::TestWithParam<Scene> {};
 
 TEST_P(CheckerBoardItemTest, MeasuresSquaresAndMaps) {
-    BoardView view{.rows = 600, .columns = 800, .square = 50, .squaresX = 12, .squaresY = 9};
-    view.turn = GetParam().turn, view.tilt = GetParam().tilt, view.distance = 0, view.noise = 5,
-    view.fall = 0.5;
-    const CheckerScan scan(view, 30);
+    BoardView view = GetParam().view;
+    view.distance = 0, view.fall = 0.5;
+    const CheckerScan scan(view, 30, GetParam().missing); // the table is larger than the board
     ASSERT_EQ(run(scan), 1);
     ASSERT_TRUE(RvoElementItem_IsMeasured(scan.item));
-    EXPECT_NEAR(RvoElementItem_Dimension(scan.item).z, 5, 0.002);
-    EXPECT_NEAR(RvoGlobalParams_BoardWidth(scan.job), 5, 0.002);
+    const z64f width = view.square * CheckerScan::pitch;
+    EXPECT_NEAR(RvoElementItem_Dimension(scan.item).z, width, 0.002);
+    EXPECT_NEAR(RvoGlobalParams_BoardWidth(scan.job), width, 0.002);
 
     RvoPolynomial* const toBoard[] = {RvoGlobalParams_PolynMCX(scan.job), RvoGlobalParams_PolynMCY(scan.job),
                                       RvoGlobalParams_PolynMCZ(scan.job)};
     RvoPolynomial* const back[] = {RvoGlobalParams_PolynCMX(scan.job), RvoGlobalParams_PolynCMY(scan.job),
                                    RvoGlobalParams_PolynCMZ(scan.job)};
-    // Distances on the board are right in any of its directions.
-    const zPoint64f at = scan.positionOf(300, 400), there = scan.positionOf(360, 470);
-    const zPoint64f a = view.boardAt(400, 300), b = view.boardAt(470, 360);
     const auto value = [](RvoPolynomial* polynomial, zPoint64f p) {
         return RvoPolynomial_Value(polynomial, p.x, p.y);
     };
+    // Distances on the board are right in any of its directions.
+    const z64s row = view.rows / 2, column = view.columns / 2;
+    const zPoint64f at = scan.positionOf(row, column), there = scan.positionOf(row + 30, column + 70);
+    const zPoint64f a = view.boardAt(z64f(column), z64f(row)),
+                    b = view.boardAt(z64f(column + 70), z64f(row + 30));
     EXPECT_NEAR(std::hypot(value(toBoard[0], there) - value(toBoard[0], at),
                            value(toBoard[1], there) - value(toBoard[1], at)),
-                5 * std::hypot(b.x - a.x, b.y - a.y), 0.005);
-    EXPECT_NEAR(value(toBoard[2], at), scan.heightAt(300, 400, 30) + scan.offset.z, 0.001);
+                width * std::hypot(b.x - a.x, b.y - a.y), 0.005);
+    EXPECT_NEAR(value(toBoard[2], at), scan.heightAt(row, column, 30) + scan.offset.z, 0.001);
     const zPoint64f onBoard = {value(toBoard[0], at), value(toBoard[1], at)};
     EXPECT_NEAR(value(back[0], onBoard), at.x, 0.001);
     EXPECT_NEAR(value(back[1], onBoard), at.y, 0.001);
     EXPECT_NEAR(value(back[2], onBoard), value(toBoard[2], at), 0.001);
+    // Only the board is marked: there are 2 squares less each way than on the whole board.
+    z64s marked = 0;
+    for (const z16s label : itemsOf<z16s>(RVOElementSurfaceData_MaskMap(scan.surface.data)))
+        marked += label == 2;
+    const z64f area = (view.squaresX - 2) * (view.squaresY - 2) * view.square * view.square *
+                      std::cos(view.tilt * std::numbers::pi / 180) / view.aspect;
+    EXPECT_NEAR(z64f(marked) / area, 1, 0.04);
 }
-INSTANTIATE_TEST_SUITE_P(, CheckerBoardItemTest,
-                         testing::Values(Position{"Straight", 0, 0}, Position{"Diagonal", 44, 0},
-                                         Position{"Leaning", 110, 30}),
-                         [](const auto& position) { return position.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , CheckerBoardItemTest,
+    testing::Values(
+        Scene{"Diagonal",
+              {.rows = 600, .columns = 800, .square = 45, .squaresX = 11, .turn = 44, .noise = 5}},
+        Scene{"Leaning",
+              {.rows = 600, .columns = 800, .square = 50, .turn = 110, .tilt = 30, .noise = 10},
+              0.1},
+        // Far from this board, its maps lead back to it.
+        Scene{"CoarseRows",
+              {.rows = 350,
+               .columns = 900,
+               .square = 27,
+               .squaresX = 8,
+               .squaresY = 12,
+               .turn = 74,
+               .tilt = 27,
+               .tiltAxis = 94,
+               .aspect = 2,
+               .blur = 1.6,
+               .noise = 2}}),
+    [](const auto& scene) { return scene.param.name; });
 
 TEST(CheckerBoardTest, TellsWhenThereIsNoBoard) {
     BoardView view{.rows = 400, .columns = 500};
