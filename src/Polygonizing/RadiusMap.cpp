@@ -8,8 +8,11 @@ namespace {
 constexpr zResult noInput = -997;
 constexpr z64f unit = 1e-5; // mm: radii are added up as whole numbers
 
-z64f wrapped(z64f difference, z64s turn) { // to half a turn at most
-    return turn > 0 ? difference - std::round(difference / z64f(turn)) * z64f(turn) : difference;
+// The shorter way around, of two positions within a turn.
+z64f wrapped(z64f difference, z64s turn) {
+    const z64f half = z64f(turn) / 2;
+    if (turn == 0 || std::abs(difference) <= half) return difference;
+    return difference > 0 ? difference - z64f(turn) : difference + z64f(turn);
 }
 
 }
@@ -70,6 +73,7 @@ zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
 // A point is stray when hardly any of the pixels around it lies on its surface. Along a wall, two do. On a
 // slope a pixel lies between those on both sides.
 zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
+    sensor.isChecked = true;
     const z64s rows = sensor.input.rows, columns = sensor.input.columns;
     const Map<Place> places = {sensor.places.data(), rows, columns};
     z32f closeness;
@@ -174,12 +178,14 @@ zResult RadiusMap::markContradicted(RvoJobQueue* queue, Sensor& sensor, const z3
             const z64s i = row * columns + column;
             states[i] = sensor.states[i];
             if (!(sensor.places[i].radius > 0) || sensor.states[i] != Good) continue;
-            const SampleSpreader::Sample sample = sampleAt(sensor, row, column);
-            const z64f x = std::floor(sample.x + 0.5), y = std::floor(sample.y + 0.5);
-            const z32s mean = means[z64s(y) * columnCount + z64s(x) % columnCount];
-            const z64f atCentre =
-                sample.height + sample.slopeX * (x - sample.x) + sample.slopeY * (y - sample.y);
-            if (mean != SampleSpreader::noMean && std::abs(atCentre - mean) * unit > tolerance)
+            const Place& place = sensor.places[i];
+            const z64f x = std::floor(place.column + 0.5), y = std::floor(place.row - firstRow + 0.5);
+            const z32s mean = means[(z64s(y) + margin()) * columnCount + z64s(x) % columnCount];
+            if (mean == SampleSpreader::noMean || std::abs(place.radius - mean * unit) <= tolerance) continue;
+            const SampleSpreader::Sample sample = sampleAt(sensor, row, column); // on a slope?
+            const z64f atCentre = sample.height + sample.slopeX * (x - sample.x) +
+                                  sample.slopeY * (y + z64f(margin()) - sample.y);
+            if (std::abs(atCentre - mean) * unit > tolerance)
                 states[i] = Contradicted;
         }
     }));

@@ -30,6 +30,7 @@ public:
         RvoTransform3D pose;
         Buffer<Place> places; // of all pixels of the input's used part
         Buffer<z8u> states;
+        bool isChecked = false; // for strays: once, since they are strays about any axis
     };
 
     z64s columnCount = 0;
@@ -59,7 +60,8 @@ public:
                     if (place.radius < largestRadius) places[index - first] = place;
                 });
             }));
-            TRY(markStrays(queue, sensor));
+            if (!sensor.isChecked) TRY(markStrays(queue, sensor));
+            std::replace(sensor.states.begin(), sensor.states.end(), z8u(Contradicted), z8u(Good));
         }
         return 1;
     }

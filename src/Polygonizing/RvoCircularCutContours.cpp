@@ -228,12 +228,12 @@ zResult refineAxis(CutRun& run) {
         TRY(fitRows(run, rows));
         TRY(findCentres(run, rows, centres));
         if (!fitAxis(centres, line)) return 1;
+        const z64f length = z64f(run.map.rowCount) * run.scale.y;
+        if (std::hypot(line.x[0], line.z[0]) + length * std::hypot(line.x[1], line.z[1]) < close) return 1;
         RvoTransform3D step = RvoGeomCommon_DirectionTransform3D(line.x[1], 1, line.z[1]);
         step.tx = line.x[0], step.ty = 0, step.tz = line.z[0];
         run.axis = run.axis * step;
         TRY(fillMap(run));
-        const z64f length = z64f(run.map.rowCount) * run.scale.y;
-        if (std::hypot(line.x[0], line.z[0]) + length * std::hypot(line.x[1], line.z[1]) < close) return 1;
     }
     return 1;
 }

@@ -23,7 +23,8 @@ struct SectionCircle {
 
     z64f band() const { return upper - lower; }
     z64f distanceOf(const SectionPoint& point) const {
-        return std::hypot(point.x - round.centre[0], point.z - round.centre[1]) - round.radius;
+        const z64f x = point.x - round.centre[0], z = point.z - round.centre[1];
+        return std::sqrt(x * x + z * z) - round.radius;
     }
 };
 
