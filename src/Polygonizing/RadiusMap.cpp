@@ -185,8 +185,7 @@ zResult RadiusMap::markContradicted(RvoJobQueue* queue, Sensor& sensor, const z3
             const SampleSpreader::Sample sample = sampleAt(sensor, row, column); // on a slope?
             const z64f atCentre = sample.height + sample.slopeX * (x - sample.x) +
                                   sample.slopeY * (y + z64f(margin()) - sample.y);
-            if (std::abs(atCentre - mean) * unit > tolerance)
-                states[i] = Contradicted;
+            if (std::abs(atCentre - mean) * unit > tolerance) states[i] = Contradicted;
         }
     }));
     std::swap(sensor.states, states);

@@ -364,7 +364,12 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
     if (circularCutItem::flutes.of(run.item) && outer.isValid) {
         Buffer<Flute> flutes;
         TRY(findFlutes(points, outer, 2 * run.scale.x, flutes));
-        if (flutes.size() == circularCutItem::fluteCount.of(run.item)) {
+        const z32s wanted = circularCutItem::fluteCount.of(run.item);
+        if (flutes.size() != wanted) // then gaps in the data hide no flute
+            TRY(flutes.resize(std::remove_if(flutes.begin(), flutes.end(),
+                                             [](const Flute& flute) { return !flute.isSeen; }) -
+                              flutes.begin()));
+        if (flutes.size() == wanted) {
             RoundSums<2> centres;
             for (const Flute& flute : flutes)
                 if (flute.isValid) centres.add(flute.round.centre);

@@ -92,12 +92,18 @@ struct Run {
 // Takes off the ends that lie outside the circle, then outliers.
 void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
     constexpr z32s passes = 10, endPasses = 3;
-    constexpr z64s fewest = 30;
+    constexpr z64f fewest = 30;
     constexpr z64f leastLimit = 0.001;
     const auto at = [&](z64s i) -> SectionPoint& { return points[(run.first + i) % points.count]; };
     constexpr z32s inFlute = useOf(SectionCircle::kindCount);
+    z64s seen = 0;
     for (z64s i = 0; i < run.count; ++i)
-        if (at(i).uses != 0) at(i).uses |= inFlute;
+        if (at(i).uses != 0) {
+            at(i).uses |= inFlute;
+            ++seen;
+        }
+    flute.isSeen = seen * 4 > run.count;
+    if (seen * 4 < run.count * 3) return; // the part that was seen from the side tells little about the whole
 
     for (z32s pass = 0; pass < passes; ++pass) {
         RoundSums<2> sums;
@@ -109,24 +115,21 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
             return std::hypot(point.x - flute.round.centre[0], point.z - flute.round.centre[1]) -
                    flute.round.radius;
         };
-        z64f squares = 0;
-        flute.count = 0, flute.first = points.count, flute.last = 0;
+        z64f squares = 0, count = 0;
         for (z64s i = 0; i < run.count; ++i) {
             if (!(at(i).uses & inFlute)) continue;
             const z64f distance = distanceOf(at(i));
-            const z64s section = (run.first + i) % points.count;
             squares += distance * distance;
-            ++flute.count;
-            flute.first = std::min(flute.first, section);
-            flute.last = std::max(flute.last, section);
+            ++count;
         }
-        flute.deviation = 2.2 * std::sqrt(squares / z64f(flute.count)) + leastLimit;
-        if (flute.count <= fewest) return;
+        flute.deviation = std::sqrt(squares / count);
+        const z64f limit = 2.2 * flute.deviation + leastLimit;
+        if (count <= fewest) return;
 
         bool hasChanged = false;
         const auto drop = [&](z64s i) { // false at a point that stays
             if (!(at(i).uses & inFlute)) return true;
-            if (distanceOf(at(i)) <= flute.deviation) return false;
+            if (distanceOf(at(i)) <= limit) return false;
             at(i).uses &= ~inFlute;
             return hasChanged = true;
         };

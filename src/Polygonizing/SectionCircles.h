@@ -50,10 +50,9 @@ SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limit
 // A groove, a flute or a flat: points that lie clearly inside the circumscribed circle, side by side.
 struct Flute {
     FittedRound<2> round;
-    z64f deviation = 0; // points further off were left out
-    z64s count = 0, first = 0, last = 0;
+    z64f deviation = 0;  // standard deviation of its points
+    bool isSeen = false; // else there is a gap in the data, which may hide a flute
     bool isValid = false;
 };
-// All flutes, whether a circle could be fitted or not. Sections without data count as flutes, because there
-// may be one. `noise` is the least depth that counts.
+// All flutes and gaps, whether a circle could be fitted or not. `noise` is the least depth that counts.
 zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise, Buffer<Flute>& flutes);

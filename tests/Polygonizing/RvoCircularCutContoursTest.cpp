@@ -80,6 +80,18 @@ TEST(CircularCuts, WhatIsNotThereIsNotFound) {
     EXPECT_TRUE(cuts.circles(Kind::Ring).empty());
 }
 
+// Two sensors see one of the flutes from the side only.
+TEST(CircularCuts, HalfSeenFlutesAreLeftOut) {
+    CircularCutJob cuts;
+    cuts.scan.surround(2);
+    cuts.set(circularCutItem::fluteCount, 3);
+    FlutedBar bar;
+    bar.addFlutes(3, 11, 1);
+    ASSERT_EQ(cuts.run(bar), 1);
+    expectCircles(cuts.circles(Kind::Concave), 6, 2, 11, 0.01);
+    EXPECT_TRUE(cuts.circles(Kind::Ring).empty());
+}
+
 // The flutes reach from -2 to 3.3 mm. Their end or middle shall lie at 50 mm.
 TEST(CircularCuts, PositionsCountFromTheGroovedZone) {
     const struct {
