@@ -133,3 +133,8 @@ private:
     }                                                                                                        \
     POLAR_GETTER(Class, OutputScale, zPoint3d64f, tool->outputScale)                                         \
     POLAR_GETTER(Class, OutputOffset, zPoint3d64f, tool->outputOffset)
+
+// And what only the ones that convert whole maps have.
+#define DEFINE_WHOLE_POLAR_MAPS(Class)                                                                       \
+    POLAR_GETTER(Class, CompleteMap, zResult, tool->completeMap())                                           \
+    POLAR_GETTER(Class, OutputProfile16s, zPoint16s*, tool->outputRow(tool->rowOf(tool->outputProfile)))

@@ -4,6 +4,7 @@
 #include "DataManage/OutputSlots.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Polygonizing/GridMesh.h"
 #include "Utilities/TriangleFill.h"
 
 namespace {
@@ -194,16 +195,8 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
 
 zResult writeMesh(const RobotScan& scan) {
     constexpr z32s gapFill = 10;
-    RvoGeomBcdSettings settings;
+    RvoGeomBcdSettings settings = gridSettings(scan.columns, scan.rows, scan.scale);
     settings.vertexCount = scan.count;
-    settings.DigResolution = z32f(scan.scale.z / 5);
-    settings.LateralScale = z32f(scan.scale.x);
-    settings.scale = {z32f(scan.scale.x), z32f(scan.scale.y), settings.DigResolution};
-    settings.fieldSize = {z32s(scan.columns), z32s(scan.rows)};
-    settings.ImageSizeX = z32s(scan.columns);
-    settings.ImageSizeY = z32s(scan.rows);
-    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
-    settings.sortMode = 1;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, scan.placed, scan.numbers, scan.intensities, nullptr,

@@ -3,7 +3,29 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Platform/Class.h"
 #include "Utilities/RvoRobotTrans.h"
 
 // What can't be placed leaves the item unmeasured, with status 1.
 zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, RvoElementItem* item);
+
+// A class that does it.
+#define DEFINE_ROBOT_STITCHING(Class)                                                                        \
+    struct Class : zObject {                                                                                 \
+        Owned<RvoRobotTrans> robot;                                                                          \
+        RVOElementSurfaceData* surface = nullptr;                                                            \
+    };                                                                                                       \
+    DEFINE_CLASS(Class)                                                                                      \
+    zResult Class##_Construct(Class** tool, zAlloc* allocator) {                                             \
+        return construct(tool, allocator,                                                                    \
+                         [](Class& made) { return RvoRobotTrans_Construct(made.robot.out(), nullptr); });    \
+    }                                                                                                        \
+    zResult Class##_SetSurface(Class* tool, RVOElementSurfaceData* surface) {                                \
+        CHECK(tool);                                                                                         \
+        tool->surface = surface;                                                                             \
+        return 1;                                                                                            \
+    }                                                                                                        \
+    zResult Class##_Run(Class* tool, RvoElementItem* item) {                                                 \
+        CHECK(tool);                                                                                         \
+        return stitchRobotScan(tool->robot, tool->surface, item);                                            \
+    }

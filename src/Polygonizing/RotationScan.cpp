@@ -4,6 +4,7 @@
 #include "Filtering/LabelGrowth.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Polygonizing/GridMesh.h"
 
 #include <cmath>
 
@@ -153,16 +154,9 @@ zResult RotationScan::mesh() const {
     for (z64s i = 0; i < labels.count(); ++i)
         if (labels.data[i] >= 0) points.data[i] = placed[labels.data[i]];
 
-    RvoGeomBcdSettings settings;
+    RvoGeomBcdSettings settings =
+        gridSettings(points.columns, points.rows, {input.scale.x, turn.step, input.scale.z});
     settings.vertexCount = vertices;
-    settings.DigResolution = z32f(input.scale.z / 5);
-    settings.LateralScale = z32f(input.scale.x);
-    settings.scale = {z32f(input.scale.x), z32f(std::abs(turn.step)), settings.DigResolution};
-    settings.fieldSize = {z32s(points.columns), z32s(points.rows)};
-    settings.ImageSizeX = z32s(input.columns);
-    settings.ImageSizeY = z32s(input.rows);
-    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
-    settings.sortMode = 1;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, pointMap, labelMap, nullptr, nullptr, !fillsBySurface));

@@ -4,13 +4,4 @@
 #include "Polygonizing/PolarProfiles.x.h"
 
 DEFINE_POLAR_PROFILES(RvoPassiveRobotStitching, false)
-
-zResult RvoPassiveRobotStitching_CompleteMap(RvoPassiveRobotStitching* tool) {
-    CHECK(tool);
-    return tool->completeMap();
-}
-
-zPoint16s* RvoPassiveRobotStitching_OutputProfile16s(RvoPassiveRobotStitching* tool) {
-    CHECK(tool);
-    return tool->outputRow(tool->rowOf(tool->outputProfile));
-}
+DEFINE_WHOLE_POLAR_MAPS(RvoPassiveRobotStitching)

@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Numbers.h"
+#include "Polygonizing/GridMesh.h"
 #include "Polygonizing/MapMesher.h"
 #include "Utilities/RvoCommand.h"
 
@@ -93,19 +94,11 @@ zResult makeMesh(Meshing& run) {
     const z32s first = run.sensors[0].index;
     TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, first));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(run.surface, first);
-    const z32s columns = RVOElementSurfaceData_ImageSizeX(run.surface);
-    const z32s rows = RVOElementSurfaceData_ImageSizeY(run.surface);
-    RvoGeomBcdSettings settings;
-    settings.DigResolution = z32f(scale.z / (run.isSingle ? 5 : 20));
-    settings.LateralScale = z32f(scale.x);
-    settings.scale = {z32f(scale.x), z32f(scale.y), settings.DigResolution};
-    settings.fieldSize = {columns, rows};
-    settings.ImageSizeX = columns;
-    settings.ImageSizeY = rows;
+    RvoGeomBcdSettings settings =
+        gridSettings(RVOElementSurfaceData_ImageSizeX(run.surface),
+                     RVOElementSurfaceData_ImageSizeY(run.surface), scale, run.isSingle ? 5 : 20);
     settings.TextureMode = 1;
-    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
     if (run.hasIntensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
-    settings.sortMode = 1;
     const bool fits = pixels + reserve < std::numeric_limits<z32s>::max() / 2;
     settings.vertexCount = z32s(pixels + reserve);
     settings.facetCount = 2 * settings.vertexCount;
