@@ -56,10 +56,13 @@ private:
 struct SeamVertex {
     z32s vertex; // of the mesh
     z32s map;
-    bool isCut;
+    bool isCut; // see below
+    bool mayReachFar;
     zPoint3d64f point;
     z32s firstEdge = -1;
     z32s openEdges = 0; // that begin here
+
+    bool isClosed() const { return firstEdge >= 0 && openEdges <= 0; }
 };
 struct SeamEdge {
     z32s from, to, next; // the next one that begins at the same vertex
@@ -127,6 +130,23 @@ private:
         return false;
     }
 
+    // Beside a step, or where the map ends: not just beside pixels that are missing here and there.
+    static bool isAtEnd(const MeshedMap& map, zPoint3d32f place) {
+        constexpr z64s reach = 2;
+        constexpr z32s most = 7; // missing ones of 25
+        const z64s x = z64s(place.x), y = z64s(place.y), columns = map.heights.columns;
+        if (x < reach || y < reach || x >= columns - reach || y >= map.heights.rows - reach) return true;
+        const z64s height = map.heights.at(y, x);
+        z32s missing = 0;
+        for (z64s j = y - reach; j <= y + reach; ++j)
+            for (z64s i = x - reach; i <= x + reach; ++i) {
+                const bool isThere = (map.given ? map.given[j * columns + i] : map.mask.at(j, i)) > 0;
+                missing += !isThere;
+                if (isThere && std::abs(map.heights.at(j, i) - height) > reach * map.jump()) return true;
+            }
+        return missing > most;
+    }
+
     zResult findVertices() {
         const Items<zPoint3d32f> points = verticesOf(mesh_);
         const zPoint3d32f* const places = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexBack(mesh_)).data;
@@ -158,7 +178,9 @@ private:
                 }
                 numbers_[i] = 0;
                 if (!isSeam) continue;
-                TRY(vertices_.append({i, m, isCut(maps_[m], places[i]), p}));
+                const bool isBesideOther = isCut(maps_[m], places[i]);
+                TRY(vertices_.append(
+                    {i, m, isBesideOther, isBesideOther || isAtEnd(maps_[m], places[i]), p}));
                 numbers_[i] = z32s(vertices_.size()); // from 1 on
             }
         return 1;
@@ -227,7 +249,7 @@ private:
     bool fits(const SeamEdge& edge, z32s tip) const {
         const SeamVertex &u = vertices_[edge.from], &v = vertices_[edge.to], &w = vertices_[tip];
         if (tip == edge.from || tip == edge.to) return false;
-        if (w.firstEdge >= 0 && w.openEdges <= 0) return false;
+        if (w.isClosed()) return false;
         const bool isDent = u.isCut && v.isCut && w.isCut;
         if (!edge.isNew && !isDent && u.map == v.map && v.map == w.map) return false;
         if (find(edge.from, tip) >= 0 || find(tip, edge.to) >= 0) return false;
@@ -261,7 +283,11 @@ private:
         const zPoint3d64f u = vertices_[edge.from].point, v = vertices_[edge.to].point;
         Candidate best = {0, index, -1};
         z64f narrowest = 2;
+        const SeamVertex &from = vertices_[edge.from], &to = vertices_[edge.to];
+        const bool needsOther = !edge.isNew && from.map == to.map && !(from.isCut && to.isCut);
         const auto consider = [&](z32s tip) {
+            const SeamVertex& w = vertices_[tip];
+            if ((needsOther && w.map == from.map) || w.isClosed()) return; // most of them
             const zPoint3d64f toU = u - vertices_[tip].point, toV = v - vertices_[tip].point;
             const z64f lengthU = lengthOf(toU), lengthV = lengthOf(toV);
             if (!(lengthU > 0 && lengthV > 0 && lengthU <= reach_ && lengthV <= reach_)) return;
@@ -272,7 +298,8 @@ private:
         };
         const zPoint3d64f middle = 0.5 * (u + v);
         nearPoints_.around(middle, consider);
-        if (best.vertex < 0 && reach_ > near_) farPoints_.around(middle, consider);
+        if (best.vertex < 0 && reach_ > near_ && from.mayReachFar && to.mayReachFar)
+            farPoints_.around(middle, consider);
         return best;
     }
     zResult search(z32s index) {
@@ -285,9 +312,9 @@ private:
 
     zResult sortPoints() {
         for (z32s i = 0; i < vertices_.size(); ++i) {
-            if (vertices_[i].firstEdge >= 0 && vertices_[i].openEdges <= 0) continue;
+            if (vertices_[i].isClosed()) continue;
             TRY(nearPoints_.add(vertices_[i].point, i));
-            TRY(farPoints_.add(vertices_[i].point, i));
+            if (vertices_[i].mayReachFar) TRY(farPoints_.add(vertices_[i].point, i));
         }
         nearPoints_.sort();
         farPoints_.sort();
@@ -298,7 +325,9 @@ private:
         const z32s given = z32s(edges_.size());
         TRY(candidates_.allocate(given));
         TRY(runInBands(queue_, given, [&](z64s i) {
-            candidates_[i] = isOpen(z32s(i)) ? bestFor(z32s(i)) : Candidate{0, z32s(i), -1};
+            const z32s edge = z32s(i);
+            const bool isWanted = isOpen(edge) && (reach_ == near_ || !isOwnHole(edge));
+            candidates_[i] = isWanted ? bestFor(edge) : Candidate{0, edge, -1};
         }));
         const Candidate* const end = std::remove_if(candidates_.begin(), candidates_.end(),
                                                     [](const Candidate& c) { return c.vertex < 0; });
@@ -385,15 +414,15 @@ private:
             colours[vertex] = colours[beside.vertex];
         }
         TRY(RvoGeomBcd_SetVertexCount(mesh_, vertex + 1));
-        TRY(vertices_.append({vertex, beside.map, true, middle}));
+        TRY(vertices_.append({vertex, beside.map, true, true, middle}));
         for (z32s i = 0; i < loop.count; ++i) {
             const SeamEdge edge = edges_[find(loop.at(i), loop.at(i + 1))];
             TRY(add({edge.to, edge.from, centre}, normalOf(edge, centre)));
         }
         return 1;
     }
-    // From an edge along open ones until they meet themselves: around a hole between pieces.
-    bool findLoop(z32s edge, Loop& loop) const {
+    // From an edge along open ones until they meet themselves: around a hole.
+    bool findHole(z32s edge, Loop& loop) const {
         loop.count = 0;
         while (edge >= 0 && loop.count < Loop::most) {
             loop.vertices[loop.count++] = edges_[edge].from;
@@ -402,12 +431,18 @@ private:
                 met != loop.vertices + loop.count) {
                 loop.count = z32s(std::copy(met, std::as_const(loop.vertices) + loop.count, loop.vertices) -
                                   loop.vertices);
-                return loop.count >= 3 && isSeam(loop);
+                return loop.count >= 3;
             }
             edge = vertices_[at].firstEdge;
             while (edge >= 0 && !isOpen(edge)) edge = edges_[edge].next;
         }
         return false;
+    }
+    bool findLoop(z32s edge, Loop& loop) const { return findHole(edge, loop) && isSeam(loop); }
+    // Where a single map has no data. Nothing far away belongs there.
+    bool isOwnHole(z32s edge) const {
+        Loop loop;
+        return findHole(edge, loop) && !isSeam(loop);
     }
     bool isSeam(const Loop& loop) const {
         for (z32s i = 0; i < loop.count; ++i)
