@@ -55,33 +55,70 @@ RoundSearch searchFor(const CircleRun& run) {
     return search;
 }
 
+struct RingHeight {
+    z64f median = 0; // above the main plane, steps
+    z64s pixels = 0, valid = 0;
+    bool exists() const { return 4 * valid > pixels && valid >= 10; }
+};
+
+// Of the pixels that lie between two distances from the outline, in columns; outside of it they are above 0.
+zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f to, RingHeight* ring) {
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.maps.mask();
+    const z64f pitch = run.maps.rowPitch(), c = std::cos(e.angle), s = std::sin(e.angle),
+               radius = (e.major + e.minor) / 2;
+    const z64f reach = e.major * (1 + std::max(to, 0.0) / radius) + 1;
+    const auto clampTo = [](z64f place, z64s count) { return std::clamp<z64s>(toInt64(place), 0, count); };
+    Buffer<z32s> found;
+    *ring = {};
+    for (z64s y = clampTo(e.centreY - reach / pitch, heights.rows);
+         y < clampTo(e.centreY + reach / pitch + 2, heights.rows); ++y) {
+        const HeightLevels::Row plane = run.levels.row(y);
+        for (z64s x = clampTo(e.centreX - reach, heights.columns);
+             x < clampTo(e.centreX + reach + 2, heights.columns); ++x) {
+            const z64f u = z64f(x) - e.centreX, v = (z64f(y) - e.centreY) * pitch;
+            const z64f place = std::hypot((c * u + s * v) / e.major, (c * v - s * u) / e.minor);
+            const z64f distance = (place - 1) * radius;
+            if (distance < from || distance >= to) continue;
+            ++ring->pixels;
+            if (mask.at(y, x) > 0) TRY(found.append(plane.levelled(z32s(x), heights.at(y, x))));
+        }
+    }
+    ring->valid = found.size();
+    if (found.empty()) return 1;
+    std::nth_element(found.begin(), found.begin() + found.size() / 2, found.end());
+    ring->median = found[found.size() / 2];
+    return 1;
+}
+
+// Whether the surface jumps at the outline. Where a level of a dome or a cone ends, it goes on as steep as
+// before.
+zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump) {
+    constexpr z64f near = 1.5, middle = 5, far = 12;
+    RingHeight rings[4];
+    const z64f limits[][2] = {{-far, -middle}, {-middle, -near}, {near, middle}, {middle, far}};
+    for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
+    *isJump = true;
+    if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
+    const auto riseTo = [&](z32s i, z32s next) {
+        return rings[i].exists() && rings[next].exists() ? rings[next].median - rings[i].median : 0;
+    };
+    const z64f jump = riseTo(1, 2), beside = (riseTo(0, 1) + riseTo(2, 3)) / 2;
+    *isJump = std::abs(jump - beside) > 0.5 * std::abs(jump);
+    return 1;
+}
+
 // The height in the centre of the surface that the circle lies on, in steps: that of the ring around a hole,
 // inside a stud, or of the ring itself.
 zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
-    const Map<z32s> heights = run.maps.heights();
-    const Map<z16s> mask = run.maps.mask();
-    const FittedConic& e = circle.outline;
-    const z64f pitch = run.maps.rowPitch(), c = std::cos(e.angle), s = std::sin(e.angle);
-    const z64f inner = run.mode == hole   ? 1 + 1 / e.minor
-                       : run.mode == stud ? 0.85 - 1 / e.minor
-                                          : (circle.inner.major + circle.inner.minor) / (e.major + e.minor);
-    const z64f outer = run.mode == hole ? std::max(1.2, 1 + 3 / e.minor) : 1 - 1 / e.minor;
-    const z64s reach = z64s(outer * e.major) + 1, middleX = z64s(e.centreX), middleY = z64s(e.centreY),
-               reachY = z64s(outer * e.major / pitch) + 1;
-    Buffer<z64f> found;
-    for (z64s y = std::max<z64s>(middleY - reachY, 0); y < std::min(middleY + reachY + 1, heights.rows); ++y)
-        for (z64s x = std::max<z64s>(middleX - reach, 0); x < std::min(middleX + reach + 1, heights.columns);
-             ++x) {
-            const z64f u = z64f(x) - e.centreX, v = (z64f(y) - e.centreY) * pitch;
-            const z64f place = std::hypot((c * u + s * v) / e.major, (c * v - s * u) / e.minor);
-            if (mask.at(y, x) <= 0 || place < inner || place >= outer) continue;
-            TRY(found.append(heights.at(y, x) - run.levels.plane.at(z64f(x), z64f(y))));
-        }
-    *height = run.levels.plane.at(e.centreX, e.centreY);
-    if (found.empty()) return 1;
-    z64f* const median = found.begin() + found.size() / 2;
-    std::nth_element(found.begin(), median, found.end());
-    *height += *median;
+    const FittedConic &e = circle.outline, &inner = circle.inner;
+    const z64f radius = circle.radius();
+    const z64f from = run.mode == hole   ? 1
+                      : run.mode == stud ? -0.15 * radius - 1
+                                         : (inner.major + inner.minor) / 2 - radius + 1;
+    RingHeight ring;
+    TRY(measureRing(run, e, from, run.mode == hole ? std::max(0.2 * radius, 3.0) : -1, &ring));
+    *height = run.levels.plane.at(e.centreX, e.centreY) + ring.median;
     return 1;
 }
 
@@ -154,6 +191,15 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findRoundAreas(run.maps.queue, search, circles));
     RoundTemplate learned;
     const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
-    const RoundArea* const circle = chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr);
-    return circle ? writeCircle(run, *circle, item) : 1;
+    while (const RoundArea* const chosen =
+               chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr)) {
+        const RoundArea circle = *chosen;
+        bool isReal = false, isInnerReal = true;
+        TRY(findJump(run, circle.outline, &isReal));
+        if (run.isRing()) TRY(findJump(run, circle.inner, &isInnerReal));
+        if (isReal && isInnerReal) return writeCircle(run, circle, item);
+        circles[chosen - circles.data()] = circles[circles.size() - 1];
+        TRY(circles.resize(circles.size() - 1));
+    }
+    return 1;
 }

@@ -122,16 +122,20 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
                          HeightLevels& levels, z32s halfWidth) {
     levels.count = 0;
     if (!heights || mask.rows != heights.rows || mask.columns != heights.columns) return zFailure_BadArgument;
+    const auto pointAt = [&](z64s pixel, zPoint3d64f* point) {
+        *point = {z64f(pixel % heights.columns), z64f(pixel / heights.columns), z64f(heights.data[pixel])};
+        return mask.data[pixel] > 0;
+    };
     MainPlane main;
     bool found = false;
-    TRY(findMainPlane(
-        heights.count(),
-        [&](z64s pixel, zPoint3d64f* point) {
-            *point = {z64f(pixel % heights.columns), z64f(pixel / heights.columns),
-                      z64f(heights.data[pixel])};
-            return mask.data[pixel] > 0;
-        },
-        &main, &found, minority));
+    TRY(findMainPlane(heights.count(), pointAt, &main, &found, minority));
+    if (!found) { // perhaps nearly all pixels are without data
+        Buffer<z64s> valid;
+        for (z64s i = 0; i < mask.count(); ++i)
+            if (mask.data[i] > 0) TRY(valid.append(i));
+        const auto validAt = [&](z64s i, zPoint3d64f* point) { return pointAt(valid[i], point); };
+        TRY(findMainPlane(valid.size(), validAt, &main, &found, minority));
+    }
     if (!found) return 1;
     TRY(refinePlane(queue, heights, mask, main));
     levels.plane = main.plane;

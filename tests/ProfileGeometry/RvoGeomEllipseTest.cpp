@@ -95,6 +95,18 @@ TEST(RvoGeomEllipseTest, FindsNothingElse) {
         }
 }
 
+// Levels of these are circles, but nothing ends there.
+TEST(RvoGeomEllipseTest, FindsNoCirclesOnSmoothSurfaces) {
+    const Heights cases[] = {[](z64f x, z64f y) { return 200 - std::hypot(x - 20, y - 15, 200); },
+                             [](z64f x, z64f y) { return -0.05 * std::hypot(x - 20, y - 15); },
+                             [](z64f x, z64f y) { return 0.3 * std::cos(x / 2) * std::cos(y / 2); }};
+    for (const Heights& heightAt : cases)
+        for (const z32s mode : {hole, stud, ringInside, ringOutside}) {
+            HeightScene scene(heightAt);
+            EXPECT_FALSE(measure(scene, mode)) << &heightAt - cases << ", mode " << mode;
+        }
+}
+
 // Of a counterbore the outer circle counts, of two holes the one that the item has learned.
 TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     const auto heightAt = [](z64f x, z64f y) {
