@@ -45,6 +45,7 @@ public:
         if (!isValid) return 1;
         TRY(findStretch(*line, &isValid));
         *isFound = isValid && fit(*line, limit_) && line->deviation < search_.mostDeviation &&
+                   isStraight(*line) &&
                    isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
         const auto moveUp = [&](z64s from) {
             return std::partition(points_.begin() + from, points_.end(),
@@ -130,6 +131,27 @@ private:
         line.deviation =
             std::sqrt(std::max(variance - turn * products, 0.0) / weights / (1 + line.slope * line.slope));
         return true;
+    }
+
+    // A part of a circle lies near a line, too, but it is bowed.
+    bool isStraight(const EdgeLine& line) const {
+        constexpr z64f least = 0.4, share = 0.01; // columns, of the length
+        const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
+        z64f weights = 0, squares = 0, fourths = 0, offsets = 0, products = 0;
+        for (z64s i = first_; i < points_.size(); ++i) {
+            const EdgePoint& p = points_[i];
+            if (!belongs(line, p)) continue;
+            const z64f place = (line.along(p) - middle) / half, square = place * place;
+            weights += p.weight;
+            squares += p.weight * square;
+            fourths += p.weight * square * square;
+            offsets += p.weight * line.offset(p);
+            products += p.weight * square * line.offset(p);
+        }
+        const z64f determinant = weights * fourths - squares * squares;
+        if (!(determinant > 0)) return true;
+        const z64f bow = std::abs(weights * products - squares * offsets) / determinant;
+        return bow < std::max(least + 3 * line.deviation / std::sqrt(z64f(count_)), 2 * share * half);
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -2.

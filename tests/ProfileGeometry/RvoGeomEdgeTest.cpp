@@ -79,6 +79,18 @@ TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
         }
 }
 
+// Borders and steps of discs are near a line for a while.
+TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
+    for (const z64f radius : {2.0, 8.0, 40.0})
+        for (const z32s mode : {border, strongStep, weakStep, upperSide, lowerSide}) {
+            HeightScene scene([=](z64f x, z64f y) {
+                const bool isIn = std::hypot(x - 20, y - 15 + std::max(radius - 13, 0.0)) < radius;
+                return isIn ? 2.0 : mode == border ? noHeight : 0.0;
+            });
+            EXPECT_FALSE(measure(scene, mode)) << radius << ", mode " << mode;
+        }
+}
+
 // A plate whose long sides run along x and whose short ones along y; the search mode names the direction.
 TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     HeightScene scene(
