@@ -6,7 +6,8 @@
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
-#include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/RegularPixels.h"
+#include "SurfaceGeometry/RVONormalMap.h"
 
 #include <algorithm>
 #include <cmath>
@@ -56,7 +57,7 @@ public:
         if (steps_ && (furrows_ || search_.furrowGain < 1)) cutEdges();
         TRY(trimCores());
         TRY(numberCores(count));
-        return growParts();
+        return growParts(count);
     }
 
 private:
@@ -64,13 +65,15 @@ private:
     // at a wall it belongs to one side.
     zResult fillGaps() {
         constexpr z32s passes = 6, enough = 5;
+        constexpr z16s doubtful = -1;
         Owned<zArray2> copy;
-        z64f noise = 0;
-        TRY(leaveOutOutliers(queue_, heights_, mask_, copy, &noise));
+        const z64f steep = 2 * search_.scale.x / search_.scale.z;
+        TRY(findRegularPixels(queue_, heights_, mask_, steep, copy, nullptr));
         const Map<z16s> before = mapOf<z16s>(copy);
-        const z64s inside = mask_.columns - 2;
-        TRY(runInBands(queue_, 1, mask_.rows - 1,
-                       [&](z64s y) { std::copy_n(before.row(y) + 1, inside, mask_.row(y) + 1); }));
+        TRY(runInBands(queue_, 1, mask_.rows - 1, [&](z64s y) {
+            for (z64s x = 1; x < mask_.columns - 1; ++x)
+                if (mask_.at(y, x) > 0 && before.at(y, x) <= 0) mask_.at(y, x) = doubtful;
+        }));
         for (z32s pass = 0; pass < passes; ++pass) {
             TRY(runInBands(queue_, mask_.rows,
                            [&](z64s y) { std::copy_n(mask_.row(y), mask_.columns, before.row(y)); }));
@@ -89,7 +92,9 @@ private:
                 }
             }));
         }
-        return 1;
+        return runInBands(queue_, mask_.rows, [&](z64s y) { // many of them beside each other are a steep side
+            for (z64s x = 0; x < mask_.columns; ++x) mask_.at(y, x) = mask_.at(y, x) != 0;
+        });
     }
 
     zResult markCandidates(bool* exists) {
@@ -207,28 +212,38 @@ private:
         for (z64s i = 0; i < areas.size(); ++i)
             if (areas[i].value && areas[i].pixels > search_.fewestPixels && *count < search_.mostParts)
                 labelOf[i] = z16s(++*count);
-        return writeLabels(numbers, labelOf, labels_);
-    }
-    zResult writeLabels(zArray2* numbers, const Buffer<z16s>& labelOf, const Map<z16s>& labels) const {
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
-        return runInBands(queue_, labels.rows, [&](z64s y) {
-            for (z64s x = 0; x < labels.columns; ++x) labels.at(y, x) = labelOf[areaOf.at(y, x)];
+        return runInBands(queue_, labels_.rows, [&](z64s y) {
+            for (z64s x = 0; x < labels_.columns; ++x) labels_.at(y, x) = labelOf[areaOf.at(y, x)];
         });
     }
-
-    // Small holes belong to the part around them.
-    zResult growParts() {
+    // Small holes belong to the part around them. What is steep all over has lost its core, but it is a part.
+    zResult growParts(z32s* count) {
         constexpr z64s smallHole = 40;
         constexpr z32s passes = 100;
         Owned<zArray2> numbers;
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, candidates_, numbers, areas));
-        Buffer<z16s> isPart;
+        const Map<z32s> areaOf = mapOf<z32s>(numbers);
+        Buffer<z16s> isPart, hasCore, labelOf;
         TRY(isPart.allocate(areas.size()));
-        for (z64s i = 0; i < areas.size(); ++i)
-            isPart[i] =
-                areas[i].value || (areas[i].pixels < smallHole && !areas[i].touchesBorder(candidates_));
-        TRY(writeLabels(numbers, isPart, core_));
+        TRY(hasCore.allocate(areas.size()));
+        TRY(labelOf.allocate(areas.size()));
+        for (z64s i = 0; i < labels_.count(); ++i)
+            if (labels_.data[i]) hasCore[areaOf.data[i]] = 1;
+        for (z64s i = 0; i < areas.size(); ++i) {
+            const ConnectedArea& area = areas[i];
+            isPart[i] = area.value || (area.pixels < smallHole && !area.touchesBorder(candidates_));
+            if (area.value && !hasCore[i] && area.pixels > search_.fewestPixels && *count < search_.mostParts)
+                labelOf[i] = z16s(++*count);
+        }
+        TRY(runInBands(queue_, labels_.rows, [&](z64s y) {
+            for (z64s x = 0; x < labels_.columns; ++x) {
+                const z32s area = areaOf.at(y, x);
+                core_.at(y, x) = isPart[area];
+                if (labelOf[area]) labels_.at(y, x) = labelOf[area];
+            }
+        }));
         LabelGrowth growth{.passes = passes};
         return growLabels(queue_, labels_, growth, [&](z16s own, z16s near, z64s to, z64s) {
             return own == 0 && near > 0 && core_.data[to];

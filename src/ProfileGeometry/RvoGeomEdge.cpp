@@ -3,10 +3,11 @@
 #include "Filtering/EdgeWalk.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/EdgeLines.h"
-#include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
+#include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/RvoGeomMath.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -43,27 +44,6 @@ template <class Work> zResult visitPixels(const Map<z32s>& map, z64s away, Work&
     for (z64s y = away; y < map.rows - away; ++y)
         for (z64s x = away; x < map.columns - away; ++x) TRY(work(y, x));
     return 1;
-}
-
-// A mask without outliers. Pixels in the corners of a slanting edge's stairs lie off their opposite
-// neighbours, too, but some others are at their height.
-zResult findRegular(EdgeRun& run) {
-    const Map<z32s> heights = run.maps.heights();
-    const Map<z16s> given = run.maps.mask();
-    TRY(leaveOutOutliers(run.maps.queue, heights, given, run.regular, &run.noise));
-    const Map<z16s> mask = run.mask();
-    const z64f limit = 8 * run.noise;
-    return runInBands(run.maps.queue, 1, heights.rows - 1, [&](z64s y) {
-        for (z64s x = 1; x < heights.columns - 1; ++x) {
-            if (given.at(y, x) <= 0 || mask.at(y, x) > 0) continue;
-            z32s close = -1; // itself
-            for (z64s v = y - 1; v <= y + 1; ++v)
-                for (z64s u = x - 1; u <= x + 1; ++u)
-                    close +=
-                        given.at(v, u) > 0 && std::abs(z64f(heights.at(v, u)) - heights.at(y, x)) < limit;
-            if (close >= 3) mask.at(y, x) = 1;
-        }
-    });
 }
 
 // ---- the border of the data
@@ -321,7 +301,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     bool exists = false;
     TRY(run.maps.take(item, &exists));
     if (!exists || mode < border || mode > valley) return 1;
-    TRY(findRegular(run));
+    TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
     if (mode == border)
         TRY(findBorder(run));
     else if (mode <= weakStep) {

@@ -50,6 +50,8 @@ TEST_F(SurfaceShapes, CirclesAndEdgesInRegions) {
         job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(30, 20, 15, 15)});
     RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {regionAt(-5, 22, 8, 6)});
     for (RvoElementItem* item : {circle, empty}) RvoElementItem_SetDetectionMode(item, stud);
+    RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupCirclesFixed);
+    for (RvoElementItem* item : {circle, empty}) ASSERT_EQ(RvoElementItem_AddChildItem(group, item), 1);
     RvoElementItem_SetDetectionMode(edge, strongStep);
     RvoElementItem_SetSearchMode(edge, alongX);
     run();
