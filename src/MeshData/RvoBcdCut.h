@@ -1,9 +1,37 @@
-// Cuts meshes.
+// Cuts meshes. What goes are whole facets, but a cut below a plane or outside of a height band is trimmed to
+// it.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Utilities/RvoGeomTransform.h"
 
 struct RvoElementItem;
 struct RvoGeomBcd;
 
-SXL_API zResult RvoGeomMesh_RunCutSurface(RvoGeomBcd* mesh, RvoElementItem* item); // as its command says
+// Cuts as the command of the surface item says. Afterwards the mesh has no paint and no markings, and the
+// item is measured when there was something to cut by.
+SXL_API zResult RvoGeomMesh_RunCutSurface(RvoGeomBcd* mesh, RvoElementItem* item);
+// The same at once, by what is marked: adds the items of the cuts to the mesh's elements and runs the last
+// one. Facets that were picked go without an item; then nothing else is cut.
+SXL_API zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command);
+// Crops the mesh to the item's region when that is in use, and drops isolated parts when the item says so.
+SXL_API zResult RvoElement_RunCutMeshSurface(RvoGeomBcd* mesh, RvoElementItem* item);
+
+// ---- the cuts. All but the last two leave the facets that they take in the mesh, without an area:
+// RvoGeomBcd_Cleanup drops them.
+
+// Parts with less than a fiftieth of the vertices of the largest one.
+SXL_API zResult RvoGeomMesh_CutIsolatedSurface(RvoGeomBcd* mesh);
+// The inside (1) or the outside (0) of the first circle, ellipse or rectangle that the item refers to, at any
+// height above it. 0 when there is none.
+SXL_API zResult RvoGeomMesh_CutSurfaceCircle(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
+SXL_API zResult RvoGeomMesh_CutSurfaceEllipse(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
+SXL_API zResult RvoGeomMesh_CutSurfaceRectangle(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
+// The box of a region: the item itself or the first one that it refers to; without one all stays.
+SXL_API zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
+// The painted facets (1), or all others. 0 when nothing is painted and all would go.
+SXL_API zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted);
+// What lies beyond one side of the item's box.
+SXL_API zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item);
+// What lies below the first plane that the item refers to. 0 when there is none.
+SXL_API zResult RvoGeomMesh_CutSurfaceBelowPlane(RvoGeomBcd* mesh, RvoElementItem* item);
+SXL_API zResult RvoGeomMesh_CutSurfaceZminZmax(RvoGeomBcd* mesh, z64f minimum, z64f maximum);

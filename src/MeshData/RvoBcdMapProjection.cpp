@@ -1,5 +1,6 @@
 // A whole mesh as height maps: from above, from below, and the deviations of its facets.
 #include "MeshData/MeshHeights.x.h"
+#include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcdProjection.h"
 #include "Platform/Numbers.h"
 
@@ -23,33 +24,25 @@ zResult findSurfaces(RvoGeomBcd* mesh, zPoint3d64f viewer, Buffer<Surface>& surf
     const auto facing = [&](z32s vertex) { return dot(viewer, toDouble(normals[vertex])); };
     TRY(surfaces.allocate(facets.count));
 
-    Buffer<z32s> parents, sizes; // a forest of vertices; its roots stand for the parts
-    TRY(parents.allocate(count));
-    TRY(sizes.allocate(count));
-    for (z32s i = 0; i < count; ++i) parents[i] = i;
-    const auto rootOf = [&](z32s vertex) {
-        while (parents[vertex] != vertex) vertex = parents[vertex] = parents[parents[vertex]];
-        return vertex;
-    };
+    MeshParts parts;
+    TRY(parts.setUp(count));
     for (const RvoBcdFacet& f : facets) {
         if (!isValid(f, count)) continue;
         const z64f a = facing(f.a), b = facing(f.b), c = facing(f.c);
-        if (!(a * b > 0 && b * c > 0)) continue;
-        const z32s root = std::min({rootOf(f.a), rootOf(f.b), rootOf(f.c)});
-        for (const auto corner : facetCorners) parents[rootOf(f.*corner)] = root;
+        if (a * b > 0 && b * c > 0) parts.join(f);
     }
-    for (z32s i = 0; i < count; ++i) ++sizes[rootOf(i)];
+    parts.count();
     z32s upper = -1, lower = -1;
     for (z32s i = 0; i < count; ++i) {
-        if (sizes[i] < 3) continue;
+        if (parts.sizeOf(i) < 3) continue;
         z32s& best = facing(i) > 0 ? upper : lower;
-        if (best < 0 || sizes[i] > sizes[best]) best = i;
+        if (best < 0 || parts.sizeOf(i) > parts.sizeOf(best)) best = i;
     }
     for (z64s i = 0; i < facets.count; ++i) {
         const RvoBcdFacet& f = facets[i];
         if (!isValid(f, count)) continue;
-        const z32s root = rootOf(f.a);
-        const bool isWhole = root == rootOf(f.b) && root == rootOf(f.c);
+        const z32s root = parts.rootOf(f.a);
+        const bool isWhole = root == parts.rootOf(f.b) && root == parts.rootOf(f.c);
         surfaces[i] = !isWhole        ? Surface::None
                       : root == upper ? Surface::Upper
                       : root == lower ? Surface::Lower

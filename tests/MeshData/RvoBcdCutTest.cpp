@@ -1,0 +1,133 @@
+#include "MeshData/RvoBcdCut.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <algorithm>
+
+namespace {
+
+// A sheet of 60 x 40 cells of 1 mm, and the items that cut it.
+class CutTest : public testing::Test {
+protected:
+    void SetUp() override {
+        mesh = gridMesh(61, 41, [](z32s x, z32s) { return 0.1 * x; });
+        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+    }
+    RvoElementItem* add(z32s itemType, z32s command, const RvoCoordinate& pose, zPoint3d64f size) {
+        RvoElementItem* item = nullptr;
+        z32s count = 0;
+        EXPECT_EQ(RvoElementMapIO_AddNewElementItem(RvoGeomBcd_ElementMap(mesh), &item, "", itemType, 0,
+                                                    nullptr, nullptr, &count, 1),
+                  1);
+        RvoElementItem_SetCommand(item, command);
+        RvoElementItem_SetCoordinate(item, pose);
+        RvoElementItem_SetDimension(item, size);
+        return item;
+    }
+    // Runs the cut and gives the area of what is left, seen from above.
+    z64f areaAfter(z32s command, RvoElementItem* by) {
+        RvoElementItem* const cut = add(RvoItemType_Surface, command, {}, {});
+        if (by) RvoElementItem_AddChildItem(cut, by);
+        EXPECT_EQ(RvoGeomMesh_RunCutSurface(mesh, cut), 1);
+        isMeasured = RvoElementItem_IsMeasured(cut);
+        return area();
+    }
+    z64f area() const {
+        const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+        const auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+        z64f sum = 0;
+        for (z32s i = 0; i < RvoGeomBcd_FacetCount(mesh); ++i) {
+            const zPoint3d64f a = toDouble(vertices[facets[i].a]);
+            sum += cross(toDouble(vertices[facets[i].b]) - a, toDouble(vertices[facets[i].c]) - a).z / 2;
+        }
+        return sum;
+    }
+
+    Owned<RvoGeomBcd> mesh;
+    bool isMeasured = false;
+};
+
+}
+
+TEST_F(CutTest, ShapesCutAndCrop) {
+    const z64f pi = 3.14159265, all = 60 * 40;
+    const struct {
+        z32s itemType, cut, crop;
+        RvoCoordinate pose;
+        zPoint3d64f size;
+        z64f area;
+    } cases[] = {
+        {RvoItemType_Circle,
+         RvoCommand_CutCircle,
+         RvoCommand_CropCircle,
+         {.X = 30, .Y = 20},
+         {30, 30, 0},
+         pi * 225},
+        {RvoItemType_Ellipse,
+         RvoCommand_CutEllipse,
+         RvoCommand_CropEllipse,
+         {.X = 30, .Y = 20, .C = 30},
+         {36, 18, 0},
+         pi * 18 * 9},
+        {RvoItemType_Rectangle,
+         RvoCommand_CutRectangle,
+         RvoCommand_CropRectangle,
+         {.X = 30, .Y = 20, .C = 30},
+         {30, 16, 0},
+         30 * 16},
+        {RvoItemType_Region,
+         RvoCommand_CutInRegion,
+         RvoCommand_CutOutsideRegion,
+         {.X = 30, .Y = 20, .Z = 3},
+         {30, 20, 2},
+         20 * 20}, // heights from 2 to 4 mm
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.cut);
+        const z64f rim = 2 * (c.size.x + c.size.y);
+        SetUp();
+        EXPECT_NEAR(areaAfter(c.cut, add(c.itemType, 0, c.pose, c.size)), all - c.area + rim / 2,
+                    rim / 2 + 5);
+        EXPECT_TRUE(isMeasured);
+        SetUp();
+        EXPECT_NEAR(areaAfter(c.crop, add(c.itemType, 0, c.pose, c.size)), c.area + rim / 2, rim / 2 + 5);
+        SetUp();
+        EXPECT_NEAR(areaAfter(c.cut, nullptr), all, 1e-3);
+        EXPECT_EQ(isMeasured, c.itemType == RvoItemType_Region);
+    }
+}
+
+// Heights rise from 0 to 6 mm along x.
+TEST_F(CutTest, LimitsTrimTheFacetsThatCrossThem) {
+    RvoElementItem* const plane = add(RvoItemType_Plane, 0, {.X = 20, .Y = 7, .Z = 2.04}, {100, 100, 0});
+    EXPECT_NEAR(areaAfter(RvoCommand_CutBelowPlane, plane), (60 - 20.4) * 40, 3);
+    const auto lowest = [&] {
+        const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+        return std::min_element(vertices.data, vertices.data + RvoGeomBcd_VertexCount(mesh),
+                                [](auto a, auto b) { return a.z < b.z; })
+            ->z;
+    };
+    EXPECT_NEAR(lowest(), 2.04, 1e-5);
+    ASSERT_EQ(RvoGeomMesh_CutSurfaceZminZmax(mesh, 2.55, 4.44), 1);
+    EXPECT_NEAR(area(), (4.44 - 2.55) * 10 * 40, 6);
+    EXPECT_NEAR(lowest(), 2.55, 1e-5);
+    EXPECT_NE(RvoGeomMesh_CutSurfaceZminZmax(mesh, 4, 3), 1);
+}
+
+TEST_F(CutTest, PaintAndIsolatedParts) {
+    EXPECT_NEAR(areaAfter(RvoCommand_CropPaint, nullptr), 60 * 40, 1e-3); // nothing is painted
+    EXPECT_FALSE(isMeasured);
+    const auto paint = [&](z32s from, z32s to) {
+        for (z32s i = from; i < to; ++i)
+            items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh))[i].State = RvoBcdFlag_Marked;
+    };
+    paint(120, 240); // the second row: leaves the first one alone, a fortieth of the rest
+    EXPECT_NEAR(areaAfter(RvoCommand_CutPaint, nullptr), 60 * 39, 1e-3);
+    EXPECT_NEAR(areaAfter(RvoCommand_CutIsolated, nullptr), 60 * 39, 1e-3);
+    paint(20, 120); // ten cells are left of it
+    areaAfter(RvoCommand_CutPaint, nullptr);
+    EXPECT_NEAR(areaAfter(RvoCommand_CutIsolated, nullptr), 60 * 38, 1e-3);
+    EXPECT_TRUE(isMeasured);
+}
