@@ -12,9 +12,8 @@
 namespace {
 
 constexpr z64s blockRows = 48;
-constexpr z64s around = 4;     // the neighbourhood that a pixel is compared with: 9 x 9
-constexpr z64s cutReach = 2;   // how far steep steps are cut away
-constexpr z32s leastStep = 30; // smaller differences in the neighbourhood say nothing
+constexpr z64s around = 4;   // the neighbourhood that a pixel is compared with: 9 x 9
+constexpr z64s cutReach = 2; // how far steep steps are cut away
 constexpr z64s mostRegions = 1000;
 
 using Table = std::array<z8u, 256>;
@@ -104,8 +103,8 @@ public:
         return 1;
     }
 
-    void mark(const Map<z8u>& image, const Table& levels, const StepTables& steps, z64s begin, z64s end,
-              const Map<z8u>& bright) {
+    void mark(const Map<z8u>& image, const Table& levels, const StepTables& steps, z32s leastStep, z64s begin,
+              z64s end, const Map<z8u>& bright) {
         constexpr z64s margin = around + cutReach;
         const z64s rows = end - begin + 2 * margin;
         for (z64s y = 0; y < rows; ++y) {
@@ -123,7 +122,7 @@ public:
         // From here on a plane's first pixel is that at `around` rows and columns of the values.
         const z64s markRows = end - begin + 2 * cutReach;
         z8u* values = values_.data() + around * (stride_ + 1);
-        keepBright(low_.data(), high_.data(), markRows * stride_, values);
+        keepBright(low_.data(), high_.data(), leastStep, markRows * stride_, values);
         findLevels(levels, steps, markRows * stride_, values, near_.data(), far_.data());
         spanWindow(near_.data(), markRows, stride_, 3, higher);
         spanWindow(far_.data(), markRows, stride_, 5, higher);
@@ -141,7 +140,7 @@ public:
 
 private:
     // Pixels below the middle of their neighbourhood become 0.
-    static void keepBright(const z8u* lows, const z8u* highs, z64s count, z8u* values) {
+    static void keepBright(const z8u* lows, const z8u* highs, z32s leastStep, z64s count, z8u* values) {
         for (z64s i = 0; i < count; ++i) {
             const z32s low = lows[i], high = highs[i], value = values[i];
             const bool isDark = (high - low > leastStep) & (2 * value < low + high);
@@ -310,7 +309,7 @@ zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const Brigh
         BrightBlock block;
         TRY(block.setUp(image.columns));
         for (z64s y = begin; y < end; y += blockRows)
-            block.mark(image, levels, steps, y, std::min(y + blockRows, end), bright);
+            block.mark(image, levels, steps, limits.leastStep, y, std::min(y + blockRows, end), bright);
         return 1;
     }));
     Buffer<BrightRun> runs;

@@ -19,7 +19,8 @@ struct BrightRegions {
 };
 
 struct BrightLimits {
-    z32s contrast = 25; // in the stretched image, whose brightest pixels have 255
+    z32s contrast = 25;  // in the stretched image, whose brightest pixels have 255
+    z32s leastStep = 30; // beside a pixel, in grey levels; smaller ones say nothing
     z64s minimumArea = 50, maximumArea = 50000;
 };
 

@@ -1,5 +1,6 @@
 // Edges are found by their contrast relative to the brightness, so that those in the shade count like others.
 #include "MeasureMarks/ImageContours.x.h"
+#include "MeasureMarks/ImageNoise.h"
 #include "Utilities/BandSums.h"
 
 #include <algorithm>
@@ -74,26 +75,6 @@ zResult findEdges(const Map<z8u>& image, z32s deadZone, z64s begin, z64s end, Ed
                       edges.magnitudes.data() + first, edges.sectors.data() + first);
     }
     return 1;
-}
-
-// The standard deviation of the image's noise: what is left of a pixel without the planes through its
-// neighbours.
-z64f noiseOf(const Map<z8u>& image) {
-    constexpr z64s step = 3;
-    std::array<z64s, 2048> counts{};
-    z64s pixels = 0;
-    for (z64s y = 1; y < image.rows - 1; y += step)
-        for (z64s x = 1; x < image.columns - 1; x += step) {
-            const auto line = [&](z64s row) {
-                return image.at(row, x - 1) - 2 * image.at(row, x) + image.at(row, x + 1);
-            };
-            ++counts[z64u(std::abs(line(y - 1) - 2 * line(y) + line(y + 1)))];
-            ++pixels;
-        }
-    z64u median = 0;
-    for (z64s below = counts[0]; 2 * below < pixels; below += counts[++median]) {
-    }
-    return z64f(median) / 0.6745 / 6;
 }
 
 // From the histogram of the magnitudes: the higher the threshold, the stronger the edges.

@@ -139,7 +139,7 @@ void dropNeighbours(Buffer<MarkCandidate>& candidates) {
 
 zResult findOutline(const MarkSettings& settings, const MarkImages& images, z64f room,
                     MarkCandidate& candidate) {
-    OutlineFinder finder(images.clean, settings.contrast);
+    OutlineFinder finder(images.clean, settings.leastRise);
     PictureFit picture(images.seen);
     bool isFound = false;
     TRY(finder.find(candidate.outline, candidate.edges, &isFound));

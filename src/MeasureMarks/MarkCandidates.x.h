@@ -19,7 +19,7 @@ struct MarkCandidate {
 
 struct MarkSettings {
     RvoJobQueue* queue = nullptr;
-    z32s contrast = 25;
+    z64f leastRise = 8.6; // of an edge, from pixel to pixel
     z64s minimumArea = 50, maximumArea = 50000;
     z64f areaFactor = 1, scoreThreshold = 0.1;
     zPoint3d64f scale = {1, 1, 1};

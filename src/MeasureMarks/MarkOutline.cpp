@@ -50,7 +50,6 @@ OutlineFinder::Gradient OutlineFinder::gradientAt(z64s x, z64s y) const {
 zResult OutlineFinder::collect(const FittedConic& outline) {
     edges_.clear();
     const EllipseFrame frame(outline);
-    const z64f bound = std::min(3 * contrast_, 100);
     const z64f margin = std::min(outline.major + 1, 10.0);
     const Bounds bounds = boundsOf(outline, margin, image_, kernelReach);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
@@ -58,7 +57,7 @@ zResult OutlineFinder::collect(const FittedConic& outline) {
             const zPoint64f place = frame.place(z64f(x), z64f(y));
             if (frame.distance(place) > margin) continue;
             const Gradient gradient = gradientAt(x, y);
-            if (gradient.square <= bound) continue;
+            if (gradient.square <= leastSquare_) continue;
             const zPoint64f fall = frame.turn(-gradient.x, -gradient.y), normal = frame.normal(place);
             if (fall.x * normal.x + fall.y * normal.y <= 0.4 * std::sqrt(gradient.square)) continue;
             const z64f weight = gradient.square / 1000;
@@ -97,7 +96,6 @@ bool OutlineFinder::fit(FittedConic& outline, OutlineEdges& edges) {
 
 void OutlineFinder::judge(const FittedConic& outline, OutlineEdges& edges) const {
     const EllipseFrame frame(outline);
-    const z64f bound = std::min(5 * contrast_, 100);
     const Bounds bounds = boundsOf(outline, 3, image_, kernelReach);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
         for (z64s x = bounds.left; x < bounds.right; ++x) {
@@ -105,7 +103,7 @@ void OutlineFinder::judge(const FittedConic& outline, OutlineEdges& edges) const
             const z64f radius = frame.radius(place);
             if (radius <= std::max(outline.major / 2, 2.0) || radius >= outline.major + 3) continue;
             const Gradient gradient = gradientAt(x, y);
-            if (gradient.square <= bound) continue;
+            if (gradient.square <= leastSquare_) continue;
             const zPoint64f fall = frame.turn(-gradient.x, -gradient.y), normal = frame.normal(place);
             const z64f agreement = (fall.x * normal.x + fall.y * normal.y) / std::sqrt(gradient.square);
             if (agreement > 0.4) edges.alignedSum += gradient.square;

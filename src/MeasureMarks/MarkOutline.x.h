@@ -48,7 +48,9 @@ struct OutlineEdges {
 // Fits the ellipse to the edges around it, and says how well they support it. False when there is no ellipse.
 class OutlineFinder {
 public:
-    OutlineFinder(const Map<z8u>& image, z32s contrast) : image_(image), contrast_(contrast) {}
+    // Edges rise by more than `leastRise` grey levels from pixel to pixel.
+    OutlineFinder(const Map<z8u>& image, z64f leastRise)
+        : image_(image), leastSquare_(1 + leastRise * leastRise) {}
 
     zResult find(FittedConic& outline, OutlineEdges& edges, bool* isFound);
 
@@ -66,7 +68,7 @@ private:
     void judge(const FittedConic& outline, OutlineEdges& edges) const;
 
     Map<z8u> image_;
-    z32s contrast_;
+    z64f leastSquare_;
     Buffer<Edge> edges_;
 };
 

@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureMarks/ImageContours.x.h"
+#include "MeasureMarks/ImageNoise.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
@@ -59,9 +60,10 @@ zResult copyOf(const Map<z8u>& image, Buffer<z8u>& pixels, Map<z8u>* copy) {
     return 1;
 }
 
-MarkSettings settingsOf(const RvoMarksDetection& detector) {
+MarkSettings settingsOf(const RvoMarksDetection& detector, z64f noise) {
+    const z64f usualRise = std::sqrt(std::clamp(3 * detector.threshold - 1, 0, 99));
     return {.queue = detector.jobQueue,
-            .contrast = detector.threshold,
+            .leastRise = std::min(3 * std::max(noise, 0.7), usualRise),
             .minimumArea = detector.minimumArea,
             .maximumArea = z64s(detector.minimumArea) * 1000,
             .areaFactor = detector.areaFactor,
@@ -100,7 +102,6 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     };
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
-    const MarkSettings settings = settingsOf(detector);
     MarkImages images{maps.image, maps.image};
     Buffer<z8u> filled, clean;
     if (maps.isScan) {
@@ -111,9 +112,14 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     const z32s passes = ranking == Ranking::ByPlace ? 2 : detector.minimumArea >= 50 ? 1 : 0;
     TRY(removeSpikes(detector.jobQueue, images.clean, passes));
 
+    const z64f noise = noiseOf(images.seen);
+    const MarkSettings settings = settingsOf(detector, noise);
+    const BrightLimits limits{.contrast = detector.threshold,
+                              .leastStep = z32s(std::min(5 + 5 * noise, 30.0)),
+                              .minimumArea = settings.minimumArea,
+                              .maximumArea = settings.maximumArea};
     BrightRegions found;
-    TRY(findBrightRegions(detector.jobQueue, images.clean,
-                          {settings.contrast, settings.minimumArea, settings.maximumArea}, found));
+    TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found));
     if (found.regions.size() >= mostCandidates) return 0;
     if (found.regions.empty()) {
         *marks = nullptr;
