@@ -12,11 +12,8 @@
 namespace {
 
 constexpr z64s blockRows = 48;
-constexpr z64s around = 4;   // the neighbourhood that a pixel is compared with: 9 x 9
-constexpr z64s cutReach = 2; // how far steep steps are cut away
+constexpr z64s around = 4; // the neighbourhood that a pixel is compared with: 9 x 9
 constexpr z64s mostRegions = 1000;
-
-using Table = std::array<z8u, 256>;
 
 // Each value becomes the middle one of itself and two others.
 void takeMiddle(const z8u* a, const z8u* b, z64s count, z8u* values) {
@@ -26,30 +23,22 @@ void takeMiddle(const z8u* a, const z8u* b, z64s count, z8u* values) {
     }
 }
 
-// Each item becomes the extreme of itself and the `width` - 1 behind it. Widths of 3, 5 and 9.
-template <class Extreme>
-void spanRows(z8u* rows, z64s count, z64s stride, z64s width, const Extreme& extreme) {
-    const auto join = [&](z64s step) {
+// Each item becomes the extreme of itself and the eight behind it.
+template <class Extreme> void spanNine(z8u* items, z64s count, z64s stride, const Extreme& extreme) {
+    for (const z64s step : {1, 2, 4, 1}) {
         count -= step;
-        for (z64s i = 0; i < count * stride; ++i) rows[i] = extreme(rows[i], rows[i + step * stride]);
-    };
-    for (z64s covered = 1; covered < width;) {
-        const z64s step = std::min(covered, width - covered);
-        join(step);
-        covered += step;
+        const z8u* others = items + step * stride;
+        for (z64s i = 0; i < count * stride; ++i) items[i] = extreme(items[i], others[i]);
     }
 }
-template <class Extreme>
-void spanWindow(z8u* rows, z64s count, z64s stride, z64s width, const Extreme& extreme) {
-    spanRows(rows, count, stride, width, extreme);
+template <class Extreme> void spanWindow(z8u* rows, z64s count, z64s stride, const Extreme& extreme) {
+    spanNine(rows, count, stride, extreme);
     // Along the rows the same, as if they were one: what runs over their ends isn't used.
-    spanRows(rows, (count - width + 1) * stride, 1, width, extreme);
+    spanNine(rows, (count - 2 * around) * stride, 1, extreme);
 }
-constexpr auto lower = [](z8u a, z8u b) { return std::min(a, b); };
-constexpr auto higher = [](z8u a, z8u b) { return std::max(a, b); };
 
-// Stretches the brightness between two quantiles to 0 ... 255. Dark pixels get 0.
-Table stretch(const std::array<z64s, 256>& histogram, z32s contrast) {
+// The brightness from which on a pixel can belong to a mark: above what is dark in this image.
+z32s leastBrightness(const std::array<z64s, 256>& histogram, z32s contrast) {
     const z64s pixels = std::accumulate(histogram.begin(), histogram.end(), z64s(0));
     const z64s lowCount = z64s(0.02 * z64f(pixels)), highCount = z64s(0.97 * z64f(pixels));
     z32s low = 0, high = 0;
@@ -61,105 +50,44 @@ Table stretch(const std::array<z64s, 256>& histogram, z32s contrast) {
     }
     const z32s margin = std::min(std::max(255 - 2 * contrast, 0), contrast);
     const z32s range = std::max(high - low - 2 * margin, 40);
-    Table levels{};
-    for (z32s value = low + margin + 1; value < 256; ++value) {
-        const z32s level = (value - low - margin) * 256 / range;
-        if (value >= 0 && level >= std::max(2 * contrast, 1)) levels[z64u(value)] = z8u(std::min(level, 255));
-    }
-    return levels;
+    return low + margin + std::max((2 * contrast * range + 255) / 256, 1);
 }
 
-// The level below which neighbours of a pixel lie behind a step. Brighter pixels allow for more.
-struct StepTables {
-    Table near{}, far{};
-
-    explicit StepTables(z32s contrast) {
-        struct Class {
-            z32s above;
-            z64f factor;
-        };
-        constexpr Class classes[] = {{220, 1.3}, {200, 1.25}, {180, 1.1}, {160, 1.05}};
-        for (z32s level = std::max(contrast, 0) + 1; level < 256; ++level) {
-            z32s step = level > 100 ? contrast : z32s(0.9 * contrast);
-            for (const Class& c : classes)
-                if (level > c.above) {
-                    step = std::max(contrast,
-                                    z32s(std::min(c.factor * contrast, c.above - c.factor * contrast)));
-                    break;
-                }
-            near[z64u(level)] = z8u(std::max(level - step, 0));
-            far[z64u(level)] = z8u(std::max(level - z32s(1.3 * step), 0));
-        }
+// Marks the bright pixels with 1.
+void markBright(const z8u* values, const z8u* lows, const z8u* highs, z32s leastValue, z32s leastStep,
+                z64s count, z8u* marks) {
+    for (z64s i = 0; i < count; ++i) {
+        const z32s value = values[i], low = lows[i], high = highs[i];
+        const bool isDarkHere = (high - low > leastStep) & (2 * value < low + high);
+        marks[i] = (value >= leastValue) & !isDarkHere;
     }
-};
+}
 
-// Marks the bright pixels of rows begin to end - 1 with 1.
-class BrightBlock {
-public:
-    zResult setUp(z64s columns) {
-        stride_ = columns + 2 * (around + cutReach);
-        const z64s size = (blockRows + 2 * (around + cutReach) + 1) * stride_;
-        for (Buffer<z8u>* plane : {&values_, &low_, &high_, &near_, &far_}) TRY(plane->allocate(size));
-        return 1;
-    }
-
-    void mark(const Map<z8u>& image, const Table& levels, const StepTables& steps, z32s leastStep, z64s begin,
-              z64s end, const Map<z8u>& bright) {
-        constexpr z64s margin = around + cutReach;
-        const z64s rows = end - begin + 2 * margin;
+// Rows begin to end - 1.
+zResult markRows(const Map<z8u>& image, z32s leastValue, z32s leastStep, z64s begin, z64s end,
+                 const Map<z8u>& bright) {
+    const z64s stride = image.columns + 2 * around;
+    Buffer<z8u> lows, highs;
+    TRY(lows.allocate((blockRows + 2 * around) * stride));
+    TRY(highs.allocate(lows.size()));
+    for (z64s first = begin; first < end; first += blockRows) {
+        const z64s last = std::min(first + blockRows, end), rows = last - first + 2 * around;
         for (z64s y = 0; y < rows; ++y) {
-            z8u* row = values_.data() + y * stride_;
-            const z8u* pixels = image.row(std::clamp<z64s>(begin + y - margin, 0, image.rows - 1));
-            std::fill_n(row, margin, pixels[0]);
-            std::copy_n(pixels, image.columns, row + margin);
-            std::fill_n(row + margin + image.columns, margin, pixels[image.columns - 1]);
+            z8u* row = lows.data() + y * stride;
+            const z8u* pixels = image.row(std::clamp<z64s>(first + y - around, 0, image.rows - 1));
+            std::fill_n(row, around, pixels[0]);
+            std::copy_n(pixels, image.columns, row + around);
+            std::fill_n(row + around + image.columns, around, pixels[image.columns - 1]);
         }
-        std::copy_n(values_.data(), rows * stride_, low_.data());
-        std::copy_n(values_.data(), rows * stride_, high_.data());
-        spanWindow(low_.data(), rows, stride_, 2 * around + 1, lower);
-        spanWindow(high_.data(), rows, stride_, 2 * around + 1, higher);
-
-        // From here on a plane's first pixel is that at `around` rows and columns of the values.
-        const z64s markRows = end - begin + 2 * cutReach;
-        z8u* values = values_.data() + around * (stride_ + 1);
-        keepBright(low_.data(), high_.data(), leastStep, markRows * stride_, values);
-        findLevels(levels, steps, markRows * stride_, values, near_.data(), far_.data());
-        spanWindow(near_.data(), markRows, stride_, 3, higher);
-        spanWindow(far_.data(), markRows, stride_, 5, higher);
-
-        for (z64s y = begin; y < end; ++y) {
-            const z64s first = (y - begin) * stride_;
-            const z8u* level = values + first + cutReach * (stride_ + 1);
-            const z8u* near = near_.data() + first + (cutReach - 1) * (stride_ + 1);
-            const z8u* far = far_.data() + first;
-            z8u* marks = bright.row(y);
-            for (z64s x = 0; x < image.columns; ++x)
-                marks[x] = (level[x] > 0) & (level[x] >= near[x]) & (level[x] >= far[x]);
-        }
+        std::copy_n(lows.data(), rows * stride, highs.data());
+        spanWindow(lows.data(), rows, stride, [](z8u a, z8u b) { return std::min(a, b); });
+        spanWindow(highs.data(), rows, stride, [](z8u a, z8u b) { return std::max(a, b); });
+        for (z64s y = first; y < last; ++y)
+            markBright(image.row(y), lows.data() + (y - first) * stride, highs.data() + (y - first) * stride,
+                       leastValue, leastStep, image.columns, bright.row(y));
     }
-
-private:
-    // Pixels below the middle of their neighbourhood become 0.
-    static void keepBright(const z8u* lows, const z8u* highs, z32s leastStep, z64s count, z8u* values) {
-        for (z64s i = 0; i < count; ++i) {
-            const z32s low = lows[i], high = highs[i], value = values[i];
-            const bool isDark = (high - low > leastStep) & (2 * value < low + high);
-            values[i] = isDark ? 0 : z8u(value);
-        }
-    }
-    static void findLevels(const Table& levels, const StepTables& steps, z64s count, z8u* values, z8u* near,
-                           z8u* far) {
-        for (z64s i = 0; i < count; ++i) {
-            const z8u level = levels[values[i]];
-            values[i] = level;
-            near[i] = steps.near[level];
-            far[i] = steps.far[level];
-        }
-    }
-
-    z64s stride_ = 0;
-    Buffer<z8u> values_, low_, high_, near_, far_;
-};
+    return 1;
+}
 
 // Calls visit(begin, end) for every run of a row.
 template <class Visit> void eachRun(const z8u* row, z64s columns, Visit&& visit) {
@@ -299,18 +227,13 @@ zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const Brigh
     TRY(sumInBands(queue, image.rows, histogram, [&](z64s begin, z64s end, Histogram& band) {
         for (const z8u* p = image.row(begin); p < image.row(end); ++p) ++band.counts[*p];
     }));
-    const Table levels = stretch(histogram.counts, limits.contrast);
-    const StepTables steps(limits.contrast);
+    const z32s leastValue = leastBrightness(histogram.counts, limits.contrast);
 
     Buffer<z8u> marks;
     TRY(marks.allocate(image.count()));
     const Map<z8u> bright{marks.data(), image.rows, image.columns};
-    TRY(runInBands(queue, image.rows, [&](z64s begin, z64s end) -> zResult {
-        BrightBlock block;
-        TRY(block.setUp(image.columns));
-        for (z64s y = begin; y < end; y += blockRows)
-            block.mark(image, levels, steps, limits.leastStep, y, std::min(y + blockRows, end), bright);
-        return 1;
+    TRY(runInBands(queue, image.rows, [&](z64s begin, z64s end) {
+        return markRows(image, leastValue, limits.leastStep, begin, end, bright);
     }));
     Buffer<BrightRun> runs;
     TRY(collectRuns(queue, bright, runs));

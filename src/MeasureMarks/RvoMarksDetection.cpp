@@ -115,7 +115,7 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     const z64f noise = noiseOf(images.seen);
     const MarkSettings settings = settingsOf(detector, noise);
     const BrightLimits limits{.contrast = detector.threshold,
-                              .leastStep = z32s(std::min(5 + 5 * noise, 30.0)),
+                              .leastStep = z32s(std::min(5 + 3.5 * noise, 30.0)),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
     BrightRegions found;
