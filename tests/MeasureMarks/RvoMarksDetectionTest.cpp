@@ -77,6 +77,29 @@ TEST_F(MarksDetectionTest, FindsTheCentresOfAllMarksAsCamerasSeeThem) {
     }
 }
 
+// Weak marks on a bright part, which ends in front of a dark wall, and one that the image's border cuts.
+TEST_F(MarksDetectionTest, IsTheSameForAnyNumberOfWorkers) {
+    const auto image = ImageScene{.blur = 2, .noise = 3}.render([](z64f x, z64f y) {
+        const z64f ground = x < 250 ? 15 : 130;
+        const bool isMark = std::hypot(std::fmod(x, 80) - 41, std::fmod(y + 30, 80) - 40) < 11;
+        return isMark ? ground + 60 : ground;
+    });
+    std::vector<std::vector<z64f>> places;
+    for (const z64u workers : {1u, 3u, 8u}) {
+        Owned<RvoJobQueue> queue;
+        ASSERT_EQ(RvoJobQueue_Construct(queue.out(), workers, nullptr), 1);
+        RvoMarksDetection_SetjobQueue(detector, queue);
+        places.emplace_back();
+        for (const RvoMark& mark : find(image)) {
+            places.back().push_back(mark.markX);
+            EXPECT_GT(mark.markY, 20);
+        }
+        EXPECT_EQ(places.back(), places.front()) << workers;
+        RvoMarksDetection_SetjobQueue(detector, nullptr);
+    }
+    EXPECT_GE(places.front().size(), 35u);
+}
+
 TEST_F(MarksDetectionTest, TakesNothingElseForAMark) {
     const auto inBox = [](z64f x, z64f y, z64f width, z64f height) {
         return std::abs(x) < width / 2 && std::abs(y) < height / 2;
