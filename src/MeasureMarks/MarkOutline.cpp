@@ -170,11 +170,12 @@ struct PictureFit::Picture {
     z64f at(z64f px, z64f py, z64f (&by)[unknowns]) const {
         const z64f dx = px - x, dy = py - y;
         const z64f gx = p * dx + q * dy, gy = q * dx + r * dy; // half the gradient of the conic
-        const z64f slope = std::max(std::sqrt(gx * gx + gy * gy), 1e-9), conic = gx * dx + gy * dy;
-        const z64f radius = std::sqrt(conic);
+        const z64f slope = std::max(std::sqrt(gx * gx + gy * gy), 1e-9);
+        const z64f conic = std::max(gx * dx + gy * dy, 0.0), radius = std::sqrt(conic);
+        const z64f distance = conic > 1e-9 ? (radius - 1) * radius / slope : -1e3; // the centre is far inside
         // Blur draws curved edges inward.
         const z64f bend = std::min(radius * conic * (p * r - q * q) / (slope * slope * slope), 1.0);
-        const z64f t = (radius - 1) * radius / (slope * blur) + bend * blur / 2;
+        const z64f t = distance / blur + bend * blur / 2;
         const z64f curve = std::exp(-t * t / 2), inside = shareInside(t, curve);
         const z64f light = 1 + lightX * px + lightY * py, value = dark + step * inside;
         const z64f fall = -light * step * curve * std::numbers::inv_sqrtpi / (std::numbers::sqrt2 * blur);

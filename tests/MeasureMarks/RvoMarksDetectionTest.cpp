@@ -77,6 +77,18 @@ TEST_F(MarksDetectionTest, FindsTheCentresOfAllMarksAsCamerasSeeThem) {
     }
 }
 
+TEST_F(MarksDetectionTest, FindsPerfectDiscsOnPixelCentres) {
+    for (const z64f radius : {5.0, 8.0, 20.0}) {
+        const auto image = ImageScene{.rows = 100, .columns = 120}.render(
+            [&](z64f x, z64f y) { return std::hypot(x - 60, y - 50) < radius ? 200 : 20; });
+        const Items<RvoMark> found = find(image);
+        ASSERT_EQ(found.count, 1) << radius;
+        EXPECT_NEAR(found[0].markX, 60, 0.01);
+        EXPECT_NEAR(found[0].markY, 50, 0.01);
+        EXPECT_NEAR(found[0].radius, radius, 0.02);
+    }
+}
+
 // Weak marks on a bright part, which ends in front of a dark wall, and one that the image's border cuts.
 TEST_F(MarksDetectionTest, IsTheSameForAnyNumberOfWorkers) {
     const auto image = ImageScene{.blur = 2, .noise = 3}.render([](z64f x, z64f y) {
