@@ -27,6 +27,8 @@ zResult finishContour(RvoElementItem* item) {
 
 namespace {
 
+constexpr z16s mostMask = 16000; // the run adds labels above it
+
 // The maps of the item's sensor, which becomes the selected one. `valid` is false without any.
 zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, BandRun& run, bool* valid) {
     tool->item = item;
@@ -41,7 +43,7 @@ zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, Band
            mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface)),
            RVOElementSurfaceData_Scale(surface, sensor),
            RVOElementSurfaceData_Offset(surface, sensor),
-           std::max<z16s>(maskValue, 1)};
+           std::clamp<z16s>(maskValue, 1, mostMask)};
     *valid = run.heights && run.mask.rows == run.heights.rows && run.mask.columns == run.heights.columns &&
              run.scale.x > 0 && run.scale.y > 0 && run.scale.z > 0;
     return 1;

@@ -78,7 +78,8 @@ zResult measureSensor(RvoPlanarContour* tool, bool stores, bool* found) {
     Buffer<Face> faces;
     TRY(makeMap<z16s>(made, mask.rows, mask.columns));
     const Map<z16s> marks = mapOf<z16s>(made);
-    for (z64s i = 0; i < mask.count(); ++i) marks.data[i] = mask.data[i] = mask.data[i] != 0;
+    TRY(runInBands(RVOElementSurfaceData_JobQueue(tool->surface), mask.count(),
+                   [&](z64s i) { marks.data[i] = mask.data[i] = mask.data[i] != 0; }));
     TRY(findBands(tool, heights, made, faces, found));
     if (*found) TRY(collectPoints(tool, heights, marks, faces, found));
     if (*found && stores) TRY(storeBands(tool, found));

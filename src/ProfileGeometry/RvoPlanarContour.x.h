@@ -30,7 +30,6 @@ struct Face {
     bool isRight = false; // of the plane beside it
     z64f bandWidth = 0;   // mm
     z64f mostPixels = 0;
-    z64s pixels = 0; // of the band
     z32s length = 0; // of the band, pixels
     zPoint3d64f centre = {}, direction = {};
 };

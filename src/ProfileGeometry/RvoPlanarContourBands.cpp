@@ -7,14 +7,16 @@
 #include "Filtering/RawHeights.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/ConnectedAreas.h"
 
 namespace planarContour {
 
 namespace {
 
-constexpr z32s margin = 4;  // pixels at the border that have no part in it
-constexpr z64s fewest = 50; // pixels of an area, and of its part of a face: more than that
+constexpr z16s freePixel = 1; // in the marks of valid pixels, until a band has them
+constexpr z32s margin = 4;    // pixels at the border that have no part in it
+constexpr z64s fewest = 50;   // pixels of an area, and of its part of a face: more than that
 
 struct Maps {
     RvoPlanarContour* tool;
@@ -93,10 +95,22 @@ zResult Maps::findAreas() {
 
 // ---- planes and lines
 
+struct PieceSums : PlaneSums {
+    z64f zz = 0;
+
+    void add(const zPoint3d64f& p) {
+        PlaneSums::add(p);
+        zz += p.z * p.z;
+    }
+    void operator+=(const PieceSums& other) {
+        PlaneSums::operator+=(other);
+        zz += other.zz;
+    }
+};
+
 // What an area has in a face.
 struct Piece {
-    PlaneSums sums;
-    z64f zz = 0;
+    PieceSums sums;
     z64s total = 0, inFace = 0; // pixels of the area, and those in the face before any was rejected
     z32s x0 = 1 << 30, y0 = 1 << 30, x1 = 0, y1 = 0; // first and last pixels
     FittedPlane plane;
@@ -106,10 +120,6 @@ struct Piece {
     z32s mergedInto = -1;
     bool isValid = true;
 
-    void add(const zPoint3d64f& p) {
-        sums.add(p);
-        zz += p.z * p.z;
-    }
     bool isNear(const zPoint3d64f& p) const { return std::abs(p.z - plane.at(p.x, p.y)) <= limit; }
     zPoint3d64f normal() const {
         const z64f length = std::hypot(plane.slopeX, plane.slopeY, 1);
@@ -123,7 +133,7 @@ struct Piece {
         if (!isValid) return;
         const z64f n = sums.count, x = sums.x / n, y = sums.y / n, z = sums.z / n;
         const z64f square =
-            zz / n - z * z - plane.slopeX * (sums.xz / n - x * z) - plane.slopeY * (sums.yz / n - y * z);
+            sums.zz / n - z * z - plane.slopeX * (sums.xz / n - x * z) - plane.slopeY * (sums.yz / n - y * z);
         limit = factor * std::sqrt(std::max(square, 0.0));
     }
     void fitLine(const zPoint3d64f& origin) {
@@ -158,8 +168,11 @@ public:
 
 private:
     template <class Visit> void forEachPixel(z64s step, Visit&& visit) {
+        forEachPixel(face_.box.y0, face_.box.y1, step, visit);
+    }
+    template <class Visit> void forEachPixel(z64s firstRow, z64s lastRow, z64s step, Visit&& visit) {
         const MapRegion& box = face_.box;
-        maps_.areas.forEachStretch(box.y0, box.y1, [&](z64s row, z64s begin, z64s end, z64s area) {
+        maps_.areas.forEachStretch(firstRow, lastRow, [&](z64s row, z64s begin, z64s end, z64s area) {
             if (places_[area] < 0 || row % step) return;
             Piece& piece = pieces_[places_[area]];
             const z64s first = std::max<z64s>(begin, box.x0), last = std::min<z64s>(end, box.x1);
@@ -192,8 +205,10 @@ zResult FaceSearch::findPieces() {
     TRY(counts.allocate(maps_.areas.count()));
     TRY(places_.allocate(maps_.areas.count()));
     maps_.areas.forEachStretch(box.y0, box.y1, [&](z64s row, z64s begin, z64s end, z64s area) {
-        for (z64s column = std::max<z64s>(begin, box.x0); column < std::min<z64s>(end, box.x1); ++column)
-            counts[area] += (maps_.marks.at(row, column) & face_.bit) != 0;
+        if (row % step_) return;
+        const z64s first = std::max<z64s>(begin, box.x0), last = std::min<z64s>(end, box.x1);
+        for (z64s column = (first + step_ - 1) / step_ * step_; column < last; column += step_)
+            if (maps_.marks.at(row, column) & face_.bit) counts[area] += step_ * step_;
     });
     for (z64s area = 0; area < counts.size(); ++area) {
         places_[area] = counts[area] > fewest ? z32s(pieces_.size()) : -1;
@@ -205,7 +220,7 @@ zResult FaceSearch::findPieces() {
     }
     forEachPixel(step_, [&](z64s row, z64s column, Piece& piece, z16s&) {
         const z32s x = z32s(column), y = z32s(row);
-        piece.add(maps_.pointAt(row, column) - origin_);
+        piece.sums.add(maps_.pointAt(row, column) - origin_);
         piece.x0 = std::min(piece.x0, x), piece.x1 = std::max(piece.x1, x);
         piece.y0 = std::min(piece.y0, y), piece.y1 = std::max(piece.y1, y);
     });
@@ -218,11 +233,10 @@ void FaceSearch::fitPlanes() {
         piece.isValid = piece.isValid && pixelsOf(piece) > fewest;
         piece.fitPlane(origin_, factor_);
         piece.sums = {};
-        piece.zz = 0;
     }
     forEachPixel(step_, [&](z64s row, z64s column, Piece& piece, z16s&) {
         const zPoint3d64f p = maps_.pointAt(row, column);
-        if (piece.isValid && piece.isNear(p)) piece.add(p - origin_);
+        if (piece.isValid && piece.isNear(p)) piece.sums.add(p - origin_);
     });
 }
 
@@ -247,7 +261,6 @@ void FaceSearch::joinPieces() {
             Piece &larger = pieces_[isFirst ? i : j], &smaller = pieces_[isFirst ? j : i];
             if (!isOneBand(larger, smaller)) continue;
             larger.sums += smaller.sums;
-            larger.zz += smaller.zz;
             larger.x0 = std::min(larger.x0, smaller.x0), larger.x1 = std::max(larger.x1, smaller.x1);
             larger.y0 = std::min(larger.y0, smaller.y0), larger.y1 = std::max(larger.y1, smaller.y1);
             larger.fitPlane(origin_, factor_);
@@ -285,36 +298,43 @@ zResult FaceSearch::choose() {
 // Leaves the face's bit, and no other, in the pixels of its band. Those at its edges, where a wall begins,
 // belong to no area: they come back when they lie on its plane.
 zResult FaceSearch::markBand() {
-    constexpr z16s isValid = 1, isBand = 1 << 14;
+    constexpr z16s isBand = 1 << 14;
     constexpr z32s edge = 6; // pixels
     const Map<z16s>& marks = maps_.marks;
+    const MapRegion& box = face_.box;
     if (chosen_ >= 0) {
         constexpr z64f fullLength = 0.95, wider = 1.5, blurred = 0.3; // edges are, in resampled maps
         const Piece& band = pieces_[chosen_];
         face_.length = toInt32(fullLength * std::hypot(band.x1 - band.x0, band.y1 - band.y0));
-        forEachPixel(1, [&](z64s row, z64s column, Piece& piece, z16s& mark) {
-            const Piece* last = &piece;
-            while (last->mergedInto >= 0) last = &pieces_[last->mergedInto];
-            if (last == &band && band.isNear(maps_.pointAt(row, column))) mark = isBand;
-        });
+        TRY(runInBands(maps_.queue, box.y0, box.y1, [&](z64s first, z64s end) -> zResult {
+            forEachPixel(first, end, 1, [&](z64s row, z64s column, const Piece& piece, z16s& mark) {
+                const Piece* last = &piece;
+                while (last->mergedInto >= 0) last = &pieces_[last->mergedInto];
+                if (last == &band && band.isNear(maps_.pointAt(row, column))) mark = isBand;
+            });
+            return 1;
+        }));
         const z64f limit = std::max(wider * band.limit, blurred * maps_.tool->scale.x);
         LabelGrowth growth{.passes = edge, .window = face_.box};
         TRY(growLabels(maps_.queue, marks, growth, [&](z16s own, z16s near, z64s to, z64s) {
-            if (near != isBand || !(own & isValid)) return false;
+            if (near != isBand || !(own & freePixel)) return false;
             const zPoint3d64f p = maps_.pointAt(to / marks.columns, to % marks.columns);
             return std::abs(p.z - band.plane.at(p.x, p.y)) <= limit;
         }));
     }
+    PieceSums sums;
+    TRY(sumInBands(maps_.queue, box.height(), sums, [&](z64s first, z64s end, PieceSums& own) {
+        for (z64s row = box.y0 + first; row < box.y0 + end; ++row)
+            for (z64s column = box.x0; column < box.x1; ++column) {
+                z16s& mark = marks.at(row, column);
+                if (mark == isBand) own.add(maps_.pointAt(row, column) - origin_);
+                mark = mark == isBand ? face_.bit : z16s(mark & ~face_.bit);
+            }
+    }));
     Piece band;
-    for (z64s row = face_.box.y0; row < face_.box.y1; ++row)
-        for (z64s column = face_.box.x0; column < face_.box.x1; ++column) {
-            z16s& mark = marks.at(row, column);
-            if (mark == isBand) band.add(maps_.pointAt(row, column) - origin_);
-            mark = mark == isBand ? face_.bit : z16s(mark & ~face_.bit);
-        }
+    band.sums = sums;
     band.fitLine(origin_);
     if (!band.isValid) return 1;
-    face_.pixels = toInt64(band.sums.count);
     face_.centre = band.centre;
     face_.direction = band.direction;
     return 1;
@@ -396,7 +416,10 @@ zResult findBands(RvoPlanarContour* tool, const Map<z32s>& heights, zArray2* mar
     if (!*found) return 1;
     TRY(maps.findAreas());
     for (Face& face : faces) TRY(FaceSearch(maps, face).run());
-    return 1;
+    return runInBands(maps.queue, maps.marks.count(), [&](z64s i) { // of faces beyond their rectangles
+        z16s& mark = maps.marks.data[i];
+        mark = mark & freePixel ? freePixel : mark;
+    });
 }
 
 }

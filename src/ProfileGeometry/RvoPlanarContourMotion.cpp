@@ -192,47 +192,59 @@ zResult reweigh(RvoPlanarContour* tool) {
 zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& marks,
                       const Buffer<Face>& faces, bool* found) {
     constexpr z64s fewest = 100; // of each kind: more than that
+    constexpr z32s notUsed = 2, kinds = 3;
     Sensor& sensor = tool->sensor();
-    z64s counts[2] = {};
-    z32s masks[2] = {};
     sensor.bandCount = z32s(faces.size());
+    sensor.referenceMask = sensor.measuredMask = 0;
     for (z32s i = 0; i < faces.size(); ++i) {
         const Face& face = faces[i];
         sensor.bands[i] = {face.plane, face.length, pointToOuter(sensor.pose, face.centre),
                            vectorToOuter(sensor.pose, face.direction)};
-        if (face.plane > measuredPlane || !face.pixels) continue;
-        counts[face.plane] += face.pixels;
-        masks[face.plane] += face.bit;
+        if (!face.length) continue;
+        if (face.plane == referencePlane) sensor.referenceMask |= face.bit;
+        if (face.plane == measuredPlane) sensor.measuredMask |= face.bit;
     }
-    sensor.referenceMask = masks[referencePlane];
-    sensor.measuredMask = masks[measuredPlane];
-    *found = std::min(counts[0], counts[1]) > fewest;
+
+    // Each row knows where its points go.
+    const auto kindOf = [&](z16s mark, z32s* face) {
+        if (mark < 2) return notUsed;
+        for (*face = 0; faces[*face].bit != mark;) ++*face;
+        return std::min(faces[*face].plane, notUsed);
+    };
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(tool->surface);
+    Buffer<z64s> places;
+    TRY(places.allocate(kinds * (marks.rows + 1)));
+    TRY(runInBands(queue, marks.rows, [&](z64s row) {
+        z32s face;
+        for (z64s column = 0; column < marks.columns; ++column)
+            ++places[kinds * (row + 1) + kindOf(marks.at(row, column), &face)];
+    }));
+    for (z64s i = kinds; i < places.size(); ++i) places[i] += places[i - kinds];
+    const z64s* const counts = &places[kinds * marks.rows];
+    *found = std::min(counts[referencePlane], counts[measuredPlane]) > fewest;
     if (!*found) return 1;
     TRY(makeArray<BandPoint>(sensor.reference, counts[referencePlane]));
     TRY(makeArray<BandPoint>(sensor.measured, counts[measuredPlane]));
 
     const zPoint3d64f &scale = tool->scale, &offset = tool->offset;
     const Items<BandPoint> points[] = {pointsOf(sensor.reference), pointsOf(sensor.measured)};
-    z64s next[2] = {};
-    for (z64s row = 0; row < marks.rows; ++row)
+    TRY(runInBands(queue, marks.rows, [&](z64s row) {
         for (z64s column = 0; column < marks.columns; ++column) {
-            const z16s mark = marks.at(row, column);
-            if (mark < 2) continue;
             z32s i = 0;
-            while (faces[i].bit != mark) ++i;
-            const Face& face = faces[i];
-            if (face.plane > measuredPlane || next[face.plane] == counts[face.plane]) continue;
+            const z32s kind = kindOf(marks.at(row, column), &i);
+            if (kind == notUsed) continue;
             const zPoint3d64f p =
                 pointToOuter(sensor.pose, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
                                            offset.z + heights.at(row, column) * scale.z});
-            const bool hasWeight = tool->isForAll && face.plane == measuredPlane;
-            points[face.plane][next[face.plane]++] = {
+            const bool hasWeight = tool->isForAll && kind == measuredPlane;
+            points[kind][places[kinds * row + kind]++] = {
                 .x = p.x,
                 .y = p.y,
                 .z = p.z,
-                .weight = hasWeight ? planarContourItem::weight.of(face.region) : 1,
+                .weight = hasWeight ? planarContourItem::weight.of(faces[i].region) : 1,
                 .face = i};
         }
+    }));
     *found = fitReferenceLine(sensor);
     return 1;
 }

@@ -76,6 +76,18 @@ TEST(PlanarContour, GivesNothingWithoutBands) {
     EXPECT_FALSE(RvoElementItem_IsMeasured(job.item));
 }
 
+// Faces without a region of their own stand for the whole map. Each finds a band.
+TEST(PlanarContour, FindsBandsAnywhere) {
+    BandsJob job({0}, RvoCommand_AffineMapsExternal);
+    for (z32s i = 0; i < RvoElement_Count(job); ++i)
+        RvoElementItem_SetDecision(RvoElement_FindElemetItemIndex(job, i), 0);
+    job.place(0, 0, 0);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+    const z64f x = RvoElementItem_Coordinate(job.item).X; // either band may be the reference
+    EXPECT_NEAR(std::remainder(x, 2 * job.apart), 0, 0.01);
+}
+
 // One sensor keeps its bands in its file, and nothing else in its map.
 TEST(PlanarContour, StoresTheBandsOfASensor) {
     const Scratch folder;
