@@ -39,13 +39,25 @@ struct RadiusMap::Extent {
     }
 };
 
-zResult RadiusMap::addSensor(const SensorPoints& input, const RvoTransform3D& pose) {
-    if (sensorCount == mostSensors) return zFailure_BadArgument;
-    Sensor& sensor = sensors[sensorCount++];
-    sensor.input = input;
-    sensor.pose = pose;
-    TRY(sensor.places.allocate(input.rows * input.columns));
-    return sensor.states.allocate(input.rows * input.columns);
+zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* params, zPoint3d64f& scale) {
+    constexpr z64f smallest = 1e-9;
+    scale = RVOElementSurfaceData_RawSensorInputScale(surface, 0);
+    if (!(scale.x >= smallest && scale.y >= smallest && scale.z >= smallest)) {
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, 3, "Error: Unexpected input data, the operation cannot be performed."));
+        return noInput;
+    }
+    RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
+    sensorCount = RvoSensorConfig_SensorCount(config);
+    if (sensorCount < 1 || sensorCount > mostSensors) return noInput;
+    for (z32s s = 0; s < sensorCount; ++s) {
+        Sensor& sensor = sensors[s];
+        TRY(sensor.input.readRaw(surface, s));
+        sensor.pose = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, s));
+        TRY(sensor.places.allocate(sensor.input.rows * sensor.input.columns));
+        TRY(sensor.states.allocate(sensor.places.size()));
+    }
+    return RVOElementSurfaceData_SetSensorIndex(surface, 0);
 }
 
 // How far neighbours of the same surface may lie apart: by their noise, which shows between a pixel and the

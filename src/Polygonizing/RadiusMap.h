@@ -3,7 +3,7 @@
 //
 //     RadiusMap map;
 //     map.columnCount = 1800, map.tolerance = 0.15;
-//     TRY(map.addSensor(input, pose));
+//     TRY(map.readSensors(surface, params, scale));
 //     TRY(map.locate(queue, [&](const RadiusMap::Sensor& sensor) {           // where its points lie in the
 //     map
 //         return [=](zPoint3d32s raw) { return RadiusMap::Place{column, row, radius}; };
@@ -45,7 +45,9 @@ public:
     z32s sensorCount = 0;
     Sensor sensors[mostSensors];
 
-    zResult addSensor(const SensorPoints& input, const RvoTransform3D& pose);
+    // The clouds of all sensors, and the scale of the first one's input. It is selected afterwards, since
+    // what all sensors make together belongs to it.
+    zResult readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* params, zPoint3d64f& scale);
     template <class PlacingOf> zResult locate(RvoJobQueue* queue, PlacingOf&& placingOf) {
         for (z32s s = 0; s < sensorCount; ++s) {
             Sensor& sensor = sensors[s];
@@ -57,7 +59,8 @@ public:
                 const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
                 input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
                     const Place place = placeOf(raw);
-                    if (place.radius < largestRadius) places[index - first] = place;
+                    if (place.radius < largestRadius && std::abs(place.row) < mostCells)
+                        places[index - first] = place;
                 });
             }));
             if (!sensor.isChecked) TRY(markStrays(queue, sensor));

@@ -70,22 +70,9 @@ z64s sectionsOf(z64f width) {
 }
 
 zResult readSensors(CutRun& run) {
-    run.scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
-    if (!(run.scale.x >= 1e-9 && run.scale.y >= 1e-9 && run.scale.z >= 1e-9)) {
-        TRY(RvoGlobalParams_SetErrorMessage(
-            run.params, 3, "Error: Unexpected input data, the operation cannot be performed."));
-        return noInput;
-    }
+    TRY(run.map.readSensors(run.surface, run.params, run.scale));
     run.map.columnCount = sectionsOf(circularCutItem::sectionWidth.of(run.item));
     run.map.tolerance = 3 * run.scale.x;
-    const z32s count = RvoSensorConfig_SensorCount(run.config);
-    if (count < 1 || count > RadiusMap::mostSensors) return noInput;
-    for (z32s s = 0; s < count; ++s) {
-        SensorPoints input;
-        TRY(input.readRaw(run.surface, s));
-        TRY(run.map.addSensor(
-            input, RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(run.config, s))));
-    }
     TRY(run.directions.allocate(run.map.columnCount));
     fillDirections(run.directions.data(), run.map.columnCount);
     return 1;
@@ -126,7 +113,7 @@ zResult fitRows(const CutRun& run, Buffer<SectionCircles>& rows) {
 
 struct AxisCentre {
     z64f x, z, y; // y is where the axis has this centre
-    z64f weight;  // 0: doesn't count
+    bool counts;
 };
 
 // The circle of a section that lies closer to its points. A section with one circle has only that.
@@ -171,7 +158,7 @@ zResult findCentres(const CutRun& run, const Buffer<SectionCircles>& rows, Buffe
         const z64f slope = slopeAt({circles.data(), circles.size()}, row, run.scale.y);
         if (std::abs(slope) > steepest) continue;
         centres[row] = {circle->round.centre[0], circle->round.centre[1],
-                        run.yOf(z64f(row)) + slope * circle->round.radius, 1};
+                        run.yOf(z64f(row)) + slope * circle->round.radius, true};
     }
     return 1;
 }
@@ -189,7 +176,7 @@ bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
         LinearFit<2> x, z;
         z64s count = 0;
         for (const AxisCentre& centre : centres) {
-            if (centre.weight == 0) continue;
+            if (!centre.counts) continue;
             x.add({1, centre.y}, centre.x);
             z.add({1, centre.y}, centre.z);
             ++count;
@@ -199,7 +186,7 @@ bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
         const auto offZ = [&](const AxisCentre& c) { return c.z - line.z[0] - line.z[1] * c.y; };
         z64f squaresX = 0, squaresZ = 0;
         for (const AxisCentre& centre : centres) {
-            if (centre.weight == 0) continue;
+            if (!centre.counts) continue;
             squaresX += offX(centre) * offX(centre);
             squaresZ += offZ(centre) * offZ(centre);
         }
@@ -207,9 +194,9 @@ bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
         const z64f limitZ = std::max(1.8 * std::sqrt(squaresZ / z64f(count)), leastLimit);
         bool hasChanged = false;
         for (AxisCentre& centre : centres) {
-            if (centre.weight == 0) continue;
+            if (!centre.counts) continue;
             if (std::abs(offX(centre)) <= limitX && std::abs(offZ(centre)) <= limitZ) continue;
-            centre.weight = 0;
+            centre.counts = false;
             hasChanged = true;
         }
         if (!hasChanged) break;
@@ -386,7 +373,7 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
 }
 
 zResult cutPart(const CutRun& run, CircularCuts& cuts) {
-    constexpr z64s mostCuts = 10000;
+    constexpr z64s mostCuts = 1000;
     cuts.cutCount = std::clamp<z64s>(circularCutItem::cutCount.of(run.item), 0, mostCuts);
     cuts.sectionCount = run.map.columnCount;
     cuts.rowCount = run.map.rowCount;
@@ -442,7 +429,6 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
         TRY(reportCuts(cuts, run.params, finishedRuns));
     if (RvoGlobalParams_StoreBcdFile(run.params) || RvoGlobalParams_UseBcdViewerEnabled(run.params))
         TRY(storeCuts(cuts, run.params, config, tool->job, finishedRuns));
-    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0)); // what all made together belongs to the first one
     const z32s slot = findOutput(surface, RvoSurfaceOutputType_PointCloud);
     if (slot >= 0) TRY(writeSurface(run, slot));
     ++finishedRuns;

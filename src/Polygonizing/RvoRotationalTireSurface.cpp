@@ -200,7 +200,7 @@ zResult writeMesh(TireRun& run) {
     Buffer<z8u> intensities;
     TRY(intensities.allocate(map.intensities.empty() ? 0 : rows * columns));
     MeshGrid grid = {.intensities = intensities.data(),
-                     .width = std::max(run.scale.x, (run.centreR) * run.columnStep() * radiansPerDegree),
+                     .width = std::max(run.scale.x, run.centreR * run.columnStep() * radiansPerDegree),
                      .heightStep = run.scale.z};
     TRY(makeMap<zPoint3d32f>(grid.points, rows, columns));
     TRY(makeMap<z32s>(grid.indexes, rows, columns));
@@ -222,22 +222,6 @@ zResult writeMesh(TireRun& run) {
     return grid.vertexCount > 0 ? outputMesh(run.surface, grid) : 1;
 }
 
-zResult readSensors(TireRun& run, RvoSensorConfig* config, RvoGlobalParams* params) {
-    run.scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
-    if (!(run.scale.x >= 1e-9 && run.scale.y >= 1e-9 && run.scale.z >= 1e-9)) {
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, 3, "Error: Unexpected input data, the operation cannot be performed."));
-        return noInput;
-    }
-    for (z32s s = 0; s < RvoSensorConfig_SensorCount(config); ++s) {
-        SensorPoints input;
-        TRY(input.readRaw(run.surface, s));
-        TRY(run.map.addSensor(input,
-                              RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, s))));
-    }
-    return RVOElementSurfaceData_SetSensorIndex(run.surface, 0); // what all made together belongs to it
-}
-
 }
 
 zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementItem* item) {
@@ -256,7 +240,7 @@ zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementI
     };
     if (!params || !config || RvoSensorConfig_SensorCount(config) < 1) return refuse();
     TireRun run = {.surface = surface, .queue = RVOElementSurfaceData_JobQueue(surface)};
-    TRY(readSensors(run, config, params));
+    TRY(run.map.readSensors(surface, params, run.scale));
     const z32s slot = wanted >= heights && wanted < outputCount ? findOutput(surface, modes[wanted]) : -1;
     if (slot < 0) return refuse();
     TRY(layOutMap(run));
