@@ -8,6 +8,7 @@
 #include "Filtering/RvoAverageMap.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
+#include "Utilities/BandSums.h"
 
 #include <algorithm>
 #include <cmath>
@@ -31,6 +32,11 @@ Limits limitsFor(z32s gain, const Buffer<z32s>& counts) {
     };
     return {binBelow(0.9 - 0.02 * gain), binBelow(0.95 - 0.01 * gain)};
 }
+
+struct Highest {
+    z32s height = 0;
+    void operator+=(const Highest& other) { height = std::max(height, other.height); }
+};
 
 class Splitter {
 public:
@@ -100,9 +106,12 @@ private:
     zResult markCandidates(bool* exists) {
         TRY(makeMap<z16s>(candidateMap_, heights_.rows, heights_.columns));
         candidates_ = mapOf<z16s>(candidateMap_);
-        highest_ = search_.lowest;
-        for (z64s i = 0; i < heights_.count(); ++i)
-            highest_ = std::max(highest_, mask_.data[i] > 0 ? heights_.data[i] : highest_);
+        Highest highest{search_.lowest};
+        TRY(sumInBands(queue_, heights_.rows, highest, [&](z64s begin, z64s end, Highest& band) {
+            for (z64s i = begin * heights_.columns; i < end * heights_.columns; ++i)
+                band.height = std::max(band.height, mask_.data[i] > 0 ? heights_.data[i] : band.height);
+        }));
+        highest_ = highest.height;
         *exists = highest_ > search_.lowest;
         return runInBands(queue_, heights_.rows, [&](z64s y) {
             for (z64s x = 0; x < heights_.columns; ++x) {
@@ -113,10 +122,13 @@ private:
         });
     }
 
-    // Counts the values of the candidates from 0 to bins - 1; larger ones count in the last bin.
+    // Counts the values of the candidates, or of a million pixels among them, from 0 to bins - 1; larger ones
+    // count in the last bin.
     template <class ValueAt> zResult countValues(z32s bins, Buffer<z32s>& counts, ValueAt&& valueAt) const {
+        constexpr z64s enough = 1'000'000;
+        const z64s step = candidates_.count() / enough | 1;
         TRY(counts.allocate(bins));
-        for (z64s i = 0; i < candidates_.count(); ++i)
+        for (z64s i = 0; i < candidates_.count(); i += step)
             if (const z32s value = valueAt(i); candidates_.data[i] && value >= 0)
                 ++counts[std::min(value, bins - 1)];
         return 1;

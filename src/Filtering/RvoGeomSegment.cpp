@@ -29,12 +29,12 @@ struct Part {
     z64f heights = 0, counted = 0;                         // those of the pixels that have one
     z64f centreX = 0, centreY = 0, angle = 0;              // of the ellipse with the same moments; radians
     z64f major = 0, minor = 0;                             // its axes
-    z64f boxAngle = 0, cosine = 1,
-         sine = 0; // of the box around it; the same, unless the part is as wide as long
-    z64f low = 1e30, high = -1e30, left = 1e30,
-         right = -1e30;   // across and along the major axis, from the centre
-    z64s firstHeight = 0; // in a list of all heights
-    z32s top = 0;         // all but a few pixels lie below
+    z64f boxAngle = 0;               // of the box around it: the same, or its own for a part as wide as long
+    z64f cosine = 1, sine = 0;       // of that
+    z64f left = 1e30, right = -1e30; // its sides across the long axis, from the centre
+    z64f low = 1e30, high = -1e30;   // and those along it
+    z64s firstHeight = 0;            // in a list of all heights
+    z32s top = 0;                    // all but a few pixels lie below
 
     void findEllipse() {
         centreX = x / pixels;
@@ -88,7 +88,7 @@ struct Segmentation {
     }
 };
 
-// The value of the first label in the surface's mask; the one before it marks what is no part.
+// The value of the first part in the surface's mask. Other items have other ones, as far as there are enough.
 z16s firstLabelFor(const RvoElementItem& item, z32s parts) {
     const z32s label = (z16s(item.block.ID) + 2) * 10 + 1;
     return label > 1 && label + parts <= highestLabel ? z16s(label) : z16s(11);
@@ -103,11 +103,8 @@ zResult takeMaps(Segmentation& run, bool* exists) {
     run.scale = RVOElementSurfaceData_Scale(run.surface, sensor);
     run.offset = RVOElementSurfaceData_Offset(run.surface, sensor);
     if (!(run.scale.x > 0 && run.scale.y > 0 && run.scale.z > 0)) return zFailure_BadArgument;
-    zArray2 *const heights = RVOElementSurfaceData_HeightMap(run.surface), *const mask =
-                                                                               RVOElementSurfaceData_MaskMap(
-                                                                                   run.surface);
-    const Map<z32s> given = mapOf<z32s>(heights);
-    const Map<z16s> valid = mapOf<z16s>(mask);
+    const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
+    const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     constexpr z64s smallest = 8;
     *exists = given.rows >= smallest && given.columns >= smallest && valid;
     if (!*exists) return 1;
@@ -388,7 +385,7 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
 
 zResult writeVolumes(Segmentation& run, RvoElement* element) {
     const RvoElementItemParams& block = run.item->block;
-    const z32s passes = toInt32(std::clamp(block.FilterWidth / run.scale.x / 2 + 1, 0.0, 10000.0));
+    const z32s passes = toInt32(std::clamp(block.FilterWidth / run.scale.x / 2 + 1, 0.0, 500.0));
     Buffer<z64s> firstRay;
     TRY(firstRay.allocate(run.parts.size() + 1));
     for (z64s i = 0; i < run.parts.size(); ++i) {

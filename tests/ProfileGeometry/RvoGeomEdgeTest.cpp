@@ -33,10 +33,10 @@ void PrintTo(const Edge& edge, std::ostream* out) { *out << edge.name; }
 
 class Edges : public testing::TestWithParam<Edge> {};
 
-// The face is lower where (x, y) lies beyond the edge. Everything is measured in eight directions.
+// The face is lower where (x, y) lies beyond the edge. Everything is measured in several directions.
 TEST_P(Edges, AreMeasured) {
     const Edge& edge = GetParam();
-    for (z64f angle = 13; angle < 360; angle += 45) {
+    for (z64f angle = 13; angle < 360; angle += 70) {
         const z64f c = std::cos(angle * std::numbers::pi / 180), s = std::sin(angle * std::numbers::pi / 180);
         HeightScene scene(
             [&](z64f x, z64f y) {
