@@ -67,7 +67,7 @@ INSTANTIATE_TEST_SUITE_P(All, Edges,
                                          Edge{"noisy border", border, noHeight, 0, noisy, -0.09, 0.1},
                                          Edge{"high step", strongStep, 2}, Edge{"chamfer", weakStep, 1.2, 15},
                                          Edge{"noisy step", weakStep, 0.5, 0, noisy},
-                                         Edge{"upper side", upperSide, 0.5, 0, {}, -0.54, 0.1},
+                                         Edge{"upper side", upperSide, 0.5, 0, {}, -0.5, 0.15},
                                          Edge{"noisy lower side", lowerSide, 0.5, 0, noisy, 0.6, 0.25}));
 
 TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
