@@ -6,6 +6,8 @@
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include <atomic>
+
 namespace {
 
 struct Level {
@@ -156,14 +158,16 @@ bool standsOut(const Level& other, const Level& main) {
 }
 
 // Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
-// tilt its plane. They are those with less than a quarter of their neighbours near it; no fit takes them
-// back.
+// tilt its plane. They are those with less than a quarter of their neighbours near it. Where nearly all are,
+// chance has put the others together, and there is no plane.
 zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it
     const MapRegion& region = plane.region;
     const z16s mark = plane.mark;
+    std::atomic<z64s> kept = 0, left = 0;
     TRY(runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
+        z64s candidates = 0, found = 0;
         Buffer<z16s> data, members; // in three rows; column x at x + 1
         for (z64s y = begin; y < end; ++y) {
             TRY(data.allocate(mask.columns + 2));
@@ -176,15 +180,23 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
             for (z64s x = region.x0; x < region.x1; ++x) {
                 const z32s around = data[x] + data[x + 1] + data[x + 2] - 1;
                 const z32s near = members[x] + members[x + 1] + members[x + 2] - 1;
-                strays.at(y, x) = (mask.at(y, x) == mark) & (4 * near < around);
+                const bool isNear = mask.at(y, x) == mark, isStray = isNear & (4 * near < around);
+                strays.at(y, x) = isStray;
+                candidates += isNear;
+                found += isStray;
             }
         }
+        kept += candidates - found;
+        left += found;
         return 1;
     }));
+    const bool isPlane = 10 * kept > left;
     return runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
-            for (z64s x = region.x0; x < region.x1; ++x)
-                mask.at(y, x) = strays.at(y, x) ? unclaimed : mask.at(y, x);
+            for (z64s x = region.x0; x < region.x1; ++x) {
+                z16s& m = mask.at(y, x);
+                m = (m == mark) & (!isPlane | (strays.at(y, x) != 0)) ? unclaimed : m;
+            }
         return 1;
     });
 }
@@ -213,7 +225,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
 
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const z16s mark = plane.mark, rejected = rejectedBy(mark);
+    const z16s mark = plane.mark;
     const z64f limit = std::max(level.limit(), plane.tolerance / run.scale.z);
     TRY(runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
@@ -221,7 +233,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
             for (z32s x = plane.region.x0; x < plane.region.x1; ++x) {
                 const bool isFar = std::abs(heights.at(y, x) - (left + slope * x)) > limit;
                 z16s& m = mask.at(y, x);
-                m = (m == mark) & isFar ? rejected : m;
+                m = (m == mark) & isFar ? unclaimed : m; // no fit takes it back
             }
         }
         return 1;
