@@ -22,6 +22,8 @@ DEFINE_CLASS(RvoQbPolygonizing)
 
 namespace {
 
+constexpr z64f usualTolerance = 0.3; // mm; without any, nothing would be joined
+
 struct Sensor {
     z32s index;
     z64s pixels; // valid ones
@@ -50,7 +52,9 @@ MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
     RVOElementSurfaceData_SetSensorIndex(surface, sensor);
     MeshedMap map = {.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)),
                      .mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface))};
-    if (run.hasIntensities) map.intensities = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+    zArray2* const intensities = RVOElementSurfaceData_IntensityMap(surface);
+    if (run.hasIntensities && haveSameSize(intensities, RVOElementSurfaceData_HeightMap(surface)))
+        map.intensities = mapOf<z8u>(intensities);
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
     const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, sensor);
     const RvoTransform3D pose =
@@ -75,8 +79,10 @@ zResult readSensors(Meshing& run, z32s count) {
         const bool isFiltered = run.surface->frame().IsFiltered;
         if (!isFiltered && (run.isSingle || run.joinMode != 0)) TRY(filterInput(run.surface));
         if (!RVOElementSurfaceData_hasIntensityMap(run.surface)) run.hasIntensities = false;
-        const Items<z16s> mask = itemsOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
-        const z64s pixels = std::count_if(mask.begin(), mask.end(), [](z16s m) { return m > 0; });
+        zArray2* const mask = RVOElementSurfaceData_MaskMap(run.surface);
+        const bool fits = haveSameSize(mask, RVOElementSurfaceData_HeightMap(run.surface));
+        const Items<z16s> marks = fits ? itemsOf<z16s>(mask) : Items<z16s>{};
+        const z64s pixels = std::count_if(marks.begin(), marks.end(), [](z16s m) { return m > 0; });
         TRY(run.sensors.append({s, pixels}));
     }
     if (run.joinMode != 0)
@@ -144,7 +150,8 @@ zResult makeSurface(Meshing& run, z32s sensorCount) {
     TRY(makeMesh(run));
     if (!run.tool->success) return 1;
     TRY(meshSensors(run));
-    return finish(run);
+    run.tool->success = RvoGeomBcd_FacetCount(run.mesh) > 0;
+    return run.tool->success ? finish(run) : 1;
 }
 
 // ---- settings
@@ -228,6 +235,7 @@ zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item) {
         run.joinMode = RvoElementItem_Sensitivity2(item);
         run.tolerance = RvoElementItem_HighThreshold(item);
     }
+    if (!(run.tolerance > 0)) run.tolerance = usualTolerance;
     return makeSurface(run, std::min(count, surfaceSensors));
 }
 

@@ -24,9 +24,8 @@ protected:
         EXPECT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
         RvoQbPolygonizing_SetSurface(tool, surface);
         RvoQbPolygonizing_RepairMode(tool, joinMode);
-        RvoQbPolygonizing_SetTolerance(tool, 0.3);
         EXPECT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
-        EXPECT_EQ(RvoQbPolygonizing_Success(tool), 1);
+        EXPECT_EQ(RvoQbPolygonizing_Success(tool), RVOElementSurfaceData_BcdFile(surface) != nullptr);
         return RVOElementSurfaceData_BcdFile(surface);
     }
     // From the sides, from above and below, and from the corners of a cube.
@@ -206,6 +205,33 @@ TEST_F(MapMeshing, OneMapStaysInItsFrame) {
     EXPECT_EQ(facets[0].a, 13);
     EXPECT_EQ(facets[0].b, 1);
     EXPECT_EQ(facets[0].c, 2);
+}
+
+TEST_F(MapMeshing, NothingSeenIsNoSuccess) {
+    for (const z32s sensors : {1, 3}) {
+        scan.add(Sphere{8});
+        scan.missing = 0.9999;
+        scan.sensors.assign(size_t(sensors), around(4));
+        EXPECT_FALSE(mesh());
+    }
+}
+
+TEST_F(MapMeshing, MasksOfAnotherSizeDoNotCount) {
+    scan.add(Plane{});
+    scan.sensors = {{.pose = {}, .columns = 40, .rows = 30}, {.pose = {.X = 3}, .columns = 40, .rows = 30}};
+    scan.feed(job);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    Owned<zArray2> mask;
+    ASSERT_EQ(makeMap<z16s>(mask, 500, 500), 1);
+    for (z16s& mark : itemsOf<z16s>(mask.get())) mark = 1;
+    RVOElementSurfaceData_SetSensorIndex(surface, 1);
+    ASSERT_EQ(RVOElementSurfaceData_SetMaskMap(surface, mask.release()), 1);
+    Owned<RvoQbPolygonizing> tool;
+    ASSERT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
+    RvoQbPolygonizing_SetSurface(tool, surface);
+    RvoQbPolygonizing_RepairMode(tool, 1);
+    ASSERT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(RVOElementSurfaceData_BcdFile(surface)), 1201);
 }
 
 TEST_F(MapMeshing, ThereMustBeSensors) {
