@@ -47,12 +47,13 @@ public:
         ellipse.major = z64f(box.width()) / 2;
         ellipse.minor = z64f(box.height()) * pitch_ / 2;
         *isRound = false;
-        z64s window = 3 + toInt64(std::min(0.15 * std::max(ellipse.major, ellipse.minor), 200.0));
+        constexpr z64f widest = 200; // pixels to either side that the outline is looked for
+        z64s window = 3 + toInt64(std::min(0.15 * std::max(ellipse.major, ellipse.minor), widest));
         constexpr z32s passes = 6;
         for (z32s pass = 0; pass < passes; ++pass) {
             TRY(collect(ellipse, window));
             if (!solve(ellipse)) return 1;
-            window = 3 + toInt64(std::min(3 * deviation_, 0.1 * ellipse.minor));
+            window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
         }
         const z64f expected = std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
         *isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse);

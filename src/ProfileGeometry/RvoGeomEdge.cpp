@@ -46,6 +46,14 @@ template <class Work> zResult visitPixels(const Map<z32s>& map, z64s away, Work&
     return 1;
 }
 
+bool isStronger(const EdgePoint& a, const EdgePoint& b) { return a.weight > b.weight; }
+
+zResult keepStrongest(Buffer<EdgePoint>& points, z64s most) {
+    if (points.size() <= most) return 1;
+    std::nth_element(points.begin(), points.begin() + most, points.end(), isStronger);
+    return points.resize(most);
+}
+
 // ---- the border of the data
 
 // Towards the pixels without data.
@@ -141,14 +149,16 @@ zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* tem
     TRY(RvoGeomRegion_RegionNormalMap(run.maps.region, &made, 0));
     const Map<zPoint3d16s> steps = mapOf<zPoint3d16s>(made);
     const Map<z16s> mask = run.mask();
-    return visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
+    TRY(visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
         const zPoint3d16s& step = steps.at(y, x);
         if (mask.at(y, x) <= 0 || step.z <= threshold) return 1;
         const z64f turned = templateAngle ? std::abs(std::remainder(step.x - *templateAngle, 360.0)) : 0;
         if (turned >= mostTurned) return 1;
         return run.add(z64f(x), z64f(y), std::cos(step.x * radian), std::sin(step.x * radian),
                        step.z - threshold);
-    });
+    }));
+    constexpr z64s most = 2'000'000; // more of them are a rough surface
+    return keepStrongest(run.points, most);
 }
 
 // ---- ridges and valleys, and the upper and lower sides of steps
@@ -220,11 +230,9 @@ zResult findRidges(EdgeRun& run, z32s sign) {
     // The strongest ones. A few very strong ones don't outweigh the others.
     constexpr z64s mostForBorder = 30;
     Buffer<EdgePoint>& points = run.points;
-    const auto isStronger = [](const EdgePoint& a, const EdgePoint& b) { return a.weight > b.weight; };
-    const z64s count = std::min(points.size(), mostForBorder * (heights.rows + heights.columns));
-    if (count == 0) return 1;
-    std::nth_element(points.begin(), points.begin() + count - 1, points.end(), isStronger);
-    TRY(points.resize(count));
+    if (points.empty()) return 1;
+    TRY(keepStrongest(points, mostForBorder * (heights.rows + heights.columns)));
+    const z64s count = points.size();
     std::nth_element(points.begin(), points.begin() + count / 2, points.end(), isStronger);
     const z64f limit = 2 * points[count / 2].weight;
     for (EdgePoint& p : points) p.weight = std::min(p.weight, limit);
