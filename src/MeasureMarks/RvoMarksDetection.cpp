@@ -21,34 +21,37 @@ struct MarkMaps {
     Map<z16s> mask = {};
 };
 
-// Sensors leave pixels without data black. Single ones would act as edges.
-zResult fillHoles(const Map<z8u>& image, const Map<z16s>& mask) {
-    struct Filled {
-        z64s index;
-        z8u value;
-    };
-    Buffer<Filled> filled;
-    Buffer<z8u> hasData;
+// Sensors leave pixels without data black. Single ones would act as edges: they take the mean of their
+// neighbours, when most of these have data.
+zResult fillHoles(RvoJobQueue* queue, const Map<z8u>& image, const Map<z16s>& mask) {
+    Buffer<z8u> hasData, means; // a mean of 0 changes nothing
     TRY(hasData.allocate(image.count()));
-    for (z64s i = 0; i < image.count(); ++i) hasData[i] = mask.data[i] != 0 || image.data[i] != 0;
-    for (z32s round = 0; round < 2; ++round) {
-        filled.clear();
-        for (z64s y = 1; y < image.rows - 1; ++y)
-            for (z64s x = 1; x < image.columns - 1; ++x) {
-                const z64s at = y * image.columns + x;
-                if (hasData[at]) continue;
-                z32s sum = 0, count = 0;
-                for (z64s row = at - image.columns; row <= at + image.columns; row += image.columns)
-                    for (z64s i = row - 1; i <= row + 1; ++i) {
-                        sum += hasData[i] * image.data[i];
-                        count += hasData[i];
-                    }
-                if (count >= 5) TRY(filled.append({at, z8u((sum + count / 2) / count)}));
+    TRY(means.allocate(image.count()));
+    TRY(runInBands(queue, image.count(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) hasData[i] = (mask.data[i] != 0) | (image.data[i] != 0);
+        return 1;
+    }));
+    const auto meanAround = [&](z64s at) {
+        z32s sum = 0, count = 0;
+        for (z64s row = at - image.columns; row <= at + image.columns; row += image.columns)
+            for (z64s i = row - 1; i <= row + 1; ++i) {
+                sum += hasData[i] * image.data[i];
+                count += hasData[i];
             }
-        for (const Filled& pixel : filled) {
-            image.data[pixel.index] = pixel.value;
-            hasData[pixel.index] = 1;
-        }
+        return z8u(count >= 5 ? (sum + count / 2) / count : 0);
+    };
+    for (z32s round = 0; round < 2; ++round) {
+        TRY(runInBands(queue, 1, image.rows - 1, [&](z64s y) {
+            for (z64s at = y * image.columns + 1; at < (y + 1) * image.columns - 1; ++at)
+                means[at] = hasData[at] ? 0 : meanAround(at);
+        }));
+        TRY(runInBands(queue, image.count(), [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) {
+                image.data[i] |= means[i]; // holes are 0
+                hasData[i] |= means[i] != 0;
+            }
+            return 1;
+        }));
     }
     return 1;
 }
@@ -61,7 +64,7 @@ zResult copyOf(const Map<z8u>& image, Buffer<z8u>& pixels, Map<z8u>* copy) {
 }
 
 MarkSettings settingsOf(const RvoMarksDetection& detector, z64f noise) {
-    const z64f usualRise = std::sqrt(std::clamp(3 * detector.threshold - 1, 0, 99));
+    const z64f usualRise = std::sqrt(std::clamp(3.0 * detector.threshold - 1, 0.0, 99.0));
     return {.queue = detector.jobQueue,
             .leastRise = std::min(3 * std::max(noise, 0.7), usualRise),
             .minimumArea = detector.minimumArea,
@@ -106,7 +109,7 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     Buffer<z8u> filled, clean;
     if (maps.isScan) {
         TRY(copyOf(images.seen, filled, &images.seen));
-        TRY(fillHoles(images.seen, maps.mask));
+        TRY(fillHoles(detector.jobQueue, images.seen, maps.mask));
     }
     TRY(copyOf(images.seen, clean, &images.clean));
     const z32s passes = ranking == Ranking::ByPlace ? 2 : detector.minimumArea >= 50 ? 1 : 0;
@@ -114,7 +117,7 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
 
     const z64f noise = noiseOf(images.seen);
     const MarkSettings settings = settingsOf(detector, noise);
-    const BrightLimits limits{.contrast = detector.threshold,
+    const BrightLimits limits{.contrast = std::clamp(detector.threshold, 0, 127),
                               .leastStep = z32s(std::min(5 + 3.5 * noise, 30.0)),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
