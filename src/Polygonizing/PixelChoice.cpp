@@ -78,7 +78,10 @@ struct View {
         if (high - low >= map->maxStep) return beside;
         const z64f height = (ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy;
         const zPoint3d64f normal = normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2});
-        if (!faces && dot(normal, viewer) <= 0) return beside;
+        // Noise may turn what is seen from the side a little; but two sensors that look at each other see two
+        // sides.
+        const z64f least = dot(viewer, map->up) < -0.5 ? 0 : -0.2;
+        if (!faces && dot(normal, viewer) <= least * lengthOf(normal)) return beside;
         const z64f outside = std::max({low - p.z, p.z - high, 0.});
         return std::max(std::abs(p.z - height) * facing(normal), outside) * map->pitch.z;
     }

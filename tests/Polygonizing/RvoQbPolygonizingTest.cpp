@@ -156,9 +156,14 @@ TEST_F(MapMeshing, SharpEdgesAreClosed) {
     const RvoCoordinate lean = {.A = 20, .B = 30};
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(lean);
     scan.add(Box{10, 7, 5}, lean);
-    useSensors(0, 14);
-    for (const auto& [noise, missing] : {std::pair{0., 0.}, {0.005, 0.}, {0.005, 0.02}}) {
-        SCOPED_TRACE(testing::Message() << "noise " << noise << ", missing " << missing);
+    struct Case {
+        z32s sensors;
+        z64f noise, missing;
+    };
+    for (const auto& [sensors, noise, missing] :
+         {Case{4, 0.005, 0}, {6, 0.005, 0}, {14, 0, 0}, {14, 0.005, 0}, {14, 0.005, 0.02}}) {
+        SCOPED_TRACE(testing::Message() << sensors << " sensors, noise " << noise << ", missing " << missing);
+        useSensors(0, sensors);
         scan.noise = noise;
         scan.missing = missing;
         const MeshCheck check(mesh(), [&](zPoint3d64f p) {
