@@ -16,9 +16,9 @@ SXL_API zResult RvoBandContour_Construct(RvoBandContour** tool, zAlloc* allocato
 // 0.
 SXL_API zResult RvoBandContour_Run(RvoBandContour* tool, RvoElementItem* item, z16s maskValue);
 
-// The outline of a part that lies free: its middle, its turn against the template and, with `fitPlane`, its
-// height and tilt. The extra parameters (zPoint64f) keep the outline's spectrum, as x that of the template;
-// there are four for each harmonic. A part that the map cuts off isn't measured.
+// The outline of a part that lies free or on a level ground: its middle, its turn against the template and,
+// with `fitPlane`, its height and tilt. The extra parameters (zPoint64f) keep the outline's spectrum, as x
+// that of the template; there are four for each harmonic. A part that the map cuts off isn't measured.
 SXL_API zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, z16s maskValue,
                                     z32s fitPlane);
 // Makes the latest spectrum the template's.

@@ -89,6 +89,29 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
     });
 }
 
+constexpr z16s surroundings = -1; // a label
+
+// A level that most of the map's border lies on is no part, but what parts stand on.
+zResult setSurroundingsApart(const BandRun& run, const Map<z16s>& labels) {
+    constexpr z64s quarter = 4;
+    const z64s rows = labels.rows, columns = labels.columns;
+    ConnectedAreas levels;
+    Buffer<z64s> borders; // pixels of each level
+    TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
+    TRY(borders.allocate(levels.count()));
+    levels.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s level) {
+        const bool isEdge = row == 0 || row == rows - 1;
+        borders[level] += isEdge ? end - begin : (begin == 0) + (end == columns);
+    });
+    return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
+        levels.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s level) {
+            if (borders[level] * quarter > 2 * (rows + columns))
+                std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
+        });
+        return 1;
+    });
+}
+
 // Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
 // data may be missing across a part.
 zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
@@ -105,7 +128,7 @@ zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
     TRY(runInBands(run.queue, rows, [&](z64s y) {
         for (z64s x = 0; x < columns; ++x) {
             z64s count = 0;
-            forEachPixel(y, x, [&](z16s label) { count += label != 0; });
+            forEachPixel(y, x, [&](z16s label) { count += label > 0; });
             isFilled.at(y, x) = count >= fewest;
         }
     }));
@@ -118,7 +141,7 @@ zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
     });
     return runInBands(run.queue, rows, [&](z64s y) {
         for (z64s x = 0; x < columns; ++x)
-            if (!isFilled.at(y, x)) forEachPixel(y, x, [](z16s& label) { label = 0; });
+            if (!isFilled.at(y, x)) forEachPixel(y, x, [](z16s& label) { label = std::min<z16s>(label, 0); });
     });
 }
 
@@ -146,6 +169,7 @@ zResult Outline::findRegions(bool* found) {
             if (mask > 0) mask = label ? label : run.maskValue;
         }
     }));
+    TRY(setSurroundingsApart(run, labels));
     TRY(keepLargestPart(run, labels));
 
     // Missing pixels would shift the radii: they belong to the area around them.
@@ -161,7 +185,7 @@ zResult Outline::findRegions(bool* found) {
     TRY(sumInBands(run.queue, rows, middle, [&](z64s begin, z64s end, Middle& band) {
         for (z64s row = begin; row < end; ++row)
             for (z64s column = 0; column < columns; ++column)
-                if (labels.at(row, column) && run.mask.at(row, column) > 0)
+                if (labels.at(row, column) > 0 && run.mask.at(row, column) > 0)
                     band += {z64f(column), z64f(row), 1};
     }));
     *found = regions.count > 0 && middle.count > 0;

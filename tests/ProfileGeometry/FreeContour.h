@@ -18,6 +18,7 @@ struct FreeContour {
     z64f dome = 0, warp = 0;         // mm from the middle to the mean radius
     z64f hole = 0;                   // radius, pixels
     z64f gap = 0;                    // degrees without data
+    z64f ground = noHeight;          // around it, mm
     z64f debris = 0;                 // radius of something beside it, pixels
 
     z64f heightAt(z64f dx, z64f dy) const { // mm; the offsets are pixels
@@ -27,7 +28,7 @@ struct FreeContour {
         const z64f distance = std::hypot(dx, dy), angle = std::atan2(dy, dx) - turn * perDegree;
         const z64f edge = radius * (1 + second * std::cos(2 * angle) + third * std::cos(3 * angle));
         const z64f apart = std::remainder(angle - 1, 2 * std::numbers::pi);
-        if (distance > edge || distance < hole || std::abs(apart) < gap * perDegree / 2) return noHeight;
+        if (distance > edge || distance < hole || std::abs(apart) < gap * perDegree / 2) return ground;
         const z64f share = distance / radius;
         return 5 + rise - dome * share * share + warp * share * share * std::cos(2 * angle);
     }

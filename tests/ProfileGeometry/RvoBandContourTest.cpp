@@ -56,15 +56,16 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"warped", {.x = 310, .y = 290, .turn = 25, .warp = 0.3}},
                     Case{"oblong pixels", {.x = 310, .y = 290, .turn = 25}, oblong, 0.05},
                     Case{"ring", {.x = 310, .y = 290, .turn = 25, .hole = 80}, noisy, 0.1, 0.08},
+                    Case{"on a table", {.x = 310, .y = 290, .turn = 25, .ground = 4.5}, noisy, 0.1, 0.08},
                     Case{"debris", {.x = 310, .y = 290, .turn = 25, .debris = 50}},
                     Case{"oval", {.x = 310, .y = 290, .turn = -40, .third = 0}, noisy, 0.15, 0.08},
                     Case{"gap", {.x = 310, .y = 290, .turn = 25, .gap = 20}, clean, 0.3, 0.3},
                     Case{"disc", {.x = 310, .y = 290, .second = 0, .third = 0}, noisy, 1e-9, 0.08}));
 
 TEST(FreeContourLimits, GiveNoFalseValues) {
-    const FreeContour none = {.radius = 0}, cutOff = {.x = 180}, halfSeen = {.gap = 90},
-                      otherPart = {.second = 0, .third = 0.2};
-    for (const FreeContour& part : {none, cutOff, halfSeen, otherPart}) {
+    const FreeContour none = {.radius = 0}, table = {.radius = 0, .ground = 4.5}, cutOff = {.x = 180},
+                      halfSeen = {.gap = 90}, otherPart = {.second = 0, .third = 0.2};
+    for (const FreeContour& part : {none, table, cutOff, halfSeen, otherPart}) {
         const Owned<RvoElementItem> item = makeContourItem(8);
         FreeContourScene before({}, clean), now(part, clean);
         ASSERT_EQ(before.measure(item), 1);
