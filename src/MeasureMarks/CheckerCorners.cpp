@@ -860,14 +860,21 @@ zResult completeGrid(RvoJobQueue* queue, const Map<z8u>& image, const Map<z16s>&
 template <z32s side> class SquareSamples {
 public:
     SquareSamples(const Map<z8u>& image, const CheckerGrid& grid, z32s row, z32s column) {
-        const CheckerCorner &a = grid.at(row, column), &b = grid.at(row, column + 1),
-                            &c = grid.at(row + 1, column), &d = grid.at(row + 1, column + 1);
+        CheckerCorner corners[4];
+        for (z32s i = 0; i < 4; ++i) corners[i] = grid.at(row + i / 2, column + i % 2);
+        for (z32s i = 0; i < 4; ++i) { // one may be missing
+            const CheckerCorner &one = corners[i ^ 1], &other = corners[i ^ 2], &opposite = corners[i ^ 3];
+            if (!corners[i].isFound)
+                corners[i] = {one.x + other.x - opposite.x, one.y + other.y - opposite.y, true};
+        }
+        const auto& [a, b, c, d] = corners;
         const auto between = [](z64f first, z64f second, z64f t) { return first + (second - first) * t; };
         for (z32s i = 0; i < side; ++i)
             for (z32s k = 0; k < side; ++k) {
                 const z64f s = positionOf(k), t = positionOf(i);
-                greys_[i][k] = valueAt(image, between(between(a.x, b.x, s), between(c.x, d.x, s), t),
-                                       between(between(a.y, b.y, s), between(c.y, d.y, s), t));
+                const z64f x = between(between(a.x, b.x, s), between(c.x, d.x, s), t);
+                const z64f y = between(between(a.y, b.y, s), between(c.y, d.y, s), t);
+                greys_[i][k] = isInside(image, x, y, 0) ? valueAt(image, x, y) : 0;
             }
     }
     z64f mean() const {
@@ -916,7 +923,7 @@ zResult findCheckerMark(RvoJobQueue* queue, const Map<z8u>& image, const Checker
     const z64s columns = grid.columns - 1, count = columns * (grid.rows - 1);
     if (columns < 1 || count < 1) return 1;
     const auto isSquare = [&](z32s r, z32s c) {
-        return grid.has(r, c) && grid.has(r, c + 1) && grid.has(r + 1, c) && grid.has(r + 1, c + 1);
+        return grid.has(r, c) + grid.has(r, c + 1) + grid.has(r + 1, c) + grid.has(r + 1, c + 1) >= 3;
     };
     Buffer<z64f> shares;
     TRY(shares.allocate(count));

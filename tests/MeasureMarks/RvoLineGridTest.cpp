@@ -45,11 +45,28 @@ protected:
         RVOElementSurfaceData_SetGlobalParams(surface.data, job);
         ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
         RvoElementItem_SetSurface(item, surface.data);
-        Owned<RvoLineGrid> grid;
-        ASSERT_EQ(RvoLineGrid_Construct(grid.out(), nullptr), 1);
-        ASSERT_EQ(RvoLineGrid_Run(grid, item), 1);
+        if (calibration)
+            calibrate(surface.data);
+        else {
+            Owned<RvoLineGrid> grid;
+            ASSERT_EQ(RvoLineGrid_Construct(grid.out(), nullptr), 1);
+            ASSERT_EQ(RvoLineGrid_Run(grid, item), 1);
+        }
         EXPECT_TRUE(RvoElementItem_IsProcessed(item));
         RvoElementItem_SetSurface(item, nullptr);
+    }
+    // As a job does that collects the frames of a sensor.
+    void calibrate(RVOElementSurfaceData* surface) {
+        constexpr z32s frameWithGrid = 2;
+        RvoElementItem_SetGlobalParams(calibration, job);
+        RvoElementItem_SetSurface(calibration, surface);
+        RvoElementItem_SetReservedInt(calibration, frameWithGrid, 0);
+        RvoElementItem_SetCommand(item, RvoCommand_LineGrid);
+        RvoElementItem_AddChildItem(calibration, item);
+        Owned<RvoQcSensorCalib> tool;
+        ASSERT_EQ(RvoQcSensorCalib_Construct(tool.out(), nullptr), 1);
+        ASSERT_EQ(RvoQcSensorCalib_Run(tool, calibration, 0), 1);
+        RvoElementItem_SetSurface(calibration, nullptr);
     }
     // How far the maps are from the truth, on average, after one affine map between them.
     z64f error() const {
@@ -80,7 +97,7 @@ protected:
     const z64s rows = 640, columns = 800;
     z64f turn = 0;
     Owned<RvoGlobalParams> job;
-    Owned<RvoElementItem> item;
+    Owned<RvoElementItem> item, calibration;
 };
 
 TEST_F(LineGridTest, FindsLinesThroughGaps) {
@@ -93,6 +110,11 @@ TEST_F(LineGridTest, FindsLinesThroughGaps) {
 TEST_F(LineGridTest, FindsFaintLinesInUnevenLight) {
     turn = 5;
     run(Both, 0.01, 12, 0.75);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+}
+TEST_F(LineGridTest, CalibratesSensors) {
+    ASSERT_EQ(RvoElementItem_Construct(calibration.out(), nullptr), 1);
+    run(Both, 0.01, 80, 0);
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
 }
 TEST_F(LineGridTest, BlankPlatesHaveNoLines) {

@@ -1,0 +1,31 @@
+// A host scans a checker board.
+#include "ElementTree/Job.h"
+#include "MeasureMarks/BoardView.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Utilities/RvoCommand.h"
+
+namespace {
+
+TEST(CheckerBoardJobTest, MeasuresTheSquares) {
+    BoardView view{.rows = 500, .columns = 700, .square = 40, .turn = 25, .distance = 0, .noise = 5};
+    const Owned<zArray2> greys = view.image();
+    const std::vector<z16s> heights(z64u(view.rows * view.columns), 100);
+    Job job;
+    RvoElementItem* const board = job.add(RvoItemType_Checkerboard, RvoCommand_Checkerboard);
+    RvoElementItem_SetSensitivity1(board, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), mapOf<z8u>(greys).data, 0,
+                                                           0, 0),
+              1);
+    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {},
+                                                                z32s(view.columns), z32s(view.rows), 0),
+              1);
+    ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(board));
+    EXPECT_NEAR(RvoElementItem_Dimension(board).x, 40, 0.02); // between the outermost corners
+    EXPECT_NEAR(RvoElementItem_Dimension(board).z, 4, 0.002);
+}
+
+}
