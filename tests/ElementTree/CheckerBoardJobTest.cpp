@@ -15,7 +15,7 @@ TEST(CheckerBoardJobTest, MeasuresTheSquares) {
     RvoElementItem* const board = job.add(RvoItemType_Checkerboard, RvoCommand_Checkerboard);
     RvoElementItem_SetSensitivity1(board, 1);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
-    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), mapOf<z8u>(greys).data, 0,
+    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), mapOf<z8u>(greys).data, 1,
                                                            0, 0),
               1);
     ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {},
