@@ -33,9 +33,3 @@ struct CheckerGrid {
 // corners near its pixels of this value count. `aspect` is the height of a pixel over its width.
 zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid,
                            const Map<z16s>& area = {}, z16s areaValue = 0, z64f aspect = 1);
-
-// Looks for a bright disc in one of the dark squares, and tells the corner before it, in its row and column.
-// There is none when another one has a similar size. Specks are smaller: the disc covers a 45th of the square
-// or more.
-zResult findCheckerMark(RvoJobQueue* queue, const Map<z8u>& image, const CheckerGrid& grid, bool* isFound,
-                        z32s* column, z32s* row);

@@ -7,6 +7,7 @@
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
 #include "Platform/Class.h"
 #include "Utilities/NormalEquations.h"
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 struct RvoCheckerBoard : zObject {
     RvoJobQueue* queue = nullptr;
@@ -95,6 +97,7 @@ private:
     zResult labelPixels();
     zResult fitHeights();
     bool measureWidth();
+    bool isLarge(const CentreMark& mark) const;
     zResult scaleMaps();
     zResult fitInverse();
 
@@ -374,13 +377,23 @@ bool BoardSearch::measureWidth() {
     return std::isfinite(board_.squareWidth);
 }
 
+// Specks on the board aren't.
+bool BoardSearch::isLarge(const CentreMark& mark) const {
+    constexpr z64f leastShare = 1.0 / 45; // a radius of 0.08 squares
+    const CheckerCorner &a = grid_.at(mark.row, mark.column), &b = grid_.at(mark.row, mark.column + 1),
+                        &c = grid_.at(mark.row + 1, mark.column),
+                        &d = grid_.at(mark.row + 1, mark.column + 1);
+    const z64f square = std::abs((d.x - a.x) * (c.y - b.y) - (c.x - b.x) * (d.y - a.y)) / 2;
+    return std::numbers::pi * mark.outline.major * mark.outline.minor > leastShare * square;
+}
+
 // From squares to mm, and to the origin.
 zResult BoardSearch::scaleMaps() {
     const z64f width = board_.squareWidth;
-    z32s column = 0, row = 0;
-    if (board_.searchesMark)
-        TRY(findCheckerMark(board_.queue, greys_, grid_, &board_.hasMark, &column, &row));
-    const zPoint64f origin = board_.hasMark ? zPoint64f{column + 1.0, row + 1.0}
+    CentreMark mark;
+    if (board_.searchesMark) TRY(findCentreMark(board_.queue, greys_, grid_, mark));
+    board_.hasMark = mark.isFound && isLarge(mark);
+    const zPoint64f origin = board_.hasMark ? zPoint64f{mark.column + 1.0, mark.row + 1.0}
                                             : zPoint64f{RvoPolynomial_Offset(u_), RvoPolynomial_Offset(v_)};
     const auto move = [&](RvoPolynomial* polynomial, z64f start) {
         RvoPolynomial_SetOffset(polynomial, RvoPolynomial_Offset(polynomial) - start);

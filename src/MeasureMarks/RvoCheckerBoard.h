@@ -3,7 +3,7 @@
 // The result are six polynomials of the job's global parameters. MCX and MCY take map positions to the board
 // (mm along its columns and rows, from its origin), MCZ gives the board's height there; CMX, CMY and CMZ take
 // positions on the board back to the map. The origin is the middle of the square with the centre mark, a
-// bright disc in a dark square, or map position (0, 0) when the board has none.
+// disc of the other colour, or map position (0, 0) when the board has none.
 //
 // All inputs are borrowed until the search is over.
 #pragma once
