@@ -140,13 +140,23 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     if (!found) return 1;
     // A plane between several levels has far more deviation than one that lies on the largest of them.
     TRY(findMainPlane(sample.size(), pointAt, &small, &found, minority));
-    if (found && level->limit() > 3 * small.limit(1)) level->main = small;
+    const bool hasSmall = found;
+    if (hasSmall && level->limit() > 3 * small.limit(1)) level->main = small;
     refine(sample, isMeant, level);
 
     Level parallel;
     TRY(findParallelLevel(run, plane, sample, isMeant, &parallel));
     const auto density = [](const Level& l) { return z64f(l.count) / std::max(l.main.deviation, 0.5); };
     if (density(parallel) > density(*level)) *level = parallel;
+
+    // Of several faces with slopes of their own each has few of the points, and seems as much wider than it
+    // is. A wave's crest is a little denser than the whole, too; a face is far denser.
+    if (hasSmall) {
+        small.deviation /= 3;
+        Level narrow = {small};
+        refine(sample, isMeant, &narrow);
+        if (density(narrow) > 2 * density(*level)) *level = narrow;
+    }
     return 1;
 }
 
