@@ -5,6 +5,8 @@
 #include "SimulatedScan.h"
 #include "Utilities/RvoCommand.h"
 
+#include <cstring>
+
 namespace {
 
 constexpr z64f pi = std::numbers::pi;
@@ -175,6 +177,33 @@ TEST_F(MapMeshing, SharpEdgesAreClosed) {
         EXPECT_NEAR(check.area, 310, 4);
         EXPECT_LT(check.rms, noise > 0 ? 0.005 : 0.0005);
     }
+}
+
+TEST_F(MapMeshing, AnyNumberOfWorkersMakesTheSameMesh) {
+    scan.add(Box{9, 7, 5}, {.A = 20, .B = 30});
+    scan.noise = 0.005;
+    scan.missing = 0.05;
+    useSensors(0, 6);
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    Owned<RvoJobQueue> queue;
+    ASSERT_EQ(RvoJobQueue_Construct(queue.out(), 5, nullptr), 1);
+    for (RvoJobQueue* workers : {static_cast<RvoJobQueue*>(nullptr), queue.get()}) {
+        RVOElementSurfaceData_SetJobQueue(RvoElement_SurfaceData(job), workers);
+        RvoGeomBcd* const made = mesh();
+        const Items<zPoint3d32f> v = verticesOf(made);
+        const Items<RvoBcdFacet> f = facetsOf(made);
+        if (!workers) {
+            vertices.assign(v.begin(), v.end());
+            facets.assign(f.begin(), f.end());
+            continue;
+        }
+        ASSERT_EQ(z64s(vertices.size()), v.count);
+        ASSERT_EQ(z64s(facets.size()), f.count);
+        EXPECT_EQ(std::memcmp(vertices.data(), v.data, vertices.size() * sizeof(zPoint3d32f)), 0);
+        EXPECT_EQ(std::memcmp(facets.data(), f.data, facets.size() * sizeof(RvoBcdFacet)), 0);
+    }
+    RVOElementSurfaceData_SetJobQueue(RvoElement_SurfaceData(job), nullptr);
 }
 
 TEST_F(MapMeshing, OppositeSidesOfASheetStayApart) {
