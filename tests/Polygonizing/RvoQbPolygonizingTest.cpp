@@ -138,7 +138,7 @@ TEST_F(MapMeshing, StepsHaveNoShadows) {
 
 TEST_F(MapMeshing, SensorsAroundABallCloseIt) {
     scan.add(Sphere{8});
-    for (const auto& [first, end] : {std::pair{4, 6}, {0, 4}, {0, 6}, {0, 14}}) {
+    for (const auto& [first, end] : {std::pair{4, 6}, {0, 4}, {0, 6}, {0, 16}}) {
         SCOPED_TRACE(testing::Message() << "sensors " << first << " to " << end);
         useSensors(first, end);
         for (const bool isReversed : {false, true}) {
@@ -163,7 +163,7 @@ TEST_F(MapMeshing, SharpEdgesAreClosed) {
         z64f noise, missing;
     };
     for (const auto& [sensors, noise, missing] :
-         {Case{4, 0.005, 0}, {6, 0.005, 0}, {14, 0, 0}, {14, 0.005, 0}, {14, 0.005, 0.02}}) {
+         {Case{4, 0.005, 0}, {6, 0.005, 0}, {16, 0, 0}, {16, 0.005, 0}, {16, 0.005, 0.02}}) {
         SCOPED_TRACE(testing::Message() << sensors << " sensors, noise " << noise << ", missing " << missing);
         useSensors(0, sensors);
         scan.noise = noise;
