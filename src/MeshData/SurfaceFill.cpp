@@ -6,22 +6,12 @@ zResult SurfaceFill::setUp(Items<RvoBcdFacet> facets, z32s vertexCount) {
     facets_ = facets;
     next_ = 0;
     waiting_.clear();
-    TRY(firstUses_.allocate(vertexCount + 1));
+    TRY(uses_.setUp(facets, vertexCount));
     TRY(states_.allocate(vertexCount));
     TRY(vertexSurfaces_.allocate(vertexCount));
     TRY(surfaces_.allocate(facets.count));
     TRY(waiting_.reserve(vertexCount));
     for (z32s& surface : surfaces_) surface = none;
-    for (z64s i = 0; i < facets.count; ++i)
-        if (exists(i))
-            for (const auto corner : facetCorners) ++firstUses_[facets[i].*corner + 1];
-    for (z64s i = 0; i < vertexCount; ++i) firstUses_[i + 1] += firstUses_[i];
-    TRY(uses_.allocate(firstUses_[vertexCount]));
-    for (z64s i = facets.count; i-- > 0;) // from behind: the starts move down into place
-        if (exists(i))
-            for (const auto corner : facetCorners) uses_[--firstUses_[facets[i].*corner + 1]] = z32s(i);
-    for (z64s i = 0; i < vertexCount; ++i) firstUses_[i] = firstUses_[i + 1];
-    firstUses_[vertexCount] = uses_.size();
     return 1;
 }
 
@@ -40,8 +30,7 @@ zResult SurfaceFill::spread() {
     for (; next_ < waiting_.size(); ++next_) {
         const z32s vertex = waiting_[next_];
         if (states_[vertex] != reached) continue;
-        for (z64s use = firstUses_[vertex]; use < firstUses_[vertex + 1]; ++use) {
-            const z32s facet = uses_[use];
+        for (const z32s facet : uses_.of(vertex)) {
             if (surfaces_[facet] != none) continue;
             surfaces_[facet] = vertexSurfaces_[vertex];
             for (const auto corner : facetCorners) {
@@ -58,9 +47,9 @@ zResult SurfaceFill::spread() {
 
 zResult SurfaceFill::isOnRim(z32s vertex, Buffer<z32s>& near, bool* onRim) const {
     near.clear();
-    for (z64s use = firstUses_[vertex]; use < firstUses_[vertex + 1]; ++use)
+    for (const z32s facet : uses_.of(vertex))
         for (const auto corner : facetCorners)
-            if (const z32s other = facets_[uses_[use]].*corner; other != vertex) TRY(near.append(other));
+            if (const z32s other = facets_[facet].*corner; other != vertex) TRY(near.append(other));
     std::sort(near.begin(), near.end());
     *onRim = false;
     for (z64s i = 0; i < near.size() && !*onRim; ++i)

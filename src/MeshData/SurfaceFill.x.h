@@ -2,7 +2,7 @@
 // never on from a barrier.
 #pragma once
 
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/VertexFacets.x.h"
 
 class SurfaceFill {
 public:
@@ -22,14 +22,13 @@ public:
     bool isOpen(z32s vertex) const { return states_[vertex] == open; }
     // Whether an edge of the vertex has one facet only. `near` is scratch memory.
     zResult isOnRim(z32s vertex, Buffer<z32s>& near, bool* onRim) const;
-    z64s useCount(z32s vertex) const { return firstUses_[vertex + 1] - firstUses_[vertex]; }
+    z64s useCount(z32s vertex) const { return uses_.of(vertex).count; }
 
 private:
     enum State : z8u { open, reached, barrier };
 
     Items<RvoBcdFacet> facets_;
-    Buffer<z64s> firstUses_; // of each vertex, in uses_
-    Buffer<z32s> uses_;      // facets by vertex
+    VertexFacets uses_;
     Buffer<z8u> states_;
     Buffer<z32s> vertexSurfaces_, surfaces_;
     Buffer<z32s> waiting_; // reached vertices whose facets haven't been looked at

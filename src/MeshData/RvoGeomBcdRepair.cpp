@@ -1,0 +1,323 @@
+#include "MeshData/RvoGeomBcdRepair.h"
+
+#include "InfoManage/Items/RvoElementItem.h"
+#include "MeshData/HolePatch.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <algorithm>
+
+struct RvoGeomBcdRepair : zObject {
+    RvoGeomBcd* mesh = nullptr;
+    RvoJobQueue* jobQueue = nullptr;
+    zPoint3d64f scale = {};
+    z32s vertexFirst = 0, vertexLast = 0, facetFirst = 0, facetLast = 0;
+    z32f tolerance = 0;
+    z32s angleMin = 360, angleMax = 360; // degrees
+    z32s irregularThreshold = 100;
+    z64f maxHoleArea = 0;
+};
+DEFINE_CLASS(RvoGeomBcdRepair)
+
+namespace {
+
+// A border as it is measured, in the plane that fits it.
+struct Hole {
+    MeshBorder border;
+    RvoTransform3D frame = unitTransform; // the patch faces up in it
+    zPoint3d64f size = {};
+    z64f perimeter = 0, area = 0;
+
+    z64f meanEdge() const { return perimeter / z64f(border.count); }
+};
+
+Hole measure(const MeshBorders& borders, const MeshBorder& border, Items<zPoint3d32f> vertices) {
+    Hole hole{.border = border};
+    const auto at = [&](z64s i) {
+        return toDouble(vertices[borders.vertices[border.begin + i % border.count]]);
+    };
+    zPoint3d64f centre = {}, normal = {};
+    for (z64s i = 0; i < border.count; ++i) centre += 1. / z64f(border.count) * at(i);
+    for (z64s i = 0; i < border.count; ++i) {
+        normal += cross(at(i) - centre, at(i + 1) - centre);
+        hole.perimeter += lengthOf(at(i + 1) - at(i));
+    }
+    hole.area = lengthOf(normal) / 2;
+    const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
+    hole.frame = transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), centre);
+    zPoint3d64f low = {}, high = {};
+    for (z64s i = 0; i < border.count; ++i) {
+        const zPoint3d64f p = pointToInner(hole.frame, at(i));
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    hole.size = high - low;
+    return hole;
+}
+
+// One pass over a mesh: what hangs loose goes, then the holes that are chosen are filled.
+class Repair {
+public:
+    Repair(RvoGeomBcd* mesh, RvoJobQueue* queue) : mesh_(mesh), queue_(queue) {}
+
+    zResult start() {
+        TRY(borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)));
+        hasChanged = borders.removeLooseFacets() > 0;
+        return hasChanged ? borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)) : 1;
+    }
+    // `edgeOf(hole)` tells how long the edges in a patch may be: below 0 the hole stays open, 0 adds no
+    // vertices.
+    template <class EdgeOf> zResult fill(EdgeOf&& edgeOf) {
+        for (const MeshBorder& border : borders.borders) {
+            if (border.isOutline()) continue;
+            const Hole hole = measure(borders, border, verticesOf(mesh_));
+            const z64f edge = edgeOf(hole);
+            if (edge < 0 || hasPartInside(hole)) continue;
+            HolePatch patch;
+            bool isFilled = false;
+            TRY(patch.fill(borders, border, hole.frame, verticesOf(mesh_), &isFilled));
+            if (!isFilled) continue;
+            if (edge > 0) TRY(patch.refine(edge));
+            TRY(add(patch, border));
+        }
+        hasChanged |= !facets_.empty();
+        if (!facets_.empty()) TRY(join());
+        return hasChanged ? updateNormals() : 1;
+    }
+
+    MeshBorders borders;
+    bool hasChanged = false;
+
+private:
+    // Whether the outline of another part lies within the hole.
+    bool hasPartInside(const Hole& hole) const {
+        const Items<zPoint3d32f> vertices = verticesOf(mesh_);
+        for (const MeshBorder& other : borders.borders) {
+            if (!other.isOutline()) continue;
+            const zPoint3d64f p = pointToInner(hole.frame, toDouble(vertices[borders.vertices[other.begin]]));
+            if (std::abs(p.x) > hole.size.x || std::abs(p.y) > hole.size.y ||
+                std::abs(p.z) > hole.size.z + 3 * hole.meanEdge())
+                continue;
+            bool isInside = false;
+            const z32s* const ring = borders.vertices.data() + hole.border.begin;
+            zPoint3d64f a = pointToInner(hole.frame, toDouble(vertices[ring[hole.border.count - 1]]));
+            for (z64s i = 0; i < hole.border.count; ++i) {
+                const zPoint3d64f b = pointToInner(hole.frame, toDouble(vertices[ring[i]]));
+                if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (p.y - a.y) * (b.x - a.x) / (b.y - a.y))
+                    isInside = !isInside;
+                a = b;
+            }
+            if (isInside) return true;
+        }
+        return false;
+    }
+
+    // Patches join the mesh when all are made: its arrays move when they grow.
+    zResult add(const HolePatch& patch, const MeshBorder& border) {
+        const z64s first = z64s(mesh_->Core->VertexCount) + points_.size() - border.count;
+        const auto toMesh = [&](const RvoBcdFacet& corners) {
+            const auto number = [&](z32s corner) {
+                return corner < border.count ? borders.vertices[border.begin + corner] : z32s(first + corner);
+            };
+            return RvoBcdFacet{number(corners.a), number(corners.b), number(corners.c)};
+        };
+        for (z64s i = border.count; i < patch.points.size(); ++i)
+            TRY(points_.append(toFloat(patch.points[i])));
+        for (const RvoBcdFacet& source : patch.sources) TRY(sources_.append(toMesh(source)));
+        for (const HolePatch::Triangle& triangle : patch.triangles) {
+            const auto& [a, b, c] = triangle.corners;
+            TRY(facets_.append(toMesh({a, b, c})));
+        }
+        return 1;
+    }
+
+    zResult join() {
+        RvoGeomBcdCore& core = *mesh_->Core;
+        const z64s vertexCount = z64s(core.VertexCount), facetCount = z64s(core.FacetCount);
+        if (std::max(vertexCount + points_.size(), facetCount + facets_.size()) >
+            std::numeric_limits<z32s>::max())
+            return zFailure_NoMemory;
+        TRY(RvoGeomBcd_CheckFacetCount(mesh_, z32s(facets_.size()), 0));
+        if (!points_.empty()) TRY(RvoGeomBcd_CheckVertexCount(mesh_, z32s(points_.size()), 0, 0));
+        std::copy(points_.begin(), points_.end(), itemsOf<zPoint3d32f>(core.Vertex.get()).data + vertexCount);
+        std::copy(facets_.begin(), facets_.end(), itemsOf<RvoBcdFacet>(core.Facet.get()).data + facetCount);
+        const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
+        for (z64s i = facetCount; i < std::min(facetCount + facets_.size(), texture.count); ++i)
+            texture[i] = {};
+        const Items<zRgb> colours = itemsOf<zRgb>(core.VertexTexture.get());
+        for (z64s i = 0; i < std::min(points_.size(), colours.count - vertexCount); ++i) {
+            const RvoBcdFacet& from = sources_[i];
+            const zRgb a = colours[from.a], b = colours[from.b], c = colours[from.c];
+            colours[vertexCount + i] = {z8u((a.blue + b.blue + c.blue) / 3),
+                                        z8u((a.green + b.green + c.green) / 3),
+                                        z8u((a.red + b.red + c.red) / 3), 0};
+        }
+        TRY(RvoGeomBcd_SetVertexCount(mesh_, z32s(vertexCount + points_.size())));
+        return RvoGeomBcd_SetFacetCount(mesh_, z32s(facetCount + facets_.size()));
+    }
+
+    zResult updateNormals() {
+        mesh_->VertexNet.reset();
+        mesh_->VertexLinkFacets.reset();
+        mesh_->FacetNormalState = mesh_->VertexNormalState = 0;
+        return RvoGeomBcd_CheckVertexNormal(mesh_);
+    }
+
+    RvoGeomBcd* mesh_;
+    RvoJobQueue* queue_;
+    Buffer<zPoint3d32f> points_; // new ones, in the middle of their sources
+    Buffer<RvoBcdFacet> sources_, facets_;
+};
+
+// How RunBasic treats a hole, as Repair::fill asks.
+z64f edgeFor(const Hole& hole, z32s mode, z64f maxArea) {
+    constexpr z64f open = -1, withoutVertices = 0;
+    const z64s count = hole.border.count;
+    const bool isLarge = count > 100;
+    if (count <= 5) return withoutVertices;
+    if (mode < 2) {
+        const z64f radius = 2 * hole.area / hole.perimeter; // of a round hole
+        return (isLarge ? mode == 1 : 2 * hole.meanEdge() > radius) ? withoutVertices : open;
+    }
+    const z64f widest = 100 * hole.meanEdge();
+    if (count > 5000 || hole.area > widest * widest || (maxArea > 0.001 && hole.area >= maxArea)) return open;
+    return isLarge ? hole.meanEdge() : withoutVertices;
+}
+
+zResult addContour(RvoGeomBcd* mesh, RvoElementItem* item, const MeshBorders& borders, const Hole& hole) {
+    const bool isDown = hole.frame.r22 < 0; // these frames look up
+    const RvoTransform3D frame = isDown ? hole.frame * aboutX(180 * radiansPerDegree) : hole.frame;
+    TRY(RvoElementItem_SetDimension(item, hole.size));
+    TRY(RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame)));
+    TRY(RvoElementItem_SetDeviation(item, hole.area));
+    TRY(RvoElementItem_SetPixelCount(item, z32s(hole.border.count)));
+    TRY(RvoElementItem_SetDisplayStatus(item, 1));
+    Owned<zArrayList> profile;
+    TRY(makeList<RvoProfilePoint>(profile, hole.border.count));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh),
+                             normals = itemsOf<zPoint3d32f>(mesh->Core->VertexNormal.get());
+    for (z64s i = 0; i < hole.border.count; ++i) {
+        const z32s vertex = borders.vertices[hole.border.begin + i];
+        const zPoint3d32f p = vertices[vertex], n = normals[vertex];
+        const RvoProfilePoint point = {p.x, p.y, p.z, n.x, n.y, n.z, 0, 3};
+        TRY(zArrayList_Add(profile, &point));
+    }
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return RvoElementItem_SetProfileData(item, profile.release(), RvoItemDataType_ProfilePoint);
+}
+
+zResult addContours(RvoGeomBcd* mesh, const MeshBorders& borders) {
+    const auto isLong = [](const MeshBorder& border) { return border.count > 20; };
+    const z32s count = z32s(std::count_if(borders.borders.begin(), borders.borders.end(), isLong));
+    if (count == 0) return 1;
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    RvoElementItem* group = nullptr;
+    TRY(RvoGeomBcd_CreateGroupBorderContour(mesh, &group, count, 1));
+    if (!group) return 1;
+    const Items<RvoElementItem*> items = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(group));
+    for (z64s i = 0; i < std::min<z64s>(count, items.count); ++i) // the longest borders come first
+        if (items[i])
+            TRY(addContour(mesh, items[i], borders, measure(borders, borders.borders[i], verticesOf(mesh))));
+    return 1;
+}
+
+zResult runBasic(RvoGeomBcdRepair* tool, z32s mode, bool addsContours) {
+    RvoGeomBcd* const mesh = tool->mesh;
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    Repair repair(mesh, tool->jobQueue);
+    TRY(repair.start());
+    const z64s irregular =
+        std::count_if(repair.borders.angles.begin(), repair.borders.angles.end(), [&](z32f angle) {
+            return angle < z32f(tool->angleMin) - 0.05f || angle > z32f(tool->angleMax) + 0.05f;
+        });
+    if (irregular >= tool->irregularThreshold) {
+        TRY(repair.fill([&](const Hole& hole) { return edgeFor(hole, mode, tool->maxHoleArea); }));
+        if (addsContours) TRY(addContours(mesh, repair.borders));
+    }
+    return repair.hasChanged ? RvoGeomBcd_Cleanup(mesh) : 1;
+}
+
+}
+
+zResult RvoGeomBcdRepair_Construct(RvoGeomBcdRepair** repair, zAlloc* allocator) {
+    return construct(repair, allocator);
+}
+
+// ---- settings
+
+#define SET(Name, parameter, ...)                                                                            \
+    zResult RvoGeomBcdRepair_Set##Name(RvoGeomBcdRepair* repair, parameter) {                                \
+        CHECK(repair);                                                                                       \
+        __VA_ARGS__;                                                                                         \
+        return 1;                                                                                            \
+    }
+SET(BcdFile, RvoGeomBcd* mesh, repair->mesh = mesh)
+SET(JobQueue, RvoJobQueue* queue, repair->jobQueue = queue)
+SET(Scale, const zPoint3d64f* scale, if (!scale) return zFailure_BadArgument; repair->scale = *scale)
+SET(Tolerance, z32f tolerance, repair->tolerance = tolerance)
+SET(IrregularThreshold, z32s threshold, repair->irregularThreshold = std::max(threshold, 10))
+SET(MaximumHoleArea, z64f area, repair->maxHoleArea = area)
+SET(MaxHolePointCount, z32s, )
+#undef SET
+
+zResult RvoGeomBcdRepair_SetFacetRange(RvoGeomBcdRepair* repair, z32s first, z32s last) {
+    CHECK(repair);
+    repair->facetFirst = first;
+    repair->facetLast = last;
+    return 1;
+}
+
+zResult RvoGeomBcdRepair_SetVertexRange(RvoGeomBcdRepair* repair, z32s first, z32s last) {
+    CHECK(repair);
+    repair->vertexFirst = first;
+    repair->vertexLast = last;
+    return 1;
+}
+
+zResult RvoGeomBcdRepair_SetAngleRange(RvoGeomBcdRepair* repair, z32s minDegrees, z32s maxDegrees) {
+    CHECK(repair);
+    repair->angleMin = minDegrees;
+    repair->angleMax = maxDegrees;
+    return 1;
+}
+
+// ---- runs
+
+zResult RvoGeomBcdRepair_Run(RvoGeomBcdRepair* tool, zBool smooth) {
+    CHECK(tool);
+    RvoGeomBcd* const mesh = tool->mesh;
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    if (smooth) {
+        TRY(RvoGeomBcd_SetLateralCorrection(mesh, 1));
+        TRY(RvoGeomBcd_Smooth(mesh, 1, 1, 0));
+    }
+    Repair repair(mesh, nullptr);
+    TRY(repair.start());
+    TRY(repair.fill([](const Hole& hole) -> z64f {
+        return std::max({hole.size.x, hole.size.y, hole.size.z}) > 20 * hole.meanEdge() ? -1 : 0;
+    }));
+    return smooth ? RvoGeomBcd_Smooth(mesh, 1, 1, 0) : 1;
+}
+
+zResult RvoGeomBcdRepair_RunBasic(RvoGeomBcdRepair* repair, z32s mode) {
+    CHECK(repair);
+    return runBasic(repair, mode, false);
+}
+
+zResult RvoGeomBcdRepair_CreateNode(RvoGeomBcdRepair* repair) {
+    CHECK(repair);
+    return runBasic(repair, 0, true);
+}
+
+zResult RvoGeomMesh_Repair(RvoGeomBcd* mesh, z32s mode, z32s maxHolePointCount) {
+    CHECK(mesh);
+    TRY(RvoGeomBcd_DeleteMeshNode(mesh));
+    if (mode != 1 && mode != 2 && mode != 10) return 1;
+    Owned<RvoGeomBcdRepair> repair;
+    TRY(RvoGeomBcdRepair_Construct(repair.out(), nullptr));
+    TRY(RvoGeomBcdRepair_SetJobQueue(repair, mesh->JobQueue));
+    TRY(RvoGeomBcdRepair_SetMaxHolePointCount(repair, maxHolePointCount));
+    TRY(RvoGeomBcdRepair_SetBcdFile(repair, mesh));
+    return mode == 10 ? RvoGeomBcdRepair_CreateNode(repair) : RvoGeomBcdRepair_RunBasic(repair, mode);
+}

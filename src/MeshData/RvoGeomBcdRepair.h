@@ -1,0 +1,39 @@
+// Repairs meshes: facets that hang loose go, holes are closed. Measured vertices stay where they are,
+// outlines of open meshes stay open, and a hole that another part of the mesh lies in does, too.
+#pragma once
+
+#include "Platform/Declare.h"
+
+struct RvoGeomBcd;
+struct RvoJobQueue;
+
+SXL_CLASS(RvoGeomBcdRepair);
+
+SXL_API zResult RvoGeomBcdRepair_Construct(RvoGeomBcdRepair** repair, zAlloc* allocator);
+SXL_API zResult RvoGeomBcdRepair_SetBcdFile(RvoGeomBcdRepair* repair, RvoGeomBcd* mesh);          // borrowed
+SXL_API zResult RvoGeomBcdRepair_SetJobQueue(RvoGeomBcdRepair* repair, RvoJobQueue* queue);       // borrowed
+SXL_API zResult RvoGeomBcdRepair_SetScale(RvoGeomBcdRepair* repair, const zPoint3d64f* scale);    // for RunQb
+SXL_API zResult RvoGeomBcdRepair_SetFacetRange(RvoGeomBcdRepair* repair, z32s first, z32s last);  // for RunXZ
+SXL_API zResult RvoGeomBcdRepair_SetVertexRange(RvoGeomBcdRepair* repair, z32s first, z32s last); // for RunXZ
+SXL_API zResult RvoGeomBcdRepair_SetTolerance(RvoGeomBcdRepair* repair, z32f tolerance);          // for RunXZ
+// RunBasic and CreateNode only work on meshes that have enough irregular vertices: at borders, where the
+// facets around them don't take up an angle in this range.
+SXL_API zResult RvoGeomBcdRepair_SetAngleRange(RvoGeomBcdRepair* repair, z32s minDegrees, z32s maxDegrees);
+SXL_API zResult RvoGeomBcdRepair_SetIrregularThreshold(RvoGeomBcdRepair* repair,
+                                                       z32s threshold); // at least 10
+// For RunBasic from mode 2 on, in mm2. 0: no limit.
+SXL_API zResult RvoGeomBcdRepair_SetMaximumHoleArea(RvoGeomBcdRepair* repair, z64f area);
+SXL_API zResult RvoGeomBcdRepair_SetMaxHolePointCount(RvoGeomBcdRepair* repair, z32s count); // has no effect
+
+// Closes all holes that are less than 20 edges wide. Vertices and facets keep their numbers; facets that go
+// stay without an area.
+SXL_API zResult RvoGeomBcdRepair_Run(RvoGeomBcdRepair* repair, zBool smooth);
+// Closes holes by their size and shape. Narrow ones of up to 100 vertices in modes 0 and 1, all larger ones
+// in mode 1. From mode 2 on all holes up to the maximum area that aren't wider than 100 of their edges; large
+// ones get new vertices.
+SXL_API zResult RvoGeomBcdRepair_RunBasic(RvoGeomBcdRepair* repair, z32s mode);
+// The same in mode 0, and makes a contour element of every border of more than 20 vertices.
+SXL_API zResult RvoGeomBcdRepair_CreateNode(RvoGeomBcdRepair* repair);
+
+// RunBasic in mode 1 or 2, CreateNode in mode 10; others only drop the mesh's nodes.
+SXL_API zResult RvoGeomMesh_Repair(RvoGeomBcd* mesh, z32s mode, z32s maxHolePointCount);

@@ -1,0 +1,199 @@
+#include "MeshData/RvoGeomBcdRepair.h"
+
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+#include "Polygonizing/MeshCheck.h"
+#include "Utilities/SeededRandom.h"
+
+namespace {
+
+z64f noDistance(zPoint3d64f) { return 0; }
+
+// Takes the facets whose middle is inside.
+template <class IsInside> void cut(RvoGeomBcd* mesh, IsInside&& isInside) {
+    const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    for (RvoBcdFacet& f : facetsOf(mesh))
+        if (isInside(1. / 3 * (toDouble(vertices[f.a]) + toDouble(vertices[f.b]) + toDouble(vertices[f.c]))))
+            f = {};
+}
+
+class RepairTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(RvoGeomBcdRepair_Construct(repair.out(), nullptr), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_SetIrregularThreshold(repair, 1), 1);
+    }
+    MeshCheck run(RvoGeomBcd* mesh, z32s mode) {
+        EXPECT_EQ(RvoGeomBcdRepair_SetBcdFile(repair, mesh), 1);
+        EXPECT_EQ(RvoGeomBcdRepair_RunBasic(repair, mode), 1);
+        return MeshCheck(mesh, noDistance);
+    }
+    Owned<RvoGeomBcdRepair> repair;
+};
+
+z64f noise(z32s x, z32s y, z64f size) { return size * (2 * randomAt(7, z64u(y * 1000 + x)) - 1); }
+
+}
+
+TEST_F(RepairTest, HolesAreCoveredAndOutlinesStay) {
+    struct Scene {
+        const char* name;
+        bool (*isHole)(zPoint3d64f);
+        bool isFilled;
+    };
+    const auto away = [](zPoint3d64f p, z64f x, z64f y) { return std::hypot(p.x - x, p.y - y); };
+    static const auto distance = away;
+    const Scene scenes[] = {
+        {"whole", [](zPoint3d64f) { return false; }, true},
+        {"round", [](zPoint3d64f p) { return distance(p, 40, 30) < 20; }, true},
+        {"two", [](zPoint3d64f p) { return distance(p, 20, 30) < 8 || distance(p, 60, 20) < 3; }, true},
+        {"L",
+         [](zPoint3d64f p) { return p.x > 10 && p.y > 10 && p.x < 60 && p.y < 50 && (p.x < 20 || p.y < 20); },
+         true},
+        {"C",
+         [](zPoint3d64f p) {
+             const z64f r = distance(p, 40, 30);
+             return r > 12 && r < 22 && (p.x < 40 || std::abs(p.y - 30) > 6);
+         },
+         true},
+        {"ring", [](zPoint3d64f p) { return distance(p, 40, 30) > 10 && distance(p, 40, 30) < 20; }, false},
+        {"notched outline", [](zPoint3d64f p) { return p.x > 30 && p.y > 20; }, false},
+    };
+    for (const Scene& scene : scenes)
+        for (const z64f roughness : {0., 0.1})
+            for (const z64f tilt : {0., 90., 200.}) {
+                SCOPED_TRACE(testing::Message()
+                             << scene.name << ", roughness " << roughness << ", tilt " << tilt);
+                const Owned<RvoGeomBcd> mesh =
+                    gridMesh(81, 61, [&](z32s x, z32s y) { return noise(x, y, roughness); });
+                const MeshCheck whole(mesh, noDistance);
+                cut(mesh, scene.isHole);
+                const MeshCheck open(mesh, noDistance);
+                const RvoTransform3D pose = aboutX(tilt * radiansPerDegree);
+                for (zPoint3d32f& p : verticesOf(mesh)) p = toFloat(pointToOuter(pose, toDouble(p)));
+                const MeshCheck repaired = run(mesh, 2);
+                EXPECT_EQ(repaired.tangledEdges, 0) << repaired;
+                const MeshCheck& expected = scene.isFilled ? whole : open;
+                EXPECT_EQ(repaired.borderEdges, expected.borderEdges) << repaired;
+                EXPECT_NEAR(repaired.area, expected.area,
+                            0.01 * (whole.area - open.area) + 20 * roughness + 0.01);
+            }
+}
+
+TEST_F(RepairTest, ModesChooseHolesBySizeAndShape) {
+    struct Case {
+        z32s mode;
+        z64f maxArea;
+        z32s open; // holes that stay open: of radius 30, 18, 6, a slit and a point
+    };
+    for (const Case& c : {Case{0, 0, 3}, {1, 0, 1}, {2, 0, 0}, {2, 500, 2}, {2, 5, 4}}) {
+        SCOPED_TRACE(testing::Message() << "mode " << c.mode << ", up to " << c.maxArea);
+        const Owned<RvoGeomBcd> mesh = gridMesh(161, 101, [](z32s, z32s) { return 0; });
+        const z64s outline = MeshCheck(mesh, noDistance).borderEdges;
+        const auto holeAt = [](zPoint3d64f p) {
+            const auto within = [&](z64f x, z64f y, z64f r) { return std::hypot(p.x - x, p.y - y) < r; };
+            return within(35, 50, 30)                               ? 1
+                   : within(90, 50, 18)                             ? 2
+                   : within(120, 50, 6)                             ? 3
+                   : p.x > 140 && p.x < 141 && p.y > 20 && p.y < 50 ? 4
+                   : within(150, 80, 1)                             ? 5
+                                                                    : 0;
+        };
+        cut(mesh, holeAt);
+        ASSERT_EQ(RvoGeomBcdRepair_SetMaximumHoleArea(repair, c.maxArea), 1);
+        const MeshCheck repaired = run(mesh, c.mode);
+        z32s open = 0;
+        for (z32s hole = 1; hole <= 5; ++hole)
+            open += repaired.bordersIn([&](zPoint3d64f p) {
+                return std::min({p.x, p.y, 160 - p.x, 100 - p.y}) > 0.1 &&
+                       (hole == 1   ? p.x < 67
+                        : hole == 2 ? p.x > 67 && p.x < 110
+                        : hole == 3 ? p.x > 110 && p.x < 135
+                        : hole == 4 ? p.x > 135 && p.y < 60
+                                    : p.x > 135 && p.y > 60);
+            }) > 0;
+        EXPECT_EQ(open, c.open) << repaired << " outline " << outline;
+    }
+}
+
+TEST_F(RepairTest, PointsMissingAnywhereAreClosed) {
+    for (const z64f share : {0.005, 0.02}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(101, 81, [](z32s x, z32s y) { return noise(x, y, 0.1); });
+        cut(mesh, [&](zPoint3d64f p) { // whole cells, away from the outline
+            return std::min({p.x, p.y, 100 - p.x, 80 - p.y}) > 2 &&
+                   randomAt(3, z64u(p.y) * 1000 + z64u(p.x)) < share;
+        });
+        const MeshCheck repaired = run(mesh, 2);
+        EXPECT_EQ(repaired.borderEdges, 360) << repaired;
+        EXPECT_EQ(repaired.tangledEdges, 0);
+        EXPECT_NEAR(repaired.area, 8000, 200);
+    }
+}
+
+TEST_F(RepairTest, TubesGetTheirEnds) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(121, 41, [](z32s, z32s) { return 0; });
+    const auto vertices = verticesOf(mesh);
+    for (zPoint3d32f& p : vertices) {
+        const z64f turn = p.x / 60 * 3.14159265358979;
+        p = toFloat({19 * std::cos(turn), 19 * std::sin(turn), p.y});
+    }
+    for (RvoBcdFacet& f : facetsOf(mesh)) // joined where the sheet's ends meet
+        for (const auto corner : facetCorners)
+            if (f.*corner % 121 == 120) f.*corner -= 120;
+    const MeshCheck repaired = run(mesh, 2);
+    EXPECT_EQ(repaired.borderEdges, 0);
+    EXPECT_EQ(repaired.tangledEdges, 0);
+    EXPECT_NEAR(std::abs(volumeInside(mesh)), 3.14159265 * 19 * 19 * 40, 50);
+}
+
+TEST_F(RepairTest, WholeBodiesStayAsTheyAre) {
+    const std::vector<zPoint3d32f> corners = {{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0},
+                                              {0, 0, 9}, {9, 0, 9}, {9, 9, 9}, {0, 9, 9}};
+    const std::vector<RvoBcdFacet> cube = {{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}, {0, 1, 5}, {0, 5, 4},
+                                           {1, 2, 6}, {1, 6, 5}, {2, 3, 7}, {2, 7, 6}, {3, 0, 4}, {3, 4, 7}};
+    // also with a facet that is there twice, one that hangs on an edge, and one beside the body
+    std::vector<zPoint3d32f> points = corners;
+    points.insert(points.end(), {{20, 20, 20}, {30, 20, 20}, {20, 30, 20}});
+    std::vector<RvoBcdFacet> facets = cube;
+    facets.insert(facets.end(), {{1, 6, 5}, {0, 1, 8}, {8, 9, 10}});
+    for (const Owned<RvoGeomBcd>& mesh : {meshOf(points, cube), meshOf(points, facets)})
+        for (const z32s mode : {0, 1, 2}) {
+            const MeshCheck repaired = run(mesh, mode);
+            EXPECT_EQ(repaired.facets, 12);
+            EXPECT_EQ(repaired.borderEdges + repaired.tangledEdges, 0);
+            EXPECT_NEAR(volumeInside(mesh), 729, 1e-3);
+        }
+    // Facets with corners of their own aren't joined: nothing to go by.
+    const Owned<RvoGeomBcd> loose = emptyMesh(36, 12);
+    for (z32s i = 0; i < 12; ++i) {
+        const RvoBcdFacet f = cube[size_t(i)];
+        facetsOf(loose).data[i] = {3 * i, 3 * i + 1, 3 * i + 2};
+        for (z32s k = 0; k < 3; ++k) verticesOf(loose).data[3 * i + k] = corners[size_t(f.*facetCorners[k])];
+    }
+    RvoGeomBcd_SetVertexCount(loose, 36);
+    RvoGeomBcd_SetFacetCount(loose, 12);
+    EXPECT_EQ(run(loose, 2).facets, 12);
+}
+
+TEST_F(RepairTest, FewIrregularVerticesAreLeft) {
+    const Owned<RvoGeomBcd> mesh = sphereMesh(20, {}, 4);
+    cut(mesh, [](zPoint3d64f p) { return p.z > 19; });
+    ASSERT_EQ(RvoGeomBcdRepair_SetIrregularThreshold(repair, 100), 1);
+    const MeshCheck open = run(mesh, 2);
+    EXPECT_GT(open.borderEdges, 10);
+    ASSERT_EQ(RvoGeomBcdRepair_SetIrregularThreshold(repair, 0), 1);
+    EXPECT_EQ(run(mesh, 2).borderEdges, 0);
+}
+
+TEST_F(RepairTest, TheFullRepairKeepsNumbersAndLeavesWideHoles) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(101, 61, [](z32s, z32s) { return 0; });
+    cut(mesh, [](zPoint3d64f p) {
+        return std::hypot(p.x - 20, p.y - 30) < 6 || std::hypot(p.x - 65, p.y - 30) < 20;
+    });
+    ASSERT_EQ(RvoGeomBcdRepair_SetBcdFile(repair, mesh), 1);
+    ASSERT_EQ(RvoGeomBcdRepair_Run(repair, 0), 1);
+    const MeshCheck repaired(mesh, noDistance);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 101 * 61);
+    EXPECT_EQ(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 20, p.y - 30) < 8; }), 0);
+    EXPECT_GT(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 65, p.y - 30) < 22; }), 100);
+}
