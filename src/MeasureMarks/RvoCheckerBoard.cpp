@@ -92,7 +92,27 @@ public:
     zPoint3d64f quality = {};            // straightness, corners, heights: root mean squares in mm
     zResult drawCorners(Owned<zArray1>& points) const;
 
+    // The positions of the board's pixels. Others lose their mark in the mask, if there is one.
+    zResult writePoints(const Map<zPoint32f>& points, const Map<z16s>& mask) const;
+
 private:
+    // Calls work(row, u, v) for every row, with the board positions of its pixels.
+    template <class Work> zResult alongRows(Work&& work) const {
+        const PixelGrid pixels = sampleGrid();
+        return runInBands(board_.queue, pixels.y1, [&](z64s begin, z64s end) -> zResult {
+            Buffer<z64f> u, v;
+            TRY(u.allocate(pixels.x1));
+            TRY(v.allocate(pixels.x1));
+            for (z64s row = begin; row < end; ++row) {
+                const PolynomialRow alongU(u_, pixels.y(row)), alongV(v_, pixels.y(row));
+                z64f *const us = u.data(), *const vs = v.data();
+                for (z64s i = 0; i < pixels.x1; ++i) us[i] = alongU(pixels.x(i));
+                for (z64s i = 0; i < pixels.x1; ++i) vs[i] = alongV(pixels.x(i));
+                work(row, us, vs);
+            }
+            return 1;
+        });
+    }
     zResult fitMaps(bool* isFound);
     zResult labelPixels();
     zResult fitHeights();
@@ -269,20 +289,18 @@ zResult BoardSearch::labelPixels() {
                 grid_.has(r, c) + grid_.has(r, c + 1) + grid_.has(r + 1, c) + grid_.has(r + 1, c + 1) >= 3;
     const PixelGrid pixels = sampleGrid();
     const BoardOutline outline(grid_, pixels);
-    return runInBands(board_.queue, labels_.rows, [&](z64s row) {
+    return alongRows([&](z64s row, const z64f* u, const z64f* v) {
         const z64f y = pixels.y(row);
-        const PolynomialRow u(u_, y), v(v_, y);
-        const auto isOnBoard = [&](z64f x) {
-            if (!outline.isNear(x, y)) return false;
-            const z64f column = u(x) - 0.5, line = v(x) - 0.5;
+        const auto isOnBoard = [&](z64s i) {
+            const z64f column = u[i] - 0.5, line = v[i] - 0.5;
             return column > -margin && line > -margin && column < z64f(columns) + margin &&
-                   line < z64f(rows) + margin &&
+                   line < z64f(rows) + margin && outline.isNear(pixels.x(i), y) &&
                    isSeen[std::clamp<z64s>(z64s(line), 0, rows - 1) * columns +
                           std::clamp<z64s>(z64s(column), 0, columns - 1)];
         };
         z16s* const labels = labels_.row(row);
         for (z64s i = 0; i < labels_.columns; ++i)
-            if (labels[i] != 0) labels[i] = isOnBoard(pixels.x(i)) ? onBoard : beside;
+            if (labels[i] != 0) labels[i] = isOnBoard(i) ? onBoard : beside;
     });
 }
 
@@ -435,6 +453,21 @@ zResult BoardSearch::fitInverse() {
         TRY(RvoPolynomial_SetCoefficients(inverse[series], coefficients));
     }
     return 1;
+}
+
+zResult BoardSearch::writePoints(const Map<zPoint32f>& points, const Map<z16s>& mask) const {
+    const z64f sense = board_.isReversed ? -1 : 1;
+    return alongRows([&](z64s row, const z64f* u, const z64f* v) {
+        const z16s* const labels = labels_.row(row);
+        for (z64s i = 0; i < labels_.columns; ++i) {
+            if (labels[i] == 0) continue;
+            if (labels[i] == onBoard && u[i] > lowest.x && u[i] < highest.x && v[i] > lowest.y &&
+                v[i] < highest.y)
+                points.at(row, i) = {z32f(u[i]), z32f(sense * v[i])};
+            else if (mask)
+                mask.at(row, i) = 0;
+        }
+    });
 }
 
 // A cross at every corner, a little above the board.
@@ -600,23 +633,7 @@ zResult RvoCheckerBoard_Apply(RvoCheckerBoard* board) {
     }
     const Map<zPoint32f> points = mapOf<zPoint32f>(board->gridPoints.get());
     if (points.rows != labels.rows || points.columns != labels.columns) return zFailure_BadArgument;
-    RvoPolynomial* const toX = RvoGlobalParams_PolynMCX(board->params);
-    RvoPolynomial* const toY = RvoGlobalParams_PolynMCY(board->params);
-    const z64f sense = board->isReversed ? -1 : 1;
-    TRY(runInBands(board->queue, labels.rows, [&](z64s row) {
-        const z64f y = board->offset.y + z64f(row) * board->scale.y;
-        const PolynomialRow alongX(toX, y), alongY(toY, y);
-        for (z64s i = 0; i < labels.columns; ++i) {
-            if (labels.at(row, i) == 0) continue;
-            const z64f x = board->offset.x + z64f(i) * board->scale.x, u = alongX(x), v = alongY(x);
-            if (labels.at(row, i) == onBoard && u > search.lowest.x && u < search.highest.x &&
-                v > search.lowest.y && v < search.highest.y)
-                points.at(row, i) = {z32f(u), z32f(sense * v)};
-            else if (board->sourceValue != 0)
-                source.at(row, i) = 0;
-        }
-    }));
-    return 1;
+    return search.writePoints(points, board->sourceValue != 0 ? source : Map<z16s>{});
 }
 
 zBool RvoCheckerBoard_HasCenterMark(RvoCheckerBoard* board) {
