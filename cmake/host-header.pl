@@ -212,7 +212,7 @@ my (@sections, $section);
 for my $s (@statements) {
     my $code = $s->{code};
     my @lines;
-    if ($code =~ /^extern\s+"C"\s+(?:__attribute__\s*\(\(visibility\("default"\)\)\)|__declspec\(\w+\))\s*(.*);$/s) {
+    if ($code =~ /^extern\s+"C"\s+__attribute__\s*\(\((?:visibility\("default"\)|dllimport)\)\)\s*(.*);$/s) {
         my $rest = $1 =~ s/\s*__attribute__\s*\(\(.*//sr;
         if ($rest =~ /^(\w+)(?:<(\w+)>)?\s+(\w[\w\s,]*)$/s && $functionTypes{$1}) {
             my ($type, $parameter, $list) = ($functionTypes{$1}, $2, $3);

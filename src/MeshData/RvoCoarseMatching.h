@@ -1,4 +1,5 @@
-// Moves a mesh near to a template, from wherever it lies.
+// Moves a mesh onto a template from wherever it lies, as near as a search brings it; or by points that the
+// user marked on both.
 #pragma once
 
 #include "Platform/zBase.h"
@@ -6,5 +7,15 @@
 struct RvoElementItem;
 struct RvoGeomBcd;
 
+// When several poses fit, the mesh takes one of them and the user gets a message. Without any the mesh stays,
+// and the item isn't measured. 0 without a mesh or a template.
 SXL_API zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                               RvoElementItem* item);
+SXL_API zResult RvoGeomMesh_ApplyCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command);
+
+// Pairs the marked points of both meshes in their order, and adds them as elements below a transform. Marks
+// on facets move the mesh; marks on the profiles of one sensor correct the pose of that sensor. 0 with fewer
+// than three pairs; points in a row fit nothing, which leaves all as it was.
+SXL_API zResult RvoGeomMesh_ApplyPassPointMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command);
+SXL_API zResult RvoGeomMesh_RunPassPointMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                                 RvoElementItem* item); // does nothing

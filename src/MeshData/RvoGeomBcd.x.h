@@ -142,8 +142,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     Owned<zArray2> SensorProfiles;
     RvoCoordinate ProfileAxisCoordinate;
 
-    // ---- matching
-    struct RvoMeshParams* MatchParams = nullptr;
+    // ---- deviations
     Owned<zArray1> DeviationHistogram; // zPoint3d32f: value, vertices, percentage up to it
     Owned<zArray1> DrawStates;
     z32s DrawMapIndex = 0;

@@ -1,4 +1,4 @@
-// The deviations of a measured mesh from a template. The tool keeps the template between runs.
+// The deviations of a measured mesh from its template: how far each vertex lies outside of it, in mm.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -9,10 +9,17 @@ struct RvoGeomBcd;
 SXL_CLASS(RvoMeshDifference);
 
 SXL_API zResult RvoMeshDifference_Construct(RvoMeshDifference** tool, zAlloc* allocator);
-SXL_API zResult RvoMeshDifference_SetTemplate(RvoMeshDifference* tool,
-                                              RvoGeomBcd* mesh); // borrowed; null drops it
+// Borrowed; null drops it. Runs name their own template.
+SXL_API zResult RvoMeshDifference_SetTemplate(RvoMeshDifference* tool, RvoGeomBcd* mesh);
+// Gives the vertices and facets of the mesh their deviations, and the item their distribution. Vertices that
+// have no template across from them have none. The item isn't measured when that's true for all.
 SXL_API zResult RvoMeshDifference_Run(RvoMeshDifference* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                       RvoElementItem* item);
-// With a tool of its own.
+// Makes an item for the command, which must be that of a deviation map. 0 when it isn't.
+SXL_API zResult RvoMeshDifference_Apply(RvoMeshDifference* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                        z32s command);
+
+// With a tool of their own. 0 without a mesh or a template.
 SXL_API zResult RvoGeomMesh_RunDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                              RvoElementItem* item);
+SXL_API zResult RvoGeomMesh_ApplyDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command);

@@ -1,4 +1,7 @@
-// Moves a measured mesh onto a template. The tool keeps the template between runs.
+// Moves a measured mesh onto a template.
+//
+// The mesh lies near its template, or the item asks for a search first (`Decision`). A part that isn't found,
+// or of which less than a quarter lies on the template, stays where it is, and the item isn't measured.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -9,9 +12,14 @@ struct RvoGeomBcd;
 SXL_CLASS(RvoMeshMatching);
 
 SXL_API zResult RvoMeshMatching_Construct(RvoMeshMatching** tool, zAlloc* allocator);
-SXL_API zResult RvoMeshMatching_SetTemplate(RvoMeshMatching* tool,
-                                            RvoGeomBcd* mesh); // borrowed; null drops it
+// Borrowed; null drops it. Runs name their own template.
+SXL_API zResult RvoMeshMatching_SetTemplate(RvoMeshMatching* tool, RvoGeomBcd* mesh);
 SXL_API zResult RvoMeshMatching_Run(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                                     RvoElementItem* item);
-// With a tool of its own.
+// Makes an item for the command, which must be that of a matching. 0 when it isn't.
+SXL_API zResult RvoMeshMatching_Apply(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                      z32s command);
+
+// With a tool of their own. 0 without a mesh or a template.
 SXL_API zResult RvoGeomMesh_RunFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item);
+SXL_API zResult RvoGeomMesh_ApplyFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command);

@@ -1,0 +1,135 @@
+#include "MeshData/SurfaceIndex.x.h"
+
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr z32s mostInLeaf = 4;
+constexpr z32s deepest = 64;
+
+zPoint3d64f nearestOnEdge(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b) {
+    const zPoint3d64f edge = b - a;
+    const z64f length = dot(edge, edge);
+    return a + (length > 0 ? std::clamp(dot(p - a, edge) / length, 0.0, 1.0) : 0) * edge;
+}
+
+// The foot of p when it lies on the triangle, else the nearest point of the edges that it is beyond.
+zPoint3d64f nearestOnTriangle(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoint3d64f c,
+                              zPoint3d64f normal) {
+    const zPoint3d64f foot = p - dot(p - a, normal) * normal;
+    zPoint3d64f best = foot;
+    z64f least = -1;
+    for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}}) {
+        if (dot(cross(to - from, foot - from), normal) >= 0) continue;
+        const zPoint3d64f on = nearestOnEdge(p, from, to);
+        const z64f distance = dot(on - p, on - p);
+        if (least < 0 || distance < least) least = distance, best = on;
+    }
+    return best;
+}
+
+z64f distanceToBox(zPoint3d64f p, zPoint3d32f low, zPoint3d32f high) { // squared
+    const z64f x = std::max({low.x - p.x, p.x - high.x, 0.0}), y = std::max({low.y - p.y, p.y - high.y, 0.0}),
+               z = std::max({low.z - p.z, p.z - high.z, 0.0});
+    return x * x + y * y + z * z;
+}
+
+}
+
+void SurfaceIndex::measure(Node& node, z32s first, z32s count) const {
+    node = {triangles_[first].a, triangles_[first].a, first, count};
+    for (z32s i = first; i < first + count; ++i)
+        for (const zPoint3d32f& p : {triangles_[i].a, triangles_[i].b, triangles_[i].c}) {
+            node.low = {std::min(node.low.x, p.x), std::min(node.low.y, p.y), std::min(node.low.z, p.z)};
+            node.high = {std::max(node.high.x, p.x), std::max(node.high.y, p.y), std::max(node.high.z, p.z)};
+        }
+}
+
+zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    triangles_.clear();
+    nodes_.clear();
+    TRY(triangles_.reserve(facets.count));
+    for (z64s i = 0; i < facets.count; ++i) {
+        if (!isValid(facets[i], z32s(vertices.count))) continue;
+        const zPoint3d32f a = vertices[facets[i].a], b = vertices[facets[i].b], c = vertices[facets[i].c];
+        const zPoint3d64f area = cross(toDouble(b) - toDouble(a), toDouble(c) - toDouble(a));
+        if (const z64f length = lengthOf(area); length > 0)
+            TRY(triangles_.append({a, b, c, toFloat(1 / length * area), z32s(i)}));
+    }
+    if (triangles_.empty()) return 1;
+
+    // Halves at the middle of the longer side of each box.
+    TRY(nodes_.reserve(triangles_.size()));
+    TRY(nodes_.resize(1));
+    measure(nodes_[0], 0, z32s(triangles_.size()));
+    for (z64s i = 0; i < nodes_.size(); ++i) {
+        const Node node = nodes_[i];
+        if (node.count <= mostInLeaf) continue;
+        const zPoint3d32f size = {node.high.x - node.low.x, node.high.y - node.low.y,
+                                  node.high.z - node.low.z};
+        const auto axis = size.x >= size.y && size.x >= size.z ? &zPoint3d32f::x
+                          : size.y >= size.z                   ? &zPoint3d32f::y
+                                                               : &zPoint3d32f::z;
+        Triangle* const first = triangles_.data() + node.first;
+        const z32s half = node.count / 2;
+        std::nth_element(first, first + half, first + node.count, [=](const Triangle& p, const Triangle& q) {
+            return p.a.*axis + p.b.*axis + p.c.*axis < q.a.*axis + q.b.*axis + q.c.*axis;
+        });
+        const z32s below = z32s(nodes_.size());
+        TRY(nodes_.resize(below + 2));
+        measure(nodes_[below], node.first, half);
+        measure(nodes_[below + 1], node.first + half, node.count - half);
+        nodes_[i].first = below;
+        nodes_[i].count = 0;
+    }
+    return 1;
+}
+
+bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place,
+                        NearestPoint* nearest) const {
+    if (empty()) return false;
+    constexpr z64f leastCosine = 0.5;
+    const bool anyNormal = dot(normal, normal) == 0;
+    z64f least = limit * limit;
+    bool isFound = false;
+    const auto look = [&](z32s i) {
+        const Triangle& t = triangles_[i];
+        const zPoint3d64f own = toDouble(t.normal);
+        if (!anyNormal && dot(own, normal) < leastCosine) return;
+        const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), own);
+        const z64f distance = dot(on - p, on - p);
+        if (distance > least || (isFound && distance == least && t.facet > nearest->facet)) return;
+        isFound = true;
+        least = distance;
+        *nearest = {on, own, distance, t.facet, i};
+    };
+    if (place >= 0 && place < triangles_.size()) look(place);
+
+    struct Waiting {
+        z32s node;
+        z64f distance;
+    } waiting[deepest];
+    z32s count = 0;
+    waiting[count++] = {0, distanceToBox(p, nodes_[0].low, nodes_[0].high)};
+    while (count > 0) {
+        const Waiting next = waiting[--count];
+        if (next.distance > least) continue;
+        const Node& node = nodes_[next.node];
+        if (node.count > 0) {
+            for (z32s i = node.first; i < node.first + node.count; ++i) look(i);
+            continue;
+        }
+        Waiting a = {node.first, distanceToBox(p, nodes_[node.first].low, nodes_[node.first].high)},
+                b = {node.first + 1,
+                     distanceToBox(p, nodes_[node.first + 1].low, nodes_[node.first + 1].high)};
+        if (a.distance < b.distance) std::swap(a, b); // the nearer one comes first
+        if (a.distance <= least) waiting[count++] = a;
+        if (b.distance <= least) waiting[count++] = b;
+    }
+    return isFound;
+}

@@ -1,0 +1,206 @@
+// A bracket of known shape, scanned in any pose, comes back onto its template.
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoCoarseMatching.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+#include "MeshData/RvoMeshDifference.h"
+#include "MeshData/RvoMeshMatching.h"
+
+#include <functional>
+#include <random>
+
+namespace {
+
+// The outline in x and y, counter-clockwise, drawn out to `height`; facets are divided until no edge is
+// longer than `edge`. `keep` chooses what is there.
+struct Shape {
+    std::vector<zPoint3d64f> vertices;
+    std::vector<RvoBcdFacet> facets;
+};
+void add(Shape& shape, zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, z64f edge) {
+    const z64f ab = lengthOf(b - a), bc = lengthOf(c - b), ca = lengthOf(a - c),
+               longest = std::max({ab, bc, ca});
+    if (longest > edge) { // halves the longest edge
+        if (longest > ab) return longest == bc ? add(shape, b, c, a, edge) : add(shape, c, a, b, edge);
+        const zPoint3d64f middle = 0.5 * (a + b);
+        add(shape, a, middle, c, edge);
+        return add(shape, middle, b, c, edge);
+    }
+    const z32s first = z32s(shape.vertices.size());
+    shape.vertices.insert(shape.vertices.end(), {a, b, c});
+    shape.facets.push_back({first, first + 1, first + 2});
+}
+void addBox(Shape& shape, zPoint3d64f low, zPoint3d64f high, z64f edge) {
+    const auto corner = [&](z32s i) {
+        return zPoint3d64f{i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z};
+    };
+    for (const auto& [a, b, c, d] :
+         {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}}) {
+        add(shape, corner(a), corner(b), corner(c), edge);
+        add(shape, corner(a), corner(c), corner(d), edge);
+    }
+}
+// An L of 80 x 50 x 40 mm, 10 mm thick, with a block on it that breaks its symmetry.
+Shape bracket(z64f edge) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {80, 50, 10}, edge);
+    addBox(shape, {0, 0, 10}, {10, 50, 40}, edge);
+    addBox(shape, {50, 5, 10}, {70, 20, 18}, edge);
+    return shape;
+}
+
+using Keep = std::function<bool(zPoint3d64f middle, zPoint3d64f normal)>;
+struct Scan {
+    RvoTransform3D pose = unitTransform; // of the part
+    z64f noise = 0, outliers = 0;
+    Keep keep = [](zPoint3d64f, zPoint3d64f) { return true; };
+};
+
+Owned<RvoGeomBcd> meshFrom(const Shape& shape, const Scan& scan = {}) {
+    std::mt19937 random(5);
+    std::normal_distribution<z64f> noise;
+    std::uniform_real_distribution<z64f> share;
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    for (const RvoBcdFacet& f : shape.facets) {
+        const zPoint3d64f a = shape.vertices[f.a], b = shape.vertices[f.b], c = shape.vertices[f.c];
+        const zPoint3d64f normal = normalized(cross(b - a, c - a)), middle = 1 / 3. * (a + b + c);
+        if (!scan.keep(middle, normal)) continue;
+        const z64f away = share(random) < scan.outliers ? 10 * (share(random) - 0.5) : 0;
+        const z32s first = z32s(vertices.size());
+        for (const zPoint3d64f& p : {a, b, c})
+            vertices.push_back(
+                toFloat(pointToOuter(scan.pose, p + (away + scan.noise * noise(random)) * normal)));
+        facets.push_back({first, first + 1, first + 2});
+    }
+    Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoGeomBcd_UpdateNormal(mesh);
+    return mesh;
+}
+
+// How far the corners of the part end from where they belong, at most.
+z64f errorOf(RvoElementItem* item, const RvoTransform3D& pose) {
+    const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)) * pose;
+    z64f error = 0;
+    for (const zPoint3d64f p : {zPoint3d64f{0, 0, 0}, {80, 50, 0}, {0, 50, 40}, {80, 0, 10}})
+        error = std::max(error, lengthOf(pointToOuter(moved, p) - p));
+    return error;
+}
+
+RvoTransform3D randomPose(std::mt19937& random, z64f way) {
+    std::uniform_real_distribution<z64f> any(-1, 1);
+    RvoTransform3D pose = aboutX(3.2 * any(random)) * aboutY(1.6 * any(random)) * aboutZ(3.2 * any(random));
+    pose.tx = way * any(random);
+    pose.ty = way * any(random);
+    pose.tz = way * any(random);
+    return pose;
+}
+
+}
+
+TEST(MeshMatchingTest, FindsTheBracketInAnyPose) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    const Shape scanned = bracket(2);
+    const struct {
+        const char* name;
+        Scan scan;
+        z64f tolerance; // mm
+    } cases[] = {
+        {"whole", {}, 0.002},
+        {"half", {.keep = [](zPoint3d64f p, zPoint3d64f) { return p.x + p.y < 60; }}, 0.002},
+        {"noise and outliers", {.noise = 0.02, .outliers = 0.1}, 0.01},
+        {"all of it",
+         {.noise = 0.02, .outliers = 0.1, .keep = [](zPoint3d64f p, zPoint3d64f) { return p.y < 30; }},
+         0.01},
+    };
+    std::mt19937 random(11);
+    for (const auto& c : cases)
+        for (z32s i = 0; i < 20; ++i) {
+            SCOPED_TRACE(testing::Message() << c.name << ", pose " << i);
+            Scan scan = c.scan;
+            scan.pose = randomPose(random, 100);
+            const Owned<RvoGeomBcd> mesh = meshFrom(scanned, scan);
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            RvoElementItem_SetDecision(item, 1); // search first
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+            EXPECT_LT(errorOf(item, scan.pose), c.tolerance);
+        }
+}
+
+TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    const Shape scanned = bracket(2);
+    const auto fromAbove = [](zPoint3d64f, zPoint3d64f normal) { return normal.z > 0.5; };
+    for (const bool seesAll : {true, false}) {
+        Scan scan{.noise = 0.02};
+        if (!seesAll) scan.keep = fromAbove;
+        scan.pose = aboutX(0.05) * aboutY(-0.06) * aboutZ(seesAll ? 0.08 : 0);
+        scan.pose.tx = seesAll ? 5 : 0.5;
+        scan.pose.tz = -4;
+        const Owned<RvoGeomBcd> mesh = meshFrom(scanned, scan);
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)) * scan.pose;
+        if (seesAll)
+            EXPECT_LT(errorOf(item, scan.pose), 0.01);
+        else // it can slide, but its height and tilts are right
+            EXPECT_LT(std::abs(pointToOuter(moved, {40, 25, 0}).z) + std::hypot(moved.r02, moved.r12) * 40,
+                      0.01);
+        EXPECT_LT(std::abs(moved.tx), 6); // no farther than before
+    }
+}
+
+TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    const Owned<RvoGeomBcd> ball = sphereMesh(30, {10, 20, 30}, 4);
+    RvoGeomBcd_SetElementMapIO(ball, nullptr);
+    RvoGeomBcd_UpdateNormal(ball);
+    const zPoint3d32f before = items<zPoint3d32f>(RvoGeomBcd_Vertex(ball))[0];
+    for (const z32s searches : {0, 1}) {
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(ball, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, searches);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(ball, reference, item), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(items<zPoint3d32f>(RvoGeomBcd_Vertex(ball))[0].x, before.x);
+    }
+    EXPECT_EQ(RvoGeomMesh_RunFineMatching(ball, nullptr, nullptr), 0);
+}
+
+// A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.
+TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Shape scanned = bracket(0.7);
+    const auto deviationAt = [](zPoint3d64f p) {
+        if (std::abs(p.z - 18) < 1e-9) return 0.1;
+        if (std::abs(p.z - 10) > 1e-9 || p.x < 12) return 0.0;
+        const z64f distance = std::hypot(p.x - 30, p.y - 30);
+        return distance < 10 ? -3 * std::pow(std::cos(distance / 10 * 1.5707963), 2) : 0;
+    };
+    for (zPoint3d64f& p : scanned.vertices) p.z += deviationAt(p);
+    const std::vector<zPoint3d64f> exact = bracket(0.7).vertices;
+    const Owned<RvoGeomBcd> mesh = meshFrom(scanned);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    z32s wrong = 0, top = 0;
+    for (size_t i = 0; i < exact.size(); ++i) {
+        const zPoint3d64f& p = exact[i];
+        const bool isFlat =
+            std::abs(p.z - 10) < 1e-9 && p.x > 12 && !(p.x > 49 && p.x < 71 && p.y > 4 && p.y < 21);
+        if (!isFlat || p.x > 79 || p.y < 1 || p.y > 49) continue;
+        ++top;
+        wrong +=
+            std::abs(0.001 * points[z64s(i)].Value - deviationAt(p)) > 0.01 + 0.03 * std::abs(deviationAt(p));
+    }
+    EXPECT_GT(top, 1000);
+    EXPECT_LE(wrong, top / 100);
+}
