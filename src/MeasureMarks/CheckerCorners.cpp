@@ -10,6 +10,7 @@
 // 3. Edges count when four of them close a square. Along these, corners get their columns and rows.
 #include "MeasureMarks/CheckerCorners.h"
 
+#include "MeasureMarks/CornerPosition.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -36,18 +37,6 @@ struct Corner {
 
     bool isBrightAfter(z32s edge) const { return isBrightBehind != ((edge & 1) != 0); }
 };
-
-z64f valueAt(const Map<z8u>& image, z64f x, z64f y) {
-    const z64s column = z64s(x), row = z64s(y);
-    const z64f fx = x - z64f(column), fy = y - z64f(row);
-    const z8u* const above = image.row(row) + column;
-    const z8u* const below = above + image.columns;
-    return (above[0] * (1 - fx) + above[1] * fx) * (1 - fy) + (below[0] * (1 - fx) + below[1] * fx) * fy;
-}
-bool isInside(const Map<z8u>& image, z64f x, z64f y, z64f margin) {
-    return x >= margin && y >= margin && x < z64f(image.columns - 1) - margin &&
-           y < z64f(image.rows - 1) - margin;
-}
 
 // ---- copies of the image
 
@@ -120,11 +109,11 @@ bool findEdges(const Map<z8u>& image, Corner& corner) {
         }
         return points;
     }();
-    if (!isInside(image, corner.x, corner.y, radius + 1)) return false;
+    if (!isInsideImage(image, corner.x, corner.y, radius + 1)) return false;
     z64f raw[samples], values[samples];
     for (z32s i = 0; i < samples; ++i)
-        raw[i] =
-            valueAt(image, corner.x + radius * circle[z64u(i)][0], corner.y + radius * circle[z64u(i)][1]);
+        raw[i] = greyValueAt(image, corner.x + radius * circle[z64u(i)][0],
+                             corner.y + radius * circle[z64u(i)][1]);
     for (z32s i = 0; i < samples; ++i)
         values[i] = (raw[(i + samples - 1) % samples] + 2 * raw[i] + raw[(i + 1) % samples]) / 4;
     const auto [low, high] = std::minmax_element(values, values + samples);
@@ -151,169 +140,6 @@ bool findEdges(const Map<z8u>& image, Corner& corner) {
         corner.edgeY[i] = std::sin(2 * std::numbers::pi * turns[i]);
     }
     return true;
-}
-
-struct Direction {
-    z64f x, y;
-};
-
-// The gradients about a place, from 5 x 5 pixels each, so that noise counts little.
-class Gradients {
-public:
-    // Up to `reach` pixels away.
-    bool take(const Map<z8u>& image, z64f x, z64f y, z64s reach) {
-        x0_ = std::lround(x) - reach;
-        y0_ = std::lround(y) - reach;
-        side_ = 2 * reach + 1;
-        if (reach > most || x0_ < 2 || y0_ < 2 || x0_ + side_ + 2 > image.columns ||
-            y0_ + side_ + 2 > image.rows)
-            return false;
-        z32f smoothed[side], slope[side]; // down the columns
-        for (z64s row = 0; row < side_; ++row) {
-            const z8u* const p = image.row(y0_ + row) + x0_ - 2;
-            const z64s down = image.columns;
-            for (z64s i = 0; i < side_ + 4; ++i) {
-                const z32s a = p[i - 2 * down], b = p[i - down], c = p[i], d = p[i + down],
-                           e = p[i + 2 * down];
-                smoothed[i] = z32f(a + e + 4 * (b + d) + 6 * c);
-                slope[i] = z32f(e - a + 2 * (d - b));
-            }
-            for (z64s i = 0; i < side_; ++i) {
-                const z32f *const s = smoothed + i, *const t = slope + i;
-                x_[row * side_ + i] = s[4] - s[0] + 2 * (s[3] - s[1]);
-                y_[row * side_ + i] = t[0] + t[4] + 4 * (t[1] + t[3]) + 6 * t[2];
-            }
-        }
-        return true;
-    }
-
-    // The way to where the edges lead: the gradient of a pixel is square to it. False when there is but one
-    // direction. The pattern looks the same after half a turn, so neither blur nor the angle of the edges
-    // pull.
-    bool step(z64f radius, z64f x, z64f y, z64f& moveX, z64f& moveY) const {
-        const Window window = windowAt(radius, x, y);
-        const z32f nearer = z32f(1 / (radius * radius));
-        z64f xx = 0, xy = 0, yy = 0, towardX = 0, towardY = 0;
-        for (z64s row = window.top; row <= window.bottom; ++row) {
-            const z32f dy = z32f(z64f(row + y0_) - y);
-            for (z64s i = window.left; i <= window.right; ++i) {
-                const z32f dx = z32f(z64f(i + x0_) - x);
-                const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f), weight = share * share;
-                const z32f gx = x_[row * side_ + i], gy = y_[row * side_ + i], along = gx * dx + gy * dy;
-                xx += weight * gx * gx;
-                xy += weight * gx * gy;
-                yy += weight * gy * gy;
-                towardX += weight * gx * along;
-                towardY += weight * gy * along;
-            }
-        }
-        const z64f determinant = xx * yy - xy * xy;
-        if (!(determinant > 1e-3 * (xx + yy) * (xx + yy))) return false;
-        moveX = (yy * towardX - xy * towardY) / determinant;
-        moveY = (xx * towardY - xy * towardX) / determinant;
-        return true;
-    }
-
-    // Noise hides blurred edges most. Sharp ones hardly suffer.
-    void smooth(z32s passes) {
-        z32f above[side], own[side], sums[side];
-        for (z32s pass = 0; pass < passes; ++pass)
-            for (z32f* const values : {x_, y_}) {
-                std::copy_n(values, side_, above);
-                for (z64s row = 1; row < side_ - 1; ++row) {
-                    z32f* const p = values + row * side_;
-                    const z32f* const below = p + side_;
-                    std::copy_n(p, side_, own);
-                    for (z64s i = 0; i < side_; ++i) sums[i] = above[i] + 2 * own[i] + below[i];
-                    for (z64s i = 1; i < side_ - 1; ++i)
-                        p[i] = (sums[i - 1] + 2 * sums[i] + sums[i + 1]) / 16;
-                    std::copy_n(own, side_, above);
-                }
-            }
-    }
-    // Tells the pixels of the two edges apart, whose directions are known. x_ and y_ become their weights.
-    void separate(const Direction (&edges)[2]) {
-        constexpr z32f faintest = 0.06f;
-        z32f most = 0;
-        for (z64s i = 0; i < side_ * side_; ++i) most = std::max(most, x_[i] * x_[i] + y_[i] * y_[i]);
-        for (z64s i = 0; i < side_ * side_; ++i) {
-            const z32f weight = std::max(x_[i] * x_[i] + y_[i] * y_[i] - faintest * most, 0.0f);
-            const z32f along[2] = {std::abs(x_[i] * z32f(edges[0].x) + y_[i] * z32f(edges[0].y)),
-                                   std::abs(x_[i] * z32f(edges[1].x) + y_[i] * z32f(edges[1].y))};
-            x_[i] = along[0] < along[1] ? weight : 0;
-            y_[i] = along[0] < along[1] ? 0 : weight;
-        }
-    }
-    // After `separate`: the way to where the middles of the two edges cross. Dark and bright squares may look
-    // larger than they are: the two halves of an edge then move to different sides, and the corner stays.
-    bool stepAcross(const Direction (&edges)[2], z64f radius, z64f x, z64f y, z64f& moveX,
-                    z64f& moveY) const {
-        const Window window = windowAt(radius, x, y);
-        const z32f nearer = z32f(1 / (radius * radius));
-        z32f weights[2] = {}, sumX[2] = {}, sumY[2] = {};
-        for (z64s row = window.top; row <= window.bottom; ++row) {
-            const z32f dy = z32f(z64f(row + y0_) - y);
-            for (z64s i = window.left; i <= window.right; ++i) {
-                const z32f dx = z32f(z64f(i + x0_) - x);
-                const z32f share = std::max(1 - (dx * dx + dy * dy) * nearer, 0.0f);
-                const z32f first = share * x_[row * side_ + i], second = share * y_[row * side_ + i];
-                weights[0] += first, sumX[0] += first * dx, sumY[0] += first * dy;
-                weights[1] += second, sumX[1] += second * dx, sumY[1] += second * dy;
-            }
-        }
-        if (!(weights[0] > 0 && weights[1] > 0)) return false;
-        z64f across[2];
-        for (const z32s i : {0, 1}) across[i] = (sumX[i] * edges[i].y - sumY[i] * edges[i].x) / weights[i];
-        const z64f determinant = edges[0].y * edges[1].x - edges[1].y * edges[0].x;
-        moveX = (across[1] * edges[0].x - across[0] * edges[1].x) / -determinant;
-        moveY = (across[1] * edges[0].y - across[0] * edges[1].y) / -determinant;
-        return true;
-    }
-
-private:
-    struct Window {
-        z64s left, right, top, bottom;
-    };
-    Window windowAt(z64f radius, z64f x, z64f y) const {
-        return {std::max<z64s>(z64s(std::ceil(x - radius)) - x0_, 0),
-                std::min<z64s>(z64s(x + radius) - x0_, side_ - 1),
-                std::max<z64s>(z64s(std::ceil(y - radius)) - y0_, 0),
-                std::min<z64s>(z64s(y + radius) - y0_, side_ - 1)};
-    }
-
-    static constexpr z64s most = 38, side = 2 * most + 5;
-    z64s x0_ = 0, y0_ = 0, side_ = 0;
-    z32f x_[side * side], y_[side * side];
-};
-
-// Moves the position onto the corner. False when that lies farther away than expected. With the directions of
-// the edges it becomes exact.
-bool refine(const Map<z8u>& image, z64f radius, z64f& x, z64f& y, z64f farthest,
-            const Direction (*edges)[2] = nullptr) {
-    const z32s smoothing = edges ? z32s(radius / 4) : 0;
-    Gradients gradients;
-    if (!gradients.take(image, x, y, z64s(std::ceil(radius + farthest)) + smoothing)) return false;
-    const z64f startX = x, startY = y;
-    const auto approach = [&](z64f closeEnough, auto&& step) {
-        constexpr z32s mostSteps = 20;
-        for (z32s i = 0; i < mostSteps; ++i) {
-            z64f moveX = 0, moveY = 0;
-            if (!step(moveX, moveY)) return false;
-            x += moveX;
-            y += moveY;
-            if (!(std::hypot(x - startX, y - startY) < farthest)) return false;
-            if (std::hypot(moveX, moveY) < closeEnough) break;
-        }
-        return true;
-    };
-    if (!approach(0.05, [&](z64f& moveX, z64f& moveY) { return gradients.step(radius, x, y, moveX, moveY); }))
-        return false;
-    if (!edges) return true;
-    gradients.smooth(smoothing);
-    gradients.separate(*edges);
-    return approach(0.002, [&](z64f& moveX, z64f& moveY) {
-        return gradients.stepAcross(*edges, radius, x, y, moveX, moveY);
-    });
 }
 
 // The corners of one copy, row by row.
@@ -346,7 +172,8 @@ zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<z16s>& rat
                     corner.x = z64f(x);
                     corner.y = z64f(y);
                     if (!findEdges(image, corner) || row[x] < 1.5 * corner.contrast) continue;
-                    if (!refine(image, ringRadius, corner.x, corner.y, 2.5) || !findEdges(image, corner))
+                    if (!refineCorner(image, ringRadius, corner.x, corner.y, 2.5) ||
+                        !findEdges(image, corner))
                         continue;
                     TRY(found[z64u(band)].append(corner));
                 }
@@ -411,8 +238,8 @@ bool isEdge(const Map<z8u>& image, const Corner& a, const Corner& b, bool isBrig
     for (z32s i = 0; i < samples; ++i) {
         const z64f t = 0.2 + 0.6 * i / (samples - 1);
         const z64f px = a.x + t * x, py = a.y + t * y;
-        const z64f step =
-            valueAt(image, px - side * y, py + side * x) - valueAt(image, px + side * y, py - side * x);
+        const z64f step = greyValueAt(image, px - side * y, py + side * x) -
+                          greyValueAt(image, px + side * y, py - side * x);
         sum += step;
         right += step > 0;
     }
@@ -599,7 +426,7 @@ zResult findGrid(Buffer<Corner>& corners, z64f size, z64f aspect, CheckerGrid& g
 // ---- positions
 
 // As far as the pattern around a corner goes on, but not where the lens bends the edges.
-z64f radiusIn(const Direction (&steps)[2]) {
+z64f radiusIn(const EdgeDirection (&steps)[2]) {
     constexpr z64f least = 3, most = 20, share = 0.45;
     const z64f longer = std::max(std::hypot(steps[0].x, steps[0].y), std::hypot(steps[1].x, steps[1].y));
     const z64f width = std::abs(steps[0].x * steps[1].y - steps[1].x * steps[0].y) / longer; // of the squares
@@ -607,15 +434,15 @@ z64f radiusIn(const Direction (&steps)[2]) {
 }
 
 // Also gives the directions of the edges: those to the nearest corners in the row and in the column.
-z64f radiusAt(const CheckerGrid& grid, z32s row, z32s column, Direction (&edges)[2]) {
+z64f radiusAt(const CheckerGrid& grid, z32s row, z32s column, EdgeDirection (&edges)[2]) {
     const CheckerCorner& corner = grid.at(row, column);
-    Direction steps[2] = {};
+    EdgeDirection steps[2] = {};
     z64f lengths[2] = {1e9, 1e9};
     for (const z32s way : {-1, 1})
         for (const z32s axis : {0, 1}) {
             const z32s r = row + way * axis, c = column + way * (1 - axis);
             if (!grid.has(r, c)) continue;
-            const Direction step = {grid.at(r, c).x - corner.x, grid.at(r, c).y - corner.y};
+            const EdgeDirection step = {grid.at(r, c).x - corner.x, grid.at(r, c).y - corner.y};
             if (const z64f length = std::hypot(step.x, step.y); length < lengths[axis])
                 lengths[axis] = length, steps[axis] = step;
         }
@@ -634,39 +461,16 @@ bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
     return false;
 }
 
-// How far the pattern around a corner is from looking the same after half a turn, against how strong it is.
-// Both are variances of grey values.
-struct Symmetry {
-    z64f difference = 0, strength = 0;
-};
-Symmetry symmetryAt(const Map<z8u>& image, const CheckerCorner& corner, z64f radius) {
-    if (!isInside(image, corner.x, corner.y, radius + 1)) return {1, 0};
-    const z64s reach = z64s(radius);
-    z64f weights = 0, differences = 0, sum = 0, squares = 0;
-    for (z64s y = 0; y <= reach; ++y)
-        for (z64s x = y == 0 ? 1 : -reach; x <= reach; ++x) {
-            const z64f weight = 1 - z64f(x * x + y * y) / (radius * radius);
-            if (weight <= 0) continue;
-            const z64f a = valueAt(image, corner.x + z64f(x), corner.y + z64f(y));
-            const z64f b = valueAt(image, corner.x - z64f(x), corner.y - z64f(y));
-            weights += weight;
-            differences += weight * (a - b) * (a - b) / 2;
-            sum += weight * (a + b) / 2;
-            squares += weight * (a * a + b * b) / 2;
-        }
-    return {differences / weights, squares / weights - sum / weights * sum / weights};
-}
-
 // Leaves out corners next to something that covers the board, and those that noise hides.
 zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid) {
     constexpr z64f usual = 3, slight = 0.01, most = 0.5;
-    Buffer<Symmetry> symmetries;
+    Buffer<CornerSymmetry> symmetries;
     Buffer<z64f> sorted;
     TRY(symmetries.allocate(grid.corners.size()));
     TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
-        Direction edges[2];
+        EdgeDirection edges[2];
         if (grid.corners[i].isFound)
-            symmetries[i] = symmetryAt(image, grid.corners[i],
+            symmetries[i] = symmetryAt(image, grid.corners[i].x, grid.corners[i].y,
                                        radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges));
     }));
     for (z64s i = 0; i < symmetries.size(); ++i)
@@ -675,7 +479,7 @@ zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& gr
     std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
     const z64f median = sorted[sorted.size() / 2];
     for (z64s i = 0; i < symmetries.size(); ++i) {
-        const Symmetry& symmetry = symmetries[i];
+        const CornerSymmetry& symmetry = symmetries[i];
         if (symmetry.difference > usual * median + slight * symmetry.strength ||
             symmetry.difference > most * symmetry.strength)
             grid.corners[i].isFound = false;
@@ -690,9 +494,9 @@ zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, Checker
     TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
         CheckerCorner corner = grid.corners[i];
         if (!corner.isFound) return;
-        Direction edges[2];
+        EdgeDirection edges[2];
         const z64f radius = radiusAt(grid, z32s(i / grid.columns), z32s(i % grid.columns), edges);
-        corner.isFound = refine(image, radius, corner.x, corner.y, 1 + size, &edges);
+        corner.isFound = refineCorner(image, radius, corner.x, corner.y, 1 + size, &edges);
         refined[i] = corner;
     }));
     std::swap(grid.corners, refined);
@@ -703,7 +507,7 @@ zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, Checker
 
 // Bright less dark in the four squares around a corner, whose first one (between the next column and the next
 // row) is bright or not. Negative when they don't alternate.
-z64f contrastAt(const Map<z8u>& image, const CheckerCorner& corner, const Direction (&steps)[2],
+z64f contrastAt(const Map<z8u>& image, const CheckerCorner& corner, const EdgeDirection (&steps)[2],
                 bool isBright) {
     z64f lowest = 255, highest = 0; // of the bright and the dark ones
     for (z32s square = 0; square < 4; ++square) {
@@ -713,8 +517,8 @@ z64f contrastAt(const Map<z8u>& image, const CheckerCorner& corner, const Direct
             const z64f s = signX * (0.15 + 0.1 * (i % 3)), t = signY * (0.15 + 0.1 * (i / 3));
             const z64f x = corner.x + s * steps[0].x + t * steps[1].x;
             const z64f y = corner.y + s * steps[0].y + t * steps[1].y;
-            if (!isInside(image, x, y, 0)) return -1;
-            sum += valueAt(image, x, y) / 9;
+            if (!isInsideImage(image, x, y, 0)) return -1;
+            sum += greyValueAt(image, x, y) / 9;
         }
         if ((signX == signY) == isBright)
             lowest = std::min(lowest, sum);
@@ -755,7 +559,7 @@ public:
     bool find(const Map<z8u>& image, CheckerCorner& found) {
         constexpr z64f farthest = 0.15, leastContrast = 0.5;
         if (!hasStep_[0] || !hasStep_[1]) return false;
-        Direction edges[2];
+        EdgeDirection edges[2];
         z64f lengths[2];
         for (const z32s axis : {0, 1}) {
             lengths[axis] = std::hypot(steps_[axis].x, steps_[axis].y);
@@ -763,7 +567,7 @@ public:
         }
         const z64f radius = radiusIn(steps_);
         const z64f away = std::min(farthest * std::min(lengths[0], lengths[1]) + 0.5, 12.0);
-        if (!refine(image, radius, corner_.x, corner_.y, away, &edges)) return false;
+        if (!refineCorner(image, radius, corner_.x, corner_.y, away, &edges)) return false;
         const bool isBright = grid_.firstIsBright != ((row_ + column_) % 2 != 0);
         if (contrastAt(image, corner_, steps_, isBright) < leastContrast * contrastBeside(image, isBright))
             return false;
@@ -801,7 +605,7 @@ private:
     const CheckerGrid& grid_;
     z32s row_, column_;
     CheckerCorner corner_;
-    Direction steps_[2] = {}; // to the next column and the next row
+    EdgeDirection steps_[2] = {}; // to the next column and the next row
     bool hasStep_[2] = {};
 };
 
