@@ -2,6 +2,8 @@
 #include "InfoManage/Features/FeatureJob.h"
 
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoContourParams.h"
 #include "InfoManage/ToolParams/RvoCornerParams.h"
@@ -428,4 +430,27 @@ TEST_F(GroupsTest, ConesStandEvenlyAroundTheGear) {
     EXPECT_EQ(RvoElementItem_DimensionY(references(gear)[1]), 4);
 }
 
+}
+
+// The tool counts the kinds of circles from 3, the list that the host shows from its first label.
+TEST(CircleKindsTest, AreTheToolsOwn) {
+    Owned<RvoElement> job;
+    ASSERT_EQ(RvoElement_Construct(job.out(), nullptr), 1);
+    Owned<RvoCircleParams> circles;
+    ASSERT_EQ(RvoCircleParams_Construct(circles.out(), nullptr), 1);
+    RvoCircleParams_SetCommand(circles, RvoCommand_CircleHole);
+    RvoCircleParams_SetDetectionMode(circles, 6, 1);
+    ASSERT_EQ(RvoElement_AddElementCircleGroup(job, nullptr, nullptr, nullptr, circles, 0), 1);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
+        RvoElemDefine* const kind = GetElement_DefineItem(job, i);
+        if (RvoElemDefine_Ident(kind) != editSlotDetectionMode || !RvoElemDefine_Visible(kind)) continue;
+        EXPECT_STREQ(static_cast<const char*>(zArrayList_Item(RvoElemDefine_OptionsInt(kind),
+                                                              RvoElemDefine_IntValue(kind))),
+                     "Outer Ring");
+        ASSERT_EQ(GetElement_SetDefineInt(job, RvoElemDefine_Name(kind), 3), 1);
+        EXPECT_EQ(RvoElementItem_DetectionMode(RvoElement_FindElemetItemIndex(job, 0)), 3);
+        return;
+    }
+    ADD_FAILURE() << "no kinds to choose from";
 }

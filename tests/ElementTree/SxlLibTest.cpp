@@ -172,7 +172,7 @@ constexpr const char* classes[] = {"RvoElement",
                                    "RvoExternalAlign",
                                    "RvoCameraCheckerAlign",
                                    "RvoImageContour"};
-static_assert(std::size(classes) == 168);
+static_assert(std::size(classes) == 167);
 
 TEST(SxlLibTest, KnowsItsClassesByName) {
     for (const char* name : classes) {

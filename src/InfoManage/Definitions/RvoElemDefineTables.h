@@ -92,7 +92,8 @@ const Setting& settingFor(std::span<const Setting> table, z32s code);
 inline constexpr SettingOptions searchDirections = {{"Direction X", "Direction Y", "X & Y Directions",
                                                      "Any Direction", "Direction X Revers",
                                                      "Direction Y Revers", "Circle", "Arc", "Matching"}};
-inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"}};
+inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"},
+                                               3};
 inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
                                               "Ridge Contour", "Valley Contour", "Flat Step"}};
 inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
