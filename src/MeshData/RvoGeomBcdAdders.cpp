@@ -265,6 +265,21 @@ zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* p
     return 1;
 }
 
+// ---- what creators have in common
+
+zResult addGroup(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** group, z32s itemType,
+                 z32s registered) {
+    return RvoElementMapIO_AddNewElementItem(items, group, "", RvoItemType_Group, itemType,
+                                             RvoGeomBcd_GlobalParams(mesh), RvoGeomBcd_SensorConfig(mesh),
+                                             &mesh->ElementCounter, registered);
+}
+
+zResult finishMarkings(RvoGeomBcd* mesh) {
+    TRY(RvoGeomBcd_ClearMarking(mesh));
+    mesh->ElementDisplayMode = 2;
+    return 1;
+}
+
 // ---- surfaces
 
 RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh) {

@@ -38,3 +38,38 @@ zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* p
 
 // The surface that the mesh is making: null when its store has dropped it.
 RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh);
+
+// ---- what creators have in common
+
+constexpr z32u shapeOf(z32s itemType) { return 1u << itemType; }
+inline bool isOneOf(const RvoGeomBcdMarking& marking, z32u shapes) {
+    return marking.type >= 0 && marking.type < 32 && (shapes >> marking.type & 1) != 0;
+}
+
+// A group for items of a type, named after them.
+zResult addGroup(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** group, z32s itemType,
+                 z32s registered = 0);
+// Takes the markings away and shows the new items.
+zResult finishMarkings(RvoGeomBcd* mesh);
+
+// Replaces the new items by one for each marking of these shapes, in their order and below a group when there
+// are several: add(parent, marking) makes it. Without such markings all of them stay. The group is among the
+// new items unless a list is given.
+template <class Add>
+zResult createFromMarkings(RvoGeomBcd* mesh, z32s itemType, z32u shapes, Add&& add,
+                           zArrayList* groupItems = nullptr, z32s groupCommand = 0) {
+    TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
+    const Items<RvoGeomBcdMarking> markings = itemsOf<RvoGeomBcdMarking>(mesh->Marking.get());
+    z64s count = 0;
+    for (const RvoGeomBcdMarking& marking : markings) count += isOneOf(marking, shapes);
+    if (count == 0) return 1;
+    RvoElementItem* group = nullptr;
+    if (count > 1) {
+        TRY(addGroup(mesh, groupItems ? groupItems : RvoElementMapIO_NewItemMap(mesh->ElementMapIO.get()),
+                     &group, itemType));
+        if (groupCommand) TRY(RvoElementItem_SetCommand(group, groupCommand));
+    }
+    for (RvoGeomBcdMarking& marking : markings)
+        if (isOneOf(marking, shapes)) TRY(add(group, marking));
+    return finishMarkings(mesh);
+}

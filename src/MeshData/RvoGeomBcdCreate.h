@@ -19,7 +19,10 @@ SXL_API zResult RvoGeomBcd_CreateSurfaceElement(RvoGeomBcd* mesh, RvoElementItem
 SXL_API zResult RvoGeomBcd_CreateRegionElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreatePointElements(RvoGeomBcd* mesh, z32s command, z64f value, z64f value3,
                                                z32s count, z32s count2); // the numbers have no effect
+// An element through all marked points, which become its references.
 SXL_API zResult RvoGeomBcd_CreateElementFromPoints(RvoGeomBcd* mesh, z32s command);
+// Fits the element to its points again. One that doesn't fit stays as it is. 0 without an item.
+SXL_API zResult RvoGeomBcd_CalculateElementFromPoints(RvoElementItem* item);
 SXL_API zResult RvoGeomBcd_CreateDrawElements(RvoGeomBcd* mesh, z16u itemType);
 SXL_API zResult RvoGeomBcd_Create2DContourElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_Create2DDrawContourElements(RvoGeomBcd* mesh);
@@ -31,6 +34,7 @@ SXL_API zResult RvoGeomBcd_CreateConeElements(RvoGeomBcd* mesh, z32s command);
 SXL_API zResult RvoGeomBcd_Create3DSurfaceBorderContourElement(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_Create3DOffsetContourElement(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateSplit3DContourElement(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_Create3DContourElements(RvoGeomBcd* mesh); // without a profile yet
 SXL_API zResult RvoGeomBcd_CreateAxesMoveProfileElement(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateAxesSensorMoveProfileElement(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateSensorPoseElement(RvoGeomBcd* mesh, z32s command);
@@ -73,3 +77,5 @@ SXL_API RvoElementItem* RvoGeomBcd_CurrentActiveElement(RvoGeomBcd* mesh);
 // These set the view up for editing the active element: 0 when its type can't be edited there.
 SXL_API zResult RvoGeomBcd_EditActiveElement(RvoGeomBcd* mesh, z32s index); // makes it the active one
 SXL_API zResult RvoGeomBcd_ResetActiveElement(RvoGeomBcd* mesh);
+// Takes the active element and what it refers to out of the job, or back in. 0 without an active element.
+SXL_API zResult RvoGeomBcd_SetActiveElementUsed(RvoGeomBcd* mesh, z32s used);

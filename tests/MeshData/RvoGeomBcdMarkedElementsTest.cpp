@@ -1,0 +1,214 @@
+// Elements from marked shapes and points.
+#include "MeshData/Meshes.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <numbers>
+#include <string>
+
+namespace {
+
+class MarkedElementsTest : public testing::Test {
+protected:
+    MarkedElementsTest() : mesh(gridMesh(21, 21, [](z32s, z32s) { return 0; })) {}
+
+    RvoGeomBcdMarking& mark(z32s type, zPoint3d64f at = {}, zPoint3d64f size = {4, 2, 0}) {
+        RvoGeomBcdMarking marking;
+        marking.type = z16s(type);
+        marking.frame.tx = marking.viewFrame.tx = at.x;
+        marking.frame.ty = marking.viewFrame.ty = at.y;
+        marking.frame.tz = marking.viewFrame.tz = at.z;
+        marking.size = size;
+        EXPECT_EQ(zArrayList_Add(mesh->Marking, &marking), 1);
+        const auto all = itemsOf<RvoGeomBcdMarking>(mesh->Marking.get());
+        return all[all.count - 1];
+    }
+    RvoElementItem* add(z32s type) {
+        RvoElementItem* item = nullptr;
+        EXPECT_EQ(RvoElementMapIO_AddNewElementItem(RvoGeomBcd_ElementMap(mesh), &item, "", type, 0,
+                                                    RvoGeomBcd_GlobalParams(mesh), nullptr, nullptr, 1),
+                  1);
+        return item;
+    }
+    zResult create(z32s type, z32s command) {
+        return RvoGeomBcd_CreateNewElement(mesh, type, command, 0, 0, 0, 0, 0);
+    }
+    Items<RvoElementItem*> elements() { return itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh)); }
+    Items<RvoElementItem*> newItems() { return itemsOf<RvoElementItem*>(RvoGeomBcd_NewElementMap(mesh)); }
+    z64s markings() { return zArrayList_Count(mesh->Marking); }
+    static std::string typesOf(Items<RvoElementItem*> items) {
+        std::string types;
+        for (const RvoElementItem* item : items) types += std::to_string(item->block.Type) + " ";
+        return types;
+    }
+    Owned<RvoGeomBcd> mesh;
+};
+
+TEST_F(MarkedElementsTest, BecomeTheShapesThatTheirKindTakes) {
+    constexpr z32s line = RvoItemType_Line, circle = RvoItemType_Circle, rectangle = RvoItemType_Rectangle,
+                   point = RvoItemType_Point;
+    struct Case {
+        z32s type;
+        std::vector<z32s> marked;
+        const char *made, *title;
+    };
+    for (const Case& test : std::initializer_list<Case>{
+             {RvoItemType_Sphere, {circle}, "10 ", "Sphere 0"},
+             {RvoItemType_Sphere, {line, circle, circle}, "17 10 10 ", "Spheres 0"},
+             {RvoItemType_Cylinder, {circle, rectangle}, "17 11 11 ", "Cylinders 0"},
+             {RvoItemType_Plane, {line, point}, "9 ", "Plane 0"},
+             {RvoItemType_Plane, {circle, rectangle, point}, "17 9 4 9 6 ", "Planes 0"},
+             {RvoItemType_Circle, {rectangle, circle}, "4 ", "Circle 0"},
+             {RvoItemType_BallBar, {rectangle}, "26 ", "BallBar 0"},
+             {RvoItemType_StickMarker, {point, circle}, "17 20 20 ", "StickMarkers 0"},
+             {RvoItemType_Region, {rectangle, rectangle}, "17 1 1 ", "Regions 0"},
+             {RvoItemType_Checkerboard, {circle}, "", nullptr},
+             {RvoItemType_Line, {}, "", nullptr},
+         }) {
+        SCOPED_TRACE(test.type);
+        mesh->ElementDisplayMode = 1;
+        for (const z32s type : test.marked) mark(type);
+        ASSERT_EQ(create(test.type, 0), 1);
+        EXPECT_EQ(typesOf(newItems()), test.made);
+        const bool isMade = newItems().count > 0;
+        EXPECT_EQ(markings(), isMade ? 0 : z64s(test.marked.size())); // they wait for another command
+        EXPECT_EQ(mesh->ElementDisplayMode, isMade ? 2 : 1);
+        if (isMade) {
+            EXPECT_STREQ(newItems()[0]->block.Label, test.title);
+        }
+        RvoGeomBcd_ClearMarking(mesh);
+    }
+    EXPECT_EQ(elements().count, 0);
+}
+
+TEST_F(MarkedElementsTest, SinglePlanesGoThroughAMarkedPoint) {
+    mark(RvoItemType_Point, {1, 2, 7});
+    mark(RvoItemType_Line, {5, 5, 0}, {0, 0, 4});
+    ASSERT_EQ(create(RvoItemType_Plane, RvoCommand_PlaneDrawn), 1);
+    const RvoCoordinate pose = newItems()[0]->block.Coordinate;
+    EXPECT_NEAR(lengthOf(positionOf(pose) - zPoint3d64f{1, 2, 0}), 0, 1e-12); // its foot
+}
+
+TEST_F(MarkedElementsTest, RegionsLieAroundTheActiveBody) {
+    mark(RvoItemType_Rectangle);
+    RvoElementItem* const sphere = mesh->ActiveElement = add(RvoItemType_Sphere);
+    RvoElementItem_SetDimension(sphere, {5, 7, 9});
+    RvoElementItem_SetCoordinate(sphere, {.X = 1, .B = 30});
+    ASSERT_EQ(create(RvoItemType_Region, 0), 1);
+    ASSERT_EQ(typesOf(elements()), "10 1 ");
+    const RvoElementItem* const region = elements()[1];
+    EXPECT_EQ(region->block.Dimension.y, 5);
+    EXPECT_EQ(region->block.Coordinate.B, 30);
+    EXPECT_EQ(referencesOf(*region)[0], sphere);
+    EXPECT_EQ(markings(), 1);
+
+    mesh->ActiveElement = add(RvoItemType_Plane); // planes get none
+    ASSERT_EQ(create(RvoItemType_Region, 0), 1);
+    EXPECT_EQ(typesOf(newItems()), "1 ");
+}
+
+TEST_F(MarkedElementsTest, PointsLieOnTheSurface) {
+    mark(RvoItemType_Point, {3, 4, 0}).facetIndex = 12;
+    ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointTouch), 1);
+    ASSERT_EQ(typesOf(newItems()), "2 ");
+    EXPECT_EQ(newItems()[0]->block.SearchMode, 12);
+    EXPECT_EQ(newItems()[0]->block.Command, RvoCommand_PointTouch);
+    EXPECT_EQ(newItems()[0]->block.Coordinate.Y, 4);
+
+    for (z32s i = 0; i < 3; ++i) mark(RvoItemType_Point);
+    ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointTouch), 1);
+    EXPECT_EQ(typesOf(newItems()), "2 2 2 ");
+    ASSERT_EQ(typesOf(elements()), "17 ");
+    EXPECT_EQ(elements()[0]->block.Command, RvoCommand_GroupPoints);
+    EXPECT_EQ(referencesOf(*elements()[0]).count, 3);
+    ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointManual), 1); // the group loses what wasn't accepted
+    for (const RvoElementItem* item : referencesOf(*elements()[0])) EXPECT_EQ(item, nullptr);
+}
+
+TEST_F(MarkedElementsTest, PointsAreConstructedFromSelectedElements) {
+    RvoElementItem* const along = add(RvoItemType_Line); // along x and along y, crossing at (3, 4, 0)
+    RvoElementItem* const across = add(RvoItemType_Line);
+    for (RvoElementItem* line : {along, across}) RvoElementItem_SetDimension(line, {0, 0, 10});
+    RvoElementItem_SetCoordinate(along, {.X = 0, .Y = 4, .A = 90});
+    RvoElementItem_SetCoordinate(across, {.X = 3, .Y = 0, .A = 90, .B = 90});
+    RvoGeomBcd_AddSelectedItem(mesh, along);
+    ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointLineLine), 1);
+    EXPECT_EQ(elements().count, 2); // one line is not enough
+    RvoGeomBcd_AddSelectedItem(mesh, across);
+    ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointLineLine), 1);
+    ASSERT_EQ(typesOf(elements()), "3 3 2 ");
+    const RvoElementItem* const point = elements()[2];
+    EXPECT_EQ(referencesOf(*point)[1], across);
+    EXPECT_NEAR(lengthOf(positionOf(point->block.Coordinate) - zPoint3d64f{3, 4, 0}), 0, 1e-9);
+}
+
+TEST_F(MarkedElementsTest, ElementsAreFittedToPoints) {
+    struct Case {
+        z32s command, type;
+        zPoint3d64f (*at)(z64f turn, z64f height);
+        z64f size;
+    };
+    const auto onCircle = [](z64f turn, z64f) {
+        return zPoint3d64f{5 + 3 * std::cos(turn), 6 + 3 * std::sin(turn), 2};
+    };
+    const auto onSphere = [](z64f turn, z64f height) {
+        const z64f r = 3 * std::sqrt(1 - height * height);
+        return zPoint3d64f{5 + r * std::cos(turn), 6 + r * std::sin(turn), 2 + 3 * height};
+    };
+    for (const Case& test :
+         std::initializer_list<Case>{{RvoCommand_CircleFromPoints, RvoItemType_Circle, onCircle, 6},
+                                     {RvoCommand_SphereFromPoints, RvoItemType_Sphere, onSphere, 6}}) {
+        SCOPED_TRACE(test.command);
+        for (z32s i = 0; i < 12; ++i)
+            mark(RvoItemType_Point, test.at(i * 2.4, i / 12. - 0.4)).facetIndex = -1;
+        ASSERT_EQ(create(RvoItemType_Region, test.command), 1); // the command decides
+        const RvoElementItem* element = nullptr;
+        for (const RvoElementItem* item : elements())
+            if (item->block.Type == test.type) element = item;
+        ASSERT_TRUE(element);
+        EXPECT_EQ(referencesOf(*element).count, 12);
+        EXPECT_NEAR(lengthOf(positionOf(element->block.Coordinate) - zPoint3d64f{5, 6, 2}), 0, 1e-5);
+        EXPECT_NEAR(element->block.Dimension.x, test.size, 1e-5);
+        EXPECT_EQ(markings(), 0);
+    }
+}
+
+TEST_F(MarkedElementsTest, ContoursAreDrawnAlongMarkedShapes) {
+    mark(RvoItemType_Rectangle, {10, 10, 0}, {8, 6, 0});
+    mark(RvoItemType_Point);
+    RvoGeomBcdMarking& polygon = mark(RvoItemType_Contour);
+    Owned<zArrayList> corners;
+    ASSERT_EQ(makeList<zPoint3d32f>(corners), 1);
+    for (const zPoint3d32f& corner : {zPoint3d32f{0, 0, 0}, {4, 0, 0}, {4, 3, 0}, {0, 0, 0}})
+        zArrayList_Add(corners, &corner);
+    polygon.points = corners.release();
+    polygon.closed = 1;
+    mark(RvoItemType_Circle, {10, 10, 0}, {10, 10, 0});
+    ASSERT_EQ(create(22, RvoCommand_DrawnContours), 1);
+
+    std::string counts;
+    for (const RvoElementItem* item : newItems())
+        if (item->block.Type == RvoItemType_Contour) {
+            const auto points = referencesOf(*item);
+            counts += std::to_string(points.count) + " ";
+            EXPECT_GT(RvoElementItem_ProfileArrayCount(const_cast<RvoElementItem*>(item)), 10);
+        }
+    EXPECT_EQ(counts, "4 3 8 ");
+    const RvoElementItem* const handle = newItems()[newItems().count - 7]; // the second of the circle
+    EXPECT_NEAR(handle->block.AngleMin, 5 / std::numbers::sqrt2, 1e-9);
+    EXPECT_NEAR(handle->block.Coordinate.Y, 10 + 5 / std::numbers::sqrt2, 1e-9);
+
+    mesh->ActiveElement = add(RvoItemType_Ellipse);
+    RvoElementItem_SetDimension(mesh->ActiveElement, {20, 10, 0});
+    RvoElementItem_SetCoordinate(mesh->ActiveElement, {.X = 1, .A = 90, .B = 90});
+    ASSERT_EQ(create(22, RvoCommand_DrawnContours), 1);
+    EXPECT_EQ(newItems().count, 9);
+    EXPECT_EQ(newItems()[0]->block.Coordinate.A, 90);
+    RvoElementItem_SetDimension(mesh->ActiveElement, {0, 10, 0});
+    ASSERT_EQ(create(22, RvoCommand_DrawnContours), 1);
+    EXPECT_EQ(newItems().count, 1);
+}
+
+}
