@@ -10,27 +10,15 @@ z64f turnOf(zPoint64f a, zPoint64f b, zPoint64f c) { // positive: to the left
 
 }
 
-zResult HolePatch::fill(const MeshBorders& mesh, const MeshBorder& border, const RvoTransform3D& frame,
-                        Items<zPoint3d32f> vertices, bool* isFilled) {
+zResult HolePatch::fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool* isFilled) {
     *isFilled = false;
-    mesh_ = &mesh;
-    border_ = {mesh.vertices.data() + border.begin, border.count};
-    left_ = z32s(border.count);
-    start_ = 0;
-    triangles.clear();
-    sources.clear();
-    hollows_.clear();
-    TRY(points.resize(left_));
-    TRY(flat_.resize(left_));
-    TRY(ears_.resize(left_));
-    for (z32s i = 0; i < left_; ++i) {
-        points[i] = toDouble(vertices[border_[i]]);
-        const zPoint3d64f inside = pointToInner(frame, points[i]);
-        flat_[i] = {inside.x, inside.y};
-        ears_[i] = {(i + left_ - 1) % left_, (i + 1) % left_, false};
-    }
-    for (z32s i = 0; i < left_; ++i)
-        if (!(turnOf(flat_[ears_[i].before], flat_[i], flat_[ears_[i].after]) > 0)) TRY(hollows_.append(i));
+    TRY(addPoints(hole));
+    for (z32s i = 0; i < z32s(hole.count); ++i) TRY(addEar(i, i - 1));
+    if (!islands.empty()) TRY(joinIslands(islands));
+    left_ = z32s(ears_.size());
+    for (const Ear& ear : ears_)
+        if (!(turnOf(flat_[ears_[ear.before].point], flat_[ear.point], flat_[ears_[ear.after].point]) > 0))
+            TRY(hollows_.append(ear.point));
 
     for (const z64f widest : {60, 90, 120, 150, 180}) TRY(cutEars(widest));
     if (left_ > 2) return 1;
@@ -40,18 +28,94 @@ zResult HolePatch::fill(const MeshBorders& mesh, const MeshBorder& border, const
     return 1;
 }
 
-bool HolePatch::isEar(z32s at, z64f widest) const {
-    const auto [before, after, isCut] = ears_[at];
-    const zPoint64f a = flat_[before], b = flat_[at], c = flat_[after];
+zResult HolePatch::addPoints(const MeshBorder& part) {
+    for (z64s i = part.begin; i < part.begin + part.count; ++i) {
+        const z32s vertex = mesh_.vertices[i];
+        TRY(border.append(vertex));
+        TRY(points.append(toDouble(vertices_[vertex])));
+        const zPoint3d64f inside = pointToInner(frame_, toDouble(vertices_[vertex]));
+        TRY(flat_.append({inside.x, inside.y}));
+    }
+    return 1;
+}
+
+// Behind another ear, or as the first one.
+zResult HolePatch::addEar(z32s point, z32s before) {
+    const z32s added = z32s(ears_.size()), after = before < 0 ? added : ears_[before].after;
+    TRY(ears_.append({point, before < 0 ? added : before, after, false}));
+    ears_[ears_[added].before].after = added;
+    ears_[after].before = added;
+    return 1;
+}
+
+// ---- islands: the border goes there and back again. The nearest comes first, so that no other is in the
+// way.
+
+zResult HolePatch::joinIslands(const Buffer<MeshBorder>& islands) {
+    Buffer<Island> waiting;
+    const z32s own = z32s(points.size());
+    for (const MeshBorder& part : islands) {
+        TRY(waiting.append({z32s(points.size()), z32s(part.count), 0, 0, std::numeric_limits<z64f>::max()}));
+        TRY(addPoints(part));
+    }
+    for (Island& island : waiting) measure(island, 0, own);
+    while (!waiting.empty()) {
+        Island* const nearest =
+            std::min_element(waiting.begin(), waiting.end(),
+                             [](const Island& a, const Island& b) { return a.distance < b.distance; });
+        const Island joined = *nearest;
+        *nearest = waiting[waiting.size() - 1];
+        TRY(waiting.resize(waiting.size() - 1));
+        TRY(join(joined));
+        for (Island& island : waiting) measure(island, joined.begin, joined.begin + joined.count);
+    }
+    return 1;
+}
+
+void HolePatch::measure(Island& island, z32s begin, z32s end) const {
+    for (z32s landing = island.begin; landing < island.begin + island.count; ++landing)
+        for (z32s shore = begin; shore < end; ++shore) {
+            const z64f x = flat_[shore].x - flat_[landing].x, y = flat_[shore].y - flat_[landing].y;
+            if (const z64f distance = x * x + y * y; distance < island.distance)
+                island.distance = distance, island.shore = shore, island.landing = landing;
+        }
+}
+
+bool HolePatch::isOpenTo(const Ear& ear, z32s point) const {
+    const zPoint64f a = flat_[ears_[ear.before].point], b = flat_[ear.point],
+                    c = flat_[ears_[ear.after].point], p = flat_[point];
+    const bool isLeftOfFirst = turnOf(a, b, p) > 0, isLeftOfSecond = turnOf(b, c, p) > 0;
+    return turnOf(a, b, c) > 0 ? isLeftOfFirst && isLeftOfSecond : isLeftOfFirst || isLeftOfSecond;
+}
+
+zResult HolePatch::join(const Island& island) {
+    const auto around = [&](z32s i) {
+        return island.begin + (island.landing - island.begin + i) % island.count;
+    };
+    z32s at = -1;
+    for (z32s i = 0; i < z32s(ears_.size()); ++i) // where parts were joined there are several
+        if (ears_[i].point == island.shore && (at < 0 || isOpenTo(ears_[i], island.landing))) at = i;
+    for (z32s i = 0; i <= island.count; ++i) {
+        TRY(addEar(around(i), at));
+        at = z32s(ears_.size()) - 1;
+    }
+    return addEar(island.shore, at);
+}
+
+// ---- triangles
+
+bool HolePatch::isEar(const Ear& ear, z64f widest) const {
+    const z32s before = ears_[ear.before].point, after = ears_[ear.after].point;
+    const zPoint64f a = flat_[before], b = flat_[ear.point], c = flat_[after];
     const z64f turn = turnOf(a, b, c);
     if (!(turn > 0)) return false;
     const z64f along = (a.x - b.x) * (c.x - b.x) + (a.y - b.y) * (c.y - b.y);
     if (std::atan2(turn, along) * degreesPerRadian > widest) return false;
-    const z32s first = border_[before], second = border_[at], third = border_[after];
-    if (left_ > 3 && (first == third || mesh_->hasEdge(first, third))) return false;
+    const z32s first = border[before], second = border[ear.point], third = border[after];
+    if (left_ > 3 && (first == third || mesh_.hasEdge(first, third))) return false;
     for (const z32s i : hollows_) {
-        const z32s vertex = border_[i];
-        if (ears_[i].isCut || vertex == first || vertex == second || vertex == third) continue;
+        const z32s vertex = border[i];
+        if (vertex == first || vertex == second || vertex == third) continue;
         const zPoint64f p = flat_[i];
         if (turnOf(a, b, p) >= 0 && turnOf(b, c, p) >= 0 && turnOf(c, a, p) >= 0) return false;
     }
@@ -61,17 +125,14 @@ bool HolePatch::isEar(z32s at, z64f widest) const {
 // Leaves out the corner after each ear, so that the cuts spread evenly along the border.
 zResult HolePatch::cutEars(z64f widest) {
     for (z32s waiting = left_; waiting > 0 && left_ > 2; --waiting) {
-        const auto [before, after, isCut] = ears_[start_];
-        if (isEar(start_, widest)) {
-            TRY(triangles.append({{before, start_, after}, {-1, -1, -1}}));
-            ears_[before].after = after;
-            ears_[after].before = before;
-            ears_[start_].isCut = true;
-            waiting = --left_ + 1;
-            start_ = ears_[after].after;
-        } else {
-            start_ = after;
-        }
+        const Ear ear = ears_[start_];
+        start_ = ear.after;
+        if (!isEar(ear, widest)) continue;
+        TRY(triangles.append({{ears_[ear.before].point, ear.point, ears_[ear.after].point}, {-1, -1, -1}}));
+        ears_[ear.before].after = ear.after;
+        ears_[ear.after].before = ear.before;
+        start_ = ears_[ear.after].after;
+        waiting = --left_ + 1;
     }
     return 1;
 }
@@ -101,8 +162,7 @@ zResult HolePatch::link() {
 }
 
 bool HolePatch::hasEdge(z32s a, z32s b) const {
-    return a < border_.count && b < border_.count &&
-           (border_[a] == border_[b] || mesh_->hasEdge(border_[a], border_[b]));
+    return std::max(a, b) < border.size() && (border[a] == border[b] || mesh_.hasEdge(border[a], border[b]));
 }
 
 void HolePatch::setNeighbour(z32s triangle, z32s from, z32s neighbour) {
@@ -152,7 +212,7 @@ void HolePatch::turnEdges() {
 }
 
 zResult HolePatch::refine(z64f distance) {
-    const z64s most = 50 * border_.count;
+    const z64s most = 50 * border.size();
     for (z64s before = 0; before != points.size() && points.size() < most;) {
         before = points.size();
         const z32s count = z32s(triangles.size());

@@ -11,8 +11,8 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
     angles.clear();
     TRY(uses_.setUp(facets, z32s(points.count)));
     TRY(neighbours_.allocate(3 * facets.count));
-    TRY(isSeen_.allocate(3 * facets.count));
-    TRY(places_.allocate(points.count));
+    TRY(places_.allocate(3 * facets.count));
+    corners_.clear();
     TRY(runInBands(queue, facets.count, [&](z64s i) {
         const RvoBcdFacet& facet = facets_[i];
         for (z32s corner = 0; corner < 3; ++corner)
@@ -21,8 +21,14 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
                     ? neighbour(z32s(i), cornerOf(facet, corner), cornerOf(facet, corner + 1))
                     : crowded;
     }));
-    for (z32s edge = 0; edge < z32s(neighbours_.size()); ++edge)
-        if (neighbours_[edge] == open && !isSeen_[edge]) TRY(follow(edge));
+    for (z32s edge = 0; edge < z32s(neighbours_.size()); ++edge) {
+        if (neighbours_[edge] != open) continue;
+        places_[edge] = z32s(corners_.size());
+        TRY(corners_.append(turnAround(edge)));
+    }
+    TRY(sortTouching());
+    for (z64s i = 0; i < corners_.size(); ++i)
+        if (!corners_[i].isSeen) TRY(follow(i));
     std::stable_sort(borders.begin(), borders.end(),
                      [](const MeshBorder& a, const MeshBorder& b) { return a.count > b.count; });
     return 1;
@@ -52,86 +58,130 @@ z32s MeshBorders::facetsAt(z32s from, z32s to) const {
     return count;
 }
 
-z64f MeshBorders::angleBetween(z32s at, z32s a, z32s b) const {
-    const zPoint3d64f toA = toDouble(points_[a]) - toDouble(points_[at]),
-                      toB = toDouble(points_[b]) - toDouble(points_[at]);
-    return std::atan2(lengthOf(cross(toA, toB)), dot(toA, toB)) * degreesPerRadian;
-}
-
 z64f MeshBorders::angleAt(z32s facet, z32s vertex) const {
     const RvoBcdFacet& f = facets_[facet];
     const z32s first = f.a == vertex ? 0 : f.b == vertex ? 1 : 2;
-    return angleBetween(vertex, cornerOf(f, first + 1), cornerOf(f, first + 2));
+    const zPoint3d64f at = toDouble(points_[vertex]);
+    const zPoint3d64f a = toDouble(points_[cornerOf(f, first + 1)]) - at,
+                      b = toDouble(points_[cornerOf(f, first + 2)]) - at;
+    return std::atan2(lengthOf(cross(a, b)), dot(a, b)) * degreesPerRadian;
 }
 
-// From the first edge to the next one and on, turning around each vertex over its facets.
-zResult MeshBorders::follow(z32s first) {
-    z32s edge = first;
-    z32s head = cornerOf(facets_[first / 3], first % 3); // against the facet's own order
-    z64s along = 0, against = 0;
-    walk_.clear();
-    do {
-        isSeen_[edge] = true;
-        ++(cornerOf(facets_[edge / 3], edge % 3) == head ? along : against);
-        z64f angle = 0;
-        for (z32s next = edge; next >= 0; next = neighbours_[edge]) {
-            const z32s facet = next / 3, corner = next % 3;
-            angle += angleAt(facet, head);
-            // the facet's other edge at the vertex
-            edge = 3 * facet + (cornerOf(facets_[facet], corner) == head ? corner + 2 : corner + 1) % 3;
-        }
-        TRY(walk_.append({head, angle}));
-        const RvoBcdFacet& facet = facets_[edge / 3];
-        const z32s corner = edge % 3;
-        head = cornerOf(facet, corner) == head ? cornerOf(facet, corner + 1) : cornerOf(facet, corner);
-    } while (neighbours_[edge] == open && !isSeen_[edge]);
-    if (edge != first) return 1;                                   // it ends somewhere
-    if (against > along) std::reverse(walk_.begin(), walk_.end()); // the first facet was turned round
-    return split();
-}
-
-// Holes that touch at a vertex are found as one border that comes there twice.
-zResult MeshBorders::split() {
-    way_.clear();
-    for (z64s i = 0; i < walk_.size(); ++i) {
-        const auto [vertex, angle] = walk_[i];
-        if (places_[vertex] == 0) {
-            TRY(way_.append(walk_[i]));
-            places_[vertex] = way_.size();
-            continue;
-        }
-        // What comes around the vertex: surface, the hole that ends here, surface, the other hole. Two edges
-        // tell a hole's angle or what it lacks to 360 degrees.
-        const z64s begin = places_[vertex] - 1;
-        const z64f surface = way_[begin].angle + angle;
-        const z64f own = angleBetween(vertex, way_[begin + 1].vertex, way_[way_.size() - 1].vertex);
-        const z64f other =
-            angleBetween(vertex, (begin > 0 ? way_[begin - 1] : walk_[walk_.size() - 1]).vertex,
-                         walk_[(i + 1) % walk_.size()].vertex);
-        const auto misfit = [&](z64f hole) {
-            const z64f rest = 360 - surface - hole;
-            return std::min(std::abs(rest - other), std::abs(rest - (360 - other)));
-        };
-        const z64f hole = misfit(360 - own) < misfit(own) ? 360 - own : own;
-        way_[begin].angle = 360 - hole;
-        TRY(add(begin));
-        TRY(way_.resize(begin + 1));
-        way_[begin].angle = surface + hole;
-        places_[vertex] = begin + 1;
+// Borders run against the order of the facets beside them. At the edge's start they turn around the vertex,
+// over its facets, to the next open edge.
+MeshBorders::Corner MeshBorders::turnAround(z32s edge) const {
+    Corner corner{startOf(edge), edge, edge, 0, false};
+    for (z32s next = edge; next >= 0; next = neighbours_[corner.out]) {
+        const z32s facet = next / 3;
+        corner.angle += z32f(angleAt(facet, corner.vertex));
+        // the facet's other edge at the vertex
+        corner.out = 3 * facet + (next + (startOf(next) == corner.vertex ? 2 : 1) - 3 * facet) % 3;
     }
-    return add(0);
+    if (neighbours_[corner.out] != open || endOf(corner.out) != corner.vertex) corner.out = -1;
+    return corner;
 }
 
-zResult MeshBorders::add(z64s begin) {
-    MeshBorder border{.begin = vertices.size(), .count = way_.size() - begin};
-    for (z64s i = begin; i < way_.size(); ++i) {
-        places_[way_[i].vertex] = 0;
-        if (border.count < 3) continue;
-        TRY(vertices.append(way_[i].vertex));
-        TRY(angles.append(z32f(way_[i].angle)));
-        border.turn += 180 - way_[i].angle;
+zResult MeshBorders::sortTouching() {
+    Buffer<z32s> order;
+    TRY(order.allocate(corners_.size()));
+    for (z64s i = 0; i < order.size(); ++i) order[i] = z32s(i);
+    std::sort(order.begin(), order.end(), [&](z32s a, z32s b) {
+        return std::tie(corners_[a].vertex, a) < std::tie(corners_[b].vertex, b);
+    });
+    for (z64s begin = 0, end; begin < order.size(); begin = end) {
+        for (end = begin + 1;
+             end < order.size() && corners_[order[end]].vertex == corners_[order[begin]].vertex;)
+            ++end;
+        if (end > begin + 1) sortCorners(order.data() + begin, end - begin);
     }
-    return border.count < 3 ? 1 : borders.append(border);
+    return 1;
+}
+
+// Where parts of the surface touch at a vertex, a border goes on to the part that comes next around the
+// vertex.
+void MeshBorders::sortCorners(const z32s* corners, z64s count) {
+    constexpr z64s most = 8;
+    if (count > most) return;
+    const z32s vertex = corners_[corners[0]].vertex;
+    zPoint3d64f normal = {};
+    for (const z32s facet : uses_.of(vertex)) {
+        const RvoBcdFacet& f = facets_[facet];
+        const zPoint3d64f a = toDouble(points_[f.a]);
+        normal += normalized(cross(toDouble(points_[f.b]) - a, toDouble(points_[f.c]) - a));
+    }
+    const RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
+    const auto directionTo = [&](z32s other) {
+        const zPoint3d64f to = vectorToInner(frame, toDouble(points_[other]) - toDouble(points_[vertex]));
+        return std::atan2(to.y, to.x) * degreesPerRadian;
+    };
+    z32s outs[most];
+    z64f holes[most];
+    for (z64s i = 0; i < count; ++i) {
+        const z64f in = directionTo(endOf(corners_[corners[i]].in));
+        holes[i] = 360;
+        for (z64s j = 0; j < count; ++j) {
+            const z32s out = corners_[corners[j]].out;
+            if (out < 0) return;
+            z64f hole = in - directionTo(startOf(out));
+            if (hole < 0) hole += 360;
+            if (hole < holes[i]) holes[i] = hole, outs[i] = out;
+        }
+        if (holes[i] == 360 || std::find(outs, outs + i, outs[i]) != outs + i) return; // they lie askew
+    }
+    for (z64s i = 0; i < count; ++i) {
+        corners_[corners[i]].out = outs[i];
+        corners_[corners[i]].angle = z32f(360 - holes[i]);
+    }
+}
+
+zResult MeshBorders::follow(z64s first) {
+    MeshBorder border{.begin = vertices.size()};
+    z64s at = first;
+    while (at >= 0 && !corners_[at].isSeen) {
+        Corner& corner = corners_[at];
+        corner.isSeen = true;
+        TRY(vertices.append(corner.vertex));
+        TRY(angles.append(corner.angle));
+        border.turn += 180 - corner.angle;
+        at = corner.out < 0 ? -1 : places_[corner.out];
+    }
+    border.count = vertices.size() - border.begin;
+    if (at == first && border.count >= 3) return borders.append(border);
+    TRY(vertices.resize(border.begin)); // it ends somewhere
+    return angles.resize(border.begin);
+}
+
+zResult MeshBorders::orientFacets(z64s* turned) {
+    enum : z8u { unknown, kept, opposed };
+    Buffer<z8u> states;
+    Buffer<z32s> part;
+    TRY(states.allocate(facets_.count));
+    TRY(part.reserve(facets_.count));
+    *turned = 0;
+    for (z32s first = 0; first < z32s(facets_.count); ++first) {
+        if (states[first] != unknown) continue;
+        part.clear();
+        states[first] = kept;
+        TRY(part.append(first));
+        z64s count = 0;
+        for (z64s i = 0; i < part.size(); ++i) {
+            count += states[part[i]] == opposed;
+            for (z32s edge = 3 * part[i]; edge < 3 * part[i] + 3; ++edge) {
+                const z32s other = neighbours_[edge];
+                if (other < 0 || states[other / 3] != unknown) continue;
+                const bool isSame = startOf(other) == endOf(edge);
+                states[other / 3] = isSame == (states[part[i]] == kept) ? kept : opposed;
+                TRY(part.append(other / 3));
+            }
+        }
+        const z8u fewer = 2 * count > part.size() ? kept : opposed;
+        for (const z32s facet : part)
+            if (states[facet] == fewer && count > 0) {
+                std::swap(facets_[facet].b, facets_[facet].c);
+                ++*turned;
+            }
+    }
+    return 1;
 }
 
 z64s MeshBorders::removeLooseFacets() {

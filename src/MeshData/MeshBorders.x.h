@@ -3,8 +3,8 @@
 
 #include "MeshData/VertexFacets.x.h"
 
-// A closed border. Seen from outside the surface, its vertices run so that the surface lies on their right,
-// and a facet that fills the border has them in this order.
+// A closed border. Its vertices run so that a facet that fills the border has them in this order. Where parts
+// of the surface touch at a vertex, it may come there more than once.
 struct MeshBorder {
     z64s begin = 0, count = 0; // in MeshBorders::vertices
     z64f turn = 0; // how far the surface's edge turns: 360 degrees along a flat outline, -360 around
@@ -16,8 +16,11 @@ class MeshBorders {
 public:
     // Where more than two facets meet at an edge, borders end, and aren't listed.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+    // Both change facets, say how many, and need a new search afterwards.
+    // Turns facets round that oppose the others of their part.
+    zResult orientFacets(z64s* turned);
     // Removes facets that hang on the surface or float beside it: no edge joins them to just one other facet.
-    // Says how many went. Meshes that mostly consist of them aren't joined, and stay.
+    // Meshes that mostly consist of them aren't joined, and stay.
     z64s removeLooseFacets();
 
     bool hasEdge(z32s from, z32s to) const { return facetsAt(from, to) > 0; }
@@ -29,24 +32,26 @@ public:
 private:
     // Edges are numbered 3 * facet + the corner that they start at.
     enum : z32s { open = -1, crowded = -2 };
+    struct Corner { // of a border: it comes in along one edge and goes on along another
+        z32s vertex, in, out;
+        z32f angle; // degrees that the surface takes up
+        bool isSeen;
+    };
     static z32s cornerOf(const RvoBcdFacet& facet, z32s corner) { return facet.*facetCorners[corner % 3]; }
+    z32s startOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3); }
+    z32s endOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3 + 1); }
     z32s facetsAt(z32s from, z32s to) const;
     z32s neighbour(z32s facet, z32s from, z32s to) const;
-    z64f angleBetween(z32s at, z32s a, z32s b) const;
     z64f angleAt(z32s facet, z32s vertex) const;
-    zResult follow(z32s first);
-    zResult split();
-    zResult add(z64s begin);
+    Corner turnAround(z32s edge) const;
+    zResult sortTouching();
+    void sortCorners(const z32s* corners, z64s count);
+    zResult follow(z64s first);
 
     Items<zPoint3d32f> points_;
     Items<RvoBcdFacet> facets_;
     VertexFacets uses_;
     Buffer<z32s> neighbours_; // of each edge: the same edge of the other facet
-    Buffer<bool> isSeen_;
-    struct Visit {
-        z32s vertex;
-        z64f angle; // that the surface takes up
-    };
-    Buffer<Visit> walk_, way_; // as found, and without the borders that were split off
-    Buffer<z64s> places_;      // of each vertex in way_, plus one
+    Buffer<Corner> corners_;
+    Buffer<z32s> places_; // of open edges: the corner that they lead to
 };

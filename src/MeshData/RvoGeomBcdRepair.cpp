@@ -62,24 +62,33 @@ public:
     Repair(RvoGeomBcd* mesh, RvoJobQueue* queue) : mesh_(mesh), queue_(queue) {}
 
     zResult start() {
-        TRY(borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)));
-        hasChanged = borders.removeLooseFacets() > 0;
-        return hasChanged ? borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)) : 1;
+        z64s turned = 0;
+        TRY(find());
+        TRY(borders.orientFacets(&turned));
+        if (turned > 0) TRY(find());
+        const z64s removed = borders.removeLooseFacets();
+        if (removed > 0) TRY(find());
+        hasChanged = turned + removed > 0;
+        return 1;
     }
     // `edgeOf(hole)` tells how long the edges in a patch may be: below 0 the hole stays open, 0 adds no
     // vertices.
     template <class EdgeOf> zResult fill(EdgeOf&& edgeOf) {
-        for (const MeshBorder& border : borders.borders) {
-            if (border.isOutline()) continue;
-            const Hole hole = measure(borders, border, verticesOf(mesh_));
+        TRY(findIslands());
+        Buffer<MeshBorder> islands;
+        for (z64s i = 0; i < holes_.size(); ++i) {
+            const Hole& hole = holes_[i];
             const z64f edge = edgeOf(hole);
-            if (edge < 0 || hasPartInside(hole)) continue;
-            HolePatch patch;
+            if (edge < 0) continue;
+            islands.clear();
+            for (const Island& island : islands_)
+                if (island.hole == i) TRY(islands.append(island.border));
+            HolePatch patch(borders, hole.frame, verticesOf(mesh_));
             bool isFilled = false;
-            TRY(patch.fill(borders, border, hole.frame, verticesOf(mesh_), &isFilled));
+            TRY(patch.fill(hole.border, islands, &isFilled));
             if (!isFilled) continue;
             if (edge > 0) TRY(patch.refine(edge));
-            TRY(add(patch, border));
+            TRY(add(patch));
         }
         hasChanged |= !facets_.empty();
         if (!facets_.empty()) TRY(join());
@@ -90,39 +99,60 @@ public:
     bool hasChanged = false;
 
 private:
-    // Whether the outline of another part lies within the hole.
-    bool hasPartInside(const Hole& hole) const {
-        const Items<zPoint3d32f> vertices = verticesOf(mesh_);
-        for (const MeshBorder& other : borders.borders) {
-            if (!other.isOutline()) continue;
-            const zPoint3d64f p = pointToInner(hole.frame, toDouble(vertices[borders.vertices[other.begin]]));
-            if (std::abs(p.x) > hole.size.x || std::abs(p.y) > hole.size.y ||
-                std::abs(p.z) > hole.size.z + 3 * hole.meanEdge())
-                continue;
-            bool isInside = false;
-            const z32s* const ring = borders.vertices.data() + hole.border.begin;
-            zPoint3d64f a = pointToInner(hole.frame, toDouble(vertices[ring[hole.border.count - 1]]));
-            for (z64s i = 0; i < hole.border.count; ++i) {
-                const zPoint3d64f b = pointToInner(hole.frame, toDouble(vertices[ring[i]]));
-                if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (p.y - a.y) * (b.x - a.x) / (b.y - a.y))
-                    isInside = !isInside;
-                a = b;
-            }
-            if (isInside) return true;
+    struct Island {
+        MeshBorder border;
+        z64s hole;
+    };
+
+    zResult find() { return borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)); }
+
+    // Outlines of other parts that lie in a hole.
+    zResult findIslands() {
+        for (const MeshBorder& border : borders.borders)
+            if (!border.isOutline()) TRY(holes_.append(measure(borders, border, verticesOf(mesh_))));
+        for (const MeshBorder& border : borders.borders) {
+            if (!border.isOutline()) continue;
+            const Hole part = measure(borders, border, verticesOf(mesh_));
+            z64s smallest = -1;
+            for (z64s i = 0; i < holes_.size(); ++i)
+                if (holes_[i].area > part.area && (smallest < 0 || holes_[i].area < holes_[smallest].area) &&
+                    isInside(border, holes_[i]))
+                    smallest = i;
+            if (smallest >= 0) TRY(islands_.append({border, smallest}));
         }
-        return false;
+        return 1;
+    }
+
+    bool isInside(const MeshBorder& part, const Hole& hole) const {
+        const Items<zPoint3d32f> vertices = verticesOf(mesh_);
+        const auto inFrame = [&](z64s i) {
+            return pointToInner(hole.frame, toDouble(vertices[borders.vertices[i]]));
+        };
+        const zPoint3d64f p = 0.5 * (inFrame(part.begin) + inFrame(part.begin + 1)); // vertices may touch
+        if (std::abs(p.x) > hole.size.x || std::abs(p.y) > hole.size.y ||
+            std::abs(p.z) > hole.size.z + 3 * hole.meanEdge())
+            return false;
+        bool isInside = false;
+        zPoint3d64f a = inFrame(hole.border.begin + hole.border.count - 1);
+        for (z64s i = 0; i < hole.border.count; ++i) {
+            const zPoint3d64f b = inFrame(hole.border.begin + i);
+            if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (p.y - a.y) * (b.x - a.x) / (b.y - a.y))
+                isInside = !isInside;
+            a = b;
+        }
+        return isInside;
     }
 
     // Patches join the mesh when all are made: its arrays move when they grow.
-    zResult add(const HolePatch& patch, const MeshBorder& border) {
-        const z64s first = z64s(mesh_->Core->VertexCount) + points_.size() - border.count;
+    zResult add(const HolePatch& patch) {
+        const z64s first = z64s(mesh_->Core->VertexCount) + points_.size() - patch.border.size();
         const auto toMesh = [&](const RvoBcdFacet& corners) {
             const auto number = [&](z32s corner) {
-                return corner < border.count ? borders.vertices[border.begin + corner] : z32s(first + corner);
+                return corner < patch.border.size() ? patch.border[corner] : z32s(first + corner);
             };
             return RvoBcdFacet{number(corners.a), number(corners.b), number(corners.c)};
         };
-        for (z64s i = border.count; i < patch.points.size(); ++i)
+        for (z64s i = patch.border.size(); i < patch.points.size(); ++i)
             TRY(points_.append(toFloat(patch.points[i])));
         for (const RvoBcdFacet& source : patch.sources) TRY(sources_.append(toMesh(source)));
         for (const HolePatch::Triangle& triangle : patch.triangles) {
@@ -166,6 +196,8 @@ private:
 
     RvoGeomBcd* mesh_;
     RvoJobQueue* queue_;
+    Buffer<Hole> holes_;
+    Buffer<Island> islands_;
     Buffer<zPoint3d32f> points_; // new ones, in the middle of their sources
     Buffer<RvoBcdFacet> sources_, facets_;
 };

@@ -56,7 +56,7 @@ TEST_F(RepairTest, HolesAreCoveredAndOutlinesStay) {
              return r > 12 && r < 22 && (p.x < 40 || std::abs(p.y - 30) > 6);
          },
          true},
-        {"ring", [](zPoint3d64f p) { return distance(p, 40, 30) > 10 && distance(p, 40, 30) < 20; }, false},
+        {"ring", [](zPoint3d64f p) { return distance(p, 40, 30) > 10 && distance(p, 40, 30) < 20; }, true},
         {"notched outline", [](zPoint3d64f p) { return p.x > 30 && p.y > 20; }, false},
     };
     for (const Scene& scene : scenes)
@@ -117,7 +117,7 @@ TEST_F(RepairTest, ModesChooseHolesBySizeAndShape) {
 }
 
 TEST_F(RepairTest, PointsMissingAnywhereAreClosed) {
-    for (const z64f share : {0.005, 0.02}) {
+    for (const z64f share : {0.02, 0.2, 0.5}) {
         const Owned<RvoGeomBcd> mesh = gridMesh(101, 81, [](z32s x, z32s y) { return noise(x, y, 0.1); });
         cut(mesh, [&](zPoint3d64f p) { // whole cells, away from the outline
             return std::min({p.x, p.y, 100 - p.x, 80 - p.y}) > 2 &&
