@@ -151,13 +151,12 @@ zResult MeshBorders::follow(z64s first) {
     return angles.resize(border.begin);
 }
 
-zResult MeshBorders::orientFacets(z64s* turned) {
+zResult MeshBorders::orientFacets(Buffer<z32s>& turned) {
     enum : z8u { unknown, kept, opposed };
     Buffer<z8u> states;
     Buffer<z32s> part;
     TRY(states.allocate(facets_.count));
     TRY(part.reserve(facets_.count));
-    *turned = 0;
     for (z32s first = 0; first < z32s(facets_.count); ++first) {
         if (states[first] != unknown) continue;
         part.clear();
@@ -176,28 +175,8 @@ zResult MeshBorders::orientFacets(z64s* turned) {
         }
         const z8u fewer = 2 * count > part.size() ? kept : opposed;
         for (const z32s facet : part)
-            if (states[facet] == fewer && count > 0) {
-                std::swap(facets_[facet].b, facets_[facet].c);
-                ++*turned;
-            }
+            if (states[facet] == fewer) TRY(turned.append(facet));
     }
+    for (const z32s facet : turned) std::swap(facets_[facet].b, facets_[facet].c);
     return 1;
-}
-
-z64s MeshBorders::removeLooseFacets() {
-    const auto isLoose = [&](z64s i) {
-        return isValid(facets_[i], z32s(points_.count)) && neighbours_[3 * i] < 0 &&
-               neighbours_[3 * i + 1] < 0 && neighbours_[3 * i + 2] < 0;
-    };
-    z64s loose = 0, removed = 0;
-    for (z64s i = 0; i < facets_.count; ++i) loose += isLoose(i);
-    if (2 * loose > facets_.count) return 0;
-    for (z64s i = 0; i < facets_.count && loose > 0; ++i) {
-        if (!isLoose(i)) continue;
-        RvoBcdFacet& f = facets_[i]; // others may have gone since
-        if (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2) continue;
-        f = {};
-        ++removed;
-    }
-    return removed;
 }

@@ -16,12 +16,25 @@ class MeshBorders {
 public:
     // Where more than two facets meet at an edge, borders end, and aren't listed.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
-    // Both change facets, say how many, and need a new search afterwards.
-    // Turns facets round that oppose the others of their part.
-    zResult orientFacets(z64s* turned);
+    // Both change facets, which need a new search afterwards.
+    // Turns facets round that oppose the others of their part, and lists them.
+    zResult orientFacets(Buffer<z32s>& turned);
     // Removes facets that hang on the surface or float beside it: no edge joins them to just one other facet.
-    // Meshes that mostly consist of them aren't joined, and stay.
-    z64s removeLooseFacets();
+    // Meshes that mostly consist of them aren't joined, and stay. Returns how many went.
+    template <class IsWanted> z64s removeLooseFacets(IsWanted&& isWanted) {
+        z64s loose = 0, removed = 0;
+        for (z64s i = 0; i < facets_.count; ++i) loose += isLoose(i);
+        if (2 * loose > facets_.count) return 0;
+        for (z64s i = 0; i < facets_.count && loose > 0; ++i) {
+            RvoBcdFacet& f = facets_[i];
+            if (!isLoose(i) || !isWanted(f)) continue;
+            // Others may have gone since.
+            if (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2) continue;
+            f = {};
+            ++removed;
+        }
+        return removed;
+    }
 
     bool hasEdge(z32s from, z32s to) const { return facetsAt(from, to) > 0; }
 
@@ -40,6 +53,10 @@ private:
     static z32s cornerOf(const RvoBcdFacet& facet, z32s corner) { return facet.*facetCorners[corner % 3]; }
     z32s startOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3); }
     z32s endOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3 + 1); }
+    bool isLoose(z64s facet) const {
+        return isValid(facets_[facet], z32s(points_.count)) && neighbours_[3 * facet] < 0 &&
+               neighbours_[3 * facet + 1] < 0 && neighbours_[3 * facet + 2] < 0;
+    }
     z32s facetsAt(z32s from, z32s to) const;
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;

@@ -56,21 +56,29 @@ Hole measure(const MeshBorders& borders, const MeshBorder& border, Items<zPoint3
     return hole;
 }
 
-// One pass over a mesh: what hangs loose goes, then the holes that are chosen are filled.
+// One pass over a mesh. What is new joins it in the end.
 class Repair {
 public:
     Repair(RvoGeomBcd* mesh, RvoJobQueue* queue) : mesh_(mesh), queue_(queue) {}
 
-    zResult start() {
-        z64s turned = 0;
-        TRY(find());
-        TRY(borders.orientFacets(&turned));
-        if (turned > 0) TRY(find());
-        const z64s removed = borders.removeLooseFacets();
-        if (removed > 0) TRY(find());
-        hasChanged = turned + removed > 0;
-        return 1;
+    zResult find() { return borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)); }
+
+    zResult orient() {
+        Buffer<z32s> turned;
+        TRY(borders.orientFacets(turned));
+        const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
+        for (const z32s facet : turned)
+            if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
+        hasChanged |= !turned.empty();
+        return turned.empty() ? 1 : find();
     }
+
+    template <class IsWanted> zResult dropLoose(IsWanted&& isWanted) {
+        if (borders.removeLooseFacets(isWanted) == 0) return 1;
+        hasChanged = true;
+        return find();
+    }
+
     // `edgeOf(hole)` tells how long the edges in a patch may be: below 0 the hole stays open, 0 adds no
     // vertices.
     template <class EdgeOf> zResult fill(EdgeOf&& edgeOf) {
@@ -90,9 +98,44 @@ public:
             if (edge > 0) TRY(patch.refine(edge));
             TRY(add(patch));
         }
-        hasChanged |= !facets_.empty();
+        return 1;
+    }
+
+    // Closes the gap between two borders that run beside each other: every vertex of the newer one gets the
+    // nearest older one that is near enough, and what lies between two of them becomes a patch.
+    zResult sew(z32s firstNew, z32s endNew, z64f reach) {
+        Buffer<Stitch> older;
+        Buffer<z64s> partners; // places in borders.vertices, as the stitches'
+        TRY(partners.allocate(borders.vertices.size()));
+        for (const MeshBorder& border : borders.borders)
+            for (z64s i = border.begin; i < border.begin + border.count; ++i)
+                if (borders.vertices[i] < firstNew) TRY(older.append({at(i), i, border}));
+        std::sort(older.begin(), older.end(), [](const Stitch& a, const Stitch& b) {
+            return std::tie(a.point.x, a.place) < std::tie(b.point.x, b.place);
+        });
+        const Buffer<MeshBorder>& all = borders.borders;
+        for (const MeshBorder& border : all) {
+            const auto isNew = [&](z64s i) {
+                return borders.vertices[i] >= firstNew && borders.vertices[i] < endNew;
+            };
+            const Stitch* last = nullptr; // of the vertex before
+            for (z64s i = 0; i <= border.count; ++i) {
+                const z64s place = border.begin + i % border.count;
+                const Stitch* const next = isNew(place) ? nearest(older, at(place), reach) : nullptr;
+                if (last && next) TRY(close(border.begin + i - 1, place, *next, *last, firstNew));
+                last = next;
+            }
+        }
+        return 1;
+    }
+
+    zResult finish() {
         if (!facets_.empty()) TRY(join());
-        return hasChanged ? updateNormals() : 1;
+        if (!hasChanged) return 1;
+        mesh_->VertexNet.reset();
+        mesh_->VertexLinkFacets.reset();
+        mesh_->FacetNormalState = mesh_->VertexNormalState = 0;
+        return RvoGeomBcd_CheckVertexNormal(mesh_);
     }
 
     MeshBorders borders;
@@ -104,7 +147,11 @@ private:
         z64s hole;
     };
 
-    zResult find() { return borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)); }
+    struct Stitch {
+        zPoint3d64f point;
+        z64s place; // in borders.vertices
+        MeshBorder border;
+    };
 
     // Outlines of other parts that lie in a hole.
     zResult findIslands() {
@@ -143,7 +190,6 @@ private:
         return isInside;
     }
 
-    // Patches join the mesh when all are made: its arrays move when they grow.
     zResult add(const HolePatch& patch) {
         const z64s first = z64s(mesh_->Core->VertexCount) + points_.size() - patch.border.size();
         const auto toMesh = [&](const RvoBcdFacet& corners) {
@@ -163,6 +209,7 @@ private:
     }
 
     zResult join() {
+        hasChanged = true;
         RvoGeomBcdCore& core = *mesh_->Core;
         const z64s vertexCount = z64s(core.VertexCount), facetCount = z64s(core.FacetCount);
         if (std::max(vertexCount + points_.size(), facetCount + facets_.size()) >
@@ -187,11 +234,43 @@ private:
         return RvoGeomBcd_SetFacetCount(mesh_, z32s(facetCount + facets_.size()));
     }
 
-    zResult updateNormals() {
-        mesh_->VertexNet.reset();
-        mesh_->VertexLinkFacets.reset();
-        mesh_->FacetNormalState = mesh_->VertexNormalState = 0;
-        return RvoGeomBcd_CheckVertexNormal(mesh_);
+    zPoint3d64f at(z64s place) const { return toDouble(verticesOf(mesh_)[borders.vertices[place]]); }
+
+    static const Stitch* nearest(const Buffer<Stitch>& stitches, zPoint3d64f point, z64f reach) {
+        const Stitch* found = nullptr;
+        const Stitch* next =
+            std::lower_bound(stitches.begin(), stitches.end(), point.x - reach,
+                             [](const Stitch& stitch, z64f x) { return stitch.point.x < x; });
+        for (; next != stitches.end() && next->point.x <= point.x + reach; ++next)
+            if (const z64f distance = lengthOf(next->point - point); distance < reach)
+                reach = distance, found = next;
+        return found;
+    }
+
+    // From one vertex of the newer border to the next, across, and along the older border back.
+    zResult close(z64s from, z64s to, const Stitch& first, const Stitch& last, z32s firstNew) {
+        constexpr z64s most = 50;
+        const MeshBorder& older = first.border;
+        const z64s steps = (last.place - first.place + older.count) % older.count;
+        if (older.begin != last.border.begin || steps > most) return 1;
+        MeshBorder gap{.begin = borders.vertices.size(), .count = steps + 3};
+        TRY(borders.vertices.append(borders.vertices[from]));
+        TRY(borders.vertices.append(borders.vertices[to]));
+        for (z64s i = 0; i <= steps; ++i) {
+            const z32s vertex = borders.vertices[older.begin + (first.place - older.begin + i) % older.count];
+            if (vertex >= firstNew) return 1; // it isn't the older border any more
+            TRY(borders.vertices.append(vertex));
+        }
+        const Hole hole = measure(borders, gap, verticesOf(mesh_));
+        const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(mesh_->Core->VertexNormal.get());
+        zPoint3d64f normal = {};
+        for (z64s i = gap.begin; i < gap.begin + gap.count; ++i)
+            normal += toDouble(normals[borders.vertices[i]]);
+        if (!(dot(normal, axisZ(hole.frame)) > 0)) return 1; // the parts overlap
+        HolePatch patch(borders, hole.frame, verticesOf(mesh_));
+        bool isFilled = false;
+        TRY(patch.fill(gap, {}, &isFilled));
+        return isFilled ? add(patch) : 1;
     }
 
     RvoGeomBcd* mesh_;
@@ -257,16 +336,19 @@ zResult addContours(RvoGeomBcd* mesh, const MeshBorders& borders) {
 zResult runBasic(RvoGeomBcdRepair* tool, z32s mode, bool addsContours) {
     RvoGeomBcd* const mesh = tool->mesh;
     if (!mesh || !hasData(*mesh->Core)) return 1;
+    const auto any = [](const RvoBcdFacet&) { return true; };
     Repair repair(mesh, tool->jobQueue);
-    TRY(repair.start());
+    TRY(repair.find());
+    TRY(repair.orient());
+    TRY(repair.dropLoose(any));
     const z64s irregular =
         std::count_if(repair.borders.angles.begin(), repair.borders.angles.end(), [&](z32f angle) {
             return angle < z32f(tool->angleMin) - 0.05f || angle > z32f(tool->angleMax) + 0.05f;
         });
-    if (irregular >= tool->irregularThreshold) {
-        TRY(repair.fill([&](const Hole& hole) { return edgeFor(hole, mode, tool->maxHoleArea); }));
-        if (addsContours) TRY(addContours(mesh, repair.borders));
-    }
+    const bool isWorthIt = irregular >= tool->irregularThreshold;
+    if (isWorthIt) TRY(repair.fill([&](const Hole& hole) { return edgeFor(hole, mode, tool->maxHoleArea); }));
+    TRY(repair.finish());
+    if (isWorthIt && addsContours) TRY(addContours(mesh, repair.borders));
     return repair.hasChanged ? RvoGeomBcd_Cleanup(mesh) : 1;
 }
 
@@ -325,10 +407,13 @@ zResult RvoGeomBcdRepair_Run(RvoGeomBcdRepair* tool, zBool smooth) {
         TRY(RvoGeomBcd_Smooth(mesh, 1, 1, 0));
     }
     Repair repair(mesh, nullptr);
-    TRY(repair.start());
+    TRY(repair.find());
+    TRY(repair.orient());
+    TRY(repair.dropLoose([](const RvoBcdFacet&) { return true; }));
     TRY(repair.fill([](const Hole& hole) -> z64f {
         return std::max({hole.size.x, hole.size.y, hole.size.z}) > 20 * hole.meanEdge() ? -1 : 0;
     }));
+    TRY(repair.finish());
     return smooth ? RvoGeomBcd_Smooth(mesh, 1, 1, 0) : 1;
 }
 
@@ -340,6 +425,61 @@ zResult RvoGeomBcdRepair_RunBasic(RvoGeomBcdRepair* repair, z32s mode) {
 zResult RvoGeomBcdRepair_CreateNode(RvoGeomBcdRepair* repair) {
     CHECK(repair);
     return runBasic(repair, 0, true);
+}
+
+zResult RvoGeomBcdRepair_RunQb(RvoGeomBcdRepair* tool) {
+    CHECK(tool);
+    RvoGeomBcd* const mesh = tool->mesh;
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
+    const Items<RvoBcdViewPoint> marks =
+        inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), mesh->Core->VertexCount);
+    const auto isMarked = [&](z32s vertex) { return vertex < marks.count && marks[vertex].X > 0; };
+    z32s count = 0;
+    for (RvoBcdViewPoint& mark : marks) mark.Z = mark.X > 0 ? count++ : -1;
+
+    Repair repair(mesh, tool->jobQueue);
+    TRY(repair.find());
+    TRY(repair.dropLoose(
+        [&](const RvoBcdFacet& f) { return isMarked(f.a) || isMarked(f.b) || isMarked(f.c); }));
+    const z64f widest = 20 * (tool->scale.x + tool->scale.y);
+    TRY(repair.fill([&](const Hole& hole) -> z64f {
+        const z32s* const first = repair.borders.vertices.data() + hole.border.begin;
+        const bool isChosen = std::max({hole.size.x, hole.size.y, hole.size.z}) <= widest &&
+                              std::all_of(first, first + hole.border.count, isMarked);
+        return isChosen ? 0 : -1;
+    }));
+    TRY(repair.finish());
+    return RvoGeomBcd_ReduceDataSize(mesh, 1000, 1000);
+}
+
+zResult RvoGeomBcdRepair_RunXZ(RvoGeomBcdRepair* tool) {
+    CHECK(tool);
+    RvoGeomBcd* const mesh = tool->mesh;
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    const z32s first = tool->vertexFirst, end = std::min(tool->vertexLast, z32s(mesh->Core->VertexCount));
+    if (first <= 0 || first >= end) return 1;
+    const z32f scale = mesh->Params.LateralScale;
+    if (scale > tool->tolerance) tool->tolerance = 10 * scale;
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    for (z64s i = std::max(tool->facetFirst, 0); i < std::min<z64s>(tool->facetLast, facets.count); ++i)
+        if (!isValid(facets[i], end)) facets[i] = {};
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+
+    Repair holes(mesh, nullptr);
+    TRY(holes.find());
+    TRY(holes.fill([&](const Hole& hole) -> z64f { // narrow ones between old and new
+        const z32s* const begin = holes.borders.vertices.data() + hole.border.begin;
+        const auto isNew = [&](z32s vertex) { return vertex >= first && vertex < end; };
+        const z64s count = std::count_if(begin, begin + hole.border.count, isNew);
+        const z64f width = 2 * hole.area / hole.perimeter;
+        return count > 0 && count < hole.border.count && width < tool->tolerance ? 0 : -1;
+    }));
+    TRY(holes.finish());
+    Repair seam(mesh, nullptr);
+    TRY(seam.find());
+    TRY(seam.sew(first, end, tool->tolerance));
+    return seam.finish();
 }
 
 zResult RvoGeomMesh_Repair(RvoGeomBcd* mesh, z32s mode, z32s maxHolePointCount) {

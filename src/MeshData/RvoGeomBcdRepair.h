@@ -35,5 +35,12 @@ SXL_API zResult RvoGeomBcdRepair_RunBasic(RvoGeomBcdRepair* repair, z32s mode);
 // The same in mode 0, and makes a contour element of every border of more than 20 vertices.
 SXL_API zResult RvoGeomBcdRepair_CreateNode(RvoGeomBcdRepair* repair);
 
+// Closes holes that have only marked vertices (the view points' X is above 0) and are up to 20 times the x
+// and y scale wide. The marked vertices are numbered in the view points' Z; others get -1.
+SXL_API zResult RvoGeomBcdRepair_RunQb(RvoGeomBcdRepair* repair);
+// Joins vertices that were added, the vertex range, to the older ones before them: closes gaps that are
+// narrower than the tolerance. That becomes 10 times the mesh's lateral scale when it is below it.
+SXL_API zResult RvoGeomBcdRepair_RunXZ(RvoGeomBcdRepair* repair);
+
 // RunBasic in mode 1 or 2, CreateNode in mode 10; others only drop the mesh's nodes.
 SXL_API zResult RvoGeomMesh_Repair(RvoGeomBcd* mesh, z32s mode, z32s maxHolePointCount);

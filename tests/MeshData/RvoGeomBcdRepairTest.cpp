@@ -197,3 +197,73 @@ TEST_F(RepairTest, TheFullRepairKeepsNumbersAndLeavesWideHoles) {
     EXPECT_EQ(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 20, p.y - 30) < 8; }), 0);
     EXPECT_GT(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 65, p.y - 30) < 22; }), 100);
 }
+
+TEST_F(RepairTest, OnlyMarkedHolesAreClosed) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(101, 61, [](z32s, z32s) { return 0; });
+    cut(mesh, [](zPoint3d64f p) {
+        return std::min(std::hypot(p.x - 20, p.y - 30), std::hypot(p.x - 65, p.y - 30)) < 6;
+    });
+    const auto marks = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    for (z32s i = 0; i < 101 * 61; ++i) marks[i].X = i % 101 > 50;
+    ASSERT_EQ(RvoGeomBcdRepair_SetBcdFile(repair, mesh), 1);
+    for (const z64f scale : {0.2, 1.}) {
+        const zPoint3d64f scales = {scale, scale, 1};
+        ASSERT_EQ(RvoGeomBcdRepair_SetScale(repair, &scales), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_RunQb(repair), 1);
+        const MeshCheck repaired(mesh, noDistance);
+        EXPECT_GT(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 20, p.y - 30) < 8; }), 20);
+        EXPECT_EQ(repaired.bordersIn([](zPoint3d64f p) { return std::hypot(p.x - 65, p.y - 30) < 8; }) > 0,
+                  scale < 1);
+    }
+    const auto numbers = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    EXPECT_EQ(numbers[50].Z, -1);
+    EXPECT_EQ(numbers[101 + 51].Z, 50);
+}
+
+TEST_F(RepairTest, NewPartsAreSewnToOldOnes) {
+    for (const z64f gap : {0.5, 2., 6.})
+        for (const z64f spacing : {0.6, 1., 1.7}) {
+            SCOPED_TRACE(testing::Message() << "gap " << gap << ", spacing " << spacing);
+            const Owned<RvoGeomBcd> mesh = gridMesh(41, 21, [](z32s x, z32s) { return 0.01 * x * x; });
+            const z32s older = RvoGeomBcd_VertexCount(mesh), columns = z32s(40 / spacing) + 1;
+            const Owned<RvoGeomBcd> added = gridMesh(columns, 11, [](z32s, z32s) { return 0; });
+            for (zPoint3d32f& p : verticesOf(added))
+                p = toFloat({spacing * p.x, p.y + 20 + gap, 0.01 * spacing * spacing * p.x * p.x});
+            const MeshCheck first(mesh, noDistance), second(added, noDistance);
+            ASSERT_EQ(RvoGeomBcd_Add(mesh, added), 1);
+            ASSERT_EQ(RvoGeomBcdRepair_SetBcdFile(repair, mesh), 1);
+            ASSERT_EQ(RvoGeomBcdRepair_SetVertexRange(repair, older, RvoGeomBcd_VertexCount(mesh)), 1);
+            ASSERT_EQ(RvoGeomBcdRepair_SetTolerance(repair, 3), 1);
+            ASSERT_EQ(RvoGeomBcdRepair_RunXZ(repair), 1);
+            const MeshCheck sewn(mesh, noDistance);
+            EXPECT_EQ(sewn.tangledEdges, 0);
+            const z64f length = first.area / 20;
+            EXPECT_NEAR(sewn.area - first.area - second.area, gap > 3 ? 0 : gap * length,
+                        0.05 * gap * length);
+            EXPECT_EQ(sewn.bordersIn([&](zPoint3d64f p) {
+                return p.y > 19.9 && p.y < 20.1 + gap && p.x > 2 && p.x < 38;
+            }) > 0,
+                      gap > 3);
+        }
+}
+
+TEST_F(RepairTest, BordersBecomeContours) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(81, 61, [](z32s, z32s) { return 5; });
+    cut(mesh, [](zPoint3d64f p) {
+        return (p.x > 20 && p.x < 40 && p.y > 20 && p.y < 30) || std::hypot(p.x - 60, p.y - 30) < 2;
+    });
+    Owned<RvoElementMapIO> store;
+    ASSERT_EQ(RvoElementMapIO_Construct(store.out(), nullptr), 1);
+    ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, store), 1);
+    ASSERT_EQ(RvoGeomMesh_Repair(mesh, 10, 0), 1);
+    const auto found = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh));
+    ASSERT_EQ(found.count, 3); // the group, the outline and the rectangle
+    RvoElementItem* const item = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(found[0]))[1];
+    EXPECT_NEAR(RvoElementItem_Deviation(item), 200, 1e-6);
+    EXPECT_EQ(RvoElementItem_PixelCount(item), 60);
+    const RvoCoordinate pose = RvoElementItem_Coordinate(item);
+    EXPECT_NEAR(pose.X, 30, 1e-6);
+    EXPECT_NEAR(pose.Y, 25, 1e-6);
+    EXPECT_NEAR(pose.Z, 5, 1e-6);
+    EXPECT_NEAR(pose.A, 0, 1e-6);
+}
