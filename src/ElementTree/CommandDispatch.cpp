@@ -1,13 +1,13 @@
 // What the commands run, in the order of their codes. CommandLabels.cpp has their labels.
 #include "ElementTree/CommandDispatch.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/MeshOutputs.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeshData/RvoBcdBBoxNew.h"
-#include "MeshData/RvoBcdCut.h"
 #include "MeshData/RvoBcdCurvature.h"
+#include "MeshData/RvoBcdCut.h"
 #include "MeshData/RvoCoarseMatching.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvoMeshDifference.h"
@@ -43,7 +43,16 @@ template <MeshRun run> zResult inputMesh(RvoElement* element, RvoElementItem* it
     return mesh ? run(mesh, item) : 1;
 }
 
-zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) { return RvoGeomMesh_RunOnePlane(mesh, item, 1); }
+// Shows the surface as it lies on the plane.
+zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
+    TRY(RvoGeomMesh_RunOnePlane(mesh, item, 1));
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    const bool isFitted = item->block.Command != RvoCommand_PlaneBounding && RvoElementItem_IsMeasured(item);
+    if (!isFitted || !surface || !RVOElementSurfaceData_BcdFile(surface)) return 1;
+    const MeshOutputs outputs(surface, true);
+    if (!outputs.exist()) return 1;
+    return outputs.fill(rigidInverse(RvoGeomCommon_Transform3d(item->block.Coordinate)), 0);
+}
 
 zResult boundingBox(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = meshInUse(element);

@@ -2,7 +2,7 @@
 //
 // Frames are poses in the job's coordinates. The grid of the maps may lie turned or mirrored in these: its
 // own transform S takes a point of the maps to them.
-#include "DataManage/OutputSlots.h"
+#include "DataManage/MeshOutputs.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "Filtering/RvoGeomVibration.h"
@@ -81,27 +81,14 @@ zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTrans
 
 // The mesh as height maps, from above and from below, as far as there are outputs for them.
 zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const RvoTransform3D& placed) {
-    const z32s slots[] = {findOutput(surface, RvoSurfaceOutputType_Transformed),
-                          findOutput(surface, RvoSurfaceOutputType_Processed)};
-    const z32s maps = (slots[0] >= 0) + 2 * (slots[1] >= 0);
-    if (!maps) return 1;
-
+    const MeshOutputs outputs(surface, false);
+    if (!outputs.exist()) return 1;
+    TRY(outputs.fill(placed, transformItem::storesFile.in(item->block)));
     RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
-    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
-    TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
-    TRY(RvoGeomBcd_SetProjectionMode(mesh, 0));
-    TRY(RVOElementSurfaceData_UpdateBcdTransform(surface, placed, maps,
-                                                 transformItem::storesFile.in(item->block)));
     zPoint3d64f origin;
     TRY(RvoGeomBcd_SetRange(mesh));
     TRY(RvoGeomBcd_GetRange(mesh, &origin, &item->block.Dimension));
-    TRY(RvoElement_AddTransformGraphicOutput(item, rigidInverse(placed)));
-    for (const z32s map : {0, 1}) {
-        if (slots[map] < 0) continue;
-        TRY(RVOElementSurfaceData_SetFrameIndex(surface, map));
-        TRY(RVOElementSurfaceData_CopyOutputSurface(surface, slots[map]));
-    }
-    return RVOElementSurfaceData_SetFrameIndex(surface, 0);
+    return RvoElement_AddTransformGraphicOutput(item, rigidInverse(placed));
 }
 
 }

@@ -48,6 +48,38 @@ TEST(ElementMeshTest, DestroysItsOwnMeshesOnly) {
     EXPECT_EQ(RvoGeomBcd_VertexCount(hosts), 200);
 }
 
+// The user asks for the highest face; the outputs show the mesh as it lies on that.
+TEST(ElementMeshTest, FitsPlanesAndShowsTheMeshOnThem) {
+    Job job;
+    Owned<RvoGeomBcd> made = gridMesh(60, 60, [](z32s x, z32s y) { return 0.1 * y + (x < 20 ? 3 : 0); });
+    ASSERT_EQ(RvoGeomBcd_SetRange(made), 1);
+    ASSERT_EQ(RvoGeomBcd_SetScale(made, {1, 1, 0.001}), 1);
+    hand(job, made.release(), true);
+    RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
+    ASSERT_EQ(RVOElementSurfaceData_SetSurfaceOutCount(surface, 1), 1);
+    ASSERT_EQ(RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_Transformed, 0), 1);
+    ASSERT_EQ(RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0), 1);
+    RvoElementItem* plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
+    RvoElementItem_SetDetectionMode(plane, 1);
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    ASSERT_EQ(RvoElement_RunProcess(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, std::atan(0.1) * degreesPerRadian, 1e-3);
+
+    const auto heights = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+    ASSERT_TRUE(heights);
+    const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0),
+                      offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+    z64s onPlane = 0, below = 0;
+    for (z64s i = 0; i < heights.count(); ++i) {
+        const z64f height = heights.data[i] * scale.z + offset.z;
+        onPlane += std::abs(height) < 0.01;
+        below += std::abs(height + 3 * std::cos(std::atan(0.1))) < 0.01;
+    }
+    EXPECT_GT(onPlane, 900);
+    EXPECT_GT(below, 1800);
+}
+
 TEST(ElementMeshTest, PlacesPlanesAtADistance) {
     Job job;
     hand(job, saddle().release(), true);

@@ -1,0 +1,343 @@
+// Connected planes are found first (PlanarSegments). Those that lie in one plane count together; the item
+// says which one it wants. The result is a fit through the vertices, without outliers.
+#include "MeshData/RvoMeshPlanes.h"
+
+#include "InfoManage/Items/PlaneItem.h"
+#include "MeshData/PlanarSegments.x.h"
+#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+#include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/RvoMeshDeviation.h"
+#include "Platform/Numbers.h"
+#include "Utilities/PlaneFit.h"
+
+#include <algorithm>
+#include <limits>
+
+struct RvoMeshPlanes : zObject {};
+DEFINE_CLASS(RvoMeshPlanes)
+
+namespace {
+
+enum Choice : z32s { largest, highest, lowest, withoutOutliers, withAll };
+constexpr z32s anyDirection = 7;
+constexpr z64f everything = std::numeric_limits<z64f>::infinity();
+
+struct MeasuredPlane {
+    MeshPlane plane;
+    z64f deviation = 0; // RMS of the vertices, mm
+    z32s count = 0;     // vertices; 0: there is no plane
+};
+
+struct Selection {
+    Buffer<z8u> facets, vertices;
+};
+
+zPoint3d64f directionOf(const RvoElementItem* item) {
+    const SearchDirection angles = searchDirectionOf(item->block);
+    zPoint3d64f direction;
+    RvoGeomCommon_VectorFromAB(&direction.x, angles.A, angles.B);
+    return direction;
+}
+
+// ---- where to search
+
+zResult selectArea(RvoGeomBcd* mesh, RvoElementItem* region, RvoElementItem* surface, Selection& area) {
+    if (region)
+        TRY(RvoGeomBcd_SetRegionMask(mesh, region, RvoBcdFlag_Marked));
+    else if (surface)
+        TRY(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked));
+    else
+        TRY(RvoGeomBcd_SetAllMask(mesh, RvoBcdFlag_Marked));
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
+    TRY(area.facets.allocate(facets.count));
+    for (z64s i = 0; i < records.count; ++i)
+        area.facets[i] =
+            records[i].State & RvoBcdFlag_Marked && isValid(facets[i], RvoGeomBcd_VertexCount(mesh));
+    return 1;
+}
+
+// The corners of the facets for which isUsed(facet) holds.
+template <class Test> zResult selectVertices(RvoGeomBcd* mesh, Selection& selection, Test&& isUsed) {
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    TRY(selection.vertices.allocate(verticesOf(mesh).count));
+    for (z64s i = 0; i < selection.facets.size(); ++i)
+        if (selection.facets[i] && isUsed(i))
+            for (const auto corner : facetCorners) selection.vertices[facets[i].*corner] = 1;
+    return 1;
+}
+
+// ---- the fit
+
+// One step: through the selected vertices up to `band` from the plane. False when they determine none.
+bool fitStep(RvoGeomBcd* mesh, const Selection& selection, z64f band, MeasuredPlane& found) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    MeshPlane& plane = found.plane;
+    const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
+    PlaneSums sums;
+    z64f squares = 0;
+    for (z64s i = 0; i < vertices.count; ++i) {
+        if (!selection.vertices[i]) continue;
+        const zPoint3d64f p = vectorToInner(tilt, toDouble(vertices[i]) - plane.centre);
+        if (std::abs(p.z) > band) continue;
+        sums.add(p);
+        squares += p.z * p.z;
+    }
+    FittedPlane fitted;
+    if (sums.count < 4 || !sums.solve({}, &fitted)) return false;
+    // What the plane explains goes off the squares of the heights.
+    const z64f meanX = sums.x / sums.count, meanY = sums.y / sums.count, meanZ = sums.z / sums.count;
+    const z64f variance = squares / sums.count - meanZ * meanZ -
+                          fitted.slopeX * (sums.xz / sums.count - meanX * meanZ) -
+                          fitted.slopeY * (sums.yz / sums.count - meanY * meanZ);
+    const z64f cosine = 1 / std::sqrt(1 + fitted.slopeX * fitted.slopeX + fitted.slopeY * fitted.slopeY);
+    found.deviation = std::sqrt(std::max(variance, 0.0)) * cosine;
+    found.count = z32s(sums.count);
+    plane.centre += vectorToOuter(tilt, fitted.centre);
+    plane.normal = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
+    return true;
+}
+
+// Cuts at `factor` times the deviation until nothing changes.
+void fitWithoutOutliers(RvoGeomBcd* mesh, const Selection& selection, z64f band, z64f factor,
+                        MeasuredPlane& found) {
+    constexpr z32s mostSteps = 30;
+    const z64f rounding = 3e-7 * (lengthOf(found.plane.centre) + 1); // of vertices
+    for (z32s step = 0, last = -1; step < mostSteps && last != found.count; ++step) {
+        last = found.count;
+        if (!fitStep(mesh, selection, std::max(band, rounding), found)) {
+            found.count = 0;
+            return;
+        }
+        band = factor * found.deviation;
+    }
+}
+
+// Without a search: the area itself is the plane.
+zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, MeasuredPlane& found) {
+    TRY(selectVertices(mesh, area, [](z64s) { return true; }));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    zPoint3d64f normal = {}, centre = {};
+    z64s count = 0;
+    for (z64s i = 0; i < facets.count; ++i) {
+        if (!area.facets[i]) continue;
+        const zPoint3d64f a = toDouble(vertices[facets[i].a]), b = toDouble(vertices[facets[i].b]),
+                          c = toDouble(vertices[facets[i].c]);
+        normal += cross(b - a, c - a);
+        centre += a;
+        ++count;
+    }
+    if (count == 0 || !(lengthOf(normal) > 0)) return 1;
+    found.plane = {1.0 / z64f(count) * centre, normalized(normal)};
+    const bool keepsAll = planeItem::choice.of(item) == withAll;
+    if (!fitStep(mesh, area, everything, found) || !fitStep(mesh, area, everything, found))
+        found.count = 0;
+    else if (!keepsAll)
+        fitWithoutOutliers(mesh, area, 2.8 * found.deviation, 2.8, found);
+    return 1;
+}
+
+// ---- the search
+
+bool isOnePlane(const MeshPlane& a, const MeshPlane& b, z64f noise) {
+    const z64f reach = noise / 3 + 0.0005 * lengthOf(a.centre - b.centre);
+    return dot(a.normal, b.normal) > 0.999 && std::abs(a.above(b.centre)) < reach &&
+           std::abs(b.above(a.centre)) < reach;
+}
+
+// Of the planes among the area's facets for which faces(normal) holds.
+template <class Faces>
+zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, Faces&& faces,
+                  MeasuredPlane& found) {
+    PlanarSegments planes;
+    TRY(planes.find(mesh,
+                    [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }));
+    Buffer<z32s> groups; // the first segment in the same plane
+    Buffer<z64f> areas;
+    TRY(groups.allocate(planes.segments.size()));
+    TRY(areas.allocate(planes.segments.size()));
+    for (z32s i = 0; i < groups.size(); ++i) {
+        groups[i] = i;
+        for (z32s first = 0; first < i && groups[i] == i; ++first)
+            if (groups[first] == first &&
+                isOnePlane(planes.segments[first].plane, planes.segments[i].plane, planes.noise()))
+                groups[i] = first;
+        areas[groups[i]] += planes.segments[i].area;
+    }
+    const z32s choice = planeItem::choice.of(item);
+    const zPoint3d64f up = directionOf(item);
+    const auto valueOf = [&](z32s i) {
+        const z64f height = dot(up, planes.segments[i].plane.centre);
+        return choice == highest ? height : choice == lowest ? -height : areas[i];
+    };
+    const z64s searched = std::count(area.facets.begin(), area.facets.end(), 1);
+    z32s best = -1;
+    for (z32s i = 0; i < groups.size(); ++i)
+        if (groups[i] == i && planes.segments[i].facetCount >= searched / 100 &&
+            (best < 0 || valueOf(i) > valueOf(best)))
+            best = i;
+    if (best < 0) return 1;
+
+    for (z64s i = 0; i < area.facets.size(); ++i) {
+        const z32s segment = planes.segmentOf(i);
+        area.facets[i] = segment >= 0 && groups[segment] == best;
+    }
+    TRY(selectVertices(mesh, area, [&](z64s i) { return planes.isInside(i); }));
+    found.plane = planes.segments[best].plane;
+    fitWithoutOutliers(mesh, area, everything, 3, found);
+    return 1;
+}
+
+// ---- the result
+
+// Marks the plane's facets, and shows how far its vertices lie off.
+zResult showPlane(RvoGeomBcd* mesh, RvoElementItem* item, const Selection& selection,
+                  const MeasuredPlane& found) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(vertices.count));
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(selection.facets.size()));
+    for (z64s i = 0; i < records.count; ++i) {
+        records[i].Value = selection.facets[i] ? 0 : -1;
+        records[i].State = selection.facets[i] ? z32u(RvoBcdFlag_Marked) : 0;
+    }
+    const z64f band = 3 * found.deviation + mesh->Params.scale.z;
+    for (z64s i = 0; i < points.count; ++i) {
+        const z64f height = found.plane.above(toDouble(vertices[i]));
+        const bool belongs = selection.vertices[i] && std::abs(height) <= band;
+        points[i].Value = belongs ? roundInt32(height / mesh->Params.scale.z) : 0;
+        points[i].State = belongs;
+    }
+    TRY(RvoGeomBcd_MeshDeviation(mesh, 1));
+    TRY(RvoGeomBcd_VertexDeviationRange(mesh));
+    TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
+    TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered));
+    return RvoGeomBcd_AddDeviationStatics(mesh, item);
+}
+
+zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, const MeasuredPlane& found) {
+    if (found.count > 0) {
+        RvoCoordinate place = {found.plane.centre.x, found.plane.centre.y, found.plane.centre.z};
+        TRY(RvoGeomCommon_AngleFromNormal(&place.A, &place.B, found.plane.normal));
+        RvoTransform3D frame = RvoGeomCommon_Transform3d(place);
+        zPoint3d64f size = {};
+        TRY(RvoGeomBcd_SetProjectionRange(mesh, surface, &frame, &size.x));
+        item->block.Coordinate = RvoGeomCommon_CoordinateParams(frame);
+        item->block.Dimension = size;
+        item->block.Deviation = found.deviation;
+        item->block.PixelCount = found.count;
+        TRY(RvoElementItem_SetDisplayStatus(item, 0));
+        constexpr z8u asPlane = 11;
+        item->block.DisplayMode = asPlane;
+    }
+    TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
+zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
+    if (!mesh || !item) return 1;
+    RvoElementItem* region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
+    RvoElementItem* const surface = RvoElementItem_FirstReferenceItem(item, RvoItemType_Surface, 0);
+    if (region && !region->block.Decision) region = nullptr;
+    const z32s choice = planeItem::choice.of(item), order = planeItem::searchDirection.of(item);
+    MeasuredPlane found;
+    Selection area;
+    if (hasData(*mesh->Core)) {
+        TRY(selectArea(mesh, region, surface, area));
+        const zPoint3d64f direction = directionOf(item);
+        const auto faces = [&](zPoint3d64f n) { // named directions share out all normals
+            const z64f along = dot(n, direction);
+            return order == anyDirection ||
+                   along >=
+                       (order < 6 ? std::max({std::abs(n.x), std::abs(n.y), std::abs(n.z)}) - 1e-6 : 0.8);
+        };
+        if (choice == withAll || (choice == withoutOutliers && (region || surface || order == anyDirection)))
+            TRY(fitArea(mesh, item, area, found));
+        else
+            TRY(findPlane(mesh, item, area, faces, found));
+    }
+    if (found.count > 0) TRY(showPlane(mesh, item, area, found));
+    return store(mesh, item, surface, found);
+}
+
+zResult runDirectionPlane(RvoGeomBcd* mesh, RvoElementItem* item) {
+    if (!mesh || !item) return 1;
+    MeasuredPlane found;
+    Selection area;
+    if (hasData(*mesh->Core)) {
+        constexpr z64f leastCosine = 0.9659258262890683; // 15 degrees
+        const zPoint3d64f direction = directionOf(item);
+        TRY(selectArea(mesh, nullptr, nullptr, area));
+        TRY(findPlane(
+            mesh, item, area, [&](zPoint3d64f n) { return dot(n, direction) > leastCosine; }, found));
+    }
+    if (found.count > 0) TRY(showPlane(mesh, item, area, found));
+    return store(mesh, item, nullptr, found);
+}
+
+zResult runMaxBorderPlane(RvoGeomBcd* mesh, RvoElementItem* item) {
+    if (!mesh || !item) return 1;
+    MeasuredPlane found = {.plane = {.normal = directionOf(item)}};
+    if (hasData(*mesh->Core))
+        for (const zPoint3d32f vertex : verticesOf(mesh)) {
+            if (found.count > 0 && !(found.plane.above(toDouble(vertex)) > 0)) continue;
+            found.plane.centre = toDouble(vertex);
+            found.count = 1;
+        }
+    return store(mesh, item, nullptr, found);
+}
+
+}
+
+zResult RvoMeshPlanes_Construct(RvoMeshPlanes** planes, zAlloc* allocator) {
+    return construct(planes, allocator);
+}
+zResult RvoMeshPlanes_RunOnePlane(RvoMeshPlanes* planes, RvoGeomBcd* mesh, RvoElementItem* item) {
+    CHECK(planes);
+    return runOnePlane(mesh, item);
+}
+zResult RvoMeshPlanes_RunDirectionPlane(RvoMeshPlanes* planes, RvoGeomBcd* mesh, RvoElementItem* item) {
+    CHECK(planes);
+    return runDirectionPlane(mesh, item);
+}
+zResult RvoMeshPlanes_RunMaxBorderPlane(RvoMeshPlanes* planes, RvoGeomBcd* mesh, RvoElementItem* item) {
+    CHECK(planes);
+    return runMaxBorderPlane(mesh, item);
+}
+
+zResult RvoGeomMesh_RunOnePlane(RvoGeomBcd* mesh, RvoElementItem* item, z32s) {
+    if (!mesh || !item) return 1;
+    switch (item->block.Command) {
+    case RvoCommand_PlaneOnMark:
+        return runOnePlane(mesh, item);
+    case RvoCommand_PlaneOnMarkDirected:
+        return runDirectionPlane(mesh, item);
+    case RvoCommand_PlaneBounding:
+        return runMaxBorderPlane(mesh, item);
+    }
+    return 1;
+}
+
+zResult RvoGeomMesh_ApplyOnePlane(RvoGeomBcd* mesh, z32s command) {
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    RvoElementItem* source = RvoGeomBcd_CurrentActiveElement(mesh);
+    const bool isArea =
+        source && (source->block.Type == RvoItemType_Surface || source->block.Type == RvoItemType_Region);
+    if (!isArea) {
+        source = nullptr;
+        TRY(RvoGeomBcd_CreateSurfaceElement(mesh, &source, nullptr, RvoCommand_SurfaceFromMark));
+    }
+    if (!source) return 1;
+    if (source->block.Type == RvoItemType_Region) source->block.Decision = 1;
+    RvoElementItem* plane = nullptr;
+    TRY(RvoGeomBcd_CreatePlaneElement(mesh, &plane, source, command, 1));
+    if (!plane) return 1;
+    planeItem::choice.in(plane->block) = withAll;
+    planeItem::searchDirection.in(plane->block) = anyDirection;
+    return runOnePlane(mesh, plane);
+}
+
+zResult RvoGeomMesh_RunDetectPlanes(RvoGeomBcd*, RvoElementItem*) { return 1; }
+zResult RvoGeomMesh_ApplyDetectPlanes(RvoGeomBcd*, RvoElementItem*) { return 1; }

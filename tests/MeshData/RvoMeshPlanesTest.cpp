@@ -1,0 +1,144 @@
+#include "MeshData/RvoMeshPlanes.h"
+
+#include "InfoManage/Items/PlaneItem.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <functional>
+#include <random>
+
+namespace {
+
+constexpr z32s size = 120; // vertices
+enum Choice : z8u { largest, highest, lowest, withoutOutliers, withAll };
+constexpr z8u upwards = 0, anyDirection = 7;
+
+using Height = std::function<z64f(z64f x, z64f y)>;
+
+Owned<RvoGeomBcd> scanOf(z64f spacing, z64f noise, const Height& height,
+                         const RvoTransform3D& pose = unitTransform) {
+    std::mt19937 random(5);
+    std::normal_distribution<z64f> deviation(0, 1);
+    Owned<RvoGeomBcd> mesh = gridMesh(size, size, [&](z32s x, z32s y) {
+        return height(x * spacing, y * spacing) + noise * deviation(random);
+    });
+    for (zPoint3d32f& p : verticesOf(mesh))
+        p = toFloat(pointToOuter(pose, {p.x * spacing, p.y * spacing, p.z}));
+    EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    return mesh;
+}
+
+Owned<RvoElementItem> planeItemFor(z32s command, Choice choice, z8u direction) {
+    Owned<RvoElementItem> item;
+    EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+    RvoElementItem_SetType(item, RvoItemType_Plane);
+    RvoElementItem_SetCommand(item, command);
+    planeItem::choice.in(item->block) = choice;
+    planeItem::searchDirection.in(item->block) = direction;
+    return item;
+}
+
+z64f degreesBetween(zPoint3d64f a, zPoint3d64f b) {
+    return std::asin(lengthOf(cross(a, b))) * degreesPerRadian;
+}
+
+}
+
+TEST(MeshPlanesTest, FindsTheWantedOfTwoFaces) {
+    const struct {
+        z64f spacing, step, share, noise, distance; // share of the higher face, noise in spacings
+    } cases[] = {{0.2, 0.2, 0.1, 0.2, 0},    {0.2, 0.2, 0.9, 0, 1000}, {0.5, 0.2, 0.3, 0.2, 1000},
+                 {0.5, 0.5, 0.6, 0.1, 1000}, {0.5, 3, 0.1, 0.2, 0},    {0.2, 3, 0.7, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << "spacing " << c.spacing << " step " << c.step << " share " << c.share);
+        const z64f width = size * c.spacing;
+        const RvoTransform3D pose =
+            RvoGeomCommon_Transform3d({c.distance, c.distance / 2, -c.distance, 10, 30, 20});
+        const auto mesh = scanOf(
+            c.spacing, c.noise * c.spacing, [&](z64f x, z64f) { return x < c.share * width ? c.step : 0; },
+            pose);
+        for (const Choice choice : {largest, highest, lowest}) {
+            const bool isUp = choice == highest || (choice == largest && c.share > 0.5);
+            const auto plane = choice == largest
+                                   ? planeItemFor(RvoCommand_PlaneOnMark, choice, anyDirection)
+                                   : planeItemFor(RvoCommand_PlaneOnMarkDirected, choice, upwards);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+            const RvoTransform3D frame = RvoGeomCommon_Transform3d(plane->block.Coordinate);
+            const zPoint3d64f middle = {width * (isUp ? c.share / 2 : (1 + c.share) / 2), width / 2,
+                                        isUp ? c.step : 0};
+            EXPECT_NEAR(pointToInner(frame, pointToOuter(pose, middle)).z, 0, 0.005);
+            EXPECT_LT(degreesBetween(axisZ(frame), axisZ(pose)), 0.2);
+            EXPECT_NEAR(plane->block.Deviation, c.noise * c.spacing, 0.07 * c.noise * c.spacing + 1e-4);
+        }
+    }
+}
+
+TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
+    const Height shapes[] = {
+        [](z64f x, z64f) { return std::sqrt(400 - (x - 15) * (x - 15)); },
+        [](z64f x, z64f) { return std::sqrt(4e4 - (x - 15) * (x - 15)); },
+        [](z64f x, z64f y) { return std::sin(x) * std::cos(y); },
+    };
+    for (const Height& shape : shapes)
+        for (const z64f noise : {0., 0.005, 0.03}) {
+            const auto mesh = scanOf(0.25, noise, shape);
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+            RvoElementItem_SetMeasureStatus(plane, 1);
+            EXPECT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            EXPECT_FALSE(RvoElementItem_IsMeasured(plane)) << &shape - shapes << " " << noise;
+        }
+}
+
+// A fifth of the vertices lies above the plane. Beyond the region there is another one.
+TEST(MeshPlanesTest, FitsTheWholeOfARegion) {
+    std::mt19937 random(7);
+    const auto mesh = scanOf(0.25, 0.01, [&](z64f x, z64f) {
+        return x > 20 ? 4 : random() % 5 == 0 ? 0.2 + 0.4 * z64f(random() % 1000) / 1000 : 0;
+    });
+    Owned<RvoElementItem> region;
+    ASSERT_EQ(RvoElementItem_Construct(region.out(), nullptr), 1);
+    RvoElementItem_SetType(region, RvoItemType_Region);
+    RvoElementItem_SetDecision(region, 1);
+    region->block.Coordinate = {.X = 10, .Y = 15};
+    region->block.Dimension = {19, 40, 10};
+    for (const Choice choice : {withoutOutliers, withAll}) {
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, choice, anyDirection);
+        ASSERT_EQ(RvoElementItem_AddChildItem(plane, region), 1);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, choice == withAll ? 0.08 : 0,
+                    choice == withAll ? 0.01 : 0.001);
+        EXPECT_NEAR(RvoElementItem_Deviation(plane), choice == withAll ? 0.17 : 0.01,
+                    choice == withAll ? 0.02 : 0.0005);
+    }
+}
+
+TEST(MeshPlanesTest, BoundsTheMesh) {
+    const auto mesh = scanOf(0.25, 0, [](z64f x, z64f y) { return x == 5 && y == 10 ? 3 : 0; });
+    const auto plane = planeItemFor(RvoCommand_PlaneBounding, withoutOutliers, upwards);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+    EXPECT_EQ(lengthOf(positionOf(RvoElementItem_Coordinate(plane)) - zPoint3d64f{5, 10, 3}), 0);
+    EXPECT_EQ(RvoElementItem_PixelCount(plane), 1);
+}
+
+TEST(MeshPlanesTest, MakesAPlaneOfWhatIsPainted) {
+    const auto mesh = scanOf(0.25, 0, [](z64f x, z64f) { return x > 15 ? 2 : 0; });
+    ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+    EXPECT_NE(RvoGeomMesh_ApplyOnePlane(mesh, RvoCommand_PlaneFromPaint), 1); // nothing is
+    const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
+    for (z32s i = 0; i < RvoGeomBcd_FacetCount(mesh); ++i)
+        if (i / 2 % (size - 1) > 70) records[i].State = RvoBcdFlag_Marked;
+    ASSERT_EQ(RvoGeomMesh_ApplyOnePlane(mesh, RvoCommand_PlaneFromPaint), 1);
+    const RvoElementItem* plane = nullptr;
+    for (RvoElementItem* item :
+         itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(mesh->ElementMapIO.get())))
+        if (item->block.Type == RvoItemType_Plane) plane = item;
+    ASSERT_TRUE(plane);
+    EXPECT_NEAR(plane->block.Coordinate.Z, 2, 1e-5);
+    EXPECT_GT(plane->block.Dimension.x, 10);
+}
