@@ -38,9 +38,10 @@ public:
             const bool isNear = limit <= noise;
             const z64f way = improve(std::max(limit, noise), result);
             if (way < 0) return 1; // nothing to go by
-            constexpr z64f nearer = 0.7, still = 1e-7;
-            limit *= nearer;
-            if (!isNear || way > still * settings_.size) continue;
+            constexpr z64f nearer = 0.7, still = 1e-6;
+            const bool isStill = way <= still * settings_.size;
+            limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
+            if (!isNear || !isStill) continue;
             if (step_ == 1) break;
             step_ = 1; // once more, with all points
         }

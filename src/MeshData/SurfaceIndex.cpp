@@ -63,31 +63,47 @@ zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
     }
     if (triangles_.empty()) return 1;
 
-    // Halves at the middle of the longer side of each box.
+    // Level by level: each box is cut in two halves of as many triangles, across its longest side.
     TRY(nodes_.reserve(triangles_.size()));
     TRY(nodes_.resize(1));
     measure(nodes_[0], 0, z32s(triangles_.size()));
-    for (z64s i = 0; i < nodes_.size(); ++i) {
-        const Node node = nodes_[i];
-        if (node.count <= mostInLeaf) continue;
-        const zPoint3d32f size = {node.high.x - node.low.x, node.high.y - node.low.y,
-                                  node.high.z - node.low.z};
-        const auto axis = size.x >= size.y && size.x >= size.z ? &zPoint3d32f::x
-                          : size.y >= size.z                   ? &zPoint3d32f::y
-                                                               : &zPoint3d32f::z;
-        Triangle* const first = triangles_.data() + node.first;
-        const z32s half = node.count / 2;
-        std::nth_element(first, first + half, first + node.count, [=](const Triangle& p, const Triangle& q) {
-            return p.a.*axis + p.b.*axis + p.c.*axis < q.a.*axis + q.b.*axis + q.c.*axis;
-        });
-        const z32s below = z32s(nodes_.size());
-        TRY(nodes_.resize(below + 2));
-        measure(nodes_[below], node.first, half);
-        measure(nodes_[below + 1], node.first + half, node.count - half);
-        nodes_[i].first = below;
-        nodes_[i].count = 0;
+    for (z64s level = 0, end = 1; level < end; level = std::exchange(end, nodes_.size())) {
+        for (z64s i = level; i < end; ++i) {
+            if (nodes_[i].count <= mostInLeaf) continue;
+            const z32s below = z32s(nodes_.size()), half = nodes_[i].count / 2;
+            TRY(nodes_.resize(below + 2));
+            nodes_[below].first = nodes_[i].first;
+            nodes_[below].count = half;
+            nodes_[below + 1].first = nodes_[i].first + half;
+            nodes_[below + 1].count = nodes_[i].count - half;
+        }
+        z64s next = end; // the halves lie in the order of their boxes
+        Buffer<z64s> halves;
+        TRY(halves.allocate(end - level));
+        for (z64s i = level; i < end; ++i)
+            if (nodes_[i].count > mostInLeaf) halves[i - level] = std::exchange(next, next + 2);
+        TRY(runInBands(mesh->JobQueue, end - level, [&](z64s i) {
+            if (halves[i] > 0) divide(nodes_[level + i], z32s(halves[i]));
+        }));
     }
     return 1;
+}
+
+void SurfaceIndex::divide(Node& node, z32s halves) {
+    const zPoint3d32f size = {node.high.x - node.low.x, node.high.y - node.low.y, node.high.z - node.low.z};
+    const auto axis = size.x >= size.y && size.x >= size.z ? &zPoint3d32f::x
+                      : size.y >= size.z                   ? &zPoint3d32f::y
+                                                           : &zPoint3d32f::z;
+    Triangle* const first = triangles_.data() + node.first;
+    std::nth_element(
+        first, first + node.count / 2, first + node.count, [=](const Triangle& p, const Triangle& q) {
+            const z32f a = p.a.*axis + p.b.*axis + p.c.*axis, b = q.a.*axis + q.b.*axis + q.c.*axis;
+            return a != b ? a < b : p.facet < q.facet;
+        });
+    for (const z32s half : {halves, halves + 1})
+        measure(nodes_[half], nodes_[half].first, nodes_[half].count);
+    node.first = halves;
+    node.count = 0;
 }
 
 bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place,

@@ -36,6 +36,7 @@ private:
     };
 
     void measure(Node& node, z32s first, z32s count) const;
+    void divide(Node& node, z32s halves); // two nodes whose triangles are counted already
 
     Buffer<Triangle> triangles_;
     Buffer<Node> nodes_;
