@@ -190,6 +190,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_Perpendicularity,
     RvoFeatureType_UnwrapValueCount,
     RvoFeatureType_UnwrapValue,
+    RvoFeatureType_ScoringRate, // of marks
 
     // ---- of the measuring system
     RvoFeatureType_SensorConfig = 1000,

@@ -1,0 +1,20 @@
+// What the general settings mean for marks and contours in images.
+#pragma once
+
+#include "InfoManage/Items/ItemField.h"
+
+namespace markItem {
+
+inline constexpr ItemField leastScore = ITEM_FIELD(LowThreshold);
+inline constexpr ItemField order = ITEM_FIELD(Sensitivity1); // 0 to 7, see RvoImageMarkers
+
+}
+
+namespace imageContourItem {
+
+inline constexpr ItemField threshold = ITEM_FIELD(LowThreshold);
+inline constexpr ItemField most = ITEM_FIELD(MaxCount);
+inline constexpr ItemField order = ITEM_FIELD(Sensitivity1); // an RvoContourOrder
+inline constexpr ItemField shape = ITEM_FIELD(Sensitivity2);
+
+}

@@ -1,0 +1,54 @@
+#include "MeasureMarks/RvoImageContour.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/MarkItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureMarks/RvoImageConvert.h"
+#include "MeasureMarks/RvoMarksDetection.h"
+#include "Platform/Class.h"
+
+struct RvoImageContour : zObject {};
+DEFINE_CLASS(RvoImageContour)
+
+zResult RvoImageContour_Construct(RvoImageContour** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+// The number of contours is the item's deviation as well: hosts read it there.
+zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
+    CHECK(tool);
+    constexpr z32s displayMode = 24;
+    RVOElementSurfaceData* const surface = item ? RvoElementItem_Surface(item) : nullptr;
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
+    if (!params) return 1;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
+    TRY(RVOElementSurfaceData_ResetArrayedDataItem(surface));
+
+    Owned<RvoImageConvert> converter;
+    Owned<zArray2> image;
+    TRY(RvoImageConvert_Construct(converter.out(), nullptr));
+    TRY(RvoImageConvert_SetJobQueue(converter, RVOElementSurfaceData_JobQueue(surface)));
+    TRY(RvoImageConvert_SetSurface(converter, surface));
+    TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
+
+    Owned<zArray1> points;
+    z32s count = 0;
+    if (image) {
+        Owned<RvoMarksDetection> detector;
+        TRY(RvoMarksDetection_Construct(detector.out(), nullptr));
+        TRY(RvoMarksDetection_SetjobQueue(detector, RVOElementSurfaceData_JobQueue(surface)));
+        TRY(RvoMarksDetection_SetSurfaceData(detector, surface));
+        TRY(RvoMarksDetection_SetContourThreshold(detector, imageContourItem::threshold.of(item)));
+        TRY(RvoMarksDetection_SetContourMaxCount(detector, imageContourItem::most.of(item)));
+        TRY(RvoMarksDetection_SetContourShape(detector, imageContourItem::shape.of(item)));
+        TRY(RvoMarksDetection_SetOrderingMode(detector, imageContourItem::order.of(item)));
+        TRY(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count));
+    }
+    TRY(RvoElementItem_SetDisplayMode(item, displayMode));
+    TRY(RvoElementItem_SetOutputData(item, points.release()));
+    TRY(RvoElementItem_SetRefItemCount(item, count));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    TRY(RvoElementItem_SetDeviation(item, count));
+    return RvoGlobalParams_SetCalibDeviation(params, count);
+}

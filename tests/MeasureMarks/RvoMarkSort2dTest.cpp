@@ -1,0 +1,37 @@
+#include "MeasureMarks/RvoMarkSort2d.h"
+
+#include "Library.h"
+#include "MeasureMarks/RvoMark.h"
+
+#include <cmath>
+
+namespace {
+
+TEST(MarkSort2d, FindsTheTransformBetweenTwoViews) {
+    constexpr z64f places[][2] = {{0, 0}, {50, 5}, {17, 40}, {80, 33}, {64, 71}, {9, 88}, {41, 62}};
+    constexpr z64f c = 0.8, s = 0.6;
+    Owned<zArrayList> target, measured;
+    makeList<RvoMark>(target);
+    makeList<RvoMark>(measured);
+    for (const auto& [x, y] : places) {
+        RvoMark mark;
+        mark.markX = x, mark.markY = y;
+        zArrayList_Add(target, &mark);
+        mark.markX = c * x - s * y + 100, mark.markY = s * x + c * y - 20;
+        zArrayList_Add(measured, &mark);
+    }
+    Owned<RvoMarkSort2d> sorter;
+    ASSERT_EQ(RvoMarkSort2d_Construct(sorter.out(), nullptr), 1);
+    ASSERT_EQ(RvoMarkSort2d_SetTargetView(sorter, target), 1);
+    EXPECT_EQ(RvoMarkSort2d_Run(sorter, 0.1), 0);
+    EXPECT_EQ(RvoMarkSort2d_Transform(sorter).r00, 1);
+    ASSERT_EQ(RvoMarkSort2d_SetMeasureView(sorter, measured), 1);
+    ASSERT_EQ(RvoMarkSort2d_Run(sorter, 0), 1);
+    const RvoTransform3D found = RvoMarkSort2d_Transform(sorter);
+    EXPECT_NEAR(found.r00, c, 1e-6);
+    EXPECT_NEAR(found.r10, s, 1e-6);
+    EXPECT_NEAR(found.tx, 100, 1e-4);
+    EXPECT_NEAR(found.ty, -20, 1e-4);
+}
+
+}

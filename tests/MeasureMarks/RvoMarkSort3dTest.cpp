@@ -1,0 +1,122 @@
+#include "MeasureMarks/RvoMarkSort3d.h"
+
+#include "Library.h"
+#include "MeasureMarks/RvoMark.h"
+#include "Utilities/Vector.h"
+
+#include <random>
+
+namespace {
+
+constexpr z64f pixel = 0.005, focalLength = 25, distance = 600, markRadius = 3;
+
+zPoint3d64f moved(const RvoTransform3D& t, zPoint3d64f p) {
+    return {t.r00 * p.x + t.r01 * p.y + t.r02 * p.z + t.tx, t.r10 * p.x + t.r11 * p.y + t.r12 * p.z + t.ty,
+            t.r20 * p.x + t.r21 * p.y + t.r22 * p.z + t.tz};
+}
+
+// A cube with marks on five sides, and a camera that sees some of them and others that aren't there.
+class MarkSort3dTest : public testing::Test {
+protected:
+    void SetUp() override {
+        constexpr zPoint3d64f scale = {pixel, pixel, focalLength};
+        ASSERT_EQ(RvoMarkSort3d_Construct(sorter.out(), nullptr), 1);
+        RvoMarkSort3d_SetCameraScale(sorter, &scale);
+        RvoMarkSort3d_SetCameraDistance(sorter, distance);
+        RvoMarkSort3d_SetMarkerRadius(sorter, markRadius);
+    }
+    z64f upTo(z64f most) { return std::uniform_real_distribution<z64f>(-most, most)(random); }
+
+    void makeTarget(z32s count) {
+        makeList<RvoMark>(target);
+        constexpr zPoint3d64f normals[] = {{0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}};
+        for (z32s i = 0; i < count; ++i) {
+            RvoMark mark;
+            mark.planeNormal = normals[i % 5];
+            const zPoint3d64f across = normals[i % 5 == 0];
+            const zPoint3d64f p =
+                100 * mark.planeNormal + upTo(90) * across + upTo(90) * cross(across, mark.planeNormal);
+            mark.markX = p.x, mark.markY = p.y, mark.markZ = p.z;
+            zArrayList_Add(target, &mark);
+        }
+    }
+    void see(z32s falseMarks, bool isReversed) {
+        makeList<RvoMark>(seen);
+        truth.clear();
+        pose = RvoGeomCommon_GetZYX_Trans({upTo(20), upTo(20), upTo(20), upTo(35), upTo(35), upTo(180)});
+        std::normal_distribution<z64f> noise(0, 0.1 * pixel);
+        const Items<RvoMark> marks = itemsOf<RvoMark>(target.get());
+        const auto add = [&](z64f u, z64f v, z64f w, z32s number) {
+            RvoMark mark;
+            mark.spareA = {u + noise(random), (isReversed ? -1 : 1) * v + noise(random), 0};
+            mark.planeNormal = {};
+            mark.radius = markRadius / w / pixel * (1 + upTo(0.06));
+            zArrayList_Add(seen, &mark);
+            truth.push_back(number);
+        };
+        for (z32s i = 0; i < marks.count; ++i) {
+            const zPoint3d64f place = moved(pose, {marks[i].markX, marks[i].markY, marks[i].markZ});
+            const zPoint3d64f n = marks[i].planeNormal;
+            const z64f w = (distance - place.z) / focalLength;
+            if (pose.r20 * n.x + pose.r21 * n.y + pose.r22 * n.z > 0.4) add(place.x / w, place.y / w, w, i);
+        }
+        for (z32s i = 0; i < falseMarks; ++i) add(upTo(5), upTo(5), distance / focalLength, -1);
+    }
+
+    std::mt19937 random{7};
+    Owned<RvoMarkSort3d> sorter;
+    Owned<zArrayList> target, seen;
+    std::vector<z32s> truth;
+    RvoTransform3D pose;
+};
+
+TEST_F(MarkSort3dTest, FindsTheCameraAndItsMarksWhicheverWayTheImageLies) {
+    for (z32s run = 0; run < 8; ++run) {
+        SCOPED_TRACE(run);
+        const bool isReversed = run % 2;
+        makeTarget(30);
+        see(6, isReversed);
+        ASSERT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 1);
+        ASSERT_EQ(RvoMarkSort3d_HasTransform(sorter), 1);
+        EXPECT_EQ(RvoMarkSort3d_IsYReversed(sorter), isReversed);
+        const RvoTransform3D toTarget = RvoMarkSort3d_Transform(sorter);
+        const Items<RvoMark> marks = itemsOf<RvoMark>(target.get()), found = itemsOf<RvoMark>(seen.get());
+        for (const RvoMark& mark : marks) {
+            const zPoint3d64f p = {mark.markX, mark.markY, mark.markZ};
+            EXPECT_LT(lengthOf(moved(toTarget, moved(pose, p)) - p), 0.5);
+        }
+        for (z32s i = 0; i < found.count; ++i) {
+            if (found[i].identifier < 0) continue;
+            EXPECT_EQ(found[i].identifier, truth[z64u(i)]);
+            EXPECT_EQ(marks[found[i].identifier].runningIndex, i);
+            EXPECT_LT(found[i].spareC.z, pixel);
+        }
+    }
+}
+
+// Any few marks can be brought together in some way.
+TEST_F(MarkSort3dTest, FindsNoPoseInForeignMarks) {
+    for (const z32s count : {0, 6, 12}) {
+        makeTarget(14);
+        makeList<RvoMark>(seen);
+        see(count, false);
+        const Items<RvoMark> marks = itemsOf<RvoMark>(seen.get());
+        for (RvoMark& mark : marks) mark.spareA = {upTo(5), upTo(5), 0};
+        ASSERT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 1);
+        EXPECT_EQ(RvoMarkSort3d_HasTransform(sorter), 0);
+        for (const RvoMark& mark : marks) EXPECT_EQ(mark.identifier, -1);
+    }
+}
+
+TEST_F(MarkSort3dTest, NeedsFiveMarksOfBothKinds) {
+    makeTarget(4);
+    see(20, false);
+    EXPECT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 0);
+    makeTarget(20);
+    EXPECT_EQ(RvoMarkSort3d_Run(sorter, target, nullptr), 0);
+    for (RvoMark& mark : itemsOf<RvoMark>(seen.get())) mark.radius = 0; // nothing tells how far away they are
+    EXPECT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 1);
+    EXPECT_EQ(RvoMarkSort3d_HasTransform(sorter), 0);
+}
+
+}
