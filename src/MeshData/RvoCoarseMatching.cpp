@@ -4,6 +4,55 @@
 #include "MeshData/MeshMatch.x.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 
+struct RvoCoarseMatching : zObject {
+    RvoJobQueue* queue = nullptr;
+    RvoGeomBcd* templateMesh = nullptr;
+    RvoTransform3D frame = unitTransform;
+};
+DEFINE_CLASS(RvoCoarseMatching)
+
+zResult RvoCoarseMatching_Construct(RvoCoarseMatching** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+zResult RvoCoarseMatching_SetJobQueue(RvoCoarseMatching* tool, RvoJobQueue* queue) {
+    CHECK(tool);
+    tool->queue = queue;
+    return 1;
+}
+zResult RvoCoarseMatching_SetTemplate(RvoCoarseMatching* tool, RvoGeomBcd* mesh) {
+    CHECK(tool);
+    tool->templateMesh = mesh;
+    return 1;
+}
+zResult RvoCoarseMatching_SetupSphereStructure(RvoCoarseMatching* tool) { return tool != nullptr; }
+RvoTransform3D RvoCoarseMatching_Transform(RvoCoarseMatching* tool) {
+    return tool ? tool->frame : unitTransform;
+}
+
+zResult RvoCoarseMatching_Run(RvoCoarseMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                              RvoElementItem*) {
+    CHECK(tool);
+    if (templateMesh) tool->templateMesh = templateMesh;
+    tool->frame = unitTransform;
+    if (!mesh) return 1;
+    if (!tool->templateMesh) return 0;
+    MatchTemplate reference;
+    TRY(reference.take(tool->templateMesh));
+    FoundPose found;
+    bool isFound = false;
+    TRY(findPose(tool->queue ? tool->queue : mesh->JobQueue, mesh, tool->templateMesh, reference.surface,
+                 found, &isFound));
+    if (!isFound) return 1;
+    tool->frame = rigidInverse(found.moved);
+    return RvoGeomBcd_Transformation(mesh, tool->frame, 1);
+}
+
+zResult RvoCoarseMatching_Apply(RvoCoarseMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                z32s command) {
+    CHECK(tool);
+    return RvoGeomMesh_ApplyCoarseMatching(mesh, templateMesh, command);
+}
+
 zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     if (!mesh || !templateMesh || !item) return 0;
     MatchTemplate reference;
@@ -60,7 +109,8 @@ bool fitMotion(const Buffer<Marking>& from, const Buffer<Marking>& to, RvoTransf
             if (const zPoint3d64f way = originOf(q.frame) - originOf(p.frame); lengthOf(way) > length)
                 length = lengthOf(way), along = 1 / length * way;
     z64f beside = 0;
-    for (const Marking& p : to) beside = std::max(beside, lengthOf(cross(originOf(p.frame) - originOf(to[0].frame), along)));
+    for (const Marking& p : to)
+        beside = std::max(beside, lengthOf(cross(originOf(p.frame) - originOf(to[0].frame), along)));
     constexpr z64f straight = 0.005;
     if (!(beside > straight * length)) return false;
 

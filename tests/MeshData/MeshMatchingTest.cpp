@@ -173,6 +173,21 @@ TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
     EXPECT_EQ(RvoGeomMesh_RunFineMatching(ball, nullptr, nullptr), 0);
 }
 
+TEST(MeshMatchingTest, ComesNearWithoutAnItem) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Scan scan;
+    scan.pose = aboutX(2) * aboutZ(-1);
+    scan.pose.tx = 70;
+    const Owned<RvoGeomBcd> mesh = meshFrom(bracket(5), scan);
+    const zPoint3d32f before = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[7];
+    Owned<RvoCoarseMatching> tool;
+    ASSERT_EQ(RvoCoarseMatching_Construct(tool.out(), nullptr), 1);
+    ASSERT_EQ(RvoCoarseMatching_Run(tool, mesh, reference, nullptr), 1);
+    const zPoint3d64f now = toDouble(items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[7]);
+    EXPECT_LT(lengthOf(pointToOuter(RvoCoarseMatching_Transform(tool), now) - toDouble(before)), 0.001);
+    EXPECT_LT(lengthOf(now - bracket(5).vertices[7]), 0.01);
+}
+
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.
 TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
