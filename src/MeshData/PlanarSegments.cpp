@@ -77,7 +77,8 @@ zResult PlanarSegments::smoothPoints(Items<zPoint3d32f> vertexNormals) {
         const z64f uses = z64f(around_.of(z32s(i)).count);
         if (uses == 0) continue;
         means[i] = toFloat(own + 1 / (3 * uses) * sum);
-        TRY(distances.append(z32f(std::abs(dot(sum, toDouble(vertexNormals[i]))) / (2 * uses))));
+        const z64f distance = std::abs(dot(sum, toDouble(vertexNormals[i]))) / (2 * uses);
+        if (std::isfinite(distance)) TRY(distances.append(z32f(distance)));
     }
     for (z64s i = 0; i < facets_.count; ++i) {
         const RvoBcdFacet& f = facets_[i];
@@ -94,7 +95,7 @@ zResult PlanarSegments::smoothPoints(Items<zPoint3d32f> vertexNormals) {
     return 1;
 }
 
-zResult PlanarSegments::search() {
+zResult PlanarSegments::search(z64f leastShare) {
     Buffer<z32s> seeds;
     TRY(seeds.reserve(facets_.count));
     for (z32s i = 0; i < labels_.size(); ++i)
@@ -109,7 +110,7 @@ zResult PlanarSegments::search() {
         TRY(grow(seed));
         for (const z32s facet : region_) isTried[facet] = 1;
     }
-    return takeBorders();
+    return sortSegments(leastShare);
 }
 
 // Leaves in region_ what it has looked at.
@@ -120,14 +121,37 @@ zResult PlanarSegments::grow(z32s seed) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
         TRY(collect(seed, plane, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isCurved(plane)) return 1;
+    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane)) return 1;
 
     PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size())};
     for (const z32s facet : region_) {
         segment.area += areas_[facet];
         labels_[facet] = z32s(segments.size());
     }
+    TRY(takeBorder(segment));
     return segments.append(segment);
+}
+
+// Gives the region the facets along its edges, as far as smoothing has changed their normals.
+zResult PlanarSegments::takeBorder(PlanarSegment& segment) {
+    const z64f band = bandOf(noise_, segment.area);
+    const auto isNear = [&](z32s facet) {
+        return std::ranges::all_of(facetCorners, [&](auto corner) {
+            return std::abs(segment.plane.above(toDouble(vertices_[facets_[facet].*corner]))) <= band;
+        });
+    };
+    z64s next = 0;
+    for (z32s ring = 0; ring < smoothingPasses; ++ring)
+        for (const z64s end = region_.size(); next < end; ++next)
+            for (const auto corner : facetCorners)
+                for (const z32s facet : around_.of(facets_[region_[next]].*corner)) {
+                    if (labels_[facet] != none || !isNear(facet)) continue;
+                    labels_[facet] = z32s(segments.size());
+                    isBorder_[facet] = 1;
+                    ++segment.facetCount;
+                    TRY(region_.append(facet));
+                }
+    return 1;
 }
 
 // The free facets around the seed that lie in the plane. A plane that is refined follows them while they grow
@@ -177,6 +201,17 @@ bool PlanarSegments::fit(MeshPlane& plane) const {
     return true;
 }
 
+// Whether there is a plane only because normals and middles are smooth: a strip along an edge.
+bool PlanarSegments::isRounding(const MeshPlane& plane) const {
+    zPoint3d64f sum = {};
+    for (const z32s facet : region_) {
+        const RvoBcdFacet& f = facets_[facet];
+        const zPoint3d64f a = toDouble(vertices_[f.a]);
+        sum += cross(toDouble(vertices_[f.b]) - a, toDouble(vertices_[f.c]) - a);
+    }
+    return dot(normalized(sum), plane.normal) < 0.996;
+}
+
 // Whether the region bends as a whole: the side of a cylinder is flat for a while.
 bool PlanarSegments::isCurved(const MeshPlane& plane) const {
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
@@ -206,14 +241,12 @@ bool PlanarSegments::isCurved(const MeshPlane& plane) const {
            (all - rest) * z64f(region_.size()) > byChance * rest;
 }
 
-// Drops what is small beside the largest plane, sorts the others, and gives them the facets along their
-// borders.
-zResult PlanarSegments::takeBorders() {
+zResult PlanarSegments::sortSegments(z64f leastShare) {
     z32s largest = 0;
     for (const PlanarSegment& segment : segments) largest = std::max(largest, segment.facetCount);
     Buffer<z32s> order, places;
     for (z32s i = 0; i < segments.size(); ++i)
-        if (segments[i].facetCount >= largest / 40) TRY(order.append(i));
+        if (segments[i].facetCount >= leastShare * largest) TRY(order.append(i));
     std::stable_sort(order.begin(), order.end(),
                      [&](z32s a, z32s b) { return segments[a].facetCount > segments[b].facetCount; });
     Buffer<PlanarSegment> sorted;
@@ -224,30 +257,7 @@ zResult PlanarSegments::takeBorders() {
         TRY(sorted.append(segments[i]));
     }
     segments = std::move(sorted);
-
-    region_.clear();
-    for (z32s i = 0; i < labels_.size(); ++i) {
-        if (labels_[i] >= 0) labels_[i] = places[labels_[i]];
-        if (labels_[i] >= 0) TRY(region_.append(i));
-    }
-    const auto isNear = [&](z32s facet, const PlanarSegment& segment) {
-        const z64f band = bandOf(noise_, segment.area);
-        return std::ranges::all_of(facetCorners, [&](auto corner) {
-            return std::abs(segment.plane.above(toDouble(vertices_[facets_[facet].*corner]))) <= band;
-        });
-    };
-    z64s next = 0;
-    for (z32s ring = 0; ring < smoothingPasses; ++ring)
-        for (const z64s end = region_.size(); next < end; ++next) {
-            const z32s label = labels_[region_[next]];
-            for (const auto corner : facetCorners)
-                for (const z32s facet : around_.of(facets_[region_[next]].*corner)) {
-                    if (labels_[facet] != none || !isNear(facet, segments[label])) continue;
-                    labels_[facet] = label;
-                    isBorder_[facet] = 1;
-                    ++segments[label].facetCount;
-                    TRY(region_.append(facet));
-                }
-        }
+    for (z32s& label : labels_)
+        if (label >= 0) label = places[label];
     return 1;
 }

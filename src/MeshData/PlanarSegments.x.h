@@ -28,12 +28,13 @@ class PlanarSegments {
 public:
     static constexpr z32s none = -1;
 
-    template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed) {
+    // Leaves out what has less than that share of the largest segment's facets.
+    template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed, z64f leastShare = 0.025) {
         TRY(setUp(mesh));
         for (z64s i = 0; i < labels_.size(); ++i)
             if (isValid(facets_[i], z32s(vertices_.count)) && isUsed(i, toDouble(normals_[i])))
                 labels_[i] = none;
-        return search();
+        return search(leastShare);
     }
     z32s segmentOf(z64s facet) const { return std::max(labels_[facet], none); }
     // Not near the border, where other surfaces may have a share in a facet.
@@ -47,12 +48,14 @@ private:
 
     zResult setUp(RvoGeomBcd* mesh);
     zResult smoothPoints(Items<zPoint3d32f> vertexNormals);
-    zResult search();
+    zResult search(z64f leastShare);
     zResult grow(z32s seed);
     zResult collect(z32s seed, MeshPlane& plane, bool refines);
     bool fit(MeshPlane& plane) const;
+    bool isRounding(const MeshPlane& plane) const;
     bool isCurved(const MeshPlane& plane) const;
-    zResult takeBorders();
+    zResult takeBorder(PlanarSegment& segment);
+    zResult sortSegments(z64f leastShare);
 
     Items<zPoint3d32f> vertices_;
     Items<RvoBcdFacet> facets_;

@@ -77,6 +77,19 @@ TEST(MeshPlanesTest, FindsTheWantedOfTwoFaces) {
     }
 }
 
+// Three strips of 6 mm, with grooves between them, are more than one of 10 mm that lies 0.1 mm higher.
+TEST(MeshPlanesTest, CountsPartsOfOnePlaneTogether) {
+    for (const z64f noise : {0., 0.01}) {
+        const auto mesh = scanOf(0.25, noise, [](z64f x, z64f) {
+            return x > 20 ? 0.1 : x < 18 && std::fmod(x, 6.5) < 6 ? 0 : -2;
+        });
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 0, 0.001);
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).X, 9, 1);
+    }
+}
+
 TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
     const Height shapes[] = {
         [](z64f x, z64f) { return std::sqrt(400 - (x - 15) * (x - 15)); },

@@ -1,0 +1,159 @@
+#include "MeshData/RvoBcdNormHisto.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Meshes.h"
+#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <random>
+
+namespace {
+
+// A closed block around the origin with a grid of points on each side, which the sides share at the edges.
+// Above `chamfer`, the edge at +x +z is cut off at 45 degrees.
+Owned<RvoGeomBcd> blockMesh(zPoint3d64f size, z64f spacing, z64f noise, z64f chamfer,
+                            const RvoTransform3D& pose) {
+    std::mt19937 random(3);
+    std::normal_distribution<z64f> deviation(0, 1);
+    const std::array<z32s, 3> counts = {z32s(size.x / spacing), z32s(size.y / spacing),
+                                        z32s(size.z / spacing)};
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    std::map<std::array<z32s, 3>, z32s> known;
+    const auto vertex = [&](std::array<z32s, 3> at) {
+        const auto [found, isNew] = known.try_emplace(at, z32s(vertices.size()));
+        if (isNew) {
+            zPoint3d64f p = {at[0] * spacing - size.x / 2, at[1] * spacing - size.y / 2,
+                             at[2] * spacing - size.z / 2};
+            const z64f above = (p.x - size.x / 2 + p.z - size.z / 2 + chamfer) / 2;
+            if (chamfer > 0 && above > 0) p = p - above * zPoint3d64f{1, 0, 1};
+            p += noise * zPoint3d64f{deviation(random), deviation(random), deviation(random)};
+            vertices.push_back(toFloat(pointToOuter(pose, p)));
+        }
+        return found->second;
+    };
+    for (size_t axis = 0; axis < 3; ++axis)
+        for (const bool isFar : {false, true}) {
+            const size_t u = (axis + 1) % 3, v = (axis + 2) % 3;
+            for (z32s i = 0; i < counts[u]; ++i)
+                for (z32s k = 0; k < counts[v]; ++k) {
+                    const auto at = [&](z32s du, z32s dv) {
+                        std::array<z32s, 3> place = {};
+                        place[axis] = isFar ? counts[axis] : 0;
+                        place[u] = i + du;
+                        place[v] = k + dv;
+                        return vertex(place);
+                    };
+                    const z32s a = at(0, 0), b = at(1, 0), c = at(1, 1), d = at(0, 1);
+                    if (isFar)
+                        facets.insert(facets.end(), {{a, b, c}, {a, c, d}});
+                    else
+                        facets.insert(facets.end(), {{a, c, b}, {a, d, c}});
+                }
+        }
+    auto mesh = meshOf(vertices, facets);
+    RvoGeomBcd_SetRange(mesh);
+    return mesh;
+}
+
+Owned<RvoElementItem> newItem() {
+    Owned<RvoElementItem> item;
+    EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+    return item;
+}
+Items<RvoBcdSegmentParams> segmentsOf(RvoGeomBcd* mesh, RvoElementItem* item) {
+    EXPECT_EQ(RvoGeomMesh_RunSegmentation(mesh, item, 0, 0), 1);
+    return itemsOf<RvoBcdSegmentParams>(RvoElementItem_ExtraParams(item));
+}
+
+const RvoTransform3D pose = RvoGeomCommon_Transform3d({100, 50, -30, 20, 40, 10});
+constexpr zPoint3d64f blockSize = {40, 30, 20};
+
+}
+
+TEST(MeshSegmentationTest, SplitsBlocksIntoTheirSides) {
+    const z64f half = std::sqrt(0.5);
+    const zPoint3d64f normals[] = {{0, 0, 1}, {0, 0, -1}, {0, 1, 0},      {0, -1, 0},
+                                   {1, 0, 0}, {-1, 0, 0}, {half, 0, half}};
+    for (const z64f spacing : {0.5, 1.})
+        for (const z64f noise : {0., 0.02, 0.1})
+            for (const z64f chamfer : {0., 3.}) {
+                SCOPED_TRACE(testing::Message() << spacing << " " << noise << " " << chamfer);
+                const auto mesh = blockMesh(blockSize, spacing, noise, chamfer, pose);
+                const auto item = newItem();
+                const auto found = segmentsOf(mesh, item);
+                ASSERT_EQ(found.count, chamfer > 0 ? 7 : 6);
+                for (z64s side = 0; side < found.count; ++side) {
+                    const zPoint3d64f wanted = vectorToOuter(pose, normals[side]);
+                    const auto isIt = [&](const RvoBcdSegmentParams& segment) {
+                        return dot(wanted, axisZ(RvoGeomCommon_Transform3d(segment.coordinate))) > 0.99;
+                    };
+                    ASSERT_EQ(std::count_if(found.begin(), found.end(), isIt), 1) << side;
+                    const auto& segment = *std::find_if(found.begin(), found.end(), isIt);
+                    const zPoint3d64f centre = pointToInner(pose, positionOf(segment.coordinate));
+                    const z64f distance =
+                        side < 6 ? std::abs(dot(normals[side], 0.5 * blockSize)) : half * (30 - chamfer);
+                    EXPECT_NEAR(dot(normals[side], centre), distance, side < 6 ? 0.01 : 0.05);
+                    const z64f cosine = dot(wanted, axisZ(RvoGeomCommon_Transform3d(segment.coordinate)));
+                    EXPECT_GT(cosine, std::cos((side < 6 ? 0.02 + noise : 0.5) * radiansPerDegree));
+                }
+                if (chamfer > 0) continue;
+                EXPECT_NEAR(found[0].weight / 2, 1200, 1 + 1500 * noise); // noise makes surfaces rough
+                EXPECT_NEAR(found[0].size.x, 40, 1);
+                EXPECT_NEAR(found[0].size.y, 30, 1);
+                EXPECT_NEAR(found[0].widthRatio, 0.75, 0.01);
+            }
+}
+
+TEST(MeshSegmentationTest, TakesStepsApartButNoRoundShapes) {
+    for (const z64f noise : {0., 0.02, 0.1})
+        for (const z32s width : {10, 60}) {
+            std::mt19937 random(3);
+            std::normal_distribution<z64f> deviation(0, 1);
+            const auto stairs =
+                gridMesh(180, 150, [&](z32s x, z32s) { return x / width * 3 + noise * deviation(random); });
+            const auto item = newItem();
+            EXPECT_EQ(segmentsOf(stairs, item).count, 180 / width) << noise;
+        }
+    const auto item = newItem();
+    EXPECT_EQ(segmentsOf(sphereMesh(20, {}, 6), item).count, 0);
+    EXPECT_TRUE(RvoElementItem_ExtraParams(item)); // an empty list
+}
+
+TEST(MeshSegmentationTest, LeavesWhatIsMeasured) {
+    const auto mesh = blockMesh(blockSize, 1, 0, 0, pose);
+    const auto item = newItem();
+    RvoElementItem_SetMeasureStatus(item, 1);
+    EXPECT_EQ(segmentsOf(mesh, item).count, 0);
+    ASSERT_EQ(RvoGeomMesh_RunSegmentation(mesh, item, 1, 0), 1); // as a template
+    EXPECT_EQ(itemsOf<RvoBcdSegmentParams>(RvoElementItem_ReferenceExtraParams(item)).count, 6);
+    EXPECT_FALSE(RvoElementItem_ExtraParams(item));
+}
+
+// Level 2 finds planes, level 8 surfaces between edges of 20 degrees.
+TEST(MeshSegmentationTest, AddsASurfaceForEachSegment) {
+    for (const z32s level : {2, 8}) {
+        const auto mesh = blockMesh(blockSize, 1, 0, 0, pose);
+        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+        ASSERT_EQ(RvoGeomMesh_ApplySegmentation(mesh, level, 0), 1);
+        const auto map = itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(mesh->ElementMapIO.get()));
+        const auto group = std::find_if(map.begin(), map.end(), [](const RvoElementItem* item) {
+            return item->block.Command == RvoCommand_GroupSurfaces;
+        });
+        ASSERT_NE(group, map.end());
+        EXPECT_EQ(RvoElementItem_Sensitivity1(*group), level);
+        EXPECT_EQ(itemsOf<RvoBcdSegmentParams>(RvoElementItem_ExtraParams(*group)).count, 6);
+        const auto surfaces = referencesOf(**group);
+        ASSERT_EQ(surfaces.count, 6);
+        z64s facets = 0;
+        for (RvoElementItem* surface : surfaces) {
+            facets += RvoElementItem_PixelCount(surface);
+            ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+            EXPECT_GT(RvoElementItem_PixelCount(surface), 900);
+        }
+        EXPECT_NEAR(facets, RvoGeomBcd_FacetCount(mesh), 100);
+    }
+}
