@@ -105,6 +105,21 @@ TEST(ElementMeshTest, PlacesPlanesAtADistance) {
     }
 }
 
+TEST(ElementMeshTest, MeasuresTheBoxAroundTheMesh) {
+    Job job;
+    hand(job, gridMesh(20, 10, [](z32s x, z32s) { return 0.75 * x; }).release(), true);
+    RvoElementItem* box = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    for (z32s run = 0; run < 2; ++run) {
+        RvoElement_ResetElementItems(job);
+        ASSERT_EQ(RvoElement_RunProcess(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(box));
+        const zPoint3d64f size = RvoElementItem_Dimension(box);
+        EXPECT_NEAR(size.x, 19 * 1.25, 1e-4);
+        EXPECT_NEAR(size.y, 9, 1e-4);
+        EXPECT_NEAR(size.z, 0, 1e-4);
+    }
+}
+
 TEST(ElementMeshTest, CopiesShareTheTemplate) {
     Job source;
     RvoGeomBcd* mesh = saddle().release();

@@ -1,0 +1,45 @@
+#include "MeshData/RvoBcdBBoxNew.h"
+
+#include "MeshData/MeshBox.x.h"
+
+struct RvoBcdBBoxNew : zObject {
+    RvoJobQueue* JobQueue = nullptr;
+    z32s PerformReference = 0;
+};
+DEFINE_CLASS(RvoBcdBBoxNew)
+
+zResult RvoBcdBBoxNew_Construct(RvoBcdBBoxNew** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoBcdBBoxNew_SetJobQueue(RvoBcdBBoxNew* tool, RvoJobQueue* queue) {
+    CHECK(tool);
+    tool->JobQueue = queue;
+    return 1;
+}
+
+zResult RvoBcdBBoxNew_SetPerformReference(RvoBcdBBoxNew* tool, z32s flag) {
+    CHECK(tool);
+    tool->PerformReference = flag;
+    return 1;
+}
+
+zResult RvoBcdBBoxNew_RunNew(RvoBcdBBoxNew* tool, RvoGeomBcd* mesh, RvoElementItem* item,
+                             z32s performReference) {
+    CHECK(tool);
+    tool->PerformReference = performReference;
+    if (!mesh) return 1;
+    CHECK(mesh);
+    return runMeshBox({.mesh = mesh,
+                       .item = item,
+                       .surface = nullptr,
+                       .queue = tool->JobQueue,
+                       .isReference = performReference != 0,
+                       .followsSurface = false});
+}
+
+zResult RvoGeomMesh_RunBBoxNew(RvoGeomBcd* mesh, RvoElementItem* item, z32s performReference) {
+    Owned<RvoBcdBBoxNew> tool;
+    TRY(RvoBcdBBoxNew_Construct(tool.out(), nullptr));
+    return RvoBcdBBoxNew_RunNew(tool, mesh, item, performReference);
+}
