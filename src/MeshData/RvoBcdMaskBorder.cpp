@@ -157,24 +157,36 @@ zResult showSegments(RvoGeomBcd* mesh, z64s count) {
 
 }
 
+zResult findSurface(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isInside) {
+    const Listed listed = listedBy(item);
+    if (!listed.facets.data) return 1;
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    SurfaceFill fill;
+    TRY(fill.setUp(facets, z32s(verticesOf(mesh).count)));
+    TRY(addListed(fill, listed, 0));
+    TRY(fill.spread());
+    TRY(isInside.allocate(facets.count));
+    const auto hasOpenCorner = [&](const RvoBcdFacet& facet) {
+        return fill.isOpen(facet.a) || fill.isOpen(facet.b) || fill.isOpen(facet.c);
+    };
+    for (z64s i = 0; i < facets.count; ++i)
+        isInside[i] = fill.exists(i) && (fill.surfaceOf(i) != SurfaceFill::none || !hasOpenCorner(facets[i]));
+    return 1;
+}
+
 zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {
     CHECK(mesh);
     if (!hasData(*mesh->Core) || !item) return 1;
-    const Listed listed = listedBy(item);
     const Records records(mesh);
-    if (!listed.facets.data || !records.exists()) return 1;
+    Buffer<bool> isInside;
+    if (records.exists()) TRY(findSurface(mesh, item, isInside));
+    if (isInside.empty()) return 1;
 
-    SurfaceFill fill;
-    TRY(fill.setUp(records.facets, z32s(records.vertices.count)));
-    TRY(addListed(fill, listed, 0));
-    TRY(fill.spread());
     for (RvoBcdViewPoint& point : records.points) point = {-1, 0, -1, -1, 0};
     z32s count = 0;
     for (z64s i = 0; i < records.facets.count; ++i) {
         const RvoBcdFacet& facet = records.facets[i];
-        const bool isSelected =
-            fill.exists(i) && (fill.surfaceOf(i) != SurfaceFill::none ||
-                               !(fill.isOpen(facet.a) || fill.isOpen(facet.b) || fill.isOpen(facet.c)));
+        const bool isSelected = isInside[i];
         records.surfaces[i].State = isSelected ? mark : 0;
         records.surfaces[i].Value = isSelected ? 0 : -1;
         count += isSelected;

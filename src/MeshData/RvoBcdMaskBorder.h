@@ -32,3 +32,6 @@ SXL_API zResult RvoGeomBcd_CreateGroupMaskBorder(RvoGeomBcd* mesh, RvoElementIte
 SXL_API zResult RvoGeomBcd_SetGroupBorderMask(RvoGeomBcd* mesh, RvoElementItem* group);
 // Grows the surface element from the picked points, over everything that goes on smoothly.
 SXL_API zResult RvoGeomBcd_CreateSurfaceFromPoint(RvoGeomBcd* mesh);
+// Gives a contour item the borders of the active surface. Two of similar length, as around a ring, become
+// contours of their own below it.
+SXL_API zResult RvoGeomBcd_CreateSurfaceBorderContour(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -34,3 +34,6 @@ private:
     Buffer<z32s> waiting_; // reached vertices whose facets haven't been looked at
     z64s next_ = 0;
 };
+
+// The facets of the surface that an item describes; nothing when the description can't be used.
+zResult findSurface(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isInside);

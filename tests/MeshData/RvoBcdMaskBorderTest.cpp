@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Meshes.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
 
 #include <algorithm>
@@ -165,4 +166,103 @@ TEST_F(SelectionTest, FindsTheSmallestRectangle) {
     const zPoint3d64f middle = vectorToOuter(turn, {15, 5, 0});
     EXPECT_NEAR(frame.tx, middle.x, 0.002);
     EXPECT_NEAR(frame.ty, middle.y, 0.002);
+}
+
+// ---- borders as contours
+
+namespace {
+
+// What a closed contour goes round, seen from above: positive when the inside lies on its left.
+z64f areaInside(RvoElementItem* contour) {
+    z64f area = 0;
+    const auto* points = static_cast<const RvoProfilePoint*>(RvoElementItem_ProfileArrayData(contour));
+    const z64s count = RvoElementItem_ProfileArrayCount(contour);
+    for (z64s first = 0, i = 0; i < count; ++i) {
+        const bool isLast = i + 1 == count || points[i + 1].segment != points[i].segment;
+        const RvoProfilePoint &a = points[i], &b = points[isLast ? first : i + 1];
+        EXPECT_LT(std::hypot(b.x - a.x, b.y - a.y), 1.5); // it has no gaps
+        EXPECT_GT(a.nz, 0.99);
+        area += 0.5 * (z64f(a.x) * b.y - z64f(b.x) * a.y);
+        if (isLast) first = i + 1;
+    }
+    return area;
+}
+
+}
+
+TEST_F(SelectionTest, BordersBecomeClosedContours) {
+    const auto distance = [](zPoint3d32f p, z32f x, z32f y) { return std::hypot(p.x - x, p.y - y); };
+    const struct {
+        const char* name;
+        Selected selected;
+        z32s loops, items;
+    } cases[] = {
+        {"disc", [=](zPoint3d32f p) { return distance(p, 30, 25) < 15; }, 1, 1},
+        {"cut by the edge", [=](zPoint3d32f p) { return distance(p, 0, 25) < 18; }, 1, 1},
+        {"all", [=](zPoint3d32f) { return true; }, 1, 1},
+        {"ring", [=](zPoint3d32f p) { return std::abs(distance(p, 30, 25) - 15) < 5; }, 2, 2},
+        {"small hole", [=](zPoint3d32f p) { return distance(p, 30, 25) < 20 && distance(p, 30, 25) > 2; }, 2,
+         1},
+        {"three discs",
+         [=](zPoint3d32f p) {
+             return distance(p, 10, 25) < 8 || distance(p, 30, 25) < 8 || distance(p, 50, 25) < 8;
+         },
+         3, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        mark(c.selected);
+        RvoElementItem* surface = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
+        ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+        mesh->ActiveElement = surface;
+        const z64s before = zArrayList_Count(RvoGeomBcd_ElementMap(mesh));
+        ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DBorder, 0, 0,
+                                              0, 0, 0),
+                  1);
+        const auto elements = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh));
+        ASSERT_EQ(elements.count - before, c.items == 1 ? 1 : 1 + c.items);
+        z64f area = 0;
+        z32s loops = 0;
+        for (z64s i = before; i < elements.count; ++i) {
+            if (elements[i]->block.Type != RvoItemType_Contour3D) continue;
+            EXPECT_NE(RvoElementItem_IsMeasured(elements[i]), 0);
+            area += areaInside(elements[i]);
+            loops += elements[i]->block.MaxCount;
+        }
+        EXPECT_EQ(loops, c.loops);
+        EXPECT_NEAR(area, 0.5 * RvoElementItem_PixelCount(surface), 1e-3); // half a square for each facet
+    }
+}
+
+// ---- surfaces grown from points
+
+TEST_F(SelectionTest, SurfacesGrowFromPointsUpToEdges) {
+    // A roof: its sides rise by 30 degrees, the left one bends by 0.5 degrees each millimetre.
+    take(gridMesh(61, 51, [](z32s x, z32s) { return x < 30 ? x - 0.0043 * x * x : 60 - 3.87 - x; }));
+    const auto grow = [&](std::initializer_list<z32f> picks, z64f angle) {
+        for (const z32f x : picks) {
+            RvoGeomBcdMarking marking;
+            marking.type = RvoItemType_Point;
+            marking.command = RvoCommand_PointTouch;
+            for (z32s i = 0; i < count(); ++i)
+                if (std::abs(middleOf(i).x - x) < 0.5f && std::abs(middleOf(i).y - 25) < 0.5f)
+                    marking.facetIndex = i;
+            zArrayList_Add(mesh->Marking, &marking);
+        }
+        RvoElementItem* surface = nullptr;
+        mesh->CreationValues[0] = angle;
+        EXPECT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromPoints), 1);
+        return surface;
+    };
+    const z32s side = count() / 2;
+    EXPECT_NEAR(RvoElementItem_PixelCount(grow({40}, 0)), side, 2); // but for single facets at corners
+    EXPECT_NEAR(RvoElementItem_PixelCount(grow({10}, 2)), side, 2); // follows the bend
+    RvoElementItem* const both = grow({10, 40, 50}, 2);
+    EXPECT_NEAR(RvoElementItem_PixelCount(both), 2 * side, 2);
+    ASSERT_EQ(referencesOf(*both).count, 1); // a group
+    EXPECT_EQ(referencesOf(*referencesOf(*both)[0]).count, 3);
+    EXPECT_EQ(RvoElementItem_LowThreshold(both), 2);
+    EXPECT_EQ(zArrayList_Count(mesh->Marking), 0);
+    EXPECT_EQ(RvoElementItem_Sensitivity2(grow({}, 2)), 0); // nothing was picked
 }

@@ -211,4 +211,96 @@ TEST_F(MarkedElementsTest, ContoursAreDrawnAlongMarkedShapes) {
     EXPECT_EQ(newItems().count, 1);
 }
 
+// ---- contours from contours
+
+class ContoursTest : public MarkedElementsTest {
+protected:
+    using Points = std::vector<RvoProfilePoint>;
+    void take(const Points& points, bool isClosed) {
+        mesh->ActiveElement = add(RvoItemType_Contour3D);
+        Owned<zArray1> profile;
+        ASSERT_EQ(makeArray<RvoProfilePoint>(profile, z64s(points.size())), 1);
+        std::ranges::copy(points, itemsOf<RvoProfilePoint>(profile.get()).data);
+        RvoElementItem_SetProfileData(mesh->ActiveElement, profile.release(), RvoItemDataType_ProfilePoint);
+        RvoElementItem_SetDecision3(mesh->ActiveElement, isClosed);
+    }
+    static Points circle(z32s count, z64f radius) {
+        Points points;
+        for (z32s i = 0; i < count; ++i) {
+            const z64f turn = i * 2 * std::numbers::pi / count;
+            points.push_back(
+                {z32f(radius * std::cos(turn)), z32f(radius * std::sin(turn)), 0, 0, 0, 1, 0, i});
+        }
+        return points;
+    }
+    static Points pointsOf(RvoElementItem* item) {
+        const auto* points = static_cast<const RvoProfilePoint*>(RvoElementItem_ProfileArrayData(item));
+        return Points(points, points + RvoElementItem_ProfileArrayCount(item));
+    }
+};
+
+TEST_F(ContoursTest, AreCutAtMarkedPoints) {
+    struct Case {
+        bool isClosed;
+        std::vector<z32s> cuts;
+        const char* parts; // first and last point, and where their bounds are
+    };
+    for (const Case& test : std::initializer_list<Case>{{false, {40}, "0-39:40 40-99:40 "},
+                                                        {false, {0}, "0-99:0 "},
+                                                        {false, {70, 30}, "0-29:30 30-69:30:70 70-99:70 "},
+                                                        {false, {50, 50}, "0-49:50 50-99:50 "},
+                                                        {true, {20, 60}, "20-59:20:60 60-19:20:60 "},
+                                                        {true, {20}, ""},
+                                                        {true, {20, 20}, ""},
+                                                        {false, {100, -1}, ""}}) {
+        take(circle(100, 10), test.isClosed);
+        for (const z32s cut : test.cuts) {
+            RvoGeomBcdMarking& marking = mark(RvoItemType_Point, {z64f(cut), 0, 0});
+            marking.facetIndex = cut;
+            marking.command = RvoCommand_PointOnContour;
+        }
+        const z64s before = elements().count;
+        ASSERT_EQ(create(RvoItemType_Contour3D, RvoCommand_Contour3DSplit), 1);
+        std::string parts;
+        for (z64s i = before; i < elements().count; ++i) {
+            RvoElementItem* const item = elements()[i];
+            if (item->block.Type != RvoItemType_Contour3D) continue;
+            const Points points = pointsOf(item);
+            parts += std::to_string(points.front().kind) + "-" + std::to_string(points.back().kind);
+            for (const RvoElementItem* bound : referencesOf(*item))
+                if (bound != mesh->ActiveElement)
+                    parts += ":" + std::to_string(z32s(bound->block.Coordinate.X));
+            parts += " ";
+            EXPECT_EQ(item->block.Decision3, 0);
+        }
+        EXPECT_EQ(parts, test.parts);
+        EXPECT_EQ(markings() == 0, !parts.empty());
+        RvoGeomBcd_ClearMarking(mesh);
+    }
+}
+
+TEST_F(ContoursTest, MoveSideways) {
+    const auto move = [&](z64f distance) {
+        EXPECT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DOffset,
+                                              distance, 0, 0, 0, 0),
+                  1);
+        return pointsOf(elements()[elements().count - 1]);
+    };
+    take(circle(200, 10), true); // counter-clockwise: its left is inside
+    for (const RvoProfilePoint& point : move(2)) EXPECT_NEAR(std::hypot(point.x, point.y), 8, 1e-5);
+    take(circle(200, 10), false);
+    for (const RvoProfilePoint& point : move(-1)) EXPECT_NEAR(std::hypot(point.x, point.y), 11, 0.001);
+
+    Points line; // that stands still in between
+    for (const z32f x : {0, 1, 1, 1, 2, 3}) line.push_back({x, 0, 0, 0, 0, 1, 0, 0});
+    take(line, false);
+    const Points moved = move(2);
+    for (size_t i = 0; i < line.size(); ++i) {
+        EXPECT_NEAR(moved[i].x, line[i].x, 1e-6);
+        EXPECT_NEAR(moved[i].y, 2, 1e-6);
+    }
+    take({line[0], line[0]}, false); // has no direction
+    EXPECT_EQ(move(2)[1].y, 0);
+}
+
 }

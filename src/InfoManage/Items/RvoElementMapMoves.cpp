@@ -1,5 +1,6 @@
 // Plans that lead a sensor along a contour: the positions of a machine's axes at even steps, smoothed.
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"
@@ -166,10 +167,19 @@ RvoCoordinate between(const RvoCoordinate& a, const RvoCoordinate& b, z64f fract
 
 z32u timeIndex(z64f distance, z64f timeStep) { return z32u(toInt32(std::round(distance / timeStep))); }
 
+// How many samples a plan may have; 0 for a step that makes no sense.
+z64s sampleCount(Items<RvoProfilePoint> contour, z64f step) {
+    z64f length = 0;
+    for (z64s i = 1; i < contour.count; ++i) length += distanceBetween(contour[i - 1], contour[i]);
+    const z64f count = std::round(length / step) + 1;
+    return count >= 1 && count < 0x7fffffff ? z64s(count) : 0;
+}
+
 // Turns the machine to each point of the contour and appends positions at even steps between them.
 zResult sampleContour(const RvoElementItem& item, RvoSensorConfig* config, Items<RvoProfilePoint> contour,
-                      const RvoCoordinate& place, z64s sampleCount) {
-    const z64f step = item.block.LowThreshold, timeStep = axisTimeStep(item);
+                      const RvoCoordinate& place, z64f step, zArrayList* samples) {
+    const z64f timeStep = axisTimeStep(item);
+    const z64s most = sampleCount(contour, step);
     const auto axesAt = [&](z64s i, const RvoCoordinate& last) {
         return RvoSensorConfig_ZX0YRYRZ_BC(config, &place, &last, &contour[i].x, item.block.Decision);
     };
@@ -181,55 +191,123 @@ zResult sampleContour(const RvoElementItem& item, RvoSensorConfig* config, Items
         const z64f length = distanceBetween(contour[i], contour[i + 1]);
         RvoCoordinate next = axesAt(i + 1, axes);
         if (!(length > 0)) continue;
-        const auto first = z64s(std::round(distance / step)),
-                   end = z64s(std::round((distance + length) / step));
-        for (z64s j = first; j < std::min(end, sampleCount); ++j) {
+        const auto first = z64s(std::ceil(distance / step)),
+                   end = z64s(std::ceil((distance + length) / step));
+        for (z64s j = first; j < std::min(end, most); ++j) {
             RvoCoordinate sample = between(axes, next, (z64f(j) * step - distance) / length);
             sample.Mode = timeIndex(z64f(j) * step, timeStep);
-            TRY(zArrayList_Add(item.ExtraParams, &sample));
+            TRY(zArrayList_Add(samples, &sample));
         }
-        contour[i + 1].kind = z32s(end);
         distance += length;
+        contour[i + 1].kind = z32s(std::round(distance / step));
         next.Mode = timeIndex(distance, timeStep);
         axes = next;
     }
     return 1;
 }
 
+// Smooths the plan's rotary axes, and moves the linear ones so that the sensor stays on the contour.
+zResult finishPlan(const RvoElementItem& item, RvoSensorConfig* config, const RvoCoordinate& place,
+                   z32s columns) {
+    constexpr z32s shortestToFilter = 65;
+    const Items<RvoCoordinate> plan = itemsOf<RvoCoordinate>(item.ExtraParams.get());
+    const z32s level = std::clamp(item.block.Sensitivity1, 0, 6);
+    if (level >= 1 && plan.count >= shortestToFilter)
+        TRY(RvoElementMapIO_TiefpassdProfileTransform6f(item.ExtraParams, axisTimeStep(item), level, columns,
+                                                        3));
+    const zPoint3d64f position = positionOf(place);
+    for (RvoCoordinate& axes : plan) TRY(RvoSensorConfig_ZX0YRYRZ_MoveXYZ(config, &position, &axes));
+    return 1;
+}
+
+constexpr z32s linearAxes = 1 | 2 | 4, axisB = 16, axisC = 32;
+
 // 0 when something that the plan needs is missing.
 zResult makePlan(RvoElementItem* item, RvoSensorConfig* config, bool& isMade) {
     const Items<RvoProfilePoint> contour = findContour(*item);
     RvoCoordinate place;
     if (contour.count < 1 || !findSensorPlace(*item, config, place)) return 1;
-    z64f length = 0;
-    for (z64s i = 1; i < contour.count; ++i) length += distanceBetween(contour[i - 1], contour[i]);
-    const z64f sampleCount = std::round(length / item->block.LowThreshold) + 1;
-    if (!(sampleCount >= 1 && sampleCount < 0x7fffffff)) return 1;
-    TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_Coordinate, z32s(sampleCount)));
-    TRY(sampleContour(*item, config, contour, place, z64s(sampleCount)));
-
-    constexpr z32s rotaryAxes = 16 | 32, shortestToFilter = 65;
-    const Items<RvoCoordinate> plan = itemsOf<RvoCoordinate>(item->ExtraParams.get());
-    const z32s level = std::clamp(item->block.Sensitivity1, 0, 6);
-    if (level >= 1 && plan.count >= shortestToFilter)
-        TRY(RvoElementMapIO_TiefpassdProfileTransform6f(item->ExtraParams, axisTimeStep(*item), level,
-                                                        rotaryAxes, 3));
-    const zPoint3d64f position = positionOf(place);
-    for (RvoCoordinate& axes : plan) TRY(RvoSensorConfig_ZX0YRYRZ_MoveXYZ(config, &position, &axes));
+    const z64f step = item->block.LowThreshold;
+    const z64s count = sampleCount(contour, step);
+    if (count == 0) return 1;
+    TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_Coordinate, z32s(count)));
+    TRY(sampleContour(*item, config, contour, place, step, item->ExtraParams));
+    TRY(finishPlan(*item, config, place, axisB | axisC));
     isMade = true;
     return 1;
+}
+
+// Positions along the path at even steps of the angle C, which turns evenly from one end of its range to the
+// other. Without a turn there are none.
+zResult turnEvenly(RvoElementItem* item, Items<RvoCoordinate> path) {
+    const auto lessTurned = [](const RvoCoordinate& a, const RvoCoordinate& b) { return a.C < b.C; };
+    const auto [low, high] = std::minmax_element(path.begin(), path.end(), lessTurned);
+    const bool rises = path[path.count - 1].C > path[0].C;
+    const z64f start = rises ? low->C : high->C, range = high->C - low->C;
+    const z64f step = item->block.LowThreshold, sign = rises ? 1 : -1;
+    const z64f stepCount = std::ceil(range / step); // the end itself has no sample
+    if (!(range > 0 && stepCount > 0 && stepCount < 0x7fffffff)) return 1;
+    for (z64s i = 0; i < z64s(stepCount); ++i) {
+        const z64f at = z64f(i) * step / range * z64f(path.count - 1);
+        const z64s before = std::min(z64s(at), path.count - 2);
+        RvoCoordinate sample = between(path[before], path[before + 1], at - z64f(before));
+        sample.C = start + sign * z64f(i) * step;
+        sample.Mode = z32u(toInt32(sign * z64f(i) * step / axisTimeStep(*item)));
+        TRY(zArrayList_Add(item->ExtraParams, &sample));
+    }
+    return 1;
+}
+
+zResult makeSensorPlan(RvoElementItem* item, RvoSensorConfig* config, bool& isMade) {
+    constexpr z32s evenTurns = 2, evenSteps = 3;
+    const z32s mode = item->block.Sensitivity2;
+    const Items<RvoProfilePoint> contour = findContour(*item);
+    const RvoCoordinate place = RvoGeomCommon_CoordinateParams(
+        RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, item->block.SensorIndex)));
+    const z64f step = mode == evenTurns ? 0.7 * item->block.LowThreshold : item->block.LowThreshold;
+    if (contour.count < 1 || sampleCount(contour, step) == 0 || (mode != evenTurns && mode != evenSteps))
+        return 1;
+
+    Owned<zArrayList> path;
+    TRY(makeList<RvoCoordinate>(path));
+    TRY(sampleContour(*item, config, contour, place, step, path));
+    const Items<RvoCoordinate> samples = itemsOf<RvoCoordinate>(path.get());
+    for (z64s i = 0; i < samples.count; ++i) {
+        samples[i].B += item->block.AngleMin;
+        if (mode == evenTurns) samples[i].A = z64f(i) * step; // the way so far
+    }
+    TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_Coordinate, z32s(samples.count)));
+    if (mode == evenSteps)
+        for (const RvoCoordinate& sample : samples) TRY(zArrayList_Add(item->ExtraParams, &sample));
+    else if (samples.count > 1)
+        TRY(turnEvenly(item, samples));
+    isMade = zArrayList_Count(item->ExtraParams) > 0;
+    if (!isMade) return 1;
+    TRY(finishPlan(*item, config, place, mode == evenTurns ? axisB : axisB | axisC));
+    return RvoElementMapIO_TiefpassdProfileTransform6f(item->ExtraParams, axisTimeStep(*item), 0, linearAxes,
+                                                       3);
+}
+
+using MakePlan = zResult (*)(RvoElementItem* item, RvoSensorConfig* config, bool& isMade);
+
+zResult runPlan(RvoElementItem* item, RvoSensorConfig* config, MakePlan make) {
+    if (!item || !config) return 1;
+    CHECK(item);
+    TRY(RvoSensorConfig_SetXYZTransform(config));
+    bool isMade = false;
+    TRY(make(item, config, isMade));
+    TRY(RvoElementItem_SetMeasureStatus(item, isMade));
+    return RvoElementItem_SetProcessStatus(item, 1);
 }
 
 }
 
 zResult RvoElementMapIO_CalculateAxesMoveProfile(RvoElementItem* item, RvoSensorConfig* config) {
-    if (!item || !config) return 1;
-    CHECK(item);
-    TRY(RvoSensorConfig_SetXYZTransform(config));
-    bool isMade = false;
-    TRY(makePlan(item, config, isMade));
-    TRY(RvoElementItem_SetMeasureStatus(item, isMade));
-    return RvoElementItem_SetProcessStatus(item, 1);
+    return runPlan(item, config, makePlan);
+}
+
+zResult RvoElementMapIO_CalculateAxesSensorMoveProfile(RvoGeomBcd* mesh, RvoElementItem* item) {
+    return mesh ? runPlan(item, RvoGeomBcd_SensorConfig(mesh), makeSensorPlan) : 1;
 }
 
 // The frame lies between the points, with x from the first to the second and z between their normals.

@@ -1,0 +1,231 @@
+// Elements for sensors and the axes that move them: their profiles, poses and paths. And coordinate systems
+// of the mesh.
+#include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/MeshContours.x.h"
+#include "MeshData/RvoGeomBcdAdders.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Marking = RvoGeomBcdMarking;
+
+constexpr z32s none = -1;
+
+bool isShown(const RvoGeomBcd* mesh, z32s sensor) {
+    return (mesh->SensorDisplayMode >> sensor % 32 & 1) != 0;
+}
+
+// The next sensor in the view that measures profiles, from this one on.
+z32s findProfileSensor(RvoGeomBcd* mesh, z32s sensor = 0) {
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    constexpr z32s profileSeries = 2, modelsInSeries = 1000;
+    for (; sensor < RvoSensorConfig_SensorCount(config); ++sensor)
+        if (RvoSensorConfig_SensorType(config, sensor) / modelsInSeries == profileSeries &&
+            isShown(mesh, sensor))
+            return sensor;
+    return none;
+}
+
+template <class Set, class Value> zResult offer(Set set, RvoElementItem* item, Value value, z32s slot) {
+    TRY(set(item, value));
+    return RvoElementItem_SetEditItemValue(item, slot, offeredAndShown);
+}
+
+// ---- profiles
+
+// Neighbours give the normals; columns without one keep 0.
+void setNormals(Buffer<RvoProfilePoint>& points, z64f columnWidth) {
+    for (z64s i = 0; i + 1 < points.size(); ++i) {
+        RvoProfilePoint &a = points[i], &b = points[i + 1];
+        const z64f dx = z64f(b.x) - a.x, dy = z64f(b.y) - a.y, length = std::hypot(dx, dy);
+        if (!(std::abs(dx) < 2 * columnWidth && length > 0)) continue;
+        a.nx = b.nx = z32f(dy / length);
+        a.ny = b.ny = z32f(-dx / length);
+    }
+}
+
+// A row of heights with weights, in the sensor's plane. Gaps begin new segments.
+zResult readProfile(const Map<zPoint32f>& profiles, z32s sensor, z64f columnWidth,
+                    Buffer<RvoProfilePoint>& points) {
+    const z64s columns = profiles.columns;
+    z32s segment = 0;
+    for (z64s i = 0; i < columns; ++i) {
+        const auto [height, weight] = profiles.at(sensor, i);
+        if (!(weight > 0.5f)) continue;
+        TRY(points.append({z32f(z64f(i - columns / 2) * columnWidth), height, 0, 0, 0, 0, segment, 1}));
+        segment += i + 1 < columns && profiles.at(sensor, i + 1).y < 0.5f;
+    }
+    setNormals(points, columnWidth);
+    return 1;
+}
+
+// ---- paths
+
+RvoElementItem* findSelectedContour(RvoGeomBcd* mesh) {
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoGeomBcd_SelectedItems(mesh)))
+        if (item && item->block.Type == RvoItemType_Contour3D && item->ProfileData) return item;
+    return nullptr;
+}
+
+// With the settings that the user gave: the step, whose sign of the first number chooses between two ways to
+// stand, and the smoothing.
+zResult addPath(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, RvoElementItem* contour,
+                z64f leastStep) {
+    TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
+    TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), item, RvoItemType_Contour3D, command, 1));
+    TRY(followSource(*item, contour));
+    const z64f step = mesh->CreationValues[0];
+    constexpr z64f timeStep = 0.001;
+    TRY(offer(RvoElementItem_SetLowThreshold, *item, step > leastStep ? step : leastStep,
+              editSlotLowThreshold));
+    TRY(RvoElementItem_SetHighThreshold(*item, timeStep));
+    TRY(offer(RvoElementItem_SetDecision, *item, mesh->CreationCounts[0] > 0, editSlotDecision));
+    return offer(RvoElementItem_SetSensitivity1, *item, std::clamp(mesh->CreationCounts[1], 0, 8),
+                 editSlotSensitivity1);
+}
+
+}
+
+zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    if (!mesh->SensorProfiles) return 1;
+    const Map<zPoint32f> profiles = mapOf<zPoint32f>(mesh->SensorProfiles.get());
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none && sensor < profiles.rows;
+         ++sensor) {
+        RvoElementItem* item;
+        TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &item, RvoItemType_Contour,
+                       RvoCommand_ContourSensorProfile, 1));
+        const RvoTransform3D toSensor = RvoGeomCommon_Matrix_T(RvoGeomCommon_Transform3d(
+            RvoSensorConfig_SensorAxisCoordinate(config, mesh->ProfileAxisCoordinate, sensor)));
+        TRY(RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(toSensor)));
+        TRY(RvoElementItem_SetNominalCoord(item, mesh->ProfileAxisCoordinate));
+        const z64f low = RvoSensorConfig_SensorXRangeMin(config, sensor),
+                   high = RvoSensorConfig_SensorXRangeMax(config, sensor);
+        TRY(RvoElementItem_SetDimension(item,
+                                        {(low + high) / 2, 0, RvoSensorConfig_SensorZRange(config, sensor)}));
+        TRY(RvoElementItem_SetSensorIndex(item, sensor));
+        Buffer<RvoProfilePoint> points;
+        TRY(readProfile(profiles, sensor, high / z64f(profiles.columns), points));
+        TRY(setContour(item, points, false));
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_CreateSensorPoseElement(RvoGeomBcd* mesh, z32s command) {
+    CHECK(mesh);
+    if (!RvoSensorConfig_HasAxisUsed(RvoGeomBcd_SensorConfig(mesh))) return 1;
+    TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
+    const auto isOnMesh = [&](const Marking& marking) {
+        return marking.type == RvoItemType_Point && marking.facetIndex >= 0 &&
+               marking.facetIndex < RvoGeomBcd_FacetCount(mesh);
+    };
+    const Items<Marking> markings = itemsOf<Marking>(mesh->Marking.get());
+    const z32s sensor = findProfileSensor(mesh);
+    if (sensor == none || std::count_if(markings.begin(), markings.end(), isOnMesh) != 2) return 1;
+
+    RvoElementItem *pose, *point;
+    TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &pose, RvoItemType_Coordinate, command, 1));
+    for (Marking& marking : markings)
+        if (isOnMesh(marking)) TRY(addSurfacePoint(mesh, &point, pose, marking, true));
+    TRY(RvoElementItem_SetSensorIndex(pose, sensor));
+    TRY(RvoElementItem_SetSensorPoseCoord(pose));
+    return finishMarkings(mesh);
+}
+
+zResult RvoGeomBcd_CreateSensorFrames(RvoGeomBcd* mesh, z32s command) {
+    CHECK(mesh);
+    RvoElementItem* const contour = mesh->ActiveElement;
+    const z32s sensor = findProfileSensor(mesh);
+    if (!RvoSensorConfig_HasAxisUsed(RvoGeomBcd_SensorConfig(mesh)) || sensor == none || !contour ||
+        contour->block.Type != RvoItemType_Contour3D)
+        return 1;
+    RvoElementItem* item;
+    TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &item, RvoItemType_Coordinate, command, 1));
+    TRY(RvoElementItem_AddChildItem(item, contour));
+    TRY(offer(RvoElementItem_SetLowThreshold, item, mesh->CreationValues[0], editSlotLowThreshold));
+    TRY(offer(RvoElementItem_SetSensitivity1, item, mesh->CreationCounts[0], editSlotSensitivity1));
+    TRY(offer(RvoElementItem_SetSensitivity2, item, mesh->CreationCounts[1], editSlotSensitivity2));
+    TRY(RvoElementItem_SetSensorIndex(item, sensor));
+    mesh->ActiveElement = item;
+    return RvoGeomBcd_CreateSensorFramePath(mesh);
+}
+
+zResult RvoGeomBcd_CreateAxesMoveProfileElement(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    RvoElementItem* const contour = findSelectedContour(mesh);
+    RvoElementItem* pose = nullptr; // says where the sensor is
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoGeomBcd_SelectedItems(mesh)))
+        if (!pose && item && item->block.Type != RvoItemType_Contour3D) pose = item;
+    bool isKnown = pose != nullptr;
+    constexpr z32s externalSensor = 45; // index of its model
+    for (z32s i = 0; i < RvoSensorConfig_SensorCount(config); ++i)
+        isKnown = isKnown || RvoSensorConfig_SensorMode(config, i) == externalSensor;
+    if (!contour || !isKnown) return 1;
+
+    RvoElementItem* item;
+    constexpr z64f leastStep = 0.1;
+    TRY(addPath(mesh, &item, RvoCommand_Contour3DAxesMove, contour, leastStep));
+    if (pose) TRY(RvoElementItem_AddChildItem(item, pose));
+    return RvoElementMapIO_CalculateAxesMoveProfile(item, config);
+}
+
+zResult RvoGeomBcd_CreateAxesSensorMoveProfileElement(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const z32s count = RvoGlobalParams_SensorCount(RvoGeomBcd_GlobalParams(mesh));
+    z32s sensor = 0;
+    while (sensor < count &&
+           !(isShown(mesh, sensor) && RvoSensorConfig_SensorType(RvoGeomBcd_SensorConfig(mesh), sensor) > 0))
+        ++sensor;
+    RvoElementItem* const contour = findSelectedContour(mesh);
+    if (sensor >= count || !contour) return 1;
+
+    RvoElementItem* item;
+    constexpr z64f leastStep = 0.001;
+    TRY(addPath(mesh, &item, RvoCommand_Contour3DSensorMove, contour, leastStep));
+    const z64s mode = std::abs(z64s(mesh->CreationCounts[0])) - 1;
+    TRY(offer(RvoElementItem_SetSensitivity2, item, z32s(mode), editSlotSensitivity2));
+    TRY(RvoElementItem_SetAngleMin(item, mesh->CreationValues[1]));
+    TRY(RvoElementItem_SetSensorIndex(item, sensor));
+    return RvoElementMapIO_CalculateAxesSensorMoveProfile(mesh, item);
+}
+
+// ---- coordinate systems
+
+zResult RvoGeomBcd_CreateCoordinateElement(RvoGeomBcd* mesh, z32s command) {
+    CHECK(mesh);
+    RvoElementMapIO* const store = mesh->ElementMapIO.get();
+    if (!store) return 1;
+    const auto reach = [](z32f low, z32f high) { return 2. * std::max(std::abs(low), std::abs(high)); };
+    const RvoBcdRange& range = mesh->VertexRange;
+    const zPoint3d64f size = {reach(range.minimumX, range.maximumX), reach(range.minimumY, range.maximumY),
+                              reach(range.minimumZ, range.maximumZ)}; // around the origin
+    RvoElementItem* item = nullptr;
+    TRY(RvoElementMapIO_CreateCoordinateElement(store, &item, size, mesh->ViewTransform, command,
+                                                mesh->CreationValues[0]));
+    if (!item) return 1;
+    TRY(RvoGeomBcd_TransformSurface(mesh, item));
+    mesh->ActiveElement = item;
+    return RvoElementMapIO_SetActiveElement(store, item);
+}
+
+zResult RvoGeomBcd_SetActiveElementUsed(RvoGeomBcd* mesh, z32s used) {
+    CHECK(mesh);
+    RvoElementItem* const active = RvoGeomBcd_CurrentActiveElement(mesh);
+    if (!active) return 0;
+    if (used) return RvoElementMapIO_ResetItemChild(active);
+    const auto switchOff = [](RvoElementItem* item) -> zResult {
+        TRY(RvoElementItem_SetItemUsed(item, 0));
+        return RvoElementItem_SetDescribeBitStatus(item, RvoItemDescribe_SwitchedOff, 1);
+    };
+    TRY(switchOff(active));
+    for (RvoElementItem* reference : referencesOf(*active))
+        if (reference) TRY(switchOff(reference));
+    TRY(RvoElementMapIO_UpdateFeatureUsed(mesh->ElementMapIO.get()));
+    return RvoElementMapIO_UpdateItemUsed(mesh->ElementMapIO.get());
+}
