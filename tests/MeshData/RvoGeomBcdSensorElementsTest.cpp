@@ -1,0 +1,189 @@
+// Elements for sensors and the axes that move them.
+#include "MeshData/Meshes.h"
+
+#include "Calibration/RvoSensorConfig.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdCreate.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr z32s profileModel = 2701;
+
+// A machine that moves along x, y and z and turns parts about z and y, with two sensors that measure
+// profiles.
+class SensorElementsTest : public testing::Test {
+protected:
+    void SetUp() override {
+        mesh = gridMesh(21, 21, [](z32s, z32s) { return 0; });
+        ASSERT_EQ(RvoSensorConfig_Construct(config.out(), nullptr), 1);
+        RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+        RvoGlobalParams_SetSensorCount(params, 2);
+        RvoSensorConfig_SetGlobalParams(config, params);
+        RvoElementMapIO_SetSensorConfig(RvoGeomBcd_ElementMapIO(mesh), config);
+        auto& axes = config->block.axes;
+        for (const z32s axis : {RvoAxisSlot_X, RvoAxisSlot_Y, RvoAxisSlot_Z, RvoAxisSlot_R, RvoAxisSlot_RY})
+            axes[axis].Used = 1;
+        axes[RvoAxisSlot_X].Coordinate = {.A = 90};
+        axes[RvoAxisSlot_Y].Coordinate = axes[RvoAxisSlot_RY].Coordinate = {.A = 90, .B = 90};
+        for (const z32s sensor : {0, 1}) RvoSensorConfig_SetSensorType(config, profileModel, sensor);
+        mesh->SensorDisplayMode = 2; // only the second one
+    }
+    // A quarter of a circle around z, whose normals point outwards.
+    RvoElementItem* selectArc(z64f radius) {
+        constexpr z64s count = 400;
+        Owned<zArray1> points;
+        EXPECT_EQ(makeArray<RvoProfilePoint>(points, count), 1);
+        for (z64s i = 0; i < count; ++i) {
+            const z64f turn = z64f(i) / (count - 1) * std::numbers::pi / 2;
+            const z32f x = z32f(std::cos(turn)), y = z32f(std::sin(turn)), r = z32f(radius);
+            itemsOf<RvoProfilePoint>(points.get())[i] = {r * x, r * y, 5, x, y, 0, 0, 0};
+        }
+        RvoElementItem* const arc = add(RvoItemType_Contour3D);
+        RvoElementItem_SetProfileData(arc, points.release(), RvoItemDataType_ProfilePoint);
+        RvoGeomBcd_AddSelectedItem(mesh, arc);
+        return arc;
+    }
+    RvoElementItem* add(z32s type) {
+        RvoElementItem* item = nullptr;
+        EXPECT_EQ(RvoElementMapIO_AddNewElementItem(RvoGeomBcd_ElementMap(mesh), &item, "", type, 0,
+                                                    RvoGeomBcd_GlobalParams(mesh), config, nullptr, 1),
+                  1);
+        return item;
+    }
+    RvoElementItem* last() {
+        const auto elements = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh));
+        return elements.count > 0 ? elements[elements.count - 1] : nullptr;
+    }
+    // Where on the part a position of the axes brings a sensor.
+    zPoint3d64f placeOnPart(const RvoCoordinate& position, zPoint3d64f sensor) {
+        const auto& axes = config->block.axes;
+        const RvoTransform3D turn =
+            RvoGeomCommon_AxisRotation(axes[RvoAxisSlot_RY].Transform, position.B, 0) *
+            RvoGeomCommon_AxisRotation(axes[RvoAxisSlot_R].Transform, position.C, 0);
+        return pointToInner(turn, sensor - vectorToInner(config->XYZTransformInverse, positionOf(position)));
+    }
+
+    Owned<RvoSensorConfig> config;
+    Owned<RvoGeomBcd> mesh;
+};
+
+TEST_F(SensorElementsTest, PathsKeepTheSensorOnTheContour) {
+    const RvoCoordinate pose = {.X = 3, .Y = 4, .Z = 100, .B = 90};
+    RvoSensorConfig_SetSensorCoordinate(config, 1, pose);
+    RvoElementItem* const arc = selectArc(20);
+    for (const z32s mode : {3, 2}) {
+        SCOPED_TRACE(mode);
+        ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DSensorMove,
+                                              0.5, 0, 0, mode + 1, 0),
+                  1);
+        RvoElementItem* const path = last();
+        ASSERT_NE(path, arc);
+        EXPECT_EQ(path->block.SensorIndex, 1);
+        EXPECT_EQ(path->block.Sensitivity2, mode);
+        EXPECT_NE(RvoElementItem_IsMeasured(path), 0);
+        const auto positions = itemsOf<RvoCoordinate>(RvoElementItem_ExtraParams(path));
+        EXPECT_NEAR(positions.count, mode == 3 ? 10 * std::numbers::pi / 0.5 : 90 / 0.5, 3);
+        z64f worst = 0;
+        for (const RvoCoordinate& position : positions) {
+            const zPoint3d64f place = placeOnPart(position, positionOf(pose));
+            worst = std::max(worst, std::abs(std::hypot(place.x, place.y) - 20) + std::abs(place.z - 5));
+        }
+        EXPECT_LT(worst, 0.01);
+    }
+    for (const z32s mode : {0, 1, 5}) { // there are no others
+        ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DSensorMove,
+                                              0.5, 0, 0, mode + 1, 0),
+                  1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(last()), 0);
+    }
+}
+
+TEST_F(SensorElementsTest, PathsTakeTheUsersNumbers) {
+    RvoElementItem* const arc = selectArc(20);
+    EXPECT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DAxesMove, 0.05, 0,
+                                          0, -4, 12),
+              1);
+    EXPECT_EQ(last(), arc); // nothing says where the sensor is
+    RvoElementItem* const pose = add(RvoItemType_Coordinate);
+    RvoGeomBcd_AddSelectedItem(mesh, pose);
+    EXPECT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DAxesMove, 0.05, 0,
+                                          0, -4, 12),
+              1);
+    EXPECT_EQ(last()->block.LowThreshold, 0.1);
+    EXPECT_EQ(last()->block.Sensitivity1, 8);
+    EXPECT_EQ(last()->block.Decision, 0);
+    ASSERT_EQ(referencesOf(*last()).count, 2);
+    EXPECT_EQ(referencesOf(*last())[1], pose);
+}
+
+TEST_F(SensorElementsTest, PosesLieBetweenTwoPoints) {
+    const auto create = [&](std::initializer_list<z32s> facets) {
+        RvoGeomBcd_ClearMarking(mesh);
+        for (const z32s facet : facets) {
+            RvoGeomBcdMarking marking;
+            marking.type = RvoItemType_Point;
+            marking.facetIndex = facet;
+            marking.frame.tx = facet;
+            zArrayList_Add(mesh->Marking, &marking);
+        }
+        return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Coordinate, RvoCommand_SystemSensorPose, 0, 0, 0,
+                                           0, 0);
+    };
+    for (const auto& facets : {std::initializer_list<z32s>{1}, {1, 2, 3}, {1, -1}, {1, 800}}) {
+        EXPECT_EQ(create(facets), 1);
+        EXPECT_EQ(last(), nullptr);
+    }
+    ASSERT_EQ(create({10, 20}), 1);
+    const RvoElementItem* const pose = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh))[0];
+    EXPECT_EQ(pose->block.SensorIndex, 1);
+    EXPECT_NEAR(pose->block.Coordinate.X, 15, 1e-9);
+    EXPECT_EQ(referencesOf(*pose).count, 2);
+}
+
+TEST_F(SensorElementsTest, ProfilesBecomeContours) {
+    constexpr z32f weights[] = {1, 1, 0, 1, 1, 1, 0.5f, 1, 0, 0};
+    ASSERT_EQ(makeMap<zPoint32f>(mesh->SensorProfiles, 2, 10), 1);
+    for (z64s i = 0; i < 10; ++i)
+        mapOf<zPoint32f>(mesh->SensorProfiles.get()).at(1, i) = {z32f(i), weights[i]};
+    ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour, RvoCommand_ContourSensorProfile, 0, 0, 0,
+                                          0, 0),
+              1);
+    ASSERT_EQ(zArrayList_Count(RvoGeomBcd_ElementMap(mesh)), 1); // of the sensor in the view
+    const z64f width = RvoSensorConfig_SensorXRangeMax(config, 1) / 10;
+    ASSERT_EQ(RvoElementItem_ProfileArrayCount(last()), 6);
+    const auto* points = static_cast<const RvoProfilePoint*>(RvoElementItem_ProfileArrayData(last()));
+    constexpr z32s columns[] = {0, 1, 3, 4, 5, 7}, segments[] = {0, 0, 1, 1, 1, 1};
+    for (z32s i = 0; i < 6; ++i) {
+        EXPECT_NEAR(points[i].x, (columns[i] - 5) * width, 1e-4);
+        EXPECT_EQ(points[i].y, columns[i]);
+        EXPECT_EQ(points[i].segment, segments[i]);
+    }
+}
+
+TEST_F(SensorElementsTest, TheActiveElementIsTakenOutAndBackIn) {
+    EXPECT_EQ(RvoGeomBcd_SetActiveElementUsed(mesh, 0), 0); // there is none
+    RvoElementItem *const plane = add(RvoItemType_Plane), *const point = add(RvoItemType_Point);
+    RvoElementItem_AddChildItem(plane, point);
+    RvoGeomBcd_DisplayActiveElement(mesh, 0, 1);
+    for (const z32s used : {0, 1}) {
+        EXPECT_EQ(RvoGeomBcd_SetActiveElementUsed(mesh, used), 1);
+        for (const RvoElementItem* item : {plane, point}) {
+            EXPECT_EQ(isUsed(item), used != 0);
+            EXPECT_EQ((item->block.DescribeMode & RvoItemDescribe_SwitchedOff) != 0, used == 0);
+        }
+    }
+}
+
+TEST_F(SensorElementsTest, CoordinateSystemsMoveTheMesh) {
+    RvoGeomBcd_SetRange(mesh);
+    ASSERT_EQ(
+        RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Coordinate, RvoCommand_SystemCentered, 0, 0, 0, 0, 0),
+        1);
+    EXPECT_EQ(RvoGeomBcd_CurrentActiveElement(mesh), last());
+    EXPECT_NEAR(items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[0].x, -10, 1e-4);
+}
+
+}
