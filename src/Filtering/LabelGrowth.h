@@ -91,11 +91,10 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
             if (begin > y0) std::copy_n(labels.row(begin - 1), columns, &edges[band * 2 * columns]);
             if (end < y1) std::copy_n(labels.row(end), columns, &edges[(band * 2 + 1) * columns]);
         }
-        TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, bands,
-                       [&](z64s first, z64s last) -> zResult {
-                           for (z64s band = first; band < last; ++band) TRY(growBand(band));
-                           return 1;
-                       }));
+        TRY(runInBands(queue, bands, [&](z64s first, z64s last) -> zResult {
+            for (z64s band = first; band < last; ++band) TRY(growBand(band));
+            return 1;
+        }));
         z64s changed = 0;
         for (z64s y = y0; y < y1; ++y) changed += changes[y];
         growth.changed += changed;

@@ -151,22 +151,21 @@ struct RowExtent {
 
 zResult measureRows(const Stitching& run, const SensorPoints& input, Buffer<RowExtent>& rows) {
     TRY(rows.allocate(input.rows));
-    return runInBands(run.queue, RvoJobQueue_ThreadCount(run.queue), 0, input.rows,
-                      [&](z64s begin, z64s end) -> zResult {
-                          for (z64s row = begin; row < end; ++row) {
-                              RowExtent extent;
-                              input.forEach(row, 0, input.columns, [&](zPoint3d32s p, z64s) {
-                                  ++extent.count;
-                                  extent.sumY += p.y;
-                                  extent.low.x = std::min(extent.low.x, p.x);
-                                  extent.high.x = std::max(extent.high.x, p.x);
-                                  extent.low.z = std::min(extent.low.z, p.z);
-                                  extent.high.z = std::max(extent.high.z, p.z);
-                              });
-                              rows[row] = extent;
-                          }
-                          return 1;
-                      });
+    return runInBands(run.queue, input.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s row = begin; row < end; ++row) {
+            RowExtent extent;
+            input.forEach(row, 0, input.columns, [&](zPoint3d32s p, z64s) {
+                ++extent.count;
+                extent.sumY += p.y;
+                extent.low.x = std::min(extent.low.x, p.x);
+                extent.high.x = std::max(extent.high.x, p.x);
+                extent.low.z = std::min(extent.low.z, p.z);
+                extent.high.z = std::max(extent.high.z, p.z);
+            });
+            rows[row] = extent;
+        }
+        return 1;
+    });
 }
 
 // Leaves out the rows at the begin and the end that hold the outermost 0.01 % of the points. False when the
@@ -337,26 +336,24 @@ zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, 
     Buffer<z32s> source;
     TRY(source.allocate(means.count()));
     std::copy_n(means.data, means.count(), source.data());
-    return runInBands(
-        run.queue, RvoJobQueue_ThreadCount(run.queue), 0, means.rows, [&](z64s begin, z64s end) -> zResult {
-            for (z64s y = begin; y < end; ++y)
-                for (z64s x = 0; x < means.columns; ++x) {
-                    z32s& mean = means.at(y, x);
-                    if (mean == SampleSpreader::noMean) continue;
-                    z32s around[9];
-                    z32s count = 0;
-                    for (const z64s row : {y - distance, y, y + distance})
-                        for (const z64s column : {x - distance, x, x + distance}) {
-                            if (row < 0 || row >= means.rows || column < 0 || column >= means.columns)
-                                continue;
-                            const z32s height = source[row * means.columns + column];
-                            if (height != SampleSpreader::noMean) around[count++] = height;
-                        }
-                    std::nth_element(around, around + count / 2, around + count);
-                    mean = isHigh ? std::max(mean, around[count / 2]) : std::min(mean, around[count / 2]);
-                }
-            return 1;
-        });
+    return runInBands(run.queue, means.rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 0; x < means.columns; ++x) {
+                z32s& mean = means.at(y, x);
+                if (mean == SampleSpreader::noMean) continue;
+                z32s around[9];
+                z32s count = 0;
+                for (const z64s row : {y - distance, y, y + distance})
+                    for (const z64s column : {x - distance, x, x + distance}) {
+                        if (row < 0 || row >= means.rows || column < 0 || column >= means.columns) continue;
+                        const z32s height = source[row * means.columns + column];
+                        if (height != SampleSpreader::noMean) around[count++] = height;
+                    }
+                std::nth_element(around, around + count / 2, around + count);
+                mean = isHigh ? std::max(mean, around[count / 2]) : std::min(mean, around[count / 2]);
+            }
+        return 1;
+    });
 }
 
 // Takes points back that lie far below or above both the mean where they are and the surface around it.

@@ -8,37 +8,35 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
     const z32s tolerance = std::min(clampToInt32(toleratedColumns * grid.scale.x / grid.scale.z), 32767);
     const z32s upwards = input.scale.z < 0 ? -1 : 1;
     TRY(sensor.isHidden.allocate(input.rows * input.columns));
-    return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, input.rows,
-                      [&](z64s begin, z64s end) -> zResult {
-                          Buffer<z32s> highest;
-                          TRY(highest.allocate(grid.columns));
-                          for (z64s row = begin; row < end; ++row) {
-                              z8u* const isHidden = sensor.isHidden.data() + row * input.columns;
-                              const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
-                              // Calls work(height, column, index) for the points that land in the map.
-                              const auto forEach = [&](auto&& work) {
-                                  input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
-                                      const z64f column = toCells.r00 * point.x + toCells.r01 * point.y +
-                                                          toCells.r02 * point.z + toCells.tx;
-                                      if (column >= 0 && column < z64f(grid.columns))
-                                          work(point.z * upwards, z64s(column), index - first);
-                                  });
-                              };
-                              std::fill(highest.begin(), highest.end(), nothing);
-                              forEach([&](z32s height, z64s column, z64s) {
-                                  const z64s last = std::min(column + reach, grid.columns - 1);
-                                  for (z64s i = std::max<z64s>(column - reach, 0); i <= last; ++i)
-                                      highest[i] = std::max(highest[i], height);
-                              });
-                              forEach([&](z32s height, z64s column, z64s i) {
-                                  isHidden[i] = height < highest[column] - tolerance;
-                              });
-                              if (input.firstColumn == 0) isHidden[0] = 1;
-                              if (input.firstColumn + input.columns == input.stride)
-                                  isHidden[input.columns - 1] = 1;
-                          }
-                          return 1;
-                      });
+    return runInBands(queue, input.rows, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z32s> highest;
+        TRY(highest.allocate(grid.columns));
+        for (z64s row = begin; row < end; ++row) {
+            z8u* const isHidden = sensor.isHidden.data() + row * input.columns;
+            const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+            // Calls work(height, column, index) for the points that land in the map.
+            const auto forEach = [&](auto&& work) {
+                input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
+                    const z64f column =
+                        toCells.r00 * point.x + toCells.r01 * point.y + toCells.r02 * point.z + toCells.tx;
+                    if (column >= 0 && column < z64f(grid.columns))
+                        work(point.z * upwards, z64s(column), index - first);
+                });
+            };
+            std::fill(highest.begin(), highest.end(), nothing);
+            forEach([&](z32s height, z64s column, z64s) {
+                const z64s last = std::min(column + reach, grid.columns - 1);
+                for (z64s i = std::max<z64s>(column - reach, 0); i <= last; ++i)
+                    highest[i] = std::max(highest[i], height);
+            });
+            forEach([&](z32s height, z64s column, z64s i) {
+                isHidden[i] = height < highest[column] - tolerance;
+            });
+            if (input.firstColumn == 0) isHidden[0] = 1;
+            if (input.firstColumn + input.columns == input.stride) isHidden[input.columns - 1] = 1;
+        }
+        return 1;
+    });
 }
 
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,

@@ -42,11 +42,10 @@ zResult makeMaps(const ScanRun& run, const auto& nothing, z64s rows, z64s column
 
 template <class Work> zResult inRows(const ScanRun& run, z64s rows, const Work& work) {
     RvoJobQueue* const queue = run.simulator->jobQueue;
-    return runInBands(queue, queue ? RvoJobQueue_ThreadCount(queue) : 1, 0, rows,
-                      [&](z64s begin, z64s end) -> zResult {
-                          for (z64s row = begin; row < end; ++row) work(row);
-                          return 1;
-                      });
+    return runInBands(queue, rows, [&](z64s begin, z64s end) -> zResult {
+        for (z64s row = begin; row < end; ++row) work(row);
+        return 1;
+    });
 }
 
 // ---- height maps

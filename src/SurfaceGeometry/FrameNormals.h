@@ -65,14 +65,12 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
 
     TRY(makeMap<z16s>(made, rows, columns));
     const Map<z16s> mask = mapOf<z16s>(made);
-    return runInBands(queue, RvoJobQueue_ThreadCount(queue), 1, rows - 1,
-                      [&](z64s begin, z64s end) -> zResult {
-                          for (z64s y = begin; y < end; ++y)
-                              for (z64s x = 1; x < columns - 1; ++x)
-                                  mask.at(y, x) = given.at(y, x) > 0 &&
-                                                  frameNormals::oddness(heights, given, y, x) <= limit;
-                          return 1;
-                      });
+    return runInBands(queue, 1, rows - 1, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 1; x < columns - 1; ++x)
+                mask.at(y, x) = given.at(y, x) > 0 && frameNormals::oddness(heights, given, y, x) <= limit;
+        return 1;
+    });
 }
 
 // Pixels with a mask above 0 are valid. `scale` is the size of a column, a row and a step.

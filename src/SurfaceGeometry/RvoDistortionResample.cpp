@@ -98,9 +98,7 @@ struct TurnedScan {
         if (!(std::abs(area) > 1e-12)) return {};
         return {(a * along.y - b * across.y) / area, (b * across.x - a * along.x) / area};
     }
-    template <class Work> zResult inBands(Work&& work) const {
-        return runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, heights.rows, work);
-    }
+    template <class Work> zResult inBands(Work&& work) const { return runInBands(queue, heights.rows, work); }
     zResult measure(PointRange& range) const {
         Buffer<PointRange> rows; // added in their order, whatever the number of workers
         TRY(rows.allocate(heights.rows));

@@ -117,7 +117,7 @@ zResult collectVotes(RvoJobQueue* queue, const Votes& source, z64s step, Buffer<
     Buffer<Vote> found;
     TRY(counts.allocate(lines));
     TRY(found.allocate(lines * voters));
-    TRY(runInBands(queue, RvoJobQueue_ThreadCount(queue), 0, lines, [&](z64s begin, z64s end) -> zResult {
+    TRY(runInBands(queue, lines, [&](z64s begin, z64s end) -> zResult {
         for (z64s line = begin; line < end; ++line)
             for (z64s x = 0; x < columns; x += step)
                 counts[line] += source.cast(line * step, x, &found[line * voters + counts[line]]);
@@ -365,14 +365,12 @@ zResult Search::run(z64s step, Buffer<FoundSphere>& spheres) {
         TRY(spheres.append(sphere));
         const z16s label = z16s(spheres.size());
         const z64s rows = source_.heights.rows, columns = source_.heights.columns;
-        TRY(runInBands(queue_, RvoJobQueue_ThreadCount(queue_), 0, rows,
-                       [&](z64s begin, z64s end) -> zResult {
-                           for (z64s y = begin; y < end; ++y)
-                               visitRow(ball, band_, y, 1, [&](z64s x, const zPoint3d64f&, z64f) {
-                                   labels_.data[y * columns + x] = label;
-                               });
-                           return 1;
-                       }));
+        TRY(runInBands(queue_, rows, [&](z64s begin, z64s end) -> zResult {
+            for (z64s y = begin; y < end; ++y)
+                visitRow(ball, band_, y, 1,
+                         [&](z64s x, const zPoint3d64f&, z64f) { labels_.data[y * columns + x] = label; });
+            return 1;
+        }));
         z64s kept = 0; // the votes of others
         for (const Vote& vote : votes_)
             if (!labels_.data[vote.pixel]) votes_[kept++] = vote;
