@@ -67,6 +67,16 @@ z64f MeshBorders::angleAt(z32s facet, z32s vertex) const {
     return std::atan2(lengthOf(cross(a, b)), dot(a, b)) * degreesPerRadian;
 }
 
+zPoint3d64f MeshBorders::normalAt(z32s vertex) const {
+    zPoint3d64f normal = {};
+    for (const z32s facet : uses_.of(vertex)) {
+        const RvoBcdFacet& f = facets_[facet];
+        const zPoint3d64f a = toDouble(points_[f.a]);
+        normal += normalized(cross(toDouble(points_[f.b]) - a, toDouble(points_[f.c]) - a));
+    }
+    return normal;
+}
+
 // Borders run against the order of the facets beside them. At the edge's start they turn around the vertex,
 // over its facets, to the next open edge.
 MeshBorders::Corner MeshBorders::turnAround(z32s edge) const {
@@ -103,12 +113,7 @@ void MeshBorders::sortCorners(const z32s* corners, z64s count) {
     constexpr z64s most = 8;
     if (count > most) return;
     const z32s vertex = corners_[corners[0]].vertex;
-    zPoint3d64f normal = {};
-    for (const z32s facet : uses_.of(vertex)) {
-        const RvoBcdFacet& f = facets_[facet];
-        const zPoint3d64f a = toDouble(points_[f.a]);
-        normal += normalized(cross(toDouble(points_[f.b]) - a, toDouble(points_[f.c]) - a));
-    }
+    const zPoint3d64f normal = normalAt(vertex);
     const RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
     const auto directionTo = [&](z32s other) {
         const zPoint3d64f to = vectorToInner(frame, toDouble(points_[other]) - toDouble(points_[vertex]));
@@ -146,8 +151,8 @@ zResult MeshBorders::follow(z64s first) {
         at = corner.out < 0 ? -1 : places_[corner.out];
     }
     border.count = vertices.size() - border.begin;
-    if (at == first && border.count >= 3) return borders.append(border);
-    TRY(vertices.resize(border.begin)); // it ends somewhere
+    if (at == first && border.count >= 3 && std::isfinite(border.turn)) return borders.append(border);
+    TRY(vertices.resize(border.begin)); // it ends somewhere, or has points that aren't numbers
     return angles.resize(border.begin);
 }
 

@@ -37,6 +37,7 @@ public:
     }
 
     bool hasEdge(z32s from, z32s to) const { return facetsAt(from, to) > 0; }
+    zPoint3d64f normalAt(z32s vertex) const; // the sum of its facets'
 
     Buffer<MeshBorder> borders; // the longest first
     Buffer<z32s> vertices;      // of all borders

@@ -84,19 +84,29 @@ public:
     template <class EdgeOf> zResult fill(EdgeOf&& edgeOf) {
         TRY(findIslands());
         Buffer<MeshBorder> islands;
+        const Island* island = islands_.begin();
+        while (island != islands_.end() && island->hole < 0) ++island;
         for (z64s i = 0; i < holes_.size(); ++i) {
             const Hole& hole = holes_[i];
-            const z64f edge = edgeOf(hole);
-            if (edge < 0) continue;
+            z64s count = hole.border.count;
             islands.clear();
-            for (const Island& island : islands_)
-                if (island.hole == i) TRY(islands.append(island.border));
-            HolePatch patch(borders, hole.frame, verticesOf(mesh_));
-            bool isFilled = false;
-            TRY(patch.fill(hole.border, islands, &isFilled));
-            if (!isFilled) continue;
-            if (edge > 0) TRY(patch.refine(edge));
-            TRY(add(patch));
+            for (; island != islands_.end() && island->hole == i; ++island) {
+                TRY(islands.append(island->border));
+                count += island->border.count;
+            }
+            const z64f edge = count > mostPoints ? -1 : edgeOf(hole);
+            if (edge < 0) continue;
+            // A border that crosses itself in its own plane may not do so when the surface around it is seen
+            // from above.
+            for (const RvoTransform3D& frame : {hole.frame, frameOver(hole)}) {
+                HolePatch patch(borders, frame, verticesOf(mesh_));
+                bool isFilled = false;
+                TRY(patch.fill(hole.border, islands, &isFilled));
+                if (!isFilled) continue;
+                if (edge > 0) TRY(patch.refine(edge));
+                TRY(add(patch));
+                break;
+            }
         }
         return 1;
     }
@@ -105,23 +115,30 @@ public:
     // nearest older one that is near enough, and what lies between two of them becomes a patch.
     zResult sew(z32s firstNew, z32s endNew, z64f reach) {
         Buffer<Stitch> older;
-        Buffer<z64s> partners; // places in borders.vertices, as the stitches'
-        TRY(partners.allocate(borders.vertices.size()));
+        zPoint3d64f low = {1e30, 1e30, 1e30}, high = -low;
         for (const MeshBorder& border : borders.borders)
-            for (z64s i = border.begin; i < border.begin + border.count; ++i)
-                if (borders.vertices[i] < firstNew) TRY(older.append({at(i), i, border}));
-        std::sort(older.begin(), older.end(), [](const Stitch& a, const Stitch& b) {
-            return std::tie(a.point.x, a.place) < std::tie(b.point.x, b.place);
+            for (z64s i = border.begin; i < border.begin + border.count; ++i) {
+                if (borders.vertices[i] >= firstNew) continue;
+                const zPoint3d64f p = at(i);
+                low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+                high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+                TRY(older.append({p, i, border}));
+            }
+        const zPoint3d64f size = high - low;
+        const Axis axis = size.x >= std::max(size.y, size.z) ? &zPoint3d64f::x
+                          : size.y >= size.z                 ? &zPoint3d64f::y
+                                                             : &zPoint3d64f::z;
+        std::sort(older.begin(), older.end(), [&](const Stitch& a, const Stitch& b) {
+            return std::pair(a.point.*axis, a.place) < std::pair(b.point.*axis, b.place);
         });
-        const Buffer<MeshBorder>& all = borders.borders;
-        for (const MeshBorder& border : all) {
+        for (const MeshBorder& border : borders.borders) {
             const auto isNew = [&](z64s i) {
                 return borders.vertices[i] >= firstNew && borders.vertices[i] < endNew;
             };
             const Stitch* last = nullptr; // of the vertex before
             for (z64s i = 0; i <= border.count; ++i) {
                 const z64s place = border.begin + i % border.count;
-                const Stitch* const next = isNew(place) ? nearest(older, at(place), reach) : nullptr;
+                const Stitch* const next = isNew(place) ? nearest(older, axis, at(place), reach) : nullptr;
                 if (last && next) TRY(close(border.begin + i - 1, place, *next, *last, firstNew));
                 last = next;
             }
@@ -142,40 +159,58 @@ public:
     bool hasChanged = false;
 
 private:
+    static constexpr z64s mostPoints = 20000; // around a patch: the time grows with their square
+
     struct Island {
         MeshBorder border;
-        z64s hole;
+        zPoint3d64f point; // on it, but not one of its vertices: it may touch the hole's border there
+        z64f area;
+        z64s hole; // -1: none
     };
-
+    struct Cut { // across a hole, between two vertices of its border
+        z32s low, high, patch;
+    };
+    using Axis = z64f zPoint3d64f::*;
     struct Stitch {
         zPoint3d64f point;
         z64s place; // in borders.vertices
         MeshBorder border;
     };
 
-    // Outlines of other parts that lie in a hole.
+    // Outlines of other parts that lie in a hole, by hole. Each belongs to the smallest one around it.
     zResult findIslands() {
-        for (const MeshBorder& border : borders.borders)
-            if (!border.isOutline()) TRY(holes_.append(measure(borders, border, verticesOf(mesh_))));
         for (const MeshBorder& border : borders.borders) {
-            if (!border.isOutline()) continue;
-            const Hole part = measure(borders, border, verticesOf(mesh_));
-            z64s smallest = -1;
-            for (z64s i = 0; i < holes_.size(); ++i)
-                if (holes_[i].area > part.area && (smallest < 0 || holes_[i].area < holes_[smallest].area) &&
-                    isInside(border, holes_[i]))
-                    smallest = i;
-            if (smallest >= 0) TRY(islands_.append({border, smallest}));
+            const Hole measured = measure(borders, border, verticesOf(mesh_));
+            if (border.isOutline())
+                TRY(islands_.append(
+                    {border, 0.5 * (at(border.begin) + at(border.begin + 1)), measured.area, -1}));
+            else
+                TRY(holes_.append(measured));
         }
+        std::sort(islands_.begin(), islands_.end(), [](const Island& a, const Island& b) {
+            return std::tie(a.point.x, a.border.begin) < std::tie(b.point.x, b.border.begin);
+        });
+        for (z64s i = 0; i < holes_.size(); ++i) {
+            const Hole& hole = holes_[i];
+            if (hole.border.count > mostPoints) continue;
+            const z64f reach = lengthOf(hole.size) + 3 * hole.meanEdge();
+            Island* island =
+                std::lower_bound(islands_.begin(), islands_.end(), hole.frame.tx - reach,
+                                 [](const Island& island, z64f x) { return island.point.x < x; });
+            for (; island != islands_.end() && island->point.x <= hole.frame.tx + reach; ++island)
+                if (hole.area > island->area && (island->hole < 0 || hole.area < holes_[island->hole].area) &&
+                    isInside(island->point, hole))
+                    island->hole = i;
+        }
+        std::sort(islands_.begin(), islands_.end(), [](const Island& a, const Island& b) {
+            return std::tie(a.hole, a.border.begin) < std::tie(b.hole, b.border.begin);
+        });
         return 1;
     }
 
-    bool isInside(const MeshBorder& part, const Hole& hole) const {
-        const Items<zPoint3d32f> vertices = verticesOf(mesh_);
-        const auto inFrame = [&](z64s i) {
-            return pointToInner(hole.frame, toDouble(vertices[borders.vertices[i]]));
-        };
-        const zPoint3d64f p = 0.5 * (inFrame(part.begin) + inFrame(part.begin + 1)); // vertices may touch
+    bool isInside(zPoint3d64f point, const Hole& hole) const {
+        const auto inFrame = [&](z64s i) { return pointToInner(hole.frame, at(i)); };
+        const zPoint3d64f p = pointToInner(hole.frame, point);
         if (std::abs(p.x) > hole.size.x || std::abs(p.y) > hole.size.y ||
             std::abs(p.z) > hole.size.z + 3 * hole.meanEdge())
             return false;
@@ -188,6 +223,13 @@ private:
             a = b;
         }
         return isInside;
+    }
+
+    RvoTransform3D frameOver(const Hole& hole) const {
+        zPoint3d64f normal = {};
+        for (z64s i = hole.border.begin; i < hole.border.begin + hole.border.count; ++i)
+            normal += borders.normalAt(borders.vertices[i]);
+        return RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
     }
 
     zResult add(const HolePatch& patch) {
@@ -204,12 +246,38 @@ private:
         for (const HolePatch::Triangle& triangle : patch.triangles) {
             const auto& [a, b, c] = triangle.corners;
             TRY(facets_.append(toMesh({a, b, c})));
+            TRY(patches_.append(patchCount_));
+            for (z32s edge = 0; edge < 3; ++edge) {
+                const z32s from = triangle.corners[edge], to = triangle.corners[(edge + 1) % 3];
+                if (triangle.neighbours[edge] < 0 || from > to || to >= patch.border.size()) continue;
+                const auto [low, high] = std::minmax({patch.border[from], patch.border[to]});
+                TRY(cuts_.append({low, high, patchCount_}));
+            }
         }
+        ++patchCount_;
         return 1;
+    }
+
+    // Two holes that touch at two vertices may both have been cut from one to the other: the later stays
+    // open.
+    zResult dropCrossing() {
+        std::sort(cuts_.begin(), cuts_.end(), [](const Cut& a, const Cut& b) {
+            return std::tie(a.low, a.high, a.patch) < std::tie(b.low, b.high, b.patch);
+        });
+        Buffer<bool> isDropped;
+        TRY(isDropped.allocate(patchCount_));
+        for (z64s i = 1; i < cuts_.size(); ++i)
+            if (cuts_[i].low == cuts_[i - 1].low && cuts_[i].high == cuts_[i - 1].high)
+                isDropped[cuts_[i].patch] = true;
+        z64s kept = 0;
+        for (z64s i = 0; i < facets_.size(); ++i)
+            if (!isDropped[patches_[i]]) facets_[kept++] = facets_[i];
+        return facets_.resize(kept);
     }
 
     zResult join() {
         hasChanged = true;
+        TRY(dropCrossing());
         RvoGeomBcdCore& core = *mesh_->Core;
         const z64s vertexCount = z64s(core.VertexCount), facetCount = z64s(core.FacetCount);
         if (std::max(vertexCount + points_.size(), facetCount + facets_.size()) >
@@ -236,12 +304,13 @@ private:
 
     zPoint3d64f at(z64s place) const { return toDouble(verticesOf(mesh_)[borders.vertices[place]]); }
 
-    static const Stitch* nearest(const Buffer<Stitch>& stitches, zPoint3d64f point, z64f reach) {
+    // The stitches are sorted along the axis.
+    static const Stitch* nearest(const Buffer<Stitch>& stitches, Axis axis, zPoint3d64f point, z64f reach) {
         const Stitch* found = nullptr;
         const Stitch* next =
-            std::lower_bound(stitches.begin(), stitches.end(), point.x - reach,
-                             [](const Stitch& stitch, z64f x) { return stitch.point.x < x; });
-        for (; next != stitches.end() && next->point.x <= point.x + reach; ++next)
+            std::lower_bound(stitches.begin(), stitches.end(), point.*axis - reach,
+                             [&](const Stitch& stitch, z64f least) { return stitch.point.*axis < least; });
+        for (; next != stitches.end() && next->point.*axis <= point.*axis + reach; ++next)
             if (const z64f distance = lengthOf(next->point - point); distance < reach)
                 reach = distance, found = next;
         return found;
@@ -279,6 +348,9 @@ private:
     Buffer<Island> islands_;
     Buffer<zPoint3d32f> points_; // new ones, in the middle of their sources
     Buffer<RvoBcdFacet> sources_, facets_;
+    Buffer<z32s> patches_; // of the facets
+    z32s patchCount_ = 0;
+    Buffer<Cut> cuts_;
 };
 
 // How RunBasic treats a hole, as Repair::fill asks.

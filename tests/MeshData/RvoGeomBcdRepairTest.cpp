@@ -117,17 +117,22 @@ TEST_F(RepairTest, ModesChooseHolesBySizeAndShape) {
 }
 
 TEST_F(RepairTest, PointsMissingAnywhereAreClosed) {
-    for (const z64f share : {0.02, 0.2, 0.5}) {
-        const Owned<RvoGeomBcd> mesh = gridMesh(101, 81, [](z32s x, z32s y) { return noise(x, y, 0.1); });
-        cut(mesh, [&](zPoint3d64f p) { // whole cells, away from the outline
-            return std::min({p.x, p.y, 100 - p.x, 80 - p.y}) > 2 &&
-                   randomAt(3, z64u(p.y) * 1000 + z64u(p.x)) < share;
-        });
-        const MeshCheck repaired = run(mesh, 2);
-        EXPECT_EQ(repaired.borderEdges, 360) << repaired;
-        EXPECT_EQ(repaired.tangledEdges, 0);
-        EXPECT_NEAR(repaired.area, 8000, 200);
-    }
+    for (const z64f step : {0., 10.}) // every 20 columns
+        for (const z64f share : {0.02, 0.2, step > 0 ? 0.2 : 0.5}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", share " << share);
+            const Owned<RvoGeomBcd> mesh =
+                gridMesh(101, 81, [&](z32s x, z32s y) { return noise(x, y, 0.1) + (x / 20 % 2 ? step : 0); });
+            cut(mesh, [&](zPoint3d64f p) { // whole cells, away from the outline
+                return std::min({p.x, p.y, 100 - p.x, 80 - p.y}) > 2 &&
+                       randomAt(3, z64u(p.y) * 1000 + z64u(p.x)) < share;
+            });
+            const MeshCheck repaired = run(mesh, 2);
+            EXPECT_EQ(repaired.borderEdges, 360) << repaired;
+            EXPECT_EQ(repaired.tangledEdges, 0);
+            if (step == 0) {
+                EXPECT_NEAR(repaired.area, 8000, 200);
+            }
+        }
 }
 
 TEST_F(RepairTest, TubesGetTheirEnds) {
@@ -266,4 +271,26 @@ TEST_F(RepairTest, BordersBecomeContours) {
     EXPECT_NEAR(pose.Y, 25, 1e-6);
     EXPECT_NEAR(pose.Z, 5, 1e-6);
     EXPECT_NEAR(pose.A, 0, 1e-6);
+}
+
+TEST_F(RepairTest, RoundSurfacesKeepTheirShape) {
+    for (const bool isMixed : {false, true}) { // some facets turned round
+        const Owned<RvoGeomBcd> mesh = sphereMesh(20, {5, 6, 7}, 5);
+        cut(mesh, [](zPoint3d64f p) { return p.x > 5 && std::hypot(p.y - 6, p.z - 7) < 12; });
+        const z64f open = MeshCheck(mesh, noDistance).area;
+        for (z64u i = 0; isMixed && i < 8192; ++i)
+            if (RvoBcdFacet& f = facetsOf(mesh)[z64s(i)]; randomAt(1, i) < 0.3) std::swap(f.b, f.c);
+        const MeshCheck repaired = run(mesh, 2);
+        EXPECT_EQ(repaired.borderEdges + repaired.tangledEdges, 0);
+        EXPECT_NEAR(repaired.area - open, 3.14159265 * 12 * 12, 15);
+        EXPECT_NEAR(volumeInside(mesh), 33510 - 3.14159265 * 4 * 4 * 56 / 3, 350); // without the cap, 4 high
+    }
+}
+
+TEST_F(RepairTest, HolesWiderThanHundredEdgesStayOpen) {
+    for (const z64f radius : {50., 65.}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(141, 141, [](z32s, z32s) { return 0; });
+        cut(mesh, [&](zPoint3d64f p) { return std::hypot(p.x - 70, p.y - 70) < radius; });
+        EXPECT_EQ(run(mesh, 2).borderEdges == 560, radius < 60);
+    }
 }
