@@ -128,7 +128,7 @@ struct RvoSurfaceSensorSettings {
     zPoint3d64f InputOffset = {};
     z16u CurrentMask = 1;
     z32s NormalMode = 0;
-    RvoCoordinate Coordinate;
+    RvoCoordinate Coordinate, ConfiguredCoordinate; // now, and as the configuration gave it
 };
 
 struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
@@ -295,6 +295,9 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface);
 
 // The job's filters, on the current frame's new maps.
 zResult filterInput(RVOElementSurfaceData* surface);
+
+// Moves the sensors whose poses the configuration has changed.
+zResult followConfiguredPoses(RVOElementSurfaceData* surface);
 
 // ---- runs of the job
 

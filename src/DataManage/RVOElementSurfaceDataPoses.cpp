@@ -7,8 +7,15 @@
 
 // ---- poses
 
-zResult RVOElementSurfaceData_InitSensorCoordinate(RVOElementSurfaceData* surface) {
-    CHECK(surface);
+namespace {
+
+bool isSame(const RvoCoordinate& a, const RvoCoordinate& b) {
+    return a.X == b.X && a.Y == b.Y && a.Z == b.Z && a.A == b.A && a.B == b.B && a.C == b.C;
+}
+
+// What the configuration says about all sensors. With `onlyChanged`, sensors for which it says the same as
+// the last time keep what they have been given since.
+zResult placeSensors(RVOElementSurfaceData* surface, bool onlyChanged) {
     RvoSensorConfig* config = surface->SensorConfig;
     if (!config || !surface->GlobalParams) return 1;
     for (z32s s = 0; s < surface->usedSensors(); ++s) {
@@ -20,14 +27,25 @@ zResult RVOElementSurfaceData_InitSensorCoordinate(RVOElementSurfaceData* surfac
             RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, s));
 
         // The pose takes over the affine matrix's rotation; what is left of the matrix is scale and shear.
-        surface->sensors[s].AffineMatrix =
-            RvoGeomCommon_Matrix_ATxB(turn, RvoGeomCommon_SetAffineMatrix(affine));
-        surface->sensors[s].Coordinate = RvoGeomCommon_CoordinateParams(
+        RvoSurfaceDataSensor& sensor = surface->sensors[s];
+        sensor.AffineMatrix = RvoGeomCommon_Matrix_ATxB(turn, RvoGeomCommon_SetAffineMatrix(affine));
+        RvoCoordinate configured = RvoGeomCommon_CoordinateParams(
             RvoGeomCommon_Matrix_AxB(pose, RvoGeomCommon_Matrix_AxB(rigid, turn)));
-        surface->sensors[s].Coordinate.Mode = RvoCoordinateMode_Standard;
+        configured.Mode = RvoCoordinateMode_Standard;
+        if (onlyChanged && isSame(configured, sensor.ConfiguredCoordinate)) continue;
+        sensor.Coordinate = sensor.ConfiguredCoordinate = configured;
     }
     return 1;
 }
+
+}
+
+zResult RVOElementSurfaceData_InitSensorCoordinate(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    return placeSensors(surface, false);
+}
+
+zResult followConfiguredPoses(RVOElementSurfaceData* surface) { return placeSensors(surface, true); }
 
 zResult RVOElementSurfaceData_SetSensorCoordinate(RVOElementSurfaceData* surface, RvoCoordinate coordinate) {
     CHECK(surface);

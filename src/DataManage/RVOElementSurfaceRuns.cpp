@@ -73,6 +73,7 @@ zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame)
 }
 
 zResult beginRun(RVOElementSurfaceData* surface) {
+    TRY(followConfiguredPoses(surface));
     bool isRepeated = false;
     for (z32s s = 0; s < surface->usedSensors(); ++s) {
         RvoSurfaceDataSensor& sensor = surface->sensors[s];

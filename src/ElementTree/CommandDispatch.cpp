@@ -5,6 +5,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/RvoBcdBBoxNew.h"
 #include "MeshData/RvoBcdCurvature.h"
 #include "MeshData/RvoBcdCut.h"
@@ -169,9 +170,7 @@ template <RvoItemRun first, RvoItemRun second> zResult both(RvoElement* element,
 }
 zResult mergeMaps(RvoElement* element, RvoElementItem*) { return RvoElement_MergeHeightmap(element); }
 
-zResult fromReferences(RvoElement*, RvoElementItem* item) {
-    return RvoElementItem_UpdateItemCoordinate(item, nullptr);
-}
+zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }
 zResult parentContour(RvoElement*, RvoElementItem* item) {
     return item->ParentItem ? DrawingContour_UpdateMarkingContour(item->ParentItem) : 1;
 }

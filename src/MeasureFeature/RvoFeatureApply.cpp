@@ -1,10 +1,9 @@
 // Values of single items, distances and angles.
 #include "MeasureFeature/RvoFeatureApply.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
 #include "Utilities/RvoGeomMath.h"
 
 namespace {
@@ -75,54 +74,24 @@ z64f matrixValueOf(const RvoTransform3D& m, z32s featureType) {
     return index >= 0 && index < z32s(std::size(values)) ? values[index] : 0;
 }
 
-// ---- places. What is found on a height map lies in the frame of its sensor. A feature between the maps of
-// different sensors needs the frame of all.
+// ---- places
 
-struct Line {
+struct PlacedLine {
     zPoint3d64f point, direction;
     z64f distance(zPoint3d64f p) const { return lengthOf(cross(point - p, direction)); }
 };
 
-bool liesInMap(const RvoElementItem& item) {
-    constexpr CodeRange commands[] = {RvoCommand_PointCorner,
-                                      RvoCommand_LineEdge,
-                                      RvoCommand_CircleHole,
-                                      range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
-                                      range(RvoCommand_ContourRidge, RvoCommand_ContourRoof),
-                                      RvoCommand_PlaneDetect,
-                                      RvoCommand_SphereDetect,
-                                      RvoCommand_CylinderDetect,
-                                      RvoCommand_Checkerboard,
-                                      RvoCommand_LineGrid};
-    for (const CodeRange& found : commands)
-        if (found.has(item.block.Command)) return true;
-    return false;
-}
-
 class Places {
 public:
-    explicit Places(const RvoElemFeature& feature) {
-        const RvoElementItem* first = nullptr;
-        for (const RvoElementItem* item : referencesOf(feature)) {
-            if (!item || !liesInMap(*item)) continue;
-            if (!first) first = item;
-            areOfSeveralSensors_ |= item->block.SensorIndex != first->block.SensorIndex;
-        }
-    }
+    explicit Places(const RvoElemFeature& feature) : isCommon_(needCommonFrame(referencesOf(feature))) {}
     // A point and the direction of a line or of a plane's normal.
-    Line of(const RvoElementItem& item) const {
-        const RvoCoordinate record =
-            item.block.Type == RvoItemType_Line ? lineOf(item).coordinate : item.block.Coordinate;
-        const Line own = {positionOf(record), RvoGeomCommon_Normale(record)};
-        RVOElementSurfaceData* const surface = item.links.Surface;
-        if (!areOfSeveralSensors_ || !surface || !liesInMap(item)) return own;
-        const RvoTransform3D sensor = RvoGeomCommon_Transform3d(
-            RVOElementSurfaceData_SensorCoordinate(surface, item.block.SensorIndex));
-        return {pointToOuter(sensor, own.point), vectorToOuter(sensor, own.direction)};
+    PlacedLine of(const RvoElementItem& item) const {
+        const RvoCoordinate place = placeOf(item, isCommon_);
+        return {positionOf(place), RvoGeomCommon_Normale(place)};
     }
 
 private:
-    bool areOfSeveralSensors_ = false;
+    bool isCommon_;
 };
 
 // ---- two items
@@ -142,8 +111,8 @@ struct MeasuredPair {
 
 // ---- points and lines, wherever they stand among the references
 
-// Finds the first `count` used items of a type. When there are fewer, a point may also be the centre of a
-// circle or of a sphere, and a line the axis of a cylinder.
+// Finds the first `count` used items of a type; false when one of them is lost. When there are fewer, a point
+// may also be the centre of a circle or of a sphere, and a line the axis of a cylinder.
 bool findItems(const RvoElemFeature& feature, z32s type, z32s (*isSuch)(RvoElementItem*), z32s count,
                RvoElementItem** found) {
     for (const bool exactly : {true, false}) {
@@ -153,7 +122,7 @@ bool findItems(const RvoElemFeature& feature, z32s type, z32s (*isSuch)(RvoEleme
             if (!item || !RvoElementItem_ItemUsed(item)) continue;
             if (exactly ? item->block.Type == type : isSuch(item) != 0) found[n++] = item;
         }
-        if (n == count) return true;
+        if (n == count) return std::none_of(found, found + n, [](const auto* item) { return isLost(*item); });
     }
     return false;
 }
@@ -167,7 +136,7 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
         findItems(*feature, RvoItemType_Line, RvoElementItem_HasLine, lineCount, lineItems)) {
         const Places places(*feature);
         zPoint3d64f points[2] = {};
-        Line lines[2] = {};
+        PlacedLine lines[2] = {};
         for (z32s i = 0; i < pointCount; ++i) points[i] = places.of(*pointItems[i]).point;
         for (z32s i = 0; i < lineCount; ++i) lines[i] = places.of(*lineItems[i]);
         setMeasured(*feature, value(points, lines));
@@ -276,7 +245,7 @@ zResult RvoElement_FeatureAxisDistance(RvoElemFeature* feature) {
 zResult RvoElement_FeatureDistancePointPoint(RvoElemFeature* feature) {
     CHECK(feature);
     const Items<RvoElementItem*> items = referencesOf(*feature);
-    if (items.count < 2 || !items[0] || !items[1]) return 1;
+    if (items.count < 2 || !items[0] || !items[1] || isLost(*items[0]) || isLost(*items[1])) return 1;
     RvoAuxiliaryLine& line = feature->block.AuxiliaryLine;
     const Places places(*feature);
     line = {

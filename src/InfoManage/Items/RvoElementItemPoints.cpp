@@ -2,6 +2,7 @@
 //
 // An element is given by the frame of its coordinate record: a line runs along the z axis, a plane is
 // perpendicular to it, cylinders and cones turn about it. Dimensions are diameters and a length.
+#include "InfoManage/Items/ConstructedPoint.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 
 #include "Platform/Class.h"
@@ -16,8 +17,8 @@ struct Element {
     RvoTransform3D frame;
     zPoint3d64f origin, axis;
 
-    explicit Element(const RvoElementItem& item)
-        : coordinate(item.block.Type == RvoItemType_Line ? lineOf(item).coordinate : item.block.Coordinate),
+    Element(const RvoElementItem& item, const RvoCoordinate& place)
+        : coordinate(place),
           dimension(item.block.Dimension),
           frame(RvoGeomCommon_Transform3d(coordinate)),
           origin(originOf(frame)),
@@ -110,14 +111,14 @@ zResult setMeasured(RvoElementItem* item, const RvoCoordinate& coordinate) {
 
 }
 
-zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem* second) {
-    CHECK(item);
+zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const RvoCoordinate& firstPlace,
+                         const RvoCoordinate& otherPlace) {
     const z32s command = item->block.Command;
     const bool isSection = command >= RvoCommand_PointLineLine && command <= RvoCommand_PointCirclePlane;
     const bool isProjection = command >= RvoCommand_PointOnPlane && command <= RvoCommand_PointOnSphere;
     const Items<RvoElementItem*> references = referencesOf(*item);
     if ((!isSection && !isProjection) || references.count != 2 || !references[0] || !references[1]) return 1;
-    const Element first(*references[0]), other(*references[1]);
+    const Element first(*references[0], firstPlace), other(*references[1], otherPlace);
 
     RvoCoordinate result;
     const zPoint3d64f point = positionOf(first.coordinate);
@@ -153,4 +154,15 @@ zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem
     }
     if (isProjection) item->block.Dimension = first.dimension;
     return setMeasured(item, result);
+}
+
+zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem* second) {
+    CHECK(item);
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    const auto placeOf = [&](z64s i) {
+        const RvoElementItem* const source = i < references.count ? references[i] : nullptr;
+        if (!source) return RvoCoordinate{};
+        return source->block.Type == RvoItemType_Line ? lineOf(*source).coordinate : source->block.Coordinate;
+    };
+    return constructPointAt(item, second, placeOf(0), placeOf(1));
 }

@@ -1,0 +1,71 @@
+#include "MeasureFeature/ItemPlaces.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/ConstructedPoint.h"
+#include "Utilities/CodeRange.h"
+
+#include <algorithm>
+
+namespace {
+
+bool isIn(const RvoElementItem& item, std::initializer_list<CodeRange> commands) {
+    return std::any_of(commands.begin(), commands.end(),
+                       [&](const CodeRange& codes) { return codes.has(item.block.Command); });
+}
+bool liesInMap(const RvoElementItem& item) {
+    return isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
+                       range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
+                       range(RvoCommand_ContourRidge, RvoCommand_ContourRoof), RvoCommand_PlaneDetect,
+                       RvoCommand_SphereDetect, RvoCommand_CylinderDetect, RvoCommand_Checkerboard,
+                       RvoCommand_LineGrid});
+}
+bool isConstructed(const RvoElementItem& item) {
+    return isIn(item, {range(RvoCommand_PointLineLine, RvoCommand_PointCirclePlane),
+                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere)});
+}
+
+// Whose frame an item lies in.
+enum : z32s { anyFrame = -1, commonFrame = -2 };
+
+z32s frameOf(const Items<RvoElementItem*>& items, z32s depth);
+z32s frameOf(const RvoElementItem& item, z32s depth) {
+    constexpr z32s deepest = 8; // references may lead in circles
+    if (liesInMap(item)) return item.block.SensorIndex;
+    return isConstructed(item) && depth < deepest ? frameOf(referencesOf(item), depth + 1) : anyFrame;
+}
+z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
+    z32s frame = anyFrame;
+    for (const RvoElementItem* item : items) {
+        const z32s own = item ? frameOf(*item, depth) : anyFrame;
+        if (own == anyFrame || own == frame) continue;
+        frame = frame == anyFrame ? own : commonFrame;
+    }
+    return frame;
+}
+
+}
+
+bool isLost(const RvoElementItem& item) {
+    return (liesInMap(item) || isConstructed(item)) && !(item.block.Status & RvoItemStatus_Measured);
+}
+
+bool needCommonFrame(const Items<RvoElementItem*>& items) { return frameOf(items, 0) == commonFrame; }
+
+RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame) {
+    const RvoCoordinate own =
+        item.block.Type == RvoItemType_Line ? lineOf(item).coordinate : item.block.Coordinate;
+    const z32s sensor = frameOf(item, 0);
+    RVOElementSurfaceData* const surface = item.links.Surface;
+    if (!inCommonFrame || !surface || sensor < 0) return own;
+    return RvoGeomCommon_CoordinateParams(
+        RvoGeomCommon_Transform3d(RVOElementSurfaceData_SensorCoordinate(surface, sensor)) *
+        RvoGeomCommon_Transform3d(own));
+}
+
+zResult constructPoint(RvoElementItem* item) {
+    const Items<RvoElementItem*> sources = referencesOf(*item);
+    if (sources.count != 2 || !sources[0] || !sources[1] || isLost(*sources[0]) || isLost(*sources[1]))
+        return 1;
+    const bool isCommon = needCommonFrame(sources);
+    return constructPointAt(item, nullptr, placeOf(*sources[0], isCommon), placeOf(*sources[1], isCommon));
+}

@@ -1,0 +1,19 @@
+// Where items lie. What is found on a height map lies in the frame of its sensor, everything else in the
+// frame of all sensors. Points that are constructed from two items lie where these do; in the frame of all
+// when these are of different sensors.
+#pragma once
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+
+// The job has looked for the item, or for what it is constructed from, and not found it: what it holds is
+// from an earlier run. Items that the host places itself are never lost.
+bool isLost(const RvoElementItem& item);
+
+// Whether the items can only be compared in the frame of all sensors. Some may be null.
+bool needCommonFrame(const Items<RvoElementItem*>& items);
+
+// The coordinate record of an item, with the z axis along a line; if wanted, in the frame of all sensors.
+RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame);
+
+// Constructs a point from its two references.
+zResult constructPoint(RvoElementItem* item);

@@ -1,0 +1,79 @@
+// Distances between what two sensors see: where they stand counts, and parts that have gone have none.
+#include "ElementTree/Job.h"
+#include "SimulatedScan.h"
+
+#include "InfoManage/Features/RVOElementFeature.h"
+#include "Utilities/RvoCommand.h"
+
+namespace {
+
+const RvoCoordinate poses[] = {{.X = 30, .Y = -4, .Z = 6, .A = 8, .B = 30, .C = 20},
+                               {.X = -35, .Y = 7, .Z = -3, .A = 12, .B = 200, .C = -75}};
+
+class LostItemsTest : public testing::Test {
+protected:
+    LostItemsTest() {
+        scan.sensors.clear();
+        for (z32s s : {0, 1}) {
+            scan.sensors.push_back({.pose = poses[s]});
+            balls[s] = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
+            shafts[s] = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+            for (RvoElementItem* item : {balls[s], shafts[s]}) RvoElementItem_SetSensorIndex(item, s);
+        }
+    }
+    // Each sensor sees a ball and a shaft at the same place of its map.
+    void run(bool withParts) {
+        scan.clear();
+        for (const RvoCoordinate& pose : poses) {
+            const auto add = [&](const auto& shape, RvoCoordinate place) {
+                scan.add(shape, RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(pose) *
+                                                               RvoGeomCommon_Transform3d(place)));
+            };
+            add(Box{38, 28, 2}, {.Z = -1});
+            if (!withParts) continue;
+            add(Sphere{4}, {.X = -9, .Y = 5, .Z = 1});
+            add(Cylinder{3, 14}, {.X = 8, .Z = 1, .A = 90, .B = 80});
+        }
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+    RvoElemFeature* addFeature(z32s type, std::initializer_list<RvoElementItem*> items) {
+        RvoElemFeature* feature = nullptr;
+        EXPECT_EQ(RvoElement_AddElementFeature(job, &feature, nullptr, type, 0, 0, 0), 1);
+        for (RvoElementItem* item : items) zArrayList_Add(RvoElemFeature_RefTab(feature), &item);
+        return feature;
+    }
+
+    SimulatedScan scan;
+    Job job;
+    RvoElementItem *balls[2], *shafts[2];
+};
+
+TEST_F(LostItemsTest, HaveNoDistances) {
+    RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnLine, {balls[0], shafts[1]});
+    RvoElemFeature* const toBall = addFeature(RvoFeatureType_PointToPoint, {balls[0], balls[1]});
+    RvoElemFeature* const toAxis = addFeature(RvoFeatureType_PointToLine, {balls[0], shafts[1]});
+    RvoElemFeature* const toFoot = addFeature(RvoFeatureType_Distance3D, {balls[0], foot});
+    RvoElemFeature* const besideFoot = addFeature(RvoFeatureType_Distance3D, {balls[1], foot});
+    run(true);
+
+    const RvoTransform3D first = RvoGeomCommon_Transform3d(poses[0]),
+                         second = RvoGeomCommon_Transform3d(poses[1]);
+    const zPoint3d64f ball = pointToOuter(first, {-9, 5, 1}), other = pointToOuter(second, {-9, 5, 1});
+    const RvoTransform3D shaft = second * RvoGeomCommon_Transform3d({.X = 8, .Z = 1, .A = 90, .B = 80});
+    const z64f along = dot(axisZ(shaft), ball - originOf(shaft));
+    const zPoint3d64f trueFoot = originOf(shaft) + along * axisZ(shaft);
+    EXPECT_NEAR(RvoElemFeature_Value(toBall), lengthOf(ball - other), 0.005);
+    EXPECT_NEAR(RvoElemFeature_Value(toAxis), lengthOf(ball - trueFoot), 0.005);
+    EXPECT_NEAR(RvoElemFeature_Value(toFoot), lengthOf(ball - trueFoot), 0.005);
+    EXPECT_NEAR(RvoElemFeature_Value(besideFoot), lengthOf(other - trueFoot), 0.005);
+    for (RvoElemFeature* feature : {toBall, toAxis, toFoot, besideFoot})
+        EXPECT_TRUE(RvoElemFeature_IsMeasured(feature));
+
+    run(false);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(foot));
+    for (RvoElemFeature* feature : {toBall, toAxis, toFoot, besideFoot})
+        EXPECT_FALSE(RvoElemFeature_IsMeasured(feature));
+}
+
+}
