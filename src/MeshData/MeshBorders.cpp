@@ -69,12 +69,21 @@ z64f MeshBorders::angleAt(z32s facet, z32s vertex) const {
 
 zPoint3d64f MeshBorders::normalAt(z32s vertex) const {
     zPoint3d64f normal = {};
-    for (const z32s facet : uses_.of(vertex)) {
-        const RvoBcdFacet& f = facets_[facet];
-        const zPoint3d64f a = toDouble(points_[f.a]);
-        normal += normalized(cross(toDouble(points_[f.b]) - a, toDouble(points_[f.c]) - a));
-    }
+    for (const z32s facet : uses_.of(vertex)) normal += normalOf(facets_[facet]);
     return normal;
+}
+
+zPoint3d64f MeshBorders::normalOf(const RvoBcdFacet& facet) const {
+    const zPoint3d64f a = toDouble(points_[facet.a]);
+    return normalized(cross(toDouble(points_[facet.b]) - a, toDouble(points_[facet.c]) - a));
+}
+
+bool MeshBorders::isFoldedBack(z64s facet) const {
+    const z32s* const others = &neighbours_[3 * facet];
+    const z64s joined = std::count_if(others, others + 3, [](z32s other) { return other >= 0; });
+    if (joined != 1 || std::count(others, others + 3, open) != 2) return false;
+    const z32s other = std::max({others[0], others[1], others[2]}) / 3;
+    return dot(normalOf(facets_[facet]), normalOf(facets_[other])) < -0.9;
 }
 
 // Borders run against the order of the facets beside them. At the edge's start they turn around the vertex,

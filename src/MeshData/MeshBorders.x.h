@@ -19,17 +19,19 @@ public:
     // Both change facets, which need a new search afterwards.
     // Turns facets round that oppose the others of their part, and lists them.
     zResult orientFacets(Buffer<z32s>& turned);
-    // Removes facets that hang on the surface or float beside it: no edge joins them to just one other facet.
-    // Meshes that mostly consist of them aren't joined, and stay. Returns how many went.
+    // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.
+    // Meshes that mostly consist of loose facets aren't joined, and stay. Returns how many went.
     template <class IsWanted> z64s removeLooseFacets(IsWanted&& isWanted) {
         z64s loose = 0, removed = 0;
         for (z64s i = 0; i < facets_.count; ++i) loose += isLoose(i);
         if (2 * loose > facets_.count) return 0;
-        for (z64s i = 0; i < facets_.count && loose > 0; ++i) {
+        for (z64s i = 0; i < facets_.count; ++i) {
             RvoBcdFacet& f = facets_[i];
-            if (!isLoose(i) || !isWanted(f)) continue;
+            const bool isFlap = isFoldedBack(i);
+            if ((!isFlap && !isLoose(i)) || !isWanted(f)) continue;
             // Others may have gone since.
-            if (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2) continue;
+            if (!isFlap && (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2))
+                continue;
             f = {};
             ++removed;
         }
@@ -54,10 +56,13 @@ private:
     static z32s cornerOf(const RvoBcdFacet& facet, z32s corner) { return facet.*facetCorners[corner % 3]; }
     z32s startOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3); }
     z32s endOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3 + 1); }
+    // No edge joins it to just one other facet.
     bool isLoose(z64s facet) const {
         return isValid(facets_[facet], z32s(points_.count)) && neighbours_[3 * facet] < 0 &&
                neighbours_[3 * facet + 1] < 0 && neighbours_[3 * facet + 2] < 0;
     }
+    bool isFoldedBack(z64s facet) const;
+    zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;

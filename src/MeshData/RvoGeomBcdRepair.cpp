@@ -74,9 +74,12 @@ public:
     }
 
     template <class IsWanted> zResult dropLoose(IsWanted&& isWanted) {
-        if (borders.removeLooseFacets(isWanted) == 0) return 1;
-        hasChanged = true;
-        return find();
+        constexpr z32s rounds = 10; // what goes may have held others
+        for (z32s round = 0; round < rounds && borders.removeLooseFacets(isWanted) > 0; ++round) {
+            hasChanged = true;
+            TRY(find());
+        }
+        return 1;
     }
 
     // `edgeOf(hole)` tells how long the edges in a patch may be: below 0 the hole stays open, 0 adds no
@@ -290,14 +293,20 @@ private:
         const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
         for (z64s i = facetCount; i < std::min(facetCount + facets_.size(), texture.count); ++i)
             texture[i] = {};
-        const Items<zRgb> colours = itemsOf<zRgb>(core.VertexTexture.get());
-        for (z64s i = 0; i < std::min(points_.size(), colours.count - vertexCount); ++i) {
-            const RvoBcdFacet& from = sources_[i];
-            const zRgb a = colours[from.a], b = colours[from.b], c = colours[from.c];
-            colours[vertexCount + i] = {z8u((a.blue + b.blue + c.blue) / 3),
-                                        z8u((a.green + b.green + c.green) / 3),
-                                        z8u((a.red + b.red + c.red) / 3), 0};
-        }
+        const auto blend = [&](auto items, auto&& middle) {
+            for (z64s i = 0; i < std::min(points_.size(), items.count - vertexCount); ++i) {
+                const auto& [a, b, c] = sources_[i];
+                items[vertexCount + i] = middle(items[a], items[b], items[c]);
+            }
+        };
+        blend(itemsOf<zRgb>(core.VertexTexture.get()), [](zRgb a, zRgb b, zRgb c) {
+            return zRgb{z8u((a.blue + b.blue + c.blue) / 3), z8u((a.green + b.green + c.green) / 3),
+                        z8u((a.red + b.red + c.red) / 3), 0};
+        });
+        if (!mesh_->TextureFacet)
+            blend(itemsOf<zPoint32f>(mesh_->TextureUV.get()), [](zPoint32f a, zPoint32f b, zPoint32f c) {
+                return zPoint32f{(a.x + b.x + c.x) / 3, (a.y + b.y + c.y) / 3};
+            });
         TRY(RvoGeomBcd_SetVertexCount(mesh_, z32s(vertexCount + points_.size())));
         return RvoGeomBcd_SetFacetCount(mesh_, z32s(facetCount + facets_.size()));
     }

@@ -294,3 +294,22 @@ TEST_F(RepairTest, HolesWiderThanHundredEdgesStayOpen) {
         EXPECT_EQ(run(mesh, 2).borderEdges == 560, radius < 60);
     }
 }
+
+TEST_F(RepairTest, FlapsGoAndColoursSpread) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(61, 61, [](z32s, z32s) { return 0; });
+    const Owned<RvoGeomBcd> flap = meshOf({{0, 0, 0}, {1, 0, 0}, {0.4f, 0.8f, 0.1f}}, {{1, 0, 2}});
+    ASSERT_EQ(RvoGeomBcd_Add(mesh, flap), 1);
+    const z32s first = 61 * 61; // the flap hangs on the sheet's first edge
+    for (RvoBcdFacet& f : facetsOf(mesh))
+        for (const auto corner : facetCorners)
+            if (f.*corner == first || f.*corner == first + 1) f.*corner -= first;
+    ASSERT_EQ(RvoGeomBcd_InitVertexTexture(mesh, 3), 1);
+    for (zRgb& colour : items<zRgb>(RvoGeomBcd_VertexTexture(mesh))) colour = {10, 20, 30, 0};
+    cut(mesh, [](zPoint3d64f p) { return std::hypot(p.x - 30, p.y - 30) < 15; });
+    const MeshCheck repaired = run(mesh, 2);
+    EXPECT_EQ(repaired.borderEdges, 240) << repaired;
+    EXPECT_NEAR(repaired.area, 3600, 0.01);
+    const zRgb last = items<zRgb>(RvoGeomBcd_VertexTexture(mesh))[RvoGeomBcd_VertexCount(mesh) - 1];
+    EXPECT_EQ(last.blue, 10);
+    EXPECT_EQ(last.red, 30);
+}
