@@ -135,16 +135,21 @@ TEST_F(RepairTest, PointsMissingAnywhereAreClosed) {
         }
 }
 
-TEST_F(RepairTest, TubesGetTheirEnds) {
-    const Owned<RvoGeomBcd> mesh = gridMesh(121, 41, [](z32s, z32s) { return 0; });
-    const auto vertices = verticesOf(mesh);
-    for (zPoint3d32f& p : vertices) {
-        const z64f turn = p.x / 60 * 3.14159265358979;
-        p = toFloat({19 * std::cos(turn), 19 * std::sin(turn), p.y});
+// Of radius 19 and 40 long, with this many columns around.
+static Owned<RvoGeomBcd> tubeMesh(z32s columns, z64f from) {
+    Owned<RvoGeomBcd> mesh = gridMesh(columns + 1, 41, [](z32s, z32s) { return 0; });
+    for (zPoint3d32f& p : verticesOf(mesh)) {
+        const z64f turn = 2 * 3.14159265358979 * p.x / columns;
+        p = toFloat({19 * std::cos(turn), 19 * std::sin(turn), from + p.y});
     }
     for (RvoBcdFacet& f : facetsOf(mesh)) // joined where the sheet's ends meet
         for (const auto corner : facetCorners)
-            if (f.*corner % 121 == 120) f.*corner -= 120;
+            if (f.*corner % (columns + 1) == columns) f.*corner -= columns;
+    return mesh;
+}
+
+TEST_F(RepairTest, TubesGetTheirEnds) {
+    const Owned<RvoGeomBcd> mesh = tubeMesh(120, 0);
     const MeshCheck repaired = run(mesh, 2);
     EXPECT_EQ(repaired.borderEdges, 0);
     EXPECT_EQ(repaired.tangledEdges, 0);
@@ -312,4 +317,19 @@ TEST_F(RepairTest, FlapsGoAndColoursSpread) {
     const zRgb last = items<zRgb>(RvoGeomBcd_VertexTexture(mesh))[RvoGeomBcd_VertexCount(mesh) - 1];
     EXPECT_EQ(last.blue, 10);
     EXPECT_EQ(last.red, 30);
+}
+
+TEST_F(RepairTest, TubesAreSewnAllAround) {
+    for (const z64f gap : {1.5, -1.5}) { // overlapping ones stay apart
+        const Owned<RvoGeomBcd> mesh = tubeMesh(120, 0);
+        const z32s older = RvoGeomBcd_VertexCount(mesh);
+        ASSERT_EQ(RvoGeomBcd_Add(mesh, tubeMesh(97, 40 + gap)), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_SetBcdFile(repair, mesh), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_SetVertexRange(repair, older, RvoGeomBcd_VertexCount(mesh)), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_SetTolerance(repair, 3), 1);
+        ASSERT_EQ(RvoGeomBcdRepair_RunXZ(repair), 1);
+        const MeshCheck sewn(mesh, noDistance);
+        EXPECT_EQ(sewn.tangledEdges, 0);
+        EXPECT_EQ(sewn.borderEdges, gap > 0 ? 120 + 97 : 2 * (120 + 97)) << sewn;
+    }
 }
