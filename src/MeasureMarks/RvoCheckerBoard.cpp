@@ -559,9 +559,9 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     TRY(RvoElementItem_SetDimension(
         item, {search.highest.x - search.lowest.x, search.highest.y - search.lowest.y, board->squareWidth}));
     TRY(RvoElementItem_SetNominalDim(item, search.quality));
-    if (isFound && RvoElementItem_DisplayMode(item) == showsCorners) {
+    if (RvoElementItem_DisplayMode(item) == showsCorners) {
         Owned<zArray1> points;
-        TRY(search.drawCorners(points));
+        if (isFound) TRY(search.drawCorners(points));
         TRY(RvoElementItem_SetOutputData(item, points.release()));
     }
     TRY(RvoElementItem_SetMeasureStatus(item, isFound));

@@ -48,7 +48,7 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
     TRY(RvoElementItem_SetDisplayMode(item, displayMode));
     TRY(RvoElementItem_SetOutputData(item, points.release()));
     TRY(RvoElementItem_SetRefItemCount(item, count));
-    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    TRY(RvoElementItem_SetMeasureStatus(item, count > 0));
     TRY(RvoElementItem_SetDeviation(item, count));
     return RvoGlobalParams_SetCalibDeviation(params, count);
 }

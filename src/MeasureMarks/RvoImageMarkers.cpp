@@ -64,9 +64,10 @@ void scaleOutline(RvoMark& mark, const zPoint3d64f& scale) {
 
 zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks) {
     const z32s type = RvoElemFeature_Type(feature);
+    const zBool isMeasured = marks.count > 0;
     if (type == RvoFeatureType_Count) {
         TRY(RvoElemFeature_SetValue(feature, z64f(marks.count)));
-        return RvoElemFeature_SetMeasureStatus(feature, 1);
+        return RvoElemFeature_SetMeasureStatus(feature, isMeasured);
     }
     for (const ListedValue& listed : listedValues) {
         if (listed.featureType != type) continue;
@@ -75,11 +76,12 @@ zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks) {
         if (!values) return RvoElemFeature_SetProcesseStatus(feature, 1);
         TRY(zArrayList_Clear(values));
         for (const RvoMark& mark : marks) TRY(zArrayList_Add(values, &(mark.*listed.value)));
-        return RvoElemFeature_SetMeasureStatus(feature, 1);
+        return RvoElemFeature_SetMeasureStatus(feature, isMeasured);
     }
     return 1;
 }
 
+// Without marks nothing is measured, and nothing of an earlier image stays.
 zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3d64f* sensorScale) {
     const Items<RvoMark> marks = itemsOf<RvoMark>(list.get());
     sortMarks(marks, markItem::order.of(item));
@@ -89,15 +91,16 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
         if (feature && RvoElemFeature_IsUsed(feature)) TRY(fillFeature(feature, marks));
 
     TRY(RvoElementItem_SetExtraParams(item, list.release()));
+    TRY(RvoElementItem_SetOutputData(item, nullptr));
     TRY(RvoElementItem_CreateEllipseContourArray(item));
     if (sensorScale) // the outlines were moved from the corner of a pixel to its middle
-        for (zPoint3d32f& point : itemsOf<zPoint3d32f>(RvoElementItem_ProfileData(item))) {
+        for (zPoint3d32f& point : itemsOf<zPoint3d32f>(RvoElementItem_OutputData(item))) {
             point.x -= 0.5f;
             point.y -= 0.5f;
         }
     TRY(RvoElementItem_SetRefItemCount(item, z32s(marks.count)));
     TRY(RvoElementItem_SetDisplayMode(item, displayMode));
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 
 }
@@ -120,6 +123,7 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
     TRY(RvoMarksDetection_SetSurfaceData(detector, surface));
     TRY(RvoMarksDetection_SetScoreThreshold(detector, markItem::leastScore.of(item)));
     Owned<zArrayList> marks;
+    TRY(writeResult(item, marks, nullptr)); // stands when this image can't be searched
     zArray2* const heights = RVOElementSurfaceData_HeightMap(surface);
     zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
     zArray2* const greys = RVOElementSurfaceData_IntensityMap(surface);

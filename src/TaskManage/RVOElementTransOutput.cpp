@@ -147,9 +147,13 @@ static zResult startAnew(RvoElement* element) {
     return RvoElement_UpdateSurfaceDataConfig(element);
 }
 
-constexpr zResult nothing = 1;
-DEFINE_RUN(MarkerDetection, RvoImageMarkers, nothing, RvoImageMarkers_Run(tool, item))
-DEFINE_RUN(ImageContour, RvoImageContour, nothing, RvoImageContour_Run(tool, item))
+// Hosts run these on items that the job itself may never have run.
+static zResult giveSurface(RvoElement* element, RvoElementItem* item) {
+    return RvoElementItem_Surface(item) ? 1 : RvoElementItem_SetSurface(item, element->SurfaceData);
+}
+
+DEFINE_RUN(MarkerDetection, RvoImageMarkers, giveSurface(element, item), RvoImageMarkers_Run(tool, item))
+DEFINE_RUN(ImageContour, RvoImageContour, giveSurface(element, item), RvoImageContour_Run(tool, item))
 DEFINE_RUN(SurfaceDistortionCorrection, RvoDistortionResample, startAnew(element),
            RvoDistortionResample_Run(tool, item))
 DEFINE_RUN(RotationalTireSurface, RvoRotationalTireSurface, startAnew(element),

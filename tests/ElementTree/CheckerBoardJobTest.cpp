@@ -7,13 +7,15 @@
 
 namespace {
 
-TEST(CheckerBoardJobTest, MeasuresTheSquares) {
+TEST(CheckerBoardJobTest, MeasuresTheSquaresAndForgetsABoardThatIsGone) {
+    constexpr z8u showsCorners = 19;
     BoardView view{.rows = 500, .columns = 700, .square = 40, .turn = 25, .distance = 0, .noise = 5};
     const Owned<zArray2> greys = view.image();
     const std::vector<z16s> heights(z64u(view.rows * view.columns), 100);
     Job job;
     RvoElementItem* const board = job.add(RvoItemType_Checkerboard, RvoCommand_Checkerboard);
     RvoElementItem_SetSensitivity1(board, 1);
+    RvoElementItem_SetDisplayMode(board, showsCorners);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
     ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), mapOf<z8u>(greys).data, 1,
                                                            0, 0),
@@ -26,6 +28,14 @@ TEST(CheckerBoardJobTest, MeasuresTheSquares) {
     EXPECT_TRUE(RvoElementItem_IsMeasured(board));
     EXPECT_NEAR(RvoElementItem_Dimension(board).x, 40, 0.02); // between the outermost corners
     EXPECT_NEAR(RvoElementItem_Dimension(board).z, 4, 0.002);
+    EXPECT_GT(zArray_Count(RvoElementItem_OutputData(board)), 0);
+
+    for (z8u& grey : itemsOf<z8u>(greys)) grey = 100;
+    ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(board));
+    EXPECT_EQ(RvoElementItem_Dimension(board).z, 0);
+    EXPECT_FALSE(RvoElementItem_OutputData(board));
 }
 
 }

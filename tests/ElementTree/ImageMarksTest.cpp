@@ -1,62 +1,170 @@
-// Marks in a camera's image, through the run of a job.
+// Marks and contours in the images of cameras and scanners, as a host finds them with a job.
 #include "Library.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementTools.h"
 #include "Job.h"
 #include "MeasureFeature/RvoElemFeature.h"
+#include "MeasureMarks/ImageScene.h"
+#include "MeasureMarks/RvoJpegIO.h"
 #include "MeasureMarks/RvoMark.h"
-#include "Platform/zImage.h"
+#include "Platform/Pixels.h"
 #include "Utilities/RvoCommand.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 
-constexpr z64s width = 400, height = 300;
 struct Disc {
     z64f x, y, radius;
 };
 constexpr Disc discs[] = {{80, 90, 12}, {300, 70, 16}, {200, 210, 14}};
 
+// An odd width: rows may be padded.
+Owned<zArray2> imageOf(std::vector<Disc> shown, zPoint64f pixel = {1, 1},
+                       ImageScene scene = {.rows = 300, .columns = 401, .noise = 2}) {
+    return scene.render([&](z64f x, z64f y) {
+        return std::ranges::any_of(shown,
+                                   [&](const Disc& disc) {
+                                       return std::hypot(x * pixel.x - disc.x, y * pixel.y - disc.y) <
+                                              disc.radius;
+                                   })
+                   ? 200
+                   : 30;
+    });
+}
+
 class ImageMarksTest : public testing::Test {
 protected:
     void SetUp() override {
-        for (z64s y = 0; y < height; ++y)
-            for (z64s x = 0; x < width; ++x) {
-                z64f share = 0;
-                for (const Disc& disc : discs)
-                    share += std::clamp(disc.radius + 0.5 - std::hypot(z64f(x) - disc.x, z64f(y) - disc.y),
-                                        0.0, 1.0);
-                pixels[z64u(y * width + x)] = char(30 + 170 * share);
-            }
-        ASSERT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), pixels.data(),
-                                                             width, height, zPixelFormat_Grey8, 0, 0, 0, 0),
+        item = job.add(RvoItemType_Transform, RvoCommand_MarkerDetection);
+        count = job.addFeature(item, RvoFeatureType_Count);
+        radius = job.addFeature(item, RvoFeatureType_Radius);
+        RvoElemFeature_SetUseStatus(count, 1);
+        RvoElemFeature_SetUseStatus(radius, 1);
+        RvoElemFeature_SetUseArrayedValues(radius, 1);
+    }
+    // The image must outlive the runs.
+    void see(const Owned<zArray2>& image) {
+        const Map<z8u> pixels = mapOf<z8u>(image.get());
+        ASSERT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), pixels.data,
+                                                             z32u(pixels.columns), z32u(pixels.rows),
+                                                             zPixelFormat_Grey8, 0, 0, 0, 0),
                   1);
     }
+    Items<RvoMark> marks() { return itemsOf<RvoMark>(RvoElementItem_ExtraParams(item)); }
+    Items<zPoint3d32f> outline() { return itemsOf<zPoint3d32f>(RvoElementItem_OutputData(item)); }
+
     Job job;
-    std::string pixels = std::string(width * height, '\0');
+    RvoElementItem* item = nullptr;
+    RvoElemFeature *count = nullptr, *radius = nullptr;
 };
 
 TEST_F(ImageMarksTest, ListsTheMarksInTheWantedOrder) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_MarkerDetection);
+    const auto image = imageOf({std::begin(discs), std::end(discs)});
+    see(image);
     RvoElementItem_SetSensitivity1(item, 3); // the largest first
-    RvoElemFeature* const count = job.addFeature(item, RvoFeatureType_Count);
-    RvoElemFeature* const radius = job.addFeature(item, RvoFeatureType_Radius);
-    RvoElemFeature_SetUseStatus(count, 1);
-    RvoElemFeature_SetUseStatus(radius, 1);
-    RvoElemFeature_SetUseArrayedValues(radius, 1);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
-    const Items<RvoMark> marks = itemsOf<RvoMark>(RvoElementItem_ExtraParams(item));
-    ASSERT_EQ(marks.count, 3);
+    ASSERT_EQ(marks().count, 3);
     constexpr z32s order[] = {1, 2, 0};
     for (z32s i = 0; i < 3; ++i) {
-        EXPECT_NEAR(marks[i].markX, discs[order[i]].x, 0.05);
-        EXPECT_NEAR(marks[i].markY, discs[order[i]].y, 0.05);
+        EXPECT_NEAR(marks()[i].markX, discs[order[i]].x, 0.05);
+        EXPECT_NEAR(marks()[i].markY, discs[order[i]].y, 0.05);
     }
     EXPECT_EQ(RvoElemFeature_Value(count), 3);
     EXPECT_EQ(zArrayList_Count(RvoElemFeature_ValueList(radius)), 3);
+}
+
+TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
+    const auto image = imageOf({discs[0], discs[1]}), blank = imageOf({});
+    for (const bool isBlank : {true, false}) { // or there is no image any more
+        see(image);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_EQ(marks().count, 2);
+        if (isBlank)
+            see(blank);
+        else
+            RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), nullptr, 0, 0,
+                                                       zPixelFormat_Grey8, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(marks().count, 0);
+        EXPECT_EQ(outline().count, 0);
+        EXPECT_EQ(RvoElementItem_RefItemCount(item), 0);
+        EXPECT_FALSE(RvoElemFeature_IsMeasured(count));
+        EXPECT_EQ(zArrayList_Count(RvoElemFeature_ValueList(radius)), 0);
+    }
+}
+
+// Pixels aren't square, and the plate rises to the right.
+TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
+    constexpr z64s rows = 300, columns = 500;
+    constexpr zPoint3d64f scale = {0.03, 0.06, 0.001}, offset = {5, -3, 2};
+    constexpr Disc truth[] = {{4, 5, 1}, {10, 12, 1.5}};
+    const auto greys = imageOf({truth[0], truth[1]}, {scale.x, scale.y}, {.rows = rows, .columns = columns});
+    std::vector<z16s> heights;
+    for (z64s i = 0; i < rows * columns; ++i) heights.push_back(z16s(1000 + 3 * (i % columns)));
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), mapOf<z8u>(greys).data, 1,
+                                                           0, 0),
+              1);
+    ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, offset, columns, rows, 0), 1);
+    ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    RvoElementItem_SetSensitivity1(item, 4); // from left to right
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_EQ(marks().count, 2);
+    const z64s loop = outline().count / 2;
+    ASSERT_GT(loop, 0);
+    for (z64s i = 0; i < 2; ++i) {
+        const RvoMark& mark = marks()[i];
+        EXPECT_NEAR(mark.markX, truth[i].x + offset.x, 0.001);
+        EXPECT_NEAR(mark.markY, truth[i].y + offset.y, 0.001);
+        EXPECT_NEAR(mark.markZ, 1 + 0.1 * truth[i].x + offset.z, 0.002);
+        EXPECT_NEAR(mark.radius, truth[i].radius, 0.002);
+        for (z64s k = i * loop; k < (i + 1) * loop; ++k)
+            EXPECT_NEAR(std::hypot(outline()[k].x - mark.markX, outline()[k].y - mark.markY), truth[i].radius,
+                        0.003);
+    }
+}
+
+// From files: grey and in colour.
+TEST_F(ImageMarksTest, FollowsContours) {
+    const auto image = imageOf({discs[1]}), blank = imageOf({});
+    const Map<z8u> pixels = mapOf<z8u>(image.get());
+    constexpr const char* path = "disc.jpg";
+    RvoElementItem_SetLowThreshold(item, 0.2);
+    RvoElementItem_SetMaxCount(item, 50);
+    for (const bool isColour : {false, true}) {
+        Owned<zImage> stored, loaded;
+        ASSERT_EQ(zImage_Construct(stored.out(), isColour ? typeOf<zArgb>() : typeOf<z8u>(), pixels.columns,
+                                   pixels.rows, nullptr),
+                  1);
+        zImage_SetPixelFormat(stored, isColour ? zPixelFormat_Bgrx : zPixelFormat_Grey8);
+        for (z64s y = 0; y < pixels.rows; ++y)
+            for (z64s x = 0; x < pixels.columns; ++x) {
+                const z8u grey = pixels.at(y, x);
+                if (isColour)
+                    pixelsOf<zArgb>(stored).at(y, x) = {z8u(grey / 2), grey, grey, 0};
+                else
+                    pixelsOf<z8u>(stored).at(y, x) = grey;
+            }
+        ASSERT_EQ(Rvo_StoreJpegImage(path, stored, job.params(), 90, 0), 1);
+        ASSERT_EQ(Rvo_LoadJpegImage(path, loaded.out(), job.params()), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetCameraImage(RvoElement_SurfaceData(job), loaded, 0, 0), 1);
+        ASSERT_EQ(RvoElement_RunImageContour(job, item), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoElementItem_RefItemCount(item), 1);
+        EXPECT_EQ(RvoElementItem_Deviation(item), 1);
+        ASSERT_GT(outline().count, 30);
+        for (z64s i = 0; i < outline().count - 1; ++i) // the last one ends the contour
+            EXPECT_NEAR(std::hypot(outline()[i].x - 0.5 - discs[1].x, outline()[i].y - 0.5 - discs[1].y),
+                        discs[1].radius, 0.3);
+
+        see(blank);
+        ASSERT_EQ(RvoElement_RunImageContour(job, item), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoElementItem_RefItemCount(item), 0);
+        EXPECT_EQ(outline().count, 0);
+    }
 }
 
 }
