@@ -109,6 +109,21 @@ TEST_F(MarkedElementsTest, RegionsLieAroundTheActiveBody) {
     EXPECT_EQ(typesOf(newItems()), "1 ");
 }
 
+TEST_F(MarkedElementsTest, SectionsGoThroughTheActivePlane) {
+    mark(RvoItemType_Line);
+    RvoElementItem* const plane = mesh->ActiveElement = add(RvoItemType_Plane);
+    RvoElementItem_SetDimension(plane, {40, 40, 0});
+    RvoElementItem_SetCoordinate(plane, {.X = 10, .Y = 10.3, .A = 90, .B = 90}); // across y
+    ASSERT_EQ(create(RvoItemType_Contour, RvoCommand_ContourSection), 1);
+    ASSERT_EQ(typesOf(elements()), "9 7 ");
+    const RvoElementItem* const contour = elements()[1];
+    EXPECT_EQ(referencesOf(*contour)[0], plane);
+    EXPECT_EQ(contour->block.Dimension.x, 40);
+    EXPECT_EQ(contour->block.Decision1, 1);
+    EXPECT_GE(RvoElementItem_ProfileArrayCount(elements()[1]), 20);
+    EXPECT_EQ(markings(), 0);
+}
+
 TEST_F(MarkedElementsTest, PointsLieOnTheSurface) {
     mark(RvoItemType_Point, {3, 4, 0}).facetIndex = 12;
     ASSERT_EQ(create(RvoItemType_Point, RvoCommand_PointTouch), 1);
