@@ -1,6 +1,6 @@
 // A plane grows from the flattest facet that is left, over neighbours that face its way and lie in it within
 // the noise. It is fitted again and again on the way. What such a plane leaves along edges, where smooth
-// normals turn, joins it in the end by its corners.
+// normals turn, joins it afterwards by its corners.
 #include "MeshData/PlanarSegments.x.h"
 
 #include "MeshData/RvoGeomBcdSmooth.h"
@@ -16,6 +16,7 @@ namespace {
 constexpr z32s smoothingPasses = 5;
 constexpr z64f leastCosine = 0.992; // 7 degrees
 constexpr z64s fewestFacets = 40;
+constexpr z8u mostTries = 4; // bounds the work on surfaces that are almost flat
 
 // How far from its plane a point may lie. Real planes aren't quite flat, large ones less than small ones.
 z64f bandOf(z64f noise, z64f area) { return 3 * noise + 0.0005 * std::sqrt(area); }
@@ -36,7 +37,7 @@ zResult PlanarSegments::setUp(RvoGeomBcd* mesh) {
     TRY(middles_.allocate(facets_.count));
     TRY(areas_.allocate(facets_.count));
     TRY(isBorder_.allocate(facets_.count));
-    if (!hasData(*mesh->Core)) return 1;
+    TRY(tries_.allocate(facets_.count));
 
     TRY(RvoGeomBcd_SmoothNormal(mesh, smoothingPasses));
     vertices_ = verticesOf(mesh);
@@ -103,20 +104,19 @@ zResult PlanarSegments::search(z64f leastShare) {
     std::sort(seeds.begin(), seeds.end(), [&](z32s a, z32s b) {
         return flatness_[a] != flatness_[b] ? flatness_[a] > flatness_[b] : a < b;
     });
-    Buffer<z8u> isTried;
-    TRY(isTried.allocate(facets_.count));
     for (const z32s seed : seeds) {
-        if (labels_[seed] != none || isTried[seed]) continue;
+        if (labels_[seed] != none || tries_[seed] >= mostTries) continue;
         TRY(grow(seed));
-        for (const z32s facet : region_) isTried[facet] = 1;
+        for (const z32s facet : region_) tries_[facet] = mostTries;
     }
-    return sortSegments(leastShare);
+    return sortSegments(leastShare, seeds.size());
 }
 
 // Leaves in region_ what it has looked at.
 zResult PlanarSegments::grow(z32s seed) {
     MeshPlane plane = {toDouble(middles_[seed]), toDouble(normals_[seed])};
     TRY(collect(seed, plane, true));
+    for (const z32s facet : region_) tries_[facet] = std::min<z8u>(tries_[facet] + 1, mostTries);
     for (z32s round = 0; round < 2; ++round) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
         TRY(collect(seed, plane, false));
@@ -241,12 +241,14 @@ bool PlanarSegments::isCurved(const MeshPlane& plane) const {
            (all - rest) * z64f(region_.size()) > byChance * rest;
 }
 
-zResult PlanarSegments::sortSegments(z64f leastShare) {
+// Drops the small ones: curved surfaces are flat for a while, too.
+zResult PlanarSegments::sortSegments(z64f leastShare, z64s searched) {
     z32s largest = 0;
     for (const PlanarSegment& segment : segments) largest = std::max(largest, segment.facetCount);
     Buffer<z32s> order, places;
     for (z32s i = 0; i < segments.size(); ++i)
-        if (segments[i].facetCount >= leastShare * largest) TRY(order.append(i));
+        if (segments[i].facetCount >= std::max(leastShare * largest, 0.0025 * z64f(searched)))
+            TRY(order.append(i));
     std::stable_sort(order.begin(), order.end(),
                      [&](z32s a, z32s b) { return segments[a].facetCount > segments[b].facetCount; });
     Buffer<PlanarSegment> sorted;

@@ -28,7 +28,8 @@ class PlanarSegments {
 public:
     static constexpr z32s none = -1;
 
-    // Leaves out what has less than that share of the largest segment's facets.
+    // The mesh must have data. Leaves out what has less than that share of the largest segment's facets, or
+    // a 400th of all.
     template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed, z64f leastShare = 0.025) {
         TRY(setUp(mesh));
         for (z64s i = 0; i < labels_.size(); ++i)
@@ -55,7 +56,7 @@ private:
     bool isRounding(const MeshPlane& plane) const;
     bool isCurved(const MeshPlane& plane) const;
     zResult takeBorder(PlanarSegment& segment);
-    zResult sortSegments(z64f leastShare);
+    zResult sortSegments(z64f leastShare, z64s searched);
 
     Items<zPoint3d32f> vertices_;
     Items<RvoBcdFacet> facets_;
@@ -65,6 +66,7 @@ private:
     Buffer<z32f> flatness_; // the least cosine between the normals of a facet and its corners
     Buffer<z32s> labels_;
     Buffer<z8u> isBorder_;
+    Buffer<z8u> tries_;                  // to grow a plane over the facet
     Buffer<z32s> visits_, cornerVisits_; // the last collection that came by
     z32s visit_ = 0;
     Buffer<z32s> region_;
