@@ -14,7 +14,8 @@
 namespace {
 
 constexpr z32s smoothingPasses = 5;
-constexpr z64f leastCosine = 0.992; // 7 degrees
+constexpr z64f leastCosine = 0.992;   // 7 degrees
+constexpr z64f levelCosine = 0.99978; // 1.2 degrees
 constexpr z64s fewestFacets = 40;
 constexpr z8u mostTries = 4; // bounds the work on surfaces that are almost flat
 
@@ -22,6 +23,15 @@ constexpr z8u mostTries = 4; // bounds the work on surfaces that are almost flat
 z64f bandOf(z64f noise, z64f area) { return 3 * noise + 0.0005 * std::sqrt(area); }
 
 }
+
+// A large sheet may be bowed, as long as it ends before it has turned much. What goes on turning is round, or
+// falls into parts that are flatter.
+struct PlanarSegments::Flatness {
+    z64f bow;  // how far level facets may lie off, in lengths of the plane
+    z64f turn; // RMS of the slopes that make a surface curved
+};
+constexpr PlanarSegments::Flatness PlanarSegments::bowed = {0.005, 0.3 * radiansPerDegree};
+constexpr PlanarSegments::Flatness PlanarSegments::flat = {0, 0.15 * radiansPerDegree};
 
 zResult PlanarSegments::setUp(RvoGeomBcd* mesh) {
     segments.clear();
@@ -106,22 +116,24 @@ zResult PlanarSegments::search(z64f leastShare) {
     });
     for (const z32s seed : seeds) {
         if (labels_[seed] != none || tries_[seed] >= mostTries) continue;
-        TRY(grow(seed));
+        for (const Flatness& flatness : {bowed, flat})
+            if (labels_[seed] == none) TRY(grow(seed, flatness));
         for (const z32s facet : region_) tries_[facet] = mostTries;
     }
     return sortSegments(leastShare, seeds.size());
 }
 
 // Leaves in region_ what it has looked at.
-zResult PlanarSegments::grow(z32s seed) {
+zResult PlanarSegments::grow(z32s seed, const Flatness& flatness) {
     MeshPlane plane = {toDouble(middles_[seed]), toDouble(normals_[seed])};
-    TRY(collect(seed, plane, true));
+    TRY(collect(seed, plane, flatness.bow, true));
     for (const z32s facet : region_) tries_[facet] = std::min<z8u>(tries_[facet] + 1, mostTries);
     for (z32s round = 0; round < 2; ++round) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
-        TRY(collect(seed, plane, false));
+        TRY(collect(seed, plane, flatness.bow, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane)) return 1;
+    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, flatness.turn))
+        return 1;
 
     PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size())};
     for (const z32s facet : region_) {
@@ -156,7 +168,7 @@ zResult PlanarSegments::takeBorder(PlanarSegment& segment) {
 
 // The free facets around the seed that lie in the plane. A plane that is refined follows them while they grow
 // more.
-zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, bool refines) {
+zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, z64f bow, bool refines) {
     z64f area = 0;
     if (!refines)
         for (const z32s facet : region_) area += areas_[facet];
@@ -173,13 +185,15 @@ zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, bool refines) {
             band = bandOf(noise_ / 3, area);
             nextFit = region_.size() * 3 / 2;
         }
+        const z64f levelBand = band + bow * std::sqrt(area);
         for (const auto corner : facetCorners) {
             const z32s vertex = facets_[region_[next]].*corner;
             if (std::exchange(cornerVisits_[vertex], visit_) == visit_) continue;
             for (const z32s facet : around_.of(vertex)) {
                 if (visits_[facet] == visit_ || labels_[facet] != none) continue;
-                if (dot(toDouble(normals_[facet]), plane.normal) < leastCosine ||
-                    std::abs(plane.above(toDouble(middles_[facet]))) > band)
+                const z64f cosine = dot(toDouble(normals_[facet]), plane.normal);
+                const z64f reach = cosine > levelCosine ? levelBand : band;
+                if (cosine < leastCosine || std::abs(plane.above(toDouble(middles_[facet]))) > reach)
                     continue;
                 visits_[facet] = visit_;
                 TRY(region_.append(facet));
@@ -213,7 +227,7 @@ bool PlanarSegments::isRounding(const MeshPlane& plane) const {
 }
 
 // Whether the region bends as a whole: the side of a cylinder is flat for a while.
-bool PlanarSegments::isCurved(const MeshPlane& plane) const {
+bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn) const {
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
     LinearFit<6> fit;
     const auto localOf = [&](z32s facet) {
@@ -235,7 +249,6 @@ bool PlanarSegments::isCurved(const MeshPlane& plane) const {
         rest += misses * misses;
         all += z * z;
     }
-    constexpr z64f leastTurn = 0.15 * radiansPerDegree;
     constexpr z64f byChance = 150; // neighbours share most of their noise
     return turns > leastTurn * leastTurn * z64f(region_.size()) &&
            (all - rest) * z64f(region_.size()) > byChance * rest;

@@ -46,15 +46,17 @@ public:
 
 private:
     static constexpr z32s unused = -2;
+    struct Flatness;
+    static const Flatness bowed, flat;
 
     zResult setUp(RvoGeomBcd* mesh);
     zResult smoothPoints(Items<zPoint3d32f> vertexNormals);
     zResult search(z64f leastShare);
-    zResult grow(z32s seed);
-    zResult collect(z32s seed, MeshPlane& plane, bool refines);
+    zResult grow(z32s seed, const Flatness& flatness);
+    zResult collect(z32s seed, MeshPlane& plane, z64f bow, bool refines);
     bool fit(MeshPlane& plane) const;
     bool isRounding(const MeshPlane& plane) const;
-    bool isCurved(const MeshPlane& plane) const;
+    bool isCurved(const MeshPlane& plane, z64f leastTurn) const;
     zResult takeBorder(PlanarSegment& segment);
     zResult sortSegments(z64f leastShare, z64s searched);
 

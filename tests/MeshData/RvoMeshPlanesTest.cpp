@@ -90,6 +90,21 @@ TEST(MeshPlanesTest, CountsPartsOfOnePlaneTogether) {
     }
 }
 
+// The deviation tells how far a sheet is bowed; two sheets that meet at 3 degrees stay two.
+TEST(MeshPlanesTest, TakesBowedSheetsWhole) {
+    for (const z64f noise : {0., 0.005}) {
+        const auto bowed = scanOf(0.25, noise, [](z64f x, z64f) { return 0.04 * std::sin(x * 3.1416 / 30); });
+        const auto folded = scanOf(0.25, noise, [](z64f x, z64f) { return x < 18 ? 0 : (x - 18) * 0.0524; });
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(bowed, plane, 1), 1);
+        EXPECT_NEAR(RvoElementItem_Deviation(plane), std::hypot(0.0123, noise), 0.0005);
+        EXPECT_GT(RvoElementItem_PixelCount(plane), 0.99 * size * size);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(folded, plane, 1), 1);
+        EXPECT_NEAR(RvoElementItem_Deviation(plane), noise, 0.0005);
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, 0, 0.02);
+    }
+}
+
 TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
     const Height shapes[] = {
         [](z64f x, z64f) { return std::sqrt(400 - (x - 15) * (x - 15)); },
