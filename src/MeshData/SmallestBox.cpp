@@ -17,10 +17,9 @@
 
 namespace {
 
-constexpr z64s startCount = 81; // 15 degrees apart
-
-zPoint3d64f startDirection(z64s i) { // over half a sphere, along a spiral
-    const z64f z = (z64f(i) + 0.5) / startCount, turn = 2.399963229728653 * z64f(i);
+// Evenly over half a sphere, along a spiral.
+zPoint3d64f directionOf(z64s i, z64s count) {
+    const z64f z = (z64f(i) + 0.5) / z64f(count), turn = 2.399963229728653 * z64f(i);
     const z64f radius = std::sqrt(1 - z * z);
     return {radius * std::cos(turn), radius * std::sin(turn), z};
 }
@@ -147,8 +146,8 @@ struct Box {
 class Search {
 public:
     Search() {
-        for (z64s i = 0; i < startCount; ++i) {
-            const zPoint3d64f z = startDirection(i);
+        for (z64s i = 0; i < boxCount_; ++i) {
+            const zPoint3d64f z = directionOf(i, boxCount_);
             const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(z.x, z.y, z.z);
             boxes_[i].axes[0] = axisX(tilt);
             boxes_[i].axes[1] = axisY(tilt);
@@ -169,17 +168,19 @@ public:
     // Sheets have a thickness here, or any turn of one would be as good.
     z64f volumeOf(const Box& box) const { return areaAcross(box, 0) * (box.size(0) + thinnest_); }
 
-    // Goes on from where the boxes were, which is near when few points were added.
+    // Goes on from where the boxes were, which is near when few points were added. After the first time only
+    // the best ones are worth it.
     const Box& run() {
-        const Box* best = boxes_;
-        for (Box& box : boxes_) {
-            shrink(box);
-            if (volumeOf(box) < volumeOf(*best)) best = &box;
-        }
-        return *best;
+        for (z64s i = 0; i < boxCount_; ++i) shrink(boxes_[i]);
+        std::sort(boxes_, boxes_ + boxCount_,
+                  [this](const Box& a, const Box& b) { return volumeOf(a) < volumeOf(b); });
+        boxCount_ = bestCount;
+        return boxes_[0];
     }
 
 private:
+    static constexpr z64s startCount = 320, bestCount = 40;
+
     z64f areaAcross(const Box& box, z32s axis) const {
         return (box.size((axis + 1) % 3) + thinnest_) * (box.size((axis + 2) % 3) + thinnest_);
     }
@@ -247,6 +248,7 @@ private:
     }
 
     Box boxes_[startCount];
+    z64s boxCount_ = startCount;
     Buffer<zPoint3d64f> points_;
     Buffer<zPoint64f> flat_, hull_; // seen along an axis
     z64f thinnest_ = 0;
@@ -263,10 +265,10 @@ zResult findSmallestBox(RvoJobQueue* queue, Items<zPoint3d32f> all, const z8u* i
     points.origin = toDouble(all[first]);
 
     Search search;
-    zPoint3d64f starts[startCount];
-    for (z64s i = 0; i < startCount; ++i) starts[i] = startDirection(i);
-    zPoint3d64f around[startCount][2];
-    TRY(points.findOutermost(starts, around));
+    constexpr z64s directionCount = 81; // 15 degrees apart
+    zPoint3d64f directions[directionCount], around[directionCount][2];
+    for (z64s i = 0; i < directionCount; ++i) directions[i] = directionOf(i, directionCount);
+    TRY(points.findOutermost(directions, around));
     for (const auto& pair : around)
         for (const zPoint3d64f p : pair) TRY(search.add(p));
 
