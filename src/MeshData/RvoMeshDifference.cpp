@@ -43,9 +43,14 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
             if (!reference.surface.find(p, toDouble(normals[i]), reach, place, &on)) continue;
             place = on.place;
             const z64f along = dot(p - on.point, on.normal), distance = std::sqrt(on.squaredDistance);
-            // Beside an edge the way to it counts; beyond the border of an open template there is nothing.
-            if (distance > 2 * std::abs(along) + 1e-3 * reference.size) continue;
-            points[i].Value = roundInt32((along < 0 ? -distance : distance) / step);
+            z64f deviation = along;
+            constexpr z64f straight = 0.999;             // cosine
+            if (std::abs(along) < straight * distance) { // beside an edge the way to it counts
+                const z32s side = reference.surface.sideOf(p, on);
+                if (side == 0 && distance > 1e-3 * reference.size) continue;
+                if (side != 0) deviation = side * distance;
+            }
+            points[i].Value = roundInt32(deviation / step);
             points[i].State = 1;
             across[i] = on.facet;
         }

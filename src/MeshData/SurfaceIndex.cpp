@@ -149,3 +149,45 @@ bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s plac
     }
     return isFound;
 }
+
+// Visits the normals of the facets that meet in a point of the surface.
+template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) const {
+    const Node& all = nodes_[0];
+    const z64f extent = lengthOf(toDouble(all.high) - toDouble(all.low)) + lengthOf(p);
+    const z64f least = 1e-12 * extent * extent; // floats are that exact
+    z32s waiting[deepest] = {0}, count = 1;
+    while (count > 0) {
+        const Node& node = nodes_[waiting[--count]];
+        if (distanceToBox(p, node.low, node.high) > least) continue;
+        if (node.count == 0) {
+            waiting[count++] = node.first;
+            waiting[count++] = node.first + 1;
+        }
+        for (z32s i = node.first; i < node.first + node.count; ++i) {
+            const Triangle& t = triangles_[i];
+            const zPoint3d64f normal = toDouble(t.normal);
+            const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), normal);
+            if (dot(on - p, on - p) <= least) visit(normal);
+        }
+    }
+}
+
+// Across from an edge or a corner, the way to the point is a sum of the normals around, all with a positive
+// factor. So one of them leans at least as far from the nearest normal as the way does.
+z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
+    const zPoint3d64f way = normalized(p - nearest.point);
+    zPoint3d64f best = nearest.normal;
+    eachAt(nearest.point, [&](zPoint3d64f normal) {
+        if (std::abs(dot(normal, way)) > std::abs(dot(best, way))) best = normal;
+    });
+    const z32s side = dot(best, way) < 0 ? -1 : 1;
+    const z64f along = std::abs(dot(best, way));
+    const zPoint3d64f aside = way - side * along * best;
+    constexpr z64f straight = 0.05;
+    bool isAcross = lengthOf(aside) <= straight * along;
+    eachAt(nearest.point, [&](zPoint3d64f normal) {
+        const z64f lean = side * dot(normal, aside);
+        isAcross |= lean > 0 && lean * along >= 0.999 * dot(normal, best) * dot(aside, aside);
+    });
+    return isAcross ? side : 0;
+}

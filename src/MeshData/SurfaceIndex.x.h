@@ -23,6 +23,9 @@ public:
     // Only facets count whose normal is within 60 degrees of `normal`, or all when it is zero. False when
     // there is none nearer than the limit. `place` is that of an earlier search, or -1.
     bool find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place, NearestPoint* nearest) const;
+    // Whether the point lies outside (1) or inside (-1) of the surface about the point that was found for it;
+    // 0 when it is beyond the border of an open surface.
+    z32s sideOf(zPoint3d64f p, const NearestPoint& nearest) const;
 
 private:
     struct Triangle {
@@ -35,6 +38,7 @@ private:
         z32s count; // 0 for a node with others below it
     };
 
+    template <class Visit> void eachAt(zPoint3d64f p, Visit&& visit) const;
     void measure(Node& node, z32s first, z32s count) const;
     void divide(Node& node, z32s halves); // two nodes whose triangles are counted already
 

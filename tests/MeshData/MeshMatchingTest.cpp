@@ -219,3 +219,52 @@ TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     EXPECT_GT(top, 1000);
     EXPECT_LE(wrong, top / 100);
 }
+
+// A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too
+// long: its sides have one deviation, its edge another.
+TEST(MeshDifferenceTest, KnowsBordersFromEdges) {
+    const auto sheet = [](zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, zPoint3d64f d, z64f edge) {
+        Shape shape;
+        add(shape, a, b, c, edge);
+        add(shape, a, c, d, edge);
+        return shape;
+    };
+    const auto wedge = [&](z64f edge) {
+        Shape shape = sheet({0, 0, 0}, {40, 0, 5}, {40, 50, 5}, {0, 50, 0}, edge);
+        add(shape, {0, 0, 0}, {0, 50, 0}, {40, 50, -5}, edge);
+        add(shape, {0, 0, 0}, {40, 50, -5}, {40, 0, -5}, edge);
+        return shape;
+    };
+    constexpr z64f none = -100;
+    const struct {
+        Shape reference, scanned;
+        zPoint3d64f moved;
+        std::function<z64f(zPoint3d64f)> deviation;
+    } cases[] = {
+        {sheet({0, 0, 0}, {60, 0, 0}, {60, 60, 0}, {0, 60, 0}, 200),
+         sheet({-30, -30, 0}, {90, -30, 0}, {90, 90, 0}, {-30, 90, 0}, 2),
+         {0, 0, 5},
+         [](zPoint3d64f p) { return std::max(std::abs(p.x - 30), std::abs(p.y - 30)) > 30 ? none : 5; }},
+        {wedge(200),
+         wedge(1),
+         {-0.2, 0, 0},
+         [](zPoint3d64f p) { return p.x > 0.2 ? 0.2 * 5 / std::hypot(40, 5) : 0.2; }},
+    };
+    for (const auto& [reference, scanned, moved, deviation] : cases) {
+        Scan scan;
+        scan.pose.tx = moved.x, scan.pose.tz = moved.z;
+        const Owned<RvoGeomBcd> templateMesh = meshFrom(reference), mesh = meshFrom(scanned, scan);
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, templateMesh, item), 1);
+        const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+        for (size_t i = 0; i < scanned.vertices.size(); ++i) {
+            const zPoint3d64f p = scanned.vertices[i];
+            const z64f beyond = std::max(std::abs(p.x - 30), std::abs(p.y - 30)) - 30;
+            if (moved.z > 0 && beyond > 0 && beyond < 3) continue;
+            const RvoBcdViewPoint& point = points[z64s(i)];
+            const bool isMeasured = point.State > 0 && point.State & RvoBcdFlag_HasDeviation;
+            ASSERT_NEAR(isMeasured ? 0.001 * point.Value : none, deviation(p), 0.001);
+        }
+    }
+}
