@@ -504,9 +504,10 @@ zPoint3d64f turnedByC(const RotaryAxes& axes, zPoint3d64f direction, z64f c) { /
     return vectorToOuter(axes.fromRtoRY, vectorToOuter(aboutZ(c * radiansPerDegree), direction));
 }
 
-// The angle B that turns a direction, after C, onto the target.
+// The angle B that turns a direction, after C, onto the target. Along the axis itself any would do: it is 0.
 z64f angleB(const RotaryAxes& axes, zPoint3d64f direction, z64f c, zPoint3d64f target) {
-    if (!(target.x * target.x + target.y * target.y > 0)) return 0;
+    constexpr z64f alongAxis = 1e-9; // radians
+    if (!(std::hypot(target.x, target.y) > alongAxis)) return 0;
     const zPoint3d64f from = turnedByC(axes, direction, c);
     return RvoGeomMath_Atan2InDeg(from.x * target.y - from.y * target.x,
                                   from.x * target.x + from.y * target.y);

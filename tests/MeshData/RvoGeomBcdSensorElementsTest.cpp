@@ -71,11 +71,12 @@ protected:
 };
 
 TEST_F(SensorElementsTest, PathsKeepTheSensorOnTheContour) {
-    const RvoCoordinate pose = {.X = 3, .Y = 4, .Z = 100, .B = 90};
-    RvoSensorConfig_SetSensorCoordinate(config, 1, pose);
+    const RvoCoordinate alongX = {.X = 3, .Y = 4, .Z = 100, .B = 90};
+    const RvoCoordinate alongY = {.X = 3, .Y = 4, .Z = 100, .A = 90}; // the axis that needn't turn then
     RvoElementItem* const arc = selectArc(20);
-    for (const z32s mode : {3, 2}) {
-        SCOPED_TRACE(mode);
+    for (const auto& [mode, pose] : {std::pair(3, alongX), {2, alongX}, {3, alongY}, {2, alongY}}) {
+        SCOPED_TRACE(testing::Message() << mode << " " << pose.A);
+        RvoSensorConfig_SetSensorCoordinate(config, 1, pose);
         ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DSensorMove,
                                               0.5, 0, 0, mode + 1, 0),
                   1);
