@@ -48,6 +48,25 @@ TEST(ElementMeshTest, DestroysItsOwnMeshesOnly) {
     EXPECT_EQ(RvoGeomBcd_VertexCount(hosts), 200);
 }
 
+TEST(ElementMeshTest, CutsSections) {
+    Job job;
+    hand(job, saddle().release(), true);
+    RvoElementItem* section = job.add(RvoItemType_Contour, RvoCommand_ContourSection);
+    RvoElementItem_SetCoordinate(section, {.X = 10, .Y = 4.5, .A = 90, .B = 0}); // across x
+    RvoElementItem_SetDimension(section, {30, 30, 0});
+    RvoElement_ResetElementItems(job);
+    RvoElement_RunProcess(job);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(section));
+    const auto points = itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(section));
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(section));
+    for (const RvoProfilePoint& point : points) {
+        const zPoint3d64f p = pointToOuter(frame, {point.x, point.y, 0});
+        EXPECT_NEAR(p.x, 10, 1e-5);
+        EXPECT_NEAR(p.z, p.y, 1e-5);
+    }
+    EXPECT_NEAR(z64f(points.count) * RvoElementItem_LowThreshold(section), 9 * std::hypot(1, 1), 0.05);
+}
+
 // The user asks for the highest face; the outputs show the mesh as it lies on that.
 TEST(ElementMeshTest, FitsPlanesAndShowsTheMeshOnThem) {
     Job job;
