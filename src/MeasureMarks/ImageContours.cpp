@@ -14,6 +14,8 @@ struct ContourPoint {
     z64f x, y; // pixel centres lie at halves
     Sector sector;
     z32s magnitude;
+    z64f sharpness;       // of the edge: 1 / variance of its gradient, in pixels
+    zPoint64f shift = {}; // see moveOutwards
 };
 
 struct Contour {
@@ -35,8 +37,11 @@ ContourPoint pointIn(const Map<z8u>& image, const EdgeCells& edges, z32s index) 
         if (std::max(before, after) <= here) break;
         t += after > before ? 1 : -1;
     }
-    const z64f off = z64f(t) + RvoGeomCommon_MaxPosition3(gradient(t - 1), gradient(t), gradient(t + 1));
-    return {z64f(x) + 0.5 + off * step.x, z64f(y) + 0.5 + off * step.y, cell.sector, cell.magnitude};
+    const z64f before = gradient(t - 1), here = gradient(t), after = gradient(t + 1);
+    const z64f off = z64f(t) + RvoGeomCommon_MaxPosition3(before, here, after);
+    const z64f fall = std::log(std::max(here, 1.0) * std::max(here, 1.0) / std::max(before * after, 1.0));
+    return {z64f(x) + 0.5 + off * step.x, z64f(y) + 0.5 + off * step.y, cell.sector, cell.magnitude,
+            fall / (step.x * step.x + step.y * step.y)};
 }
 
 // Gives the longest chains their points first. Others that mostly run beside them are dropped.
@@ -60,6 +65,34 @@ zResult buildContours(const Map<z8u>& image, EdgeCells& edges, CellChains& trace
         TRY(points.append({}));
     }
     return 1;
+}
+
+// Where an edge bends, blur moves its steepest place inwards: by half the variance of the blur times the
+// curvature. This moves the points back.
+void moveOutwards(ContourPoint* points, const Contour& contour) {
+    constexpr z64s reach = 3;
+    constexpr z64f widest = 20, nearby = 8;
+    constexpr z64f window = -0.7; // the gradient's window blurs less along the edge than across; from discs
+    const z64s count = contour.count;
+    if (count <= 2 * reach) return;
+    z64f sharpness = 0;
+    for (z64s i = 0; i < count; ++i) sharpness += points[i].sharpness / z64f(count);
+    const z64f variance = 1 / std::max(sharpness, 1 / widest) + window;
+    const ContourPoint &first = points[0], &last = points[count - 1];
+    const bool isClosed = std::hypot(last.x - first.x, last.y - first.y) < nearby;
+    for (z64s i = 0; i < count; ++i) {
+        const z64s at = isClosed ? i : std::clamp(i, reach, count - 1 - reach);
+        const ContourPoint &a = points[(at + count - reach) % count], &b = points[(at + reach) % count];
+        // The height of the arc from a to b. Its curvature is 2 height / (height^2 + half chord^2).
+        const z64f x = points[at].x - (a.x + b.x) / 2, y = points[at].y - (a.y + b.y) / 2;
+        const z64f halfChord = std::hypot(b.x - a.x, b.y - a.y) / 2;
+        const z64f factor = variance / std::max(x * x + y * y + halfChord * halfChord, 1.0);
+        points[i].shift = {factor * x, factor * y};
+    }
+    for (z64s i = 0; i < count; ++i) {
+        points[i].x += points[i].shift.x;
+        points[i].y += points[i].shift.y;
+    }
 }
 
 // Outlines and arcs. Outlines end where they began.
@@ -176,8 +209,10 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
     TRY(findEdgeCells(settings, image, edges));
     TRY(traceChains(edges, traced));
     TRY(buildContours(image, edges, traced, points, contours));
-    TRY(runInBands(settings.queue, contours.size(),
-                   [&](z64s i) { judge(points.data() + contours[i].first, contours[i]); }));
+    TRY(runInBands(settings.queue, contours.size(), [&](z64s i) {
+        moveOutwards(points.data() + contours[i].first, contours[i]);
+        judge(points.data() + contours[i].first, contours[i]);
+    }));
     prune(settings.mostContours, contours);
     sortBy(settings.order, image, contours);
 

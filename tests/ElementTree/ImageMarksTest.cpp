@@ -157,7 +157,7 @@ TEST_F(ImageMarksTest, FollowsContours) {
         ASSERT_GT(outline().count, 30);
         for (z64s i = 0; i < outline().count - 1; ++i) // the last one ends the contour
             EXPECT_NEAR(std::hypot(outline()[i].x - 0.5 - discs[1].x, outline()[i].y - 0.5 - discs[1].y),
-                        discs[1].radius, 0.3);
+                        discs[1].radius, 0.15);
 
         see(blank);
         ASSERT_EQ(RvoElement_RunImageContour(job, item), 1);

@@ -251,6 +251,25 @@ TEST_F(ContoursTest, FollowsEdgesAndSortsTheContours) {
     EXPECT_TRUE(trace(image).empty());
 }
 
+// Blur moves the steepest places of small discs inwards.
+TEST_F(ContoursTest, SmallDiscsKeepTheirSize) {
+    for (const z64f blur : {0.7, 1.5, 3.0})
+        for (const z64f radius : {12.0, 16.0, 40.0})
+            for (const bool isBright : {true, false}) {
+                const auto image = ImageScene{.rows = 150, .columns = 170, .blur = blur, .noise = 2}.render(
+                    [&](z64f x, z64f y) {
+                        return (std::hypot(x - 80.3, y - 70.2) < radius) == isBright ? 200.0 : 30.0;
+                    });
+                const auto contours = trace(image);
+                ASSERT_EQ(contours.size(), 1u);
+                z64f sum = 0;
+                for (const zPoint3d32f& point : contours[0])
+                    sum += std::hypot(point.x - 80.8, point.y - 70.7);
+                EXPECT_NEAR(sum / z64f(contours[0].size()), radius, blur < 2 ? 0.04 : 0.1)
+                    << blur << ' ' << isBright;
+            }
+}
+
 TEST_F(ContoursTest, NoiseHasNoContours) {
     for (const z64f noise : {0.0, 2.0, 10.0})
         for (const z64f brightness : {20.0, 120.0}) {
