@@ -123,6 +123,21 @@ bool fitMotion(const Buffer<Marking>& from, const Buffer<Marking>& to, RvoTransf
     return RvoGeomCommon_TransformMatrixFromPoints(motion, targets, sources) == 1;
 }
 
+// In the pose where the sensor has one, so that it doesn't count twice; else in its main coordinate.
+zResult moveSensor(RvoSensorConfig* config, z32s sensor, const RvoTransform3D& motion) {
+    const RvoTransform3D pose =
+        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor));
+    const RvoTransform3D rigid =
+        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor));
+    if (RvoGeomCommon_CheckTransformNotZero(pose, 0) || RvoGeomCommon_CheckTransformNotZero(rigid, 0))
+        return RvoSensorConfig_SetSensorPoseCoordinate(config, sensor,
+                                                       RvoGeomCommon_CoordinateParams(motion * pose));
+    const RvoTransform3D shown = RvoSensorConfig_SensorDisplayTransformMatrix(config, sensor);
+    RvoCoordinate main = RvoGeomCommon_SetYZXCoordinate(motion * shown);
+    main.Mode = RvoCoordinateMode_AffineYZX; // has the same angles
+    return RvoSensorConfig_SetSensorCoordinate(config, sensor, main);
+}
+
 }
 
 zResult RvoGeomMesh_ApplyPassPointMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {
@@ -152,9 +167,7 @@ zResult RvoGeomMesh_ApplyPassPointMatching(RvoGeomBcd* mesh, RvoGeomBcd* templat
         RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
         const z32s sensor = firstSensor - place;
         if (config && sensor < RvoSensorConfig_SensorCount(config)) {
-            const RvoTransform3D shown = RvoSensorConfig_SensorDisplayTransformMatrix(config, sensor);
-            const RvoCoordinate pose = RvoGeomCommon_SetYZXCoordinate(rigidInverse(toMesh) * shown);
-            TRY(RvoSensorConfig_SetSensorCoordinate(config, sensor, pose));
+            TRY(moveSensor(config, sensor, rigidInverse(toMesh)));
         }
     }
     TRY(RvoGeomBcd_ClearMarking(mesh));

@@ -1,4 +1,5 @@
 // A bracket of known shape, scanned in any pose, comes back onto its template.
+#include "Calibration/RvoSensorConfig.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvoCoarseMatching.h"
@@ -186,6 +187,36 @@ TEST(MeshMatchingTest, ComesNearWithoutAnItem) {
     const zPoint3d64f now = toDouble(items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[7]);
     EXPECT_LT(lengthOf(pointToOuter(RvoCoarseMatching_Transform(tool), now) - toDouble(before)), 0.001);
     EXPECT_LT(lengthOf(now - bracket(5).vertices[7]), 0.01);
+}
+
+// Points marked on a sensor's profiles move the sensor, wherever its position is stored.
+TEST(MeshMatchingTest, MarkedPointsMoveTheirSensor) {
+    const RvoTransform3D toMesh =
+        RvoGeomCommon_Transform3d({.X = 3, .Y = -2, .Z = 5, .A = 4, .B = 30, .C = 9});
+    for (const bool hasPose : {false, true}) {
+        Owned<RvoSensorConfig> config;
+        ASSERT_EQ(RvoSensorConfig_Construct(config.out(), nullptr), 1);
+        config->block.SensorCount = 1;
+        RvoSensorConfig_SetSensorCoordinate(config, 0,
+                                            {.X = 7, .B = 12, .Mode = RvoCoordinateMode_AffineYZX});
+        if (hasPose) RvoSensorConfig_SetSensorPoseCoordinate(config, 0, {.Y = 40, .A = 15, .B = 50});
+        const RvoTransform3D before = RvoSensorConfig_SensorDisplayTransformMatrix(config, 0);
+        const Owned<RvoGeomBcd> mesh = meshFrom(bracket(200)), reference = meshFrom(bracket(200));
+        RvoElementMapIO_SetSensorConfig(RvoGeomBcd_ElementMapIO(mesh), config);
+        for (const zPoint3d64f p : {zPoint3d64f{0, 0, 0}, {80, 0, 10}, {0, 50, 40}}) {
+            RvoGeomBcdMarking marking;
+            marking.type = RvoItemType_Point;
+            marking.facetIndex = -1024;
+            marking.frame = transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, p);
+            zArrayList_Add(RvoGeomBcd_Marking(reference), &marking);
+            marking.frame = transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, pointToOuter(toMesh, p));
+            zArrayList_Add(RvoGeomBcd_Marking(mesh), &marking);
+        }
+        ASSERT_EQ(RvoGeomMesh_ApplyPassPointMatching(mesh, reference, RvoCommand_CoarseMatchingByPoints), 1);
+        const RvoTransform3D after = toMesh * RvoSensorConfig_SensorDisplayTransformMatrix(config, 0);
+        for (const zPoint3d64f p : {zPoint3d64f{0, 0, 0}, {100, 0, 0}, {0, 100, 0}})
+            EXPECT_LT(lengthOf(pointToOuter(after, p) - pointToOuter(before, p)), 1e-6);
+    }
 }
 
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.
