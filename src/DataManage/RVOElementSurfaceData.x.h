@@ -318,20 +318,29 @@ zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& st
                   z32s columns);
 // Switches the sensor's X and Z reversal on when it looks at the bottom surface.
 zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor);
-// Makes the working maps of the current frame of each sensor in use with build(sensor).
+// Makes the working maps of the current frame of each sensor in use with build(sensor). One that fails, or
+// sees nothing, doesn't keep the others from getting their new scan: then the first failure is returned, with
+// its sensor selected. No sensor keeps the scan before.
 template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
     bool any = false;
+    zResult status = 1;
+    z32s failing = 0;
     for (z32s s = 0; s < count; ++s) {
         surface->SensorIndex = s;
+        RvoSurfaceDataFrame& frame = surface->frame();
         if (!surface->sensor().SensorUsed) {
-            surface->frame().WorkingDataExists = 0;
+            frame.dropMaps();
             continue;
         }
         any = true;
-        TRY(build(s));
+        const z32u before = frame.TimeStamp;
+        const zResult built = build(s);
+        if (built == 1) continue;
+        if (frame.TimeStamp == before) frame.dropMaps();
+        if (status == 1) status = built, failing = s;
     }
-    surface->SensorIndex = 0;
-    return any ? 1 : refuseEmptyInput(surface);
+    surface->SensorIndex = failing;
+    return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps
 // The current sensor's input heights as working maps.

@@ -43,8 +43,13 @@ zResult selectSource(RvoGlobalParams* params, RvoElementItem* item) {
 zResult runTool(RvoElement* element, RvoElementItem* item) {
     RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
     if (!run) return 1;
-    if (element->SurfaceData)
-        TRY(RVOElementSurfaceData_SetSensorIndex(element->SurfaceData, item->block.SensorIndex));
+    if (RVOElementSurfaceData* const surface = element->SurfaceData) {
+        const z32s sensor = item->block.SensorIndex;
+        if (sensor > 0 &&
+            sensor >= RVOElementSurfaceData_SensorCount(surface)) // it would measure another one
+            return RvoElementItem_SetProcessStatus(item, 1);
+        TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    }
     // Tools that move the mesh now move only items that were measured.
     const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
     const z32u messages = element->GlobalParams->message.Count;

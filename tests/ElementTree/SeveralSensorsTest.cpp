@@ -9,14 +9,11 @@ namespace {
 
 class SeveralSensorsTest : public testing::Test {
 protected:
-    SeveralSensorsTest() {
-        RvoGlobalParams_SetSensorCount(job.params(), 2);
-    }
+    SeveralSensorsTest() { RvoGlobalParams_SetSensorCount(job.params(), 2); }
     // Returns the first plane.
     RvoElementItem* addPlanes(z32s count, z32s sensor) {
         const z32s first = RvoElement_Count(job);
-        job.addPlanes(count,
-                      [=](RvoPlaneParams* planes) { RvoPlaneParams_SetSensorIndex(planes, sensor); });
+        job.addPlanes(count, [=](RvoPlaneParams* planes) { RvoPlaneParams_SetSensorIndex(planes, sensor); });
         return RvoElement_FindElemetItemIndex(job, first + (count > 1));
     }
 
@@ -60,6 +57,35 @@ TEST_F(SeveralSensorsTest, FeaturesKnowWhereTheSensorsStand) {
     ASSERT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NEAR(RvoElemFeature_Value(distance), 12, 0.001);
     EXPECT_LT(RvoElemFeature_Value(angle), 0.001);
+}
+
+// Nothing is measured on the scan before, or on that of another sensor.
+TEST_F(SeveralSensorsTest, ASensorThatSeesNothingDoesNotKeepTheOthersFromTheirScans) {
+    RvoElementItem* const first = addPlanes(1, 0);
+    RvoElementItem* const second = addPlanes(1, 1);
+    ASSERT_EQ(job.scan(job.scale, 0, {1}), 1);
+    ASSERT_EQ(job.scan(job.scale, 1, {3}), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(first));
+    EXPECT_NEAR(RvoElementItem_Coordinate(second).Z, 3, 0.001);
+
+    std::ranges::fill(job.heights(0), z16s(-32768));
+    EXPECT_EQ(job.scan(job.scale, 1, {4}), zFailure_NoInput);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(first));
+    ASSERT_TRUE(RvoElementItem_IsMeasured(second));
+    EXPECT_NEAR(RvoElementItem_Coordinate(second).Z, 4, 0.001);
+
+    RVOElementSurfaceData_SetUniformSurfaceInput(RvoElement_SurfaceData(job), nullptr, nullptr, 0, 0, 1);
+    ASSERT_EQ(job.scan(job.scale, 0, {2}), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(RvoElementItem_Coordinate(first).Z, 2, 0.001);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(second)) << "unplugged";
+
+    RvoGlobalParams_SetSensorCount(job.params(), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(first));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(second)) << "not there";
 }
 
 }
