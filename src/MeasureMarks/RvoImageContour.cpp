@@ -30,6 +30,7 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
     TRY(RvoImageConvert_Construct(converter.out(), nullptr));
     TRY(RvoImageConvert_SetJobQueue(converter, RVOElementSurfaceData_JobQueue(surface)));
     TRY(RvoImageConvert_SetSurface(converter, surface));
+    TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
     TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
 
     Owned<zArray1> points;

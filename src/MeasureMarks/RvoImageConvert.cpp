@@ -16,6 +16,7 @@ struct RvoImageConvert : zObject {
     RvoJobQueue* queue = nullptr;
     zPoint3d32f colourFactors = {1, 1, 1}; // red, green, blue
     zArray2* points = nullptr;             // the caller's, given last
+    bool keepsHighlights = false;
 };
 DEFINE_CLASS(RvoImageConvert)
 
@@ -58,6 +59,7 @@ struct Frame {
     z64s width = 0, height = 0;
     z32u colourFilter = 0;
     Layout layout;
+    bool keepsHighlights = false;
 
     z64s count() const { return width * height; }
     // A colour pixel, or its place when samples have 16 bits.
@@ -72,6 +74,7 @@ Frame frameOf(const RvoImageConvert* converter, z32s camera, z32s index) {
     frame.height = RVOElementSurfaceData_CameraImageSizeY(surface, camera);
     frame.colourFilter = RVOElementSurfaceData_CameraCfa(surface, camera);
     if (format < std::size(layouts)) frame.layout = layouts[format];
+    frame.keepsHighlights = converter->keepsHighlights;
     if (frame.width > 16 && frame.height > 16)
         frame.samples =
             static_cast<const z8u*>(RVOElementSurfaceData_CameraImageBuffer(surface, camera, index));
@@ -119,12 +122,23 @@ Range widened(Range range, z64s levels) {
     return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
 }
 
+// Makes room for what three samples side by side show, `step` apart. Single ones may be defects.
+template <class LevelAt> void includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
+    for (z64s i = 2 * step; i < count; ++i) {
+        const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
+        range.low = std::min(range.low, std::max({a, b, c}));
+        range.high = std::max(range.high, std::min({a, b, c}));
+    }
+}
+
 zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& samples, z8u* bytes) {
     const z64s levels = 1 << frame.layout.bits;
     Buffer<z32u> histogram;
     TRY(histogram.allocate(levels));
     for (const z16u sample : samples) ++histogram[sample];
     Range range = widened(rangeOf(histogram, levels, samples.size(), 1), levels);
+    if (frame.keepsHighlights)
+        includeSmallParts(range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); });
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> table;
@@ -142,6 +156,9 @@ zResult RvoImageConvert_Color16Range(const Frame& frame, Range& range) {
     for (z64s i = 0; i < frame.count(); ++i)
         for (z32s c = 0; c < 3; ++c) ++histogram[sample16(frame.pixel(i), c)];
     range = widened(rangeOf(histogram, levels, frame.count(), 3), levels);
+    if (frame.keepsHighlights)
+        for (z32s c = 0; c < 3; ++c)
+            includeSmallParts(range, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); });
     range.high = std::max(range.high, range.low + 1);
     return 1;
 }
@@ -197,6 +214,10 @@ zResult RvoImageConvert_StretchCfa16(const Frame& frame, zPoint3d32f colourFacto
     const Range used = rangeOf(combined, end, frame.count(), 1);
     Range range = widened(used, levels);
     range.low = std::min(range.low, (used.high - used.low) / 64);
+    if (frame.keepsHighlights) // of one colour
+        includeSmallParts(range, samples.size(), 2, [&](z64s i) {
+            return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]);
+        });
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> tables[4];
@@ -459,6 +480,12 @@ zResult RvoImageConvert_Construct(RvoImageConvert** converter, zAlloc* allocator
 zResult RvoImageConvert_SetJobQueue(RvoImageConvert* converter, RvoJobQueue* queue) {
     CHECK(converter);
     converter->queue = queue;
+    return 1;
+}
+
+zResult RvoImageConvert_SetKeepHighlights(RvoImageConvert* converter, zBool keep) {
+    CHECK(converter);
+    converter->keepsHighlights = keep;
     return 1;
 }
 

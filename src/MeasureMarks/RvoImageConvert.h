@@ -15,6 +15,9 @@ SXL_CLASS(RvoImageConvert);
 
 SXL_API zResult RvoImageConvert_Construct(RvoImageConvert** converter, zAlloc* allocator);
 SXL_API zResult RvoImageConvert_SetJobQueue(RvoImageConvert* converter, RvoJobQueue* queue); // not owned
+// Images of more than 8 bits are stretched so that 1 % at either end may be cut. Marks are often smaller, and
+// seem too large when they are cut: to measure them, keep them whole.
+SXL_API zResult RvoImageConvert_SetKeepHighlights(RvoImageConvert* converter, zBool keep);
 SXL_API zResult RvoImageConvert_SetSurface(RvoImageConvert* converter,
                                            RVOElementSurfaceData* surface); // not owned
 

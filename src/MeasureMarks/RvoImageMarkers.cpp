@@ -140,6 +140,7 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoImageConvert_Construct(converter.out(), nullptr));
         TRY(RvoImageConvert_SetJobQueue(converter, queue));
         TRY(RvoImageConvert_SetSurface(converter, surface));
+        TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
         TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
         if (!image) return 1;
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));

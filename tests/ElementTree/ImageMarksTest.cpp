@@ -95,6 +95,24 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
     }
 }
 
+// The marks cover less than a hundredth of the image; a single pixel is broken.
+TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
+    const auto image = imageOf({discs[0], discs[2]});
+    std::vector<z16u> samples;
+    for (const z8u grey : itemsOf<z8u>(image)) samples.push_back(z16u(16 * grey));
+    samples[5000] = 65535;
+    const Map<z8u> pixels = mapOf<z8u>(image.get());
+    RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), samples.data(),
+                                               z32u(pixels.columns), z32u(pixels.rows), zPixelFormat_Grey16,
+                                               0, 0, 0, 0);
+    RvoElementItem_SetSensitivity1(item, 4); // from left to right
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_EQ(marks().count, 2);
+    EXPECT_NEAR(marks()[0].radius, discs[0].radius, 0.05);
+    EXPECT_NEAR(marks()[1].radius, discs[2].radius, 0.05);
+    EXPECT_NEAR(marks()[1].markY, discs[2].y, 0.03);
+}
+
 // Pixels aren't square, and the plate rises to the right.
 TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
     constexpr z64s rows = 300, columns = 500;
