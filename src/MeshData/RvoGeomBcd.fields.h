@@ -32,6 +32,7 @@ FIELD(GET, all(),  z32s, MaskIntensityUsed)      // the mask holds grey values
 FIELD(PUT, all(),  z32s, ProjectionMode)
 
 // ---- view
+FIELD(SET, all(),  z32s, BackgroundMode)         // 0: white, else black
 FIELD(SET, all(),  z32s, CoordinateMode)
 FIELD(SET, all(),  z32s, SensorDisplayMode)      // -1: no sensors
 FIELD(SET, all(),  z32s, ViewCoordinate)

@@ -26,6 +26,8 @@ struct RvoBcdEditState {
 // What the colours of the view mean. Other modes have no colour scale.
 enum RvoBcdImageMode : z32s {
     RvoBcdImageMode_Depth = 1,
+    RvoBcdImageMode_Frame = 2,
+    RvoBcdImageMode_Points = 3,
     RvoBcdImageMode_PointDepth = 4,
     RvoBcdImageMode_Values = 5,
     RvoBcdImageMode_Texture = 6,

@@ -1,6 +1,5 @@
 // Shapes that the user draws over the view of a mesh.
-#include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/RvoGeomBcdView.x.h"
 #include "Platform/Class.h"
 
 namespace {
@@ -15,13 +14,6 @@ RvoTransform3D withOrigin(RvoTransform3D frame, zPoint3d64f origin) {
     frame.ty = origin.y;
     frame.tz = origin.z;
     return frame;
-}
-
-// The point of the mesh that the view shows at this pixel and depth. The view's own shift isn't undone.
-zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth) {
-    const zPoint3d64f origin = originOf(mesh->VertexMapTransform), scale = mesh->ViewScale;
-    return vectorToInner(mesh->ViewTransform,
-                         {(x - origin.x) * scale.x, (y - origin.y) * scale.y, (depth - origin.z) * scale.z});
 }
 
 z64f middle(z32s a, z32s b) { return z64f((z64s(a) + b) / 2); }

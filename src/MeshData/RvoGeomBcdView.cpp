@@ -1,6 +1,5 @@
 // The state of a mesh's 3-D view, as the host sets it.
-#include "MeshData/RvoGeomBcdView.h"
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdView.x.h"
 #include "Platform/Class.h"
 
 #include "Platform/Accessors.h"
@@ -13,14 +12,15 @@ namespace {
 zResult resetView(RvoGeomBcd* mesh) {
     mesh->ViewTransform = unitTransform;
     if (!hasData(*mesh->Core)) TRY(RvoGeomBcd_SetElementRange(mesh));
-    const RvoBcdRange& range = mesh->VertexRange;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const RvoBcdRange range = vertices.count > 0 ? rangeOf(vertices.data, vertices.count) : mesh->VertexRange;
     const auto scaleFor = [&](z32f low, z32f high, z32s pixels) {
         return (2 * std::max(std::abs(low), std::abs(high)) + mesh->Params.LateralScale) / z32f(pixels);
     };
     const z32f scale = std::max(scaleFor(range.minimumX, range.maximumX, mesh->ViewWidth),
                                 scaleFor(range.minimumY, range.maximumY, mesh->ViewHeight));
-    const z64f margin = 1.2;
-    mesh->ViewScale = {scale * margin, scale * margin, scale * margin / 1000};
+    const z64f margin = 1.2, pixel = scale > 0 ? scale * margin : 1;
+    mesh->ViewScale = {pixel, pixel, pixel / 1000};
     mesh->HasRotationCenter = 0;
     return 1;
 }
@@ -33,6 +33,113 @@ zResult applyEdit(RvoGeomBcd* mesh) {
 }
 
 }
+
+zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth) {
+    const zPoint3d64f origin = originOf(mesh->VertexMapTransform), scale = mesh->ViewScale;
+    return vectorToInner(mesh->ViewTransform,
+                         {(x - origin.x) * scale.x, (y - origin.y) * scale.y, (depth - origin.z) * scale.z});
+}
+
+// ---- size and pose
+
+zResult RvoGeomBcd_ResizeViewBitmap(RvoGeomBcd* mesh, zArray2* bitmap, z32s x, z32s y, z32s width,
+                                    z32s height) {
+    CHECK(mesh);
+    constexpr z32s least = 40, most = 32768;
+    width = std::clamp(width, least, most);
+    height = std::clamp(height, least, most);
+    const Map<z8u> pixels = mapOf<z8u>(bitmap);
+    if (bitmap && (pixels.rows != height || pixels.columns != 3 * z64s(width))) return zFailure_BadArgument;
+
+    mesh->ViewOrigin = {x, y};
+    mesh->ViewWidth = width;
+    mesh->ViewHeight = height;
+    if (bitmap || !mesh->ViewBmp.isOwned()) mesh->ViewBmp.set(bitmap, false);
+    TRY(RvoGeomBcd_InitBmpArray(mesh));
+    TRY(RvoGeomBcd_InitDisplayMap(mesh));
+    return resetView(mesh);
+}
+
+namespace {
+
+// Enlarges the view around its middle, or around the rotation centre.
+void zoom(RvoGeomBcd* mesh, z64f factor) {
+    mesh->ViewScale = 1 / factor * mesh->ViewScale;
+    mesh->RotationCenterView.x /= factor;
+    mesh->RotationCenterView.y /= factor;
+    const auto moved = [=](z32f a, z32f b, z32s size) {
+        const z32s middle = size / 2;
+        return ((z64f(a) + b) / 2 - middle) * factor + middle;
+    };
+    const z32f(&window)[4] = mesh->EditWindow;
+    placeEditWindow(mesh, moved(window[0], window[2], mesh->ViewWidth),
+                    moved(window[1], window[3], mesh->ViewHeight));
+}
+
+// About the view's z axis: the longer part of the mouse's way counts, seen from the middle.
+RvoTransform3D roll(z64f x, z64f y, z64f dx, z64f dy) {
+    const z64f radius = std::hypot(x, y);
+    if (!(radius > 0)) return unitTransform;
+    if (std::abs(dx) <= std::abs(dy)) return aboutZ(std::atan2(x > 0 ? -dy : dy, radius));
+    return aboutZ(std::atan2(y < 0 ? -dx : dx, radius));
+}
+
+}
+
+zResult RvoGeomBcd_ModifyViewOrientation(RvoGeomBcd* mesh, z64f x, z64f y, z64f dx, z64f dy, z32s step) {
+    CHECK(mesh);
+    for (const z64f value : {x, y, dx, dy})
+        if (!std::isfinite(value)) return zFailure_BadArgument;
+    const z64f radius = std::hypot(z64f(mesh->ViewWidth), mesh->ViewHeight) / 5; // of the ball that is turned
+    RvoTransform3D change = unitTransform;
+    switch (step) {
+    case RvoBcdViewStep_Reset:
+        return resetView(mesh);
+    case RvoBcdViewStep_Turn:
+        if (const z64f way = std::hypot(dx, dy); way > 0)
+            change = RvoGeomCommon_RotationAroundAxis({dy / way, dx / way, 0}, std::atan2(way, radius));
+        break;
+    case RvoBcdViewStep_Move:
+        change.tx = dx * mesh->ViewScale.x;
+        change.ty = -dy * mesh->ViewScale.y;
+        mesh->RotationCenterView.x += change.tx;
+        mesh->RotationCenterView.y += change.ty;
+        break;
+    case RvoBcdViewStep_TurnOneAxis:
+        change =
+            std::abs(dx) <= std::abs(dy) ? aboutX(std::atan2(dy, radius)) : aboutY(std::atan2(dx, radius));
+        break;
+    case RvoBcdViewStep_Roll:
+        change = roll(x, y, dx, dy);
+        break;
+    case RvoBcdViewStep_Zoom:
+        zoom(mesh, std::clamp(dx, 0.5, 2.0));
+        break;
+    }
+    RvoTransform3D& view = mesh->ViewTransform;
+    view = change * view;
+    if (mesh->HasRotationCenter) {
+        const zPoint3d64f origin = mesh->RotationCenterView - vectorToOuter(view, mesh->RotationCenter);
+        view.tx = origin.x;
+        view.ty = origin.y;
+        view.tz = origin.z;
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_CopyViewPose(RvoGeomBcd* mesh, RvoGeomBcd* source) {
+    CHECK(mesh);
+    CHECK(source);
+    static_cast<RvoBcdEditState&>(*mesh) = *source;
+    mesh->ViewTransform = source->ViewTransform;
+    mesh->ViewScale = source->ViewScale;
+    mesh->RotationCenter = source->RotationCenter;
+    mesh->RotationCenterView = source->RotationCenterView;
+    mesh->HasRotationCenter = source->HasRotationCenter;
+    return 1;
+}
+
+// ---- modes
 
 zResult RvoGeomBcd_SetDrawMode(RvoGeomBcd* mesh, z32s mode) {
     CHECK(mesh);
@@ -205,6 +312,11 @@ z64f RvoGeomBcd_ScaleLength(RvoGeomBcd* mesh, z32s* pixels, z32s* exponent) {
 }
 
 // ---- bitmap and display map, as large as the view
+
+zArray2* RvoGeomBcd_ViewBmp(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    return mesh->ViewBmp.get();
+}
 
 zResult RvoGeomBcd_InitBmpArray(RvoGeomBcd* mesh) {
     CHECK(mesh);
