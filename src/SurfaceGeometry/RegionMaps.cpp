@@ -3,6 +3,18 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapRegion.h"
 
+zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists) {
+    constexpr z64s smallest = 4;
+    RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
+    MapRegion range;
+    TRY(RvoGeomRegion_OutputRange2D(tool, region, &range.x0, &range.y0, &range.x1, &range.y1));
+    *x0 = std::max(range.x0, 0);
+    *y0 = std::max(range.y0, 0);
+    *exists = z64s(std::min(range.x1, RVOElementSurfaceData_ImageSizeX(surface))) - *x0 >= smallest &&
+              z64s(std::min(range.y1, RVOElementSurfaceData_ImageSizeY(surface))) - *y0 >= smallest;
+    return *exists ? RvoGeomRegion_CreateRegionHeightMap(tool) : 1;
+}
+
 zResult RegionMaps::take(RvoElementItem* item, bool* exists) {
     *exists = false;
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
@@ -22,14 +34,10 @@ zResult RegionMaps::take(RvoElementItem* item, bool* exists) {
     RvoElementItem* const area = references.count ? references[0] : nullptr;
     x0 = y0 = 0;
     if (isUsed(area) && area->block.Type == RvoItemType_Region) {
-        MapRegion range;
-        TRY(RvoGeomRegion_OutputRange2D(region, area, &range.x0, &range.y0, &range.x1, &range.y1));
-        TRY(RvoGeomRegion_CreateRegionHeightMap(region));
+        bool isInMap = false;
+        TRY(cutOutRegion(region, area, &x0, &y0, &isInMap));
+        if (!isInMap) return 1;
         TRY(RvoElementItem_SetMeasureStatus(area, 1));
-        range = clampRegion(range, {0, 0, RVOElementSurfaceData_ImageSizeX(surface),
-                                    RVOElementSurfaceData_ImageSizeY(surface)});
-        x0 = range.x0;
-        y0 = range.y0;
     } else
         TRY(RvoGeomRegion_CopyMaps(region, item));
     zArray2 *cut = nullptr, *valid = nullptr;

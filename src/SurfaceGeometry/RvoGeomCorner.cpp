@@ -12,12 +12,12 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapChannel.h"
-#include "Filtering/MapRegion.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/RvoGeomMath.h"
 
@@ -445,8 +445,6 @@ void storeTemplate(const Search& search) {
     block.Deviation = 0;
 }
 
-enum Matching : z8u { createsTemplate = 1, refersToTemplate = 2 };
-
 zResult setUp(Search& search, bool* valid) {
     RVOElementSurfaceData* surface = RvoElementItem_Surface(search.item);
     RvoElementItem* const area = RvoElementItem_FirstReferenceItem(search.item, RvoItemType_Region, 1);
@@ -464,17 +462,12 @@ zResult setUp(Search& search, bool* valid) {
     if (!search.learns) loadTemplate(search);
 
     constexpr z32s gapPasses = 2;
-    MapRegion range;
     TRY(RvoGeomRegion_Construct(search.region.out(), nullptr));
     TRY(RvoGeomRegion_SetMask(search.region, 1));
     TRY(RvoGeomRegion_SetScale(search.region, &search.scale));
-    TRY(RvoGeomRegion_OutputRange2D(search.region, area, &range.x0, &range.y0, &range.x1, &range.y1));
-    TRY(RvoGeomRegion_CreateRegionHeightMap(search.region));
+    TRY(cutOutRegion(search.region, area, &search.x0, &search.y0, valid));
     TRY(RvoElementItem_SetProcessStatus(area, 1));
-    range = clampRegion(
-        range, {0, 0, RVOElementSurfaceData_ImageSizeX(surface), RVOElementSurfaceData_ImageSizeY(surface)});
-    search.x0 = range.x0;
-    search.y0 = range.y0;
+    if (!*valid) return 1;
     zArray2 *heights = nullptr, *mask = nullptr;
     TRY(RvoGeomRegion_RegionHeightMap(search.region, &heights, 1));
     search.heights.reset(heights);

@@ -118,4 +118,20 @@ TEST_F(SurfaceShapes, Parts) {
     }
 }
 
+// The disc and the edges lie in the map, but not where they are looked for.
+TEST_F(SurfaceShapes, RegionsBesideTheMapHoldNothing) {
+    constexpr z32s stud = 4, border = 0;
+    std::vector<RvoElementItem*> items;
+    for (const z64f x : {200.0, -41.0, -1e9}) {
+        items.push_back(job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(x, 0, 4, 50)}));
+        RvoElementItem_SetDetectionMode(items.back(), stud);
+        items.push_back(job.add(RvoItemType_Line, RvoCommand_LineEdge, {regionAt(x, 0, 2.2, 50)}));
+        RvoElementItem_SetDetectionMode(items.back(), border);
+        items.push_back(job.add(RvoItemType_Point, RvoCommand_PointCorner, {regionAt(x, 0, 2.2, 50)}));
+        RvoElementItem_SetFilterWidth(items.back(), 2.5);
+    }
+    run();
+    for (RvoElementItem* item : items) EXPECT_FALSE(RvoElementItem_IsMeasured(item)) << item->block.Label;
+}
+
 }
