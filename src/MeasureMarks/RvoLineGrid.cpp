@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoFftSurface.h"
 #include "SurfaceGeometry/RvoSinglePlane.h"
+#include "Utilities/RvoPolynomial.h"
 
 #include <algorithm>
 #include <limits>
@@ -121,10 +122,20 @@ zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask,
     TRY(RvoFftSurface_SetMinFrequence(lines, lowestFrequency));
     TRY(RvoFftSurface_SetRange(lines, z32s(box.x0), z32s(box.y0), z32s(box.x1 + 1), z32s(box.y1 + 1)));
     TRY(RvoFftSurface_SetlineSpacing(lines, spacing >= 0.05 && spacing <= 20 ? spacing : usualSpacing));
-    const zResult status = RvoFftSurface_RunGridMap(
-        lines, image, mask, RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params),
-        RvoGlobalParams_PolynCMX(params), RvoGlobalParams_PolynCMY(params), scale);
+
+    // The job keeps its maps when there is no grid.
+    RvoPolynomial* const maps[] = {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params),
+                                   RvoGlobalParams_PolynCMX(params), RvoGlobalParams_PolynCMY(params)};
+    Owned<RvoPolynomial> before[std::size(maps)];
+    for (z64u i = 0; i < std::size(maps); ++i) {
+        TRY(RvoPolynomial_Construct(before[i].out(), nullptr));
+        TRY(RvoPolynomial_Assign(before[i], maps[i]));
+    }
+    const zResult status =
+        RvoFftSurface_RunGridMap(lines, image, mask, maps[0], maps[1], maps[2], maps[3], scale);
     *isFound = status == 1 && RvoFftSurface_ProcessSuccess(lines);
+    if (!*isFound)
+        for (z64u i = 0; i < std::size(maps); ++i) TRY(RvoPolynomial_Assign(maps[i], before[i]));
     return status == 0 ? 1 : status;
 }
 

@@ -117,9 +117,10 @@ TEST_F(LineGridTest, CalibratesSensors) {
     run(Both, 0.01, 80, 0);
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
 }
-TEST_F(LineGridTest, BlankPlatesHaveNoLines) {
+TEST_F(LineGridTest, BlankPlatesHaveNoLinesAndLeaveTheMapsAlone) {
     run(None, 0.01, 0, 0);
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+    EXPECT_EQ(RvoPolynomial_Value(RvoGlobalParams_PolynMCX(job), 3, 2), 0);
 }
 TEST_F(LineGridTest, StripesAreNoGrid) {
     run(Across, 0.01, 80, 0);
