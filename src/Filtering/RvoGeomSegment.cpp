@@ -333,6 +333,7 @@ zResult addItem(RvoElement* element, RvoElementItem* parent, const char* name, z
     TRY(RVOElemUtilities_SetItemLabel(RvoElementItem_Label(parent), name, label, sizeof label, number));
     TRY(RvoElement_AddElementItem(element, item, label, type));
     TRY(RvoElementItem_SetDynamic(*item, 1));
+    (*item)->block.SensorIndex = parent->block.SensorIndex;
     return RvoElementItem_SetItemUsed(*item, 1);
 }
 

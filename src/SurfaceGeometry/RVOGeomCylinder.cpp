@@ -134,6 +134,7 @@ zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, 
     TRY(RvoElement_AddElementItem(element, item, label, RvoItemType_Cylinder));
     TRY(RvoElementItem_SetCommand(*item, RvoCommand_CylinderAny));
     TRY(RvoElementItem_SetDynamic(*item, 1));
+    (*item)->block.SensorIndex = group->block.SensorIndex;
     return RvoElementItem_SetItemUsed(*item, 1);
 }
 

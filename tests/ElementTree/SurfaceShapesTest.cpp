@@ -118,6 +118,26 @@ TEST_F(SurfaceShapes, Parts) {
     }
 }
 
+TEST_F(SurfaceShapes, FoundItemsBelongToTheSensorOfTheirGroup) {
+    scan.sensors.push_back(scan.sensors[0]);
+    scan.add(Cylinder{3, 20}, {.Y = -22, .Z = 1, .A = 90});
+    RvoElementItem* const parts = job.add(RvoItemType_Group, RvoCommand_GroupSegmentation);
+    RvoElementItem* const shafts = job.add(RvoItemType_Group, RvoCommand_GroupCylinders);
+    RvoElementItem_SetLowThreshold(parts, 0.5);
+    for (RvoElementItem* group : {parts, shafts}) RvoElementItem_SetSensorIndex(group, 1);
+    const z32s own = RvoElement_Count(job);
+    run();
+    z32s volumes = 0, cylinders = 0;
+    for (z32s i = own; i < RvoElement_Count(job); ++i) {
+        const RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
+        EXPECT_EQ(item->block.SensorIndex, 1) << item->block.Label;
+        volumes += item->block.Type == RvoItemType_Volume;
+        cylinders += item->block.Type == RvoItemType_Cylinder;
+    }
+    EXPECT_GT(volumes, 0);
+    EXPECT_GT(cylinders, 0);
+}
+
 // The disc and the edges lie in the map, but not where they are looked for.
 TEST_F(SurfaceShapes, RegionsBesideTheMapHoldNothing) {
     constexpr z32s stud = 4, border = 0;
