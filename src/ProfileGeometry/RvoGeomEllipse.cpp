@@ -104,7 +104,7 @@ zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump)
         return rings[i].exists() && rings[next].exists() ? rings[next].median - rings[i].median : 0;
     };
     const z64f jump = riseTo(1, 2), beside = (riseTo(0, 1) + riseTo(2, 3)) / 2;
-    *isJump = std::abs(jump - beside) > 0.5 * std::abs(jump);
+    *isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
     return 1;
 }
 
