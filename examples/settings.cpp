@@ -39,14 +39,19 @@ static void printValue(RvoElemDefine* setting) {
         std::printf("%g %s", RvoElemDefine_FloatValue(setting),
                     RVOElemUtilities_FeatureUnitLabel(RvoElemDefine_Unit(setting)));
         break;
-    case RvoDefineType_Bool: std::printf(RvoElemDefine_BoolValue(setting) ? "on" : "off"); break;
-    case RvoDefineType_Text: std::printf("\"%s\"", RvoElemDefine_StringValue(setting)); break;
+    case RvoDefineType_Bool:
+        std::printf(RvoElemDefine_BoolValue(setting) ? "on" : "off");
+        break;
+    case RvoDefineType_Text:
+        std::printf("\"%s\"", RvoElemDefine_StringValue(setting));
+        break;
     case RvoDefineType_Region: {
         const RvoRegion3d box = RvoElemDefine_Reg3dValue(setting);
         std::printf("%g x %g x %g mm", box.size.x, box.size.y, box.size.z);
         break;
     }
-    default: std::printf("%d", RvoElemDefine_IntValue(setting));
+    default:
+        std::printf("%d", RvoElemDefine_IntValue(setting));
     }
 }
 
@@ -93,7 +98,8 @@ int main() {
     for (int i = 0; i < columns * rows; ++i) heights[i] = z16s(std::lround(100 + 2 * std::sin(i * 0.7)));
     RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
     RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
-    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.02, 0.02, 0.001}, {0, 0, 0}, columns, rows, 0);
+    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.02, 0.02, 0.001}, {0, 0, 0}, columns, rows,
+                                                      0);
     check(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), "Taking the scan", job);
     check(RvoElement_Apply(job), "Measuring", job);
     std::printf("\n%s %.4f %s\n", GetElement_FeatureLabel(job, "flattness_0"),

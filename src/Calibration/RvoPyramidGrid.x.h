@@ -19,7 +19,7 @@ struct RvoPyramidGrid : zObject {
         bool isPossible() const { return 1 + pyramids() * pyramidFaces <= mostBodyPlanes; }
     } settings;
 
-    Owned<zArrayList> corners;    // of zPoint3d32f, eight for each pyramid, row by row
+    Owned<zArrayList> corners; // of zPoint3d32f, eight for each pyramid, row by row
     bool cornersAreMeasured = false;
     bool lastFileWasRead = false; // planes go by measured corners only as long as this holds
     zPoint3d64f faceNormals[1 + pyramidFaces] = {};

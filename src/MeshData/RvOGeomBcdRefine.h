@@ -5,7 +5,8 @@
 
 struct RvoGeomBcd;
 
-// Halves edges until the mesh has `factor` times as many vertices or facets, or is as fine as its height maps.
+// Halves edges until the mesh has `factor` times as many vertices or facets, or is as fine as its height
+// maps.
 SXL_API zResult RvoGeomBcd_RefineSurface(RvoGeomBcd* mesh, z64f factor);
 // Brings new vertices to about this distance. A mesh that is nearly as fine already stays as it is.
 SXL_API zResult RvoGeomBcd_RefineSurfaceWithDistance(RvoGeomBcd* mesh, z64f distance);

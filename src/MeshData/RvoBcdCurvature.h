@@ -9,5 +9,5 @@ struct RvoGeomBcd;
 // The item's first sensitivity says over how many rings of facets to average. The item gets the distribution
 // of the values; those of a surface that it refers to, when there is one.
 SXL_API zResult RvoGeomBcd_RunCurvature(RvoGeomBcd* mesh, RvoElementItem* item);
-SXL_API zResult RvoGeomBcd_ApplyCurvature(RvoGeomBcd* mesh, z32s level); // with a new item
+SXL_API zResult RvoGeomBcd_ApplyCurvature(RvoGeomBcd* mesh, z32s level);                // with a new item
 SXL_API zResult RvoGeomBcd_CreateEdge3DContour(RvoGeomBcd* mesh, RvoElementItem* item); // does nothing

@@ -135,9 +135,9 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     RvoElementItem* ActiveElement = nullptr;
     z32s ActiveElementIndex = 0;
     RvoElementItem* SurfaceElement = nullptr; // in the making; ask surfaceInTheMaking
-    RvoElementItem* NewElement = nullptr; // the last one
-    z32s ElementCounter = 0;              // ID for the next one
-    z64f CreationValues[3] = {};          // for the creators of elements
+    RvoElementItem* NewElement = nullptr;     // the last one
+    z32s ElementCounter = 0;                  // ID for the next one
+    z64f CreationValues[3] = {};              // for the creators of elements
     z32s CreationCounts[2] = {};
     Owned<zArray1> ContourWork; // becomes a new item's profile
     Owned<zObject> Scratch;     // an array or list of whoever runs

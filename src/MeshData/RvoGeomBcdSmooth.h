@@ -5,8 +5,9 @@
 
 struct RvoGeomBcd;
 
-// Also moves vertices sideways, towards the middle of their facets, with `lateralCorrection`. Those at borders
-// and sharp corners keep to their normals. `keepDeviations` makes the view show how far vertices have moved.
+// Also moves vertices sideways, towards the middle of their facets, with `lateralCorrection`. Those at
+// borders and sharp corners keep to their normals. `keepDeviations` makes the view show how far vertices have
+// moved.
 SXL_API zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection, z32s keepDeviations);
 // From 4 passes on spikes stay as they are. The smoothing becomes a new element of the mesh.
 SXL_API zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s keepDeviations);

@@ -1,7 +1,7 @@
 // ZIP archives. A directory at the end of the file tells where the entries are; then comes a last record with
 // the place of the directory, and a comment.
-#include "Platform/Deflate.h"
 #include "Platform/Class.h"
+#include "Platform/Deflate.h"
 #include "Platform/Pool.h"
 #include "Platform/Type.x.h"
 #include "Platform/zLink.h"

@@ -1,7 +1,7 @@
 #define _FILE_OFFSET_BITS 64 // positions and sizes beyond 2 GiB on Windows too
 
-#include "Platform/OpenFile.h"
 #include "Platform/Class.h"
+#include "Platform/OpenFile.h"
 #include "Platform/Type.x.h"
 
 #include <sys/stat.h>

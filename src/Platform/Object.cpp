@@ -1,5 +1,5 @@
-#include "Platform/Memory.x.h"
 #include "Platform/Class.h"
+#include "Platform/Memory.x.h"
 #include "Platform/Type.x.h"
 
 #include <atomic>

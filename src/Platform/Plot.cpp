@@ -1,5 +1,5 @@
-#include "Platform/Pool.h"
 #include "Platform/Class.h"
+#include "Platform/Pool.h"
 #include "Platform/Type.x.h"
 #include "Platform/zLink.h"
 

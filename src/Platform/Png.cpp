@@ -1,7 +1,7 @@
-#include "Platform/Deflate.h"
 #include "Platform/Class.h"
-#include "Platform/Pixels.h"
+#include "Platform/Deflate.h"
 #include "Platform/ImageFile.h"
+#include "Platform/Pixels.h"
 
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC

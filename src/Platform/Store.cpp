@@ -7,8 +7,8 @@
 //     a tree     the number of its items, and for each one its parent's place, its name and its value
 // A check sum of everything that isn't packed ends the file; packed items bring their own. Numbers are
 // little-endian.
-#include "Platform/DataTree.x.h"
 #include "Platform/Class.h"
+#include "Platform/DataTree.x.h"
 #include "Platform/ObjectCopy.h"
 #include "Platform/PackedItems.h"
 

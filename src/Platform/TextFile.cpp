@@ -1,5 +1,5 @@
-#include "Platform/OpenFile.h"
 #include "Platform/Class.h"
+#include "Platform/OpenFile.h"
 #include "Platform/Text.x.h"
 #include "Platform/Type.x.h"
 

@@ -1,5 +1,5 @@
-#include "Platform/Type.x.h"
 #include "Platform/Class.h"
+#include "Platform/Type.x.h"
 #include "Platform/zThread.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// For functions with a hot loop that is vectorised: processors with wider registers get a version of their own.
-// The results are the same.
+// For functions with a hot loop that is vectorised: processors with wider registers get a version of their
+// own. The results are the same.
 #pragma once
 
 #if defined(__linux__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)

@@ -10,6 +10,6 @@ SXL_CLASS(RvoProfileRoughness);
 
 SXL_API zResult RvoProfileRoughness_Construct(RvoProfileRoughness** tool, zAlloc* allocator);
 SXL_API zResult RvoProfileRoughness_InitLookupTable(RvoProfileRoughness* tool,
-                                                    RvoElement* element); // binds it
+                                                    RvoElement* element);        // binds it
 SXL_API zResult RvoProfileRoughness_ResetCalibration(RvoProfileRoughness* tool); // deletes its file, too
 SXL_API zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* item);

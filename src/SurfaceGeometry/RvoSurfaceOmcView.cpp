@@ -2,8 +2,8 @@
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
 #include "Platform/Class.h"
-#include "Platform/Pixels.h"
 #include "Platform/Numbers.h"
+#include "Platform/Pixels.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomUnits.h"
 

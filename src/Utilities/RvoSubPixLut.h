@@ -2,8 +2,8 @@
 //
 // W = 2^WidthShift positions are told apart along each axis, T = Thick cells are reached to each side. The
 // weights of a position lie together: those of position (x, y) start at (y W + x)(2T + 1)^2, row by row from
-// cell (-T, -T). Positions count from the cell's corner: x / W cells lie between it and the sample. Weights fall to
-// 0 at a distance of T cells.
+// cell (-T, -T). Positions count from the cell's corner: x / W cells lie between it and the sample. Weights
+// fall to 0 at a distance of T cells.
 #pragma once
 
 #include "Platform/Declare.h"

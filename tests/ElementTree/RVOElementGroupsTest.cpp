@@ -445,8 +445,8 @@ TEST(CircleKindsTest, AreTheToolsOwn) {
     for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
         RvoElemDefine* const kind = GetElement_DefineItem(job, i);
         if (RvoElemDefine_Ident(kind) != editSlotDetectionMode || !RvoElemDefine_Visible(kind)) continue;
-        EXPECT_STREQ(static_cast<const char*>(zArrayList_Item(RvoElemDefine_OptionsInt(kind),
-                                                              RvoElemDefine_IntValue(kind))),
+        EXPECT_STREQ(static_cast<const char*>(
+                         zArrayList_Item(RvoElemDefine_OptionsInt(kind), RvoElemDefine_IntValue(kind))),
                      "Outer Ring");
         ASSERT_EQ(GetElement_SetDefineInt(job, RvoElemDefine_Name(kind), 3), 1);
         EXPECT_EQ(RvoElementItem_DetectionMode(RvoElement_FindElemetItemIndex(job, 0)), 3);

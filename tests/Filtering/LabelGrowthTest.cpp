@@ -70,8 +70,7 @@ TEST_F(LabelGrowthTest, IsTheSameForAnyWorkers) {
                                  return intoEmpty(own, near, to, from) && !isWall(to);
                              }),
                   1);
-        for (z64s i = 0; i < pixels.size(); ++i)
-            ASSERT_TRUE(isWall(i) || pixels[i] > 0) << i;
+        for (z64s i = 0; i < pixels.size(); ++i) ASSERT_TRUE(isWall(i) || pixels[i] > 0) << i;
         if (first.empty())
             std::swap(first, pixels);
         else

@@ -6,11 +6,11 @@
 #include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomObjIO.h"
 #include "MeshData/RvoGeomStl.h"
+#include "Platform/Pixels.h"
 #include "Platform/zDataTree.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoDebugSurfaceIO.h"
-#include "Platform/Pixels.h"
 
 namespace {
 

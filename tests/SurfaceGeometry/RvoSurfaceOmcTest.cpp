@@ -2,9 +2,9 @@
 #include "Maps.h"
 #include "Scratch.h"
 
+#include "Platform/Pixels.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoPalette.h"
-#include "Platform/Pixels.h"
 
 #include <cfloat>
 #include <cmath>

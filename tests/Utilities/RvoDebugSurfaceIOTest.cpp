@@ -3,10 +3,10 @@
 #include "Scratch.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Platform/Pixels.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoGeomBitmap.h"
 #include "Utilities/RvoPalette.h"
-#include "Platform/Pixels.h"
 
 namespace {
 

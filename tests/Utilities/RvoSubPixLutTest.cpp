@@ -21,9 +21,9 @@ TEST(SubPixLutTest, WeightsFallWithTheSquaredDistanceFromTheCorner) {
     ASSERT_EQ(zArray_Count(table), 25600);
     const struct {
         z32s x, y, i, j, weight;
-    } cases[] = {{0, 0, 0, 0, 1024}, {0, 0, 1, 0, 341},   {0, 0, 0, -1, 341},
-                 {0, 0, -1, 1, 120}, {0, 0, -2, 0, 0},    {16, 0, 1, 0, 683},
-                 {0, 16, 0, 1, 683}, {0, 16, 0, -1, 93},  {8, 24, 1, 2, 106}};
+    } cases[] = {{0, 0, 0, 0, 1024}, {0, 0, 1, 0, 341},  {0, 0, 0, -1, 341},
+                 {0, 0, -1, 1, 120}, {0, 0, -2, 0, 0},   {16, 0, 1, 0, 683},
+                 {0, 16, 0, 1, 683}, {0, 16, 0, -1, 93}, {8, 24, 1, 2, 106}};
     for (const auto& [x, y, i, j, weight] : cases)
         EXPECT_EQ(weightAt(table, 32, 2, 2, x, y, i, j), weight) << x << " " << y << " " << i << " " << j;
 }

@@ -21,7 +21,8 @@ extern const SettingTable bodyChoice, templateName, outputFileName, viewSettings
 extern const SettingTable sensorChoice, sensorSettings, axisChoice, axisSettings, frameChoice, systemSettings;
 extern const SettingTable frameSettings, lineCount, cameraChoice, cameraSettings, stageSettings;
 
-// The settings of each calibration body, by its RvoCalibrationBodyType; the pyramid grid, which has none, is 0.
+// The settings of each calibration body, by its RvoCalibrationBodyType; the pyramid grid, which has none, is
+// 0.
 std::span<const SettingTable> bodySettings();
 
 // ---- kinds
@@ -42,12 +43,13 @@ inline constexpr SettingKind unitless = {RvoDefineType_Float};
 
 #define READ(...) [](const SettingPlace& at) -> SettingValue { return (void)at, __VA_ARGS__; }
 #define WRITE(...) [](const SettingPlace& at, SettingValue value) -> zResult { return __VA_ARGS__; }
-#define WRITE_FIELD(field) [](const SettingPlace& at, SettingValue value) -> zResult { field = value; return 1; }
+#define WRITE_FIELD(field) WRITE(field = value, 1)
 #define ASK(...) [](const SettingPlace& at) -> z32s { return (void)at, __VA_ARGS__; }
 #define ALWAYS ASK(1)
 #define NEVER ASK(0)
 
-// A getter and a setter of the job's settings; with a flag, the setter takes it too, and it offers the setting.
+// A getter and a setter of the job's settings; with a flag, the setter takes it too, and it offers the
+// setting.
 #define VALUE(Name)                                                                                          \
     READ(RvoGlobalParams_##Name(at.params)), WRITE(RvoGlobalParams_Set##Name(at.params, value))
 #define IF(Flag) ASK(RvoGlobalParams_##Flag(at.params))
@@ -55,8 +57,8 @@ inline constexpr SettingKind unitless = {RvoDefineType_Float};
     READ(RvoGlobalParams_##Name(at.params)),                                                                 \
         WRITE(RvoGlobalParams_Set##Name(at.params, value, RvoGlobalParams_##Flag(at.params))), IF(Flag)
 
-// The same for the measuring system, and for its sensors, axes, frames or cameras: AT has the index in front of
-// the value, OF behind it.
+// The same for the measuring system, and for its sensors, axes, frames or cameras: AT has the index in front
+// of the value, OF behind it.
 #define CONFIG(Name)                                                                                         \
     READ(RvoSensorConfig_##Name(at.config)), WRITE(RvoSensorConfig_Set##Name(at.config, value))
 #define CONFIG_IF(Flag) ASK(RvoSensorConfig_##Flag(at.config))

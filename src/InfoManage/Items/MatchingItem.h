@@ -7,7 +7,7 @@ namespace matchingItem {
 
 inline constexpr ItemField searches = ITEM_FIELD(Decision); // the mesh may lie anywhere
 inline constexpr ItemField rounds = ITEM_FIELD(Sensitivity1);
-inline constexpr ItemField stepMode = ITEM_FIELD(Sensitivity2); // 1 to 8: every 1st to 128th vertex counts
+inline constexpr ItemField stepMode = ITEM_FIELD(Sensitivity2);    // 1 to 8: every 1st to 128th vertex counts
 inline constexpr ItemField filledRings = ITEM_FIELD(Sensitivity1); // of vertices without a deviation
 
 }

@@ -19,7 +19,7 @@ struct RvoGlobalParamsState {
 struct RvoUserMessage {
     zText256 ErrorMessage = "";
     z32s ErrorMessageKind = 0;
-    z32u Count = 0; // tells whether there has been a new one
+    z32u Count = 0;                    // tells whether there has been a new one
     Owned<zString> ErrorMessageString; // the text is formatted here
 };
 
