@@ -42,6 +42,7 @@ zResult PlanarSegments::setUp(RvoGeomBcd* mesh) {
     TRY(flatness_.allocate(facets_.count));
     TRY(visits_.allocate(facets_.count));
     TRY(cornerVisits_.allocate(vertices_.count));
+    TRY(isOnBorder_.allocate(vertices_.count));
     visit_ = 0;
     TRY(normals_.allocate(facets_.count));
     TRY(middles_.allocate(facets_.count));
@@ -83,8 +84,13 @@ zResult PlanarSegments::smoothPoints(Items<zPoint3d32f> vertexNormals) {
     for (z64s i = 0; i < vertices_.count; ++i) {
         const zPoint3d64f own = toDouble(vertices_[i]);
         zPoint3d64f sum = {};
-        for (const z32s facet : around_.of(z32s(i)))
-            for (const auto corner : facetCorners) sum += toDouble(vertices_[facets_[facet].*corner]) - own;
+        z64s turn = 0; // 0 when the facets close around the vertex
+        for (const z32s facet : around_.of(z32s(i))) {
+            const RvoBcdFacet& f = facets_[facet];
+            for (const auto corner : facetCorners) sum += toDouble(vertices_[f.*corner]) - own;
+            turn += f.a == i ? z64s(f.b) - f.c : f.b == i ? z64s(f.c) - f.a : z64s(f.a) - f.b;
+        }
+        isOnBorder_[i] = turn != 0;
         const z64f uses = z64f(around_.of(z32s(i)).count);
         if (uses == 0) continue;
         means[i] = toFloat(own + 1 / (3 * uses) * sum);
@@ -114,13 +120,14 @@ zResult PlanarSegments::search(z64f leastShare) {
     std::sort(seeds.begin(), seeds.end(), [&](z32s a, z32s b) {
         return flatness_[a] != flatness_[b] ? flatness_[a] > flatness_[b] : a < b;
     });
+    searched_ = seeds.size();
     for (const z32s seed : seeds) {
         if (labels_[seed] != none || tries_[seed] >= mostTries) continue;
         for (const Flatness& flatness : {bowed, flat})
             if (labels_[seed] == none) TRY(grow(seed, flatness));
         for (const z32s facet : region_) tries_[facet] = mostTries;
     }
-    return sortSegments(leastShare, seeds.size());
+    return sortSegments(leastShare);
 }
 
 // Leaves in region_ what it has looked at.
@@ -134,6 +141,11 @@ zResult PlanarSegments::grow(z32s seed, const Flatness& flatness) {
     }
     if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, flatness.turn))
         return 1;
+    z64f openShare = 0;
+    TRY(findOpenShare(plane, openShare));
+    // Sheets with a slight fold are two planes all the same, if both are large.
+    const bool isLarge = region_.size() > searched_ / 5;
+    if (openShare > (isLarge ? 0.5 : 0.1)) return 1;
 
     PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size())};
     for (const z32s facet : region_) {
@@ -254,13 +266,57 @@ bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn) const {
            (all - rest) * z64f(region_.size()) > byChance * rest;
 }
 
+// Around which share of the region the surface goes on smoothly: planes end at edges, steps and borders. What
+// lies just beyond an edge says little, as normals and middles are smooth. Leaves the region as it is.
+zResult PlanarSegments::findOpenShare(const MeshPlane& plane, z64f& share) {
+    constexpr z32s rings = 2 * smoothingPasses + 2;
+    constexpr z64f mostTurned = 0.985; // 10 degrees
+    const z64s count = region_.size();
+    z64f area = 0;
+    z64s ends = 0;
+    ++visit_;
+    for (const z32s facet : region_) {
+        visits_[facet] = visit_;
+        area += areas_[facet];
+    }
+    const z64f spacing = std::sqrt(2 * area / z64f(count)), band = bandOf(noise_ / 3, area);
+    const auto isSmooth = [&](z32s facet, z32s ring) {
+        const z64f cosine = dot(toDouble(normals_[facet]), plane.normal);
+        const z64f slope = std::sqrt(std::max(1 - cosine * cosine, 0.0));
+        return cosine > mostTurned &&
+               std::abs(plane.above(toDouble(middles_[facet]))) < band + slope * (ring + 1) * spacing;
+    };
+    z64s begin = 0;
+    for (z32s ring = 0; ring < rings; ++ring) {
+        const z64s end = region_.size();
+        for (z64s next = begin; next < end; ++next)
+            for (const auto corner : facetCorners) {
+                const z32s vertex = facets_[region_[next]].*corner;
+                if (std::exchange(cornerVisits_[vertex], visit_) == visit_) continue;
+                if (isOnBorder_[vertex] && ring == 0) ends += 2; // as many facets as a ring has there
+                for (const z32s facet : around_.of(vertex)) {
+                    if (std::exchange(visits_[facet], visit_) == visit_) continue;
+                    if (isSmooth(facet, ring))
+                        TRY(region_.append(facet));
+                    else
+                        ++ends;
+                }
+            }
+        begin = end;
+    }
+    const z64s smooth = region_.size() - begin;
+    share = z64f(smooth) / z64f(std::max<z64s>(smooth + ends, 1));
+    TRY(region_.resize(count));
+    return 1;
+}
+
 // Drops the small ones: curved surfaces are flat for a while, too.
-zResult PlanarSegments::sortSegments(z64f leastShare, z64s searched) {
+zResult PlanarSegments::sortSegments(z64f leastShare) {
     z32s largest = 0;
     for (const PlanarSegment& segment : segments) largest = std::max(largest, segment.facetCount);
     Buffer<z32s> order, places;
     for (z32s i = 0; i < segments.size(); ++i)
-        if (segments[i].facetCount >= std::max(leastShare * largest, 0.0025 * z64f(searched)))
+        if (segments[i].facetCount >= std::max(leastShare * largest, 0.0025 * z64f(searched_)))
             TRY(order.append(i));
     std::stable_sort(order.begin(), order.end(),
                      [&](z32s a, z32s b) { return segments[a].facetCount > segments[b].facetCount; });

@@ -57,8 +57,9 @@ private:
     bool fit(MeshPlane& plane) const;
     bool isRounding(const MeshPlane& plane) const;
     bool isCurved(const MeshPlane& plane, z64f leastTurn) const;
+    zResult findOpenShare(const MeshPlane& plane, z64f& share);
     zResult takeBorder(PlanarSegment& segment);
-    zResult sortSegments(z64f leastShare, z64s searched);
+    zResult sortSegments(z64f leastShare);
 
     Items<zPoint3d32f> vertices_;
     Items<RvoBcdFacet> facets_;
@@ -68,9 +69,11 @@ private:
     Buffer<z32f> flatness_; // the least cosine between the normals of a facet and its corners
     Buffer<z32s> labels_;
     Buffer<z8u> isBorder_;
+    Buffer<z8u> isOnBorder_; // vertices where the mesh ends
     Buffer<z8u> tries_;                  // to grow a plane over the facet
     Buffer<z32s> visits_, cornerVisits_; // the last collection that came by
     z32s visit_ = 0;
     Buffer<z32s> region_;
+    z64s searched_ = 0; // facets
     z64f noise_ = 0;
 };
