@@ -139,13 +139,13 @@ zResult PlanarSegments::grow(z32s seed, const Flatness& flatness) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
         TRY(collect(seed, plane, flatness.bow, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, flatness.turn))
+    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, flatness.turn, 6))
         return 1;
     z64f openShare = 0;
     TRY(findOpenShare(plane, openShare));
     // Sheets with a slight fold are two planes all the same, if both are large.
     const bool isLarge = region_.size() > searched_ / 5;
-    if (openShare > (isLarge ? 0.5 : 0.1)) return 1;
+    if (openShare > (isLarge ? 0.5 : 0.1) || (openShare > 0.1 && isCurved(plane, flat.turn, 10))) return 1;
 
     PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size())};
     for (const z32s facet : region_) {
@@ -238,25 +238,30 @@ bool PlanarSegments::isRounding(const MeshPlane& plane) const {
     return dot(normalized(sum), plane.normal) < 0.996;
 }
 
-// Whether the region bends as a whole: the side of a cylinder is flat for a while.
-bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn) const {
+// Whether the region bends as a whole: the side of a cylinder is flat for a while. 6 terms tell bows, 10 also
+// waves.
+bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms) const {
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
-    LinearFit<6> fit;
+    LinearFit<10> fit(terms);
     const auto localOf = [&](z32s facet) {
         return vectorToInner(tilt, toDouble(middles_[facet]) - plane.centre);
     };
     for (const z32s facet : region_) {
         const auto [x, y, z] = localOf(facet);
-        fit.add({1, x, y, x * x, x * y, y * y}, z);
+        fit.add({1, x, y, x * x, x * y, y * y, x * x * x, x * x * y, x * y * y, y * y * y}, z);
     }
-    z64f form[6];
+    z64f form[10] = {};
     if (!fit.solve(form)) return false;
     z64f turns = 0, rest = 0, all = 0;
     for (const z32s facet : region_) {
         const auto [x, y, z] = localOf(facet);
-        const z64f slopeX = 2 * form[3] * x + form[4] * y, slopeY = form[4] * x + 2 * form[5] * y;
+        const z64f slopeX = 2 * form[3] * x + form[4] * y + 3 * form[6] * x * x + 2 * form[7] * x * y +
+                            form[8] * y * y + (terms > 6 ? form[1] : 0);
+        const z64f slopeY = form[4] * x + 2 * form[5] * y + form[7] * x * x + 2 * form[8] * x * y +
+                            3 * form[9] * y * y + (terms > 6 ? form[2] : 0);
         const z64f misses =
-            z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y - form[5] * y * y;
+            z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y - form[5] * y * y -
+            form[6] * x * x * x - form[7] * x * x * y - form[8] * x * y * y - form[9] * y * y * y;
         turns += slopeX * slopeX + slopeY * slopeY;
         rest += misses * misses;
         all += z * z;

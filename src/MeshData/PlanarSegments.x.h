@@ -56,7 +56,7 @@ private:
     zResult collect(z32s seed, MeshPlane& plane, z64f bow, bool refines);
     bool fit(MeshPlane& plane) const;
     bool isRounding(const MeshPlane& plane) const;
-    bool isCurved(const MeshPlane& plane, z64f leastTurn) const;
+    bool isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms) const;
     zResult findOpenShare(const MeshPlane& plane, z64f& share);
     zResult takeBorder(PlanarSegment& segment);
     zResult sortSegments(z64f leastShare);

@@ -148,13 +148,46 @@ bool isOnePlane(const MeshPlane& a, const MeshPlane& b, z64f noise) {
            std::abs(b.above(a.centre)) < reach;
 }
 
+// Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many loose
+// facets at one height. Round shapes have more of them next to it.
+zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area, const MeshPlane& plane,
+                  z64f sign, z64s fewest, bool& result) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));
+    const z64f window = 3 * planes.noise();
+    Buffer<z64f> heights;
+    for (z64s i = 0; i < normals.count; ++i) {
+        if (!area.facets[i] || planes.segmentOf(i) >= 0 || dot(toDouble(normals[i]), plane.normal) < 0.8)
+            continue;
+        z64f height = 0;
+        for (const auto corner : facetCorners)
+            height += sign / 3 * plane.above(toDouble(vertices[facets[i].*corner]));
+        if (height > 2 * window) TRY(heights.append(height));
+    }
+    std::sort(heights.begin(), heights.end());
+    const auto countBetween = [&](z64f low, z64f high) {
+        return std::upper_bound(heights.begin(), heights.end(), high) -
+               std::lower_bound(heights.begin(), heights.end(), low);
+    };
+    z64s most = 0;
+    z64f place = 0;
+    for (const z64f height : heights)
+        if (const z64s count = countBetween(height, height + window); count > most) {
+            most = count;
+            place = height;
+        }
+    result = most >= fewest && z64f(most) > 0.8 * z64f(countBetween(place - window, place + 2 * window));
+    return 1;
+}
+
 // Of the planes among the area's facets for which faces(normal) holds.
 template <class Faces>
 zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, Faces&& faces,
                   MeasuredPlane& found) {
     PlanarSegments planes;
-    TRY(planes.find(mesh,
-                    [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }));
+    TRY(planes.find(
+        mesh, [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }, 0.01));
     Buffer<z32s> groups; // the first segment in the same plane
     Buffer<z64f> areas;
     TRY(groups.allocate(planes.segments.size()));
@@ -180,6 +213,12 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
             (best < 0 || valueOf(i) > valueOf(best)))
             best = i;
     if (best < 0) return 1;
+    if (choice == highest || choice == lowest) {
+        bool isHidden = false;
+        TRY(hidesFace(mesh, planes, area, planes.segments[best].plane, choice == highest ? 1 : -1,
+                      std::max<z64s>(searched / 100, 40), isHidden));
+        if (isHidden) return 1;
+    }
 
     for (z64s i = 0; i < area.facets.size(); ++i) {
         const z32s segment = planes.segmentOf(i);
