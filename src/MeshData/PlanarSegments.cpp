@@ -139,7 +139,8 @@ zResult PlanarSegments::grow(z32s seed, const Flatness& flatness) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
         TRY(collect(seed, plane, flatness.bow, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, flatness.turn, 6))
+    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) ||
+        isCurved(plane, flatness.turn, 6))
         return 1;
     z64f openShare = 0;
     TRY(findOpenShare(plane, openShare));
@@ -259,9 +260,9 @@ bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms
                             form[8] * y * y + (terms > 6 ? form[1] : 0);
         const z64f slopeY = form[4] * x + 2 * form[5] * y + form[7] * x * x + 2 * form[8] * x * y +
                             3 * form[9] * y * y + (terms > 6 ? form[2] : 0);
-        const z64f misses =
-            z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y - form[5] * y * y -
-            form[6] * x * x * x - form[7] * x * x * y - form[8] * x * y * y - form[9] * y * y * y;
+        const z64f misses = z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y -
+                            form[5] * y * y - form[6] * x * x * x - form[7] * x * x * y -
+                            form[8] * x * y * y - form[9] * y * y * y;
         turns += slopeX * slopeX + slopeY * slopeY;
         rest += misses * misses;
         all += z * z;
@@ -284,7 +285,7 @@ zResult PlanarSegments::findOpenShare(const MeshPlane& plane, z64f& share) {
         visits_[facet] = visit_;
         area += areas_[facet];
     }
-    const z64f spacing = std::sqrt(2 * area / z64f(count)), band = bandOf(noise_ / 3, area);
+    const z64f spacing = std::sqrt(2 * area / z64f(count)), band = bandOf(0.5 * noise_, area);
     const auto isSmooth = [&](z32s facet, z32s ring) {
         const z64f cosine = dot(toDouble(normals_[facet]), plane.normal);
         const z64f slope = std::sqrt(std::max(1 - cosine * cosine, 0.0));

@@ -69,7 +69,7 @@ private:
     Buffer<z32f> flatness_; // the least cosine between the normals of a facet and its corners
     Buffer<z32s> labels_;
     Buffer<z8u> isBorder_;
-    Buffer<z8u> isOnBorder_; // vertices where the mesh ends
+    Buffer<z8u> isOnBorder_;             // vertices where the mesh ends
     Buffer<z8u> tries_;                  // to grow a plane over the facet
     Buffer<z32s> visits_, cornerVisits_; // the last collection that came by
     z32s visit_ = 0;

@@ -148,10 +148,10 @@ bool isOnePlane(const MeshPlane& a, const MeshPlane& b, z64f noise) {
            std::abs(b.above(a.centre)) < reach;
 }
 
-// Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many loose
-// facets at one height. Round shapes have more of them next to it.
-zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area, const MeshPlane& plane,
-                  z64f sign, z64s fewest, bool& result) {
+// Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many
+// loose facets at one height. Round shapes have more of them next to it.
+zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area,
+                  const MeshPlane& plane, z64f sign, z64s fewest, bool& result) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));

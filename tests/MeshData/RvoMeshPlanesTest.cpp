@@ -110,6 +110,8 @@ TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
         [](z64f x, z64f) { return std::sqrt(400 - (x - 15) * (x - 15)); },
         [](z64f x, z64f) { return std::sqrt(4e4 - (x - 15) * (x - 15)); },
         [](z64f x, z64f y) { return std::sin(x) * std::cos(y); },
+        [](z64f x, z64f y) { return 0.3 * std::sin(x / 3) * std::cos(y / 3); },
+        [](z64f x, z64f y) { return std::sqrt(4e5 - (x - 15) * (x - 15) - (y - 15) * (y - 15)); },
     };
     for (const Height& shape : shapes)
         for (const z64f noise : {0., 0.005, 0.03}) {
@@ -119,6 +121,37 @@ TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
             EXPECT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
             EXPECT_FALSE(RvoElementItem_IsMeasured(plane)) << &shape - shapes << " " << noise;
         }
+}
+
+// Narrow grooves get lost in noise, and then there is no lowest plane: the next one isn't it.
+TEST(MeshPlanesTest, TakesNoNeighbourForALostPlane) {
+    z32s found = 0;
+    for (const z64f width : {7.5, 8.5, 9.5, 12.5})
+        for (const z64f noise : {0.05, 0.1, 0.2})
+            for (const z64f start : {20., 70.}) {
+                const auto mesh = scanOf(0.5, 0.5 * noise, [&](z64f x, z64f y) {
+                    return (x > start / 2 && x < (start + width) / 2 ? 0 : 0.7) + 0.03 * std::sin(y / 20);
+                });
+                const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, lowest, upwards);
+                ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+                if (!RvoElementItem_IsMeasured(plane)) continue;
+                ++found;
+                EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 0.015, 0.03) << width << " " << noise;
+            }
+    EXPECT_GE(found, 16);
+}
+
+// A cylinder above a plane hides none.
+TEST(MeshPlanesTest, FindsThePlaneBesideACylinder) {
+    for (const z64f noise : {0., 0.01, 0.05}) {
+        const auto mesh = scanOf(0.25, noise, [](z64f x, z64f) {
+            return std::abs(x - 15) < 5 ? std::sqrt(36 - (x - 15) * (x - 15)) : 0;
+        });
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane)) << noise;
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 0, 0.002) << noise;
+    }
 }
 
 // A fifth of the vertices lies above the plane. Beyond the region there is another one.
