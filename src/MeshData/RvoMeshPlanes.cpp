@@ -151,11 +151,13 @@ bool isOnePlane(const MeshPlane& a, const MeshPlane& b, z64f noise) {
 // Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many
 // loose facets at one height. Round shapes have more of them next to it.
 zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area,
-                  const MeshPlane& plane, z64f sign, z64s fewest, bool& result) {
+                  const PlanarSegment& found, z64f sign, z64s fewest, bool& result) {
+    const MeshPlane& plane = found.plane;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));
-    const z64f window = 3 * planes.noise();
+    const z64f size = std::sqrt(found.area), window = 3 * planes.noise() + 0.0002 * size;
+    const z64f beside = std::max(window, 0.001 * size);
     Buffer<z64f> heights;
     for (z64s i = 0; i < normals.count; ++i) {
         if (!area.facets[i] || planes.segmentOf(i) >= 0 || dot(toDouble(normals[i]), plane.normal) < 0.8)
@@ -163,7 +165,7 @@ zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selectio
         z64f height = 0;
         for (const auto corner : facetCorners)
             height += sign / 3 * plane.above(toDouble(vertices[facets[i].*corner]));
-        if (height > 2 * window) TRY(heights.append(height));
+        if (height > 2 * window + 0.001 * size) TRY(heights.append(height));
     }
     std::sort(heights.begin(), heights.end());
     const auto countBetween = [&](z64f low, z64f high) {
@@ -177,7 +179,7 @@ zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selectio
             most = count;
             place = height;
         }
-    result = most >= fewest && z64f(most) > 0.8 * z64f(countBetween(place - window, place + 2 * window));
+    result = most >= fewest && z64f(most) > 0.8 * z64f(countBetween(place - beside, place + window + beside));
     return 1;
 }
 
@@ -215,7 +217,7 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
     if (best < 0) return 1;
     if (choice == highest || choice == lowest) {
         bool isHidden = false;
-        TRY(hidesFace(mesh, planes, area, planes.segments[best].plane, choice == highest ? 1 : -1,
+        TRY(hidesFace(mesh, planes, area, planes.segments[best], choice == highest ? 1 : -1,
                       std::max<z64s>(searched / 100, 40), isHidden));
         if (isHidden) return 1;
     }
