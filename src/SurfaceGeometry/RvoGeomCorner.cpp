@@ -13,6 +13,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
+#include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Numbers.h"
@@ -235,6 +236,122 @@ zResult alignToPlane(Search& search) {
     });
 }
 
+// The surface's own level around places on a grid: what lies under the marks.
+class SurfaceLevels {
+public:
+    explicit SurfaceLevels(const Search& search)
+        : search_(search),
+          heights_(search.heightMap()),
+          mask_(search.maskMap()),
+          spacing_(std::max<z64s>(search.w / 2, 1)),
+          rows_(heights_.rows / spacing_ + 2),
+          columns_(heights_.columns / spacing_ + 2) {}
+
+    // Medians of squares that are wider than a mark. What lies more than `limit` off the region's median
+    // isn't bent, but another surface.
+    zResult findMedians(z32s median, z64s limit) {
+        TRY(levels_.allocate(rows_ * columns_));
+        return runInBands(search_.queue, rows_, [&](z64s begin, z64s end) -> zResult {
+            Buffer<z32s> values;
+            for (z64s i = begin * columns_; i < end * columns_; ++i) {
+                values.clear();
+                const PixelGrid grid = around(i);
+                for (z64s y = grid.y0; y < grid.y1; y += grid.stepY)
+                    for (z64s x = grid.x0; x < grid.x1; x += grid.stepX)
+                        if (mask_.at(y, x) > 0 && std::abs(z64s(heights_.at(y, x)) - median) <= limit)
+                            TRY(values.append(heights_.at(y, x)));
+                z32s* const middle = values.begin() + values.size() / 2;
+                std::nth_element(values.begin(), middle, values.end());
+                levels_[i] = values.empty() ? median : *middle;
+            }
+            return 1;
+        });
+    }
+    // Then bent surfaces through the heights that lie less than `limit` off `level` in the levelled map.
+    zResult fit(const Map<z32s>& levelled, z32s level, z64s limit) {
+        constexpr z64f enough = 100; // heights
+        return runInBands(search_.queue, rows_, [&](z64s begin, z64s end) -> zResult {
+            const auto load = [&](z64s row, z64s column, z64s count, SampleBlock& block) {
+                for (z64s i = 0; i < count; ++i) {
+                    const z64s x = column + i * step();
+                    block.values[0][i] = heights_.at(row, x);
+                    block.weight[i] =
+                        mask_.at(row, x) > 0 && std::abs(z64s(levelled.at(row, x)) - level) < limit;
+                }
+            };
+            for (z64s i = begin * columns_; i < end * columns_; ++i) {
+                SurfaceFit surface(order);
+                TRY(surface.sumGrid(nullptr, around(i), load));
+                z64f coefficients[polynomialTerms] = {};
+                if (surface.weight() >= enough && surface.solve(0, coefficients) &&
+                    std::abs(coefficients[0] - levels_[i]) < z64f(limit))
+                    levels_[i] = coefficients[0];
+            }
+            return 1;
+        });
+    }
+    // The heights as they were if the surface lay at `level` everywhere.
+    zResult level(z32s level, const Map<z32s>& levelled) const {
+        return runInBands(search_.queue, heights_.rows, [&](z64s y) {
+            const z64f *const above = &levels_[y / spacing_ * columns_], *const below = above + columns_;
+            const z64f down = z64f(y % spacing_) / z64f(spacing_);
+            for (z64s x = 0; x < heights_.columns; ++x) {
+                const z64s i = x / spacing_;
+                const z64f right = z64f(x % spacing_) / z64f(spacing_);
+                const z64f upper = above[i] + right * (above[i + 1] - above[i]),
+                           lower = below[i] + right * (below[i + 1] - below[i]);
+                levelled.at(y, x) =
+                    clampToInt32(std::round(heights_.at(y, x) - upper - down * (lower - upper) + level));
+            }
+        });
+    }
+
+private:
+    static constexpr z32s order = 4;
+
+    z64s reach() const { return std::max<z64s>(search_.w * 3 / 2, 10); }
+    z64s step() const { return std::max<z64s>(reach() / 16, 1); }
+    PixelGrid around(z64s i) const {
+        const z64s y = i / columns_ * spacing_, x = i % columns_ * spacing_;
+        return {.x0 = std::max<z64s>(x - reach(), 0),
+                .y0 = std::max<z64s>(y - reach(), 0),
+                .x1 = std::min(x + reach() + 1, heights_.columns),
+                .y1 = std::min(y + reach() + 1, heights_.rows),
+                .stepX = step(),
+                .stepY = step(),
+                .originX = -z64f(x),
+                .originY = -z64f(y)};
+    }
+
+    const Search& search_;
+    Map<z32s> heights_;
+    Map<z16s> mask_;
+    z64s spacing_, rows_, columns_;
+    Buffer<z64f> levels_;
+};
+
+// Makes the pattern from the heights, with the surface's bends taken out. Bends as high as a part of the mark
+// would change what it looks like, and look like marks themselves.
+zResult levelOut(const Search& search, z32s median) {
+    const Map<z32s> pattern = search.patternMap();
+    z64s range = search.range;
+    const auto findRange = [&](const Map<z32s>& map) -> zResult {
+        if (!search.learns) return 1;
+        Levels learned;
+        bool found = false;
+        TRY(findLevels(search, map, search.middle(), &learned, &found));
+        range = learned.range();
+        return 1;
+    };
+    SurfaceLevels levels(search);
+    TRY(findRange(search.heightMap()));
+    TRY(levels.findMedians(median, range));
+    TRY(levels.level(median, pattern));
+    TRY(findRange(pattern));
+    TRY(levels.fit(pattern, median, range / 2));
+    return levels.level(median, pattern);
+}
+
 constexpr z64s leastRange = 10;
 // Noise alone has a range of 4.7 deviations.
 bool standsOut(const Search& search, const Levels& levels) {
@@ -248,9 +365,11 @@ zResult prepareHeights(Search& search, bool* valid) {
     z32s median = 0;
     TRY(findMedian(search, &median, valid));
     if (!*valid) return 1;
+    TRY(levelOut(search, median));
+    const Map<z32s> pattern = search.patternMap();
     if (search.learns) {
         Levels levels;
-        TRY(findLevels(search, search.heightMap(), search.middle(), &levels, valid));
+        TRY(findLevels(search, pattern, search.middle(), &levels, valid));
         *valid = *valid && standsOut(search, levels);
         if (!*valid) return 1;
         search.low = levels.low;
@@ -258,14 +377,13 @@ zResult prepareHeights(Search& search, bool* valid) {
         search.meanLevel = median - search.low;
     } else
         search.low = median - search.meanLevel;
-    const Map<z32s> pattern = search.patternMap(), heights = search.heightMap();
     const auto clip = [&](z32s height) {
         return std::clamp<z64s>(z64s(height) - search.low, 0, search.range);
     };
     return runInBands(search.queue, pattern.count(), [&](z64s begin, z64s end) -> zResult {
         const z64s surface = clip(median);
         for (z64s i = begin; i < end; ++i)
-            pattern.data[i] = search.maskMap().data[i] > 0 ? z32s(clip(heights.data[i]) - surface) : 0;
+            pattern.data[i] = search.maskMap().data[i] > 0 ? z32s(clip(pattern.data[i]) - surface) : 0;
         return 1;
     });
 }

@@ -20,6 +20,7 @@ struct Mark {
     Shape shape;
     z64f height, x = centreX, y = centreY;
     z64f turn = 0, lift = 0; // radians; of the whole surface, mm
+    z64f bend = 0;           // of the whole surface, mm up and down
 
     z64f heightAt(z64f atX, z64f atY) const {
         const z64f c = std::cos(turn), s = std::sin(turn);
@@ -59,7 +60,9 @@ protected:
         std::vector<z16s> scan;
         for (z64s row = 0; row < rows; ++row)
             for (z64s column = 0; column < columns; ++column) {
-                const z64f height = mark.heightAt(z64f(column) * scale.x, z64f(row) * scale.y) / scale.z;
+                const z64f x = z64f(column) * scale.x, y = z64f(row) * scale.y;
+                const z64f bend = mark.bend * std::sin(0.6 * x + 1) * std::cos(0.2 * y);
+                const z64f height = (mark.heightAt(x, y) + bend) / scale.z;
                 const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
                 scan.push_back(chance < 0.2 ? z16s(-32768)
                                             : z16s(std::lround(height + 5 * noise(random) + off)));
@@ -118,6 +121,25 @@ INSTANTIATE_TEST_SUITE_P(All, CharacteristicPoints,
                                          Case{"angle", angle, 0.5, heights},
                                          Case{"hole by texture", hole, 0.1, texture},
                                          Case{"angle by its edges", angle, 0.5, contour}));
+
+TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
+    constexpr z64f height = 0.05, bend = 0.02;
+    for (const Shape shape : {hole, cross, angle}) {
+        SCOPED_TRACE(shape);
+        run({shape, height}, heights, 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+        for (const Mark& mark : {Mark{shape, height, centreX + 1.6, centreY - 0.7, 0, 0, bend},
+                                 Mark{shape, height, centreX - 1.4, centreY - 1.2, 4, 3, bend}}) {
+            run(mark, heights, 2);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+            const RvoCoordinate found = RvoElementItem_Coordinate(point);
+            EXPECT_NEAR(found.X, mark.x + offset.x, 0.15);
+            EXPECT_NEAR(found.Y, mark.y + offset.y, 0.15);
+        }
+        run({.shape = nothing, .height = 0, .bend = bend}, heights, 2);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point));
+    }
+}
 
 TEST_F(CharacteristicPoint, NeedsAPatternAndRoomForIt) {
     run({nothing, 0}, heights, 1);
