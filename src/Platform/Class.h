@@ -21,8 +21,10 @@
 
 // Every exported function checks its objects. A null one makes it return zero; one of another class is
 // reported, and the call goes on with what the report's handler gives back.
+// clang-format off
 #define CHECK(object)                                                                                        \
     if (!isObject(object, __FILE__, __LINE__)) return {}
+// clang-format on
 
 // Defines what SXL_CLASS declares. Methods besides VRelease are named behind the class:
 // DEFINE_CLASS(RvoJobQueue, {zMethod_VInitClone, RvoJobQueue_VInitClone}).
@@ -151,7 +153,8 @@ template <class T> class Buffer {
 public:
     Buffer() = default;
     Buffer(Buffer&& other) noexcept
-        : data_(std::exchange(other.data_, nullptr)), count_(std::exchange(other.count_, 0)),
+        : data_(std::exchange(other.data_, nullptr)),
+          count_(std::exchange(other.count_, 0)),
           capacity_(std::exchange(other.capacity_, 0)) {}
     Buffer& operator=(Buffer&& other) noexcept {
         std::swap(data_, other.data_);
@@ -261,7 +264,8 @@ template <class T, Destroy how> zResult makeList(Owned<zArrayList, how>& list, z
 
 struct Method {
     template <class Function>
-    Method(z32s slot_, Function* function_) : slot(slot_), function(reinterpret_cast<void (*)()>(function_)) {}
+    Method(z32s slot_, Function* function_)
+        : slot(slot_), function(reinterpret_cast<void (*)()>(function_)) {}
     z32s slot;
     void (*function)();
 };
@@ -285,8 +289,8 @@ template <class T> zResult releaseFields(T* object) {
     return 1;
 }
 
-// Makes an object with its defaults and runs `init(object)` on it. When that fails, the object is released, the
-// handle is null and the status is returned.
+// Makes an object with its defaults and runs `init(object)` on it. When that fails, the object is released,
+// the handle is null and the status is returned.
 template <class T, class Init> zResult construct(T** handle, zAlloc* allocator, Init&& init) {
     if (!handle) return zFailure_BadArgument;
     *handle = nullptr;
