@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -332,7 +333,7 @@ private:
         constexpr z64f mostChance = 1e-3, leastTries = 1e4;
         z64f visible = 0;
         for (const TargetMark& mark : target_) visible += isFacing(pose.transform, mark);
-        const z64f density = z64f(seen_.size()) * M_PI * tolerance * tolerance / area_;
+        const z64f density = z64f(seen_.size()) * std::numbers::pi * tolerance * tolerance / area_;
         const z64f expected = visible * std::min(density, 1.0);
         z64f chance = 1; // of n more matches, at most expected^n / n!
         for (z32s n = 1; n <= pose.count - 3; ++n) chance *= expected / n;
