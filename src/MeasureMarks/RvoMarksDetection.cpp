@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureMarks/ImageContours.x.h"
 #include "MeasureMarks/ImageNoise.h"
+#include "Platform/Accessors.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
@@ -157,12 +158,7 @@ zResult RvoMarksDetection_Construct(RvoMarksDetection** detector, zAlloc* alloca
     return construct(detector, allocator);
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoMarksDetection_Set##Name(RvoMarksDetection* detector, Type value) {                           \
-        CHECK(detector);                                                                                     \
-        detector->field = value;                                                                             \
-        return 1;                                                                                            \
-    }
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoMarksDetection, all(), Type, Name, field)
 SETTER(jobQueue, RvoJobQueue*, jobQueue)
 SETTER(SurfaceData, RVOElementSurfaceData*, surfaceData)
 SETTER(MinimumArea, z32s, minimumArea)

@@ -4,6 +4,8 @@
 #include "MeasureMarks/RvoMarksDetection.h"
 
 struct RvoMarksDetection : zObject {
+    RvoMarksDetection& all() { return *this; } // for accessors
+
     RVOElementSurfaceData* surfaceData = nullptr;
     RvoJobQueue* jobQueue = nullptr;
     zPoint3d64f scale = {1, 1, 1};

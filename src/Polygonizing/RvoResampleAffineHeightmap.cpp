@@ -5,9 +5,12 @@
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/ValidMedian.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 
 struct RvoResampleAffineHeightmap : zObject {
+    RvoResampleAffineHeightmap& all() { return *this; } // for accessors
+
     RVOElementSurfaceData* surface = nullptr;
     RvoSensorConfig* config = nullptr;
     z32s sensorCount = 1, activeSensor = 0, frameIndex = 0;
@@ -320,12 +323,7 @@ zResult RvoResampleAffineHeightmap_Construct(RvoResampleAffineHeightmap** tool, 
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoResampleAffineHeightmap_Set##Name(RvoResampleAffineHeightmap* tool, Type value) {             \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoResampleAffineHeightmap, all(), Type, Name, field)
 SETTER(Surface, RVOElementSurfaceData*, surface)
 SETTER(SensorConfig, RvoSensorConfig*, config)
 SETTER(SensorCount, z32s, sensorCount)

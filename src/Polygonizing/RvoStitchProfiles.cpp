@@ -3,6 +3,7 @@
 #include "Polygonizing/RvoStitchProfiles.h"
 
 #include "DataManage/OutputSlots.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 
 namespace {
@@ -31,6 +32,8 @@ struct LineSensor {
 }
 
 struct RvoStitchProfiles : zObject {
+    RvoStitchProfiles& all() { return *this; } // for accessors
+
     RvoSensorConfig* config = nullptr;
     RvoJobQueue* queue = nullptr;
     z32s sensorCount = 1;
@@ -211,12 +214,7 @@ zResult RvoStitchProfiles_Construct(RvoStitchProfiles** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoStitchProfiles_Set##Name(RvoStitchProfiles* tool, Type value) {                               \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
+#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoStitchProfiles, all(), Type, Name, field)
 SETTER(SensorConfig, RvoSensorConfig*, config)
 SETTER(JobQueue, RvoJobQueue*, queue)
 SETTER(SensorCount, z32s, sensorCount)
@@ -226,12 +224,7 @@ SETTER(InputDataType, z32s, inputType)
 SETTER(UseIntensity, zBool, usesIntensity)
 #undef SETTER
 
-#define SENSOR(Name, Type, field)                                                                            \
-    zResult RvoStitchProfiles_Set##Name(RvoStitchProfiles* tool, Type value, z32s sensor) {                  \
-        CHECK(tool);                                                                                         \
-        if (sensor >= 0 && sensor < mostSensors) tool->sensors[sensor].field = value;                        \
-        return 1;                                                                                            \
-    }
+#define SENSOR(Name, Type, field) DEFINE_PUT_OF(RvoStitchProfiles, sensors, checked, Type, Name, field)
 SENSOR(InputScale, zPoint3d64f, scale)
 SENSOR(InputOffset, zPoint3d64f, offset)
 SENSOR(InputRange, zPoint3d64f, range)
