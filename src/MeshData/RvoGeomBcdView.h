@@ -2,6 +2,7 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/zLink.h"
 
 // ---- size and pose. Nothing here redraws.
 
@@ -33,6 +34,8 @@ SXL_API zResult RvoGeomBcd_ExportViewHeightmap(RvoGeomBcd* mesh, const char* pat
 // Takes the mean deviations of the facets around them as the vertices' values, and the range of the colours
 // from them unless the host has set one.
 SXL_API zResult RvoGeomBcd_UpdateViewPointDeviationMap(RvoGeomBcd* mesh);
+// The view as a plot for the host. With RvoBcdImageMode_Values, the colours' scale stands below it.
+SXL_API zResult RvoGeomBcd_PlotViewImage(RvoGeomBcd* mesh, zPlot** plot);
 // Places the view points in a frame, in steps of the scale. The first job record tells their range.
 SXL_API zResult RvoGeomBcd_TransformViewCoordinate32s(RvoGeomBcd* mesh, const RvoTransform3D* pose,
                                                       const zPoint3d64f* scale);

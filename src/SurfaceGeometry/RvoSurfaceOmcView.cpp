@@ -1,6 +1,7 @@
 // Height maps in colours, alone and as plots with a colour scale.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Display/PlotScale.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/Pixels.h"
@@ -110,48 +111,6 @@ zResult drawBar(Owned<zImage>& bar, const zArray1* colours, z64s width) {
 constexpr AxisLabels unitLabels = {"%s x 10^9",    "%s x 10^6",    "%s x 10^3 ",  "%s",
                                    "%s x 10^ -3 ", "%s x 10^ -6 ", "%s x 10^ -9 "};
 
-const char* tickFormat(z64f step) {
-    if (step < 0.01) return "%6.3f";
-    if (step < 0.1) return "%6.2f";
-    return step < 1 ? "%6.1f" : "%6.0f";
-}
-
-// The bar's outline, its ticks and their numbers, and the unit.
-zResult drawScale(zGraphic* graphic, zRect32f bar, z32f pixelX, z32f pixelY, DepthRange range,
-                  const char* unit) {
-    constexpr z32u white = 0xFFFFFFFF;
-    constexpr z32s family = 1, style = 0, leftMiddle = 6, centreTop = 8;
-    const z32s pen = zGraphic_AddPen(graphic, white, 1);
-    const z32s font = zGraphic_AddFont(graphic, family, style, 8);
-    const z32s brush = zGraphic_AddSolidBrush(graphic, white);
-    for (const z32s handle : {pen, font, brush})
-        if (handle < 1) return handle;
-
-    RvoScaleRange scale;
-    fitScaleRange(scale, range.low, range.high, unit, unitLabels);
-    TRY(zGraphic_DrawRects32f(graphic, pen, 0, &bar, 1));
-    const zPoint32f labelPlace = {bar.x + bar.width + 20 * pixelX, bar.y + bar.height / 2 - 5 * pixelY};
-    TRY(zGraphic_DrawString32f(graphic, font, brush, labelPlace, 0, leftMiddle, scale.unitLabel));
-
-    for (z32s i = 0; i <= scale.divisionCount; ++i) {
-        const z32f value = z32f(scale.firstTick + i * scale.tickStep);
-        const z32f x = z32f(bar.x + (value - scale.start) * bar.width / (scale.end - scale.start));
-        if (!(x >= bar.x && x <= bar.x + bar.width)) continue;
-        const zPoint32f tick[] = {{x, bar.y}, {x, bar.y - 8 * pixelY}};
-        TRY(zGraphic_DrawPolyline32f(graphic, pen, tick, 2));
-        char number[128];
-        zStrPrintf(number, sizeof number, tickFormat(scale.tickStep), value);
-        TRY(zGraphic_DrawString32f(graphic, font, brush, {x, bar.y - 20 * pixelY}, 0, centreTop, number));
-    }
-    return 1;
-}
-
-zResult addLayer(zPlot* plot, const char* name, Owned<zGraphic>& graphic) {
-    TRY(zPlot_Add(plot, name, graphic));
-    graphic.release();
-    return 1;
-}
-
 }
 
 zResult RvoSurfaceOmc_PlotViewImage(RvoSurfaceOmc* omc, zPlot** plot, const zArray1* colours, z64f low,
@@ -179,7 +138,9 @@ zResult RvoSurfaceOmc_PlotViewImage(RvoSurfaceOmc* omc, zPlot** plot, const zArr
         TRY(drawBar(bar, colours, length));
         TRY(zGraphic_DrawImage32f(picture, bar, place));
         TRY(zGraphic_Construct(scale.out(), nullptr));
-        TRY(drawScale(scale, place, pixelX, pixelY, range, unit));
+        RvoScaleRange ticks;
+        fitScaleRange(ticks, range.low, range.high, unit, unitLabels);
+        TRY(drawPlotScale(scale, {place, pixelX, pixelY, 20, 3}, ticks));
         TRY(addLayer(made, "image", picture));
         TRY(addLayer(made, "scale", scale));
     } else {

@@ -37,6 +37,44 @@ protected:
     Owned<RvoGeomBcd> mesh;
 };
 
+// The picture stands upright, and the numbers below it fit the colours.
+TEST_F(MeshDrawTest, IsPlottedWithTheScaleOfItsValues) {
+    show(gridMesh(30, 20, [](z32s x, z32s) { return 0.1 * x; }), 300, 200);
+    draw();
+    const auto plotted = [&] {
+        Owned<zPlot> plot;
+        EXPECT_EQ(RvoGeomBcd_PlotViewImage(mesh, plot.out()), 1);
+        return plot;
+    };
+    zDrawing picture;
+    Owned<zPlot> plot = plotted();
+    ASSERT_EQ(zPlot_Count(plot), 1);
+    ASSERT_EQ(zGraphic_Drawing(zPlot_Graphic(plot, 0), 0, &picture), 1);
+    for (const z32s y : {20, 100}) {
+        const auto* pixel = static_cast<const zArgb*>(zImage_Pixel(picture.image, 150, 199 - y));
+        EXPECT_EQ(z32u(pixel->blue | pixel->green << 8 | pixel->red << 16), colour(150, y));
+    }
+
+    ASSERT_EQ(RvoGeomBcd_SetDeviationRange(mesh, -0.5, 0.5, 1), 1);
+    draw(5);
+    plot = plotted();
+    ASSERT_EQ(zPlot_Count(plot), 2);
+    zDrawing bar;
+    ASSERT_EQ(zGraphic_Drawing(zPlot_Graphic(plot, 0), 1, &bar), 1);
+    z32s ticks = 0;
+    z32f zero = 0;
+    for (z64s i = 0; i < zGraphic_Count(zPlot_Graphic(plot, 1)); ++i) {
+        zDrawing drawing;
+        zGraphic_Drawing(zPlot_Graphic(plot, 1), i, &drawing);
+        ticks += drawing.kind == zDrawing_Polyline;
+        if (drawing.kind == zDrawing_String && drawing.text && std::atof(drawing.text) == 0 &&
+            std::string(drawing.text).find('0') != std::string::npos)
+            zero = drawing.points->x;
+    }
+    EXPECT_GE(ticks, 5);
+    EXPECT_NEAR(zero, bar.rectangles->x + bar.rectangles->width / 2, 0.01 * bar.rectangles->width);
+}
+
 // A tilted plane seen at an angle: every picked point lies on the plane and comes back to its pixel.
 TEST_F(MeshDrawTest, PickedPointsLieOnTheSurfaceUnderThePixel) {
     show(gridMesh(30, 20, [](z32s x, z32s y) { return 2 + 0.3 * x - 0.2 * y; }));
