@@ -26,6 +26,9 @@ SXL_API zResult RvoGeomBcd_CalculateElementFromPoints(RvoElementItem* item);
 SXL_API zResult RvoGeomBcd_CreateDrawElements(RvoGeomBcd* mesh, z16u itemType);
 SXL_API zResult RvoGeomBcd_Create2DContourElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_Create2DDrawContourElements(RvoGeomBcd* mesh);
+// What the line sensors in the view would measure of the mesh, where their axes are now.
+SXL_API zResult RvoGeomBcd_CreateQaSensorProfiles(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomBcd_DrawQaSensorProfiles(RvoGeomBcd* mesh); // the same as a plot over the view
 SXL_API zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateDefinePlaneElements(RvoGeomBcd* mesh, z32s command);
 SXL_API zResult RvoGeomBcd_CreateSphereElements(RvoGeomBcd* mesh, z32s command);

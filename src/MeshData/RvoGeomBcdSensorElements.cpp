@@ -1,10 +1,13 @@
 // Elements for sensors and the axes that move them: their profiles, poses and paths. And coordinate systems
 // of the mesh.
 #include "Calibration/RvoSensorConfig.h"
+#include "Display/RvoDisplay.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshContours.x.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
+#include "Platform/Numbers.h"
+#include "Utilities/Vector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,6 +91,105 @@ zResult addPath(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, RvoElemen
                  editSlotSensitivity1);
 }
 
+// The field is widest where the heights begin.
+struct ProfileField {
+    z32s sensor;
+    RvoTransform3D toSensor;
+    z64f nearWidth, farWidth, range;
+
+    ProfileField(RvoSensorConfig* config, z32s sensor_)
+        : sensor(sensor_),
+          toSensor(RvoSensorConfig_SensorAxisPositionLocal(config, sensor, 0)),
+          nearWidth(RvoSensorConfig_SensorXRangeMin(config, sensor)),
+          farWidth(RvoSensorConfig_SensorXRangeMax(config, sensor)),
+          range(RvoSensorConfig_SensorZRange(config, sensor)) {}
+    z64f widthAt(z64f z) const { return farWidth + (z / range + 0.5) * (nearWidth - farWidth); }
+};
+
+constexpr z32s profileColumns = 1000;
+
+// Where the laser's plane cuts a facet, the highest point counts in each column.
+void addFacet(const ProfileField& field, const zPoint3d64f (&corners)[3], zPoint32f* columns) {
+    zPoint3d64f p[3];
+    for (z32s i = 0; i < 3; ++i) {
+        p[i] = pointToOuter(field.toSensor, corners[i]);
+        if (!(std::abs(p[i].z) < field.range / 2 && std::abs(p[i].x) < field.farWidth / 2)) return;
+    }
+    const zPoint3d64f normal = normalized(cross(p[1] - p[0], p[2] - p[0]));
+    constexpr z64f steepest = 0.86, leastHeight = 0.3; // that the sensor sees
+    if (!(std::abs(normal.y) < steepest && normal.z > leastHeight)) return;
+
+    for (const z32s alone : {0, 2, 1}) {
+        const zPoint3d64f &a = p[alone], &b = p[(alone + 1) % 3], &c = p[(alone + 2) % 3];
+        if (!((a.y <= 0 && b.y >= 0 && c.y >= 0) || (a.y >= 0 && b.y <= 0 && c.y <= 0))) continue;
+        const auto crossing = [&](const zPoint3d64f& other) {
+            return other.y == a.y ? other : a + a.y / (a.y - other.y) * (other - a);
+        };
+        zPoint3d64f from = crossing(b), to = crossing(c);
+        if (from.x > to.x) std::swap(from, to);
+        if (!(from.x < to.x)) return;
+        const z64f perColumn = field.farWidth / profileColumns;
+        const z32s first = toInt32(std::ceil(from.x / perColumn)) + profileColumns / 2,
+                   last = toInt32(std::floor(to.x / perColumn)) + profileColumns / 2;
+        for (z32s i = std::max(first, 0); i <= std::min(last, profileColumns - 1); ++i) {
+            const z64f x = (i - profileColumns / 2) * perColumn;
+            const z64f z = from.z + (x - from.x) / (to.x - from.x) * (to.z - from.z);
+            if (std::abs(x) > field.widthAt(z) / 2) continue;
+            zPoint32f& column = columns[i];
+            column.x = column.y > 0 ? std::max(column.x, z32f(z)) : z32f(z);
+            ++column.y;
+        }
+        return;
+    }
+}
+
+}
+
+zResult RvoGeomBcd_CreateQaSensorProfiles(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    if (!config) return 1;
+    const z32s sensors = RvoSensorConfig_SensorCount(config);
+    if (sensors < 1) return 1;
+    TRY(makeMap<zPoint32f>(mesh->SensorProfiles, sensors, profileColumns));
+    const Map<zPoint32f> profiles = mapOf<zPoint32f>(mesh->SensorProfiles.get());
+    std::fill_n(profiles.data, profiles.count(), zPoint32f{});
+    mesh->ProfileAxisCoordinate = RvoSensorConfig_CurrentAxisPosition(config, 0);
+
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none; ++sensor) {
+        const ProfileField field(config, sensor);
+        if (!(field.range > 0 && field.farWidth > 0)) continue;
+        for (const RvoBcdFacet& facet : facetsOf(mesh))
+            if (isValid(facet, z32s(vertices.count)))
+                addFacet(
+                    field,
+                    {toDouble(vertices[facet.a]), toDouble(vertices[facet.b]), toDouble(vertices[facet.c])},
+                    profiles.row(sensor));
+    }
+    return 1;
+}
+
+zResult RvoGeomBcd_DrawQaSensorProfiles(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    constexpr z32s profilePlot = 0x1000;
+    RvoElementMapIO* const store = mesh->ElementMapIO.get(); // drawing makes none
+    RvoSensorConfig* const config = store ? RvoElementMapIO_SensorConfig(store) : nullptr;
+    zArray2* const picture = mesh->ViewBmp.get();
+    if (!config || !mesh->DisplayMap || !picture || !(mesh->SensorDisplayMode & profilePlot)) return 1;
+    z64f nearWidth = 0, farWidth = 0, range = 0;
+    for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none; ++sensor) {
+        const ProfileField field(config, sensor);
+        nearWidth = std::max(nearWidth, field.nearWidth);
+        farWidth = std::max(farWidth, field.farWidth);
+        range = std::max(range, field.range);
+    }
+    if (!(range > 0)) return 1;
+    TRY(RvoGeomBcd_CreateQaSensorProfiles(mesh));
+    TRY(RvoDisplay_DrawProfileGrid(mesh->DisplayMap, picture, mesh->ViewScale.x, nearWidth, farWidth, range,
+                                   10, 10, 0xFF708090, 0xFF000000));
+    return RvoDisplay_DrawSensorProfiles(mesh->DisplayMap, picture, mesh->SensorProfiles, config, farWidth,
+                                         range, mesh->ViewScale.x, z32u(mesh->SensorDisplayMode));
 }
 
 zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh) {

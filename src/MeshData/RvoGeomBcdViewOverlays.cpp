@@ -3,6 +3,7 @@
 #include "Calibration/RvoAxesX1X2Y.h"
 #include "Calibration/RvoSensorConfig.h"
 #include "ElementTree/RVOElemUtilities.h"
+#include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdView.x.h"
 
 // ---- elements and coordinate systems
@@ -220,6 +221,7 @@ zResult drawOverlays(RvoGeomBcd* mesh) {
             mesh->AxesUsed = RvoSensorConfig_HasAxisUsed(config);
         TRY(drawElementTree(mesh, store));
         TRY(drawSensors(mesh, store));
+        if (mesh->SensorDisplayMode > 0) TRY(RvoGeomBcd_DrawQaSensorProfiles(mesh));
     }
     if (mesh->ViewImageMode == 0) TRY(drawMeshNodes(mesh));
     return drawMarkings(mesh, store);

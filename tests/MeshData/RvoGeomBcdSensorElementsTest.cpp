@@ -144,6 +144,24 @@ TEST_F(SensorElementsTest, PosesLieBetweenTwoPoints) {
     EXPECT_EQ(referencesOf(*pose).count, 2);
 }
 
+TEST_F(SensorElementsTest, ProfilesLieOnTheMesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    for (zPoint3d32f& p : vertices) p.z = 0.2f * p.x;
+    ASSERT_EQ(RvoGeomBcd_CreateQaSensorProfiles(mesh), 1);
+    const Map<zPoint32f> profiles = mapOf<zPoint32f>(mesh->SensorProfiles.get());
+    const RvoTransform3D toPart = rigidInverse(RvoSensorConfig_SensorAxisPositionLocal(config, 1, 0));
+    const z64f width = RvoSensorConfig_SensorXRangeMax(config, 1);
+    z32s seen = 0;
+    for (z32s i = 0; i < profiles.columns; ++i) {
+        EXPECT_EQ(profiles.at(0, i).y, 0); // not in the view
+        if (!(profiles.at(1, i).y > 0)) continue;
+        ++seen;
+        const zPoint3d64f p = pointToOuter(toPart, {(i - 500) * width / 1000, 0, profiles.at(1, i).x});
+        ASSERT_NEAR(p.z, 0.2 * p.x, 1e-5);
+    }
+    EXPECT_GT(seen, 100);
+}
+
 TEST_F(SensorElementsTest, ProfilesBecomeContours) {
     constexpr z32f weights[] = {1, 1, 0, 1, 1, 1, 0.5f, 1, 0, 0};
     ASSERT_EQ(makeMap<zPoint32f>(mesh->SensorProfiles, 2, 10), 1);
