@@ -42,10 +42,11 @@ template <class Set, class Value> zResult offer(Set set, RvoElementItem* item, V
 
 // Neighbours give the normals; columns without one keep 0.
 void setNormals(Buffer<RvoProfilePoint>& points, z64f columnWidth) {
+    const z64f reach = 1.5 * columnWidth; // clear of rounding
     for (z64s i = 0; i + 1 < points.size(); ++i) {
         RvoProfilePoint &a = points[i], &b = points[i + 1];
         const z64f dx = z64f(b.x) - a.x, dy = z64f(b.y) - a.y, length = std::hypot(dx, dy);
-        if (!(std::abs(dx) < 2 * columnWidth && length > 0)) continue;
+        if (!(std::abs(dx) < reach && length > 0)) continue;
         a.nx = b.nx = z32f(dy / length);
         a.ny = b.ny = z32f(-dx / length);
     }

@@ -182,6 +182,21 @@ TEST_F(SensorElementsTest, ProfilesBecomeContours) {
     }
 }
 
+TEST_F(SensorElementsTest, NormalsDontReachAcrossGaps) {
+    constexpr z32s columns = 999; // stairs whose every third column is missing
+    ASSERT_EQ(makeMap<zPoint32f>(mesh->SensorProfiles, 2, columns), 1);
+    for (z32s i = 0; i < columns; ++i)
+        mapOf<zPoint32f>(mesh->SensorProfiles.get()).at(1, i) = {z32f(i / 3), i % 3 < 2 ? 1.f : 0.f};
+    ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour, RvoCommand_ContourSensorProfile, 0, 0, 0,
+                                          0, 0),
+              1);
+    const auto* points = static_cast<const RvoProfilePoint*>(RvoElementItem_ProfileArrayData(last()));
+    ASSERT_EQ(RvoElementItem_ProfileArrayCount(last()), columns / 3 * 2);
+    z32s wrong = 0;
+    for (z32s i = 0; i < columns / 3 * 2; ++i) wrong += points[i].ny != -1;
+    EXPECT_EQ(wrong, 0);
+}
+
 TEST_F(SensorElementsTest, TheActiveElementIsTakenOutAndBackIn) {
     EXPECT_EQ(RvoGeomBcd_SetActiveElementUsed(mesh, 0), 0); // there is none
     RvoElementItem *const plane = add(RvoItemType_Plane), *const point = add(RvoItemType_Point);
