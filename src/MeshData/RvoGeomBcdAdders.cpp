@@ -11,20 +11,13 @@ namespace {
 
 using Marking = RvoGeomBcdMarking;
 
-bool isShape(const Marking& marking) {
-    return marking.type >= RvoItemType_Circle && marking.type <= RvoItemType_Rectangle;
+RvoTransform3D withOrigin(const RvoTransform3D& frame, zPoint3d64f origin) {
+    return transformOf(axisX(frame), axisY(frame), axisZ(frame), origin);
 }
-
-// Lies the z axis along an axis of the marking, at its place.
-void turnTo(Marking& marking, zPoint3d64f direction) {
-    const zPoint3d64f origin = originOf(marking.frame);
-    marking.frame = RvoGeomCommon_TiltTransform3D(direction.x, direction.y, direction.z);
-    marking.frame.tx = origin.x;
-    marking.frame.ty = origin.y;
-    marking.frame.tz = origin.z;
+// The z axis along a side of the marked rectangle.
+RvoTransform3D standingOn(zPoint3d64f origin, zPoint3d64f side) {
+    return withOrigin(RvoGeomCommon_TiltTransform3D(side.x, side.y, side.z), origin);
 }
-zPoint3d64f rowX(const RvoTransform3D& m) { return {m.r00, m.r01, m.r02}; }
-zPoint3d64f rowY(const RvoTransform3D& m) { return {m.r10, m.r11, m.r12}; }
 
 // ---- how a marked circle or rectangle becomes the size of a body
 
@@ -33,22 +26,22 @@ void asCylinder(Marking& m) {
     const auto [w, h, d] = m.size;
     if (m.type == RvoItemType_Circle) m.size = {w, w, 2 * w};
     if (m.type != RvoItemType_Rectangle) return;
-    turnTo(m, rowX(m.frame));
+    m.frame = standingOn(originOf(m.frame), axisX(m.frame));
     m.size = {h, h, w};
 }
 void asCone(Marking& m) {
     const auto [w, h, d] = m.size;
     if (m.type == RvoItemType_Circle) m.size = {w, 0, 1.2 * w};
     if (m.type != RvoItemType_Rectangle) return;
-    turnTo(m, rowX(m.frame));
+    m.frame = standingOn(originOf(m.frame), axisX(m.frame));
     m.size = {h, 0, w};
 }
 void asPyramid(Marking& m) {
     const auto [w, h, d] = m.size;
     if (m.type == RvoItemType_Circle) m.size = {w, 0.5 * w, 0.5 * w};
     if (m.type != RvoItemType_Rectangle) return;
-    turnTo(m, rowY(m.frame));
-    m.frame.ty -= h / 2;
+    const zPoint3d64f side = axisY(m.frame);
+    m.frame = standingOn(originOf(m.frame) - h / 2 * side, side);
     m.size = {w, 0.5 * w, h};
 }
 void asBoard(Marking& m) {
@@ -176,7 +169,7 @@ zResult addSurfacePoint(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem*
     TRY(addNewItem(mesh, items, item, RvoItemType_Point, RvoCommand_PointManual));
     if (!*item) return 1;
     constexpr z32s noIndex = -9999;
-    if (isShape(marking) || marking.type == RvoItemType_StickMarker) {
+    if (isShape(marking.type) || marking.type == RvoItemType_StickMarker) {
         TRY(RvoElementItem_SetCommand(*item, RvoCommand_PointCenterOfMark));
         RvoElementItem* shape;
         TRY(addShapeItem(mesh, &shape, *item, marking));
@@ -201,7 +194,7 @@ zResult addSurfacePoints(RvoGeomBcd* mesh, RvoElementItem* parent, bool intoElem
 
 zResult addPlaneItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, Marking& marking,
                      const Marking* through) {
-    const z32s command = isShape(marking) ? RvoCommand_PlaneDetectAuto : RvoCommand_PlaneDrawn;
+    const z32s command = isShape(marking.type) ? RvoCommand_PlaneDetectAuto : RvoCommand_PlaneDrawn;
     TRY(addNewItem(mesh, RvoGeomBcd_NewElementMap(mesh), item, RvoItemType_Plane, command));
     if (!*item) return 1;
     if (marking.type == RvoItemType_Line) {
@@ -209,14 +202,12 @@ zResult addPlaneItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* pa
         marking.frame = marking.viewFrame;
         if (through) {
             const zPoint3d64f normal = axisZ(marking.frame), point = originOf(through->frame);
-            const zPoint3d64f foot = point - dot(point - originOf(marking.frame), normal) * normal;
-            marking.frame.tx = foot.x;
-            marking.frame.ty = foot.y;
-            marking.frame.tz = foot.z;
+            marking.frame =
+                withOrigin(marking.frame, point - dot(point - originOf(marking.frame), normal) * normal);
         } else {
             TRY(RvoGeomBcd_SetPlaneDimension(mesh, &marking.frame, &marking.size));
         }
-    } else if (isShape(marking)) {
+    } else if (isShape(marking.type)) {
         RvoElementItem* shape;
         TRY(addShapeItem(mesh, &shape, *item, marking));
     }
@@ -232,9 +223,8 @@ zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* par
     if (!*item) return 1;
     body->adapt(marking);
     if (itemType == RvoItemType_Region) { // filled with other regions by the host's choice
-        constexpr z32s suppressed = RvoEditSlot_Offered | 8;
         for (const z32s slot : {editSlotRegion, editSlotDecision})
-            TRY(RvoElementItem_SetEditItemValue(*item, slot, suppressed));
+            TRY(RvoElementItem_SetEditItemValue(*item, slot, offeredButHidden));
         TRY(RvoElementItem_SetDecision4(*item, 1));
     }
     return placeNewItem(*item, parent, &marking);
@@ -293,7 +283,6 @@ zResult RvoGeomBcd_CreateSurfaceElement(RvoGeomBcd* mesh, RvoElementItem** item,
     if (!item) return zFailure_BadArgument;
     zArrayList* const elements = RvoGeomBcd_ElementMap(mesh);
     if (!elements) return 0;
-    mesh->ElementCounter = std::max(mesh->ElementCounter, z32s(zArrayList_Count(elements)));
     TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
     TRY(addNewItem(mesh, elements, &mesh->SurfaceElement, RvoItemType_Surface, command));
     if (!mesh->SurfaceElement) return 1;
@@ -304,24 +293,33 @@ zResult RvoGeomBcd_CreateSurfaceElement(RvoGeomBcd* mesh, RvoElementItem** item,
     return 1;
 }
 
-#define BY_STORE(Name, ...)                                                                                  \
-    CHECK(mesh);                                                                                             \
-    RvoElementMapIO* const store = mesh->ElementMapIO.get();                                                 \
-    return store ? RvoElementMapIO_##Name(store, __VA_ARGS__) : 1;
+template <auto create, class... Arguments>
+static zResult createByStore(RvoGeomBcd* mesh, Arguments... arguments) {
+    CHECK(mesh);
+    RvoElementMapIO* const store = mesh->ElementMapIO.get();
+    return store ? create(store, arguments...) : 1;
+}
 
 zResult RvoGeomBcd_CreateBoundingBoxElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
-                                            z32s command, z32s intoMap){
-    BY_STORE(CreateBoundingBoxElement, item, source, command, intoMap)} zResult
-    RvoGeomBcd_CreatePlaneElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
-                                  z32s command, z32s intoMap){
-        BY_STORE(CreatePlaneElement, item, source, command, intoMap)} zResult
-    RvoGeomBcd_CreateVolumeElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
-                                   z32s command, z32s intoMap){
-        BY_STORE(CreateVolumeElement, item, source, command, intoMap)} zResult
-    RvoGeomBcd_CreateGroupSegmentSurface(RvoGeomBcd* mesh, RvoElementItem** group, z32s count, z32s intoMap){
-        BY_STORE(CreateGroupSegmentSurface, group, count, intoMap)} zResult
-    RvoGeomBcd_CreateGroupBorderContour(RvoGeomBcd* mesh, RvoElementItem** group, z32s count, z32s intoMap){
-        BY_STORE(CreateGroupBorderContour, group, count, intoMap)}
+                                            z32s command, z32s intoMap) {
+    return createByStore<RvoElementMapIO_CreateBoundingBoxElement>(mesh, item, source, command, intoMap);
+}
+zResult RvoGeomBcd_CreatePlaneElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
+                                      z32s command, z32s intoMap) {
+    return createByStore<RvoElementMapIO_CreatePlaneElement>(mesh, item, source, command, intoMap);
+}
+zResult RvoGeomBcd_CreateVolumeElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
+                                       z32s command, z32s intoMap) {
+    return createByStore<RvoElementMapIO_CreateVolumeElement>(mesh, item, source, command, intoMap);
+}
+zResult RvoGeomBcd_CreateGroupSegmentSurface(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
+                                             z32s intoMap) {
+    return createByStore<RvoElementMapIO_CreateGroupSegmentSurface>(mesh, group, count, intoMap);
+}
+zResult RvoGeomBcd_CreateGroupBorderContour(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
+                                            z32s intoMap) {
+    return createByStore<RvoElementMapIO_CreateGroupBorderContour>(mesh, group, count, intoMap);
+}
 
 // ---- what the host accepts
 

@@ -41,6 +41,10 @@ RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh);
 
 // ---- what creators have in common
 
+// Circles, ellipses and rectangles.
+constexpr bool isShape(z32s itemType) {
+    return itemType >= RvoItemType_Circle && itemType <= RvoItemType_Rectangle;
+}
 constexpr z32u shapeOf(z32s itemType) { return 1u << itemType; }
 inline bool isOneOf(const RvoGeomBcdMarking& marking, z32u shapes) {
     return marking.type >= 0 && marking.type < 32 && (shapes >> marking.type & 1) != 0;

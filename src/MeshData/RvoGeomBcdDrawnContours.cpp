@@ -67,8 +67,6 @@ zResult drawPolygon(RvoGeomBcd* mesh, const Marking& marking) {
     return DrawingContour_UpdateMarkingContour(contour);
 }
 
-bool isShape(z32s itemType) { return itemType >= RvoItemType_Circle && itemType <= RvoItemType_Rectangle; }
-
 zResult draw(RvoGeomBcd* mesh, const Marking& marking) {
     if (marking.type == RvoItemType_Contour && marking.points) return drawPolygon(mesh, marking);
     if (!isShape(marking.type)) return 1;

@@ -91,6 +91,75 @@ TEST_F(MarkedElementsTest, SinglePlanesGoThroughAMarkedPoint) {
     EXPECT_NEAR(lengthOf(positionOf(pose) - zPoint3d64f{1, 2, 0}), 0, 1e-12); // its foot
 }
 
+TEST_F(MarkedElementsTest, BodiesStandAlongTheRectangleInAnyView) {
+    const RvoTransform3D view =
+        RvoGeomCommon_Transform3d({.X = 5, .Y = 6, .Z = 7, .A = 40, .B = 70, .C = 25});
+    struct Case {
+        z32s type;
+        zPoint3d64f direction, origin, size; // in the frame of the rectangle
+    };
+    for (const Case& test : std::initializer_list<Case>{
+             {RvoItemType_Cylinder, {1, 0, 0}, {0, 0, 0}, {20, 20, 30}},
+             {RvoItemType_Cone, {1, 0, 0}, {0, 0, 0}, {20, 0, 30}},
+             {RvoItemType_Pyramid, {0, 1, 0}, {0, -10, 0}, {30, 15, 20}},
+         }) {
+        SCOPED_TRACE(test.type);
+        mark(RvoItemType_Rectangle, {}, {30, 20, 0}).frame = view;
+        ASSERT_EQ(create(test.type, 0), 1);
+        const RvoElementItemParams& body = newItems()[0]->block;
+        const RvoTransform3D pose = RvoGeomCommon_Transform3d(body.Coordinate);
+        EXPECT_NEAR(lengthOf(axisZ(pose) - vectorToOuter(view, test.direction)), 0, 1e-9);
+        EXPECT_NEAR(lengthOf(originOf(pose) - pointToOuter(view, test.origin)), 0, 1e-9);
+        EXPECT_NEAR(lengthOf(body.Dimension - test.size), 0, 1e-12);
+    }
+}
+
+TEST_F(MarkedElementsTest, PlanesAndSectionsGoThroughDrawnLines) {
+    mesh = gridMesh(41, 31, [](z32s x, z32s) { return 0.1 * x; });
+    constexpr z64f turn = 30 * std::numbers::pi / 180;
+    const zPoint3d64f along = {std::cos(turn), std::sin(turn), 0}, across = {along.y, -along.x, 0};
+    const auto draw = [&](zPoint3d64f at) { // seen from above
+        mark(RvoItemType_Line, at, {0, 0, 6}).viewFrame = transformOf(along, {0, 0, 1}, across, at);
+    };
+    const auto distance = [&](zPoint3d64f p, zPoint3d64f at) { return std::abs(dot(p - at, across)); };
+    const zPoint3d64f places[] = {{20, 15, 9}, {12, 20, 9}};
+
+    draw(places[0]);
+    ASSERT_EQ(create(RvoItemType_Plane, RvoCommand_PlaneDrawn), 1);
+    ASSERT_EQ(typesOf(newItems()), "9 ");
+    const RvoElementItemParams plane = newItems()[0]->block;
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d(plane.Coordinate);
+    EXPECT_NEAR(std::abs(dot(axisZ(pose), across)), 1, 1e-9);
+    EXPECT_NEAR(distance(originOf(pose), places[0]), 0, 1e-9);
+    EXPECT_GT(plane.Dimension.x, 40 * along.x + 30 * along.y); // it covers the mesh
+    EXPECT_GT(plane.Dimension.y, 4);
+
+    for (const zPoint3d64f& at : places) draw(at);
+    ASSERT_EQ(create(RvoItemType_Contour, RvoCommand_ContourSection), 1);
+    ASSERT_EQ(typesOf(newItems()), "17 7 9 7 9 ");
+    EXPECT_EQ(markings(), 0);
+    for (const z32s i : {0, 1}) {
+        RvoElementItem* const contour = newItems()[1 + 2 * i];
+        EXPECT_EQ(referencesOf(*contour)[0], newItems()[2 + 2 * i]);
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(contour->block.Coordinate);
+        const auto* points = static_cast<const RvoProfilePoint*>(RvoElementItem_ProfileArrayData(contour));
+        const z64s count = RvoElementItem_ProfileArrayCount(contour);
+        ASSERT_GT(count, 30);
+        z64f left = 99, right = -99;
+        for (z64s n = 0; n < count; ++n) {
+            const zPoint3d64f p = pointToOuter(frame, {points[n].x, points[n].y, points[n].z});
+            ASSERT_NEAR(distance(p, places[i]), 0, 1e-4);
+            ASSERT_NEAR(p.z, 0.1 * p.x, 0.01);
+            left = std::min(left, p.x);
+            right = std::max(right, p.x);
+        }
+        EXPECT_NEAR(left, 0, 0.5);
+        const z64f top =
+            places[i].x + (30 - places[i].y) * along.x / along.y; // where the line leaves the mesh
+        EXPECT_NEAR(right, std::min(40., top), 0.5);
+    }
+}
+
 TEST_F(MarkedElementsTest, RegionsLieAroundTheActiveBody) {
     mark(RvoItemType_Rectangle);
     RvoElementItem* const sphere = mesh->ActiveElement = add(RvoItemType_Sphere);
