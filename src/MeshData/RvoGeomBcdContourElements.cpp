@@ -61,13 +61,12 @@ zResult followSource(RvoElementItem* contour, RvoElementItem* source) {
     return RvoElementItem_SetDimension(contour, source->block.Dimension);
 }
 
-zResult smoothNormals(RvoProfilePoint* points, z64s count, bool isClosed) {
+zResult smoothNormals(RvoProfilePoint* points, z64s count, bool isClosed, z64s rounds) {
     Buffer<zPoint3d64f> now, next;
     TRY(now.allocate(count));
     TRY(next.allocate(count));
     for (z64s i = 0; i < count; ++i) now[i] = {points[i].nx, points[i].ny, points[i].nz};
-    constexpr z32s rounds = 100;
-    for (z32s round = 0; round < rounds && count > 2; ++round) {
+    for (z64s round = 0; round < rounds && count > 2; ++round) {
         for (z64s i = 1; i + 1 < count; ++i) next[i] = 1. / 3 * (now[i - 1] + now[i] + now[i + 1]);
         next[0] = isClosed ? 1. / 3 * (now[count - 1] + now[0] + now[1]) : now[0];
         next[count - 1] = isClosed ? 1. / 3 * (now[count - 2] + now[count - 1] + now[0]) : now[count - 1];
@@ -144,7 +143,9 @@ zResult RvoGeomBcd_Create3DOffsetContourElement(RvoGeomBcd* mesh) {
     Buffer<RvoProfilePoint> moved;
     TRY(moved.allocate(points.count));
     findTangents(points, isClosed, moved);
-    TRY(smoothNormals(moved.data(), moved.size(), isClosed));
+    // Around a short loop the directions would cancel out: a corner spreads over a tenth of it at most.
+    const z64s mostRounds = isClosed ? points.count * points.count / 64 : smoothingRounds;
+    TRY(smoothNormals(moved.data(), moved.size(), isClosed, std::min(mostRounds, smoothingRounds)));
     for (z64s i = 0; i < points.count; ++i) {
         const zPoint3d64f normal = {points[i].nx, points[i].ny, points[i].nz};
         const zPoint3d64f tangent = {moved[i].nx, moved[i].ny, moved[i].nz};

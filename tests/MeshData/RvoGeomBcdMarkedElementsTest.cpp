@@ -370,8 +370,11 @@ TEST_F(ContoursTest, MoveSideways) {
                   1);
         return pointsOf(elements()[elements().count - 1]);
     };
-    take(circle(200, 10), true); // counter-clockwise: its left is inside
-    for (const RvoProfilePoint& point : move(2)) EXPECT_NEAR(std::hypot(point.x, point.y), 8, 1e-5);
+    for (const z32s count : {200, 10, 9, 4, 3}) {
+        take(circle(count, 10), true); // counter-clockwise: its left is inside
+        for (const RvoProfilePoint& point : move(2))
+            EXPECT_NEAR(std::hypot(point.x, point.y), 8, 1e-5) << count;
+    }
     take(circle(200, 10), false);
     for (const RvoProfilePoint& point : move(-1)) EXPECT_NEAR(std::hypot(point.x, point.y), 11, 0.001);
 
