@@ -1,10 +1,9 @@
 // Operations on a whole mesh, as elements: curvature, smoothing, matching, deviation map.
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
 #include "Platform/Class.h"
 
 #include "ElementTree/RVOElemUtilities.h"
-#include "InfoManage/Items/RvoElementItem.x.h"
 
 namespace {
 
@@ -36,13 +35,6 @@ constexpr Operation operations[] = {
      RvoCommand_GroupSurfaces},
     {RvoCommand_CoarseMatchingByPoints, Kind::Matching, "Coarse Matching (Pass Points)", 0},
 };
-
-zResult addItem(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** item, z32s itemType, z32s command,
-                const char* label, z32s registered) {
-    TRY(RvoElementMapIO_AddNewElementItem(items, item, label, itemType, 0, RvoGeomBcd_GlobalParams(mesh),
-                                          RvoGeomBcd_SensorConfig(mesh), &mesh->ElementCounter, registered));
-    return RvoElementItem_SetCommand(*item, command);
-}
 
 struct Setting {
     zResult (*set)(RvoElementItem*, z64f);
@@ -79,7 +71,7 @@ zResult addLimit(RvoGeomBcd* mesh, RvoElementItem* operation, z32s command) {
         return RvoElementItem_AddChildItem(operation, mesh->ActiveElement);
     if (command != RvoCommand_RegionBoundingBox) return 1;
     RvoElementItem* box;
-    TRY(addItem(mesh, RvoGeomBcd_ElementMap(mesh), &box, RvoItemType_Region, command, "", 1));
+    TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &box, RvoItemType_Region, command, 1));
     zText64 label;
     TRY(RVOElemUtilities_CommandLabel(label, sizeof label, command, mesh->ElementCounter));
     TRY(RvoElementItem_SetLabel(box, label));
@@ -94,8 +86,9 @@ zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementIte
     if (elements) mesh->ElementCounter = z32s(zArrayList_Count(elements));
     zText64 label;
     TRY(zStrPrintf(label, sizeof label, "%s %d", operation.label, mesh->ElementCounter));
-    TRY(addItem(mesh, isSmoothing ? RvoGeomBcd_NewElementMap(mesh) : elements, item, RvoItemType_Transform,
-                operation.command, label, !isSmoothing));
+    TRY(addNewItem(mesh, isSmoothing ? RvoGeomBcd_NewElementMap(mesh) : elements, item, RvoItemType_Transform,
+                   operation.command, !isSmoothing));
+    TRY(RvoElementItem_SetLabel(*item, label));
     if (isSmoothing) {
         TRY(RvoElementItem_SetSensitivity1(*item, mesh->SmoothLevel));
         return RvoElementItem_SetEditItemValue(*item, editSlotSensitivity1, shown);
@@ -105,7 +98,7 @@ zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementIte
     if (operation.limitedBy) TRY(addLimit(mesh, *item, operation.limitedBy));
 
     RvoElementItem* coordinate;
-    TRY(addItem(mesh, elements, &coordinate, RvoItemType_Coordinate, RvoCommand_SystemOfElement, "", 1));
+    TRY(addNewItem(mesh, elements, &coordinate, RvoItemType_Coordinate, RvoCommand_SystemOfElement, 1));
     TRY(RvoElementItem_SetCoordinate(coordinate, RvoGeomCommon_ZeroTransformCoordinate()));
     return RvoElementItem_AddChildItem(*item, coordinate);
 }
