@@ -71,11 +71,8 @@ private:
             ++shape.facetCount;
         });
         const auto place = [&](z64s i, zPoint3d64f normal) {
-            frames_[i] = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
-            const zPoint3d64f centre = 1 / std::max(shapes_[i].weight, 1e-300) * centres[i];
-            frames_[i].tx = centre.x;
-            frames_[i].ty = centre.y;
-            frames_[i].tz = centre.z;
+            frames_[i] = withOrigin(RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z),
+                                    1 / std::max(shapes_[i].weight, 1e-300) * centres[i]);
         };
         for (z64s i = 0; i < frames_.size(); ++i) {
             place(i, normalized(normals[i]));

@@ -188,6 +188,9 @@ inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
            z32u(facet.b) < count && z32u(facet.c) < count;
 }
 
+constexpr RvoTransform3D withOrigin(const RvoTransform3D& frame, zPoint3d64f origin) {
+    return transformOf(axisX(frame), axisY(frame), axisZ(frame), origin);
+}
 inline z32f lengthBetween(zPoint3d32f a, zPoint3d32f b) { return z32f(lengthOf(toDouble(a) - toDouble(b))); }
 
 // Drops invalid facets, and the vertices that no facet uses unless they are marked with 1. The marks become

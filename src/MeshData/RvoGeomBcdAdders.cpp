@@ -11,9 +11,6 @@ namespace {
 
 using Marking = RvoGeomBcdMarking;
 
-RvoTransform3D withOrigin(const RvoTransform3D& frame, zPoint3d64f origin) {
-    return transformOf(axisX(frame), axisY(frame), axisZ(frame), origin);
-}
 // The z axis along a side of the marked rectangle.
 RvoTransform3D standingOn(zPoint3d64f origin, zPoint3d64f side) {
     return withOrigin(RvoGeomCommon_TiltTransform3D(side.x, side.y, side.z), origin);

@@ -22,11 +22,8 @@ zResult addPoint(RvoGeomBcd* mesh, RvoElementItem* contour, const RvoTransform3D
                  z64f y) {
     RvoElementItem* item;
     TRY(addNewItem(mesh, RvoGeomBcd_NewElementMap(mesh), &item, RvoItemType_Point, command));
-    const zPoint3d64f place = originOf(frame) + x * axisX(frame) + y * axisY(frame);
     Marking marking;
-    marking.frame.tx = place.x;
-    marking.frame.ty = place.y;
-    marking.frame.tz = place.z;
+    marking.frame = withOrigin(unitTransform, pointToOuter(frame, {x, y, 0}));
     TRY(placeNewItem(item, contour, &marking));
     TRY(RvoElementItem_SetAngleMin(item, x));
     return RvoElementItem_SetAngleMax(item, y);

@@ -9,13 +9,6 @@ void clear(RvoGeomBcdMarking& marking) {
     marking.points = nullptr;
 }
 
-RvoTransform3D withOrigin(RvoTransform3D frame, zPoint3d64f origin) {
-    frame.tx = origin.x;
-    frame.ty = origin.y;
-    frame.tz = origin.z;
-    return frame;
-}
-
 z64f middle(z32s a, z32s b) { return z64f((z64s(a) + b) / 2); }
 
 // Puts the marking into the plane of the view, its centre in the middle of its pixels.

@@ -118,12 +118,8 @@ zResult RvoGeomBcd_ModifyViewOrientation(RvoGeomBcd* mesh, z64f x, z64f y, z64f 
     }
     RvoTransform3D& view = mesh->ViewTransform;
     view = change * view;
-    if (mesh->HasRotationCenter) {
-        const zPoint3d64f origin = mesh->RotationCenterView - vectorToOuter(view, mesh->RotationCenter);
-        view.tx = origin.x;
-        view.ty = origin.y;
-        view.tz = origin.z;
-    }
+    if (mesh->HasRotationCenter)
+        view = withOrigin(view, mesh->RotationCenterView - vectorToOuter(view, mesh->RotationCenter));
     return 1;
 }
 

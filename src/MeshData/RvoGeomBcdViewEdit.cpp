@@ -207,10 +207,7 @@ zResult RvoGeomBcd_SetPlaneDimension(RvoGeomBcd* mesh, RvoTransform3D* pose, zPo
         top = std::min(top, p.y);
         bottom = std::max(bottom, p.y);
     }
-    const zPoint3d64f centre = pointToOuter(*pose, {(left + right) / 2, (top + bottom) / 2, 0});
-    pose->tx = centre.x;
-    pose->ty = centre.y;
-    pose->tz = centre.z;
+    *pose = withOrigin(*pose, pointToOuter(*pose, {(left + right) / 2, (top + bottom) / 2, 0}));
     const z64f margin = 1.2;
     size->x = (right - left) * margin;
     size->y = (bottom - top) * margin;
