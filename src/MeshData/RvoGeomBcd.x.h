@@ -133,6 +133,7 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     // ---- elements
     Held<RvoElementMapIO> ElementMapIO;
     RvoElementItem* ActiveElement = nullptr;
+    const RvoElementItem* EditedElement = nullptr; // whose pose and size the edit state holds
     z32s ActiveElementIndex = 0;
     RvoElementItem* SurfaceElement = nullptr; // in the making; ask surfaceInTheMaking
     RvoElementItem* NewElement = nullptr;     // the last one

@@ -38,8 +38,12 @@ private:
     z32s style_;
 };
 
-// The point of the mesh that the view shows at this pixel and depth. The view's own shift isn't undone.
+// The point of the mesh that the view, as it was drawn last, shows at this pixel and depth.
 zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth);
+
+// Where the line of sight of a pixel meets a plane. It isn't finite when the plane is seen from the side.
+zPoint3d64f seenOnPlane(const RvoGeomBcd* mesh, const RvoTransform3D& view, z32s x, z32s y, zPoint3d64f point,
+                        zPoint3d64f normal);
 
 // Takes a transform to the view on to its pixels and depths; the view's origin is in the middle of the
 // picture.
@@ -61,8 +65,13 @@ enum RvoBcdHandle : z32s { // 1 to 9 are the edit window's corners, edges and in
     RvoBcdHandle_Turn = 0,
     RvoBcdHandle_Outside = 10
 };
+// The edit state is that of the active element.
+inline bool isEditLoaded(const RvoGeomBcd* mesh) {
+    return mesh->ActiveElement && mesh->EditedElement == mesh->ActiveElement;
+}
 // Lays the edit window around a pixel: the size of the edited element, as the draw mode looks at it.
 void placeEditWindow(RvoGeomBcd* mesh, z64f x, z64f y);
 
 // Elements, coordinate systems, sensors and markings, over the surface.
 zResult drawOverlays(RvoGeomBcd* mesh);
+zResult drawCornerAxes(RvoGeomBcd* mesh); // if the host wants them

@@ -570,7 +570,7 @@ zResult RvoGeomBcd_UpdateDiffViewBmp(RvoGeomBcd* mesh, RvoGeomBcd* target) {
 
     const DisplayCanvas from = canvasOf(mesh), to = canvasOf(target);
     if (!from || !to) return zFailure_BadArgument;
-    return runInBands(drawingQueue(mesh), to.width * to.height, [&](z64s i) {
+    TRY(runInBands(drawingQueue(mesh), to.width * to.height, [&](z64s i) {
         const RvoBcdDisplayPixel &above = from.records[i], &below = to.records[i];
         if (above.FacetIndex < 0) return;
         const z32u colour = colourOf(from.pixels + 3 * i), behind = colourOf(to.pixels + 3 * i);
@@ -581,7 +581,8 @@ zResult RvoGeomBcd_UpdateDiffViewBmp(RvoGeomBcd* mesh, RvoGeomBcd* target) {
             putColour(to.pixels + 3 * i, (colour & behind) + ((colour ^ behind) >> 1 & 0x7F7F7F));
         else if (below.FacetIndex < 0 || above.Depth > below.Depth)
             putColour(to.pixels + 3 * i, colour);
-    });
+    }));
+    return drawCornerAxes(target);
 }
 
 zResult RvoGeomBcd_ExportViewHeightmap(RvoGeomBcd* mesh, const char* path) {

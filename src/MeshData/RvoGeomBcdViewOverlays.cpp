@@ -72,9 +72,9 @@ zResult drawRotationCentre(RvoGeomBcd* mesh) {
 zResult drawElementTree(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     // While shapes are drawn with the mouse, nothing else is in the way.
     if (mesh->DrawMode >= 31 && mesh->DrawMode <= 47) return 1;
-    constexpr z32s activeOnly = 3, cornerAxes = 0x40;
+    constexpr z32s activeOnly = 3;
     const DisplayCanvas canvas = canvasOf(mesh);
-    if (mesh->CoordinateMode & cornerAxes) TRY(drawAxes(mesh, true));
+    TRY(drawCornerAxes(mesh));
     if (mesh->ElementDisplayMode != activeOnly) TRY(drawAxes(mesh, false));
     TRY(placeAuxiliaryLine(mesh, RvoElementMapIO_ActiveFeature(store)));
     TRY(drawElements(mesh, store));
@@ -162,16 +162,13 @@ zResult drawSensor(RvoGeomBcd* mesh, RvoSensorConfig* config, z32s sensor) {
     const z64f above = RvoSensorConfig_SensorClearanceDistance(config, sensor) +
                        (RvoSensorConfig_SensorZRange(config, sensor) + size.z) / 2;
 
-    const auto moved = [](RvoTransform3D pose, zPoint3d64f by) {
-        return transformOf(axisX(pose), axisY(pose), axisZ(pose), originOf(pose) + by);
-    };
-    const RvoTransform3D pose = moved(RvoSensorConfig_SensorDisplayTransformMatrix(config, sensor),
-                                      originOf(RvoSensorConfig_SensorAxisPosition(config, sensor, 0)));
-    const RvoTransform3D housing =
-        moved(pose, (isReversed ? fromHousing : -fromHousing) * axisY(pose) + above * axisZ(pose));
+    const RvoTransform3D pose = RvoSensorConfig_SensorAxisPosition(config, sensor, 0) *
+                                RvoSensorConfig_SensorDisplayTransformMatrix(config, sensor);
+    const zPoint3d64f middle = {0, isReversed ? fromHousing : -fromHousing, above};
     zArray2* const picture = mesh->ViewBmp.get();
     if (mesh->SensorDisplayMode & SensorParts_Housings) {
-        const RvoTransform3D toView = mesh->VertexMapTransform * housing;
+        const RvoTransform3D toView =
+            mesh->VertexMapTransform * pose * transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, middle);
         TRY(RvoDisplay_DrawPolygonBox(mesh->DisplayMap, picture, config, sensor, &toView, depthFactor(mesh),
                                       1024 + sensor));
     }
@@ -200,6 +197,11 @@ zResult drawSensors(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     return 1;
 }
 
+}
+
+zResult drawCornerAxes(RvoGeomBcd* mesh) {
+    constexpr z32s cornerAxes = 0x40;
+    return mesh->CoordinateMode & cornerAxes ? drawAxes(mesh, true) : 1;
 }
 
 zResult RvoGeomBcd_DrawAxesX1X2Y(RvoGeomBcd* mesh) {

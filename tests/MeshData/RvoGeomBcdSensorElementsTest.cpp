@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
+#include "MeshData/RvoGeomBcdView.h"
 
 #include <numbers>
 
@@ -160,6 +161,81 @@ TEST_F(SensorElementsTest, ProfilesLieOnTheMesh) {
         ASSERT_NEAR(p.z, 0.2 * p.x, 1e-5);
     }
     EXPECT_GT(seen, 100);
+}
+
+struct PixelBox {
+    void add(z64f x, z64f y) {
+        left = std::min(left, x);
+        right = std::max(right, x);
+        top = std::min(top, y);
+        bottom = std::max(bottom, y);
+    }
+    z64f left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
+};
+
+// The field of the sensor that is shown, and where it goes in a frame. The part stands turned, and so does
+// the sensor.
+TEST_F(SensorElementsTest, FieldsAndScanPathsAreShownWhereSensorsMeasure) {
+    constexpr z32s size = 400, fields = 0x800, paths = 0x2000;
+    RvoGlobalParams_SetFrameCount(RvoGeomBcd_GlobalParams(mesh), 2, 100, 1);
+    for (const auto& [axis, order] : // below 0 they move the sensors
+         {std::pair(RvoAxisSlot_X, -1), {RvoAxisSlot_Y, -2}, {RvoAxisSlot_RY, -3}, {RvoAxisSlot_R, 1}})
+        RvoSensorConfig_SetAxisOrderIndex(config, axis, order);
+    RvoSensorConfigFrame& frame = config->block.frames[1];
+    frame.ProfileStartPosition[RvoAxisSlot_X] = -20;
+    frame.ProfileEndPosition[RvoAxisSlot_X] = 30;
+    RvoSensorConfig_SetCurrentAxisPosition(config, {.X = 40, .Y = -30, .B = 35, .C = 25}, 0);
+
+    ASSERT_EQ(RvoGeomBcd_ResizeViewBitmap(mesh, nullptr, 0, 0, size, size), 1);
+    mesh->ViewScale = {1, 1, 0.001};
+    RvoGeomBcd_SetCoordinateMode(mesh, 0);
+    RvoGeomBcd_SetViewTransform(mesh, aboutX(0.5) * aboutY(0.3));
+    RvoGeomBcd_SetViewImageMode(mesh, RvoBcdViewCommand_HideMesh);
+    const RvoTransform3D part = RvoSensorConfig_BodyAxisPosition(config, 0);
+    ASSERT_LT(axisX(part).x, 0.95);
+
+    const z64f range = RvoSensorConfig_SensorZRange(config, 1),
+               nearWidth = RvoSensorConfig_SensorXRangeMin(config, 1),
+               farWidth = RvoSensorConfig_SensorXRangeMax(config, 1);
+    const auto addField = [&](PixelBox& box, z32s table) {
+        const RvoTransform3D toView = mesh->ViewTransform * part *
+                                      rigidInverse(RvoSensorConfig_SensorAxisPositionLocal(config, 1, table));
+        const auto add = [&](z64f x, z64f z) {
+            const zPoint3d64f p = pointToOuter(toView, {x, 0, z});
+            box.add(p.x + size / 2, p.y + size / 2);
+        };
+        for (const z64f side : {-0.5, 0.5}) {
+            add(side * farWidth, -range / 2);
+            add(side * nearWidth, range / 2);
+        }
+        if (table == 0) add(0, RvoSensorConfig_SensorProjectorCoord(config, 1).Z);
+    };
+    PixelBox field, path;
+    addField(field, 0);
+    for (const z32s end : {0, 1}) {
+        RvoSensorConfig_SetFrameCurrentAxisPoisition(config, 1, end, 1);
+        addField(path, 1);
+    }
+    struct Case {
+        z32s parts, frame;
+        PixelBox box;
+    };
+    for (const auto& [parts, current, box] :
+         {Case{fields, 0, field}, {paths, -1, path}, {paths, 0, {}}, {paths, 1, path}, {paths, 2, {}}}) {
+        SCOPED_TRACE(testing::Message() << parts << " " << current);
+        mesh->SensorDisplayMode = 2 | parts;
+        config->state.FrameIndex = current;
+        ASSERT_EQ(RvoGeomBcd_UpdateViewBmp(mesh), 1);
+        PixelBox drawn;
+        const Map<z8u> picture = mapOf<z8u>(RvoGeomBcd_ViewBmp(mesh));
+        for (z32s y = 0; y < size; ++y)
+            for (z32s x = 0; x < size; ++x)
+                if (const z8u* p = picture.row(y) + 3 * x; p[0] || p[1] || p[2]) drawn.add(x, y);
+        EXPECT_NEAR(drawn.left, box.left, 1.5);
+        EXPECT_NEAR(drawn.top, box.top, 1.5);
+        EXPECT_NEAR(drawn.right, box.right, 1.5);
+        EXPECT_NEAR(drawn.bottom, box.bottom, 1.5);
+    }
 }
 
 TEST_F(SensorElementsTest, ProfilesBecomeContours) {
