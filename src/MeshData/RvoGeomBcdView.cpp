@@ -27,7 +27,7 @@ zResult resetView(RvoGeomBcd* mesh) {
 
 zResult applyEdit(RvoGeomBcd* mesh) {
     RvoElementItem* element = mesh->ActiveElement;
-    if (!element) return 1;
+    if (!isEditLoaded(mesh)) return 1;
     TRY(RvoElementItem_SetCoordinate(element, RvoGeomCommon_CoordinateParams(mesh->EditTransform)));
     return RvoElementItem_SetDimension(element, mesh->EditDimension);
 }
@@ -38,6 +38,14 @@ zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth) {
     const zPoint3d64f origin = originOf(mesh->VertexMapTransform), scale = mesh->ViewScale;
     return vectorToInner(mesh->ViewTransform,
                          {(x - origin.x) * scale.x, (y - origin.y) * scale.y, (depth - origin.z) * scale.z});
+}
+
+zPoint3d64f seenOnPlane(const RvoGeomBcd* mesh, const RvoTransform3D& view, z32s x, z32s y, zPoint3d64f point,
+                        zPoint3d64f normal) {
+    const zPoint3d64f sight = {view.r20, view.r21, view.r22}, scale = mesh->ViewScale;
+    const zPoint3d64f start =
+        pointToInner(view, {(x - mesh->ViewWidth / 2) * scale.x, (y - mesh->ViewHeight / 2) * scale.y, 0});
+    return start + dot(point - start, normal) / dot(sight, normal) * sight;
 }
 
 // ---- size and pose

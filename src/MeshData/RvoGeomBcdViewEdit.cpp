@@ -48,8 +48,7 @@ void placeEditWindow(RvoGeomBcd* mesh, z64f x, z64f y) {
 
 zResult RvoGeomBcd_UpdateEditWindow(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (mesh->ActiveElement && !RvoGeomCommon_CheckTransformNotZero(mesh->EditStartTransform, 1))
-        return RvoGeomBcd_SetupActiveElementView(mesh, 1); // it hasn't been loaded yet
+    if (mesh->ActiveElement && !isEditLoaded(mesh)) return RvoGeomBcd_SetupActiveElementView(mesh, 1);
     if (viewSizes(mesh)) {
         const RvoTransform3D& frame = mesh->DrawMode == RvoBcdDrawMode_EditAlongZ   ? mesh->EditStartTransform
                                       : mesh->DrawMode == RvoBcdDrawMode_EditAlongY ? mesh->EditTransformY
@@ -65,6 +64,7 @@ zResult RvoGeomBcd_SetupActiveElementView(RvoGeomBcd* mesh, z32s load) {
     if (load) {
         RvoElementItem* const element = mesh->ActiveElement;
         if (!element) return zFailure_NoInput;
+        mesh->EditedElement = element;
         mesh->EditTransform = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(element));
         mesh->EditDimension = RvoElementItem_Dimension(element);
         mesh->EditElementType = z16s(RvoElementItem_Type(element));
@@ -113,9 +113,11 @@ zResult RvoGeomBcd_SetLocalCoordinate(RvoGeomBcd* mesh, z32s column, z32s row, z
         turnWindow(mesh, column, row, dx, dy);
         return 1;
     }
-    const zPoint3d64f step = vectorToInner(aboutZ(mesh->EditWindowAngle), {z64f(dx), z64f(dy), 0});
     const z32s x = (handle - 1) % 3, y = (handle - 1) / 3; // 0 the lower end, 2 the upper one
     const bool isInside = x == 1 && y == 1;
+    // The window is turned about its middle, whose own place isn't.
+    const zPoint3d64f way = {z64f(dx), z64f(dy), 0},
+                      step = isInside ? way : vectorToInner(aboutZ(mesh->EditWindowAngle), way);
     auto& [left, top, right, bottom] = mesh->EditWindow;
     if (x == 0 || isInside) left += z32f(step.x);
     if (x == 2 || isInside) right += z32f(step.x);
@@ -159,7 +161,8 @@ void takeWindow(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_UpdateActiveElement(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!mesh->ActiveElement) return zFailure_NoInput;
-    if (mesh->EditHandle >= RvoBcdHandle_Turn && mesh->EditHandle < RvoBcdHandle_Outside) {
+    if (isEditLoaded(mesh) && mesh->EditHandle >= RvoBcdHandle_Turn &&
+        mesh->EditHandle < RvoBcdHandle_Outside) {
         takeWindow(mesh);
         TRY(RvoElementItem_SetCoordinate(mesh->ActiveElement,
                                          RvoGeomCommon_CoordinateParams(mesh->EditTransform)));
@@ -237,9 +240,16 @@ zResult RvoGeomBcd_MoveElement(RvoGeomBcd* mesh, z64f x, z64f y, z64f dx, z64f d
         return RvoGeomBcd_ModifyViewOrientation(mesh, x, y, dx, dy, step);
     RvoElementItem* const element = mesh->ActiveElement;
     if (step != RvoBcdViewStep_Turn || !element) return 1;
-    // In the plane of the view, so that it stays under the mouse.
-    const zPoint3d64f way =
-        vectorToInner(mesh->ViewTransform, {dx * mesh->ViewScale.x, -dy * mesh->ViewScale.y, 0});
+    // It stays under the mouse: in the plane of its contour, or else in that of the view.
+    const RvoTransform3D& view = mesh->ViewTransform;
+    const zPoint3d64f sight = {view.r20, view.r21, view.r22};
+    zPoint3d64f way = vectorToInner(view, {dx * mesh->ViewScale.x, -dy * mesh->ViewScale.y, 0});
+    if (RvoElementItem* const contour = RvoElementItem_ParentItem(element)) {
+        const zPoint3d64f normal = axisZ(RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(contour)));
+        constexpr z64f fromTheSide = 0.02;
+        if (!(std::abs(dot(sight, normal)) > fromTheSide)) return 1;
+        way = way - dot(way, normal) / dot(sight, normal) * sight;
+    }
     RvoCoordinate place = RvoElementItem_Coordinate(element);
     place.X += way.x;
     place.Y += way.y;
@@ -277,6 +287,8 @@ zResult RvoGeomBcd_AddControlPoint(RvoGeomBcd* mesh, z32s x, z32s y) {
         }
     if (!contour) return 1;
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(contour));
-    const zPoint3d64f place = pointToInner(frame, pointAt(mesh, x, y, 0));
+    const zPoint3d64f place =
+        pointToInner(frame, seenOnPlane(mesh, mesh->ViewTransform, x, y, originOf(frame), axisZ(frame)));
+    if (!std::isfinite(place.x) || !std::isfinite(place.y)) return 1; // seen from the side
     return DrawingContour_AddContourPoint(mesh, contour, place.x, place.y);
 }

@@ -22,11 +22,7 @@ bool pickFacet(RvoGeomBcd* mesh, const RvoBcdDisplayPixel& pixel, z32s x, z32s y
     if (!isValid(f, z32s(vertices.count))) return false;
     const zPoint3d64f corner = toDouble(vertices[f.a]);
     *normal = normalized(cross(toDouble(vertices[f.b]) - corner, toDouble(vertices[f.c]) - corner));
-    const RvoTransform3D& view = mesh->DrawTransform;
-    const zPoint3d64f sight = {view.r20, view.r21, view.r22}, scale = mesh->ViewScale;
-    const zPoint3d64f start =
-        pointToInner(view, {(x - mesh->ViewWidth / 2) * scale.x, (y - mesh->ViewHeight / 2) * scale.y, 0});
-    *position = start + dot(corner - start, *normal) / dot(sight, *normal) * sight;
+    *position = seenOnPlane(mesh, mesh->DrawTransform, x, y, corner, *normal);
     return true;
 }
 

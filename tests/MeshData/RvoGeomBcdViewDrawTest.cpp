@@ -1,6 +1,8 @@
 #include "Meshes.h"
 
+#include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdView.h"
+#include "Platform/Pixels.h"
 
 namespace {
 
@@ -146,6 +148,39 @@ TEST_F(MeshDrawTest, VertexColoursRunAcrossFacets) {
         }
 }
 
+// Each pixel of the image has its own colour; the mesh lies obliquely in it.
+TEST_F(MeshDrawTest, ImagesLieOnTheSurfaceByTheirCoordinates) {
+    show(gridMesh(11, 11, [](z32s x, z32s) { return 0.1 * x; }));
+    Owned<zImage> image;
+    ASSERT_EQ(zImage_Construct(image.out(), xxzRgb_type, 120, 100, nullptr), 1);
+    const Map<zRgb> pixels = pixelsOf<zRgb>(image);
+    for (z32s y = 0; y < 100; ++y)
+        for (z32s x = 0; x < 120; ++x) {
+            zRgb& pixel = pixels.at(y, x);
+            pixel.blue = z8u(2 * x);
+            pixel.green = z8u(2 * y);
+            pixel.red = 90;
+        }
+    ASSERT_EQ(RvoGeomBcd_SetTextureImage(mesh, image.release()), 1);
+    ASSERT_EQ(RvoGeomBcd_InitTextureUV(mesh), 1);
+    const auto placeOf = [](zPoint3d64f p) -> zPoint64f { return {60 + 3 * p.x + p.y, 50 - p.x + 2 * p.y}; };
+    const Items<zPoint3d32f> vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    for (z64s i = 0; i < vertices.count; ++i) {
+        const zPoint64f place = placeOf(toDouble(vertices[i]));
+        itemsOf<zPoint32f>(RvoGeomBcd_TextureUV(mesh))[i] = {z32f(place.x), z32f(place.y)};
+    }
+    draw(6);
+    for (const auto& [x, y] : {std::pair(170, 130), {200, 150}, {181, 207}, {251, 143}}) {
+        const Hit hit = pick(x, y);
+        ASSERT_EQ(hit.isHit, 1);
+        const zPoint64f place = placeOf(hit.position);
+        const z32u seen = colour(x, y);
+        EXPECT_NEAR(seen & 255, 2 * place.x, 0.6);
+        EXPECT_NEAR(seen >> 8 & 255, 2 * place.y, 0.6);
+        EXPECT_EQ(seen >> 16, 90u);
+    }
+}
+
 TEST_F(MeshDrawTest, AnyNumberOfWorkersDrawsTheSame) {
     Owned<RvoJobQueue> queue;
     ASSERT_EQ(RvoJobQueue_Construct(queue.out(), 5, nullptr), 1);
@@ -225,6 +260,11 @@ TEST_F(MeshDrawTest, TwoMeshesShowThroughEachOther) {
         ASSERT_EQ(RvoGeomBcd_UpdateDiffViewBmp(mesh, other), 1);
         EXPECT_EQ(colour(other, 200, 150), z > 0 ? 0x99FFFFu : z < 0 ? 0xFFFF99u : 0xCCFFCCu);
     }
+    const Map<z8u> picture = mapOf<z8u>(RvoGeomBcd_ViewBmp(other));
+    const std::vector<z8u> withAxes(picture.data, picture.data + picture.count());
+    RvoGeomBcd_SetCoordinateMode(other, 0); // none in the corner
+    ASSERT_EQ(RvoGeomBcd_UpdateDiffViewBmp(mesh, other), 1);
+    EXPECT_FALSE(std::equal(withAxes.begin(), withAxes.end(), picture.data));
 }
 
 // ---- elements in the view
@@ -295,6 +335,70 @@ TEST_F(MeshEditTest, TheWindowEditsTheElement) {
         EXPECT_NEAR(lengthOf(size - c.dragged), 0, 0.02); // ten pixels are 1.0025 mm
         EXPECT_NEAR(lengthOf(positionOf(RvoElementItem_Coordinate(made[1])) - before), 0.5, 0.01);
     }
+}
+
+// Another element was edited before. A turned window follows the mouse as an unturned one does.
+TEST_F(MeshEditTest, ATurnedWindowTurnsAndMovesTheElement) {
+    draw();
+    RvoElementItem_SetType(made[1], RvoItemType_Volume);
+    RvoElementItem_SetCoordinate(made[1], {.X = 4, .Y = 3});
+    RvoElementItem_SetDimension(made[1], {8, 8, 8});
+    for (const z32s edited : {0, 1}) {
+        ASSERT_EQ(RvoGeomBcd_SetActiveElementWithIndex(mesh, edited), 1);
+        ASSERT_EQ(RvoGeomBcd_SetDrawMode(mesh, RvoBcdDrawMode_EditAlongZ), 1);
+    }
+    const auto drag = [&](z32s x, z32s y, z32s dx, z32s dy) {
+        RvoGeomBcd_CurrentPosition(mesh, x, y, x, y, 0);
+        ASSERT_EQ(RvoGeomBcd_SetLocalCoordinate(mesh, x, y, dx, dy), 1);
+    };
+    const z64f scale = 1.2 * 20.01 / 240;
+    const z32s turnHandle = 160 + z32s(std::lround(4 / scale)) + 60;
+    drag(turnHandle, 120, 0, 1000); // to 30 degrees
+    drag(160, 120, 10, 0);
+    ASSERT_EQ(RvoGeomBcd_UpdateActiveElement(mesh), 1);
+    const RvoCoordinate place = RvoElementItem_Coordinate(made[1]);
+    EXPECT_NEAR(lengthOf(positionOf(place) - zPoint3d64f{4 + 10 * scale, 3, 0}), 0, 1e-4);
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d(place);
+    EXPECT_NEAR(lengthOf(axisX(pose) - zPoint3d64f{std::sqrt(0.75), 0.5, 0}), 0, 1e-6);
+    EXPECT_NEAR(lengthOf(RvoElementItem_Dimension(made[1]) - zPoint3d64f{8, 8, 8}), 0, 1e-4);
+}
+
+// Seen at an angle, too, control points are added under the mouse and follow it.
+TEST_F(MeshEditTest, ControlPointsFollowTheMouse) {
+    draw();
+    ASSERT_EQ(RvoGeomBcd_AddMarking(mesh, 80, 60, 240, 180, nullptr, RvoItemType_Rectangle, 0), 1);
+    ASSERT_EQ(RvoGeomBcd_Create2DDrawContourElements(mesh), 1);
+    ASSERT_EQ(RvoGeomBcd_AddNewElementMap(mesh), 1);
+    const auto elements = [&] { return itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh)); };
+    const z64s count = elements().count;
+    for (RvoElementItem* item : elements()) RvoElementItem_SetDisplayStatus(item, item != made[1]);
+    const RvoTransform3D view = aboutX(0.7) * aboutY(0.4);
+    RvoGeomBcd_SetViewTransform(mesh, view);
+    RvoGeomBcd_SetViewImageMode(mesh, RvoBcdViewCommand_HideMesh);
+    ASSERT_EQ(RvoGeomBcd_UpdateViewBmp(mesh), 1);
+    const auto pixelOf = [&](RvoElementItem* item) -> zPoint3d64f {
+        const z64f scale = 1.2 * 20.01 / 240;
+        const zPoint3d64f p = pointToOuter(view, positionOf(RvoElementItem_Coordinate(item)));
+        return {160 + p.x / scale, 120 + p.y / scale, 0};
+    };
+
+    const zPoint3d64f a = pixelOf(elements()[count - 2]), b = pixelOf(elements()[count - 1]);
+    const zPoint3d64f between = a + 0.3 * (b - a);
+    ASSERT_EQ(RvoGeomBcd_AddControlPoint(mesh, z32s(between.x), z32s(between.y)), 1);
+    ASSERT_EQ(elements().count, count + 1);
+    RvoElementItem* const added = elements()[count];
+    EXPECT_NEAR(lengthOf(pixelOf(added) - between), 0, 1.5);
+
+    ASSERT_EQ(RvoGeomBcd_UpdateViewBmp(mesh), 1);
+    const zPoint3d64f before = pixelOf(added);
+    ASSERT_EQ(RvoGeomBcd_FindElement(mesh, z32s(before.x), z32s(before.y)), 1);
+    ASSERT_EQ(RvoGeomBcd_CurrentActiveElement(mesh), added);
+    ASSERT_EQ(RvoGeomBcd_MoveElement(mesh, 0, 0, 20, 10, RvoBcdViewStep_Turn), 1);
+    ASSERT_EQ(RvoGeomBcd_CompleteElementMove(mesh, 0, 0), 1);
+    EXPECT_NEAR(lengthOf(pixelOf(added) - (before + zPoint3d64f{20, -10, 0})), 0, 0.01);
+    const RvoTransform3D frame =
+        RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(RvoElementItem_ParentItem(added)));
+    EXPECT_NEAR(pointToInner(frame, positionOf(RvoElementItem_Coordinate(added))).z, 0, 1e-6);
 }
 
 TEST_F(MeshEditTest, APlaneIsCentredOnTheMesh) {
