@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
@@ -17,18 +18,10 @@ struct MeshGrid {
 };
 
 inline zResult outputMesh(RVOElementSurfaceData* surface, MeshGrid& grid) {
-    const z32s columns = z32s(zArray_Length(grid.points, 1)), rows = z32s(zArray_Length(grid.points, 0));
-    RvoGeomBcdSettings settings;
+    const z64s columns = zArray_Length(grid.points, 1), rows = zArray_Length(grid.points, 0);
+    RvoGeomBcdSettings settings = gridSettings(columns, rows, {grid.width, grid.width, grid.heightStep});
     settings.vertexCount = grid.vertexCount;
-    settings.DigResolution = z32f(grid.heightStep / 5);
-    settings.LateralScale = z32f(grid.width);
-    settings.scale = {settings.LateralScale, settings.LateralScale, settings.DigResolution};
-    settings.fieldSize = {columns, rows};
-    settings.ImageSizeX = columns;
-    settings.ImageSizeY = rows;
-    settings.DataInitMode = RvoBcdContent_FacetNormals | RvoBcdContent_VertexNormals;
     if (grid.intensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
-    settings.sortMode = 1;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, grid.points, grid.indexes, grid.intensities, nullptr, 1));

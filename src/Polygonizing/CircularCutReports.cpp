@@ -1,3 +1,4 @@
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/zFile.h"
@@ -212,13 +213,8 @@ private:
 
 zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* config, RvoElementMapIO* job,
                   z32s run) {
-    RvoGeomBcdSettings settings;
-    settings.DigResolution = z32f(cuts.inputScale.z / 5);
-    settings.LateralScale = z32f(cuts.inputScale.x);
-    settings.scale = {settings.LateralScale, z32f(cuts.inputScale.y), settings.DigResolution};
-    settings.ImageSizeX = settings.fieldSize.x = z32s(cuts.sectionCount);
-    settings.ImageSizeY = settings.fieldSize.y = z32s(cuts.rowCount);
-    settings.DataInitMode = 0;
+    RvoGeomBcdSettings settings = gridSettings(cuts.sectionCount, cuts.rowCount, cuts.inputScale);
+    settings.DataInitMode = settings.sortMode = 0;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     RvoElementMapIO* const store = RvoGeomBcd_ElementMapIO(mesh);

@@ -4,7 +4,7 @@
 #include "DataManage/OutputSlots.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Polygonizing/GridMesh.h"
+#include "MeshData/GridMesh.h"
 #include "Utilities/TriangleFill.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "Polygonizing/RvoQbPolygonizing.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Numbers.h"
-#include "Polygonizing/GridMesh.h"
 #include "Polygonizing/MapMesher.h"
 #include "Utilities/RvoCommand.h"
 
