@@ -7,6 +7,7 @@
 #include "Polygonizing/MapLookUp.h"
 
 #include "Platform/WideLoops.h"
+#include "Utilities/PointBox.h"
 
 #include <bit>
 #include <cstring>
@@ -72,22 +73,16 @@ View viewOf(const StitchedSensor& sensor, const StitchGrid& grid) {
     view.meanHeight = meanOf(view);
 
     constexpr z64f highest = 32768;
-    z64f lowU = 1e9, highU = -1e9, lowV = 1e9, highV = -1e9;
-    for (const z64s column : {input.firstColumn - 1, input.firstColumn + input.columns})
-        for (const z64s row : {input.firstRow - 1, input.firstRow + input.rows})
-            for (const z64f height : {-highest, highest}) {
-                const zPoint3d64f corner = pointToOuter(m, {z64f(column), z64f(row), height});
-                lowU = std::min(lowU, corner.x);
-                highU = std::max(highU, corner.x);
-                lowV = std::min(lowV, corner.y);
-                highV = std::max(highV, corner.y);
-                view.farthest = std::max(view.farthest, std::abs(corner.z));
-            }
+    PointBox seen;
+    seen.include({{z64f(input.firstColumn - 1), z64f(input.firstRow - 1), -highest},
+                  {z64f(input.firstColumn + input.columns), z64f(input.firstRow + input.rows), highest}},
+                 m);
+    view.farthest = std::max(std::abs(seen.low.z), std::abs(seen.high.z));
     const auto limit = [](z64f cell, z64s count) { return std::clamp<z64s>(clampToInt32(cell), 0, count); };
-    view.firstColumn = limit(lowU, grid.columns);
-    view.endColumn = limit(highU + 2, grid.columns);
-    view.firstRow = limit(lowV, grid.rows);
-    view.endRow = limit(highV + 2, grid.rows);
+    view.firstColumn = limit(seen.low.x, grid.columns);
+    view.endColumn = limit(seen.high.x + 2, grid.columns);
+    view.firstRow = limit(seen.low.y, grid.rows);
+    view.endRow = limit(seen.high.y + 2, grid.rows);
     return view;
 }
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr z64f unit = 1e-5; // mm: radii are added up as whole numbers
 
 // The shorter way around, of two positions within a turn.

@@ -2,9 +2,10 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/OutputSlots.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/GridMesh.h"
+#include "Utilities/PointBox.h"
 #include "Utilities/TriangleFill.h"
 
 namespace {
@@ -24,7 +25,7 @@ struct RobotScan {
 
     Owned<zArray2> placed, numbers; // zPoint3d32f in mm; z32s, -1 where there is no point
     z32s count = 0;
-    zPoint3d64f low = {}, high = {};
+    PointBox box;
 };
 
 bool readInput(RobotScan& scan) {
@@ -55,9 +56,6 @@ zResult placePoints(RobotScan& scan, const RvoTransform3D* frames) {
     TRY(makeMap<z32s>(scan.numbers, scan.rows, scan.columns));
     zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
     z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
-    constexpr z64f far = std::numeric_limits<z64f>::max();
-    scan.low = {far, far, far};
-    scan.high = {-far, -far, -far};
     for (z64s i = 0; i < scan.rows * scan.columns; ++i) {
         zPoint3d64f p = {};
         bool isValid;
@@ -72,9 +70,7 @@ zResult placePoints(RobotScan& scan, const RvoTransform3D* frames) {
         numbers[i] = isValid ? scan.count++ : -1;
         if (!isValid) continue;
         placed[i] = toFloat(pointToOuter(frames[i / scan.columns], p));
-        p = toDouble(placed[i]);
-        scan.low = {std::min(scan.low.x, p.x), std::min(scan.low.y, p.y), std::min(scan.low.z, p.z)};
-        scan.high = {std::max(scan.high.x, p.x), std::max(scan.high.y, p.y), std::max(scan.high.z, p.z)};
+        scan.box.include(toDouble(placed[i]));
     }
     return 1;
 }
@@ -147,14 +143,14 @@ zResult drawHeights(const RobotScan& scan, OutputMap& output) {
 
 zResult writeHeightMap(const RobotScan& scan, z32s slot) {
     constexpr z64f steps = 32000, allSteps = 65535, mostCells = 60000;
-    const zPoint3d64f size = scan.high - scan.low;
+    const zPoint3d64f size = scan.box.size();
     const z64f cells = z64f(std::max(scan.columns, scan.rows));
     const z64f pitch = std::sqrt((size.x + margin) * (size.y + margin)) / cells;
     const auto cellsOf = [=](z64f extent) { return (roundInt32((extent + margin) / pitch) + 3) / 4 * 4; };
     const z32s width = cellsOf(size.x), height = cellsOf(size.y);
     if (width > mostCells || height > mostCells) return zFailure_BadArgument;
     OutputMap output = {.scale = {pitch, pitch, (size.z + margin) / steps},
-                        .offset = {scan.low.x, scan.low.y, (scan.low.z + scan.high.z) / 2}};
+                        .offset = {scan.box.low.x, scan.box.low.y, scan.box.middle().z}};
     output.range = {size.x, size.y, allSteps * output.scale.z};
     TRY(makeMap<z16s>(output.map, height, width));
     const Items<z16s> pixels = itemsOf<z16s>(output.map.get());
@@ -168,10 +164,10 @@ zResult writeHeightMap(const RobotScan& scan, z32s slot) {
 
 zResult writePoints(const RobotScan& scan, z32s slot) {
     constexpr z64f steps = 32000, allSteps = 65535;
-    const zPoint3d64f size = scan.high - scan.low;
+    const zPoint3d64f size = scan.box.size();
     OutputMap output = {
         .scale = {(size.x + margin) / steps, (size.y + margin) / steps, (size.z + margin) / steps},
-        .offset = 0.5 * (scan.low + scan.high)};
+        .offset = scan.box.middle()};
     output.range = {size.x, size.y, allSteps * output.scale.z};
     TRY(makeMap<zPoint3d16s>(output.map, scan.rows, scan.columns));
     const Items<zPoint3d16s> points = itemsOf<zPoint3d16s>(output.map.get());

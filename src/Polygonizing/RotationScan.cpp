@@ -2,15 +2,15 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "Filtering/LabelGrowth.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/GridMesh.h"
 
 #include <cmath>
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr z16s noHeight = -32768;
 constexpr z32s noData = -5, noVertex = -1; // labels
 

@@ -13,7 +13,6 @@
 
 struct RvoCircularCutContours : zObject {
     RVOElementSurfaceData* surface = nullptr;
-    RvoSensorConfig* config = nullptr;
     RvoElementMapIO* job = nullptr;
 };
 DEFINE_CLASS(RvoCircularCutContours)
@@ -26,9 +25,8 @@ zResult RvoCircularCutContours_SetSurface(RvoCircularCutContours* tool, RVOEleme
     tool->surface = surface;
     return 1;
 }
-zResult RvoCircularCutContours_SetSensorConfig(RvoCircularCutContours* tool, RvoSensorConfig* config) {
-    CHECK(tool);
-    tool->config = config;
+zResult RvoCircularCutContours_SetSensorConfig(RvoCircularCutContours* tool, RvoSensorConfig*) {
+    CHECK(tool); // the surface data know theirs
     return 1;
 }
 zResult RvoCircularCutContours_SetElemMapIo(RvoCircularCutContours* tool, RvoElementMapIO* store) {
@@ -47,7 +45,6 @@ std::atomic<z32s> finishedRuns = 0;
 struct CutRun {
     const RvoElementItem* item;
     RVOElementSurfaceData* surface;
-    RvoSensorConfig* config;
     RvoGlobalParams* params;
     RvoJobQueue* queue;
     zPoint3d64f scale; // of sensor 0's input
@@ -415,7 +412,6 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
     if (!config || !item->links.GlobalParams) return zFailure_BadArgument;
     CutRun run = {.item = item,
                   .surface = surface,
-                  .config = config,
                   .params = item->links.GlobalParams,
                   .queue = RVOElementSurfaceData_JobQueue(surface)};
     TRY(readSensors(run));

@@ -4,6 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Polygonizing/StitchedSensor.h"
+#include "Utilities/PointBox.h"
 
 struct RvoHeightMapMerge : zObject {
     RVOElementSurfaceData* surface = nullptr;
@@ -20,23 +21,6 @@ namespace {
 
 constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s mostSensors = 16;
-
-struct Box {
-    static constexpr z64f far = std::numeric_limits<z64f>::max();
-    zPoint3d64f low = {far, far, far}, high = {-far, -far, -far};
-
-    void include(zPoint3d64f p) {
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
-    bool isEmpty() const { return high.x < low.x; }
-    void include(const Box& box, const RvoTransform3D& pose) {
-        if (box.isEmpty()) return;
-        for (const z64f x : {box.low.x, box.high.x})
-            for (const z64f y : {box.low.y, box.high.y})
-                for (const z64f z : {box.low.z, box.high.z}) include(pointToOuter(pose, {x, y, z}));
-    }
-};
 
 RvoTransform3D poseOf(RvoHeightMapMerge* tool, z32s frame) {
     return RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(tool->config, frame));
@@ -57,13 +41,13 @@ zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> s
 }
 
 // What the sensors see, without the pose of the frame. Every fourth point tells.
-Box boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
+PointBox boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
     constexpr z64s part = 4;
-    Box all;
+    PointBox all;
     for (z32s s = 0; s < sensors.count; ++s) {
         const SensorPoints& input = sensors[s].input;
         const RvoTransform3D toMillimetres = input.toMillimetres();
-        Box own;
+        PointBox own;
         for (z64s row = 0; row < input.rows; row += part)
             for (z64s column = 0; column < input.columns; column += part)
                 input.forEach(row, column, column + 1, [&](zPoint3d32s p, z64s) {
@@ -79,11 +63,11 @@ Box boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d64f sp
 }
 
 // The map begins where the poses let the part stay, else its middle is that of all frames.
-zResult layOutMap(RvoHeightMapMerge* tool, const Box& sensors, z32s frames, zPoint3d64f spacing) {
+zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
     constexpr z64f finest = 0.001, fewPixels = 40;
     constexpr z64s mostCells = 60000;
     if (sensors.isEmpty()) return noInput;
-    Box all;
+    PointBox all;
     for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));
 
     const zPoint3d64f wanted = RvoSensorConfig_OutputScale(tool->config);
@@ -120,15 +104,8 @@ zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s 
 }
 
 zResult writeMap(RvoHeightMapMerge* tool, RvoJobQueue* queue) {
-    const StitchGrid& grid = tool->grid;
-    Owned<zArray2> heights;
-    OutputMap output = {.scale = grid.scale, .offset = grid.offset};
-    MeanRange range;
-    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
-    if (tool->hasIntensity) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
-    TRY(tool->spreader.writeMeans(queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
-    TRY(packHeights(queue, mapOf<z32s>(heights), SampleSpreader::noMean, range.low, range.high, output,
-                    StitchGrid::heightParts));
+    OutputMap output;
+    TRY(makeOutput(queue, tool->spreader, tool->grid, tool->hasIntensity, output));
     tool->isOpen = false;
     tool->spreader = {};
     return fillOutput(tool->surface, 0, 0, output);

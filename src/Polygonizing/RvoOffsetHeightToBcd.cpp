@@ -5,6 +5,7 @@
 #include "Polygonizing/MapMesher.h"
 #include "Polygonizing/RvoQbPolygonizing.h"
 #include "Polygonizing/StitchedSensor.h"
+#include "Utilities/PointBox.h"
 
 struct RvoOffsetHeightToBcd : zObject {
     RVOElementSurfaceData* surface = nullptr;
@@ -18,7 +19,7 @@ DEFINE_CLASS(RvoOffsetHeightToBcd)
 
 namespace {
 
-constexpr zResult noSensor = -997;
+constexpr zResult noSensor = zFailure_NoInput;
 
 zResult tell(RVOElementSurfaceData* surface, const char* text) {
     RvoGlobalParams* const params = surface ? RVOElementSurfaceData_GlobalParams(surface) : nullptr;
@@ -44,23 +45,17 @@ bool isRectangular(const RvoTransform3D& m) {
 zResult layOut(RVOElementSurfaceData* surface, z32s first, z32s end, StitchGrid& grid) {
     constexpr z64s margin = 8, unit = 4, mostCells = 60000;
     zPoint3d64f scale = {0, 0, 1};
-    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
+    PointBox all;
     for (z32s sensor = first; sensor < end; ++sensor) {
         const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
         const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
         if (!heights) continue;
         scale = {std::max(scale.x, frame.Scale.x), std::max(scale.y, frame.Scale.y),
                  std::min(scale.z, frame.Scale.z)};
-        for (const z64s column : {z64s(0), heights.columns})
-            for (const z64s row : {z64s(0), heights.rows}) {
-                const zPoint3d64f corner = pointToOuter(directionsOf(surface, sensor),
-                                                        {z64f(column) * frame.Scale.x + frame.Offset.x,
-                                                         z64f(row) * frame.Scale.y + frame.Offset.y, 0});
-                minX = std::min(minX, corner.x);
-                maxX = std::max(maxX, corner.x);
-                minY = std::min(minY, corner.y);
-                maxY = std::max(maxY, corner.y);
-            }
+        const zPoint3d64f first = {frame.Offset.x, frame.Offset.y, 0},
+                          size = {z64f(heights.columns) * frame.Scale.x, z64f(heights.rows) * frame.Scale.y,
+                                  0};
+        all.include({first, first + size}, directionsOf(surface, sensor));
     }
     const z64f pitch = std::sqrt(scale.x * scale.y);
     if (!(pitch > 0 && scale.z > 0)) return 1; // no maps
@@ -68,10 +63,10 @@ zResult layOut(RVOElementSurfaceData* surface, z32s first, z32s end, StitchGrid&
         return (z64s(toInt32(std::ceil(extent / pitch))) + 2 * margin + unit - 1) / unit * unit;
     };
     grid.scale = {pitch, pitch, scale.z};
-    grid.columns = cells(maxX - minX);
-    grid.rows = cells(maxY - minY);
-    grid.offset = {(std::round(minX / pitch) - margin) * pitch, (std::round(minY / pitch) - margin) * pitch,
-                   0};
+    grid.columns = cells(all.size().x);
+    grid.rows = cells(all.size().y);
+    grid.offset = {(std::round(all.low.x / pitch) - margin) * pitch,
+                   (std::round(all.low.y / pitch) - margin) * pitch, 0};
     return grid.columns <= mostCells && grid.rows <= mostCells ? 1 : noSensor;
 }
 
@@ -115,22 +110,11 @@ zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& g
     TRY(spreader.remove(queue, input.rows, input.columns, points.samples(grid),
                         [=](z32s mean, z32s height) { return std::abs(z64s(mean) - height) > tolerance; }));
 
-    Owned<zArray2> heightMap, maskMap, intensityMap;
-    MeanRange range;
-    TRY(makeMap<z32s>(heightMap, grid.rows, grid.columns));
-    TRY(makeMap<z16s>(maskMap, grid.rows, grid.columns));
-    if (input.intensities) TRY(makeMap<z8u>(intensityMap, grid.rows, grid.columns));
-    TRY(spreader.writeMeans(queue, mapOf<z32s>(heightMap), mapOf<z8u>(intensityMap), range));
-    const Items<z32s> heights = itemsOf<z32s>(heightMap.get());
-    const Items<z16s> mask = itemsOf<z16s>(maskMap.get());
-    TRY(runInBands(queue, heights.count, [&](z64s i) {
-        mask[i] = heights[i] != SampleSpreader::noMean;
-        heights[i] = mask[i] ? roundInt32(z64f(heights[i]) / StitchGrid::heightParts) : 0;
-    }));
-    const bool hasIntensity = intensityMap;
-    TRY(RVOElementSurfaceData_SetHeightMap(surface, heightMap.release()));
-    TRY(RVOElementSurfaceData_SetMaskMap(surface, maskMap.release()));
-    if (hasIntensity) TRY(RVOElementSurfaceData_SetIntensityMap(surface, intensityMap.release()));
+    WorkingMaps maps;
+    TRY(makeWorkingMaps(queue, spreader, grid, input.intensities != nullptr, maps));
+    TRY(RVOElementSurfaceData_SetHeightMap(surface, maps.heights.release()));
+    TRY(RVOElementSurfaceData_SetMaskMap(surface, maps.mask.release()));
+    if (maps.intensities) TRY(RVOElementSurfaceData_SetIntensityMap(surface, maps.intensities.release()));
     TRY(RVOElementSurfaceData_SetScale(surface, grid.scale));
     TRY(RVOElementSurfaceData_SetOffset(surface, grid.offset));
     surface->frame().measureHeights();

@@ -7,6 +7,7 @@
 #include "Filtering/ValidMedian.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
+#include "Utilities/PointBox.h"
 
 struct RvoResampleAffineHeightmap : zObject {
     RvoResampleAffineHeightmap& all() { return *this; } // for accessors
@@ -211,19 +212,11 @@ zResult layOut(Resampling& run) {
         isFirst = false;
     }
     const RvoTransform3D corrected = run.points.pose * input.toMillimetres();
-    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
-    for (const z64s x : {z64s(0), input.columns})
-        for (const z64s y : {z64s(0), input.rows})
-            for (const z32s z : {low, high}) {
-                const zPoint3d64f corner = pointToOuter(corrected, {z64f(x), z64f(y), z64f(z)});
-                minX = std::min(minX, corner.x);
-                maxX = std::max(maxX, corner.x);
-                minY = std::min(minY, corner.y);
-                maxY = std::max(maxY, corner.y);
-            }
-    grid.columns = roundInt32((maxX - minX) / grid.scale.x);
-    grid.rows = roundInt32((maxY - minY) / grid.scale.y);
-    grid.offset = {minX, minY, 0};
+    PointBox box;
+    box.include({{0, 0, z64f(low)}, {z64f(input.columns), z64f(input.rows), z64f(high)}}, corrected);
+    grid.columns = roundInt32(box.size().x / grid.scale.x);
+    grid.rows = roundInt32(box.size().y / grid.scale.y);
+    grid.offset = {box.low.x, box.low.y, 0};
     const auto isUsable = [](z64s count) { return count >= 1 && count <= mostCells; };
     return isUsable(grid.columns) && isUsable(grid.rows) ? 1 : noInput;
 }
@@ -245,19 +238,11 @@ zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {
     constexpr z32s below = 10; // steps between the lowest height and those of pixels without data
     const StitchGrid& grid = run.grid;
     OutputMap output = {.scale = grid.scale, .offset = grid.offset};
-    Owned<zArray2> heights, mask;
-    MeanRange range;
-    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
-    TRY(makeMap<z16s>(mask, grid.rows, grid.columns));
-    if (run.points.input.intensities) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
-    TRY(spreader.writeMeans(run.queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
-    const Items<z32s> made = itemsOf<z32s>(heights.get());
-    const Items<z16s> marks = itemsOf<z16s>(mask.get());
-    for (z64s i = 0; i < made.count; ++i) {
-        marks[i] = made[i] != noHeight;
-        if (marks[i]) made[i] = roundInt32(z64f(made[i]) / StitchGrid::heightParts);
-    }
-    TRY(fillGaps(run, heights, mask));
+    WorkingMaps maps;
+    TRY(makeWorkingMaps(run.queue, spreader, grid, run.points.input.intensities != nullptr, maps));
+    TRY(fillGaps(run, maps.heights, maps.mask));
+    const Items<z32s> made = itemsOf<z32s>(maps.heights.get());
+    const Items<z16s> marks = itemsOf<z16s>(maps.mask.get());
 
     z32s low = std::numeric_limits<z32s>::max(), high = noHeight;
     for (z64s i = 0; i < made.count; ++i) {
@@ -269,14 +254,15 @@ zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {
     const z32s invalid = low - below;
     for (z64s i = 0; i < made.count; ++i)
         if (marks[i] <= 0) made[i] = invalid;
-    TRY(packHeights(run.queue, mapOf<z32s>(heights), invalid, low, high, output));
+    TRY(packHeights(run.queue, mapOf<z32s>(maps.heights), invalid, low, high, output));
+    output.intensities = std::move(maps.intensities);
 
     RVOElementSurfaceData* const surface = run.surface;
     TRY(select(run));
     TRY(RVOElementSurfaceData_SetOffset(surface, grid.offset));
     TRY(RVOElementSurfaceData_SetScale(surface, grid.scale));
-    TRY(RVOElementSurfaceData_SetHeightMap(surface, heights.release()));
-    TRY(RVOElementSurfaceData_SetMaskMap(surface, mask.release()));
+    TRY(RVOElementSurfaceData_SetHeightMap(surface, maps.heights.release()));
+    TRY(RVOElementSurfaceData_SetMaskMap(surface, maps.mask.release()));
     TRY(RVOElementSurfaceData_SetValidMinZ(surface, invalid));
     if (output.intensities) TRY(RVOElementSurfaceData_SetIntensityMap(surface, nullptr));
     return fillOutput(surface, run.sensor, 0, output);

@@ -18,7 +18,7 @@ zResult RvoRotationalTireSurface_Construct(RvoRotationalTireSurface** tool, zAll
 
 namespace {
 
-constexpr zResult noInput = -997;
+constexpr zResult noInput = zFailure_NoInput;
 constexpr const char* unexpectedSensors =
     "Error: Unexpected sensor configuration, the operation cannot be performed.";
 

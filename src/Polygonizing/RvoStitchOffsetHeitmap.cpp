@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
+#include "Utilities/PointBox.h"
 
 #include <numeric>
 
@@ -21,19 +22,6 @@ namespace {
 
 constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s mostSensors = 16;
-
-struct Box {
-    z64f minX = std::numeric_limits<z64f>::max(), minY = minX, maxX = -minX, maxY = -minX;
-
-    void include(z64f x, z64f y) {
-        minX = std::min(minX, x);
-        maxX = std::max(maxX, x);
-        minY = std::min(minY, y);
-        maxY = std::max(maxY, y);
-    }
-    z64f width() const { return maxX - minX; }
-    z64f length() const { return maxY - minY; }
-};
 
 struct Stitching {
     RVOElementSurfaceData* surface;
@@ -91,27 +79,26 @@ zResult readMaps(Stitching& run, bool isShared) {
 // Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
 // Where sensors also lie behind one another, it shows everything.
 void measureMaps(Stitching& run) {
-    Box all;
+    PointBox all;
     z64f widths = 0, lowY = std::numeric_limits<z64f>::max(), highY = -lowY;
     for (StitchedSensor& sensor : run.sensors()) {
         const SensorPoints& input = sensor.input;
         const RvoTransform3D toCommon = sensor.pose * input.toMillimetres();
-        Box field;
-        for (const z64s column : {input.firstColumn, input.firstColumn + input.columns})
-            for (const z64s row : {z64s(0), input.rows}) {
-                const zPoint3d64f corner = pointToOuter(toCommon, {z64f(column), z64f(row), 0});
-                field.include(corner.x, corner.y);
-                all.include(corner.x, corner.y);
-            }
-        sensor.startX = field.minX;
-        sensor.endX = field.maxX;
-        widths += field.width();
+        PointBox field;
+        field.include(
+            {{z64f(input.firstColumn), 0, 0}, {z64f(input.firstColumn + input.columns), z64f(input.rows), 0}},
+            toCommon);
+        all += field;
+        sensor.startX = field.low.x;
+        sensor.endX = field.high.x;
+        widths += field.size().x;
         lowY = std::min(lowY, sensor.pose.ty);
         highY = std::max(highY, sensor.pose.ty);
     }
-    const bool isRow = widths < 1.5 * all.width() && highY - lowY < all.length() / 3;
-    run.range = {all.width(), all.length() - (isRow ? highY - lowY : 0), 0};
-    run.centre = {(all.minX + all.maxX) / 2, (all.minY + all.maxY) / 2, 0};
+    const zPoint3d64f size = all.size();
+    const bool isRow = widths < 1.5 * size.x && highY - lowY < size.y / 3;
+    run.range = {size.x, size.y - (isRow ? highY - lowY : 0), 0};
+    run.centre = all.middle();
 }
 
 // ---- clouds
@@ -170,7 +157,7 @@ zResult measureRows(const Stitching& run, const SensorPoints& input, Buffer<RowE
 
 // Leaves out the rows at the begin and the end that hold the outermost 0.01 % of the points. False when the
 // sensor sees nothing.
-zResult measureCloud(Stitching& run, StitchedSensor& sensor, Box& all, bool& hasPoints) {
+zResult measureCloud(Stitching& run, StitchedSensor& sensor, PointBox& all, bool& hasPoints) {
     SensorPoints& input = sensor.input;
     Buffer<RowExtent> rows;
     TRY(measureRows(run, input, rows));
@@ -212,18 +199,14 @@ zResult measureCloud(Stitching& run, StitchedSensor& sensor, Box& all, bool& has
     const zPoint3d64f middle = {0, z64f(low.y + high.y) / 2, z64f(low.z + high.z) / 2};
     const auto edgeAt = [&](z32s x) { return pointToOuter(toCommon, {z64f(x), middle.y, middle.z}).x; };
     std::tie(sensor.startX, sensor.endX) = std::minmax({edgeAt(low.x), edgeAt(high.x)});
-    for (const z32s x : {low.x, high.x})
-        for (const z32s y : {low.y, high.y})
-            for (const z32s z : {low.z, high.z}) {
-                const zPoint3d64f corner = pointToOuter(toCommon, {z64f(x), z64f(y), z64f(z)});
-                all.include(corner.x, corner.y);
-            }
+    all.include({{z64f(low.x), z64f(low.y), z64f(low.z)}, {z64f(high.x), z64f(high.y), z64f(high.z)}},
+                toCommon);
     return 1;
 }
 
 zResult measureClouds(Stitching& run) {
     constexpr z64f margin = 1.05;
-    Box all;
+    PointBox all;
     bool anyHasPoints = false;
     for (StitchedSensor& sensor : run.sensors()) {
         bool hasPoints;
@@ -231,8 +214,8 @@ zResult measureClouds(Stitching& run) {
         anyHasPoints = anyHasPoints || hasPoints;
     }
     if (!anyHasPoints) return noInput;
-    run.range = {all.width() * margin, all.length() * margin, 0};
-    run.centre = {(all.minX + all.maxX) / 2, (all.minY + all.maxY) / 2, 0};
+    run.range = margin * all.size();
+    run.centre = all.middle();
     return 1;
 }
 

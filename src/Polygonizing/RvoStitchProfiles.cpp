@@ -109,9 +109,8 @@ zResult startScan(RvoStitchProfiles* tool) {
 // ---- profiles
 
 // The waiting profiles as a piece of a map.
-StitchedSensor waitingOf(RvoStitchProfiles* tool, const LineSensor& sensor) {
+zResult readWaiting(RvoStitchProfiles* tool, const LineSensor& sensor, StitchedSensor& waiting) {
     const RvoTransform3D placed = RvoGeomCommon_SetAffineMatrix(sensor.affine);
-    StitchedSensor waiting;
     // Heights count from the first sensor's offset, so that surfaces join.
     waiting.pose = transformOf((sensor.reversedX ? -1. : 1.) * axisX(placed), axisY(placed), axisZ(placed),
                                originOf(placed) - zPoint3d64f{0, 0, tool->sensors[0].offset.z});
@@ -128,18 +127,17 @@ StitchedSensor waitingOf(RvoStitchProfiles* tool, const LineSensor& sensor) {
                     sensor.first * sensor.scale.y + (sensor.reversedY ? -1 : 1) * sensor.offset.y,
                     sensor.offset.z};
     waiting.setSteepest({sensor.range.x / sensor.points, sensor.scale.y, 0});
-    if (!sensor.shares.empty()) {
-        waiting.shares.allocate(sensor.shares.size());
-        std::copy(sensor.shares.begin(), sensor.shares.end(), waiting.shares.begin());
-    }
-    return waiting;
+    TRY(waiting.shares.allocate(sensor.shares.size()));
+    std::copy(sensor.shares.begin(), sensor.shares.end(), waiting.shares.begin());
+    return 1;
 }
 
 // Spreads what waits, but without `all` the last ones, whose neighbours may come yet.
 zResult spread(RvoStitchProfiles* tool, LineSensor& sensor, bool all) {
     const z64s first = sensor.done, end = all ? sensor.count : sensor.count - context;
     if (first < end) {
-        const StitchedSensor waiting = waitingOf(tool, sensor);
+        StitchedSensor waiting;
+        TRY(readWaiting(tool, sensor, waiting));
         const auto samples = waiting.samples(tool->grid);
         TRY(tool->spreader.add(
             tool->queue, end - first, sensor.points,
@@ -292,17 +290,7 @@ zResult RvoStitchProfiles_CompleteMap(RvoStitchProfiles* tool) {
     CHECK(tool);
     if (!tool->isReady) return 0;
     for (LineSensor& sensor : usedSensors(tool)) TRY(spread(tool, sensor, true));
-    const StitchGrid& grid = tool->grid;
-    OutputMap& output = tool->output;
-    output.scale = grid.scale;
-    output.offset = grid.offset;
-    Owned<zArray2> heights;
-    MeanRange range;
-    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
-    if (tool->usesIntensity) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
-    TRY(tool->spreader.writeMeans(tool->queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
-    return packHeights(tool->queue, mapOf<z32s>(heights), SampleSpreader::noMean, range.low, range.high,
-                       output, StitchGrid::heightParts);
+    return makeOutput(tool->queue, tool->spreader, tool->grid, tool->usesIntensity, tool->output);
 }
 
 zResult RvoStitchProfiles_OutputHeightmap(RvoStitchProfiles* tool, zArray2** map) {

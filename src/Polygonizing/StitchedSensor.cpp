@@ -56,6 +56,34 @@ zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<Stitch
     return 1;
 }
 
+zResult makeOutput(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
+                   bool hasIntensity, OutputMap& output) {
+    Owned<zArray2> heights;
+    MeanRange range;
+    output.scale = grid.scale;
+    output.offset = grid.offset;
+    TRY(makeMap<z32s>(heights, grid.rows, grid.columns));
+    if (hasIntensity) TRY(makeMap<z8u>(output.intensities, grid.rows, grid.columns));
+    TRY(spreader.writeMeans(queue, mapOf<z32s>(heights), mapOf<z8u>(output.intensities), range));
+    return packHeights(queue, mapOf<z32s>(heights), SampleSpreader::noMean, range.low, range.high, output,
+                       StitchGrid::heightParts);
+}
+
+zResult makeWorkingMaps(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
+                        bool hasIntensity, WorkingMaps& maps) {
+    MeanRange range;
+    TRY(makeMap<z32s>(maps.heights, grid.rows, grid.columns));
+    TRY(makeMap<z16s>(maps.mask, grid.rows, grid.columns));
+    if (hasIntensity) TRY(makeMap<z8u>(maps.intensities, grid.rows, grid.columns));
+    TRY(spreader.writeMeans(queue, mapOf<z32s>(maps.heights), mapOf<z8u>(maps.intensities), range));
+    const Items<z32s> heights = itemsOf<z32s>(maps.heights.get());
+    const Items<z16s> mask = itemsOf<z16s>(maps.mask.get());
+    return runInBands(queue, heights.count, [&](z64s i) {
+        mask[i] = heights[i] != SampleSpreader::noMean;
+        heights[i] = mask[i] ? roundInt32(z64f(heights[i]) / StitchGrid::heightParts) : 0;
+    });
+}
+
 namespace {
 
 constexpr z64f noWeight = 1e-12;

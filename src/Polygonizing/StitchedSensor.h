@@ -2,6 +2,7 @@
 // them lie under others, and how much each sensor counts where several overlap.
 #pragma once
 
+#include "DataManage/OutputSlots.h"
 #include "DataManage/SensorPoints.h"
 #include "Utilities/SampleSpreader.h"
 
@@ -100,6 +101,18 @@ enum class Layers {
 };
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, z32s reach, Layers layers);
+
+// What was spread on the grid, for an output slot.
+zResult makeOutput(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
+                   bool hasIntensity, OutputMap& output);
+
+// What was spread on the grid, as the working maps of a sensor: heights in whole steps, and 0 with mask 0
+// where there is none.
+struct WorkingMaps {
+    Owned<zArray2> heights, mask, intensities; // z32s, z16s, and z8u or none
+};
+zResult makeWorkingMaps(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
+                        bool hasIntensity, WorkingMaps& maps);
 
 // Sensors that stand side by side count less towards their edges, so that no seam shows where they overlap.
 // Gives them their shares. `ownColumnsRise`: shares rise towards the columns that a sensor sees alone.

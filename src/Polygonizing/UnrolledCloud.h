@@ -4,20 +4,7 @@
 #include "DataManage/OutputSlots.h"
 #include "Polygonizing/RadiusMap.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Vector.h"
-
-struct PointBox {
-    zPoint3d64f low = {1e300, 1e300, 1e300}, high = {-1e300, -1e300, -1e300};
-
-    bool isEmpty() const { return low.x > high.x; }
-    void include(zPoint3d64f p) {
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
-    void operator+=(const PointBox& other) {
-        if (!other.isEmpty()) include(other.low), include(other.high);
-    }
-};
+#include "Utilities/PointBox.h"
 
 // A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
 // of their own below. cellPoint(row, column, radius) and outlierPoint(place) give points in mm.
@@ -46,11 +33,11 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
         map.forEachOutlier([&](const RadiusMap::Place& place) { box.include(outlierPoint(place)); });
     if (box.isEmpty()) return 1;
 
-    const zPoint3d64f size = box.high - box.low;
+    const zPoint3d64f size = box.size();
     OutputMap output;
     output.scale = {std::max(size.x / steps, finest), std::max(size.y / steps, finest),
                     std::max(size.z / steps, finest)};
-    output.offset = 0.5 * (box.low + box.high);
+    output.offset = box.middle();
     output.range = {size.x, size.y, 65535 * output.scale.z};
     const auto pack = [&](zPoint3d64f p) {
         const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
