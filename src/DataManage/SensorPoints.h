@@ -41,7 +41,7 @@ struct SensorPoints {
         points = RVOElementSurfaceData_RawSensorInput(surface, sensor);
         const z64s inputRows = RVOElementSurfaceData_RawSensorInputSizeY(surface, sensor);
         stride = RVOElementSurfaceData_RawSensorInputSizeX(surface, sensor);
-        if (!points || stride < fewest || inputRows < fewest) return noInput;
+        if (!points || stride < fewest || inputRows < fewest) return zFailure_NoInput;
         intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, sensor);
         usePart(RVOElementSurfaceData_RawSensorPartStartX(surface, sensor),
                 RVOElementSurfaceData_RawSensorPartSizeX(surface, sensor),
@@ -50,7 +50,7 @@ struct SensorPoints {
         scale = RVOElementSurfaceData_RawSensorPCScale(surface, sensor);
         offset = RVOElementSurfaceData_RawSensorPCOffset(surface, sensor);
         if (!(scale.x >= smallestScale && scale.y >= smallestScale && scale.z >= smallestScale))
-            return noInput;
+            return zFailure_NoInput;
         RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
         if (RvoSensorConfig_SensorXReversed(config, sensor)) reverseX();
         if (RVOElementSurfaceData_InvertY(surface)) reverseY();
@@ -65,13 +65,13 @@ struct SensorPoints {
     zResult readUniform(RVOElementSurfaceData* surface, z32s stream) {
         *this = {};
         heights = RVOElementSurfaceData_UniformStreamInput(surface, stream);
-        if (!heights) return noInput;
+        if (!heights) return zFailure_NoInput;
         intensities = RVOElementSurfaceData_UniformStreamInputIntensity(surface, stream);
         stride = columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, stream);
         rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, stream);
         scale = RVOElementSurfaceData_UniformStreamInputScale(surface, stream);
         offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, stream);
-        return columns > 0 && rows > 0 && scale.x > 0 && scale.y > 0 && scale.z > 0 ? 1 : noInput;
+        return columns > 0 && rows > 0 && scale.x > 0 && scale.y > 0 && scale.z > 0 ? 1 : zFailure_NoInput;
     }
 
     // What of the part lies in the input.
@@ -161,5 +161,4 @@ private:
         if (std::abs(next.z * back + last.z * ahead) < steepest * back * ahead) return from(last, next);
         return std::abs(next.z * back) < std::abs(last.z * ahead) ? next : from(last, {});
     }
-    static constexpr zResult noInput = zFailure_NoInput;
 };

@@ -15,7 +15,6 @@
 namespace {
 
 constexpr z64s blockRows = 64, chunk = 128;
-constexpr z32s mostSensors = 16;
 
 // Linear in column and row of the output and the raw height.
 struct Linear {

@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
 constexpr z64f unit = 1e-5; // mm: radii are added up as whole numbers
 
 // The shorter way around, of two positions within a turn.
@@ -45,11 +44,11 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
     if (!(scale.x >= smallest && scale.y >= smallest && scale.z >= smallest)) {
         TRY(RvoGlobalParams_SetErrorMessage(
             params, 3, "Error: Unexpected input data, the operation cannot be performed."));
-        return noInput;
+        return zFailure_NoInput;
     }
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     sensorCount = RvoSensorConfig_SensorCount(config);
-    if (sensorCount < 1 || sensorCount > mostSensors) return noInput;
+    if (sensorCount < 1 || sensorCount > mostSensors) return zFailure_NoInput;
     for (z32s s = 0; s < sensorCount; ++s) {
         Sensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(surface, s));
@@ -229,7 +228,8 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     }
     const z64f rows =
         closedRows > 0 ? z64f(closedRows) : std::floor(extent.highRow - extent.lowRow + 0.5) + 1;
-    if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells)) return noInput;
+    if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells))
+        return zFailure_NoInput;
     rowCount = z64s(rows);
     firstRow = closedRows > 0 ? 0 : extent.lowRow;
 

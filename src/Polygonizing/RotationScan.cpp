@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
 constexpr z16s noHeight = -32768;
 constexpr z32s noData = -5, noVertex = -1; // labels
 
@@ -34,7 +33,7 @@ struct Profiles {
             scale = RVOElementSurfaceData_RawStreamInputScale(surface, 0);
             offset = RVOElementSurfaceData_RawStreamInputOffset(surface, 0);
         }
-        return (heights || points) && columns > 0 && rows > 0 ? 1 : noInput;
+        return (heights || points) && columns > 0 && rows > 0 ? 1 : zFailure_NoInput;
     }
     bool has(z64s i) const {
         if (heights) return heights[i] != noHeight;

@@ -37,8 +37,6 @@ zResult RvoCircularCutContours_SetElemMapIo(RvoCircularCutContours* tool, RvoEle
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
-
 // Names the files of the runs of this process.
 std::atomic<z32s> finishedRuns = 0;
 

@@ -19,9 +19,6 @@ DEFINE_CLASS(RvoHeightMapMerge)
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
-constexpr z32s mostSensors = 16;
-
 RvoTransform3D poseOf(RvoHeightMapMerge* tool, z32s frame) {
     return RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(tool->config, frame));
 }
@@ -66,7 +63,7 @@ PointBox boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d6
 zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
     constexpr z64f finest = 0.001, fewPixels = 40;
     constexpr z64s mostCells = 60000;
-    if (sensors.isEmpty()) return noInput;
+    if (sensors.isEmpty()) return zFailure_NoInput;
     PointBox all;
     for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));
 
@@ -89,8 +86,9 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
                grid.columns, grid.offset.x);
     layOutAxis(area.y, grid.scale.y, spacing.y, sensors.low.y, sensors.high.y, all.low.y, all.high.y,
                grid.rows, grid.offset.y);
-    return grid.columns < 1 || grid.rows < 1 || grid.columns > mostCells || grid.rows > mostCells ? noInput
-                                                                                                  : 1;
+    return grid.columns < 1 || grid.rows < 1 || grid.columns > mostCells || grid.rows > mostCells
+               ? zFailure_NoInput
+               : 1;
 }
 
 zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frames, zPoint3d64f spacing) {
@@ -139,7 +137,7 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
     if (frame == 0)
         tool->isOpen = false;
     else if (!tool->isOpen)
-        return noInput; // a cycle begins with its first frame
+        return zFailure_NoInput; // a cycle begins with its first frame
 
     const zPoint3d64f spacing = RVOElementSurfaceData_RawSensorInputScale(tool->surface, 0);
     StitchedSensor places[mostSensors];

@@ -19,8 +19,6 @@ DEFINE_CLASS(RvoOffsetHeightToBcd)
 
 namespace {
 
-constexpr zResult noSensor = zFailure_NoInput;
-
 zResult tell(RVOElementSurfaceData* surface, const char* text) {
     RvoGlobalParams* const params = surface ? RVOElementSurfaceData_GlobalParams(surface) : nullptr;
     return params ? RvoGlobalParams_SetErrorMessage(params, 3, text) : 1;
@@ -67,7 +65,7 @@ zResult layOut(RVOElementSurfaceData* surface, z32s first, z32s end, StitchGrid&
     grid.rows = cells(all.size().y);
     grid.offset = {(std::round(all.low.x / pitch) - margin) * pitch,
                    (std::round(all.low.y / pitch) - margin) * pitch, 0};
-    return grid.columns <= mostCells && grid.rows <= mostCells ? 1 : noSensor;
+    return grid.columns <= mostCells && grid.rows <= mostCells ? 1 : zFailure_NoInput;
 }
 
 // The sensor's working maps, with its directions as pose.
@@ -75,7 +73,7 @@ zResult readMaps(RVOElementSurfaceData* surface, z32s sensor, Buffer<z32s>& heig
     const RvoSurfaceDataFrame& frame = surface->frame();
     const Map<z32s> given = mapOf<z32s>(frame.HeightMap);
     const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
-    if (mask.count() != given.count()) return noSensor;
+    if (mask.count() != given.count()) return zFailure_NoInput;
     TRY(heights.allocate(given.count()));
     TRY(runInBands(surface->JobQueue, given.count(),
                    [&](z64s i) { heights[i] = mask.data[i] > 0 ? given.data[i] : SampleSpreader::noMean; }));
@@ -208,7 +206,7 @@ zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoEle
     CHECK(tool);
     CHECK(item);
     const z32s sensor = RvoElementItem_SensorIndex(item);
-    if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return noSensor;
+    if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return zFailure_NoInput;
     tool->frame = RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item));
     TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
     TRY(correctFrames(tool->surface, sensor, sensor + 1, tool->frame, tool->frame + 1));
@@ -217,7 +215,7 @@ zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoEle
 
 zResult RvoOffsetHeightToBcd_AffineCorrectionAll(RvoOffsetHeightToBcd* tool) {
     CHECK(tool);
-    if (!tool->surface || !tool->config) return noSensor;
+    if (!tool->surface || !tool->config) return zFailure_NoInput;
     const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
     if (sensors <= 0) return tell(tool->surface, wrongSensors);
     for (z32s sensor = 0; tool->store && sensor < sensors; ++sensor) {

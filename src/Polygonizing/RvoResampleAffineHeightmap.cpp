@@ -25,7 +25,6 @@ DEFINE_CLASS(RvoResampleAffineHeightmap)
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
 constexpr z32s noHeight = SampleSpreader::noMean;
 
 struct Resampling {
@@ -94,7 +93,7 @@ zResult readWorkingMaps(Resampling& run) {
     if (RVOElementSurfaceData_IntensityUsed(surface) && intensities.rows == heights.rows &&
         intensities.columns == heights.columns)
         input.intensities = intensities.data;
-    return input.scale.x > 0 && input.scale.y > 0 && input.scale.z > 0 ? 1 : noInput;
+    return input.scale.x > 0 && input.scale.y > 0 && input.scale.z > 0 ? 1 : zFailure_NoInput;
 }
 
 // ---- what counts
@@ -202,7 +201,7 @@ zResult layOut(Resampling& run) {
     const SensorPoints& input = run.points.input;
     StitchGrid& grid = run.grid;
     grid.scale = chooseScale(run);
-    if (!(grid.scale.x > 0 && grid.scale.y > 0 && grid.scale.z > 0)) return noInput;
+    if (!(grid.scale.x > 0 && grid.scale.y > 0 && grid.scale.z > 0)) return zFailure_NoInput;
     z32s low = 0, high = 0;
     bool isFirst = true;
     for (const z32s height : itemsOf<z32s>(run.heights.get())) {
@@ -218,7 +217,7 @@ zResult layOut(Resampling& run) {
     grid.rows = roundInt32(box.size().y / grid.scale.y);
     grid.offset = {box.low.x, box.low.y, 0};
     const auto isUsable = [](z64s count) { return count >= 1 && count <= mostCells; };
-    return isUsable(grid.columns) && isUsable(grid.rows) ? 1 : noInput;
+    return isUsable(grid.columns) && isUsable(grid.rows) ? 1 : zFailure_NoInput;
 }
 
 // ---- output

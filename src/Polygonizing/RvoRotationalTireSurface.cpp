@@ -18,7 +18,6 @@ zResult RvoRotationalTireSurface_Construct(RvoRotationalTireSurface** tool, zAll
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
 constexpr const char* unexpectedSensors =
     "Error: Unexpected sensor configuration, the operation cannot be performed.";
 
@@ -127,7 +126,7 @@ zResult findCentre(TireRun& run, bool onlyGood) {
             }
         }));
     }
-    if (!(box.count > 0)) return noInput;
+    if (!(box.count > 0)) return zFailure_NoInput;
     run.centreR = (box.lowR + box.highR) / 2;
     run.centreZ = (box.lowZ + box.highZ) / 2;
     run.map.closedRows = quartersOf(2 * std::numbers::pi * box.distances / box.count / run.scale.x);
@@ -144,7 +143,8 @@ zResult layOutMap(TireRun& run) {
     TRY(locate(run));
     TRY(findCentre(run, true));
     const z64s rows = run.map.closedRows, columns = run.map.columnCount;
-    if (rows < fewest || columns < 4 || z64f(rows) * z64f(columns) > RadiusMap::mostCells) return noInput;
+    if (rows < fewest || columns < 4 || z64f(rows) * z64f(columns) > RadiusMap::mostCells)
+        return zFailure_NoInput;
     TRY(run.turns.allocate(columns));
     TRY(run.directions.allocate(rows));
     fillDirections(run.turns.data(), columns);

@@ -20,9 +20,6 @@ DEFINE_CLASS(RvoStitchOffsetHeitmap)
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
-constexpr z32s mostSensors = 16;
-
 struct Stitching {
     RVOElementSurfaceData* surface;
     RvoSensorConfig* config;
@@ -39,13 +36,13 @@ struct Stitching {
     Items<StitchedSensor> sensors() { return {places, count}; }
 };
 
-// Where the sensor looks. Seams between tilted sensors don't run along columns.
+// Where the sensor looks.
 void placeSensor(Stitching& run, z32s sensor) {
     const RvoCoordinate coordinate = RvoSensorConfig_SensorCoordinate(run.config, sensor);
     const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(run.config, sensor);
     run.places[sensor].pose =
         RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) * RvoGeomCommon_SetAffineMatrix(coordinate);
-    run.isBlended = run.isBlended && std::abs(coordinate.B) < 5 && std::abs(pose.C) < 0.5;
+    run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && run.places[sensor].input.intensities;
     run.places[sensor].setSteepest(run.inputScale);
 }
@@ -55,7 +52,7 @@ void placeSensor(Stitching& run, z32s sensor) {
 // All sensors in one map, each with its columns of it; or a map for each. A single sensor has all of its map.
 zResult readMaps(Stitching& run, bool isShared) {
     if (!isShared) run.count = RVOElementSurfaceData_StreamCount(run.surface);
-    if (run.count < 1 || run.count > mostSensors) return noInput;
+    if (run.count < 1 || run.count > mostSensors) return zFailure_NoInput;
     isShared = isShared && run.count > 1;
     bool anyHasPixels = false;
     for (z32s s = 0; s < run.count; ++s) {
@@ -73,7 +70,7 @@ zResult readMaps(Stitching& run, bool isShared) {
         placeSensor(run, s);
         anyHasPixels = anyHasPixels || input.columns > 0;
     }
-    return anyHasPixels ? 1 : noInput;
+    return anyHasPixels ? 1 : zFailure_NoInput;
 }
 
 // Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
@@ -107,11 +104,9 @@ zResult readClouds(Stitching& run) {
     RvoSensorConfig* const config = run.config;
     const zPoint3d64f scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
     if (!(scale.x >= 1e-9 && scale.y >= 1e-9 && scale.z >= 1e-9) || run.count < 1 || run.count > mostSensors)
-        return noInput;
-    constexpr z32s motionAxis = 1, correctsZ = 4;
-    const bool isScaled =
-        RvoSensorConfig_AxisUsed(config, motionAxis) && RvoSensorConfig_FitAxisPosition(config, motionAxis);
-    const z64f scaling = isScaled ? RvoSensorConfig_AxisScaling(config, motionAxis) : 1;
+        return zFailure_NoInput;
+    constexpr z32s motionAxis = RvoAxisSlot_Y, correctsZ = 4;
+    const z64f scaling = motionScaling(config);
     run.inputScale = scale;
     const bool isCorrected = RvoSensorConfig_AxisCorrectionMode(config, motionAxis) & correctsZ;
     for (z32s s = 0; s < run.count; ++s) {
@@ -213,7 +208,7 @@ zResult measureClouds(Stitching& run) {
         TRY(measureCloud(run, sensor, all, hasPoints));
         anyHasPoints = anyHasPoints || hasPoints;
     }
-    if (!anyHasPoints) return noInput;
+    if (!anyHasPoints) return zFailure_NoInput;
     run.range = margin * all.size();
     run.centre = all.middle();
     return 1;
@@ -221,17 +216,12 @@ zResult measureClouds(Stitching& run) {
 
 // ---- the map
 
-// The spacing that the user wants. It may be up to half of the input's.
+// Tells the user when the scale isn't the one that he wants.
 zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
-    constexpr z64f unset = 1e-9, finest = 0.0001;
+    constexpr z64f unset = 1e-9, same = 0.0001;
     const zPoint3d64f input = run.inputScale, wanted = RvoGlobalParams_WorkingScale(run.params);
-    if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
-    if (wanted.y > unset) scale.y = std::max(wanted.y, finest);
-    while (std::max(input.x / scale.x, input.y / scale.y) >= 2) {
-        scale.x *= 2;
-        scale.y *= 2;
-    }
-    if (!(std::abs(wanted.x - scale.x) > finest || std::abs(wanted.y - scale.y) > finest)) return 1;
+    scale = wantedScale(run.params, input, unset);
+    if (!(std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same)) return 1;
     TRY(RvoGlobalParams_SetErrorMessage(
         run.params, 3,
         "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
@@ -304,7 +294,7 @@ zResult layOutMap(Stitching& run) {
         countCells();
         TRY(RvoSensorConfig_SetOutputScale(run.config, scale));
     }
-    if (run.grid.columns < 1 || run.grid.rows < 1) return noInput;
+    if (run.grid.columns < 1 || run.grid.rows < 1) return zFailure_NoInput;
     run.grid.columns = (run.grid.columns + 3) / 4 * 4;
     run.grid.rows = (run.grid.rows + 3) / 4 * 4;
     run.grid.scale = scale;
@@ -457,6 +447,6 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         measureMaps(run);
         return stitch(tool, run, false);
     default:
-        return noInput;
+        return zFailure_NoInput;
     }
 }

@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr zResult noInput = zFailure_NoInput;
-constexpr z32s mostSensors = 16;
-
 enum OverlapMode : z32s {
     overlapOff, // and others: the rows of each frame
     overlapFrames,
@@ -87,10 +84,7 @@ bool goesOn(const RvoStitchOverlapHeitmap* tool) {
 }
 
 zResult readSensors(RvoStitchOverlapHeitmap* tool) {
-    constexpr z32s motionAxis = 1;
-    const bool isScaled = RvoSensorConfig_AxisUsed(tool->config, motionAxis) &&
-                          RvoSensorConfig_FitAxisPosition(tool->config, motionAxis);
-    const z64f scaling = isScaled ? RvoSensorConfig_AxisScaling(tool->config, motionAxis) : 1;
+    const z64f scaling = motionScaling(tool->config);
     tool->hasIntensity = true;
     for (z32s s = 0; s < tool->layout.sensorCount; ++s) {
         SensorPoints& input = tool->sensors[s].input;
@@ -153,33 +147,27 @@ zResult useWantedWidth(RvoGlobalParams* params, z64f spacing, z64f& width) {
     return isEditable ? RvoGlobalParams_SetUpdated(params, 1) : 1;
 }
 
-// The spacing that the user wants, which may be up to half of the input's. Frames hold whole rows.
+// Frames hold whole rows.
 zResult useWorkingScale(RvoStitchOverlapHeitmap* tool, zPoint3d64f input, z64f width, z64f frameLength) {
-    constexpr z64f unset = 1e-7, finest = 0.0001;
+    constexpr z64f unset = 1e-7, same = 0.0001;
     constexpr z64s mostColumns = 30000;
     RvoGlobalParams* const params = tool->params();
     ScanLayout& layout = tool->layout;
     const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(params);
-    zPoint3d64f scale = input;
-    if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
-    if (wanted.y > unset) scale.y = std::max(wanted.y, finest);
-    while (std::max(input.x / scale.x, input.y / scale.y) >= 2) {
-        scale.x *= 2;
-        scale.y *= 2;
-    }
+    zPoint3d64f scale = wantedScale(params, input, unset);
     layout.grid.columns = toInt32(width / scale.x);
     if (layout.grid.columns > mostColumns) {
         scale.x *= z64f(layout.grid.columns / mostColumns);
         layout.grid.columns = toInt32(width / scale.x);
         TRY(RvoSensorConfig_SetOutputScale(tool->config, scale));
     }
-    if (std::abs(wanted.x - scale.x) > finest || std::abs(wanted.y - scale.y) > finest) {
+    if (std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same) {
         TRY(RvoGlobalParams_SetWorkingScaleX(params, scale.x));
         TRY(RvoGlobalParams_SetWorkingScaleY(params, scale.y));
         TRY(RvoGlobalParams_SetUpdated(params, 1));
     }
     layout.frameRows = roundInt32(frameLength / scale.y);
-    if (layout.grid.columns < 1 || layout.frameRows < 1) return noInput;
+    if (layout.grid.columns < 1 || layout.frameRows < 1) return zFailure_NoInput;
     scale.y = frameLength / z64f(layout.frameRows);
     layout.grid.scale = scale;
     return 1;
@@ -225,7 +213,7 @@ zResult layOut(RvoStitchOverlapHeitmap* tool) {
     RvoGlobalParams* const params = tool->params();
     ScanLayout& layout = tool->layout;
     zPoint3d64f spacing = RVOElementSurfaceData_RawSensorInputScale(tool->surface, 0);
-    if (!(spacing.x >= 1e-9 && spacing.y >= 1e-9 && spacing.z >= 1e-9)) return noInput;
+    if (!(spacing.x >= 1e-9 && spacing.y >= 1e-9 && spacing.z >= 1e-9)) return zFailure_NoInput;
     spacing.y *= tool->sensors[0].input.scale.y / RVOElementSurfaceData_RawSensorPCScale(tool->surface, 0).y;
     const z64f frameLength = z64f(tool->sensors[0].input.rows) * spacing.y;
 
@@ -366,14 +354,13 @@ zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
     CHECK(tool);
     if (!tool->surface || !tool->config) return zFailure_BadArgument;
     const z32s count = RvoSensorConfig_SensorCount(tool->config);
-    if (count < 1 || count > mostSensors) return noInput;
+    if (count < 1 || count > mostSensors) return zFailure_NoInput;
     tool->layout = {.sensorCount = count};
     tool->isBlended = true;
     for (z32s s = 0; s < count; ++s) {
-        const RvoCoordinate coordinate = RvoSensorConfig_SensorCoordinate(tool->config, s);
-        tool->sensors[s].pose = RvoGeomCommon_SetAffineMatrix(coordinate);
-        tool->isBlended = tool->isBlended && std::abs(coordinate.B) < 5 &&
-                          std::abs(RvoSensorConfig_PoseCoordinate(tool->config, s).C) < 0.5;
+        tool->sensors[s].pose =
+            RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s));
+        tool->isBlended = tool->isBlended && hasStraightSeams(tool->config, s);
     }
     tool->isValid = false;
     tool->frameCount = 0;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr z32s mostSensors = 16;
 constexpr z32s context = 3;      // profiles to either side of one, which may have gaps
 constexpr z32s mostWaiting = 40; // profiles
 

@@ -1,5 +1,30 @@
 #include "Polygonizing/StitchedSensor.h"
 
+z64f motionScaling(RvoSensorConfig* config) {
+    constexpr z32s motionAxis = RvoAxisSlot_Y;
+    const bool isScaled =
+        RvoSensorConfig_AxisUsed(config, motionAxis) && RvoSensorConfig_FitAxisPosition(config, motionAxis);
+    return isScaled ? RvoSensorConfig_AxisScaling(config, motionAxis) : 1;
+}
+
+bool hasStraightSeams(RvoSensorConfig* config, z32s sensor) {
+    return std::abs(RvoSensorConfig_SensorCoordinate(config, sensor).B) < 5 &&
+           std::abs(RvoSensorConfig_PoseCoordinate(config, sensor).C) < 0.5;
+}
+
+zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset) {
+    constexpr z64f finest = 0.0001;
+    const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(params);
+    zPoint3d64f scale = input;
+    if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
+    if (wanted.y > unset) scale.y = std::max(wanted.y, finest);
+    while (std::max(input.x / scale.x, input.y / scale.y) >= 2) {
+        scale.x *= 2;
+        scale.y *= 2;
+    }
+    return scale;
+}
+
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach) {
     constexpr z64f toleratedColumns = 10;
     constexpr z32s nothing = std::numeric_limits<z32s>::min();

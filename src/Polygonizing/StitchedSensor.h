@@ -6,6 +6,8 @@
 #include "DataManage/SensorPoints.h"
 #include "Utilities/SampleSpreader.h"
 
+constexpr z32s mostSensors = 16;
+
 // The cells of a map. Cell (i, j) has its centre at offset + (i * scale.x, j * scale.y).
 struct StitchGrid {
     // Heights are added up in parts of the output's steps, so that their mean is right to half a step.
@@ -87,6 +89,13 @@ private:
         ::setSlopes(sample, inCells(across), inCells(along));
     }
 };
+
+// What y of the raw points is multiplied by, when the motion's scale was corrected.
+z64f motionScaling(RvoSensorConfig* config);
+// Seams between tilted or turned sensors don't run along columns.
+bool hasStraightSeams(RvoSensorConfig* config, z32s sensor);
+// The output's scale that the user wants. It may be up to half of the input's; values up to `unset` are none.
+zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset);
 
 // Points of a row that lie much deeper than another one which lands in the same columns were seen beside an
 // edge, or through a part. What lies more than 10 columns' width below is hidden, and so is the first and the
