@@ -5,6 +5,7 @@
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Numbers.h"
 
 #include <cmath>
 
@@ -45,6 +46,8 @@ struct Profiles {
 struct Turn {
     z64f start = 0, step = 0; // degrees, by the rotary axis
     bool isFull = false;
+
+    z64s profiles() const { return toInt64(std::max(360 / std::abs(step) + 0.5, 1.0)); } // of a full turn
 };
 
 // The axis tells where the first and the last profile were taken, or where the turn began and ended. Its step
@@ -112,6 +115,7 @@ zResult RotationScan::mesh() const {
     TRY(RvoSensorConfig_SetSensorIndex(config, sensor));
     TRY(RvoSensorConfig_SetFrameIndex(config, frame));
     const Turn turn = turnOf(config, frame, input.rows);
+    if (turn.isFull) input.rows = std::min(input.rows, turn.profiles()); // the others see the same again
 
     // After a full turn the first profile follows the last one again.
     Owned<zArray2> pointMap, labelMap;

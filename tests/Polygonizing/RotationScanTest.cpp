@@ -63,6 +63,7 @@ TEST_F(RotationScanTest, BarsAreRoundAndClosed) {
     };
     for (const Case c : {Case{360, 1, 359, 0.0021},
                          {360, 1, 360, 0.0021},
+                         {361, 1, 360, 0.0021}, // the last profile is the first one again
                          {120, 3, 357, 0.0165},
                          {121, 360. / 121, 360, 0.0165}})
         for (const z64f offAxis : {0., 1., 3.})
