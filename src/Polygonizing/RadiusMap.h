@@ -74,7 +74,8 @@ public:
     template <class Visit> void forEachOutlier(Visit&& visit) const { // in the order of the sensors
         for (z32s s = 0; s < sensorCount; ++s)
             for (z64s i = 0; i < sensors[s].places.size(); ++i)
-                if (sensors[s].states[i] != Good) visit(sensors[s].places[i]);
+                if (sensors[s].states[i] != Good && sensors[s].places[i].radius > 0)
+                    visit(sensors[s].places[i]);
     }
 
 private:

@@ -4,6 +4,8 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Utilities/Vector.h"
 
+#include <map>
+
 namespace {
 
 // A ring with a round profile about the z axis. It has a thicker part, which lies at 30 to 75 degrees when
@@ -84,6 +86,19 @@ TEST_F(TireSurface, EveryPointLiesOnTheTire) {
         }
     EXPECT_GT(count, 150000);
     EXPECT_LT(off / count, 0.002);
+}
+
+// Some of them seem to be seen from behind.
+TEST_F(TireSurface, OutliersDontGatherInOnePlace) {
+    constexpr z32s fewest = 5;
+    scan.outliers = 0.02, scan.outlierSize = 25;
+    ASSERT_EQ(run(cloud), 1);
+    const z32s slot = slotOf(RvoSurfaceOutputType_PointCloud);
+    std::map<std::tuple<z16s, z16s, z16s>, z32s> counts;
+    for (const zPoint3d16s p : itemsOf<zPoint3d16s>(RvoElement_SurfaceOutputMap(job, slot)))
+        if (p.x != RoundScan::none) ++counts[{p.x, p.y, p.z}];
+    EXPECT_GT(counts.size(), 50000);
+    for (const auto& [point, count] : counts) EXPECT_LT(count, fewest) << std::get<0>(point);
 }
 
 // Of a round profile whose upper and lower sides are seen equally far.
