@@ -1,6 +1,7 @@
 // Measured elements as items of a job: a group with one item for each element, which has its points below it,
 // or one contour.
 #include "Calibration/RvoCmmImport.x.h"
+#include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
@@ -128,7 +129,7 @@ zResult addContour(RvoCmmImport* import, RvoCmmItem& record) {
 
     RvoElementItem* item = nullptr;
     TRY(addItem(import, "Contour 1", RvoItemType_Contour, &item));
-    TRY(RvoElementItem_SetLowThreshold(item, spacing));
+    contourItem::step.in(item->block) = spacing;
     TRY(describe(item, command, record.coord, record.dim));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     return RvoElementItem_SetProfileData(item, profile.release(), RvoItemDataType_ProfilePoint);

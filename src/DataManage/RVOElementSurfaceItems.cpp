@@ -1,6 +1,7 @@
 // Working maps that are kept, packed, as items of the element map.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/SurfaceItem.h"
 #include "Platform/Class.h"
 #include "Platform/zThread.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
@@ -19,16 +20,16 @@ zResult RVOElementSurfaceData_AddUniformSurfaceItem(RVOElementSurfaceData* surfa
     frame.TimeStamp = timeStampNow();
     TRY(RvoElementItem_SetDimension(item, frame.Scale));
     TRY(RvoElementItem_SetNominalDim(item, frame.Offset));
-    TRY(RvoElementItem_SetSensitivity1(item, z32s(zArray_Length(frame.HeightMap, 1))));
-    TRY(RvoElementItem_SetSensitivity2(item, z32s(zArray_Length(frame.HeightMap, 0))));
-    TRY(RvoElementItem_SetSensitivity3(item, z32s(frame.TimeStamp)));
+    keptMapItem::columns.in(item->block) = z32s(zArray_Length(frame.HeightMap, 1));
+    keptMapItem::rows.in(item->block) = z32s(zArray_Length(frame.HeightMap, 0));
+    keptMapItem::timeStamp.in(item->block) = z32s(frame.TimeStamp);
     TRY(RvoElementItem_SetEditItemValue(item, 4, 3));
     TRY(RvoElementItem_SetEditItemValue(item, 9, 3));
 
     Owned<zArray1> packed;
     z32s level = 0;
     TRY(RvoSurfaceOmc_Park(packed.out(), frame.HeightMap, frame.MaskMap, &level));
-    TRY(RvoElementItem_SetSensitivity4(item, level));
+    keptMapItem::packing.in(item->block) = level;
     return RvoElementItem_SetProfileData(item, packed.release(), RvoItemDataType_z8u);
 }
 
@@ -40,14 +41,14 @@ zResult RVOElementSurfaceData_CopyItemSurfaceToWorking(RVOElementSurfaceData* su
     const z32s sensor = RvoElementItem_SensorIndex(item), index = RvoElementItem_FrameIndex(item);
     if (!checked(surface->sensors, sensor) || !checked(surface->sensors[sensor].frames, index)) return 1;
     RvoSurfaceDataFrame& frame = surface->sensors[sensor].frames[index];
-    const z32u stamp = z32u(RvoElementItem_Sensitivity3(item));
+    const z32u stamp = z32u(keptMapItem::timeStamp.of(item));
     if (stamp == frame.TimeStamp && frame.HeightMap) return 1; // the maps are there already
 
     // The item may come from a file: the maps are replaced only when it can be unpacked.
     Owned<zArray2> heights, mask;
     TRY(RvoSurfaceOmc_UnPark(heights.out(), mask.out(), RvoElementItem_ProfileData(item),
-                             RvoElementItem_Sensitivity1(item), RvoElementItem_Sensitivity2(item),
-                             RvoElementItem_Sensitivity4(item)));
+                             keptMapItem::columns.of(item), keptMapItem::rows.of(item),
+                             keptMapItem::packing.of(item)));
     surface->SensorIndex = sensor;
     surface->FrameIndex = index;
     frame.dropMaps();

@@ -1,5 +1,6 @@
 // Sensors that deliver single profiles: a row of heights at a fixed pitch, or of pairs of x and z.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -148,7 +149,7 @@ zResult addProfileItem(RVOElementSurfaceData* surface) {
     TRY(RvoElementMapIO_AddSurfaceFrameItem(surface->ElementMapIO, &item, RvoCommand_ContourSensorProfile,
                                             surface->SensorIndex, surface->FrameIndex));
     if (!item) return 1;
-    TRY(RvoElementItem_SetSensitivity1(item, surface->sensor().InputSizeX));
+    contourItem::inputColumns.in(item->block) = surface->sensor().InputSizeX;
     TRY(RvoElementItem_SetEditItemValue(item, 4, 3));
 
     Buffer<RvoProfilePoint> found;
@@ -165,7 +166,7 @@ zResult addProfileItem(RVOElementSurfaceData* surface) {
     const auto [low, high] = std::minmax_element(points.begin(), points.end(),
                                                  [](const auto& a, const auto& b) { return a.y < b.y; });
     const z64f width = right->x - left->x, height = high->y - low->y;
-    TRY(RvoElementItem_SetLowThreshold(item, width / z64f(points.count + 1)));
+    contourItem::step.in(item->block) = width / z64f(points.count + 1);
     TRY(RvoElementItem_SetDimension(item, {width, 0, height}));
     TRY(RvoElementItem_SetItemUsed(item, 1));
     TRY(RvoElementItem_SetProfileData(item, profile.release(), RvoItemDataType_ProfilePoint));

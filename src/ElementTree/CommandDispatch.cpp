@@ -3,6 +3,7 @@
 
 #include "DataManage/MeshOutputs.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeasureFeature/ItemPlaces.h"
@@ -70,7 +71,7 @@ zResult placePlane(RvoGeomBcd* mesh, RvoElementItem* item, SearchDirection direc
     zPoint3d64f origin, size, normal;
     TRY(RvoGeomBcd_GetRange(mesh, &origin, &size));
     TRY(RvoGeomCommon_VectorFromAB(&normal.x, direction.A, direction.B));
-    const z64f distance = item->block.FilterWidth;
+    const z64f distance = planeItem::offset.of(item);
     item->block.Coordinate = {normal.x * distance, normal.y * distance, normal.z * distance, direction.A,
                               direction.B};
     item->block.Dimension = size;
@@ -85,8 +86,8 @@ zResult planeByMode(RvoElement* element, RvoElementItem* item) {
     z32s command = mode == 3 ? RvoCommand_PlaneBounding : RvoCommand_PlaneOnMark;
     if (mode == 1 || mode == 2 || mode == 4) {
         const SearchDirection direction = searchDirectionOf(item->block);
-        item->block.AngleMax = direction.A;
-        item->block.AngleMin = direction.B;
+        planeItem::tilt.in(item->block) = direction.A;
+        planeItem::direction.in(item->block) = direction.B;
         if (mode == 4) return placePlane(mesh, item, direction);
         command = RvoCommand_PlaneOnMarkDirected;
     }

@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/ItemField.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoFeatureLabels.h"
@@ -68,7 +69,8 @@ zResult addOutputFeature(RvoElement* element, RvoElementItem* item, const char* 
     TRY(addItemFeature(element, item, numbered, type, unit));
     const bool isPose = type <= RvoFeatureType_RotationAngle ||
                         (type >= RvoFeatureType_PositionX && type <= RvoFeatureType_PositionZ);
-    return isPose ? RvoElementItem_SetDecision4(item, 1) : 1; // keeps it in use
+    if (isPose) usesPoseFeatures.in(item->block) = 1;
+    return 1;
 }
 
 // ---- groups

@@ -1,6 +1,7 @@
 // Groups of circles, stick markers, ellipses, spheres, cylinders and rectangles.
 #include "ElementTree/ItemGroups.h"
 
+#include "InfoManage/Items/CircleItem.h"
 #include "InfoManage/Items/RoundItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
@@ -20,10 +21,10 @@ zResult RvoElement_SetCircleItemSettings(RvoElement* element, RvoElementItem* it
     CHECK(item);
     CHECK(params);
     COPY_COMMON_SETTINGS(RvoCircleParams);
-    COPY_SETTING(RvoCircleParams, PlanarCircle, Decision, counter);
-    COPY_SETTING(RvoCircleParams, UseNominalRadius, Decision1, counter);
-    COPY_SETTING(RvoCircleParams, NominalRadius, FilterWidth, counter, shownWithDecision1);
-    COPY_SETTING(RvoCircleParams, NominalTol, LowThreshold, counter, shownWithDecision1);
+    COPY_TO(RvoCircleParams, PlanarCircle, circleItem::isPlanar, counter);
+    COPY_TO(RvoCircleParams, UseNominalRadius, circleItem::usesNominalRadius, counter);
+    COPY_TO(RvoCircleParams, NominalRadius, circleItem::nominalRadius, counter, shownWithDecision1);
+    COPY_TO(RvoCircleParams, NominalTol, circleItem::radiusTolerance, counter, shownWithDecision1);
     item->block.Dimension = {5, 5, 0};
     return ADD_REGIONS(RvoCircleParams);
 }
@@ -52,8 +53,8 @@ zResult RvoElement_SetMarkerItemSettings(RvoElement* element, RvoElementItem* it
     CHECK(item);
     CHECK(params);
     placeInGroup(item, RvoCircleParams_MaxCount(params), index);
-    COPY_SETTING(RvoCircleParams, UseNominalRadius, Decision1, counter);
-    COPY_SETTING(RvoCircleParams, NominalRadius, FilterWidth, counter, shownWithDecision1);
+    COPY_TO(RvoCircleParams, UseNominalRadius, circleItem::usesNominalRadius, counter);
+    COPY_TO(RvoCircleParams, NominalRadius, circleItem::nominalRadius, counter, shownWithDecision1);
     RvoGlobalParams* const job = RvoElement_GlobalParams(element);
     const z64f diameter = 2 * RvoGlobalParams_StickMarkerRadius(job);
     item->block.Dimension = {diameter, diameter, RvoGlobalParams_StickMarkerThick(job)};

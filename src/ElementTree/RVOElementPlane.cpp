@@ -20,10 +20,11 @@ zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* ite
     COPY_COMMON_SETTINGS(RvoPlaneParams);
     block.Coordinate = {.Z = maxCount > 1 ? (index - maxCount / 2) * 10.0 : 0}; // one above the other
     block.Dimension = {120, 120, 0};
-    block.AngleMin = block.AngleMax = 0;
+    planeItem::tilt.in(block) = planeItem::direction.in(block) = 0;
     COPY_TO(RvoPlaneParams, SearchDirection, planeItem::searchDirection, counter);
     if (RvoPlaneParams_SearchDirectionEditable(params))
-        for (const z32s angle : {editSlotAngleMin, editSlotAngleMax}) offer(item, angle, counter);
+        for (const auto& angle : {planeItem::direction, planeItem::tilt})
+            offer(item, angle.editSlot, counter);
     COPY_TO(RvoPlaneParams, Tolerance, planeItem::tolerance, counter);
     COPY_TO(RvoPlaneParams, MinArea, planeItem::minimumArea, counter);
     COPY_TO(RvoPlaneParams, PolynomialOrder, planeItem::formOrder, counter);
@@ -41,7 +42,7 @@ zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* ite
     if (planeItem::histogram.of(item) < 0) return 1;
     offer(item, editSlotDeviation, uncounted, RvoEditSlot_Reserved);
     offer(item, planeItem::histogram.editSlot, uncounted);
-    block.Decision4 = 1;
+    usesPoseFeatures.in(block) = 1;
     return 1;
 }
 

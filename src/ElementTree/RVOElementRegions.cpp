@@ -27,7 +27,7 @@ void setUse(RvoElement* element, RvoElementItem* region, bool isOptional, z32s i
     regionItem::isUsed.in(block) = isOptional ? isUsed : 1;
     regionItem::isBox.in(block) = RvoElement_UseRegion3dMode(element);
     block.EditItemValue[editSlotRegion] = offeredButHidden;
-    if (!isOptional) block.EditItemValue[editSlotDecision] = offeredButHidden;
+    if (!isOptional) block.EditItemValue[regionItem::isUsed.editSlot] = offeredButHidden;
 }
 
 // Direction and grid, which the host sees while the region is in use.

@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/GearItem.h"
 #include "InfoManage/Items/VolumeItem.h"
 #include "InfoManage/ToolParams/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
@@ -99,7 +100,8 @@ zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
     const bool isGear =
         block.Command == RvoCommand_GroupGearFront || block.Command == RvoCommand_GroupGearBack;
     const z32s count = RvoElementItem_ReferenceItemCount(group);
-    if (!isGear || count < 2 || block.Sensitivity1 != 0 || !block.Decision) return 1;
+    if (!isGear || count < 2 || gearItem::toothShape.in(block) != 0 || !gearItem::usesGroup.in(block))
+        return 1;
 
     const RvoCoordinate& place = block.Coordinate;
     const auto [top, bottom, length] = block.Dimension;

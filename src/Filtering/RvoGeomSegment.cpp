@@ -8,6 +8,7 @@
 #include "Filtering/PartSearch.h"
 #include "Filtering/RoundAreas.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/SegmentationItem.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -386,7 +387,8 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
 
 zResult writeVolumes(Segmentation& run, RvoElement* element) {
     const RvoElementItemParams& block = run.item->block;
-    const z32s passes = toInt32(std::clamp(block.FilterWidth / run.scale.x / 2 + 1, 0.0, 500.0));
+    const z32s passes =
+        toInt32(std::clamp(segmentationItem::smoothing.in(block) / run.scale.x / 2 + 1, 0.0, 500.0));
     Buffer<z64s> firstRay;
     TRY(firstRay.allocate(run.parts.size() + 1));
     for (z64s i = 0; i < run.parts.size(); ++i) {
@@ -395,13 +397,13 @@ zResult writeVolumes(Segmentation& run, RvoElement* element) {
     }
     Buffer<Ray> rays;
     TRY(rays.allocate(firstRay[run.parts.size()] + 1));
-    if (block.Decision) collectBorder(run, firstRay, rays);
+    if (segmentationItem::followsBorder.in(block)) collectBorder(run, firstRay, rays);
     for (z64s i = 0; i < run.parts.size(); ++i) {
         Owned<zArray1> contour;
         const z64s count = firstRay[i + 1] - firstRay[i];
         if (count >= 3)
-            TRY(makeContour(run, run.parts[i], &rays[firstRay[i]], count, block.Decision != 0, passes,
-                            contour));
+            TRY(makeContour(run, run.parts[i], &rays[firstRay[i]], count,
+                            segmentationItem::followsBorder.in(block) != 0, passes, contour));
         TRY(addVolume(run, run.parts[i], element, contour));
     }
     return 1;
@@ -442,10 +444,10 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(RvoElementItem_SetRefItemCount(run.item, 0));
     TRY(takeMaps(run, &exists));
     if (!exists) return 1;
-    const z64f fewest = block.HighThreshold / run.scale.x / run.scale.y;
-    const PartSearch search = {.lowest = clampToInt32(block.LowThreshold / run.scale.z),
-                               .furrowGain = block.Sensitivity1,
-                               .stepGain = block.Sensitivity2,
+    const z64f fewest = segmentationItem::minimumArea.in(block) / run.scale.x / run.scale.y;
+    const PartSearch search = {.lowest = clampToInt32(segmentationItem::offsetHeight.in(block) / run.scale.z),
+                               .furrowGain = segmentationItem::jumpGain.in(block),
+                               .stepGain = segmentationItem::peakGain.in(block),
                                .fewestPixels = toInt64(std::clamp(fewest, 0.0, 1e18)),
                                .mostParts = highestLabel - 11,
                                .scale = run.scale};

@@ -11,7 +11,9 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"
@@ -83,7 +85,7 @@ zResult drawRegions(Vibration& run, RvoElementItem* item) {
     for (z64s i = 0; i < count && drawn < regionLimit; ++i) {
         RvoElementItem* reference = references[i];
         if (!reference || !RvoElementItem_ItemUsed(reference) || RvoElementItem_Type(reference) != 1 ||
-            !RvoElementItem_Decision(reference))
+            !regionItem::isUsed.of(reference))
             continue;
         if (!region) TRY(RvoGeomRegion_Construct(region.out(), nullptr));
         TRY(RvoGeomRegion_SetMask(region, regionMark));
@@ -96,7 +98,7 @@ zResult drawRegions(Vibration& run, RvoElementItem* item) {
     if (drawn == 0) return 1;
     box = {std::max<z64s>(box.x0, 0), std::max<z64s>(box.y0, 0), std::min(box.x1, run.mask.columns),
            std::min(box.y1, run.mask.rows)};
-    run.regionOnly = RvoElementItem_Decision1(item) && box.x1 - box.x0 > 4 && box.y1 - box.y0 > 4;
+    run.regionOnly = transformItem::regionOnly.of(item) && box.x1 - box.x0 > 4 && box.y1 - box.y0 > 4;
     run.regionStatistics = !run.regionOnly;
     if (run.regionOnly)
         run.box = {std::max(run.box.x0, box.x0), std::max(run.box.y0, box.y0), std::min(run.box.x1, box.x1),
@@ -465,7 +467,7 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
     run.heights = mapOf<z32s>(run.heightMap);
     run.mask = mapOf<z16s>(run.maskMap);
     run.scale = RVOElementSurfaceData_Scale(surface, sensor);
-    run.gain = RvoElementItem_LowThreshold(item);
+    run.gain = transformItem::correctionGain.of(item);
     if (!run.heights || !hasSizeOf(run.mask, run.heightMap)) return zFailure_BadArgument;
     const z64s rows = run.heights.rows, columns = run.heights.columns;
     TRY(makeMap<z32s>(run.total, rows, columns));

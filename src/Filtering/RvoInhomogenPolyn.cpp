@@ -4,6 +4,7 @@
 
 #include "Filtering/RawHeights.h"
 #include "Filtering/SurfaceFit.h"
+#include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/PolynomialRow.h"
@@ -115,9 +116,9 @@ z32s heightRange(const Form& form) {
 }
 
 zResult writeItem(RvoInhomogenPolyn* fit, const Form& form, z32s range, RvoElementItem* item) {
-    TRY(RvoElementItem_SetSensitivity1(item, fit->orderX));
-    TRY(RvoElementItem_SetSensitivity2(item, fit->orderY));
-    TRY(RvoElementItem_SetSensitivity3(item, 0));
+    polynomialItem::orderX.in(item->block) = fit->orderX;
+    polynomialItem::orderY.in(item->block) = fit->orderY;
+    polynomialItem::step.in(item->block) = 0;
     TRY(RvoElementItem_SetDimensionX(item, z64f(form.heights.columns) * fit->scale.x));
     TRY(RvoElementItem_SetDimensionY(item, z64f(form.heights.rows) * fit->scale.y));
     TRY(RvoElementItem_SetDimensionZ(item, range * fit->scale.z));

@@ -3,6 +3,8 @@
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
+#include "InfoManage/Items/PolynomialItem.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
@@ -38,7 +40,7 @@ zResult drawRegions(Run& run) {
     bool hasRegion = false;
     for (z64s i = 0; i < count; ++i) {
         RvoElementItem* const reference = references[i];
-        if (!reference || !RvoElementItem_ItemUsed(reference) || !RvoElementItem_Decision(reference) ||
+        if (!reference || !RvoElementItem_ItemUsed(reference) || !regionItem::isUsed.of(reference) ||
             RvoElementItem_Type(reference) != RvoItemType_Region)
             continue;
         TRY(RvoGeomRegion_SetMask(region, regionMark));
@@ -65,7 +67,7 @@ zResult drawRegions(Run& run) {
                  .scaleX = scale.x,
                  .scaleY = scale.y};
     run.fitted = within(run.drawn, box);
-    if (RvoElementItem_Decision1(run.item)) run.drawn = run.fitted;
+    if (polynomialItem::inRegionOnly.of(run.item)) run.drawn = run.fitted;
     return 1;
 }
 
@@ -94,7 +96,8 @@ zResult fitAndDraw(Run& run, z32s lastMark) {
 }
 
 zResult refine(Run& run) {
-    const z32s fits = RvoElementItem_Decision(run.item) ? RvoElementItem_Threshold(run.item) : 0;
+    const z32s fits =
+        polynomialItem::leavesOutFeatures.of(run.item) ? polynomialItem::repeats.of(run.item) : 0;
     if (fits <= 0) return 1;
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
@@ -104,9 +107,10 @@ zResult refine(Run& run) {
                             z32s(run.fitted.y1)));
     for (z32s i = 1; i <= std::min(fits, highestFitCount); ++i) {
         TRY(RvoHistogram_SetUsedMaskRange(histogram, z16s(regionMark + i), z16s(endMark - i)));
-        TRY(RvoHistogram_UpdateMaskMapUsedRange(
-            histogram, run.difference, RVOElementSurfaceData_MaskMap(run.surface),
-            RvoElementItem_LowThreshold(run.item) / 100, RvoElementItem_HighThreshold(run.item) / 100));
+        TRY(RvoHistogram_UpdateMaskMapUsedRange(histogram, run.difference,
+                                                RVOElementSurfaceData_MaskMap(run.surface),
+                                                polynomialItem::negativeArea.of(run.item) / 100,
+                                                polynomialItem::positiveArea.of(run.item) / 100));
         TRY(fitAndDraw(run, regionMark + i));
     }
     return 1;
@@ -138,8 +142,8 @@ zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
     map->queue = RVOElementSurfaceData_JobQueue(surface);
     map->columns = run.heights.columns;
     map->rows = run.heights.rows;
-    TRY(RvoPolynomMap_SetStep(map, 1 << std::clamp(RvoElementItem_Sensitivity3(item), 0, 30)));
-    TRY(RvoPolynomMap_SetOrder(map, RvoElementItem_Sensitivity1(item)));
+    TRY(RvoPolynomMap_SetStep(map, 1 << std::clamp(polynomialItem::step.of(item), 0, 30)));
+    TRY(RvoPolynomMap_SetOrder(map, polynomialItem::order.of(item)));
     TRY(needOutput(map));
     TRY(makeMap<z32s>(run.form, map->rows, map->columns));
     TRY(makeMap<z32s>(run.difference, map->rows, map->columns));
@@ -161,7 +165,7 @@ zResult RvoPolynomMap_SetResuls(RvoPolynomMap* map, RvoPolynomial* polynomial, R
     if (polynomial) map->output.set(polynomial, false);
     if (!item) return 1;
     TRY(writeResults(map, item));
-    TRY(RvoElementItem_SetSensitivity1(item, map->order));
-    TRY(RvoElementItem_SetSensitivity3(item, std::bit_width(z64u(map->step)) - 1));
+    polynomialItem::order.in(item->block) = map->order;
+    polynomialItem::step.in(item->block) = std::bit_width(z64u(map->step)) - 1;
     return RvoElementItem_SetCommand(item, RvoCommand_PolynomialFit);
 }

@@ -1,4 +1,5 @@
 // Values from the lists that tools leave in an item.
+#include "InfoManage/Items/PlaneItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "Platform/Class.h"
@@ -100,7 +101,7 @@ zResult RvoElement_FeatureFlattness(RvoElemFeature* feature) {
     const Histogram histogram({static_cast<zPoint3d32f*>(profile.data), profile.count});
     if (!(histogram.total > 0)) return 1;
 
-    const z64f cut = plane->block.LowThreshold * 0.01;
+    const z64f cut = planeItem::outlierPercent.of(plane) * 0.01;
     const z32f low = z32f(cut), high = z32f(1 - cut);
     const z64s lowBin = histogram.binAt(low);
     const z64s highBin = std::min(histogram.binAt(high), profile.count - 2);

@@ -14,6 +14,7 @@
 #include "MeshData/RvoMeshDeviation.h"
 #include "Platform/Class.h"
 
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Numbers.h"
 
 namespace {
@@ -147,7 +148,7 @@ zResult RvoGeomBcd_RunCurvature(RvoGeomBcd* mesh, RvoElementItem* item) {
     CHECK(mesh);
     mesh->SmoothLevel = 1;
     if (!item) return 1;
-    const z32s passes = mesh->SmoothLevel = std::max(RvoElementItem_Sensitivity1(item), 1);
+    const z32s passes = mesh->SmoothLevel = std::max(transformItem::smoothLevel.of(item), 1);
     if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_DeleteVertexMap(mesh));
     TRY(RvoGeomBcd_DeleteFacetMap(mesh));
@@ -177,7 +178,7 @@ zResult RvoGeomBcd_ApplyCurvature(RvoGeomBcd* mesh, z32s level) {
     RvoElementItem* active = RvoGeomBcd_CurrentActiveElement(mesh);
     if (active && RvoElementItem_Type(active) == RvoItemType_Surface)
         TRY(RvoElementItem_AddChildItem(item, active));
-    TRY(RvoElementItem_SetSensitivity1(item, level));
+    transformItem::smoothLevel.in(item->block) = level;
     TRY(RvoGeomBcd_RunCurvature(mesh, item));
     mesh->NewElement = nullptr;
     return 1;

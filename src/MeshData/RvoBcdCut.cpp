@@ -1,6 +1,7 @@
 #include "MeshData/RvoBcdCut.h"
 
 #include "InfoManage/Items/RegionItem.h"
+#include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdView.h"
@@ -281,7 +282,8 @@ zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command) {
 zResult RvoElement_RunCutMeshSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (!mesh || !item || !hasData(*mesh->Core)) return 1;
     RvoElementItem* const region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
-    const bool crops = region && regionItem::isUsed.of(region), dropsIsolated = item->block.Decision;
+    const bool crops = region && regionItem::isUsed.of(region),
+               dropsIsolated = surfaceItem::dropsIsolated.of(item);
     if (crops) TRY(RvoGeomMesh_CutSurfaceRegion(mesh, region, 0));
     if (dropsIsolated) TRY(RvoGeomMesh_CutIsolatedSurface(mesh));
     if (crops || dropsIsolated) TRY(finish(mesh));

@@ -2,6 +2,7 @@
 // selection is everything that can be reached from the ring without crossing the outer corners of the border.
 #include "MeshData/RvoBcdMaskBorder.h"
 
+#include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/SurfaceFill.x.h"
@@ -18,7 +19,7 @@ struct Listed {
 // Nothing when the description can't be used.
 Listed listedBy(const RvoElementItem* item) {
     const Items<z32s> all = itemsOf<z32s>(item->ExtraParams.get());
-    const z32s border = item->block.Sensitivity1, count = item->block.Sensitivity2;
+    const z32s border = surfaceItem::borderCount.of(item), count = surfaceItem::facetCount.of(item);
     if (!all.data || border < 0 || border > count || count > all.count) return {};
     return {{all.data, count}, border};
 }
@@ -123,8 +124,8 @@ zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer
     const z64s count = zArrayList_Count(listed);
     if (count == 0) return 0;
     TRY(RvoElementItem_SetExtraParams(item, listed.release()));
-    item->block.Sensitivity1 = z32s(borderCount);
-    item->block.Sensitivity2 = z32s(count);
+    surfaceItem::borderCount.in(item->block) = z32s(borderCount);
+    surfaceItem::facetCount.in(item->block) = z32s(count);
     return 1;
 }
 
@@ -221,7 +222,7 @@ zResult RvoGeomBcd_CreateMaskBorder(RvoGeomBcd* mesh) {
     }
     TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
     TRY(describe(item, places, surfaces, 0));
-    const bool hasBorder = item->block.Sensitivity1 > 0;
+    const bool hasBorder = surfaceItem::borderCount.of(item) > 0;
     if (!hasBorder) // nothing but the inside
         for (Place& place : places)
             if (place == Place::ring) place = Place::inside;

@@ -1,6 +1,7 @@
 #include "MeshData/RvoBcdNormHisto.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdCreate.h"
@@ -216,8 +217,7 @@ zResult addItems(RvoGeomBcd* mesh, const Buffer<RvoBcdSegmentParams>& shapes, z3
     RvoElementItem* group = nullptr;
     TRY(RvoGeomBcd_CreateGroupSegmentSurface(mesh, &group, z32s(shapes.size()), 1));
     if (!group) return 1;
-    TRY(RvoElementItem_SetEditItemValue(group, editSlotSensitivity1, offeredAndShown));
-    TRY(RvoElementItem_SetSensitivity1(group, level));
+    TRY(surfaceItem::segmentLevel.offer(group, level));
     const Items<RvoElementItem*> surfaces = referencesOf(*group);
     for (z64s i = 0; i < std::min(surfaces.count, shapes.size()); ++i) {
         if (!surfaces[i]) continue;
@@ -280,7 +280,8 @@ zResult RvoBcdNormHisto_Run(RvoBcdNormHisto* tool, RvoGeomBcd* mesh, RvoElementI
     CHECK(tool);
     if (!mesh || !item) return 1;
     if (templateMode ? RvoElementItem_TemplateExists(item) : RvoElementItem_IsMeasured(item)) return 1;
-    if (item->block.Sensitivity1 > 0) TRY(RvoBcdNormHisto_SetSegmentLevel(tool, item->block.Sensitivity1));
+    const z32s level = surfaceItem::segmentLevel.of(item);
+    if (level > 0) TRY(RvoBcdNormHisto_SetSegmentLevel(tool, level));
     tool->segmentCount = 0;
     Buffer<RvoBcdSegmentParams> shapes;
     if (hasData(*mesh->Core)) {

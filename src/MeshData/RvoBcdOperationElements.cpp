@@ -4,6 +4,10 @@
 #include "Platform/Class.h"
 
 #include "ElementTree/RVOElemUtilities.h"
+#include "InfoManage/Items/BoundingBoxItem.h"
+#include "InfoManage/Items/MatchingItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 
 namespace {
 
@@ -36,33 +40,20 @@ constexpr Operation operations[] = {
     {RvoCommand_CoarseMatchingByPoints, Kind::Matching, "Coarse Matching (Pass Points)", 0},
 };
 
-struct Setting {
-    zResult (*set)(RvoElementItem*, z64f);
-    z64f value;
-    z32s slot, flags;
-};
-template <zResult (*set)(RvoElementItem*, z32s)> zResult whole(RvoElementItem* item, z64f value) {
-    return set(item, z32s(value));
+zResult setUpBox(RvoElementItem* box) {
+    TRY(boundingBoxItem::rounds.offer(box, -1));
+    TRY(boundingBoxItem::axisOrder.offer(box, -1));
+    TRY(boundingBoxItem::facetStep.offer(box, -1));
+    return boundingBoxItem::outliers.offer(box, -1);
 }
-constexpr z32s result = RvoEditSlot_Reserved, shown = RvoEditSlot_Offered | RvoEditSlot_Shown;
-constexpr Setting boxSettings[] = {
-    {whole<RvoElementItem_SetSensitivity1>, -1, editSlotSensitivity1, shown},
-    {whole<RvoElementItem_SetSensitivity2>, -1, editSlotSensitivity2, shown},
-    {whole<RvoElementItem_SetSensitivity3>, -1, editSlotSensitivity3, shown},
-    {RvoElementItem_SetLowThreshold, -1, editSlotLowThreshold, shown},
-};
-constexpr Setting fineMatchingSettings[] = {
-    {whole<RvoElementItem_SetSensitivity1>, 100, editSlotSensitivity1, shown | result}, // iterations
-    {whole<RvoElementItem_SetSensitivity2>, 0, editSlotSensitivity2, shown | result},
-    {RvoElementItem_SetLowThreshold, 10, editSlotLowThreshold, shown | result}, // percent left out
-    {RvoElementItem_SetDeviation, 0, editSlotDeviation, result},
-};
-template <z64u count> zResult apply(const Setting (&settings)[count], RvoElementItem* item) {
-    for (const Setting& setting : settings) {
-        TRY(setting.set(item, setting.value));
-        TRY(RvoElementItem_SetEditItemValue(item, setting.slot, setting.flags));
-    }
-    return 1;
+
+zResult setUpFineMatching(RvoElementItem* item) {
+    constexpr z8u shown = offeredAndShown | RvoEditSlot_Reserved;
+    TRY(matchingItem::rounds.offer(item, 100, shown));
+    TRY(matchingItem::stepMode.offer(item, 0, shown));
+    TRY(matchingItem::outliers.offer(item, 10, shown));
+    TRY(RvoElementItem_SetDeviation(item, 0));
+    return RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved);
 }
 
 // The active element, when it is of the kind; else a new box.
@@ -75,7 +66,7 @@ zResult addLimit(RvoGeomBcd* mesh, RvoElementItem* operation, z32s command) {
     zText64 label;
     TRY(RVOElemUtilities_CommandLabel(label, sizeof label, command, mesh->ElementCounter));
     TRY(RvoElementItem_SetLabel(box, label));
-    TRY(apply(boxSettings, box));
+    TRY(setUpBox(box));
     return RvoElementItem_AddChildItem(operation, box);
 }
 
@@ -89,12 +80,9 @@ zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementIte
     TRY(addNewItem(mesh, isSmoothing ? RvoGeomBcd_NewElementMap(mesh) : elements, item, RvoItemType_Transform,
                    operation.command, !isSmoothing));
     TRY(RvoElementItem_SetLabel(*item, label));
-    if (isSmoothing) {
-        TRY(RvoElementItem_SetSensitivity1(*item, mesh->SmoothLevel));
-        return RvoElementItem_SetEditItemValue(*item, editSlotSensitivity1, shown);
-    }
+    if (isSmoothing) return transformItem::smoothLevel.offer(*item, mesh->SmoothLevel);
     if (operation.kind == Kind::DeviationMap) return 1;
-    if (operation.kind == Kind::FineMatching) TRY(apply(fineMatchingSettings, *item));
+    if (operation.kind == Kind::FineMatching) TRY(setUpFineMatching(*item));
     if (operation.limitedBy) TRY(addLimit(mesh, *item, operation.limitedBy));
 
     RvoElementItem* coordinate;

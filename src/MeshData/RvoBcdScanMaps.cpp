@@ -3,6 +3,7 @@
 #include "MeshData/RvoBcdScanMaps.h"
 
 #include "Calibration/RvoSensorConfig.h"
+#include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshHeights.x.h"
 #include "Platform/Class.h"
@@ -202,7 +203,7 @@ zResult RvoGeomBcd_CreateMovingHeightmap(RvoGeomBcd* mesh) {
     constexpr z32s movePlan = 53;
     zArrayList* const plan = RvoElementItem_ExtraParams(item);
     if (!isLineSensor(config, sensor) || !plan || RvoElementItem_ExtraType(item) != movePlan) return 0;
-    const z64f step = RvoElementItem_LowThreshold(item);
+    const z64f step = movePathItem::step.of(item);
     TRY(RvoSensorConfig_SetAxisMovePlan(config, plan, step));
 
     const z32s rows = z32s(zArrayList_Count(plan));

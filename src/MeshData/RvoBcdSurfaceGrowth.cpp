@@ -1,4 +1,5 @@
 // Surfaces that grow from picked facets, over all neighbours that bend by no more than an angle.
+#include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/VertexFacets.x.h"
@@ -71,8 +72,7 @@ zResult RvoGeomBcd_CreateSurfaceFromPoint(RvoGeomBcd* mesh) {
     RvoElementItem* const surface = surfaceInTheMaking(mesh);
     if (!hasData(*mesh->Core) || !surface) return 1;
     const z64f wanted = mesh->CreationValues[0], angle = wanted > 1 ? wanted : 1; // degrees
-    TRY(RvoElementItem_SetLowThreshold(surface, angle));
-    TRY(RvoElementItem_SetEditItemValue(surface, editSlotLowThreshold, offeredAndShown));
+    TRY(surfaceItem::angleTolerance.offer(surface, angle));
 
     const Items<RvoBcdFacetDev> records =
         inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), mesh->Core->FacetCount);

@@ -1,5 +1,6 @@
 #include "MeshData/RvoGeomBcdAdders.x.h"
 
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdCreate.h"
@@ -220,9 +221,9 @@ zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* par
     if (!*item) return 1;
     body->adapt(marking);
     if (itemType == RvoItemType_Region) { // filled with other regions by the host's choice
-        for (const z32s slot : {editSlotRegion, editSlotDecision})
+        for (const z32s slot : {z32s(editSlotRegion), regionItem::isUsed.editSlot})
             TRY(RvoElementItem_SetEditItemValue(*item, slot, offeredButHidden));
-        TRY(RvoElementItem_SetDecision4(*item, 1));
+        usesPoseFeatures.in((*item)->block) = 1;
     }
     return placeNewItem(*item, parent, &marking);
 }

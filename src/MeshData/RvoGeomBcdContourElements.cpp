@@ -1,5 +1,6 @@
 // 3D contours that come from others: cut at marked points, moved sideways, or taken from the border of a
 // surface.
+#include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/MeshContours.x.h"
 #include "MeshData/RvoBcdCurvature.h"
@@ -51,7 +52,7 @@ zResult setContour(RvoElementItem* item, const Buffer<RvoProfilePoint>& points, 
     std::copy(points.begin(), points.end(), itemsOf<RvoProfilePoint>(profile.get()).data);
     TRY(RvoElementItem_SetProfileData(item, profile.release(), RvoItemDataType_ProfilePoint));
     TRY(RvoElementItem_SetMaxCount(item, loops));
-    TRY(RvoElementItem_SetDecision3(item, isClosed));
+    contourItem::isClosed.in(item->block) = isClosed;
     return RvoElementItem_SetMeasureStatus(item, !points.empty());
 }
 
@@ -88,7 +89,7 @@ zResult RvoGeomBcd_CreateSplit3DContourElement(RvoGeomBcd* mesh) {
     const Items<RvoProfilePoint> points = activeContour(mesh);
     if (points.count == 0) return 1;
     RvoElementItem* const contour = mesh->ActiveElement;
-    const bool isClosed = contour->block.Decision3;
+    const bool isClosed = contourItem::isClosed.of(contour);
 
     struct Cut {
         z64s at = 0;
@@ -136,7 +137,7 @@ zResult RvoGeomBcd_Create3DOffsetContourElement(RvoGeomBcd* mesh) {
     const Items<RvoProfilePoint> points = activeContour(mesh);
     if (points.count == 0) return 1;
     RvoElementItem* const contour = mesh->ActiveElement;
-    const bool isClosed = contour->block.Decision3;
+    const bool isClosed = contourItem::isClosed.of(contour);
     const z64f distance = mesh->CreationValues[0];
 
     // To the left of the contour, seen from the side that the normals point to.
@@ -160,8 +161,7 @@ zResult RvoGeomBcd_Create3DOffsetContourElement(RvoGeomBcd* mesh) {
     RvoElementItem* item;
     TRY(addContour(mesh, &item, RvoCommand_Contour3DOffset));
     TRY(followSource(item, contour));
-    TRY(RvoElementItem_SetLowThreshold(item, distance));
-    TRY(RvoElementItem_SetEditItemValue(item, editSlotLowThreshold, offeredAndShown));
+    TRY(contourItem::offset.offer(item, distance));
     return setContour(item, moved, isClosed);
 }
 

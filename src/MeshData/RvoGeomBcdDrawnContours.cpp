@@ -1,5 +1,7 @@
 // Contours that the user can edit: from marked circles, ellipses, rectangles and polygons, or, when nothing
 // is marked, from the active element. Points at their corners or along their rim shape them.
+#include "InfoManage/Items/ContourItem.h"
+#include "InfoManage/Items/DrawnPointItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
@@ -14,7 +16,9 @@ using Marking = RvoGeomBcdMarking;
 zResult addContour(RvoGeomBcd* mesh, RvoElementItem** contour, z32s command, zPoint3d64f size) {
     TRY(addNewItem(mesh, RvoGeomBcd_NewElementMap(mesh), contour, RvoItemType_Contour, command));
     constexpr z64f stepsInDiagonal = 600;
-    return RvoElementItem_SetLowThreshold(*contour, std::hypot(size.x, size.y) / stepsInDiagonal);
+    if (!*contour) return 0;
+    contourItem::step.in((*contour)->block) = std::hypot(size.x, size.y) / stepsInDiagonal;
+    return 1;
 }
 
 // A point at a place in the plane of the frame.
@@ -25,8 +29,9 @@ zResult addPoint(RvoGeomBcd* mesh, RvoElementItem* contour, const RvoTransform3D
     Marking marking;
     marking.frame = withOrigin(unitTransform, pointToOuter(frame, {x, y, 0}));
     TRY(placeNewItem(item, contour, &marking));
-    TRY(RvoElementItem_SetAngleMin(item, x));
-    return RvoElementItem_SetAngleMax(item, y);
+    drawnPoint::x.in(item->block) = x;
+    drawnPoint::y.in(item->block) = y;
+    return 1;
 }
 
 zResult addOutline(RvoGeomBcd* mesh, RvoElementItem* contour, const RvoTransform3D& frame, z32s itemType,

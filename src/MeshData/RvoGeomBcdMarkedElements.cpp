@@ -1,6 +1,8 @@
 // Elements that lie where the user marked a shape on the mesh, and regions and sections that may also follow
 // from the active element.
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/SectionItem.h"
 #include "MeshData/RvoBcd2dContour.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoGeomBcdCreate.h"
@@ -36,9 +38,9 @@ zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, zPoint3d64
     TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
     RvoElementItem* region;
     TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &region, RvoItemType_Region, RvoCommand_RegionEach, 1));
-    for (const z32s slot : {editSlotRegion, editSlotDecision})
+    for (const z32s slot : {z32s(editSlotRegion), regionItem::isUsed.editSlot})
         TRY(RvoElementItem_SetEditItemValue(region, slot, offeredButHidden));
-    TRY(RvoElementItem_SetDecision3(region, 1));
+    regionItem::isBox.in(region->block) = 1;
     TRY(RvoElementItem_SetDefaultOptions(region, 0));
     TRY(RvoElementItem_SetCoordinate(region, element->block.Coordinate));
     TRY(RvoElementItem_SetDimension(region, size));
@@ -49,9 +51,8 @@ zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, zPoint3d64
 zResult makeSection(RvoGeomBcd* mesh, RvoElementItem* contour, const RvoElementItem* plane) {
     TRY(RvoElementItem_SetCoordinate(contour, plane->block.Coordinate));
     TRY(RvoElementItem_SetDimension(contour, plane->block.Dimension));
-    TRY(RvoElementItem_SetDecision1(contour, 1));
-    TRY(RvoElementItem_SetEditItemValue(contour, editSlotDecision1, offeredAndShown));
-    TRY(RvoElementItem_SetEditItemValue(contour, editSlotFilterWidth, shownWithDecision1));
+    TRY(sectionItem::usesTemplate.offer(contour, 1));
+    TRY(RvoElementItem_SetEditItemValue(contour, sectionItem::searchWidth.editSlot, shownWithDecision1));
     return RvoGeomBcd_CreateSectionContour(mesh, contour);
 }
 

@@ -2,6 +2,7 @@
 // of the mesh.
 #include "Calibration/RvoSensorConfig.h"
 #include "Display/RvoDisplay.h"
+#include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshContours.x.h"
 #include "MeshData/RvoGeomBcdAdders.x.h"
@@ -31,11 +32,6 @@ z32s findProfileSensor(RvoGeomBcd* mesh, z32s sensor = 0) {
             isShown(mesh, sensor))
             return sensor;
     return none;
-}
-
-template <class Set, class Value> zResult offer(Set set, RvoElementItem* item, Value value, z32s slot) {
-    TRY(set(item, value));
-    return RvoElementItem_SetEditItemValue(item, slot, offeredAndShown);
 }
 
 // ---- profiles
@@ -84,12 +80,10 @@ zResult addPath(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, RvoElemen
     TRY(followSource(*item, contour));
     const z64f step = mesh->CreationValues[0];
     constexpr z64f timeStep = 0.001;
-    TRY(offer(RvoElementItem_SetLowThreshold, *item, step > leastStep ? step : leastStep,
-              editSlotLowThreshold));
-    TRY(RvoElementItem_SetHighThreshold(*item, timeStep));
-    TRY(offer(RvoElementItem_SetDecision, *item, mesh->CreationCounts[0] > 0, editSlotDecision));
-    return offer(RvoElementItem_SetSensitivity1, *item, std::clamp(mesh->CreationCounts[1], 0, 8),
-                 editSlotSensitivity1);
+    TRY(movePathItem::step.offer(*item, step > leastStep ? step : leastStep));
+    movePathItem::timeStep.in((*item)->block) = timeStep;
+    TRY(movePathItem::usesPositiveSide.offer(*item, mesh->CreationCounts[0] > 0));
+    return movePathItem::smoothLevel.offer(*item, std::clamp(mesh->CreationCounts[1], 0, 8));
 }
 
 // The field is widest where the heights begin.
@@ -250,9 +244,9 @@ zResult RvoGeomBcd_CreateSensorFrames(RvoGeomBcd* mesh, z32s command) {
     RvoElementItem* item;
     TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &item, RvoItemType_Coordinate, command, 1));
     TRY(RvoElementItem_AddChildItem(item, contour));
-    TRY(offer(RvoElementItem_SetLowThreshold, item, mesh->CreationValues[0], editSlotLowThreshold));
-    TRY(offer(RvoElementItem_SetSensitivity1, item, mesh->CreationCounts[0], editSlotSensitivity1));
-    TRY(offer(RvoElementItem_SetSensitivity2, item, mesh->CreationCounts[1], editSlotSensitivity2));
+    TRY(sensorFramesItem::initialAngle.offer(item, mesh->CreationValues[0]));
+    TRY(sensorFramesItem::frameCount.offer(item, mesh->CreationCounts[0]));
+    TRY(sensorFramesItem::groupAxis.offer(item, mesh->CreationCounts[1]));
     TRY(RvoElementItem_SetSensorIndex(item, sensor));
     mesh->ActiveElement = item;
     return RvoGeomBcd_CreateSensorFramePath(mesh);
@@ -292,8 +286,8 @@ zResult RvoGeomBcd_CreateAxesSensorMoveProfileElement(RvoGeomBcd* mesh) {
     constexpr z64f leastStep = 0.001;
     TRY(addPath(mesh, &item, RvoCommand_Contour3DSensorMove, contour, leastStep));
     const z64s mode = std::abs(z64s(mesh->CreationCounts[0])) - 1;
-    TRY(offer(RvoElementItem_SetSensitivity2, item, z32s(mode), editSlotSensitivity2));
-    TRY(RvoElementItem_SetAngleMin(item, mesh->CreationValues[1]));
+    TRY(movePathItem::scanMode.offer(item, z32s(mode)));
+    movePathItem::tilt.in(item->block) = mesh->CreationValues[1];
     TRY(RvoElementItem_SetSensorIndex(item, sensor));
     return RvoElementMapIO_CalculateAxesSensorMoveProfile(mesh, item);
 }

@@ -3,6 +3,7 @@
 #include "MeshData/RvoMeshPlanes.h"
 
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdCreate.h"
@@ -281,7 +282,7 @@ zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (!mesh || !item) return 1;
     RvoElementItem* region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
     RvoElementItem* const surface = RvoElementItem_FirstReferenceItem(item, RvoItemType_Surface, 0);
-    if (region && !region->block.Decision) region = nullptr;
+    if (region && !regionItem::isUsed.of(region)) region = nullptr;
     const z32s choice = planeItem::choice.of(item), order = planeItem::searchDirection.of(item);
     MeasuredPlane found;
     Selection area;
@@ -371,7 +372,7 @@ zResult RvoGeomMesh_ApplyOnePlane(RvoGeomBcd* mesh, z32s command) {
         TRY(RvoGeomBcd_CreateSurfaceElement(mesh, &source, nullptr, RvoCommand_SurfaceFromMark));
     }
     if (!source) return 1;
-    if (source->block.Type == RvoItemType_Region) source->block.Decision = 1;
+    if (source->block.Type == RvoItemType_Region) regionItem::isUsed.in(source->block) = 1;
     RvoElementItem* plane = nullptr;
     TRY(RvoGeomBcd_CreatePlaneElement(mesh, &plane, source, command, 1));
     if (!plane) return 1;

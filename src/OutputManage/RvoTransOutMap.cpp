@@ -1,5 +1,6 @@
 #include "OutputManage/RvoTransOutMap.h"
 
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
 #include "Platform/Class.h"
@@ -170,7 +171,7 @@ zResult RvoTransOutMap_Run(RvoTransOutMap* tool, RvoElementItem* item, zBool use
     const RvoTransform3D turned = outputFrame(tool, surface, useItemTransformation != 0);
     const bool isTurned = RvoGeomCommon_CheckTransformNotZero(turned, 1);
     MapWindow window = {0, 0, heights.columns, heights.rows};
-    if (RvoElementItem_Type(item) == RvoItemType_Region && RvoElementItem_Decision(item))
+    if (RvoElementItem_Type(item) == RvoItemType_Region && regionItem::isUsed.of(item))
         TRY(applyRegion(surface, item, window));
     for (z32s i = 0; i < count; ++i) {
         const z32s mode = tool->outputMode = surface->SurfaceOuts[i].Mode;

@@ -3,6 +3,7 @@
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/OutputSlots.h"
 #include "MeshData/GridMesh.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Utilities/PointBox.h"
@@ -216,7 +217,7 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
     TRY(RvoRobotTrans_Setup(robot, z32u(scan.rows), &scan.scale, &scan.offset));
     if (!RvoRobotTrans_Frames(robot)) return 1;
-    const z32s wanted = RvoElementItem_Sensitivity2(item);
+    const z32s wanted = transformItem::outputForm.of(item);
     if (wanted == heightMap) { // seen along the scan's mean direction
         TRY(RvoRobotTrans_UpdateHeightMapSensorTransform(robot));
         const RvoCoordinate frame =

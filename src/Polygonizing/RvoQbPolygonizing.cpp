@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "MeshData/GridMesh.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/MapMesher.h"
@@ -165,7 +166,7 @@ bool hasSettings(RvoElementItem* item) {
     case RvoCommand_PolygonProjection:
         return true;
     case RvoCommand_MeshFromMaps:
-        return RvoElementItem_Sensitivity2(item) > 0;
+        return transformItem::meshRepair.of(item) > 0;
     default:
         return false;
     }
@@ -232,8 +233,8 @@ zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item) {
     if (!item && tool->store) TRY(addItem(tool->store));
     Meshing run = {tool, surface, count == 1, tool->joinMode, tool->tolerance};
     if (item && hasSettings(item)) {
-        run.joinMode = RvoElementItem_Sensitivity2(item);
-        run.tolerance = RvoElementItem_HighThreshold(item);
+        run.joinMode = transformItem::meshRepair.of(item);
+        run.tolerance = transformItem::alignmentTolerance.of(item);
     }
     if (!(run.tolerance > 0)) run.tolerance = usualTolerance;
     return makeSurface(run, std::min(count, surfaceSensors));

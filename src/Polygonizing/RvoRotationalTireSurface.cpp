@@ -6,6 +6,7 @@
 
 #include "DataManage/OutputMesh.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Polygonizing/UnrolledCloud.h"
 #include "Utilities/AngleTable.h"
 
@@ -233,7 +234,7 @@ zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementI
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoGlobalParams* const params = item->links.GlobalParams;
     RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
-    const z32s wanted = item->block.Sensitivity2;
+    const z32s wanted = transformItem::outputForm.of(item);
     const auto refuse = [&]() -> zResult {
         if (params) TRY(RvoGlobalParams_SetErrorMessage(params, 3, unexpectedSensors));
         return 0;

@@ -3,6 +3,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
@@ -424,10 +425,10 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
     CHECK(tool);
     if (!tool->surface || !tool->config) return zFailure_BadArgument;
     if (item) {
-        tool->hidesCovered = RvoElementItem_Decision1(item);
-        tool->removal = RvoElementItem_Sensitivity2(item);
-        tool->highThreshold = RvoElementItem_HighThreshold(item);
-        tool->lowThreshold = RvoElementItem_LowThreshold(item);
+        tool->hidesCovered = transformItem::hidesCovered.of(item);
+        tool->removal = transformItem::outlierRemoval.of(item);
+        tool->highThreshold = transformItem::upperThreshold.of(item);
+        tool->lowThreshold = transformItem::lowerThreshold.of(item);
     }
     enum : z32s { cloud = 1, mapOfAll = 4, clouds = 5, maps = 6 };
     Stitching run = {.surface = tool->surface,

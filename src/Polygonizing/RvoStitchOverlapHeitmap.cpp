@@ -5,6 +5,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/StitchedSensor.h"
 
@@ -371,7 +372,7 @@ zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
 zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementItem* item) {
     CHECK(tool);
     if (!tool->surface || !tool->config) return zFailure_BadArgument;
-    if (item) tool->hidesCovered = RvoElementItem_Decision1(item);
+    if (item) tool->hidesCovered = transformItem::hidesCovered.of(item);
     const z32s mode = RvoSensorConfig_InputSurfaceMode(tool->config);
     if (mode != 1 && mode != 5) return 1; // maps can't be continued
 

@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoDrawingContour.x.h"
 
+#include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/DrawnPointItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Utilities/RvoGeomMath.h"
@@ -47,7 +48,7 @@ zResult ContourOutline::read(RvoElementItem* contour) {
     if (profile.itemSize == sizeof(RvoProfilePoint))
         samples = {static_cast<RvoProfilePoint*>(profile.data), profile.count};
     frame = RvoGeomCommon_Transform3d(contour->block.Coordinate);
-    step = contour->block.LowThreshold;
+    step = contourItem::step.of(contour);
     isClosed = contour->block.Command != RvoCommand_ContourOpen;
     return 1;
 }

@@ -1,6 +1,7 @@
 // The plane of a closed contour in cells: what lies inside, the vertices of a mesh over it, and for each cell
 // the vertex that it belongs to. Vertices are the contour's samples, the cells beside them and a sparse
 // lattice within.
+#include "InfoManage/Items/ContourItem.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RvoDrawingContour.x.h"
 
@@ -178,9 +179,9 @@ zResult RvoDrawingContour_CreateMarkenMap(RvoDrawingContour* drawing) {
     }
     const z64f finest = std::hypot(maxX - minX, maxY - minY) / 1000;
     const z64f step = std::min(std::max(outline.step, finest), 10 * finest),
-               band = outline.item->block.AngleMax;
+               band = contourItem::rimWidth.of(outline.item);
     if (!(finest > 0) || !(band >= 0)) return zFailure_BadArgument;
-    TRY(RvoElementItem_SetLowThreshold(outline.item, step));
+    contourItem::step.in(outline.item->block) = step;
     const z64f scale = step / 2, margin = 20 * scale + 4 * band;
     const z64f columns = (maxX - minX + 2 * margin) / scale, rows = (maxY - minY + 2 * margin) / scale;
     if (!(columns * rows < mostCells)) return zFailure_BadArgument;

@@ -2,6 +2,7 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/PlanarContourItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 
 DEFINE_CLASS(RvoPlanarContour)
@@ -181,7 +182,7 @@ zResult RvoPlanarContour_RunMS(RvoPlanarContour* tool, RvoElementItem* item) {
     CHECK(tool);
     CHECK(item);
     begin(tool, item, true);
-    TRY(RvoElementItem_SetDecision(item, 0));
+    planarContourItem::fitsMotion.in(item->block) = 0;
     bool found = item->block.Type == RvoItemType_Transform && tool->sensorCount > 0;
     for (z32s s = 0; s < tool->sensorCount && found; ++s) {
         tool->sensorIndex = s;

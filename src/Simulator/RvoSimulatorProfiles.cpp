@@ -1,4 +1,5 @@
 // Bodies from drawn contours: turned about the contour's y axis, or extruded along z with rounded rims.
+#include "InfoManage/Items/ContourItem.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "Simulator/PartMesh.h"
@@ -25,8 +26,9 @@ Items<RvoProfilePoint> profileOf(RvoElementItem* item) {
 zResult limitStep(RvoSimulator* simulator, RvoElementItem* item, z64f size, z64f* step) {
     if (!(size > 0)) return zFailure_BadArgument;
     simulator->maxBodySize = size;
-    *step = std::clamp(RvoElementItem_LowThreshold(item), size / 1000, size / 100);
-    return RvoElementItem_SetLowThreshold(item, *step);
+    *step = std::clamp(contourItem::step.of(item), size / 1000, size / 100);
+    contourItem::step.in(item->block) = *step;
+    return 1;
 }
 
 // Rings are made about the z axis; the contour turns about its y axis.
@@ -178,9 +180,9 @@ zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem*
     const z32s outline = z32s(profile.count), capVertices = RvoDrawingContour_VertexCount(drawing);
 
     const zPoint3d64f dimension = RvoElementItem_Dimension(item);
-    const z64f length = dimension.z, rim = RvoElementItem_AngleMax(item),
-               mapStep = RvoElementItem_LowThreshold(item);
-    const z64f twist = RvoElementItem_StartAngle(item) * pi / 180; // for each millimetre
+    const z64f length = dimension.z, rim = contourItem::rimWidth.of(item),
+               mapStep = contourItem::step.of(item);
+    const z64f twist = contourItem::twist.of(item) * pi / 180; // for each millimetre
     const z64f layers = std::floor(length / mapStep);
     if (!(layers >= 1) || !(length > 2 * rim) || !(layers * outline + 2.0 * capVertices < mostVertices))
         return zFailure_BadArgument;
@@ -261,7 +263,7 @@ zResult addConePlate(RvoSimulator* simulator, const z64f (&values)[5], z64f dire
     TRY(RvoElementItem_SetType(contour, RvoItemType_Contour));
     TRY(RvoElementItem_SetCommand(contour, RvoCommand_ContourOpen));
     const z64f step = std::max(radius, height) / 160;
-    TRY(RvoElementItem_SetLowThreshold(contour, step));
+    contourItem::step.in(contour->block) = step;
     for (size_t i = 0; i < std::size(corners); ++i) {
         TRY(RvoElementItem_Construct(points[i].out(), nullptr));
         TRY(RvoElementItem_SetType(points[i], RvoItemType_Point));

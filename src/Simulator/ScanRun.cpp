@@ -1,6 +1,7 @@
 #include "Simulator/ScanRun.x.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Simulator/SensorScan.x.h"
 
 namespace {
@@ -114,7 +115,7 @@ zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
         body == RvoCalibrationBodyType_RoughnessStandard || body == RvoCalibrationBodyType_BallGrid;
     ScanRun run{.simulator = simulator,
                 .item = item,
-                .mode = RvoElementItem_Sensitivity2(item),
+                .mode = transformItem::simulation.of(item),
                 .exportFrames = RvoGlobalParams_ExportFramesMode(params),
                 .sensorCount = std::clamp(RvoSensorConfig_SensorCount(config), 0, simulatorSlots),
                 .frameCount = RvoGlobalParams_FrameCount(params),

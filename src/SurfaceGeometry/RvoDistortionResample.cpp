@@ -301,7 +301,7 @@ zResult resample(RvoElementItem* item, bool& isDone) {
     if (!scan.heights || !hasSize(scan.mask) || RVOElementSurfaceData_SurfaceOutCount(surface) < 1) return 1;
     if (!hasSize(scan.intensities)) scan.intensities = {};
     TRY(calibrate(item));
-    const z32s kind = transformItem::correctedOutput.in(item->block);
+    const z32s kind = transformItem::outputForm.in(item->block);
     if (!RvoGlobalParams_CalibrationPerformed(job) || kind < topView || kind > meshNetwork) return 1;
     const z32s slot = findOutput(surface, modes[kind]);
     if (slot < 0) return 1;

@@ -5,6 +5,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -30,7 +31,7 @@ bool isRegion(RvoElementItem* item) {
     const z32s command = RvoElementItem_Command(item);
     return command == RvoCommand_RegionEach || command == RvoCommand_RegionOfInterestEach ||
            (command >= RvoCommand_RegionMask && command <= RvoCommand_RegionOfInterestSingle &&
-            RvoElementItem_Decision(item));
+            regionItem::isUsed.of(item));
 }
 
 // Marks the regions that the plane refers to, or the whole map when there is none.
@@ -46,7 +47,7 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
         RvoElementItem* const region = references[i];
         if (!region || !isRegion(region)) continue;
         ++*regionCount;
-        if (!RvoElementItem_Decision(region)) { // stands for the whole map
+        if (!regionItem::isUsed.of(region)) { // stands for the whole map
             isWhole = true;
             continue;
         }

@@ -3,6 +3,7 @@
 // The items of a pair are found by numbers, which stand in their TempIndex: the first kind counts up from 1,
 // a second kind down from -1, all others have 0.
 #include "ElementTree/ItemGroups.h"
+#include "InfoManage/Items/ItemField.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoTransformParams.h"
@@ -155,7 +156,7 @@ zResult RvoElement_SetTransformMeasurements(RvoElement* element, RvoElementItem*
         if (kind.isWanted(params)) TRY(addPairs(element, item, kind));
     if (RvoTransformParams_OutputTransMatrix(params)) return RvoElement_AddEFeatureTransMatrix(element, item);
     if (!RvoTransformParams_OutputTransParams(params)) return 1;
-    TRY(RvoElementItem_SetDecision4(item, 1)); // keeps these features in use
+    usesPoseFeatures.in(item->block) = 1;
     const bool axisAngles = RvoGlobalParams_OutputTransMode(RvoElement_GlobalParams(element)) != 0;
     return RvoElement_AddFeatureTransParams(element, item, 0, axisAngles, 0);
 }

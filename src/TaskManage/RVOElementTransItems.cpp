@@ -101,9 +101,10 @@ bool copyNominalDistance(RvoElementItem* item, RvoTransformParams* params, z8u s
     transformItem::distanceTolerance.in(block) = RvoTransformParams_DistanceTol(params);
     if (!isUsed && !isEditable) return false;
     const z8u shown = isEditable ? shownWithDecision : shownUnlessEditable;
-    offer(item, editSlotDecision, uncounted);
-    offer(item, editSlotLowThreshold, uncounted, shown);
-    if (RvoTransformParams_DistanceTolEditable(params)) offer(item, editSlotHighThreshold, uncounted, shown);
+    offer(item, transformItem::usesDistance.editSlot, uncounted);
+    offer(item, transformItem::nominalDistance.editSlot, uncounted, shown);
+    if (RvoTransformParams_DistanceTolEditable(params))
+        offer(item, transformItem::distanceTolerance.editSlot, uncounted, shown);
     return true;
 }
 
@@ -132,9 +133,11 @@ void setUnwrapping(RvoElementItem* item) {
     transformItem::unrolledTo.in(block) = 3;
     block.MaxCount = 3;
     transformItem::pixelStep.in(block) = 0;
-    for (const z32s slot : {editSlotFilterWidth, editSlotDecision1, editSlotSensitivity3})
+    for (const z32s slot : {transformItem::unrolledWidth.editSlot, transformItem::unrolls.editSlot,
+                            transformItem::pixelStep.editSlot})
         offer(item, slot, uncounted);
-    for (const z32s slot : {editSlotAngleMin, editSlotAngleMax, editSlotMaxCount})
+    for (const z32s slot :
+         {transformItem::unrolledFrom.editSlot, transformItem::unrolledTo.editSlot, z32s(editSlotMaxCount)})
         offer(item, slot, uncounted, shownWithDecision1);
 }
 

@@ -16,8 +16,17 @@ template <class T> struct ItemField {
     T of(const RvoElementItem* item, const RvoElementItem* group) const {
         return of(item) > 0 ? of(item) : of(group);
     }
+    // The value, and that the host sees it.
+    zResult offer(RvoElementItem* item, T value, z8u slotFlags = offeredAndShown) const {
+        TRY(RvoElementItem_SetEditItemValue(item, editSlot, slotFlags));
+        in(item->block) = value;
+        return 1;
+    }
 };
 
 // constexpr ItemField tolerance = ITEM_FIELD(StartAngle);
 #define ITEM_FIELD(field)                                                                                    \
     { &RvoElementItemParams::field, editSlot##field }
+
+// Keeps the features of the item's pose in use, for items of any kind.
+inline constexpr ItemField usesPoseFeatures = ITEM_FIELD(Decision4);

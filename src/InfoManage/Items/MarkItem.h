@@ -18,3 +18,9 @@ inline constexpr ItemField order = ITEM_FIELD(Sensitivity1); // an RvoContourOrd
 inline constexpr ItemField shape = ITEM_FIELD(Sensitivity2);
 
 }
+
+namespace checkerboardItem {
+
+inline constexpr ItemField aligns = ITEM_FIELD(Sensitivity1); // 0: resamples
+
+}

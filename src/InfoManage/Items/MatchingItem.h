@@ -9,5 +9,6 @@ inline constexpr ItemField searches = ITEM_FIELD(Decision); // the mesh may lie 
 inline constexpr ItemField rounds = ITEM_FIELD(Sensitivity1);
 inline constexpr ItemField stepMode = ITEM_FIELD(Sensitivity2);    // 1 to 8: every 1st to 128th vertex counts
 inline constexpr ItemField filledRings = ITEM_FIELD(Sensitivity1); // of vertices without a deviation
+inline constexpr ItemField outliers = ITEM_FIELD(LowThreshold);    // %
 
 }

@@ -17,5 +17,8 @@ inline constexpr ItemField oneSegment = ITEM_FIELD(Decision);        // only the
 inline constexpr ItemField semiPlane = ITEM_FIELD(Decision1);        // goes on over the whole map
 inline constexpr ItemField trimsBorder = ITEM_FIELD(Decision2);
 inline constexpr ItemField alignsMap = ITEM_FIELD(Decision3); // heights from the plane
+inline constexpr ItemField tilt = ITEM_FIELD(AngleMax);       // of the search direction, degrees
+inline constexpr ItemField direction = ITEM_FIELD(AngleMin);  // of that tilt
+inline constexpr ItemField offset = ITEM_FIELD(FilterWidth); // of a plane that is placed, from the origin, mm
 
 }

@@ -12,5 +12,8 @@ inline constexpr ItemField leavesOutFeatures = ITEM_FIELD(Decision);
 inline constexpr ItemField negativeArea = ITEM_FIELD(LowThreshold);  // left out below, a share of the map
 inline constexpr ItemField positiveArea = ITEM_FIELD(HighThreshold); // and above
 inline constexpr ItemField repeats = ITEM_FIELD(Threshold);          // of the fit
+inline constexpr ItemField inRegionOnly = ITEM_FIELD(Decision1);
+inline constexpr ItemField orderX = ITEM_FIELD(Sensitivity1); // of a form with two orders
+inline constexpr ItemField orderY = ITEM_FIELD(Sensitivity2);
 
 }

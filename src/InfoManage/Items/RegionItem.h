@@ -19,3 +19,11 @@ inline constexpr ItemField startRadius = ITEM_FIELD(FilterWidth); // mm
 inline constexpr ItemField radiusStep = ITEM_FIELD(AngleMax);
 
 }
+
+// Masks with the shape of a ring leave a part of it out.
+namespace maskItem {
+
+inline constexpr ItemField begin = ITEM_FIELD(AngleMin); // degrees
+inline constexpr ItemField end = ITEM_FIELD(AngleMax);
+
+}

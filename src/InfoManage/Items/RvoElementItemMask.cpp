@@ -1,4 +1,5 @@
 // Masks: shapes that the host draws by moving a few control points, which are the item's extra parameters.
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomMath.h"
@@ -160,8 +161,8 @@ zResult RvoElementItem_SetDefaultMaskValue(RvoElementItem* item, const RvoRegion
     const z64f x = region->corner.x + width / 2, y = region->corner.y + halfHeight;
     block.Coordinate = {x, y, 0, 0, 0, region->C, block.Coordinate.Mode, block.Coordinate.reserved};
     block.Dimension = {width, halfHeight, 0};
-    block.AngleMin = 0;
-    block.AngleMax = 360;
+    maskItem::begin.in(block) = 0;
+    maskItem::end.in(block) = 360;
     if (!isShape(block.SearchMode)) block.SearchMode = Mask_SideRectangle;
     const DefaultShape& shape = shapes[block.SearchMode];
     block.MaxCount = shape.count;

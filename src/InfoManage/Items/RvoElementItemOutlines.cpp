@@ -1,4 +1,5 @@
 // The outlines that the host draws for an item. They are computed in double precision and kept as floats.
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeasureMarks/RvoMark.h"
 #include "Platform/Class.h"
@@ -83,7 +84,8 @@ struct Sector {
     z64s degrees, first, last;
 };
 Sector sectorOf(const RvoElementItemParams& block) {
-    const z64s from = toInt32(std::round(block.AngleMin)), to = toInt32(std::round(block.AngleMax));
+    const z64s from = toInt32(std::round(maskItem::begin.in(block))),
+               to = toInt32(std::round(maskItem::end.in(block)));
     return {to - from, from / stepDegrees, to / stepDegrees};
 }
 

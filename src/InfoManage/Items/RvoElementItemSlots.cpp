@@ -1,6 +1,8 @@
 // Which settings and results of an item the host sees.
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+#include "InfoManage/Items/RegionItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 
 namespace {
@@ -127,19 +129,19 @@ bool isRelevant(const RvoElementItemParams& block, z32s slot) {
         }
     if (block.Command == RvoCommand_CylinderUnwrap && visible) switch (slot) {
         case 10:
-            return block.Sensitivity1 > 0;
+            return cylinderUnwrapItem::mode.in(block) > 0;
         case 11:
-            return block.Sensitivity1 == 2 && block.Sensitivity3 > 0;
+            return cylinderUnwrapItem::mode.in(block) == 2 && cylinderUnwrapItem::fineTuning.in(block) > 0;
         case 12:
-            return block.Sensitivity1 > 1;
+            return cylinderUnwrapItem::mode.in(block) > 1;
         case 7:
         case 17:
-            return block.Sensitivity1 > 1 && block.MaxCount > 0;
+            return cylinderUnwrapItem::mode.in(block) > 1 && block.MaxCount > 0;
         case 18:
-            return block.Sensitivity3 > 0;
+            return cylinderUnwrapItem::fineTuning.in(block) > 0;
         case 21:
         case 69:
-            return block.Sensitivity1 == 2;
+            return cylinderUnwrapItem::mode.in(block) == 2;
         default:
             return true;
         }
@@ -192,13 +194,13 @@ void setSlots(RvoElementItemParams& block, std::initializer_list<z32s> slots, z8
 }
 
 void offerRegion(RvoElementItemParams& block) {
-    block.Decision = 1;
+    regionItem::isUsed.in(block) = 1;
     setSlots(block, {editSlotRegion, editSlotBox}, offeredAndShown);
     const z32s command = block.Command;
     if (command == RvoCommand_RegionMask || command == RvoCommand_RegionSingle ||
         command == RvoCommand_RegionOfInterest ||
         command == RvoCommand_RegionOfInterestSingle) { // masks and regions to choose
-        setSlots(block, {editSlotDecision}, offeredAndShown);
+        setSlots(block, {regionItem::isUsed.editSlot}, offeredAndShown);
         setSlots(block, {editSlotRegion, editSlotBox}, shownWithDecision);
     }
     if (command == RvoCommand_RegionSegmented)

@@ -1,6 +1,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 
 #include "ElementTree/RVOElement.h"
+#include "InfoManage/Items/MovePathItem.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -495,7 +496,7 @@ zResult RvoElementMapIO_AddSelectedItem(RvoElementMapIO* store, RvoElementItem* 
         if (block.Command != RvoCommand_Contour3DAxesMove && block.Command != RvoCommand_Contour3DSensorMove)
             TRY(RvoSensorConfig_SetAxisMovePlan(config, nullptr, 0.001));
         else if (item->ExtraParams && block.ExtraType == RvoItemDataType_Coordinate)
-            TRY(RvoSensorConfig_SetAxisMovePlan(config, item->ExtraParams, block.HighThreshold));
+            TRY(RvoSensorConfig_SetAxisMovePlan(config, item->ExtraParams, movePathItem::timeStep.in(block)));
     }
     return zArrayList_Add(store->SelectedItems, &item);
 }

@@ -1,4 +1,5 @@
 // Plans that lead a sensor along a contour: the positions of a machine's axes at even steps, smoothed.
+#include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
@@ -10,7 +11,8 @@
 
 z64f axisTimeStep(const RvoElementItem& item) {
     constexpr z64f shortest = 0.0001;
-    return item.block.HighThreshold > shortest ? item.block.HighThreshold : shortest;
+    const z64f step = movePathItem::timeStep.of(&item);
+    return step > shortest ? step : shortest;
 }
 
 Items<RvoProfilePoint> profilePointsOf(const RvoElementItem& item) {
@@ -181,7 +183,8 @@ zResult sampleContour(const RvoElementItem& item, RvoSensorConfig* config, Items
     const z64f timeStep = axisTimeStep(item);
     const z64s most = sampleCount(contour, step);
     const auto axesAt = [&](z64s i, const RvoCoordinate& last) {
-        return RvoSensorConfig_ZX0YRYRZ_BC(config, &place, &last, &contour[i].x, item.block.Decision);
+        return RvoSensorConfig_ZX0YRYRZ_BC(config, &place, &last, &contour[i].x,
+                                           movePathItem::usesPositiveSide.of(&item));
     };
     RvoCoordinate axes = axesAt(0, {.Mode = z32u(-1)});
     axes.Mode = 0;
@@ -211,7 +214,7 @@ zResult finishPlan(const RvoElementItem& item, RvoSensorConfig* config, const Rv
                    z32s columns) {
     constexpr z32s shortestToFilter = 65;
     const Items<RvoCoordinate> plan = itemsOf<RvoCoordinate>(item.ExtraParams.get());
-    const z32s level = std::clamp(item.block.Sensitivity1, 0, 6);
+    const z32s level = std::clamp(movePathItem::smoothLevel.of(&item), 0, 6);
     if (level >= 1 && plan.count >= shortestToFilter)
         TRY(RvoElementMapIO_TiefpassdProfileTransform6f(item.ExtraParams, axisTimeStep(item), level, columns,
                                                         3));
@@ -227,7 +230,7 @@ zResult makePlan(RvoElementItem* item, RvoSensorConfig* config, bool& isMade) {
     const Items<RvoProfilePoint> contour = findContour(*item);
     RvoCoordinate place;
     if (contour.count < 1 || !findSensorPlace(*item, config, place)) return 1;
-    const z64f step = item->block.LowThreshold;
+    const z64f step = movePathItem::step.of(item);
     const z64s count = sampleCount(contour, step);
     if (count == 0) return 1;
     TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_Coordinate, z32s(count)));
@@ -244,7 +247,7 @@ zResult turnEvenly(RvoElementItem* item, Items<RvoCoordinate> path) {
     const auto [low, high] = std::minmax_element(path.begin(), path.end(), lessTurned);
     const bool rises = path[path.count - 1].C > path[0].C;
     const z64f start = rises ? low->C : high->C, range = high->C - low->C;
-    const z64f step = item->block.LowThreshold, sign = rises ? 1 : -1;
+    const z64f step = movePathItem::step.of(item), sign = rises ? 1 : -1;
     const z64f stepCount = std::ceil(range / step); // the end itself has no sample
     if (!(range > 0 && stepCount > 0 && stepCount < 0x7fffffff)) return 1;
     for (z64s i = 0; i < z64s(stepCount); ++i) {
@@ -260,11 +263,11 @@ zResult turnEvenly(RvoElementItem* item, Items<RvoCoordinate> path) {
 
 zResult makeSensorPlan(RvoElementItem* item, RvoSensorConfig* config, bool& isMade) {
     constexpr z32s evenTurns = 2, evenSteps = 3;
-    const z32s mode = item->block.Sensitivity2;
+    const z32s mode = movePathItem::scanMode.of(item);
     const Items<RvoProfilePoint> contour = findContour(*item);
     const RvoCoordinate place = RvoGeomCommon_CoordinateParams(
         RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, item->block.SensorIndex)));
-    const z64f step = mode == evenTurns ? 0.7 * item->block.LowThreshold : item->block.LowThreshold;
+    const z64f step = mode == evenTurns ? 0.7 * movePathItem::step.of(item) : movePathItem::step.of(item);
     if (contour.count < 1 || sampleCount(contour, step) == 0 || (mode != evenTurns && mode != evenSteps))
         return 1;
 
@@ -273,7 +276,7 @@ zResult makeSensorPlan(RvoElementItem* item, RvoSensorConfig* config, bool& isMa
     TRY(sampleContour(*item, config, contour, place, step, path));
     const Items<RvoCoordinate> samples = itemsOf<RvoCoordinate>(path.get());
     for (z64s i = 0; i < samples.count; ++i) {
-        samples[i].B += item->block.AngleMin;
+        samples[i].B += movePathItem::tilt.of(item);
         if (mode == evenTurns) samples[i].A = z64f(i) * step; // the way so far
     }
     TRY(RvoElementItem_CreateExtraType(item, RvoItemDataType_Coordinate, z32s(samples.count)));

@@ -13,9 +13,8 @@ inline constexpr ItemField projectionMode = ITEM_FIELD(Sensitivity1);
 inline constexpr ItemField originMode =
     ITEM_FIELD(Sensitivity2); // of a ball bar: which ball lies at the origin
 inline constexpr ItemField meshRepair = ITEM_FIELD(Sensitivity2); // of what is joined or unrolled
-inline constexpr ItemField correctedOutput =
-    ITEM_FIELD(Sensitivity2);                                    // of surfaces that are freed from distortion
-inline constexpr ItemField pixelStep = ITEM_FIELD(Sensitivity3); // as a power of 2
+inline constexpr ItemField outputForm = ITEM_FIELD(Sensitivity2); // 0: height map, 1: point cloud, 2: mesh
+inline constexpr ItemField pixelStep = ITEM_FIELD(Sensitivity3);  // as a power of 2
 inline constexpr ItemField usesDistance =
     ITEM_FIELD(Decision); // of a ball bar: only balls at the nominal distance count
 inline constexpr ItemField nominalDistance = ITEM_FIELD(LowThreshold);    // mm
@@ -24,9 +23,44 @@ inline constexpr ItemField meshTilt = ITEM_FIELD(LowThreshold); // steeper facet
 inline constexpr ItemField alignmentTolerance = ITEM_FIELD(HighThreshold); // mm
 inline constexpr ItemField isFinalStep =
     ITEM_FIELD(Decision); // of a calibration in several runs: aligns all sensors
-inline constexpr ItemField unrolls = ITEM_FIELD(Decision1);         // a round part
-inline constexpr ItemField unrolledWidth = ITEM_FIELD(FilterWidth); // mm
-inline constexpr ItemField unrolledFrom = ITEM_FIELD(AngleMin);     // mm
-inline constexpr ItemField unrolledTo = ITEM_FIELD(AngleMax);       // mm
+inline constexpr ItemField unrolls = ITEM_FIELD(Decision1);            // a round part
+inline constexpr ItemField unrolledWidth = ITEM_FIELD(FilterWidth);    // mm
+inline constexpr ItemField unrolledFrom = ITEM_FIELD(AngleMin);        // mm
+inline constexpr ItemField unrolledTo = ITEM_FIELD(AngleMax);          // mm
+inline constexpr ItemField regionOnly = ITEM_FIELD(Decision1);         // vibrations are corrected there alone
+inline constexpr ItemField correctionGain = ITEM_FIELD(LowThreshold);  // of vibrations
+inline constexpr ItemField smoothLevel = ITEM_FIELD(Sensitivity1);     // of a mesh
+inline constexpr ItemField simulation = ITEM_FIELD(Sensitivity2);      // what a simulated scan gives
+inline constexpr ItemField hidesCovered = ITEM_FIELD(Decision1);       // of joined maps: layers under others
+inline constexpr ItemField outlierRemoval = ITEM_FIELD(Sensitivity2);  // of joined clouds
+inline constexpr ItemField lowerThreshold = ITEM_FIELD(LowThreshold);  // of those outliers, mm
+inline constexpr ItemField upperThreshold = ITEM_FIELD(HighThreshold); // mm
+
+}
+
+// Unrolled cylinders and the volumes of meshes have settings of their own.
+namespace cylinderUnwrapItem {
+
+inline constexpr ItemField mode = ITEM_FIELD(Sensitivity1);
+inline constexpr ItemField tolerances = ITEM_FIELD(Sensitivity4); // which ones are reported
+inline constexpr ItemField fineTuning = ITEM_FIELD(Sensitivity3);
+
+}
+
+namespace meshVolumeItem {
+
+inline constexpr ItemField slices = ITEM_FIELD(Sensitivity1);    // 0: the whole body at once
+inline constexpr ItemField direction = ITEM_FIELD(Sensitivity2); // 0 to 2: along an axis, 3: customized
+inline constexpr ItemField isSliced = ITEM_FIELD(Decision1);
+inline constexpr ItemField isCustomized = ITEM_FIELD(Decision2);
+
+}
+
+// So do parts whose sides are measured by the gaps beside them.
+namespace planeLineItem {
+
+inline constexpr ItemField shortSideGaps = ITEM_FIELD(Sensitivity1);
+inline constexpr ItemField longSideGaps = ITEM_FIELD(Sensitivity2);
+inline constexpr ItemField firstGap = ITEM_FIELD(Sensitivity4); // the ID of its feature
 
 }

@@ -1,0 +1,15 @@
+// What the general settings mean for contours, and for the bodies that are made of them.
+#pragma once
+
+#include "InfoManage/Items/ItemField.h"
+
+namespace contourItem {
+
+inline constexpr ItemField step = ITEM_FIELD(LowThreshold);   // between samples, mm
+inline constexpr ItemField offset = ITEM_FIELD(LowThreshold); // of a contour beside another one, mm
+inline constexpr ItemField rimWidth = ITEM_FIELD(AngleMax);   // of a body, mm
+inline constexpr ItemField twist = ITEM_FIELD(StartAngle);    // of a body, degrees for each mm
+inline constexpr ItemField isClosed = ITEM_FIELD(Decision3);  // in space; flat ones have commands for it
+inline constexpr ItemField inputColumns = ITEM_FIELD(Sensitivity1); // of a sensor's profile
+
+}
