@@ -6,7 +6,10 @@
 
 #include "InfoManage/Definitions/JobSettingTables.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
+#include "InfoManage/Items/GearItem.h"
+#include "InfoManage/Items/RoughnessItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -165,7 +168,7 @@ zResult followSimulatorMode(RvoElementItem* item, RvoGlobalParams* params) {
         {heightmap, heightmaps},
         {heightmap, heightmaps},
     };
-    const z32s mode = item->block.Sensitivity2;
+    const z32s mode = transformItem::simulation.of(item);
     if (mode < 0 || mode >= z32s(std::size(outputs))) return 1;
     return useOnly(params, RvoGlobalParams_EnableUseArrayedData(params) ? outputs[mode].arrayed
                                                                         : outputs[mode].single);
@@ -173,15 +176,15 @@ zResult followSimulatorMode(RvoElementItem* item, RvoGlobalParams* params) {
 
 zResult followOutputForm(RvoElementItem* item, RvoGlobalParams* params) {
     constexpr RvoSurfaceOutputType forms[] = {heightmap, pointCloud, mesh};
-    const z32s form = item->block.Sensitivity2;
+    const z32s form = transformItem::outputForm.of(item);
     if (form >= 0 && form < z32s(std::size(forms))) TRY(useOnly(params, forms[form]));
     return RvoGlobalParams_UpdateSurfaceOutMode(params, 0);
 }
 
 zResult followCylinder(RvoElementItem* item, RvoGlobalParams* params) {
-    const bool isCylinder = item->block.Sensitivity1 == 2;
+    const bool isCylinder = cylinderUnwrapItem::mode.of(item) == 2;
     TRY(useOutput(params, cylinderDifference, isCylinder));
-    return useOutput(params, topView, isCylinder && item->block.Sensitivity4 >= 3);
+    return useOutput(params, topView, isCylinder && cylinderUnwrapItem::tolerances.of(item) >= 3);
 }
 
 }
@@ -191,26 +194,27 @@ zResult followCylinder(RvoElementItem* item, RvoGlobalParams* params) {
 namespace {
 
 zResult followToothShape(RvoElementItem* item, RvoGlobalParams* params) {
-    return RvoGlobalParams_SetWorkingMode(params, item->block.Sensitivity1,
+    return RvoGlobalParams_SetWorkingMode(params, gearItem::toothShape.of(item),
                                           RvoGlobalParams_WorkingModeEditable(params));
 }
 
 zResult followSlicing(RvoElementItem* item, RvoGlobalParams*) {
     constexpr z8u displayAsSlices = 13;
-    item->block.Decision1 = item->block.Sensitivity1 > 0;
-    item->block.DisplayMode = item->block.Decision1 ? displayAsSlices : 0;
+    const bool isSliced = meshVolumeItem::slices.of(item) > 0;
+    meshVolumeItem::isSliced.in(item->block) = isSliced;
+    item->block.DisplayMode = isSliced ? displayAsSlices : 0;
     return 1;
 }
 
 zResult followDirection(RvoElementItem* item, RvoGlobalParams*) {
     constexpr z32s alongX = 0, alongY = 1, alongZ = 2, customized = 3;
     RvoElementItemParams& block = item->block;
-    const z32s direction = block.Sensitivity2;
+    const z32s direction = meshVolumeItem::direction.in(block);
     if (direction == alongX || direction == alongY || direction == alongZ) {
         block.Coordinate.A = direction == alongZ ? 0 : 90;
         block.Coordinate.B = direction == alongY ? 90 : 0;
     }
-    block.Decision2 = block.Decision1 && direction == customized;
+    meshVolumeItem::isCustomized.in(block) = meshVolumeItem::isSliced.in(block) && direction == customized;
     return 1;
 }
 
@@ -218,10 +222,10 @@ zResult followDirection(RvoElementItem* item, RvoGlobalParams*) {
 zResult resetRoughness(RvoElementItem* item, RvoGlobalParams* params) {
     constexpr z32s reset = 2;
     RvoElementItemParams& block = item->block;
-    if (block.Sensitivity2 != reset) return 1;
-    block.Sensitivity3 = block.Sensitivity4 = 0;
-    block.LowThreshold = block.HighThreshold = 0;
-    block.FilterWidth = 1;
+    if (roughnessGroupItem::workingMode.in(block) != reset) return 1;
+    roughnessGroupItem::mirrorCount.in(block) = roughnessGroupItem::roughnessCount.in(block) = 0;
+    roughnessGroupItem::meanBackground.in(block) = roughnessGroupItem::squareBackground.in(block) = 0;
+    roughnessGroupItem::scaling.in(block) = 1;
     return RvoGlobalParams_SetUpdated(params, 1);
 }
 
@@ -229,24 +233,24 @@ constexpr struct {
     z32s slot, command;
     zResult (*follow)(RvoElementItem* item, RvoGlobalParams* params);
 } followers[] = {
-    {editSlotSensitivity1, RvoCommand_CylinderUnwrap, followCylinder},
-    {editSlotSensitivity1, RvoCommand_MeshVolume, followSlicing},
-    {editSlotSensitivity1, RvoCommand_GroupGearFront, followToothShape},
-    {editSlotSensitivity1, RvoCommand_GroupGearBack, followToothShape},
-    {editSlotSensitivity2, RvoCommand_MeshSimulator, followSimulatorMode},
-    {editSlotSensitivity2, RvoCommand_MeshVolume, followDirection},
-    {editSlotSensitivity2, RvoCommand_RadialMeshScan, followOutputForm},
-    {editSlotSensitivity2, RvoCommand_CylinderUnwrap, followOutputForm},
-    {editSlotSensitivity2, RvoCommand_RobotInspection, followOutputForm},
-    {editSlotSensitivity2, RvoCommand_DistortionResample, followOutputForm},
-    {editSlotSensitivity2, RvoCommand_TireSurface, followOutputForm},
-    {editSlotSensitivity2, RvoCommand_GroupSurfaceRoughness, resetRoughness},
-    {editSlotSensitivity2, RvoCommand_GroupProfileRoughness, resetRoughness},
+    {cylinderUnwrapItem::mode.editSlot, RvoCommand_CylinderUnwrap, followCylinder},
+    {meshVolumeItem::slices.editSlot, RvoCommand_MeshVolume, followSlicing},
+    {gearItem::toothShape.editSlot, RvoCommand_GroupGearFront, followToothShape},
+    {gearItem::toothShape.editSlot, RvoCommand_GroupGearBack, followToothShape},
+    {transformItem::simulation.editSlot, RvoCommand_MeshSimulator, followSimulatorMode},
+    {meshVolumeItem::direction.editSlot, RvoCommand_MeshVolume, followDirection},
+    {transformItem::outputForm.editSlot, RvoCommand_RadialMeshScan, followOutputForm},
+    {transformItem::outputForm.editSlot, RvoCommand_CylinderUnwrap, followOutputForm},
+    {transformItem::outputForm.editSlot, RvoCommand_RobotInspection, followOutputForm},
+    {transformItem::outputForm.editSlot, RvoCommand_DistortionResample, followOutputForm},
+    {transformItem::outputForm.editSlot, RvoCommand_TireSurface, followOutputForm},
+    {roughnessGroupItem::workingMode.editSlot, RvoCommand_GroupSurfaceRoughness, resetRoughness},
+    {roughnessGroupItem::workingMode.editSlot, RvoCommand_GroupProfileRoughness, resetRoughness},
 };
 
 // The angles of a volume are the host's only while it has customized the direction.
 bool isFixed(const RvoElementItemParams& block, z32s slot) {
-    return block.Command == RvoCommand_MeshVolume && !block.Decision2 &&
+    return block.Command == RvoCommand_MeshVolume && !meshVolumeItem::isCustomized.in(block) &&
            (slot == editSlotCoordinateA || slot == editSlotCoordinateB);
 }
 

@@ -5,6 +5,7 @@
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/RoughnessItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
@@ -34,7 +35,7 @@ bool suitsCommand(RvoGlobalParams* params, const RvoElementItemParams& block, z3
         const z32s axis = slot - editSlotCoordinateX, mode = block.Sensitivity4;
         return axis >= 0 && axis < 3 && mode >= 0 && mode < z32s(std::size(corrects)) && corrects[mode][axis];
     }
-    if (isRoughness(block.Command)) return block.Sensitivity2 > 0;
+    if (isRoughness(block.Command)) return roughnessGroupItem::workingMode.in(block) > 0;
     return mayAlign(params);
 }
 
@@ -92,7 +93,8 @@ void showPlaneChoices(RvoElementItem* item) {
 
 // Of roughness, the host sees only the area that it has selected. Two areas lie behind the counted ones.
 bool isChildVisible(const RvoElementItemParams& parent, z64s child) {
-    if (isRoughness(parent.Command)) return child < parent.RefItemCount + 2 && child == parent.Sensitivity1;
+    if (isRoughness(parent.Command))
+        return child < parent.RefItemCount + 2 && child == roughnessGroupItem::area.in(parent);
     return child < parent.RefItemCount;
 }
 
@@ -164,7 +166,7 @@ z32s countSensors(const RvoElementItemParams&, RvoGlobalParams* params) {
 
 // Teaching needs one or two areas more.
 z32s countAreas(const RvoElementItemParams& group, RvoGlobalParams*) {
-    const z32s mode = group.Sensitivity2;
+    const z32s mode = roughnessGroupItem::workingMode.in(group);
     return group.RefItemCount + (mode == 3 ? 1 : mode == 4 ? 2 : 0);
 }
 

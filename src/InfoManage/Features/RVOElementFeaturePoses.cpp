@@ -1,6 +1,7 @@
 // The features of transforms and poses, and of the measuring system.
 #include "Calibration/RvoSensorConfig.h"
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/ItemField.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
@@ -44,14 +45,14 @@ zResult addNumbered(RvoElement* element, RvoElementItem* item, z32s index, const
     return linkFeature(feature, item);
 }
 
-// Decision4 keeps the features of a pose in use.
 zResult addPose(RvoElement* element, RvoElementItem* item, z32s index, z32s components,
                 const PoseLabels& labels, Use use = Use::Always) {
     CHECK(element);
     CHECK(item);
     for (z32s i = 0; i < 6; ++i)
         if (components >> i & 1) TRY(addNumbered(element, item, index, {labels.texts[i], poseTypes[i]}, use));
-    return RvoElementItem_SetDecision4(item, 1);
+    usesPoseFeatures.in(item->block) = 1;
+    return 1;
 }
 
 // ---- motion axes

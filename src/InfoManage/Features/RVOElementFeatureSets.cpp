@@ -1,5 +1,6 @@
 // Sets of features that an item gets at once, of which its settings use some.
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 
@@ -11,13 +12,13 @@ namespace {
 constexpr z8u noUnit = 2, percent = 3, millimetre = 10, micrometre = 14; // 0 is the default unit of the type
 
 // Stores the ID of a set's first feature in its item.
-using NoteFirst = zResult (*)(RvoElementItem* item, z32s id);
+using NoteFirst = z32s RvoElementItemParams::*;
 
 zResult addFeature(RvoElement* element, RvoElementItem* item, const char* label, z32s type, z32s unit,
                    NoteFirst note = nullptr) {
     RvoElemFeature* feature = nullptr;
     TRY(RvoElement_AddElementFeature(element, &feature, label, type, unit, 0, 0));
-    if (note) TRY(note(item, z16s(RvoElemFeature_ID(feature))));
+    if (note) item->block.*note = z16s(RvoElemFeature_ID(feature));
     TRY(linkFeature(feature, item));
     return RvoElement_CheckParticularFeatureUsed(element, feature);
 }
@@ -211,7 +212,7 @@ zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementI
     CHECK(element);
     CHECK(item);
     constexpr const char* sides[] = {"Gap Left", "Gap Top", "Gap Right", "Gap Bottom"};
-    NoteFirst note = RvoElementItem_SetSensitivity4;
+    NoteFirst note = planeLineItem::firstGap.field;
     for (z32s side = 0; side < 4; ++side)
         for (z32s n = 1; n <= gapsPerSide; ++n, note = nullptr)
             TRY(addGap(element, item, sides[side], n, RvoFeatureType_GapLeft + side, note));
@@ -223,7 +224,7 @@ zResult RvoElement_AddFeatureFreeFormStepGaps(RvoElement* element, RvoElementIte
     CHECK(item);
     constexpr const char* gaps[] = {"Front Gap Before", "Reverse Gap Before", "Front Gap After",
                                     "Reverse Gap After"};
-    NoteFirst note = RvoElementItem_SetSearchMode;
+    NoteFirst note = &RvoElementItemParams::SearchMode;
     for (z32s step = 1; step <= 16; ++step)
         for (z32s gap = 0; gap < 4; ++gap, note = nullptr)
             TRY(addGap(element, item, gaps[gap], step, RvoFeatureType_FrontGapBefore + gap, note));

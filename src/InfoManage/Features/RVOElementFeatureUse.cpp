@@ -1,7 +1,10 @@
 // Which features of a set are in use.
 #include "Calibration/RvoSensorConfig.h"
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RoughnessItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
@@ -13,25 +16,28 @@ namespace {
 using Item = RvoElementItemParams;
 using Feature = RvoElemFeatureParams;
 
-bool isPoseUsed(RvoElement*, const Item& item, const Feature&) { return item.Decision4; }
+bool isPoseUsed(RvoElement*, const Item& item, const Feature&) { return usesPoseFeatures.in(item); }
 
-// ---- deviation histogram. Sensitivity4 is its level of detail: from 1 on the extremes, then every 25, 20,
-// 10 or 5 percent.
+// ---- deviation histogram. It has a level of detail: from 1 on the extremes, then every 25, 20, 10 or 5
+// percent.
 
-bool isHistogramUsed(RvoElement*, const Item& item, const Feature&) { return item.Sensitivity4 >= 1; }
+bool isHistogramUsed(RvoElement*, const Item& item, const Feature&) {
+    return planeItem::histogram.in(item) >= 1;
+}
 
 bool isHistogramLevelUsed(RvoElement*, const Item& item, const Feature& feature) {
     constexpr z32s steps[] = {25, 20, 10, 5};
-    const z32s percent = 5 * (feature.Type - RvoFeatureType_HistogramMinimum), detail = item.Sensitivity4;
+    const z32s percent = 5 * (feature.Type - RvoFeatureType_HistogramMinimum),
+               detail = planeItem::histogram.in(item);
     return detail >= 2 && detail <= 5 && percent % steps[detail - 2] == 0;
 }
 
 // ---- roughness
 
 bool isArealRoughnessUsed(RvoElement*, const Item& item, const Feature& feature) {
-    constexpr z8u bits[] = {0, 1, 6, 2, 3, 4, 5, 7, 7, 8, 8, 8, 8, 8, 9, 9}; // of Sensitivity4
+    constexpr z8u bits[] = {0, 1, 6, 2, 3, 4, 5, 7, 7, 8, 8, 8, 8, 8, 9, 9};
     const z32s index = feature.Type - RvoFeatureType_ArealRoughness;
-    return item.Sensitivity4 >> bits[index] & 1 &&
+    return roughnessItem::parameters.in(item) >> bits[index] & 1 &&
            (index == 0 || item.DescribeMode & RvoItemDescribe_Visible);
 }
 
@@ -49,7 +55,7 @@ struct GapCounts {
     z32s leftRight, topBottom;
 };
 GapCounts gapCounts(RvoElement* element, const Item& item) {
-    const GapCounts given = {item.Sensitivity1, item.Sensitivity2};
+    const GapCounts given = {planeLineItem::shortSideGaps.in(item), planeLineItem::longSideGaps.in(item)};
     RvoSensorConfig* config = RvoElement_SensorConfig(element);
     if (!config) return given;
     z64f minX = 0, maxX = 0, minY = 0, maxY = 0;
@@ -68,17 +74,18 @@ GapCounts gapCounts(RvoElement* element, const Item& item) {
 
 bool isGapUsed(RvoElement* element, const Item& item, const Feature& feature) {
     const z32s side = feature.Type - RvoFeatureType_GapLeft;
-    const z32s gap = z16s(feature.ID) - item.Sensitivity4 - side * gapsPerSide;
+    const z32s first = planeLineItem::firstGap.in(item), gap = z16s(feature.ID) - first - side * gapsPerSide;
     const auto [leftRight, topBottom] = gapCounts(element, item);
     return gap >= 0 && gap < (side % 2 == 0 ? leftRight : topBottom);
 }
 
-// ---- cylinder unwrap: Sensitivity1 is its mode, Sensitivity4 says which tolerances it reports
+// ---- cylinder unwrap
 
 bool isUnwrapValueUsed(RvoElement*, const Item& item, const Feature& feature) {
-    const z32s mode = item.Sensitivity1;
+    const z32s mode = cylinderUnwrapItem::mode.in(item);
     const auto reports = [&](std::initializer_list<z32s> choices) {
-        return mode == 2 && std::ranges::find(choices, item.Sensitivity4) != choices.end();
+        return mode == 2 &&
+               std::ranges::find(choices, cylinderUnwrapItem::tolerances.in(item)) != choices.end();
     };
     switch (feature.Type) {
     case RvoFeatureType_UnwrapHeight:
