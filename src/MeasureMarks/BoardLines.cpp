@@ -1,5 +1,6 @@
 #include "MeasureMarks/BoardLines.h"
 
+#include "MeasureMarks/CornerPosition.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -8,14 +9,6 @@
 namespace {
 
 constexpr z32s partsOfEdge = 3, longestReach = 7;
-
-z64f greyAt(const Map<z8u>& image, z64f x, z64f y) {
-    const z64s column = z64s(x), row = z64s(y);
-    const z64f fx = x - z64f(column), fy = y - z64f(row);
-    const z8u* const above = image.row(row) + column;
-    const z8u* const below = above + image.columns;
-    return (above[0] * (1 - fx) + above[1] * fx) * (1 - fy) + (below[0] * (1 - fx) + below[1] * fx) * fy;
-}
 
 // A stretch of an edge: its middle, its direction and the direction to the next line.
 struct Stretch {
@@ -37,7 +30,7 @@ bool readProfile(const Map<z8u>& image, const Stretch& edge, z64f shift, z32s re
         const z64f along = ((i + 0.5) / rows - 0.5) * edge.length;
         const z64f rowX = x + along * edge.alongX, rowY = y + along * edge.alongY;
         for (z32s k = -reach; k <= reach; ++k)
-            profile[k + reach] += greyAt(image, rowX + k * edge.normalX, rowY + k * edge.normalY) / rows;
+            profile[k + reach] += greyValueAt(image, rowX + k * edge.normalX, rowY + k * edge.normalY) / rows;
     }
     return true;
 }

@@ -180,6 +180,6 @@ zResult findCentreMark(RvoJobQueue* queue, const Map<z8u>& image, const CheckerG
         if (&candidate != best && candidate.size > similar * best->size) return 1;
     if (!(best->size > 0)) return 1;
     const z64s square = best - candidates.begin();
-    mark = {true, z32s(square / grid.columns), z32s(square % grid.columns), best->outline};
+    mark = {true, z32s(square / grid.columns), z32s(square % grid.columns), best->outline, best->size};
     return 1;
 }

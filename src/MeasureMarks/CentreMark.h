@@ -8,6 +8,7 @@ struct CentreMark {
     bool isFound = false;
     z32s row = 0, column = 0; // of the corner before the square
     FittedConic outline;      // pixels
+    z64f radius = 0;          // squares
 };
 
 // A mark has the other colour than its square and a radius of 0.06 to 0.4 squares. The largest one counts;

@@ -5,8 +5,7 @@
 // 1. A pixel may be a corner when opposite pixels on a circle around it are alike and those a quarter turn
 //    apart are not.
 // 2. Around a corner there are four edges. One leads to the nearest corner that has an edge leading back,
-// when
-//    it is bright on the same side all the way.
+//    when it is bright on the same side all the way.
 // 3. Edges count when four of them close a square. Along these, corners get their columns and rows.
 #include "MeasureMarks/CheckerCorners.h"
 
@@ -690,11 +689,11 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
         if (grid.found > before) gridSize = size;
 
         Buffer<z8u> half;
-        const Map<z8u> halfMap = {nullptr, current.rows / 2, current.columns / 2};
-        TRY(half.allocate(halfMap.count()));
-        TRY(halve(queue, current, {half.data(), halfMap.rows, halfMap.columns}));
+        TRY(half.allocate((current.rows / 2) * (current.columns / 2)));
+        const Map<z8u> halfMap = {half.data(), current.rows / 2, current.columns / 2};
+        TRY(halve(queue, current, halfMap));
         std::swap(copy, half);
-        current = {copy.data(), halfMap.rows, halfMap.columns};
+        current = halfMap;
     }
     if (grid.found == 0) return 1;
     TRY(refineGrid(queue, image, gridSize, grid));

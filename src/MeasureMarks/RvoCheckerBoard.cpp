@@ -5,6 +5,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/SurfaceFit.h"
+#include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CentreMark.h"
@@ -16,7 +17,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 struct RvoCheckerBoard : zObject {
     RvoJobQueue* queue = nullptr;
@@ -117,7 +117,6 @@ private:
     zResult labelPixels();
     zResult fitHeights();
     bool measureWidth();
-    bool isLarge(const CentreMark& mark) const;
     zResult scaleMaps();
     zResult fitInverse();
 
@@ -395,22 +394,13 @@ bool BoardSearch::measureWidth() {
     return std::isfinite(board_.squareWidth);
 }
 
-// Specks on the board aren't.
-bool BoardSearch::isLarge(const CentreMark& mark) const {
-    constexpr z64f leastShare = 1.0 / 45; // a radius of 0.08 squares
-    const CheckerCorner &a = grid_.at(mark.row, mark.column), &b = grid_.at(mark.row, mark.column + 1),
-                        &c = grid_.at(mark.row + 1, mark.column),
-                        &d = grid_.at(mark.row + 1, mark.column + 1);
-    const z64f square = std::abs((d.x - a.x) * (c.y - b.y) - (c.x - b.x) * (d.y - a.y)) / 2;
-    return std::numbers::pi * mark.outline.major * mark.outline.minor > leastShare * square;
-}
-
 // From squares to mm, and to the origin.
 zResult BoardSearch::scaleMaps() {
+    constexpr z64f leastRadius = 0.0841; // squares: smaller ones are specks
     const z64f width = board_.squareWidth;
     CentreMark mark;
     if (board_.searchesMark) TRY(findCentreMark(board_.queue, greys_, grid_, mark));
-    board_.hasMark = mark.isFound && isLarge(mark);
+    board_.hasMark = mark.isFound && mark.radius > leastRadius;
     const zPoint64f origin = board_.hasMark ? zPoint64f{mark.column + 1.0, mark.row + 1.0}
                                             : zPoint64f{RvoPolynomial_Offset(u_), RvoPolynomial_Offset(v_)};
     const auto move = [&](RvoPolynomial* polynomial, z64f start) {
@@ -533,7 +523,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
         return RvoGlobalParams_SetErrorMessage(params, errorKind, "%s", missingInput);
     const bool isWanted = RvoGlobalParams_WorkingModeEditable(params)
                               ? RvoGlobalParams_WorkingMode(params) >= 1
-                              : RvoElementItem_Sensitivity1(item) >= 1;
+                              : checkerboardItem::aligns.of(item) >= 1;
     if (!isWanted) return 1;
 
     board->queue = RVOElementSurfaceData_JobQueue(surface);

@@ -16,10 +16,6 @@ namespace {
 
 constexpr z64f nearest = 0.85, farthest = 1.18; // of the distance that a mark's size tells
 
-zPoint3d64f placeOf(const RvoTransform3D& t, zPoint3d64f p) {
-    return {t.r00 * p.x + t.r01 * p.y + t.r02 * p.z + t.tx, t.r10 * p.x + t.r11 * p.y + t.r12 * p.z + t.ty,
-            t.r20 * p.x + t.r21 * p.y + t.r22 * p.z + t.tz};
-}
 // Three directions that are square to each other, from a triangle.
 struct Frame {
     zPoint3d64f x, y, z;
@@ -43,7 +39,7 @@ z64f facingOf(const RvoTransform3D& t, zPoint3d64f n) { return t.r20 * n.x + t.r
 
 bool missOf(const TargetView& view, const RvoTransform3D& pose, const TargetMark& target,
             const SeenMark& seen, zPoint64f& miss) {
-    const zPoint3d64f place = placeOf(pose, target.position);
+    const zPoint3d64f place = pointToOuter(pose, target.position);
     const z64f w = (view.distance - place.z) / view.focalLength;
     if (!(w > 0)) return false;
     miss = {(place.x - seen.shiftX) / w - seen.u, (place.y - seen.shiftY) / w - seen.v};
@@ -237,7 +233,7 @@ private:
     z32s countRoughly(const RvoTransform3D& pose) const {
         z32s count = 0;
         for (const TargetMark& mark : target_) {
-            const zPoint3d64f place = placeOf(pose, mark.position);
+            const zPoint3d64f place = pointToOuter(pose, mark.position);
             const z64f near = view_.focalLength / (view_.distance - place.z);
             const z64f x = (place.x * near - corner_[0]) / cell_[0],
                        y = (place.y * near - corner_[1]) / cell_[1];
@@ -267,7 +263,7 @@ private:
                 if (square < least) least = square, closest = i;
             }
             if (closest < 0) continue;
-            const z64f depth = view_.distance - placeOf(pose.transform, target_[t].position).z;
+            const z64f depth = view_.distance - pointToOuter(pose.transform, target_[t].position).z;
             const z64f share = depth / (view_.focalLength * seen_[closest].nearness);
             if (share < nearest || share > farthest) continue;
             if (found_[closest] >= 0 && misses_[closest] <= least) continue;
@@ -300,7 +296,7 @@ private:
         RvoTransform3D& t = pose.transform;
         for (z64s i = 0; i < seen_.size(); ++i) {
             if (found_[i] < 0) continue;
-            const zPoint3d64f place = placeOf(t, target_[found_[i]].position);
+            const zPoint3d64f place = pointToOuter(t, target_[found_[i]].position);
             const zPoint3d64f arm = place - zPoint3d64f{t.tx, t.ty, t.tz}; // turns about the target's origin
             const z64f f = view_.focalLength, w = (view_.distance - place.z) / f;
             const z64f u = (place.x - seen_[i].shiftX) / w, v = (place.y - seen_[i].shiftY) / w;
