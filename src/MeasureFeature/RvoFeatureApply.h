@@ -29,7 +29,7 @@ SXL_API zResult RvoElement_FeatureBandContourGoemetry(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureHistogramDev21(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureSurfaceRoughness(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature);
-// The range of heights of a plane without the lowest and the highest heights, as its share of outliers says.
+// The range of heights of a plane without the lowest and the highest `LowThreshold` percent.
 SXL_API zResult RvoElement_FeatureFlattness(RvoElemFeature* feature);
 
 // ---- distances and angles between items

@@ -1,6 +1,6 @@
 // Moves a measured mesh onto a template.
 //
-// The mesh lies near its template, or the item asks for a search first. A part that isn't found,
+// The mesh lies near its template, or the item asks for a search first (`Decision`). A part that isn't found,
 // or of which less than a quarter lies on the template, stays where it is, and the item isn't measured.
 #pragma once
 

@@ -1,7 +1,7 @@
 // Contours that the user draws. Control points, the contour's references, say where it runs; samples at equal
 // steps, its profile, are what everything else reads. Both are kept in step here.
 //
-// A contour's pose is that of its plane. ContourItem.h names its settings.
+// A contour's pose is that of its plane, LowThreshold its step, AngleMax the width of its rim as a body.
 // Functions that find nothing to do return 1.
 #pragma once
 

@@ -30,7 +30,8 @@ SXL_API zResult RvoSimulator_AddProfileBody(RvoSimulator* simulator,
                                             RvoElementItem* contour); // about its y axis
 // A closed contour beside the y axis, as far from it as its pose says.
 SXL_API zResult RvoSimulator_AddRevolvedProfile(RvoSimulator* simulator, RvoElementItem* contour);
-// Along z, as long as the dimension's z; with the rims and the twist that ContourItem.h names.
+// Along z, as long as the dimension's z; with rounded rims (AngleMax, mm) and twisted (StartAngle, degrees
+// for each millimetre).
 SXL_API zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem* contour);
 
 // ---- scenes of calibration bodies

@@ -69,7 +69,7 @@ SXL_API zResult RvoElement_AddFeatureProfileRoughness(RvoElement* element, RvoEl
 SXL_API zResult RvoElement_FeatureProfileRoughnessLabel(z32s featureType, z32s profileKind, char* text,
                                                         z64u capacity, z32s* unit);
 constexpr z32s gapsPerSide = 20; // features, of which the item uses some
-// These note the ID of the first gap in the item.
+// These note the ID of the first gap in the item: in Sensitivity4, in SearchMode.
 SXL_API zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeatureFreeFormStepGaps(RvoElement* element, RvoElementItem* item);
 

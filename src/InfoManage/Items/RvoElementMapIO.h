@@ -169,7 +169,7 @@ SXL_API zResult RvoElementMapIO_ImportPointsTxtFile(RvoElementMapIO* store, cons
 SXL_API zResult RvoElementMapIO_Export3dContour(RvoElementItem* item, const char* path, z32s columns);
 
 // ---- plans of axis moves: lists of RvoCoordinate with axis positions, whose Mode is the time in steps of
-// movePathItem::timeStep
+// the item's HighThreshold
 
 // Leads a sensor along the contour that the item refers to.
 SXL_API zResult RvoElementMapIO_CalculateAxesMoveProfile(RvoElementItem* item, RvoSensorConfig* config);
