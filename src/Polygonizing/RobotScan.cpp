@@ -2,8 +2,8 @@
 
 #include "Calibration/RvoSensorConfig.h"
 #include "DataManage/OutputSlots.h"
-#include "MeshData/GridMesh.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Utilities/PointBox.h"

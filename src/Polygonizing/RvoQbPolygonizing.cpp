@@ -1,8 +1,8 @@
 #include "Polygonizing/RvoQbPolygonizing.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "MeshData/GridMesh.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/MapMesher.h"
