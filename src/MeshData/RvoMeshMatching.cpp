@@ -1,6 +1,7 @@
 #include "MeshData/RvoMeshMatching.h"
 
 #include "InfoManage/Items/MatchingItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/MeshMatch.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdView.h"
@@ -59,7 +60,13 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
-    return isFound ? storeMatch(mesh, item, moved, fit.deviation) : RvoElementItem_SetProcessStatus(item, 1);
+    if (!isFound) return RvoElementItem_SetProcessStatus(item, 1);
+    TRY(storeMatch(mesh, item, moved, fit.deviation));
+    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    if (fit.open == 0 || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, 2, "The part can slide or turn on its template: %d of 6 directions are not measured.",
+        fit.open);
 }
 
 }

@@ -24,6 +24,7 @@ struct SurfaceFitResult {
     z64f deviation = 0; // standard deviation of the pairs that count, mm
     z64f share = 0;     // of the points that have a pair that counts
     z32s rounds = 0;
+    z32s open = 0; // directions, of six, in which the points can slide or turn
     bool isFitted = false;
 };
 

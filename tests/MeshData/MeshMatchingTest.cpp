@@ -154,6 +154,43 @@ TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
             EXPECT_LT(std::abs(pointToOuter(moved, {40, 25, 0}).z) + std::hypot(moved.r02, moved.r12) * 40,
                       0.01);
         EXPECT_LT(std::abs(moved.tx), 6); // no farther than before
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(RvoGeomBcd_GlobalParams(mesh)), seesAll ? 0 : 2);
+    }
+}
+
+// A ball on the facets of another, and a rough sheet on another: neither must turn or slide.
+TEST(MeshMatchingTest, LeavesOpenDirectionsAlone) {
+    std::mt19937 random(3);
+    std::normal_distribution<z64f> noise(0, 0.02);
+    const auto ball = [](z32s divisions, const RvoTransform3D& pose) {
+        Owned<RvoGeomBcd> mesh = sphereMesh(30, {}, divisions);
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+            p = toFloat(pointToOuter(pose, toDouble(p)));
+        return mesh;
+    };
+    const auto sheet = [&](z64f height) {
+        return gridMesh(60, 50, [&](z32s, z32s) { return height + noise(random); });
+    };
+    RvoTransform3D turned = aboutX(0.3) * aboutY(0.2) * aboutZ(0.1);
+    turned.tx = 2;
+    const struct {
+        Owned<RvoGeomBcd> reference, mesh;
+        zPoint3d64f way;
+    } cases[] = {{ball(3, unitTransform), ball(5, turned), {-2, 0, 0}}, {sheet(0), sheet(1), {0, 0, -1}}};
+    for (const auto& [reference, mesh, way] : cases) {
+        for (RvoGeomBcd* const m : {reference.get(), mesh.get()}) {
+            RvoGeomBcd_SetElementMapIO(m, nullptr);
+            RvoGeomBcd_UpdateNormal(m);
+        }
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item));
+        for (const zPoint3d64f p : {zPoint3d64f{30, 0, 0}, {0, 30, 0}, {30, 30, 0}})
+            EXPECT_LT(lengthOf(pointToOuter(moved, p) - p - way), 0.02);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_NE(message.find("3 of 6 directions are not measured"), message.npos) << message;
     }
 }
 
