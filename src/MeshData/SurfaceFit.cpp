@@ -158,7 +158,11 @@ private:
                     const Pair& pair = distances_[i];
                     if (std::abs(pair.distance) > limit) continue;
                     const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
-                    const zPoint3d64f m = pair.normal, n = vectorToOuter(moved_, toDouble(points_[i].normal));
+                    const zPoint3d64f m = pair.normal;
+                    zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
+                    // At edges, noise in n alone may have chosen the facet. Vertices of true edges have 0.7.
+                    constexpr z64f leastLike = 0.65;
+                    if (dot(m, n) < leastLike) n = {};
                     const zPoint3d64f turn = 1 / size * cross(arm, m), ownTurn = 1 / size * cross(arm, n);
                     band.add({turn.x, turn.y, turn.z, m.x, m.y, m.z},
                              {ownTurn.x, ownTurn.y, ownTurn.z, n.x, n.y, n.z}, -pair.distance);
