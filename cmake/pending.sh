@@ -10,7 +10,8 @@ nm=$1 objects=$2 source=$3 list=$4
 "$nm" --extern-only --no-demangle --format=posix "@$objects" | awk '
   NF < 2 || $2 == "w" || $2 == "v" { next } # file names and optional symbols
   $2 == "U" { if ($1 ~ /^(xx)?(Rvo|RVO|Rvl|RvO|GetElement_|DrawingContour|Polynomial32f_|SxlLib_)/ ||
-                  $1 ~ /^(SetNewLabelWithIndex|SetAxisAffineLabel|getScaleLength)$/) missing[$1]; next }
+                  $1 ~ /^(SetNewLabelWithIndex|SetAxisAffineLabel|getScaleLength)$/ ||
+                  ($1 ~ /^_ZN?K?[0-9]/ && $1 !~ /^_ZN?K?4pugi/)) missing[$1]; next }
   { built[$1] }
   END { for (name in missing) if (!(name in built)) print name }' | sort > "$list.new"
 

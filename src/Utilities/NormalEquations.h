@@ -77,6 +77,17 @@ public:
         squares_ += weight * value * value;
         weight_ += weight;
     }
+    // The equations of a smaller fit: its unknown i is number indexes[i] here. The numbers ascend.
+    template <z32s part> void add(const z32s* indexes, const LinearFit<part>& other) {
+        const z64f* sum = other.products_;
+        for (z32s i = 0; i < other.unknowns_; ++i) {
+            z64f* row = products_ + rowStart(indexes[i]);
+            for (z32s j = 0; j <= i; ++j) row[indexes[j]] += *sum++;
+            right_[indexes[i]] += other.right_[i];
+        }
+        squares_ += other.squares_;
+        weight_ += other.weight_;
+    }
     LinearFit& operator+=(const LinearFit& other) {
         for (z32s i = 0; i < rowStart(unknowns_); ++i) products_[i] += other.products_[i];
         for (z32s i = 0; i < unknowns_; ++i) right_[i] += other.right_[i];
@@ -109,11 +120,24 @@ public:
     }
     bool isDetermined(z32s unknown) const { return equations_.isDetermined(unknown); } // by the last solve
 
+    z64f squareOf(z32s unknown) const { return products_[rowStart(unknown) + unknown]; } // of its own terms
+    // How much the others blur an unknown, by the last solve: its own sum of squares times its entry in the
+    // inverse. 1 when they don't matter, up to 1e4 in sound fits, 1e12 or infinite when the equations can't
+    // tell it.
+    z64f looseness(z32s unknown) const {
+        if (!isDetermined(unknown)) return HUGE_VAL;
+        z64f column[limit] = {};
+        column[unknown] = 1;
+        equations_.solve(column);
+        return column[unknown];
+    }
+
     z64f weight() const { return weight_; } // of all equations
     // The root mean square of the values: of what a step set out from.
     z64f rms() const { return weight_ > 0 ? std::sqrt(squares_ / weight_) : 0; }
 
 private:
+    template <z32s other> friend class LinearFit;
     static constexpr z32s rowStart(z32s row) { return row * (row + 1) / 2; }
 
     z32s unknowns_;

@@ -85,6 +85,28 @@ TEST(LinearFit, NamesWhatTheEquationsLeaveOpen) {
     }
 }
 
+// Unknowns 1 and 3 have nearly the same terms, 0 and 4 have nothing to do with others, 2 is in no equation.
+TEST(LinearFit, JoinsSmallerFitsAndTellsHowMuchUnknownsBlurEachOther) {
+    LinearFit<2> alike, apart;
+    for (const z64f slant : {-0.1, 0.1}) alike.add({1, 1 + slant}, 5 + 3 * (1 + slant));
+    apart.add({3, 0}, 6), apart.add({0, 5}, 35);
+    LinearFit<5> all;
+    const z32s alikeAt[] = {1, 3}, apartAt[] = {0, 4};
+    all.add(alikeAt, alike), all.add(apartAt, apart);
+    z64f found[5];
+    EXPECT_FALSE(all.solve(found));
+    const z64f truth[] = {2, 5, 0, 3, 7}, looseness[] = {1, 101, HUGE_VAL, 101, 1};
+    for (z32s i = 0; i < 5; ++i) {
+        EXPECT_NEAR(found[i], truth[i], 1e-9) << i;
+        if (i == 2)
+            EXPECT_EQ(all.looseness(i), looseness[i]);
+        else
+            EXPECT_NEAR(all.looseness(i), looseness[i], 1e-6) << i;
+    }
+    EXPECT_EQ(all.squareOf(4), 25);
+    EXPECT_EQ(all.weight(), 4);
+}
+
 // Arcs and caps down to 40 degrees, far from the origin, with noise of 1 % of the radius. A fit with a fixed
 // quadratic term reads the short ones 10 % and more too small.
 TEST(RoundFit, FindsCirclesAndSpheresFromPartsOfThem) {
