@@ -1,7 +1,7 @@
 // Contours on 16 million heights, from the item to its results, beside copies of the map.
 #include "MapCopy.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"

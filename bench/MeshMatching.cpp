@@ -1,9 +1,9 @@
 // Matching and comparing a mesh of 200,000 points with a template of as many.
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "MeshData/RvoGeomBcdCreate.h"
-#include "MeshData/RvoMeshDifference.h"
-#include "MeshData/RvoMeshMatching.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/Matching/RvoMeshDifference.h"
+#include "MeshData/Matching/RvoMeshMatching.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>

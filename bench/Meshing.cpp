@@ -1,6 +1,6 @@
 // 16 million points meshed with eight workers: one map of 4096 x 4096, and 16 maps of 1024 x 1024 from
 // sensors beside one another, each turned a little, whose fields overlap by a fifth.
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "MeshData/RvoGeomBcd.h"

@@ -2,7 +2,6 @@
 // plain copy of the map.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
-#include "Filtering/RvoGeomSegment.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
@@ -11,6 +10,7 @@
 #include "SurfaceGeometry/RvoGeomCorner.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
 #include "SurfaceGeometry/RvoGeomPlaneSphere.h"
+#include "SurfaceGeometry/RvoGeomSegment.h"
 #include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
 #include "Utilities/RvoCommand.h"
 

@@ -6,7 +6,7 @@
 #include "ElementTree/SxlLib.h"
 #include "Simulator/RvoSimulator.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Items/RvoElementItem.h"
 
 #include <benchmark/benchmark.h>

@@ -1,6 +1,6 @@
 // 16 sensors around one part, each with a map of 4096 x 4096 heights, stitched with eight workers, beside a
 // plain copy of one map.
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"

@@ -4,7 +4,7 @@
 #include "WaveMesh.h"
 
 #include "ElementTree/SxlLib.h"
-#include "MeshData/RvoGeomStl.h"
+#include "MeshData/Files/RvoGeomStl.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 

@@ -1,7 +1,7 @@
 // A picture of a map of 4096 x 4096 samples in a view of 1600 x 1000 pixels: from above, in space, and from
 // the sensor.
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"

@@ -14,7 +14,7 @@
 
 #include "Library.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.h"
 #include "MeshData/RvoGeomBcdProjection.h"

@@ -1,8 +1,8 @@
 // Files of what the sensors delivered, from which a job can be replayed. The global parameters' debug mode
 // asks for them.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 #include "Utilities/RvoFileNames.h"
 
 #include <cstring>

@@ -1,8 +1,8 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
-#include "Filtering/RvoGeomPreFilter.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/RvoGeomPreFilter.h"
 
 zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     RvoSurfaceDataSensor& sensor = surface->sensor();

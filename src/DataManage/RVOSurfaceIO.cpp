@@ -8,8 +8,8 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.x.h"
 
 struct RVOSurfaceIO : zObject {
     RVOElementSurfaceData* surface = nullptr;

@@ -1,6 +1,6 @@
 #include "DataManage/RvoMultiSurfaceResample.x.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"

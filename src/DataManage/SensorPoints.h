@@ -11,7 +11,7 @@
 // Points count in raw units. Axes that run backwards have a negative scale, so that no loop needs to know.
 #pragma once
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"

@@ -2,7 +2,7 @@
 //
 // The sensors' field is a trapezoid. Its first row lies at the margin, its axis half the first row's width
 // further right.
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
 #include "Platform/Class.h"
 

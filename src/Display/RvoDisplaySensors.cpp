@@ -1,5 +1,5 @@
 // Sensors: their housings and the fields that they measure.
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "Display/RvoDisplay.x.h"
 #include "Platform/Class.h"
 

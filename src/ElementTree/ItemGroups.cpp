@@ -1,10 +1,10 @@
 // Single items, and the frame of a group around its items.
 #include "ElementTree/ItemGroups.h"
 
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/ItemField.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
+#include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoFeatureLabels.h"
 
 #include <algorithm>

@@ -1,14 +1,14 @@
 // Runs a job: every usable item after those that it refers to, then the features.
-#include "Calibration/RvoCameraCheckerCal.h"
+#include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
+#include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "InputManage/RVOElementIO.h"
-#include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"
 
 #include <utility>

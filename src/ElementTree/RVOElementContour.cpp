@@ -1,13 +1,13 @@
 // Groups of contours, lines and points.
 #include "ElementTree/ItemGroups.h"
 
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/BandItem.h"
 #include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/ToolParams/RvoContourParams.h"
 #include "InfoManage/ToolParams/RvoCornerParams.h"
 #include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Class.h"
+#include "Utilities/RVOElemUtilities.h"
 
 // ---- contours with bands across them
 

@@ -6,14 +6,14 @@
 // Those that the host has left alone take the model's value first.
 #include "ElementTree/RVOElement.x.h"
 
-#include "Calibration/RvoCameraCheckerCal.h"
+#include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Simulator/RvoSimulator.h"
 

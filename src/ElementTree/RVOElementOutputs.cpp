@@ -1,11 +1,11 @@
 // What the host fetches after a run beside features: the mesh as a file, a point cloud, the state of the
 // maps.
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InputManage/RVOElementIO.h"
+#include "ElementTree/RVOElementIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"

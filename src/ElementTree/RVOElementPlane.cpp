@@ -1,12 +1,12 @@
 // Groups of planes.
 #include "ElementTree/ItemGroups.h"
 
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
+#include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 // The regions in which an item is looked for: boxes, which may be repeated on a grid.
 #include "ElementTree/ItemGroups.h"
 
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/ToolParams/RvoRegionParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
+#include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
 

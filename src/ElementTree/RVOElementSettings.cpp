@@ -2,11 +2,11 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementIO.h"
+#include "ElementTree/RVOelementRecording.h"
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
-#include "InputManage/RVOElementIO.h"
-#include "InputManage/RVOelementRecording.h"
 #include "Platform/Class.h"
 
 // ---- a value that is there, or comes from an object that always is

@@ -1,12 +1,12 @@
 // Groups of volumes, groups of coordinates, and the cones of gears.
 #include "ElementTree/ItemGroups.h"
 
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/GearItem.h"
 #include "InfoManage/Items/VolumeItem.h"
 #include "InfoManage/ToolParams/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
+#include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
 #include <numbers>

@@ -1,8 +1,9 @@
 // Runs that turn the height maps of a job into other maps or into meshes, and meshes of single height maps.
 #include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementIO.h"
+#include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
-#include "InputManage/RVOElementIO.h"
-#include "InputManage/RVOelementRecording.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Polygonizing/RvoHeightMapMerge.h"
@@ -12,9 +13,8 @@
 #include "Polygonizing/RvoResampleAffineHeightmap.h"
 #include "Polygonizing/RvoStitchOffsetHeitmap.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
-#include "SurfaceGeometry/RvoCylindicalUnwrap.h"
+#include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 
 // Gives a tool the data that it works on.
 #define LINK(Tool)                                                                                           \

@@ -2,10 +2,10 @@
 #include "InputManage/RVOElementInputFiles.x.h"
 
 #include "InfoManage/Job/FileMessages.h"
+#include "MeshData/Files/RvOGeomBcdIO.x.h"
+#include "MeshData/Files/RvoGeomObjIO.h"
+#include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.x.h"
-#include "MeshData/RvoGeomObjIO.h"
-#include "MeshData/RvoGeomStl.h"
 #include "Platform/Class.h"
 
 // ---- meshes

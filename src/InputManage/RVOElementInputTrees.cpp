@@ -3,11 +3,11 @@
 #include "InputManage/RVOElementInputFiles.x.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 
 namespace {
 

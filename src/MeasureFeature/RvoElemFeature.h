@@ -3,8 +3,8 @@
 // Most functions read or write one field and are made from the table RvoElemFeature.fields.h.
 #pragma once
 
-#include "MeasureFeature/RvoFeatureType.h"
 #include "Platform/Accessors.h"
+#include "Utilities/RvoFeatureType.h"
 
 struct RvoElementItem;
 

@@ -1,6 +1,6 @@
 #include "MeasureMarks/RvoExifInfo.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureMarks/ExifTags.h"
 #include "Platform/Class.h"

@@ -1,9 +1,9 @@
 // The marks found in one image or scan, with the distances between them.
 #pragma once
 
-#include "MeasureMarks/RvoMark.h"
 #include "Platform/Declare.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RvoMark.h"
 #include "Utilities/Vector.h"
 
 SXL_CLASS(RvoGeomMarksView);

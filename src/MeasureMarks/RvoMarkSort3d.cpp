@@ -1,7 +1,7 @@
 #include "MeasureMarks/RvoMarkSort3d.h"
 
-#include "MeasureMarks/RvoMark.h"
 #include "MeasureMarks/TargetPose.h"
+#include "Utilities/RvoMark.h"
 
 #include <cmath>
 #include <cstdio>

@@ -6,9 +6,9 @@
 // A detector serves one run at a time. Images and maps stay the caller's and aren't changed.
 #pragma once
 
-#include "MeasureMarks/RvoMark.h"
 #include "Platform/Declare.h"
 #include "Utilities/RvoJobQueue.h"
+#include "Utilities/RvoMark.h"
 
 struct RVOElementSurfaceData;
 

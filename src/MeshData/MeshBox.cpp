@@ -1,10 +1,10 @@
 #include "MeshData/MeshBox.x.h"
 
 #include "InfoManage/Items/BoundingBoxItem.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/RvoGeomBcdCreate.h"
-#include "MeshData/RvoGeomBcdView.h"
 #include "MeshData/SmallestBox.x.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>
 #include <cmath>

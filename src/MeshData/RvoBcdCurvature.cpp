@@ -6,12 +6,12 @@
 // precision.
 #include "MeshData/RvoBcdCurvature.h"
 
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/Matching/RvoMeshDeviation.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/RvoGeomBcdView.h"
-#include "MeshData/RvoMeshDeviation.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Class.h"
 
 #include "InfoManage/Items/TransformItem.h"

@@ -2,9 +2,9 @@
 
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/SurfaceItem.h"
+#include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/MeshParts.x.h"
-#include "MeshData/RvoGeomBcdAdders.x.h"
-#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 
 #include <cmath>
 

@@ -3,9 +3,9 @@
 #include "MeshData/RvoBcdMaskBorder.h"
 
 #include "InfoManage/Items/SurfaceItem.h"
-#include "MeshData/RvoGeomBcdAdders.x.h"
-#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/SurfaceFill.x.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>
 

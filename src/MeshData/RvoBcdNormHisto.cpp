@@ -2,9 +2,9 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SurfaceItem.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "Utilities/NormalEquations.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // sensor in them, within limits.
 #include "MeshData/RvoBcdScanMaps.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshHeights.x.h"

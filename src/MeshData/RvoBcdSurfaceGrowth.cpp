@@ -1,7 +1,7 @@
 // Surfaces that grow from picked facets, over all neighbours that bend by no more than an angle.
 #include "InfoManage/Items/SurfaceItem.h"
+#include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/RvoGeomBcdAdders.x.h"
 #include "MeshData/VertexFacets.x.h"
 
 #include <cmath>

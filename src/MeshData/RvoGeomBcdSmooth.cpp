@@ -7,10 +7,10 @@
 //              vertex, in degrees: 0 on a smooth surface, 180 at a straight border
 #include "MeshData/RvoGeomBcdSmooth.h"
 
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/RvoGeomBcdView.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Class.h"
 
 namespace {

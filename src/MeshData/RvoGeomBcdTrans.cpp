@@ -5,11 +5,11 @@
 // back to those that the mesh was made with.
 #include "MeshData/RvoGeomBcd.x.h"
 
-#include "MeshData/RvoMeshDifference.h"
-#include "MeshData/RvoMeshMatching.h"
+#include "MeshData/Matching/RvoMeshDifference.h"
+#include "MeshData/Matching/RvoMeshMatching.h"
 #include "Platform/Class.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/Matching/RvoMeshDeviation.h"
 #include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/RvoGeomBcdView.h"
-#include "MeshData/RvoMeshDeviation.h"
+#include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Numbers.h"
 #include "Utilities/PlaneFit.h"
 

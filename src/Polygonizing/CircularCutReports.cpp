@@ -1,6 +1,6 @@
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/zFile.h"
 #include "Polygonizing/CircularCuts.h"
 #include "Utilities/AngleTable.h"

@@ -2,9 +2,9 @@
 // become a height map, a map of points or a mesh, as the item says.
 #pragma once
 
+#include "Calibration/System/RvoRobotTrans.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoRobotTrans.h"
 
 // What can't be placed leaves the item unmeasured, with status 1.
 zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, RvoElementItem* item);

@@ -1,6 +1,6 @@
 #include "Polygonizing/RotationScan.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "Filtering/LabelGrowth.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"

@@ -1,9 +1,9 @@
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
-#include "Filtering/RoundAreas.h"
 #include "Platform/Accessors.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
+#include "SurfaceGeometry/RoundAreas.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // What the planar contour tool leaves besides its results: contours that the host draws, and a sensor's data.
 #include "ProfileGeometry/RvoPlanarContour.x.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"

@@ -1,6 +1,6 @@
 #include "Simulator/RvoProfileGenerator.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

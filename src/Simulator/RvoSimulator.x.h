@@ -1,13 +1,13 @@
 // The simulator from inside: its scene, the builders' working values, and what each sensor sees.
 #pragma once
 
-#include "Calibration/RvoCuboidGaugePlate.h"
-#include "Calibration/RvoInclinedPyramid.h"
-#include "Calibration/RvoPyramidGrid.h"
-#include "Calibration/RvoSensorConfig.h"
-#include "Calibration/RvoSidePyramid.h"
-#include "Calibration/RvoSphereArrayPlate.h"
-#include "Calibration/RvoWedgePyramid.h"
+#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
+#include "Calibration/Bodies/RvoInclinedPyramid.h"
+#include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoSidePyramid.h"
+#include "Calibration/Bodies/RvoSphereArrayPlate.h"
+#include "Calibration/Bodies/RvoWedgePyramid.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/RvoGlobalParams.h"

@@ -1,5 +1,5 @@
 // Calibration plates: the meshes of the bodies that describe them.
-#include "Calibration/CalibrationBody.x.h"
+#include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"

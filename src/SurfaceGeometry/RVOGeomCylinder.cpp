@@ -1,7 +1,6 @@
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 
 #include "ElementTree/RVOElement.h"
-#include "ElementTree/RVOElemUtilities.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CylinderSearch.h"
@@ -9,6 +8,7 @@
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoCommand.h"
+#include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomMath.h"
 
 struct RVOGeomCylinder : zObject {

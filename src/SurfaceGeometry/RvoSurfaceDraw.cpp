@@ -1,12 +1,12 @@
 // The view's links, its selection, sizes and ranges.
 #include "SurfaceGeometry/RvoSurfaceDraw.x.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
-#include "ElementTree/RVOElemUtilities.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/RVOElemUtilities.h"
 
 DEFINE_CLASS(RvoSurfaceDraw)
 

@@ -5,12 +5,12 @@
 #include "DataManage/MeshOutputs.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
-#include "Filtering/RvoGeomVibration.h"
 #include "InfoManage/Features/RvoToolFeatureIO.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
+#include "SurfaceGeometry/RvoGeomVibration.h"
 
 #include <cstring>
 

@@ -2,9 +2,9 @@
 #include "SurfaceFixture.h"
 
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/zDataTree.h"
 #include "Scratch.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 
 namespace {
 

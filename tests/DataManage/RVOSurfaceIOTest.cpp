@@ -3,8 +3,8 @@
 
 #include "DataManage/SurfaceFixture.h"
 #include "ElementTree/Job.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvOGeomBcdIO.h"
 #include "Platform/zFile.h"
 #include "Scratch.h"
 

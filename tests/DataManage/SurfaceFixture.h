@@ -3,7 +3,7 @@
 
 #include "Library.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 
 class SurfaceFixture : public testing::Test {

@@ -5,8 +5,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "SurfaceGeometry/RvoGeomBitmap.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoGeomBitmap.h"
 
 #include <limits>
 #include <vector>

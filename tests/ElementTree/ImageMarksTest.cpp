@@ -7,9 +7,9 @@
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeasureMarks/ImageScene.h"
 #include "MeasureMarks/RvoJpegIO.h"
-#include "MeasureMarks/RvoMark.h"
 #include "Platform/Pixels.h"
 #include "Utilities/RvoCommand.h"
+#include "Utilities/RvoMark.h"
 
 namespace {
 

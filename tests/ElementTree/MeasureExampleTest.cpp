@@ -2,15 +2,15 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/Job.h"
 #include "ElementTree/RVOElementGroups.h"
+#include "ElementTree/RVOElementIO.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
-#include "InputManage/RVOElementIO.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Scratch.h"
+#include "SurfaceGeometry/RvoGeomBitmap.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoCommand.h"
-#include "Utilities/RvoGeomBitmap.h"
 
 #define SXL_LIB_H // the library's own headers, which stand above, declare the same
 #define main runExample

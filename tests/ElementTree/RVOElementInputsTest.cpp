@@ -1,7 +1,7 @@
 // Definitions and the job follow each other.
 #include "ElementTree/Job.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 

@@ -4,11 +4,11 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InputManage/RVOElementIO.h"
-#include "InputManage/RVOelementRecording.h"
-#include "MeshData/RvOGeomBcdIO.h"
-#include "MeshData/RvoGeomObjIO.h"
-#include "MeshData/RvoGeomStl.h"
+#include "ElementTree/RVOElementIO.h"
+#include "ElementTree/RVOelementRecording.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvoGeomObjIO.h"
+#include "MeshData/Files/RvoGeomStl.h"
 #include "Platform/zFile.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 // Groups and features of jobs with several sensors.
 #include "ElementTree/StepsJob.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.h"
 

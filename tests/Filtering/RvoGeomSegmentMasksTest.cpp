@@ -1,4 +1,4 @@
-#include "Filtering/RvoGeomSegment.h"
+#include "SurfaceGeometry/RvoGeomSegment.h"
 
 #include "Filtering/TestMaps.h"
 #include "InfoManage/Items/RvoElementItem.h"

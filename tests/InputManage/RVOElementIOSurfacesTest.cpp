@@ -4,11 +4,11 @@
 #include "Scratch.h"
 
 #include "ElementTree/RVOElement.x.h"
-#include "InputManage/RVOElementIO.h"
+#include "ElementTree/RVOElementIO.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Polygonizing/RvoQbPolygonizing.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 
 namespace {
 

@@ -2,15 +2,15 @@
 #include "InputFixture.h"
 #include "MeshData/MeshFiles.h"
 
+#include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeasureMarks/RvoJpegIO.h"
-#include "MeshData/RvOGeomBcdIO.h"
-#include "MeshData/RvoGeomObjIO.h"
-#include "MeshData/RvoGeomStl.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvoGeomObjIO.h"
+#include "MeshData/Files/RvoGeomStl.h"
 #include "Platform/Pixels.h"
 #include "Platform/zDataTree.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoArrayValue.h"
-#include "Utilities/RvoDebugSurfaceIO.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "MeasureMarks/CheckerScan.h"
 
-#include "Calibration/RvoQcSensorCalib.h"
+#include "Calibration/Sensors/RvoQcSensorCalib.h"
 #include "MeasureMarks/RvoLineGrid.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoCommand.h"

@@ -1,7 +1,7 @@
 #include "MeasureMarks/RvoMarkSort2d.h"
 
 #include "Library.h"
-#include "MeasureMarks/RvoMark.h"
+#include "Utilities/RvoMark.h"
 
 #include <cmath>
 

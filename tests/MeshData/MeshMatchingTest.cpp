@@ -1,11 +1,11 @@
 // A bracket of known shape, scanned in any pose, comes back onto its template.
-#include "Calibration/RvoSensorConfig.x.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/Matching/RvoCoarseMatching.h"
+#include "MeshData/Matching/RvoMeshDifference.h"
+#include "MeshData/Matching/RvoMeshMatching.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoCoarseMatching.h"
-#include "MeshData/RvoGeomBcdCreate.h"
-#include "MeshData/RvoMeshDifference.h"
-#include "MeshData/RvoMeshMatching.h"
 
 #include <functional>
 #include <random>

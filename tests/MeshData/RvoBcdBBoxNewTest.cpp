@@ -2,8 +2,8 @@
 #include "MeshData/RvoBcdBoundingBox.h"
 
 #include "InfoManage/Items/BoundingBoxItem.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "MeshData/RvoBcdCut.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 
 #include <algorithm>
 

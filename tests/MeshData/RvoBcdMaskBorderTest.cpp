@@ -1,9 +1,9 @@
 #include "MeshData/RvoBcdMaskBorder.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 
 #include <algorithm>
 #include <functional>

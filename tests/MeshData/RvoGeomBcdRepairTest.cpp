@@ -1,7 +1,7 @@
 #include "MeshData/RvoGeomBcdRepair.h"
 
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 #include "Polygonizing/MeshCheck.h"
 #include "Utilities/SeededRandom.h"
 

@@ -1,7 +1,7 @@
 #include "InfoManage/Items/MapStore.h"
 #include "MeshData/MeshFiles.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "MeshData/RvoMeshPlanes.h"
 
 #include "InfoManage/Items/PlaneItem.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdCreate.h"
 
 #include <functional>
 #include <random>

@@ -5,7 +5,7 @@
 #include "ElementTree/Job.h"
 #include "SimulatedScan.h"
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 
 class RoundScan {
 public:

@@ -1,8 +1,8 @@
 #include "Polygonizing/FlutedBar.h"
 
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvOGeomBcdIO.h"
 
 namespace {
 

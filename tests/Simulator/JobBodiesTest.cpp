@@ -2,8 +2,8 @@
 #include "ElementTree/Job.h"
 #include "Simulator/Scenes.h"
 
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "InputManage/RVOElementIO.h"
 #include "Utilities/RvoCommand.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // What the tables of settings are written with.
 #pragma once
 
-#include "Calibration/RvoSensorConfig.h"
+#include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Definitions/JobSettings.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 

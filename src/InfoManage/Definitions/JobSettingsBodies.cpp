@@ -1,6 +1,6 @@
 // The dimensions of the calibration bodies. Each body has a key; all of them are settings of the job, apart
 // from the pyramid grid, which holds its own.
-#include "Calibration/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoPyramidGrid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/JobSettingTables.h"
 #include "Platform/Class.h"

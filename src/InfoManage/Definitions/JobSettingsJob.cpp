@@ -1,8 +1,8 @@
 // The settings of the job as a whole: units, filters of the input, processing, outputs, files, the robot, the
 // simulator, and the polynomials against distortion.
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/JobSettingTables.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoPolynomial.h"
 

@@ -1,13 +1,13 @@
 #include "InfoManage/Definitions/RVOElementDescribe.x.h"
 
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 

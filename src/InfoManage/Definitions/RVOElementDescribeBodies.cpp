@@ -1,14 +1,14 @@
 // The definitions of the calibration bodies.
-#include "Calibration/RvoCuboidGaugePlate.h"
-#include "Calibration/RvoInclinedPyramid.h"
-#include "Calibration/RvoPyramidGrid.h"
-#include "Calibration/RvoSidePyramid.h"
-#include "Calibration/RvoSphereArrayPlate.h"
-#include "Calibration/RvoWedgePyramid.h"
+#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
+#include "Calibration/Bodies/RvoInclinedPyramid.h"
+#include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoSidePyramid.h"
+#include "Calibration/Bodies/RvoSphereArrayPlate.h"
+#include "Calibration/Bodies/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementDescribe.x.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 
 namespace {

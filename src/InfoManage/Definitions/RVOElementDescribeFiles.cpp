@@ -1,12 +1,12 @@
 // The choices among files and folders, and the settings of the chosen ones.
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementDescribe.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // What the files of RVOElementToolInfo share.
 #pragma once
 
-#include "Calibration/RvoCuboidGaugePlate.h"
-#include "Calibration/RvoInclinedPyramid.h"
-#include "Calibration/RvoSidePyramid.h"
-#include "Calibration/RvoSphereArrayPlate.h"
-#include "Calibration/RvoWedgePyramid.h"
+#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
+#include "Calibration/Bodies/RvoInclinedPyramid.h"
+#include "Calibration/Bodies/RvoSidePyramid.h"
+#include "Calibration/Bodies/RvoSphereArrayPlate.h"
+#include "Calibration/Bodies/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"

@@ -4,9 +4,9 @@
 // which follows each change.
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/JobSettings.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
-#include "InputManage/RVOElementIO.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoFileNames.h"

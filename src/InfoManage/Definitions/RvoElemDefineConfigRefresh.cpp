@@ -1,5 +1,5 @@
 // Options that follow the sensors and cameras of the job. Only the labels are made anew.
-#include "Calibration/RvoSensorConfig.x.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"

@@ -1,9 +1,9 @@
 // The outlines that the host draws for an item. They are computed in double precision and kept as floats.
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "MeasureMarks/RvoMark.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/RvoMark.h"
 
 #include <limits>
 #include <numbers>

@@ -3,13 +3,13 @@
 // items, features and definitions have their places.
 //
 // Storing gathers everything before it opens the file. Loading reads everything before it changes the store.
-#include "Calibration/RvoSensorConfig.x.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

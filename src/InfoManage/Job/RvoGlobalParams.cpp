@@ -1,9 +1,9 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
+#include "MeasureMarks/RvoHuffmanCode.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "Utilities/RvoHuffmanCode.h"
 
 DEFINE_CLASS(RvoGlobalParams)
 

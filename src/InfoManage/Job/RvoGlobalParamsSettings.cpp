@@ -1,11 +1,11 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
-#include "MeasureFeature/RvoFeatureType.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 #include "Utilities/CodeRange.h"
+#include "Utilities/RvoFeatureType.h"
 
 // ---- names
 

@@ -2,7 +2,7 @@
 #include "ElementTree/Job.h"
 #include "Scratch.h"
 
-#include "Calibration/RvoSensorConfig.x.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
@@ -37,7 +37,7 @@ void offerAll(RvoSimulatorParameter& block) {
 void offerAll(RvoSensorConfig* config) {
     auto& block = *static_cast<RvoSensorConfigBlock*>(RvoSensorConfig_Params(config));
 #define FIELD(kind, ...) BLOCK_##kind(OFFER, __VA_ARGS__)
-#include "Calibration/RvoSensorConfig.fields.h"
+#include "Calibration/System/RvoSensorConfig.fields.h"
 }
 
 constexpr z32s allBodies = 0x3FFFFF; // a bit for each RvoCalibrationBodyType

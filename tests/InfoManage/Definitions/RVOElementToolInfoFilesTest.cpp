@@ -4,12 +4,12 @@
 #include "Scratch.h"
 
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.x.h"
-#include "InputManage/RVOElementIO.h"
-#include "MeshData/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "Items.h"
-#include "MeasureMarks/RvoMark.h"
+#include "Utilities/RvoMark.h"
 
 #include <cmath>
 #include <limits>

@@ -1,6 +1,6 @@
 #include "InfoManage/Items/MapStore.h"
 
-#include "Calibration/RvoSensorConfig.x.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 
 #include <cmath>
 

@@ -1,0 +1,42 @@
+#include "Calibration/Bodies/CmmGroups.x.h"
+
+#include "Calibration/Bodies/CalibrationBody.x.h"
+#include "Platform/Class.h"
+
+zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoint>& points) {
+    points.clear();
+    zPoint3d32f read = {};
+    z32s number = 0;
+    while (zTextFile_Scanf(file, "%d,%f,%f,%f\n", &number, &read.x, &read.y, &read.z) >= 1)
+        TRY(points.append({toFloat(pointToInner(body, toDouble(read))), number}));
+    return 1;
+}
+
+zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points) {
+    TRY(makeList<zPoint3d32f>(places, points.size()));
+    for (const CmmPoint& point : points) TRY(zArrayList_Add(places, &point.place));
+    return 1;
+}
+
+CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
+    if (points.size() < 3) return {};
+    CmmFace plane;
+    for (const CmmPoint& point : points) plane.centre += 1 / z64f(points.size()) * toDouble(point.place);
+    Buffer<zPoint3d64f> around;
+    if (around.reserve(z64s(points.size())) != 1) return {};
+    for (const CmmPoint& point : points) around.append(toDouble(point.place) - plane.centre);
+    const std::span<const zPoint3d64f> offsets(around.data(), points.size());
+
+    CmmFace sphere = plane;
+    zPoint3d64f toCentre;
+    if (expectedRadius > 0 && fitSphere(offsets, &toCentre, &sphere.radius) &&
+        std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius) {
+        sphere.kind = CmmFace::Sphere;
+        sphere.centre += toCentre;
+        return sphere;
+    }
+    if (!fitNormal(offsets, &plane.normal)) return {};
+    if (dot(plane.normal, plane.centre) < 0) plane.normal = -plane.normal;
+    plane.kind = CmmFace::Plane;
+    return plane;
+}

@@ -1,0 +1,45 @@
+// Inclined pyramid plates from inside.
+#pragma once
+
+#include "Calibration/Bodies/PlaneOrder.x.h"
+#include "Calibration/Bodies/RvoInclinedPyramid.h"
+#include "Platform/Class.h"
+
+struct RvoInclinedPyramid : zObject {
+    struct Settings {
+        RvoGlobalParams* GlobalParams = nullptr;
+        RvoInclinedPyramidParams Parameter;
+        RvoCoordinate BodyCoordinate;
+        z32s UsingInputPoints = 1;
+    } settings;
+    struct Lists : BodyFacets {
+        Owned<zArrayList> Vertex;            // of zPoint3d32f
+        Owned<zArrayList> NominalPoints;     //
+        Owned<zArrayList> CmmPoints;         // measured, in the order of the nominal ones
+        Owned<zArrayList> CalibrationPlanes; // of RvoCalibPlane
+    } lists;
+    RvoInclinedPyramidParams builtFor;           // the settings that the nominal points follow
+    z32s measuredCountX = 0, measuredCountY = 0; // of the body that CmmPoints belong to
+    PlacedBody seen;                             // by the last sensor
+    Owned<zArrayList> PlaneElemPoints;           // of zPoint3d32f
+    zText256 ReportFileName = "";                // none
+
+    void takeMeasured(Owned<zArrayList>& points, const RvoInclinedPyramidParams& plate) {
+        lists.CmmPoints = std::move(points);
+        measuredCountX = plate.PyramidCountX;
+        measuredCountY = plate.PyramidCountY;
+    }
+};
+
+inline FrustumPlate formOf(const RvoInclinedPyramidParams& plate) {
+    return {{plate.PlateSizeX, plate.PlateSizeY, plate.PlateSizeZ},
+            plate.BaseTopSizeX,
+            plate.BaseTopSizeY,
+            plate.BaseTopHeight};
+}
+inline SideRows rowsOf(const RvoInclinedPyramidParams& plate) {
+    return {plate.PyramidDistanceX, plate.PyramidDistanceY, plate.PyramidCountX, plate.PyramidCountY};
+}
+// The corners of pyramid number `index` of a side: four at its foot, four at its top.
+void placePyramid(const RvoInclinedPyramidParams& plate, const RvoTransform3D& frame, z32s side, z32s index,
+                  zPoint3d32f (&corners)[8]);

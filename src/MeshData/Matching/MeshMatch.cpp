@@ -1,0 +1,46 @@
+#include "MeshData/Matching/MeshMatch.x.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+zResult MatchTemplate::take(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    if (vertices.count == 0) return 1;
+    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
+    size = 0.5 * lengthOf({z64f(r.maximumX) - r.minimumX, z64f(r.maximumY) - r.minimumY,
+                           z64f(r.maximumZ) - r.minimumZ});
+    return surface.build(mesh);
+}
+
+zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item) {
+    *item = nullptr;
+    return RvoGeomBcd_CreateTransformElement(mesh, item, nullptr, command);
+}
+
+zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation) {
+    TRY(RvoElementItem_SetCoordinate(item, {})); // the motion of the mesh takes its items along
+    TRY(RvoGeomBcd_Transformation(mesh, rigidInverse(moved), 1));
+    const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(moved, RvoCoordinateMode_EulerZYX);
+    TRY(RvoElementItem_SetDeviation(item, deviation));
+    TRY(RvoElementItem_SetCoordinate(item, pose));
+    if (RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1)) {
+        TRY(RvoElementItem_SetCoordinate(system, pose));
+        TRY(RvoElementItem_SetMeasureStatus(system, 1));
+    }
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return RvoGeomBcd_SetActiveElement(mesh, item);
+}
+
+zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
+                       RvoTransform3D& moved, bool* isFound) {
+    FoundPose found;
+    TRY(findPose(mesh->JobQueue, mesh, templateMesh, reference.surface, found, isFound));
+    if (!*isFound) return 1;
+    moved = found.moved;
+    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    if (!found.isAmbiguous || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(params, 2,
+                                           "The part fits its template in more than one position.");
+}

@@ -1,0 +1,25 @@
+// What the tools that compare a mesh with its template have in common.
+#pragma once
+
+#include "MeshData/Matching/SurfaceSearch.x.h"
+
+struct RvoElementItem;
+
+// The template as the tools see it, made anew for each run: a host may have changed it.
+struct MatchTemplate {
+    SurfaceIndex surface;
+    z64f size = 0; // half of its diagonal, mm
+
+    zResult take(RvoGeomBcd* mesh);
+};
+
+// The item that a host's call without one makes for its command; null for other commands.
+zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
+
+// Moves the mesh; `moved` maps it from where it is. The item becomes measured, with the pose that the mesh
+// had seen from the template; so does its coordinate system.
+zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation);
+
+// Searches the pose of the part, fits it, and tells the user when others fit as well.
+zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
+                       RvoTransform3D& moved, bool* isFound);

@@ -1,0 +1,114 @@
+#include "MeshData/Matching/RvoMeshDifference.h"
+
+#include "InfoManage/Items/MatchingItem.h"
+#include "MeshData/Matching/MeshMatch.x.h"
+#include "MeshData/Matching/RvoMeshDeviation.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/View/RvoGeomBcdView.h"
+#include "Platform/Numbers.h"
+
+struct RvoMeshDifference : zObject {
+    RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
+};
+DEFINE_CLASS(RvoMeshDifference)
+
+zResult RvoMeshDifference_Construct(RvoMeshDifference** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoMeshDifference_SetTemplate(RvoMeshDifference* tool, RvoGeomBcd* mesh) {
+    CHECK(tool);
+    tool->templateMesh = mesh;
+    return 1;
+}
+
+namespace {
+
+// The points of the template across from the vertices, and how far these lie outside. Returns how many there
+// are.
+zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+    const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
+    const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reference.size / 3;
+    TRY(across.allocate(vertices.count));
+    TRY(runInBands(mesh->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {
+        z32s place = -1; // neighbours lie close together
+        for (z64s i = begin; i < end; ++i) {
+            const zPoint3d64f p = toDouble(vertices[i]);
+            NearestPoint on;
+            points[i].Value = 0;
+            points[i].State = across[i] = -1;
+            if (!reference.surface.find(p, toDouble(normals[i]), reach, place, &on)) continue;
+            place = on.place;
+            const z64f along = dot(p - on.point, on.normal), distance = std::sqrt(on.squaredDistance);
+            z64f deviation = along;
+            constexpr z64f straight = 0.999;             // cosine
+            if (std::abs(along) < straight * distance) { // beside an edge the way to it counts
+                const z32s side = reference.surface.sideOf(p, on);
+                if (side == 0 && distance > 1e-3 * reference.size) continue;
+                if (side != 0) deviation = side * distance;
+            }
+            points[i].Value = roundInt32(deviation / step);
+            points[i].State = 1;
+            across[i] = on.facet;
+        }
+        return 1;
+    }));
+    *count = std::count_if(across.begin(), across.end(), [](z32s facet) { return facet >= 0; });
+    return 1;
+}
+
+zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    MatchTemplate reference;
+    TRY(reference.take(templateMesh));
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
+    Buffer<z32s> across;
+    z64s count = 0;
+    TRY(measure(mesh, reference, across, &count));
+    if (count == 0) return RvoElementItem_SetProcessStatus(item, 1);
+
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
+    for (z64s i = 0; i < records.count; ++i)
+        records[i].Index = isValid(facets[i], z32s(across.size())) ? across[facets[i].a] : -1;
+    constexpr z32s usualRings = 3;
+    const z32s rings = matchingItem::filledRings.of(item);
+    TRY(RvoGeomBcd_MeshDeviation(mesh, rings > 0 ? std::min(rings, 100) : usualRings));
+    TRY(RvoGeomBcd_VertexDeviationRange(mesh));
+    TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
+    TRY(RvoElementItem_SetDeviation(item, RvoGeomBcd_StandardDeviation(mesh)));
+    TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved));
+    TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return RvoGeomBcd_SetActiveElement(mesh, item);
+}
+
+}
+
+zResult RvoMeshDifference_Run(RvoMeshDifference* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                              RvoElementItem* item) {
+    CHECK(tool);
+    if (!mesh || !templateMesh || !item) return 0;
+    tool->templateMesh = templateMesh;
+    return compare(mesh, templateMesh, item);
+}
+
+zResult RvoMeshDifference_Apply(RvoMeshDifference* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                                z32s command) {
+    CHECK(tool);
+    return RvoGeomMesh_ApplyDifferenceMap(mesh, templateMesh, command);
+}
+
+zResult RvoGeomMesh_RunDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    return mesh && templateMesh && item ? compare(mesh, templateMesh, item) : 0;
+}
+
+zResult RvoGeomMesh_ApplyDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {
+    if (!mesh || !templateMesh) return 0;
+    RvoElementItem* item;
+    TRY(makeMatchItem(mesh, command, &item));
+    return item ? compare(mesh, templateMesh, item) : 0;
+}

@@ -1,0 +1,100 @@
+#include "MeshData/Matching/RvoMeshMatching.h"
+
+#include "InfoManage/Items/MatchingItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeshData/Matching/MeshMatch.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/View/RvoGeomBcdView.h"
+
+struct RvoMeshMatching : zObject {
+    RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
+};
+DEFINE_CLASS(RvoMeshMatching)
+
+zResult RvoMeshMatching_Construct(RvoMeshMatching** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoMeshMatching_SetTemplate(RvoMeshMatching* tool, RvoGeomBcd* mesh) {
+    CHECK(tool);
+    tool->templateMesh = mesh;
+    return 1;
+}
+
+namespace {
+
+// Every n-th vertex with its normal.
+zResult takePoints(RvoGeomBcd* mesh, z32s stepMode, Buffer<SurfacePoint>& points) {
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+    constexpr z64s mostPoints = 120000;
+    const z64s step = stepMode >= 1 && stepMode <= 8 ? z64s(1) << (stepMode - 1)
+                                                     : std::clamp<z64s>(vertices.count / mostPoints, 1, 128);
+    TRY(points.reserve(normals.count / step + 1));
+    for (z64s i = 0; i < normals.count; i += step)
+        if (dot(toDouble(normals[i]), toDouble(normals[i])) > 0.5)
+            TRY(points.append({vertices[i], normals[i]}));
+    return 1;
+}
+
+zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    MatchTemplate reference;
+    TRY(reference.take(templateMesh));
+    RvoTransform3D moved = unitTransform;
+    const bool searches = matchingItem::searches.of(item) != 0;
+    const z32s rounds = matchingItem::rounds.of(item);
+    bool isFound = true;
+    if (searches) TRY(findCoarsePose(mesh, templateMesh, reference, moved, &isFound));
+    SurfaceFitResult fit{.isFitted = true};
+    if (isFound && (!searches || rounds > 0)) {
+        Buffer<SurfacePoint> points;
+        TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
+        constexpr z64f near = 0.02, far = 0.15; // of the template's size
+        TRY(fitToSurface(mesh->JobQueue, reference.surface, points,
+                         {.size = reference.size,
+                          .reach = (searches ? near : far) * reference.size,
+                          .rounds = rounds > 0 ? rounds : 100},
+                         moved, fit));
+        constexpr z64f leastShare = 0.25, worst = 0.02;
+        isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    }
+    TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
+    if (!isFound) return RvoElementItem_SetProcessStatus(item, 1);
+    TRY(storeMatch(mesh, item, moved, fit.deviation));
+    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    if (fit.open == 0 || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, 2, "The part can slide or turn on its template: %d of 6 directions are not measured.",
+        fit.open);
+}
+
+}
+
+zResult RvoMeshMatching_Run(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                            RvoElementItem* item) {
+    CHECK(tool);
+    if (!mesh || !templateMesh || !item) return 0;
+    tool->templateMesh = templateMesh;
+    return match(mesh, templateMesh, item);
+}
+
+zResult RvoMeshMatching_Apply(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
+                              z32s command) {
+    CHECK(tool);
+    if (!mesh || !templateMesh) return 0;
+    RvoElementItem* item;
+    TRY(makeMatchItem(mesh, command, &item));
+    return item ? RvoMeshMatching_Run(tool, mesh, templateMesh, item) : 0;
+}
+
+zResult RvoGeomMesh_RunFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    return mesh && templateMesh && item ? match(mesh, templateMesh, item) : 0;
+}
+
+zResult RvoGeomMesh_ApplyFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {
+    if (!mesh || !templateMesh) return 0;
+    RvoElementItem* item;
+    TRY(makeMatchItem(mesh, command, &item));
+    return item ? match(mesh, templateMesh, item) : 0;
+}

@@ -1,0 +1,208 @@
+// A step turns by a small vector w about the middle of the surface and shifts by t. A pair with the facet
+// normal m asks for m (w x p + t) = m (q - p), p being seen from that middle. Turns are measured by the way
+// of a point `size` away, so that all six unknowns are lengths.
+#include "MeshData/Matching/SurfaceFit.x.h"
+
+#include "Utilities/BandSums.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+constexpr z64f farAway = 1e30; // of points without a pair
+
+struct Pair {
+    zPoint3d64f point, normal; // on the facet
+    z64f distance;             // along the normal; positive outside
+};
+
+// The equations of a step. Noise in the surface, and the facets of round ones, pretend to hold the part in
+// directions in which it can slide or turn. The points have normals of their own, which know nothing of that:
+// what both agree on is what the surface determines.
+struct StepEquations {
+    using Terms = std::array<z64f, 6>;
+
+    void add(const Terms& facet, const Terms& point, z64f value) {
+        for (size_t r = 0; r < 6; ++r) {
+            for (size_t c = 0; c < 6; ++c) {
+                products[r][c] += facet[r] * facet[c];
+                agreed[r][c] += facet[r] * point[c];
+            }
+            right[r] += facet[r] * value;
+        }
+        squares += value * value;
+        ++weight;
+    }
+    StepEquations& operator+=(const StepEquations& other) {
+        for (size_t r = 0; r < 6; ++r) {
+            for (size_t c = 0; c < 6; ++c) {
+                products[r][c] += other.products[r][c];
+                agreed[r][c] += other.agreed[r][c];
+            }
+            right[r] += other.right[r];
+        }
+        squares += other.squares;
+        weight += other.weight;
+        return *this;
+    }
+
+    static z64f dot(const Terms& a, const Terms& b) {
+        return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+    }
+
+    // The step leaves out the directions that are open, and returns their number.
+    z32s solve(Terms& step) const {
+        constexpr z64f held = 1e-6;       // keeps steps small in directions that are hardly determined
+        constexpr z64f leastAgreed = 0.3; // open directions have up to 0.15, others 0.45 and more
+        z64f matrix[36], vectors[36];
+        for (size_t i = 0; i < 36; ++i) matrix[i] = products[i / 6][i % 6] / weight;
+        RvoGeomMath_JacobiEigen(matrix, vectors, 1e-15, 6, 1000);
+        step = {};
+        z32s open = 0;
+        for (size_t i = 0; i < 6; ++i) {
+            const z64f whole = matrix[7 * i];
+            Terms direction;
+            for (size_t r = 0; r < 6; ++r) direction[r] = vectors[6 * r + i];
+            z64f both = 0;
+            for (size_t r = 0; r < 6; ++r) both += direction[r] * dot(agreed[r], direction) / weight;
+            if (!(whole >= held && both >= leastAgreed * whole)) {
+                ++open;
+                continue;
+            }
+            const z64f way = dot(right, direction) / weight / (whole + held);
+            for (size_t r = 0; r < 6; ++r) step[r] += way * direction[r];
+        }
+        return open;
+    }
+
+    Terms products[6] = {}, agreed[6] = {}, right = {};
+    z64f squares = 0, weight = 0;
+};
+
+class Fit {
+public:
+    Fit(RvoJobQueue* queue, const SurfaceIndex& surface, Buffer<SurfacePoint>& points,
+        const SurfaceFitSettings& settings, RvoTransform3D& moved)
+        : queue_(queue), surface_(surface), points_(points), settings_(settings), moved_(moved) {}
+
+    zResult run(SurfaceFitResult& result) {
+        const z64s all = points_.size();
+        step_ = std::max<z64s>(all / std::max<z64s>(settings_.samples, 1), 1);
+        TRY(distances_.allocate(all));
+        middle_ = {};
+        for (z64s i = 0; i < all; i += step_) middle_ += pointToOuter(moved_, toDouble(points_[i].point));
+        middle_ = 1.0 / z64f((all + step_ - 1) / step_) * middle_;
+        z64f limit = settings_.reach;
+        for (result.rounds = 0; result.rounds < settings_.rounds; ++result.rounds) {
+            TRY(findPairs(limit));
+            const z64f noise = 5 * spread();
+            const bool isNear = limit <= noise;
+            const z64f way = improve(std::max(limit, noise), result);
+            if (way < 0) return 1; // nothing to go by
+            constexpr z64f nearer = 0.7, still = 1e-6;
+            const bool isStill = way <= still * settings_.size;
+            limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
+            if (!isNear || !isStill) continue;
+            if (step_ == 1) break;
+            step_ = 1; // once more, with all points
+        }
+        result.isFitted = result.share > 0;
+        return 1;
+    }
+
+private:
+    // Pairs farther than the limit count, too, as long as the spread asks for them.
+    zResult findPairs(z64f limit) {
+        const z64f reach = std::max(limit, lastLimit_) * 1.5;
+        return runInBands(queue_, (points_.size() + step_ - 1) / step_, [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
+                SurfacePoint& p = points_[i];
+                const zPoint3d64f at = pointToOuter(moved_, toDouble(p.point));
+                const zPoint3d64f normal = vectorToOuter(moved_, toDouble(p.normal));
+                NearestPoint nearest;
+                distances_[i] = {{}, {}, farAway};
+                if (!surface_.find(at, normal, reach, p.place, &nearest)) continue;
+                p.place = nearest.place;
+                const z64f along = dot(at - nearest.point, nearest.normal);
+                const z64f beside = std::sqrt(std::max(nearest.squaredDistance - along * along, 0.0));
+                // Beyond an edge there is nothing across from the point.
+                if (beside > std::abs(along) + 1e-3 * settings_.size) continue;
+                distances_[i] = {nearest.point, nearest.normal, along};
+            }
+            return 1;
+        });
+    }
+
+    // The standard deviation that the median of the distances tells.
+    z64f spread() {
+        sorted_.clear();
+        for (z64s i = 0; i < points_.size(); i += step_)
+            if (distances_[i].distance != farAway) sorted_.append(z32f(std::abs(distances_[i].distance)));
+        if (sorted_.empty()) return 0;
+        std::nth_element(sorted_.begin(), sorted_.begin() + sorted_.size() / 2, sorted_.end());
+        return 1.4826 * sorted_[sorted_.size() / 2] + 1e-8 * settings_.size;
+    }
+
+    // Takes a step and returns its way, or a negative number.
+    z64f improve(z64f limit, SurfaceFitResult& result) {
+        lastLimit_ = limit;
+        const z64f size = settings_.size;
+        StepEquations equations;
+        const zResult status = sumInBands(
+            queue_, (points_.size() + step_ - 1) / step_, equations,
+            [&](z64s begin, z64s end, StepEquations& band) {
+                for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
+                    const Pair& pair = distances_[i];
+                    if (std::abs(pair.distance) > limit) continue;
+                    const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
+                    const zPoint3d64f m = pair.normal;
+                    zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
+                    // At edges, noise in n alone may have chosen the facet. Vertices of true edges have 0.7.
+                    constexpr z64f leastLike = 0.65;
+                    if (dot(m, n) < leastLike) n = {};
+                    const zPoint3d64f turn = 1 / size * cross(arm, m), ownTurn = 1 / size * cross(arm, n);
+                    band.add({turn.x, turn.y, turn.z, m.x, m.y, m.z},
+                             {ownTurn.x, ownTurn.y, ownTurn.z, n.x, n.y, n.z}, -pair.distance);
+                }
+            });
+        const z64s samples = (points_.size() + step_ - 1) / step_;
+        if (status != 1 || equations.weight < 6) return -1;
+        result.deviation = std::sqrt(equations.squares / equations.weight);
+        result.share = equations.weight / z64f(samples);
+        StepEquations::Terms x;
+        result.open = equations.solve(x);
+        const zPoint3d64f turn = {x[0] / size, x[1] / size, x[2] / size}, shift = {x[3], x[4], x[5]};
+        const RvoTransform3D rotation = aboutX(turn.x) * aboutY(turn.y) * aboutZ(turn.z);
+        RvoTransform3D step = rotation;
+        const zPoint3d64f origin = middle_ + shift - vectorToOuter(rotation, middle_);
+        step.tx = origin.x;
+        step.ty = origin.y;
+        step.tz = origin.z;
+        moved_ = step * moved_;
+        middle_ += shift;
+        return size * lengthOf(turn) + lengthOf(shift);
+    }
+
+    RvoJobQueue* queue_;
+    const SurfaceIndex& surface_;
+    Buffer<SurfacePoint>& points_;
+    const SurfaceFitSettings& settings_;
+    RvoTransform3D& moved_;
+    Buffer<Pair> distances_;
+    Buffer<z32f> sorted_;
+    zPoint3d64f middle_ = {};
+    z64f lastLimit_ = 0;
+    z64s step_ = 1;
+};
+
+}
+
+zResult fitToSurface(RvoJobQueue* queue, const SurfaceIndex& surface, Buffer<SurfacePoint>& points,
+                     const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& result) {
+    result = {};
+    if (surface.empty() || points.empty() || !(settings.size > 0)) return 1;
+    return Fit(queue, surface, points, settings, moved).run(result);
+}

@@ -1,0 +1,33 @@
+// Moves points with normals onto a surface, by least squares of their distances to the facets across from
+// them.
+//
+// Far pairs leave the fit round by round, outliers for good. Directions in which the points can slide along
+// the surface stay as they were.
+#pragma once
+
+#include "MeshData/Matching/SurfaceIndex.x.h"
+
+struct RvoJobQueue;
+
+struct SurfacePoint {
+    zPoint3d32f point, normal;
+    z32s place = -1; // in the index
+};
+
+struct SurfaceFitSettings {
+    z64f size = 0;  // of the surface, mm
+    z64f reach = 0; // the farthest pairs of the first round, mm
+    z32s rounds = 100;
+    z64s samples = 20000; // of the first rounds; the last ones take all points
+};
+struct SurfaceFitResult {
+    z64f deviation = 0; // standard deviation of the pairs that count, mm
+    z64f share = 0;     // of the points that have a pair that counts
+    z32s rounds = 0;
+    z32s open = 0; // directions, of six, in which the points can slide or turn
+    bool isFitted = false;
+};
+
+// `moved` maps the points onto the surface: from where they start to where they end.
+zResult fitToSurface(RvoJobQueue* queue, const SurfaceIndex& surface, Buffer<SurfacePoint>& points,
+                     const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& result);

@@ -1,0 +1,259 @@
+#include "MeshData/Matching/SurfaceSearch.x.h"
+
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/SeededRandom.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr z32s distanceSteps = 24, angleSteps = 12, turnSteps = 36;
+constexpr z32s keyCount = distanceSteps * angleSteps * angleSteps * angleSteps;
+constexpr z64f fullTurn = 2 * std::numbers::pi;
+
+// The frame in which a point with its normal lies at the origin, looking along x.
+RvoTransform3D frameOf(zPoint3d64f point, zPoint3d64f normal) {
+    const zPoint3d64f aside = std::abs(normal.z) < 0.7 ? zPoint3d64f{0, 0, 1} : zPoint3d64f{0, 1, 0};
+    const zPoint3d64f y = normalized(cross(aside, normal));
+    return transformOf(normal, y, cross(normal, y), point);
+}
+
+struct Oriented {
+    zPoint3d64f point, normal;
+    RvoTransform3D frame;
+};
+
+// What stays the same in any pose, and the turn about the first normal. Negative for pairs that tell too
+// little: both points on one plane, or too close.
+struct PairKey {
+    z32s key = -1;
+    z64f turn = 0;
+};
+PairKey keyOf(const Oriented& first, const Oriented& second, z64f size) {
+    const zPoint3d64f way = second.point - first.point;
+    const z64f distance = lengthOf(way);
+    const z64f cosine = dot(first.normal, second.normal);
+    if (distance < 0.1 * size || distance >= 2.4 * size || cosine > 0.95) return {};
+    const auto angle = [](z64f c) {
+        return std::min(z32s(std::acos(std::clamp(c, -1.0, 1.0)) / std::numbers::pi * angleSteps),
+                        angleSteps - 1);
+    };
+    const z32s step = std::min(z32s(distance / (2.4 * size) * distanceSteps), distanceSteps - 1);
+    const z32s key = ((step * angleSteps + angle(dot(first.normal, way) / distance)) * angleSteps +
+                      angle(dot(second.normal, way) / distance)) *
+                         angleSteps +
+                     angle(cosine);
+    const zPoint3d64f local = pointToInner(first.frame, second.point);
+    return {key, std::atan2(local.z, local.y)};
+}
+
+zResult orient(const Buffer<SurfacePoint>& points, Buffer<Oriented>& oriented) {
+    TRY(oriented.allocate(points.size()));
+    for (z64s i = 0; i < points.size(); ++i) {
+        const zPoint3d64f p = toDouble(points[i].point), n = toDouble(points[i].normal);
+        oriented[i] = {p, n, frameOf(p, n)};
+    }
+    return 1;
+}
+
+struct LikePair {
+    z32s first;
+    z32f turn;
+};
+
+// All pairs of the surface by their key.
+struct PairTable {
+    Buffer<z32s> starts;
+    Buffer<LikePair> pairs;
+
+    zResult build(const Buffer<Oriented>& points, z64f size) {
+        TRY(starts.allocate(keyCount + 1));
+        const auto eachPair = [&](auto&& use) {
+            for (z32s i = 0; i < z32s(points.size()); ++i)
+                for (z32s j = 0; j < z32s(points.size()); ++j)
+                    if (const PairKey key = i == j ? PairKey{} : keyOf(points[i], points[j], size);
+                        key.key >= 0)
+                        use(i, key);
+        };
+        eachPair([&](z32s, const PairKey& key) { ++starts[key.key + 1]; });
+        for (z32s i = 0; i < keyCount; ++i) starts[i + 1] += starts[i];
+        TRY(pairs.allocate(starts[keyCount]));
+        Buffer<z32s> next;
+        TRY(next.allocate(keyCount));
+        std::copy(starts.begin(), starts.end() - 1, next.begin());
+        eachPair([&](z32s i, const PairKey& key) { pairs[next[key.key]++] = {i, z32f(key.turn)}; });
+        return 1;
+    }
+};
+
+struct Candidate {
+    RvoTransform3D moved;
+    z64f score;
+};
+
+// The poses for one point of the part: it lies on a point of the surface, turned about the common normal.
+zResult vote(const PairTable& table, const Buffer<Oriented>& surface, const Buffer<Oriented>& part,
+             z64s reference, z64f size, Buffer<z32s>& votes, Candidate* best) {
+    std::fill(votes.begin(), votes.end(), 0);
+    for (z64s i = reference % 2; i < part.size(); i += 2) {
+        const PairKey key = i == reference ? PairKey{} : keyOf(part[reference], part[i], size);
+        if (key.key < 0) continue;
+        for (z32s k = table.starts[key.key]; k < table.starts[key.key + 1]; ++k) {
+            const z64f turn = (table.pairs[k].turn - key.turn) / fullTurn + 1;
+            const z32s step = z32s(turn * turnSteps + 0.5) % turnSteps;
+            ++votes[table.pairs[k].first * turnSteps + step];
+        }
+    }
+    const z64s most = std::max_element(votes.begin(), votes.end()) - votes.begin();
+    const RvoTransform3D turned = aboutX(z64f(most % turnSteps) / turnSteps * fullTurn);
+    *best = {surface[most / turnSteps].frame * turned * rigidInverse(part[reference].frame),
+             z64f(votes[most])};
+    return 1;
+}
+
+// How many points lie on the surface, each counting the less the farther it is.
+z64f scoreOf(const SurfaceIndex& surface, const Buffer<SurfacePoint>& points, const RvoTransform3D& moved,
+             z64f reach) {
+    z64f score = 0;
+    for (const SurfacePoint& p : points) {
+        NearestPoint nearest;
+        if (surface.find(pointToOuter(moved, toDouble(p.point)), vectorToOuter(moved, toDouble(p.normal)),
+                         reach, -1, &nearest))
+            score += 1 - nearest.squaredDistance / (reach * reach);
+    }
+    return score / z64f(points.size());
+}
+
+// Whether both lay the part on about the same place.
+bool isSame(const RvoTransform3D& a, const RvoTransform3D& b, const Buffer<SurfacePoint>& points,
+            z64f tolerance) {
+    z64f farthest = 0;
+    for (z64s i = 0; i < points.size(); i += points.size() / 20 + 1) {
+        const zPoint3d64f p = toDouble(points[i].point);
+        farthest = std::max(farthest, lengthOf(pointToOuter(a, p) - pointToOuter(b, p)));
+    }
+    return farthest < tolerance;
+}
+
+// The frame along the main axes of all points.
+RvoTransform3D mainAxes(const Buffer<SurfacePoint>& points) {
+    zPoint3d64f middle = {};
+    for (const SurfacePoint& p : points) middle += 1.0 / z64f(points.size()) * toDouble(p.point);
+    const auto turnedBy = [&](zPoint3d64f axis) { // the sum of p (p axis)
+        zPoint3d64f sum = {};
+        for (const SurfacePoint& p : points) {
+            const zPoint3d64f arm = toDouble(p.point) - middle;
+            sum += dot(arm, axis) * arm;
+        }
+        return sum;
+    };
+    zPoint3d64f x = normalized({1, 0.31, 0.17}), y = normalized({-0.2, 1, 0.4});
+    for (z32s i = 0; i < 40; ++i) {
+        if (const zPoint3d64f next = turnedBy(x); lengthOf(next) > 0) x = normalized(next);
+        y = y - dot(y, x) * x;
+        if (const zPoint3d64f next = turnedBy(y); lengthOf(next) > 0) y = next - dot(next, x) * x;
+        y = normalized(y);
+    }
+    if (lengthOf(y) < 0.5) y = frameOf({}, x).r01 == 0 ? zPoint3d64f{0, 1, 0} : axisY(frameOf({}, x));
+    return transformOf(x, y, cross(x, y), middle);
+}
+
+}
+
+zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto areaOf = [&](const RvoBcdFacet& f) {
+        if (!isValid(f, z32s(vertices.count))) return zPoint3d64f{};
+        const zPoint3d64f a = toDouble(vertices[f.a]);
+        return 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+    };
+    z64f whole = 0, passed = 0;
+    for (const RvoBcdFacet& f : facets) whole += lengthOf(areaOf(f));
+    points.clear();
+    if (!(whole > 0)) return 1;
+    const z64f share = whole / z64f(count);
+    for (const RvoBcdFacet& f : facets) {
+        const zPoint3d64f area = areaOf(f);
+        const z64f size = lengthOf(area);
+        for (passed += size; passed > (z64f(points.size()) + 0.5) * share && points.size() < count;) {
+            z64f u = randomAt(1, 2 * z64u(points.size())), v = randomAt(1, 2 * z64u(points.size()) + 1);
+            if (u + v > 1) u = 1 - u, v = 1 - v;
+            const zPoint3d64f a = toDouble(vertices[f.a]);
+            const zPoint3d64f p = a + u * (toDouble(vertices[f.b]) - a) + v * (toDouble(vertices[f.c]) - a);
+            TRY(points.append({toFloat(p), toFloat(1 / size * area)}));
+        }
+    }
+    return 1;
+}
+
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, RvoGeomBcd* surfaceMesh, const SurfaceIndex& surface,
+                 FoundPose& found, bool* isFound) {
+    constexpr z64s surfaceSamples = 1200, partSamples = 600, references = 60, tried = 16;
+    *isFound = false;
+    Buffer<SurfacePoint> onSurface, onPart;
+    TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
+    TRY(samplePoints(part, partSamples, onPart));
+    if (onSurface.size() < 10 || onPart.size() < 10) return 1;
+    z64f size = 0; // half of the surface's diagonal
+    const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
+    for (const SurfacePoint& p : onSurface)
+        size = std::max(size, lengthOf(toDouble(p.point) - originOf(surfaceAxes)));
+
+    Buffer<Oriented> orientedSurface, orientedPart;
+    TRY(orient(onSurface, orientedSurface));
+    TRY(orient(onPart, orientedPart));
+    PairTable table;
+    TRY(table.build(orientedSurface, size));
+    Buffer<Candidate> candidates;
+    TRY(candidates.allocate(references));
+    TRY(runInBands(queue, references, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z32s> votes;
+        TRY(votes.allocate(orientedSurface.size() * turnSteps));
+        for (z64s i = begin; i < end; ++i)
+            TRY(vote(table, orientedSurface, orientedPart, i * onPart.size() / references, size, votes,
+                     &candidates[i]));
+        return 1;
+    }));
+    // Parts of parallel planes have no such pairs: their main axes do.
+    for (const z64f half : {0.0, 0.5})
+        for (const RvoTransform3D& flip : {unitTransform, aboutY(fullTurn / 2)})
+            TRY(candidates.append(
+                {surfaceAxes * aboutZ(half * fullTurn) * flip * rigidInverse(partAxes), 0}));
+
+    // The best ones are fitted to a sample of the part, then compared by how much of it lies on the surface.
+    TRY(runInBands(queue, candidates.size(), [&](z64s i) {
+        candidates[i].score = scoreOf(surface, onPart, candidates[i].moved, 0.1 * size);
+    }));
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
+    Buffer<Candidate> best;
+    for (const Candidate& candidate : candidates) {
+        const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
+            return isSame(candidate.moved, other.moved, onPart, 0.1 * size);
+        });
+        if (isNew && best.size() < tried) TRY(best.append(candidate));
+    }
+    TRY(runInBands(queue, best.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            Buffer<SurfacePoint> points;
+            TRY(points.resize(onPart.size()));
+            std::copy(onPart.begin(), onPart.end(), points.begin());
+            SurfaceFitResult fit;
+            TRY(fitToSurface(nullptr, surface, points, {.size = size, .reach = 0.2 * size, .rounds = 40},
+                             best[i].moved, fit));
+            best[i].score = scoreOf(surface, onPart, best[i].moved, 0.02 * size);
+        }
+        return 1;
+    }));
+    const Candidate* const first = std::max_element(
+        best.begin(), best.end(), [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
+    found = {first->moved, first->score};
+    *isFound = first->score > 0.5;
+    for (const Candidate& other : best)
+        found.isAmbiguous |=
+            other.score > 0.98 * first->score && !isSame(other.moved, first->moved, onPart, 0.05 * size);
+    return 1;
+}

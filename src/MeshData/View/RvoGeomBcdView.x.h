@@ -1,0 +1,77 @@
+// What draws a mesh's view, and what works on the drawn view.
+#pragma once
+
+#include "Display/RvoDisplay.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/View/RvoGeomBcdView.h"
+
+// Palette entries for values: a range, or labels that repeat.
+struct ViewValueColours {
+    const z8u* bar = nullptr; // null: the view shows no values
+    z64f start = 0, perUnit = 1;
+    z32s labels = 0; // above 0: so many colours, and no value below 0
+
+    explicit operator bool() const { return bar != nullptr; }
+    z32s entryOf(z64f value) const {
+        if (labels > 0) return toInt32(value) % labels;
+        return z32s(std::clamp((value - start) * perUnit, 0.0, 255.0));
+    }
+};
+
+// The colours of facets, by their flags (RvoBcdFlag) with the shade in the second byte, and their values.
+class ViewColours {
+public:
+    enum Style : z32s { Plain = 0, Greenish = 1, Bluish = 2 }; // two meshes in one view are tinted
+
+    explicit ViewColours(RvoGeomBcd* mesh, z32s style = Plain);
+    z32u operator()(z32u flags, z32s value) const;
+    // Of a point: its shade without a sign, and its depth.
+    z32u ofPoint(z32s shade, bool isFront, z32s depth) const;
+    const ViewValueColours& values() const { return values_; }
+
+private:
+    z32u tinted(z32s shade, bool isFront) const;
+
+    const z8u *front_, *back_, *markedFront_, *markedBack_;
+    ViewValueColours values_;
+    bool allHaveValues_, isLit_; // also without a deviation; also from behind
+    z32s style_;
+};
+
+// The point of the mesh that the view, as it was drawn last, shows at this pixel and depth.
+zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth);
+
+// Where the line of sight of a pixel meets a plane. It isn't finite when the plane is seen from the side.
+zPoint3d64f seenOnPlane(const RvoGeomBcd* mesh, const RvoTransform3D& view, z32s x, z32s y, zPoint3d64f point,
+                        zPoint3d64f normal);
+
+// Takes a transform to the view on to its pixels and depths; the view's origin is in the middle of the
+// picture.
+RvoTransform3D viewToPixels(const RvoGeomBcd* mesh, const RvoTransform3D& toView);
+
+inline DisplayCanvas canvasOf(const RvoGeomBcd* mesh) {
+    return canvasOf(mesh->DisplayMap, mesh->ViewBmp.get());
+}
+
+// Points of the view without a surface, as those of point clouds, can't be picked.
+inline bool showsPoints(const RvoGeomBcd* mesh) {
+    return mesh->ViewImageMode == RvoBcdImageMode_Points || mesh->ViewImageMode == RvoBcdImageMode_PointDepth;
+}
+
+RvoElementItem* elementAt(RvoGeomBcd* mesh, z32s x, z32s y); // drawn over this pixel, or null
+
+enum RvoBcdHandle : z32s { // 1 to 9 are the edit window's corners, edges and inside, row by row
+    RvoBcdHandle_None = -1,
+    RvoBcdHandle_Turn = 0,
+    RvoBcdHandle_Outside = 10
+};
+// The edit state is that of the active element.
+inline bool isEditLoaded(const RvoGeomBcd* mesh) {
+    return mesh->ActiveElement && mesh->EditedElement == mesh->ActiveElement;
+}
+// Lays the edit window around a pixel: the size of the edited element, as the draw mode looks at it.
+void placeEditWindow(RvoGeomBcd* mesh, z64f x, z64f y);
+
+// Elements, coordinate systems, sensors and markings, over the surface.
+zResult drawOverlays(RvoGeomBcd* mesh);
+zResult drawCornerAxes(RvoGeomBcd* mesh); // if the host wants them

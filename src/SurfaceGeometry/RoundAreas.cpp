@@ -1,0 +1,339 @@
+#include "SurfaceGeometry/RoundAreas.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/ConnectedAreas.h"
+#include "Filtering/EdgeWalk.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
+#include "Utilities/RvoJobQueue.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr z64s fewestPixels = 50;
+
+// ---- one outline
+
+// An ellipse in columns, whose rows are stretched to columns.
+struct Ellipse : FittedConic {
+    // (x, y) from the centre; 1 on the outline.
+    z64f distance(z64f x, z64f y) const {
+        const z64f u = std::cos(angle) * x + std::sin(angle) * y,
+                   v = std::cos(angle) * y - std::sin(angle) * x;
+        return std::hypot(u / major, v / minor);
+    }
+    // Half the size of the box around it.
+    z64f halfWidth() const { return std::hypot(major * std::cos(angle), minor * std::sin(angle)); }
+    z64f halfHeight() const { return std::hypot(major * std::sin(angle), minor * std::cos(angle)); }
+};
+
+struct OutlinePoint {
+    z64f x, y;
+};
+
+class Outline {
+public:
+    Outline(const Map<z8s>& samples, z64f rowPitch, bool isSolidInside)
+        : samples_(samples), pitch_(rowPitch), isSolidInside_(isSolidInside) {}
+
+    // Starts from the box of an area.
+    zResult fit(const MapRegion& box, Ellipse* found, bool* isRound) {
+        Ellipse& ellipse = *found;
+        ellipse = {};
+        ellipse.centreX = (box.x0 + box.x1 - 1) / 2.0;
+        ellipse.centreY = (box.y0 + box.y1 - 1) / 2.0 * pitch_;
+        ellipse.major = z64f(box.width()) / 2;
+        ellipse.minor = z64f(box.height()) * pitch_ / 2;
+        *isRound = false;
+        constexpr z64f widest = 200; // pixels to either side that the outline is looked for
+        z64s window = 3 + toInt64(std::min(0.15 * std::max(ellipse.major, ellipse.minor), widest));
+        constexpr z32s passes = 6;
+        for (z32s pass = 0; pass < passes; ++pass) {
+            TRY(collect(ellipse, window));
+            if (!solve(ellipse)) return 1;
+            window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
+        }
+        const z64f expected = std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
+        *isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse);
+        return 1;
+    }
+
+private:
+    // Along rows where the outline is steep, along columns where it is flat.
+    zResult collect(const Ellipse& e, z64s window) {
+        points_.clear();
+        expected_ = 0;
+        walk_.start();
+        const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
+                   b = 1 / (e.minor * e.minor);
+        const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
+        const z64s rows = samples_.rows, columns = samples_.columns;
+        const auto add = [&](bool alongRow, z64s line, z64f from, z64f other, z64f own, z64f pitch,
+                             z64f otherPitch) -> zResult {
+            // own * u^2 + 2 xy u v + other * v^2 = 1, for v = distance of the line from the centre
+            const z64f v = z64f(line) * otherPitch - from;
+            const z64f root = xy * xy * v * v - own * (other * v * v - 1);
+            if (!(root > 0)) return 1;
+            for (const z32s side : {-1, 1}) {
+                const z64f u = (-xy * v + side * std::sqrt(root)) / own;
+                const z64f slopeU = std::abs(own * u + xy * v) * pitch,
+                           slopeV = std::abs(other * v + xy * u) * otherPitch;
+                if (slopeU < slopeV) continue;
+                ++expected_;
+                const z64f centre = alongRow ? e.centreX : e.centreY;
+                z64f edge = 0;
+                const auto sampleAt = [&](z64s at) -> z32s {
+                    const z64s x = alongRow ? at : line, y = alongRow ? line : at;
+                    return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
+                };
+                if (!walk_.cross((centre + u) / pitch, isSolidInside_ ? -side : side, window, sampleAt,
+                                 &edge))
+                    continue;
+                const z64f onEdge = edge * pitch - centre;
+                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v} : OutlinePoint{v, onEdge}));
+            }
+            return 1;
+        };
+        const auto range = [](z64f centre, z64f half, z64f pitch, z64s count) {
+            return BandRange{std::clamp<z64s>(toInt64((centre - half) / pitch), 0, count),
+                             std::clamp<z64s>(toInt64((centre + half) / pitch) + 1, 0, count)};
+        };
+        const BandRange inRows = range(e.centreY, e.halfHeight(), pitch_, rows),
+                        inColumns = range(e.centreX, e.halfWidth(), 1, columns);
+        for (z64s y = inRows.first; y < inRows.end; ++y) TRY(add(true, y, e.centreY, yy, xx, 1, pitch_));
+        for (z64s x = inColumns.first; x < inColumns.end; ++x)
+            TRY(add(false, x, e.centreX, xx, yy, pitch_, 1));
+        return 1;
+    }
+    struct BandRange {
+        z64s first, end;
+    };
+
+    z64f residual(const Ellipse& e, const OutlinePoint& p) const { // from the old centre
+        const z64f x = p.x - e.centreX, y = p.y - e.centreY, distance = e.distance(x, y);
+        return distance > 0 ? std::hypot(x, y) * (1 - 1 / distance) : e.minor;
+    }
+
+    // The points lie around the old centre.
+    bool solve(Ellipse& ellipse) {
+        constexpr z64s fewest = 12;
+        const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
+        z64f limit = 1e30;
+        for (z32s pass = 0; pass < 4; ++pass) {
+            ConicSums sums;
+            z64f squares = 0;
+            z64s count = 0;
+            for (const OutlinePoint& p : points_)
+                if (pass == 0 || std::abs(residual(ellipse, p)) <= limit) sums.add(p.x, p.y), ++count;
+            FittedConic conic;
+            if (count < fewest || !sums.solve(&conic) || !(conic.minor > 1)) return false;
+            const Ellipse made{conic};
+            for (const OutlinePoint& p : points_) {
+                if (pass > 0 && std::abs(residual(ellipse, p)) > limit) continue;
+                const z64f distance = residual(made, p);
+                squares += distance * distance;
+            }
+            ellipse = made;
+            deviation_ = std::sqrt(squares / z64f(count));
+            limit = std::max(2.5 * deviation_, 0.5);
+            if (walk_.isOpen())
+                limit = std::max(limit, 4 * std::sqrt(walk_.gapVariance())); // long tails on one side
+        }
+        for (OutlinePoint& p : points_) p = {p.x + centreX, p.y + centreY};
+        ellipse.centreX += centreX;
+        ellipse.centreY += centreY;
+        limit_ = limit;
+        return true;
+    }
+
+    // Whether points lie on it nearly all the way round, and all of it lies in the map.
+    bool isClosed(const Ellipse& e) const {
+        constexpr z32s sectors = 12;
+        if (e.centreX < e.halfWidth() || e.centreX + e.halfWidth() > z64f(samples_.columns - 1)) return false;
+        if (e.centreY < e.halfHeight() || e.centreY + e.halfHeight() > z64f(samples_.rows - 1) * pitch_)
+            return false;
+        z64s counts[sectors] = {};
+        for (const OutlinePoint& p : points_) {
+            if (std::abs(residual(e, p)) > limit_) continue;
+            const z64f turn = std::atan2(p.y - e.centreY, p.x - e.centreX) / (2 * std::numbers::pi) + 0.5;
+            ++counts[std::clamp(toInt32(turn * sectors), 0, sectors - 1)];
+        }
+        const z64s enough = expected_ / sectors / 3;
+        return std::count_if(std::begin(counts), std::end(counts), [=](z64s n) { return n > enough; }) >=
+               sectors - 1;
+    }
+
+    Map<z8s> samples_;
+    z64f pitch_;
+    bool isSolidInside_;
+    Buffer<OutlinePoint> points_;
+    z64s expected_ = 0;
+    EdgeWalk walk_;
+    z64f deviation_ = 0, limit_ = 0;
+};
+
+// Whether it is a circle on the surface, seen from above: a circle obeys x^2 + y^2 + (slope . (x, y))^2 =
+// r^2.
+bool isCircular(const FittedConic& e, const RoundSearch& search) {
+    constexpr z64f leastRatio = 0.8;
+    const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
+               b = 1 / (e.minor * e.minor);
+    const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
+    const z64f gx = search.slopeX, gy = search.slopeY, determinant = 1 + gx * gx + gy * gy;
+    // Trace and determinant of the one form relative to the other.
+    const z64f half = ((1 + gy * gy) * xx - 2 * gx * gy * xy + (1 + gx * gx) * yy) / determinant / 2;
+    const z64f product = a * b / determinant, root = std::sqrt(std::max(half * half - product, 0.0));
+    return half - root > leastRatio * leastRatio * (half + root);
+}
+
+// ---- all of them
+
+class Finder {
+public:
+    Finder(RvoJobQueue* queue, const RoundSearch& search, Buffer<RoundArea>& found)
+        : queue_(queue), search_(search), found_(found) {}
+
+    zResult run() {
+        const Map<z16s>& labels = search_.labels;
+        found_.clear();
+        TRY(makeMap<z16s>(classMap_, labels.rows, labels.columns));
+        TRY(makeMap<z8s>(sampleMap_, labels.rows, labels.columns));
+        classes_ = mapOf<z16s>(classMap_);
+        samples_ = mapOf<z8s>(sampleMap_);
+        Buffer<z16s> levels;
+        TRY(largestLevels(levels));
+        for (const z16s level : levels) TRY(searchLevel(level));
+        return 1;
+    }
+
+private:
+    zResult largestLevels(Buffer<z16s>& levels) const {
+        constexpr z64s most = 8;
+        constexpr z32s all = 32768;
+        Buffer<z64s> counts;
+        TRY(counts.allocate(all));
+        countLabels(counts);
+        for (z32s i = 1; i < all; ++i)
+            if (counts[i] > fewestPixels) TRY(levels.append(z16s(i)));
+        std::stable_sort(levels.begin(), levels.end(), [&](z16s a, z16s b) { return counts[a] > counts[b]; });
+        return levels.resize(std::min(levels.size(), most));
+    }
+
+    // Neighbours mostly have the same label: they are counted together.
+    void countLabels(Buffer<z64s>& counts) const {
+        const Map<z16s>& labels = search_.labels;
+        for (z64s i = 0, begin = 0; i < labels.count(); ++i)
+            if (i + 1 == labels.count() || labels.data[i + 1] != labels.data[i]) {
+                counts[std::max<z32s>(labels.data[i], 0)] += i + 1 - begin;
+                begin = i + 1;
+            }
+    }
+
+    zResult searchLevel(z16s level) {
+        const Map<z16s>& labels = search_.labels;
+        const bool isRing = search_.kind == RoundKind::Ring;
+        TRY(runInBands(queue_, labels.rows, [&](z64s y) {
+            for (z64s x = 0; x < labels.columns; ++x)
+                classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
+            search_.sampleRow(search_.scene, y, level, samples_.row(y));
+        }));
+        TRY(findAreas(queue_, classes_, numbers_, areas_));
+        for (const ConnectedArea& area : areas_) {
+            const bool isSolid = area.value != 0;
+            if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
+            RoundArea made{.level = level};
+            bool isFound = false;
+            TRY(measure(area, isSolid, &made.outline, &isFound));
+            if (isFound && isRing) {
+                made.inner = made.outline;
+                TRY(measureAround(area, made, &isFound));
+            }
+            if (isFound) TRY(found_.append(made));
+        }
+        return 1;
+    }
+
+    bool couldBeRound(const ConnectedArea& area) const {
+        constexpr z64f leastFilled = 0.4, mostStretched = 3;
+        const z64f width = z64f(area.box.width()), height = z64f(area.box.height()) * search_.rowPitch;
+        return area.pixels > fewestPixels && !area.touchesBorder(classes_) &&
+               width < mostStretched * height && height < mostStretched * width &&
+               z64f(area.pixels) > leastFilled * z64f(area.box.width() * area.box.height());
+    }
+
+    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool* isFound) {
+        Ellipse ellipse;
+        TRY(Outline(samples_, search_.rowPitch, isSolid).fit(area.box, &ellipse, isFound));
+        *isFound = *isFound && isCircular(ellipse, search_);
+        *outline = ellipse;
+        outline->centreY /= search_.rowPitch;
+        return 1;
+    }
+
+    // The ring around a hole: it ends in a circle with the same centre.
+    zResult measureAround(const ConnectedArea& hole, RoundArea& ring, bool* isFound) {
+        const ConnectedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
+        *isFound = around.value != 0 && !around.touchesBorder(classes_);
+        if (!*isFound) return 1;
+        TRY(measure(around, true, &ring.outline, isFound));
+        const z64f distance = std::hypot(ring.outline.centreX - ring.inner.centreX,
+                                         (ring.outline.centreY - ring.inner.centreY) * search_.rowPitch);
+        *isFound =
+            *isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
+        return 1;
+    }
+
+    RvoJobQueue* queue_;
+    const RoundSearch& search_;
+    Buffer<RoundArea>& found_;
+    Owned<zArray2> classMap_, sampleMap_, numbers_;
+    Map<z16s> classes_;
+    Map<z8s> samples_;
+    Buffer<ConnectedArea> areas_;
+};
+
+}
+
+zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<RoundArea>& areas) {
+    return Finder(queue, search, areas).run();
+}
+
+bool findTemplate(RvoElementItem* item, zPoint32s origin, RoundTemplate* learned) {
+    const RvoElementItemParams& block = item->block;
+    RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
+    if (!surface || !RvoElementItem_TemplateExists(item) || block.MatchingOption != refersToTemplate)
+        return false;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, block.SensorIndex),
+                      offset = RVOElementSurfaceData_Offset(surface, block.SensorIndex);
+    if (!(scale.x > 0 && scale.y > 0)) return false;
+    const zPoint3d64f& size = block.ReferenceDim; // the diameter, then the axes; rings only have the diameter
+    *learned = {(block.ReferenceCoord.X - offset.x) / scale.x - origin.x,
+                (block.ReferenceCoord.Y - offset.y) / scale.y - origin.y, size.y / scale.x,
+                (size.z > 0 ? size.z : size.y) / scale.x};
+    return true;
+}
+
+const RoundArea* chooseRoundArea(const Buffer<RoundArea>& areas, const RoundSearch& search,
+                                 const RoundTemplate* wanted) {
+    const auto distance = [&](const RoundArea& area, z64f x, z64f y) {
+        return std::hypot(area.outline.centreX - x, (area.outline.centreY - y) * search.rowPitch);
+    };
+    const auto error = [&](const RoundArea& area) {
+        if (!wanted) return distance(area, z64f(search.labels.columns / 2), z64f(search.labels.rows / 2));
+        const z64f away = distance(area, wanted->x, wanted->y) / 5;
+        return std::hypot(away, 2 * area.outline.minor - wanted->minor,
+                          2 * area.outline.major - wanted->major);
+    };
+    const RoundArea* best = nullptr;
+    for (const RoundArea& area : areas) {
+        // Of circles about one centre, such as the steps of a hole, the outer one counts.
+        const bool isShared = best && !wanted &&
+                              distance(area, best->outline.centreX, best->outline.centreY) <
+                                  std::max(area.radius(), best->radius()) / 4;
+        if (!best || (isShared ? area.radius() > best->radius() * 1.001 : error(area) < error(*best)))
+            best = &area;
+    }
+    return best;
+}
