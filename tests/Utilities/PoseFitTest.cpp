@@ -187,6 +187,17 @@ TEST(PoseFit, UncertaintiesAreWhatValuesScatterBy) {
     for (z32s i = 0; i < 4; ++i) EXPECT_NEAR(std::sqrt(squares[i]) / uncertainty[i], 1, 0.2) << i;
 }
 
+// On a flat cap the radius and the ball's height can hardly be told apart: each step gains next to nothing.
+TEST(PoseFit, EndsInTheSamePlaceFromWhereverItStarts) {
+    Ball near(0.15, 0.01, 4), far(0.15, 0.01, 4);
+    const z64f wrong[] = {1, 1, -20, 30};
+    std::copy_n(wrong, 4, far.fit.values);
+    ASSERT_EQ(near.run(), 1);
+    ASSERT_EQ(far.run(), 1);
+    for (z32s i = 0; i < 4; ++i)
+        EXPECT_NEAR(near.fit.values[i], far.fit.values[i], 0.1 * near.fit.uncertainty[i]) << i;
+}
+
 // So small a cap leaves the radius open by a few tenths, unless it is known.
 TEST(PoseFit, WhatIsKnownBeforeCountsWhereThePointsTellLess) {
     Ball open(0.05, 0.002, 1), known(0.05, 0.002, 1), sure(0.8, 0.002, 1);
