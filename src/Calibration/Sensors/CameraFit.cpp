@@ -23,7 +23,8 @@ struct PlaneMap {
     // Millimetres of the board for one on the sensor, near the board's origin.
     z64f scale() const { return 1 / std::sqrt(std::abs(h[0] * h[4] - h[1] * h[3])); }
     RvoTransform3D poseFor(z64f constant) const {
-        zPoint3d64f x = {h[0] / constant, h[3] / constant, h[6]}, y = {h[1] / constant, h[4] / constant, h[7]};
+        zPoint3d64f x = {h[0] / constant, h[3] / constant, h[6]},
+                    y = {h[1] / constant, h[4] / constant, h[7]};
         const z64f distance = 1 / std::sqrt(lengthOf(x) * lengthOf(y));
         x = normalized(x), y = normalized(y);
         const zPoint3d64f middle = normalized(x + y), z = normalized(cross(x, y)), side = cross(z, middle);
@@ -63,8 +64,14 @@ LensUnknowns::LensUnknowns(PoseFit& fit, const CameraLens& start, z64f corner) :
 
 CameraLens LensUnknowns::lensAt(const z64f* values) const {
     const z64f *v = values + own.first, square = corner_ * corner_;
-    return {v[0], v[1], v[2], v[3] / square, v[4] / (square * square), v[5] / (square * square * square),
-            v[6] / corner_, v[7] / corner_};
+    return {v[0],
+            v[1],
+            v[2],
+            v[3] / square,
+            v[4] / (square * square),
+            v[5] / (square * square * square),
+            v[6] / corner_,
+            v[7] / corner_};
 }
 
 z32s LensUnknowns::missOf(const z64f* values, const BodyPoint& point, zPoint3d64f place, Miss* misses) const {
@@ -139,9 +146,8 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
         const Unknowns pose = isOneBoard ? board : fit.add({0, 0, 0, 0, 0, 0});
         if (i == ends.nearest) nearest = pose;
         if (i == ends.farthest) farthest = pose;
-        TRY(fit.groups.append({.points = pictures[z64u(i)].corners,
-                               .frame = z32s(i),
-                               .movedBy = {unknowns.own, pose}}));
+        TRY(fit.groups.append(
+            {.points = pictures[z64u(i)].corners, .frame = z32s(i), .movedBy = {unknowns.own, pose}}));
     }
     // The way between the outermost boards is one more measurement: place.z of this point.
     constexpr z32s way = -1;

@@ -13,10 +13,10 @@
 
 // The twelve numbers of a calibration are these eight and a pose.
 struct CameraLens {
-    z64f constant = 0;                       // C, mm
-    z64f x0 = 0, y0 = 0;                     // where its axis meets the sensor
-    z64f a1 = 0, a2 = 0, a3 = 0;             // what it adds along the radius: per mm^2, ^4, ^6
-    z64f b1 = 0, b2 = 0;                     // and when its parts aren't centred: per mm
+    z64f constant = 0;           // C, mm
+    z64f x0 = 0, y0 = 0;         // where its axis meets the sensor
+    z64f a1 = 0, a2 = 0, a3 = 0; // what it adds along the radius: per mm^2, ^4, ^6
+    z64f b1 = 0, b2 = 0;         // and when its parts aren't centred: per mm
 
     zPoint64f correctionAt(z64f u, z64f v) const {
         const z64f x = u - x0, y = v - y0, square = x * x + y * y;
@@ -25,8 +25,8 @@ struct CameraLens {
     }
 };
 
-// A lens among the unknowns of a PoseFit. Its terms count by what they do at the corner of the picture, so that
-// all unknowns are of a size.
+// A lens among the unknowns of a PoseFit. Its terms count by what they do at the corner of the picture, so
+// that all unknowns are of a size.
 class LensUnknowns {
 public:
     Unknowns own;
@@ -42,7 +42,7 @@ private:
 
 struct BoardPicture {
     std::span<BodyPoint> corners; // `place` on the board, `onBoard` on the sensor
-    z64f height = 0;              // how far an axis has brought the board towards the camera, along its normal
+    z64f height = 0; // how far an axis has brought the board towards the camera, along its normal
 
     // The results.
     RvoTransform3D pose = unitTransform; // from the board to the camera
@@ -55,8 +55,8 @@ struct BoardPicture {
 
 enum class CameraProblem {
     None,
-    BadStart,    // the pictures don't tell the constant, or contradict each other
-    OnePlane,    // these three when the boards are a known way apart
+    BadStart, // the pictures don't tell the constant, or contradict each other
+    OnePlane, // these three when the boards are a known way apart
     NearPlanes,
     TiltedPlanes,
 };
@@ -66,7 +66,7 @@ enum class CameraProblem {
 struct CameraFit {
     z64f pixel = 0, width = 0, height = 0; // of a pixel and of the picture, mm
     z64f focalLength = 0;                  // 0 when it isn't known
-    z64f travel = 0;         // from the nearest board to the farthest, along their normal; 0: they lie anywhere
+    z64f travel = 0; // from the nearest board to the farthest, along their normal; 0: they lie anywhere
     bool isOneBoard = false; // it moves by the pictures' heights only
 
     // The results.
