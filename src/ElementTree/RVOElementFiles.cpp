@@ -118,7 +118,15 @@ zResult RvoElement_StoreJobFile(RvoElement* element) {
 
 zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
     CHECK(element);
-    return RvoElementMapIO_Load(element->ElementMapIO, path);
+    TRY(RvoElementMapIO_Load(element->ElementMapIO, path));
+    // Further jobs leave the settings and the sensors alone that this one has made.
+    RvoGlobalParams* const params = element->GlobalParams;
+    TRY(RvoGlobalParams_ProfileRecordingMode(params) > 0 ? RvoGlobalParams_SetInitDone(params)
+                                                         : RvoGlobalParams_ReSetInitDoneStatus(params));
+    RvoSensorConfig* const config = element->SensorConfig;
+    if (!config) return 1;
+    return RvoSensorConfig_SensorType(config, 0) > 0 ? RvoSensorConfig_SetInitDone(config)
+                                                     : RvoSensorConfig_ResetInitDone(config);
 }
 
 // ---- packages: a mesh with its job, then the height maps

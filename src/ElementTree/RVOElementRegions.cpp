@@ -76,7 +76,8 @@ zResult RvoElement_AddElementRegionWithCheck(RvoElement* element, RvoElementItem
         TRY(RvoElement_AddElementRegionGroup6Dof(element, item, label, params, isUsed));
         countOffer(counter);
     }
-    return RvoElementItem_SetRefItemCount(item, z16s(count));
+    // Whether a single region counts is its own decision.
+    return maxCount == 1 ? 1 : RvoElementItem_SetRefItemCount(item, z16s(count));
 }
 
 zResult RvoElement_AddElementRegionGroup6Dof(RvoElement* element, RvoElementItem* item, const char* label,

@@ -289,7 +289,7 @@ TEST_F(GroupsTest, RegionsFollowTheirSet) {
     RvoRegionParams_SetCountX(regions, 4, 1);
     RvoRegionParams_SetCount(regions, 0, 1); // optional, without a grid
     build();
-    EXPECT_EQ(tree(item(0)), "Plane 0 0(Plane Region 502)");
+    EXPECT_EQ(tree(item(0)), "Plane 0 1(Plane Region 502)");
     EXPECT_EQ(slots(item(0)), "1 16");
     EXPECT_FALSE(RvoElementItem_Decision(last()));
     EXPECT_EQ(RvoElementItem_CoordinateA(last()), 15);

@@ -35,5 +35,12 @@ struct RvoGlobalParams : zObject {
     Owned<RvoPolynomial> polynomials[6];     // MCX, MCY, MCZ, CMX, CMY, CMZ
 };
 
+// The file in which a customer's job is stored.
+constexpr z32s applicationCount = 20;
+void nameApplicationJob(zText256& path, z32s number);
+
+// Gives the stored settings their defaults, but for what belongs to the host or the place where it stands.
+zResult resetJobSettings(RvoGlobalParams* params);
+
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use.
 void takeStoredSettings(RvoGlobalParams* params, const void* bytes, z64s count);

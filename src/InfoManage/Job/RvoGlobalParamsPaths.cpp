@@ -58,15 +58,10 @@ zResult RvoGlobalParams_SetBcdCoreFileName(RvoGlobalParams* params, const char* 
 
 // ---- ready-made jobs. Their folder is always the same, whatever JobPath says.
 
-namespace {
-
-constexpr const char* applicationFolder = "c:/TeTools/BcdJobs/";
-constexpr z32s applicationCount = 20;
+static constexpr const char* applicationFolder = "c:/TeTools/BcdJobs/";
 
 void nameApplicationJob(zText256& path, z32s number) {
     zStrPrintf(path, sizeof path, "%s%s_%d.bcd", applicationFolder, "CustomerBcdJob", number);
-}
-
 }
 
 zResult RvoGlobalParams_SetApplicationNumber(RvoGlobalParams* params, z32s number) {

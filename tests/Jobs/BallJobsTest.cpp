@@ -1,0 +1,46 @@
+#include "Jobs/JobTruth.h"
+
+namespace {
+
+void ballBar(MadeJob&, SimulatedScan& scan) {
+    scan.sensors[0].columns = 700, scan.sensors[0].rows = 250;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+    scan.add(Plane{});
+    scan.add(Sphere{12.7}, {.X = -49.5, .Y = 3, .Z = 12.7});
+    scan.add(Sphere{12.7}, {.X = 50.5, .Y = 7, .Z = 12.7});
+}
+
+void expectFrame(MadeJob& job, zPoint3d64f origin, zPoint3d64f axisX) {
+    job.expect("Tx", origin.x, 0.001);
+    job.expect("Ty", origin.y, 0.001);
+    job.expect("Tz", origin.z, 0.001);
+    job.expect("Ix", axisX.x, 0.0001);
+    job.expect("Iy", axisX.y, 0.0001);
+    job.expect("Iz", axisX.z, 0.0001);
+}
+
+const bool added = add({
+    {"Ball on a table", RvoCommand_SphereAccuracy,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(Plane{});
+         scan.add(Sphere{8}, {.X = 3, .Y = 2, .Z = 4});
+     },
+     [](MadeJob& job) {
+         job.expect("Radius", 8, 0.0005);
+         job.expect("Center X", 3, 0.0005);
+         job.expect("Center Y", 2, 0.0005);
+         job.expect("Center Z", 4, 0.0005);
+     }},
+    {"Ball bar", RvoCommand_BallBar, ballBar,
+     [](MadeJob& job) {
+         job.expect("Distance 3D", 100.080, 0.001);
+         expectFrame(job, {0.5, 5, 12.7}, {0.9992, 0.04, 0});
+     }},
+    {"Ball bar on a plate", RvoCommand_BallBarPlane, ballBar,
+     [](MadeJob& job) {
+         job.expect("Distance 3D", 100.080, 0.001);
+         expectFrame(job, {50.5, -7, 12.7}, {0.04, 0.9992, 0});
+     }},
+});
+
+}

@@ -1,0 +1,81 @@
+#include "Jobs/JobTruth.h"
+
+namespace {
+
+const bool added = add({
+    {"Lying shaft", RvoCommand_CylinderFrame,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(Cylinder{15, 200}, {.X = 1, .Y = 2, .Z = -10, .A = 90, .B = 20});
+     },
+     [](MadeJob& job) {
+         job.expect("Radius", 15, 0.0005);
+         job.expect("Tilt Angle", 90, 0.001);
+         job.expect("Direction Angle", 20, 0.001);
+         const z64f turn = 20 * radiansPerDegree; // the centre may lie anywhere on the axis
+         EXPECT_NEAR((job.value("Center Y") - 2) * std::cos(turn) -
+                         (job.value("Center X") - 1) * std::sin(turn),
+                     0, 0.0005);
+         job.expect("Center Z", -10, 0.001);
+     }},
+    {"Bowl", RvoCommand_VolumeBowl,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.sensors[0].columns = 500, scan.sensors[0].rows = 500;
+         scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+         scan.add(Relief{[](z64f x, z64f y) {
+             const z64f r = std::hypot(x, y);
+             return r < std::sqrt(1500.0) ? 10 - std::sqrt(1600 - r * r) : 0;
+         }});
+     },
+     [](MadeJob& job) {
+         job.expect("Average Depth", 18, 0.01);
+         job.expect("Lowest Depth", -29.98, 0.01);
+     }},
+    {"Circle", RvoCommand_CircleMatching,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Relief{[](z64f x, z64f y) { return std::hypot(x - 3, y - 2) < 6 ? missed : 0; }});
+         job.setRegion(0, 0, 0, 30, 30);
+     },
+     [](MadeJob& job) {
+         job.expect("Radius", 6, 0.002);
+         job.expect("Center X", 3, 0.001);
+         job.expect("Center Y", 2, 0.001);
+     }},
+    {"Countersink", RvoCommand_DrilledHole,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.sensors[0].pitch = {0.05, 0.05, 0.001};
+         scan.add(Relief{[](z64f x, z64f y) {
+             const z64f r = std::hypot(x, y);
+             return r < 3 ? missed : std::min(r - 6, 0.0);
+         }});
+     },
+     [](MadeJob& job) {
+         job.expect("Cone Half Angle", 45, 0.01);
+         job.expect("Cone Height", 3, 0.002);
+         job.expect("Cone Radius 1", 6, 0.002);
+         job.expect("Cone Radius 2", 3, 0.002);
+         EXPECT_EQ(job.value("Cylinder Height"), notMeasured);
+     }},
+    {"Three parts", RvoCommand_SurfaceSegments,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
+         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+         scan.add(Plane{});
+         scan.add(Box{20, 40, 15}, {.X = -30, .Z = 7.5});
+         scan.add(Box{16, 16, 12}, {.X = 0, .Z = 6});
+         scan.add(Cylinder{15, 20}, {.X = 30, .Z = 10});
+     },
+     [](MadeJob& job) {
+         job.expect("Count", 3, 0);
+         job.expect("Maximum Area", 800, 8);
+         job.expect("Minimum Area", 256, 4);
+         job.expect("MeanArea", 587.9, 6);
+         job.expect("Maximum Volume", 14154, 140);
+         job.expect("Minimum Volume", 3072, 50);
+         job.expect("Mean Volume", 9741.9, 100);
+         job.expect("Mean Height", 15.67, 0.02);
+         job.expect("Mean Width", 28.67, 0.3);
+         job.expect("MeanLength", 22, 0.3);
+     }},
+});
+
+}
