@@ -3,6 +3,7 @@
 //     SimulatedScan scan;
 //     scan.add(Box{30, 20, 5}, {.Z = 2, .A = 6});           // centred on its pose
 //     scan.add(Sphere{8}, {.X = 20});                       // and Plane, Cylinder, Cone, or any mesh
+//     scan.add(Relief{[](z64f x, z64f y) { return x > 0 ? 2.0 : 0.1 * y; }});
 //     scan.sensors = {{.pose = {.X = -10}}, {.pose = {.X = 10, .A = 3}}};
 //     scan.noise = 0.002;
 //     scan.feed(job);                                       // then RvoElement_Apply(job)
@@ -120,6 +121,42 @@ struct Cone { // along z
     }
 };
 
+// The height above z = 0 at each x and y, NaN or `missed` for none. Its lowest and highest places within
+// `field` of the origin are looked for on a grid of `field` / 200.
+class Relief {
+public:
+    explicit Relief(std::function<z64f(z64f x, z64f y)> height, z64f field = 50)
+        : height_(std::move(height)) {
+        for (z32s row = -200; row <= 200; ++row)
+            for (z32s column = -200; column <= 200; ++column) {
+                const z64f z = height_(column * field / 200, row * field / 200);
+                if (z > missed) lowest_ = std::min(lowest_, z), highest_ = std::max(highest_, z);
+            }
+    }
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        const z64f slope = std::hypot(up.x, up.y) / up.z;
+        if (slope < 1e-9) {
+            const z64f z = height_(p.x, p.y);
+            return z > missed ? (z - p.z) / up.z : missed;
+        }
+        const auto isInside = [&](z64f t) {
+            return p.z + t * up.z <= height_(p.x + t * up.x, p.y + t * up.y);
+        };
+        const z64f step = 0.02 / slope / up.z, end = (lowest_ - 1e-6 - p.z) / up.z;
+        for (z64f t = (highest_ + 1e-6 - p.z) / up.z; t > end - step; t -= step) {
+            if (!isInside(t - step)) continue;
+            z64f low = t - step, high = t;
+            while (high - low > 1e-6) (isInside((low + high) / 2) ? low : high) = (low + high) / 2;
+            return low;
+        }
+        return missed;
+    }
+
+private:
+    std::function<z64f(z64f, z64f)> height_;
+    z64f lowest_ = 1e30, highest_ = missed;
+};
+
 // ---- sensors
 
 struct SimulatedSensor {
@@ -161,6 +198,9 @@ public:
     z64f outliers = 0;    // share of the pixels that lie off by up to outlierSize
     z64f outlierSize = 1; // mm
     z64u seed = 1;
+    RvoTransform3D part = RvoGeomCommon_Transform3d({}); // where all shapes lie together
+    // Spoils a sensor's heights as the real ones do: mm, row by row, `missed` where there is nothing.
+    std::function<void(const SimulatedSensor&, std::vector<z64f>& heights)> spoil;
 
     template <class Shape> void add(const Shape& shape, RvoCoordinate pose = {}) {
         const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
@@ -177,7 +217,7 @@ public:
     // The true height above the sensor's x-y plane, or `missed`. Columns and rows may lie between pixels.
     // Meshes don't count.
     z64f heightAt(const SimulatedSensor& sensor, z64f column, z64f row) const {
-        const RvoTransform3D frame = sensor.frameOf(row);
+        const RvoTransform3D frame = rigidInverse(part) * sensor.frameOf(row);
         return highest(pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0, 0}),
                        axisZ(frame));
     }
@@ -187,25 +227,30 @@ public:
         const SimulatedSensor& sensor = sensors[z64u(index)];
         const Owned<zArray2> drawn = drawMeshes(sensor);
         const z32s* const steps = itemsOf<z32s>(drawn.get()).data;
-        std::vector<z16s> heights(z64u(sensor.columns) * z64u(sensor.rows), noHeight);
+        std::vector<z64f> heights(z64u(sensor.columns) * z64u(sensor.rows), missed);
         z64u i = 0;
         for (z32s row = 0; row < sensor.rows; ++row) {
-            const RvoTransform3D frame = sensor.frameOf(row);
+            const RvoTransform3D frame = rigidInverse(part) * sensor.frameOf(row);
             for (z32s column = 0; column < sensor.columns; ++column, ++i) {
                 const zPoint3d64f from =
                     pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0, 0});
-                z64f height = highest(from, axisZ(frame)) / sensor.pitch.z;
+                z64f height = highest(from, axisZ(frame));
                 if (steps && steps[i] != std::numeric_limits<z32s>::min())
-                    height = std::max<z64f>(height, steps[i]);
+                    height = std::max<z64f>(height, steps[i] * sensor.pitch.z);
                 const z64u pixel = z64u(index) << 40 | i;
-                if (height < missed / 2 * 1e-3 || randomAt(seed, 4 * pixel) < missing) continue;
-                height += noise / sensor.pitch.z * normalAt(2 * pixel + 1);
+                if (height < missed / 2 || randomAt(seed, 4 * pixel) < missing) continue;
+                height += noise * normalAt(2 * pixel + 1);
                 if (const z64f chance = randomAt(seed + 1, 4 * pixel); chance < outliers)
-                    height += outlierSize / sensor.pitch.z * (2 * chance / outliers - 1);
-                if (std::abs(height) < 32767) heights[i] = z16s(std::lround(height));
+                    height += outlierSize * (2 * chance / outliers - 1);
+                heights[i] = height;
             }
         }
-        return heights;
+        if (spoil) spoil(sensor, heights);
+        std::vector<z16s> result(heights.size(), noHeight);
+        for (i = 0; i < heights.size(); ++i)
+            if (const z64f height = heights[i] / sensor.pitch.z; std::abs(height) < 32767)
+                result[i] = z16s(std::lround(height));
+        return result;
     }
 
     // Gives the scan to a job as its sensors' streams and sets the sensors' poses. The scan must outlive the
@@ -275,7 +320,7 @@ private:
         const Items<z32s> all = itemsOf<z32s>(result.get()), one = itemsOf<z32s>(heights.get());
         std::fill(all.begin(), all.end(), nothing);
         for (const PlacedMesh& placed : meshes_) {
-            const RvoTransform3D view = rigidInverse(sensor.frameOf(0)) * placed.frame;
+            const RvoTransform3D view = rigidInverse(sensor.frameOf(0)) * part * placed.frame;
             const zPoint3d64f p = sensor.pitch;
             const RvoTransform3D grid = {
                 view.r00 / p.x, view.r01 / p.x, view.r02 / p.x, (view.tx - sensor.offset().x) / p.x,
