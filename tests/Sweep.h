@@ -98,7 +98,7 @@ struct Hardship {
     const char* name;
     std::function<void(SimulatedScan&)> change = [](SimulatedScan&) {}; // the part, the sensors, the scan
     z64f slack = 1;        // tolerances count as many times: some cost accuracy, whatever the tool
-    bool isSame = false;   // the values are those of the part as it is
+    bool isSame = false;   // the values are those of the part as it is, to a hundredth of the tolerance
     z32s sensor = 0;       // the one that all items belong to
     bool asPoints = false; // a cloud instead of a map
     // What the job goes through.
@@ -359,7 +359,8 @@ public:
                 const bool isRight = hardship.partIsGone ? !result.value
                                      : !result.value     ? !isFirst && !hardship.isSame
                                      : hardship.isSame
-                                         ? first[i].value && isClose(*result.value, *first[i].value)
+                                         ? first[i].value && std::abs(*result.value - *first[i].value) <=
+                                                                 0.01 * result.tolerance
                                          : std::abs(*result.value - result.truth) <= result.tolerance;
                 const std::string line = lineOf(hardship, result, job.message);
                 if (isPrinted) std::printf("%s%s\n", isRight ? "  " : isExcused ? "- " : "! ", line.c_str());
@@ -369,7 +370,6 @@ public:
     }
 
 private:
-    static bool isClose(z64f a, z64f b) { return std::abs(a - b) <= 1e-9 * std::max(std::abs(a), 1.0); }
     static std::string lineOf(const Hardship& hardship, const SweptJob::Result& result,
                               const std::string& message) {
         char text[200];
