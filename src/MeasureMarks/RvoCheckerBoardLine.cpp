@@ -128,6 +128,11 @@ zResult measureBoard(RvoCheckerBoardLine* detector, const Map<z8u>& image, bool 
                 detector->toBoardY));
     TRY(fitPair(samples, detector->order, &Sample::board, &Sample::image, detector->toImageX,
                 detector->toImageY));
+    for (z32s row = 0; row < grid.rows; ++row)
+        for (z32s column = 0; column < grid.columns; ++column)
+            if (grid.has(row, column))
+                TRY(detector->corners.append({{grid.at(row, column).x, grid.at(row, column).y},
+                                              {column - firstX + toCentre, row - firstY + toCentre}}));
     detector->linesX = {columns.range.first - firstX, columns.range.last - firstX};
     detector->linesY = {rows.range.first - firstY, rows.range.last - firstY};
 
@@ -150,6 +155,7 @@ zResult prepare(RvoCheckerBoardLine* detector, z64s width, z64s height) {
     detector->width = z32s(width / detector->reduction);
     detector->height = z32s(height / detector->reduction);
     detector->linesX = detector->linesY = {};
+    detector->corners.clear();
     detector->hasCentre = false;
     detector->centreDeviation = 0;
     for (RvoPolynomial* polynomial : {detector->toBoardX.get(), detector->toBoardY.get(),

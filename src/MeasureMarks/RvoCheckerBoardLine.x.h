@@ -9,6 +9,11 @@ struct IndexRange {
     z32s first = 0, last = 0;
 };
 
+struct BoardCorner {
+    zPoint64f pixel; // of the image as it came, from the centre of the first one
+    zPoint64f board; // squares, as the polynomials give them
+};
+
 struct RvoCheckerBoardLine : zObject {
     RvoJobQueue* queue = nullptr;
     RVOElementSurfaceData* surface = nullptr;
@@ -21,6 +26,7 @@ struct RvoCheckerBoardLine : zObject {
     z32s width = 1000, height = 1000, reduction = 1;
     Owned<RvoPolynomial> toBoardX, toBoardY, toImageX, toImageY;
     IndexRange linesX, linesY;
+    Buffer<BoardCorner> corners;
     bool hasCentre = false;
     z64f centreDeviation = 0; // squares
     FittedConic centre;       // pixels

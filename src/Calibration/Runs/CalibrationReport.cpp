@@ -1,0 +1,28 @@
+#include "Calibration/Runs/CalibrationReport.h"
+
+#include "Platform/Class.h"
+#include "Platform/zFile.h"
+#include "Utilities/RvoDateTime.h"
+
+#include <cstdarg>
+
+void CalibrationReport::print(const char* format, ...) const {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    zStrPrintfV(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (params_ && RvoGlobalParams_UseDebugMode(params_) == printingDebugMode) zConsole_Printf("%s", text);
+    if (!path_ || !*path_) return;
+    const Owned<zTextFile> file(zTextFile_Open(path_, "at"));
+    if (file) zTextFile_Printf(file, "%s", text);
+}
+
+const char* CalibrationReport::now() {
+    RvoGeomCommon_DateTimeNow(now_, sizeof now_);
+    return now_;
+}
+
+zResult CalibrationReport::refuse(const char* error) const {
+    return params_ ? RvoGlobalParams_SetErrorMessage(params_, 3, "%s", error) : 1;
+}

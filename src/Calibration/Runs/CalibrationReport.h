@@ -1,0 +1,38 @@
+// The protocol of a calibration: a text file that each run goes on with. In the printing debug mode its lines
+// also appear on the console.
+#pragma once
+
+#include "InfoManage/Job/RvoGlobalParams.h"
+
+// What users read when a calibration ends without a result.
+namespace calibrationError {
+
+constexpr char fewPoints[] = "Error: Too few valid points to best fit the geometric element";
+constexpr char wrongTarget[] = "Error: The selected calibration target is not suitable for this system setup.";
+constexpr char noBody[] = "Error: No valid geometrical information of calibration body";
+constexpr char badStart[] = "Error: The initial values are not set correctly.";
+constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
+constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
+constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
+constexpr char nearPlanes[] =
+    "Error: The distance between two parallels is too small for a reliable spatial evaluation.";
+constexpr char tiltedPlanes[] = "Error: The two planes do not appear to be parallel.";
+
+}
+
+class CalibrationReport {
+public:
+    // Without a path nothing is written, without parameters nobody is told. Both stay the caller's.
+    CalibrationReport(const char* path, RvoGlobalParams* params) : path_(path), params_(params) {}
+
+    // The file is closed again: a crash loses no line. One that can't be written is no failure.
+    void print(const char* format, ...) const Z_PRINTF(2, 3);
+    const char* now(); // stays valid until it is asked for again
+    // Tells the user why there is no result. Returns 1, unless that fails.
+    zResult refuse(const char* error) const;
+
+private:
+    const char* path_;
+    RvoGlobalParams* params_;
+    zText64 now_ = "";
+};
