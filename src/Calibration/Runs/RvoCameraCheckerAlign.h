@@ -1,4 +1,4 @@
-// Aligns calibrated cameras with images of a checker board.
+// Aligns calibrated cameras with images of a checker board: not built, runs return 0.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -12,5 +12,9 @@ SXL_CLASS(RvoCameraCheckerAlign);
 SXL_API zResult RvoCameraCheckerAlign_Construct(RvoCameraCheckerAlign** tool, zAlloc* allocator);
 SXL_API zResult RvoCameraCheckerAlign_SetSurface(RvoCameraCheckerAlign* tool, RVOElementSurfaceData* surface);
 SXL_API zResult RvoCameraCheckerAlign_SetSensorConfig(RvoCameraCheckerAlign* tool, RvoSensorConfig* config);
+SXL_API zResult RvoCameraCheckerAlign_SetCameraCount(RvoCameraCheckerAlign* tool, z32s count);
+SXL_API zResult RvoCameraCheckerAlign_SetReportFileName(RvoCameraCheckerAlign* tool, const char* path);
 SXL_API zResult RvoCameraCheckerAlign_Setup(RvoCameraCheckerAlign* tool); // after the links
 SXL_API zResult RvoCameraCheckerAlign_Run(RvoCameraCheckerAlign* tool, RvoElementItem* item);
+SXL_API zBool RvoCameraCheckerAlign_IsCalibSuccess(RvoCameraCheckerAlign* tool);
+SXL_API zResult RvoCameraCheckerAlign_ResetFrameIndex(RvoCameraCheckerAlign* tool); // the job's

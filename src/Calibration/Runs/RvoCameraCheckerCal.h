@@ -17,6 +17,7 @@ SXL_API zResult RvoCameraCheckerCal_Setup(RvoCameraCheckerCal* tool); // after t
 SXL_API zResult RvoCameraCheckerCal_SetReportFileName(RvoCameraCheckerCal* tool, const char* path);
 SXL_API zResult RvoCameraCheckerCal_SetExternalDirectory(RvoCameraCheckerCal* tool,
                                                          RVOElementInputDirs* folders); // may be null
+SXL_API zResult RvoCameraCheckerCal_SetCameraCount(RvoCameraCheckerCal* tool, z32s count);
 // Takes the images of one frame. With the last one it calibrates.
 SXL_API zResult RvoCameraCheckerCal_Run(RvoCameraCheckerCal* tool, RvoElementItem* item);
 SXL_API zBool RvoCameraCheckerCal_IsCalibSuccess(RvoCameraCheckerCal* tool);

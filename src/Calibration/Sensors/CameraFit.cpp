@@ -52,6 +52,22 @@ Outermost outermostOf(std::span<const BoardPicture> pictures) {
     return found;
 }
 
+// Gives the nearest board the largest height, and so on.
+zResult sortHeights(std::span<BoardPicture> pictures) {
+    Buffer<z64f> heights;
+    Buffer<BoardPicture*> order;
+    for (BoardPicture& picture : pictures) {
+        TRY(heights.append(picture.height));
+        TRY(order.append(&picture));
+    }
+    std::sort(heights.begin(), heights.end());
+    std::sort(order.begin(), order.end(), [](const BoardPicture* a, const BoardPicture* b) {
+        return a->planeDistance() > b->planeDistance();
+    });
+    for (z64s i = 0; i < heights.size(); ++i) order[i]->height = heights[i];
+    return 1;
+}
+
 }
 
 // ---- the lens
@@ -251,6 +267,7 @@ zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
     if (pictures.empty()) return refuse(CameraProblem::BadStart);
     Start start;
     TRY(findStart(pictures, start));
+    if (isOneBoard) TRY(sortHeights(pictures));
     if (travel <= 0) {
         TRY(fitPictures(queue, pictures, start));
         return isOneBoard ? 1 : dropForeign(queue, pictures, start);

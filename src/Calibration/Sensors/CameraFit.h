@@ -67,7 +67,9 @@ struct CameraFit {
     z64f pixel = 0, width = 0, height = 0; // of a pixel and of the picture, mm
     z64f focalLength = 0;                  // 0 when it isn't known
     z64f travel = 0; // from the nearest board to the farthest, along their normal; 0: they lie anywhere
-    bool isOneBoard = false; // it moves by the pictures' heights only
+    // An axis moves the board towards the camera, along its normal, to the pictures' heights. The nearest one
+    // gets the largest, whatever the order of the pictures.
+    bool isOneBoard = false;
 
     // The results.
     CameraLens lens;

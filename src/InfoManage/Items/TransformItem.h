@@ -12,6 +12,7 @@ inline constexpr ItemField storesFile = ITEM_FIELD(Decision3);
 inline constexpr ItemField projectionMode = ITEM_FIELD(Sensitivity1);
 inline constexpr ItemField originMode =
     ITEM_FIELD(Sensitivity2); // of a ball bar: which ball lies at the origin
+inline constexpr ItemField cameraMode = ITEM_FIELD(Sensitivity2); // how the boards lie that cameras see
 inline constexpr ItemField meshRepair = ITEM_FIELD(Sensitivity2); // of what is joined or unrolled
 inline constexpr ItemField outputForm = ITEM_FIELD(Sensitivity2); // 0: height map, 1: point cloud, 2: mesh
 inline constexpr ItemField pixelStep = ITEM_FIELD(Sensitivity3);  // as a power of 2
