@@ -20,8 +20,8 @@ RvoCoordinate boardCoordinate(const BoardPicture& picture) {
 
 }
 
-CameraResult::CameraResult(const CameraView& view, const CameraFit& fit, std::span<const BoardPicture> pictures,
-                           bool hasFreeBoards)
+CameraResult::CameraResult(const CameraView& view, const CameraFit& fit,
+                           std::span<const BoardPicture> pictures, bool hasFreeBoards)
     : view_(view), fit_(fit), pictures_(pictures) {
     measure();
     findPose(hasFreeBoards);
@@ -53,13 +53,15 @@ void CameraResult::findPose(bool hasFreeBoards) {
     const BoardPicture& first = pictures_[0];
     if (fit_.isOneBoard) {
         const RvoTransform3D lift = transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, first.height});
-        const RvoTransform3D camera = rigidInverse(first.pose * lift); // in the frame of the board at height 0
+        const RvoTransform3D camera =
+            rigidInverse(first.pose * lift); // in the frame of the board at height 0
         pose_ = turnedToCamera(camera);
         pose_.tz = -pose_.tz;
         distance_ = lengthOf(originOf(pose_));
         return;
     }
-    for (const BoardPicture& picture : pictures_) distance_ += picture.planeDistance() / z64f(pictures_.size());
+    for (const BoardPicture& picture : pictures_)
+        distance_ += picture.planeDistance() / z64f(pictures_.size());
     const RvoCoordinate board = boardCoordinate(first);
     const RvoTransform3D turn =
         hasFreeBoards ? unitTransform : RvoGeomCommon_Transform3d({0, 0, 0, board.A, board.B - board.C, 0});
@@ -73,7 +75,9 @@ bool CameraResult::isVerified() const {
 
 // Nodes every few pixels.
 PixelGrid CameraResult::nodes() const {
-    const z32s shorter = std::min(view_.width, view_.height), step = shorter > 5000 ? 16 : shorter > 2500 ? 8 : 4;
+    const z32s shorter = std::min(view_.width, view_.height), step = shorter > 5000   ? 16
+                                                                     : shorter > 2500 ? 8
+                                                                                      : 4;
     return {.x0 = 0,
             .y0 = 0,
             .x1 = view_.width / step,
@@ -95,7 +99,8 @@ zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
             block.weight[i] = 1;
         }
     }));
-    for (Owned<RvoPolynomial>& polynomial : distortion_) TRY(RvoPolynomial_Construct(polynomial.out(), nullptr));
+    for (Owned<RvoPolynomial>& polynomial : distortion_)
+        TRY(RvoPolynomial_Construct(polynomial.out(), nullptr));
     return solveInto(sums, {distortion_[0], distortion_[1]});
 }
 
@@ -128,16 +133,20 @@ zResult CameraResult::store(RvoSensorConfig* config, z32s camera, const Calibrat
     TRY(RvoSensorConfig_SetCameraScale(config, camera, {view_.pixelX, view_.pixelY, constant}));
     TRY(RvoSensorConfig_SetCameraCenterR(config, camera, distance_));
     constexpr z32s terms = 21;
-    TRY(RvoPolynomial_Coefficients32f_(distortion_[0], RvoSensorConfig_CameraDistortionX(config, camera), terms));
-    TRY(RvoPolynomial_Coefficients32f_(distortion_[1], RvoSensorConfig_CameraDistortionY(config, camera), terms));
+    TRY(RvoPolynomial_Coefficients32f_(distortion_[0], RvoSensorConfig_CameraDistortionX(config, camera),
+                                       terms));
+    TRY(RvoPolynomial_Coefficients32f_(distortion_[1], RvoSensorConfig_CameraDistortionY(config, camera),
+                                       terms));
     std::fill_n(RvoSensorConfig_CameraCenterX(config, camera), terms, 0.0f);
     std::fill_n(RvoSensorConfig_CameraCenterY(config, camera), terms, 0.0f);
     TRY(RvoSensorConfig_SetCameraPolynomialToString(config, camera));
-    report.print("\nCamera Parameters:\tF = %9.4f [mm]\tC = %9.4f [mm]\tR = %9.4f [mm]\t%9.4f\t%9.4f\t%9.4f\n",
-                 view_.focalLength, constant, distance_, view_.pixelX, view_.pixelY, constant);
-    report.print("Camera Coorinate:\tX = %9.4f [mm]\tY = %9.4f [mm]\tZ = %9.4f [mm]\tA = %9.3f [deg]\tB = %9.3f "
-                 "[deg]\tC = %9.3f [deg]\n",
-                 coordinate.X, coordinate.Y, coordinate.Z, coordinate.A, coordinate.B, coordinate.C);
+    report.print(
+        "\nCamera Parameters:\tF = %9.4f [mm]\tC = %9.4f [mm]\tR = %9.4f [mm]\t%9.4f\t%9.4f\t%9.4f\n",
+        view_.focalLength, constant, distance_, view_.pixelX, view_.pixelY, constant);
+    report.print(
+        "Camera Coorinate:\tX = %9.4f [mm]\tY = %9.4f [mm]\tZ = %9.4f [mm]\tA = %9.3f [deg]\tB = %9.3f "
+        "[deg]\tC = %9.3f [deg]\n",
+        coordinate.X, coordinate.Y, coordinate.Z, coordinate.A, coordinate.B, coordinate.C);
     return RvoSensorConfig_SetCameraCalbStatus(config, camera, 1);
 }
 

@@ -11,7 +11,7 @@ struct RvoElementItem;
 struct RVOElementSurfaceData;
 
 struct CameraView {
-    z32s width = 0, height = 0;                     // pixels
+    z32s width = 0, height = 0;                   // pixels
     z64f pixelX = 0, pixelY = 0, focalLength = 0; // mm
 };
 
@@ -47,6 +47,6 @@ private:
     std::span<const BoardPicture> pictures_;
     Deviation inPicture_[2], onBoard_[2]; // x and y: pixels, mm
     RvoTransform3D pose_ = unitTransform;
-    z64f distance_ = 0; // from the board
+    z64f distance_ = 0;                  // from the board
     Owned<RvoPolynomial> distortion_[2]; // pixels by which a place lies beside that of a perfect camera
 };

@@ -1,4 +1,5 @@
-// Hosts may set the tool up and run it, but an alignment has never been part of it: runs say so by their status.
+// Hosts may set the tool up and run it, but an alignment has never been part of it: runs say so by their
+// status.
 #include "Calibration/Runs/RvoCameraCheckerAlign.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
@@ -49,6 +50,7 @@ zBool RvoCameraCheckerAlign_IsCalibSuccess(RvoCameraCheckerAlign* tool) {
 
 zResult RvoCameraCheckerAlign_ResetFrameIndex(RvoCameraCheckerAlign* tool) {
     CHECK(tool);
-    RvoGlobalParams* const params = tool->surface ? RVOElementSurfaceData_GlobalParams(tool->surface) : nullptr;
+    RvoGlobalParams* const params =
+        tool->surface ? RVOElementSurfaceData_GlobalParams(tool->surface) : nullptr;
     return params ? RvoGlobalParams_SetFrameIndex(params, 0) : 1;
 }

@@ -17,10 +17,10 @@ constexpr z32s mostCameras = 8;
 
 // How the boards lie, as the item says.
 enum Mode : z32s {
-    OneBoard,        // one picture
-    TiltedBoards,    // as many as one likes
-    ParallelBoards,  // the outermost two are as far apart as the axis travels
-    AxisScan,        // the axis moves the board evenly
+    OneBoard,       // one picture
+    TiltedBoards,   // as many as one likes
+    ParallelBoards, // the outermost two are as far apart as the axis travels
+    AxisScan,       // the axis moves the board evenly
 };
 
 // A board that was found.
@@ -121,8 +121,8 @@ public:
         if (frames > 1 && RVOElementSurfaceData_CameraFrameCount(tool_.surface) == frames)
             return runAtOnce([&](z32s camera, z32s frame) { return takePicture(camera, 0, frame); });
 
-        const bool isSet = tool_.cameraCount > 1 &&
-                           RVOElementSurfaceData_CameraCount(tool_.surface) == tool_.cameraCount;
+        const bool isSet =
+            tool_.cameraCount > 1 && RVOElementSurfaceData_CameraCount(tool_.surface) == tool_.cameraCount;
         const z32s first = isSet ? 0 : activeCamera(), end = isSet ? tool_.cameraCount : first + 1;
         for (z32s camera = first; camera < end; ++camera) {
             if (tool_.frameIndex == 0) TRY(begin(camera));
@@ -137,7 +137,8 @@ public:
 private:
     template <class Take> zResult runAtOnce(Take&& take) {
         const z32s camera = activeCamera();
-        report_.print("\nCamera\tFrame\tX Minimum\tX Maximum\tY Minimum\tY Maximum\tX Pixels\tY Pixels\tTilt\n\n");
+        report_.print(
+            "\nCamera\tFrame\tX Minimum\tX Maximum\tY Minimum\tY Maximum\tX Pixels\tY Pixels\tTilt\n\n");
         TRY(begin(camera));
         for (tool_.frameIndex = 0; tool_.frameIndex < tool_.frameCount; ++tool_.frameIndex)
             TRY(take(camera, tool_.frameIndex));
@@ -157,8 +158,8 @@ private:
 
     // ---- pictures
 
-    // The detector looks at the frames of the surface data, so the picture is one while it is measured. A file
-    // that can't be read is a picture without a board.
+    // The detector looks at the frames of the surface data, so the picture is one while it is measured. A
+    // file that can't be read is a picture without a board.
     zResult takeFile(z32s camera, z32s index) {
         if (!RVOElementInputDirs_ReadImgage(tool_.folders, index, 0)) return 1;
         zImage* const image = RVOElementSurfaceData_CameraOutputImage(tool_.surface, 0);
@@ -204,7 +205,8 @@ private:
         const z64s first = pictures.corners.size();
         for (const BoardCorner& corner : detector.corners)
             TRY(pictures.corners.append(
-                {.place = {z32f(corner.board.x * tool_.squareSize), z32f(corner.board.y * tool_.squareSize), 0},
+                {.place = {z32f(corner.board.x * tool_.squareSize), z32f(corner.board.y * tool_.squareSize),
+                           0},
                  .onBoard = {z32f((corner.pixel.x - view.width / 2) * view.pixelX),
                              z32f((corner.pixel.y - view.height / 2) * view.pixelY)}}));
         TRY(pictures.boards.append({first, pictures.corners.size() - first, detector.hasCentre}));
@@ -239,7 +241,8 @@ private:
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         if (mode < OneBoard || mode > AxisScan) return 1;
         if (!(tool_.squareSize > 0)) return refuse(calibrationError::noBody);
-        const z64s boards = mode == OneBoard ? std::min<z64s>(pictures.boards.size(), 1) : pictures.boards.size();
+        const z64s boards =
+            mode == OneBoard ? std::min<z64s>(pictures.boards.size(), 1) : pictures.boards.size();
         if (boards == 0) return refuse(calibrationError::noElement);
 
         const CameraView& view = pictures.view;
@@ -283,9 +286,9 @@ private:
         TRY(result.show(tool_.surface, item_));
         constexpr z64f mostUncertain = 0.01;
         if (tool_.isCalibrated && fit.uncertainty > mostUncertain * fit.lens.constant)
-            TRY(RvoGlobalParams_SetErrorMessage(
-                tool_.params, 1,
-                "The boards don't tell the camera constant: it follows from the focal length. Tilted boards do."));
+            TRY(RvoGlobalParams_SetErrorMessage(tool_.params, 1,
+                                                "The boards don't tell the camera constant: it follows from "
+                                                "the focal length. Tilted boards do."));
         return RvoElementItem_SetProcessStatus(item_, 1);
     }
 

@@ -8,7 +8,8 @@
 namespace calibrationError {
 
 constexpr char fewPoints[] = "Error: Too few valid points to best fit the geometric element";
-constexpr char wrongTarget[] = "Error: The selected calibration target is not suitable for this system setup.";
+constexpr char wrongTarget[] =
+    "Error: The selected calibration target is not suitable for this system setup.";
 constexpr char noBody[] = "Error: No valid geometrical information of calibration body";
 constexpr char badStart[] = "Error: The initial values are not set correctly.";
 constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
