@@ -113,7 +113,10 @@ zResult vote(const RvoElementItem& parts, RvoElementItem& templates) {
 
 zResult RvoElement_FeatureElementCount(RvoElemFeature* feature) {
     CHECK(feature);
-    if (const RvoElementItem* group = groupOf(*feature)) setMeasured(*feature, group->block.RefItemCount);
+    const RvoElementItem* const group = groupOf(*feature);
+    if (!group) return 1;
+    const z32s count = group->block.RefItemCount;
+    if (count > 0 || isMeasured(group)) setMeasured(*feature, count); // none, where nothing was looked at
     return 1;
 }
 

@@ -444,6 +444,9 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(RvoElementItem_SetRefItemCount(run.item, 0));
     TRY(takeMaps(run, &exists));
     if (!exists) return 1;
+    const Map<z16s> seen = run.mask();
+    const bool isEmpty = std::find(seen.data, seen.data + seen.count(), 1) == seen.data + seen.count();
+    TRY(RvoElementItem_SetMeasureStatus(run.item, !isEmpty)); // also when there is no part
     const z64f fewest = segmentationItem::minimumArea.in(block) / run.scale.x / run.scale.y;
     const PartSearch search = {.lowest = clampToInt32(segmentationItem::offsetHeight.in(block) / run.scale.z),
                                .furrowGain = segmentationItem::jumpGain.in(block),
