@@ -192,7 +192,7 @@ class SimulatedScan {
 public:
     static constexpr z16s noHeight = -32768;
 
-    std::vector<SimulatedSensor> sensors = {{}};
+    std::vector<SimulatedSensor> sensors{1};
     z64f noise = 0;       // mm, standard deviation
     z64f missing = 0;     // share of the pixels without data
     z64f outliers = 0;    // share of the pixels that lie off by up to outlierSize
@@ -289,9 +289,10 @@ public:
                                                                     columns, rows, s),
                       1);
         }
-        ASSERT_EQ(asPoints ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0)
-                           : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0),
-                  1);
+        const zResult status = asPoints ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0)
+                                        : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+        const bool isEmpty = shapes_.empty() && meshes_.empty(); // that may be refused
+        ASSERT_TRUE(status == 1 || isEmpty) << status;
     }
 
 private:

@@ -1,25 +1,99 @@
 #include "Jobs/JobTruth.h"
+#include "Scratch.h"
 
 namespace {
 
 class ReadyJobs : public testing::TestWithParam<JobTruth> {
 protected:
-    void run(MadeJob& job, const JobTruth& truth, SimulatedScan& scan) {
+    const JobTruth& truth = GetParam();
+
+    void make(MadeJob& job, z32s command) { ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1); }
+    void run(MadeJob& job, SimulatedScan& scan) {
+        truth.feed(job, scan);
+        EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
+    }
+    void checkAll(MadeJob& job) {
+        SimulatedScan scan;
         scan.noise = 0.001;
         truth.arrange(job, scan);
         job.start();
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
+        run(job, scan);
+        truth.check(job);
     }
 };
 
 TEST_P(ReadyJobs, MeasureTheTruth) {
-    const JobTruth& truth = GetParam();
     MadeJob job;
+    make(job, truth.command);
+    checkAll(job);
+}
+
+// Whatever the element was used for before.
+TEST_P(ReadyJobs, StartAnewAfterEachOther) {
+    for (const JobTruth& other : jobTruths()) {
+        if (other.command == truth.command) continue;
+        SCOPED_TRACE(other.command);
+        MadeJob job;
+        SimulatedScan scan;
+        make(job, other.command);
+        other.arrange(job, scan);
+        job.start();
+        job.startOver();
+        make(job, truth.command);
+        checkAll(job);
+    }
+}
+
+TEST_P(ReadyJobs, MeasureTheSameTwice) {
+    MadeJob job;
+    make(job, truth.command);
+    const z32s items = RvoElement_Count(job);
+    const z32s features = GetElement_FeatureCount(job);
+    make(job, truth.command);
+    const bool isThere = RvoElement_Count(job) == 2 * items;
+    checkAll(job);
+    if (!isThere) return; // some jobs are made once
+    ASSERT_EQ(GetElement_FeatureCount(job), 2 * features);
+}
+
+TEST_P(ReadyJobs, SurviveStoring) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
     SimulatedScan scan;
-    ASSERT_EQ(RvoElement_CreateBuildInTree(job, truth.command), 1);
-    run(job, truth, scan);
-    truth.check(job);
+    scan.noise = 0.001;
+    MadeJob loaded;
+    {
+        MadeJob job;
+        make(job, truth.command);
+        truth.arrange(job, scan);
+        job.start();
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    }
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    loaded.start();
+    loaded.start(); // reading the settings again changes nothing
+    run(loaded, scan);
+    truth.check(loaded);
+}
+
+// ---- scans that show nothing, or something else
+
+TEST_P(ReadyJobs, SayWhatIsMissing) {
+    const auto check = [&](const char* input, auto&& feed) {
+        SCOPED_TRACE(input);
+        MadeJob job;
+        SimulatedScan scan;
+        make(job, truth.command);
+        truth.arrange(job, scan);
+        job.start();
+        scan.clear();
+        feed(job, scan);
+        RvoElement_Apply(job);
+        job.expectNothing();
+        EXPECT_NE(job.message(), "");
+    };
+    check("no scan", [](MadeJob&, SimulatedScan&) {});
+    check("empty scan", [&](MadeJob& job, SimulatedScan& scan) { truth.feed(job, scan); });
 }
 
 std::string nameOf(const testing::TestParamInfo<JobTruth>& info) {
