@@ -13,6 +13,7 @@
 #include "MeasureMarks/RvoLineGrid.h"
 #include "MeshData/RvoBcd2dContour.h"
 #include "Platform/Class.h"
+#include "ProfileGeometry/Roughness/RvoGeomRoughness.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughness.h"
 #include "ProfileGeometry/RvoBandContour.h"
 #include "ProfileGeometry/RvoGeomEdge.h"
@@ -73,6 +74,7 @@ DEFINE_RUN(BandContourDetection2, RvoBandContour, RvoBandContour_Run2(tool, item
 DEFINE_RUN(GlassThickContour, RvoSeparateParallelContour, RvoSeparateParallelContour_Run(tool, item))
 DEFINE_RUN(VolumeDetection, RvoGeomSegment, RvoGeomSegment_RunVolumeDetection(tool, element, item))
 DEFINE_RUN(SurfacePolynomialFitting, RvoPolynomMap, RvoPolynomMap_Run(tool, item))
+DEFINE_RUN(SurfaceRoughness, RvoGeomRoughness, RvoGeomRoughness_Run(tool, element, item))
 DEFINE_RUN(CheckerBoardDetection, RvoCheckerBoard, RvoCheckerBoard_Run(tool, item))
 
 // ---- tools with settings

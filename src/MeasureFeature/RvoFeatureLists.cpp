@@ -1,5 +1,6 @@
 // Values from the lists that tools leave in an item.
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RoughnessItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "Platform/Class.h"
@@ -16,13 +17,17 @@ template <class T> Items<T> extraValues(const RvoElemFeature& feature, RvoItemDa
     return values.count > 0 && itemAt(feature, 0)->block.ExtraType == type ? values : Items<T>{};
 }
 
-// A list of numbers in the order of the feature types.
-zResult evaluateNumber(RvoElemFeature* feature, z32s firstType) {
+// A list of numbers in the order of the feature types. Not each of them need stand for a value.
+template <class IsValue>
+zResult evaluateNumber(RvoElemFeature* feature, z32s firstType, const IsValue& isValue) {
     CHECK(feature);
     const Items<z32f> values = extraValues<z32f>(*feature);
     const z32s index = feature->block.Type - firstType;
-    if (index >= 0 && index < values.count) setMeasured(*feature, values[index]);
+    if (index >= 0 && index < values.count && isValue(values[index])) setMeasured(*feature, values[index]);
     return 1;
+}
+zResult evaluateRoughness(RvoElemFeature* feature, z32s firstType) {
+    return evaluateNumber(feature, firstType, hasRoughness);
 }
 
 // ---- a histogram of heights: x is a bin's height, y its weight
@@ -79,15 +84,15 @@ zResult RvoElement_FeatureBandContourGoemetry(RvoElemFeature* feature) {
 }
 
 zResult RvoElement_FeatureHistogramDev21(RvoElemFeature* feature) {
-    return evaluateNumber(feature, RvoFeatureType_HistogramMinimum);
+    return evaluateNumber(feature, RvoFeatureType_HistogramMinimum, [](z32f) { return true; });
 }
 
 zResult RvoElement_FeatureSurfaceRoughness(RvoElemFeature* feature) {
-    return evaluateNumber(feature, RvoFeatureType_ArealRoughness);
+    return evaluateRoughness(feature, RvoFeatureType_ArealRoughness);
 }
 
 zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature) {
-    return evaluateNumber(feature, RvoFeatureType_ProfileRoughness);
+    return evaluateRoughness(feature, RvoFeatureType_ProfileRoughness);
 }
 
 zResult RvoElement_FeatureFlattness(RvoElemFeature* feature) {

@@ -16,20 +16,15 @@ zResult LineSpectrum::make(z64s n) {
     return 1;
 }
 
-// Sixteen columns, then sixteen rows at a time. Nothing is scaled.
+// Nothing is scaled.
 void LineSpectrum::transform(z32f* real, z32f* imaginary, bool forward) {
-    z32f *const re = work_.data(), *const im = re + lanes * n_;
-    const auto transformLanes = [&](z32f* first, z32f* second, z64s step, z64s laneStep) {
-        const auto exchange = [&](auto&& move) {
-            for (z64s k = 0; k < n_; ++k)
-                for (z64s l = 0; l < lanes; ++l) move(k * step + l * laneStep, k * lanes + l);
-        };
-        exchange([&](z64s from, z64s to) { re[to] = first[from], im[to] = second[from]; });
-        fourierTransform<z32f, lanes>(re, im, n_, cosine_.data(), sine_.data(), forward);
-        exchange([&](z64s to, z64s from) { first[to] = re[from], second[to] = im[from]; });
+    const auto transformAll = [&](z64s step, z64s lineStep) {
+        for (z64s first = 0; first < n_ * lineStep; first += lanes * lineStep)
+            transformLines(real + first, imaginary + first, n_, step, lineStep, work_.data(), cosine_.data(),
+                           sine_.data(), forward);
     };
-    for (z64s x = 0; x < n_; x += lanes) transformLanes(real + x, imaginary + x, n_, 1);
-    for (z64s y = 0; y < n_; y += lanes) transformLanes(real + y * n_, imaginary + y * n_, 1, n_);
+    transformAll(n_, 1);
+    transformAll(1, n_);
 }
 
 // Calls work(index, bin x, bin y, frequency x, frequency y, squared radius) for the spectrum's values in the

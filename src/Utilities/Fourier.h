@@ -90,3 +90,23 @@ void fourierTransform(T* real, T* imaginary, z64s n, const T* cosine, const T* s
     for (z64s h = block; h < n; h *= 4)
         butterflies<T, lanes, stride>(real, imaginary, n, h, n, cosine, sine, direction);
 }
+
+// Transforms sixteen lines of a map at once, for example the columns from `real` on: value k of line l lies
+// at [k * step + l * lineStep]. `work` holds 32 n numbers.
+template <class T>
+void transformLines(T* real, T* imaginary, z64s n, z64s step, z64s lineStep, T* work, const T* cosine,
+                    const T* sine, bool forward) {
+    constexpr z64s lanes = 16;
+    T *const re = work, *const im = work + lanes * n;
+    for (z64s k = 0; k < n; ++k)
+        for (z64s l = 0; l < lanes; ++l) {
+            re[k * lanes + l] = real[k * step + l * lineStep];
+            im[k * lanes + l] = imaginary[k * step + l * lineStep];
+        }
+    fourierTransform<T, lanes>(re, im, n, cosine, sine, forward);
+    for (z64s k = 0; k < n; ++k)
+        for (z64s l = 0; l < lanes; ++l) {
+            real[k * step + l * lineStep] = re[k * lanes + l];
+            imaginary[k * step + l * lineStep] = im[k * lanes + l];
+        }
+}

@@ -1,4 +1,8 @@
-// Measures the roughness of profiles.
+// Measures the roughness of profiles: those of the first contour that a group's item refers to. The tool
+// stays as long as its job, and keeps the baseline that later profiles are lowered by.
+//
+// Two working modes teach it first. The second contour is a flat, whose profile becomes the baseline (mode
+// 3). The third one is a standard, which shows by what factor heights are off (mode 4).
 #pragma once
 
 #include "Platform/Declare.h"
@@ -10,6 +14,6 @@ SXL_CLASS(RvoProfileRoughness);
 
 SXL_API zResult RvoProfileRoughness_Construct(RvoProfileRoughness** tool, zAlloc* allocator);
 SXL_API zResult RvoProfileRoughness_InitLookupTable(RvoProfileRoughness* tool,
-                                                    RvoElement* element);        // binds it
-SXL_API zResult RvoProfileRoughness_ResetCalibration(RvoProfileRoughness* tool); // deletes its file, too
-SXL_API zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* item);
+                                                    RvoElement* element); // binds it
+SXL_API zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* group);
+SXL_API zResult RvoProfileRoughness_ResetCalibration(RvoProfileRoughness* tool);

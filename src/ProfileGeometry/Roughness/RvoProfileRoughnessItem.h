@@ -1,0 +1,36 @@
+// Measures the roughness of profiles: rows of the height map. The settings are those of a contour's item
+// (RoughnessItem.h) and of the group that it belongs to. The contour's item gets the means over all profiles
+// of the feature types from RvoFeatureType_ProfileRoughness on, and the material ratio curve of the last one.
+#pragma once
+
+#include "Platform/Declare.h"
+
+struct RvoElement;
+struct RvoElementItem;
+
+SXL_CLASS(RvoProfileRoughnessItem);
+
+SXL_API zResult RvoProfileRoughnessItem_Construct(RvoProfileRoughnessItem** tool, zAlloc* allocator);
+SXL_API zResult RvoProfileRoughnessItem_SetElement(RvoProfileRoughnessItem* tool, RvoElement* element);
+SXL_API zResult RvoProfileRoughnessItem_SetCorrestFactor(RvoProfileRoughnessItem* tool,
+                                                         z64f factor); // of heights
+// What is subtracted from every profile: a map of z64f with the columns 0, height and x, in mm. Null:
+// nothing. It stays the caller's and must outlive the runs.
+SXL_API zResult RvoProfileRoughnessItem_SetBaselineProfile(RvoProfileRoughnessItem* tool, zArray2* baseline);
+// Writes the roughness of the last run into such a map, if it has the right size.
+SXL_API zResult RvoProfileRoughnessItem_WriteBaselineProfile(RvoProfileRoughnessItem* tool,
+                                                             zArray2* baseline);
+
+// Returns 1 as well when nothing can be measured: the item isn't marked as measured then.
+SXL_API zResult RvoProfileRoughnessItem_Run(RvoProfileRoughnessItem* tool, RvoElementItem* contour);
+SXL_API z64f RvoProfileRoughnessItem_SA(RvoProfileRoughnessItem* tool); // the mean Ra of the last run, in mm
+SXL_API z64f RvoProfileRoughnessItem_SQ(RvoProfileRoughnessItem* tool); // the mean Rq
+SXL_API z32s RvoProfileRoughnessItem_Count(RvoProfileRoughnessItem* tool); // of profiles that have values
+
+// New arrays of z16s in height steps: the profile that was filtered, its waviness and its roughness. They are
+// null when nothing was measured. The caller owns them.
+SXL_API zResult RvoProfileRoughnessItem_OriginalProfile(RvoProfileRoughnessItem* tool, zArray1** profile);
+SXL_API zResult RvoProfileRoughnessItem_FormRemovedProfile(RvoProfileRoughnessItem* tool, zArray1** profile);
+SXL_API zResult RvoProfileRoughnessItem_FilteredProfile(RvoProfileRoughnessItem* tool, zArray1** profile);
+SXL_API zPoint3d64f
+RvoProfileRoughnessItem_OutputOffset(RvoProfileRoughnessItem* tool); // of the first sample
