@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr z64s points = 3001;
+constexpr z64s points = 2999;
 
 struct Line {
     z64f level = 0, slope = 0;

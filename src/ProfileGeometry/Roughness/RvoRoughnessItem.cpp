@@ -47,6 +47,16 @@ MapRegion findWindow(RVOElementSurfaceData* surface, const RvoElementItem& regio
     return window.width() < 4 || window.height() < 4 ? MapRegion{} : window;
 }
 
+// Without the rows and columns at its ends in which nothing was measured: filters would make heights up there.
+MapRegion measuredPart(const Map<z16s>& mask, const MapRegion& window) {
+    MapRegion part = {window.x1, window.y1, window.x0, window.y0};
+    for (z32s y = window.y0; y < window.y1; ++y)
+        for (z32s x = window.x0; x < window.x1; ++x)
+            if (mask.at(y, x) > 0)
+                part = {std::min(part.x0, x), std::min(part.y0, y), std::max(part.x1, x + 1), y + 1};
+    return part;
+}
+
 zResult cutOut(RvoRoughnessItem* tool, const Map<z32s>& heights, const Map<z16s>& mask,
                const MapRegion& window) {
     TRY(makeMap<z32s>(tool->heights, window.height(), window.width()));
@@ -122,12 +132,12 @@ zResult fitForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area
     return result ? RvoInhomogenPolyn_Run(fit, result) : 1;
 }
 
-// Of the measured heights.
-zResult clipOutliers(RvoElementItem* area, const Map<z32f>& heights, const Map<z16s>& mask) {
+// Takes the marks away from outliers: their surroundings say more about the surface.
+zResult dropOutliers(RvoElementItem* area, const Map<z32f>& heights, Buffer<z16s>& mask) {
     Buffer<z32f> sorted;
     TRY(sorted.reserve(heights.count()));
     for (z64s i = 0; i < heights.count(); ++i)
-        if (mask.data[i]) TRY(sorted.append(heights.data[i]));
+        if (mask[i]) TRY(sorted.append(heights.data[i]));
     const auto heightAt = [&](z64f percent) {
         const z64s place = z64s(std::clamp(percent, 0.0, 100.0) / 100 * z64f(sorted.size() - 1));
         std::nth_element(sorted.begin(), sorted.begin() + place, sorted.end());
@@ -139,7 +149,7 @@ zResult clipOutliers(RvoElementItem* area, const Map<z32f>& heights, const Map<z
     const z32f low = heightAt(roughnessItem::lowOutliers.of(area)),
                high = heightAt(roughnessItem::highOutliers.of(area));
     for (z64s i = 0; i < heights.count(); ++i)
-        heights.data[i] = std::max(low, std::min(heights.data[i], std::max(low, high)));
+        if (heights.data[i] < low || heights.data[i] > high) mask[i] = 0;
     return 1;
 }
 
@@ -166,8 +176,11 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
         });
     };
     TRY(onPixels([&](z64s i, z64f height) { formless.data[i] = z32f(heights.data[i] - height); }));
-    if (roughnessItem::clipsOutliers.of(area)) TRY(clipOutliers(area, formless, mask));
-    TRY(fillGaps(queue, formless, {mask.data, mask.rows, mask.columns}));
+    Buffer<z16s> reliable;
+    TRY(reliable.allocate(mask.count()));
+    std::copy_n(mask.data, mask.count(), reliable.data());
+    if (roughnessItem::clipsOutliers.of(area)) TRY(dropOutliers(area, formless, reliable));
+    TRY(fillGaps(queue, formless, {reliable.data(), mask.rows, mask.columns}));
     tool->hasGaps = !roughnessItem::fillsGaps.of(area);
     if (tool->hasGaps) return 1;
     return onPixels([&](z64s i, z64f height) {
@@ -348,9 +361,11 @@ zResult evaluate(RvoRoughnessItem* tool, RvoJobQueue* queue, Evaluation& found) 
     return RvoElementItem_SetExtraParams(found.area, list.release());
 }
 
-// Its own size is the least that an area needs for a mean surface.
+// The mean surface is uncertain near the ends. With fewer cut-offs, heights would be more than 3 % off.
 bool isTooSmall(RvoElementItem* area, const MapRegion& window, zPoint3d64f scale) {
-    const z64f least = roughnessItem::removesWaviness.of(area) ? roughnessItem::cutOff.of(area) : 0;
+    constexpr z64f fewestCutOffs = 3, rounding = 1e-6;
+    if (!roughnessItem::removesWaviness.of(area)) return false;
+    const z64f least = fewestCutOffs * roughnessItem::cutOff.of(area) * (1 - rounding);
     return z64f(window.width()) * scale.x < least || z64f(window.height()) * scale.y < least;
 }
 
@@ -365,17 +380,17 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     tool->scale = RVOElementSurfaceData_Scale(surface, sensor);
     tool->offset = RVOElementSurfaceData_Offset(surface, sensor);
     const MapRegion whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
-    const MapRegion window = region && regionItem::isUsed.of(region)
+    const MapRegion chosen = region && regionItem::isUsed.of(region)
                                  ? findWindow(surface, *region, whole, tool->scale, tool->offset)
                                  : whole;
-    if (window.width() < 4 || window.height() < 4) return refuse(area, "lies outside the height map.");
+    constexpr z64s fewest = 4;
+    if (chosen.width() < fewest || chosen.height() < fewest) return refuse(area, "lies outside the height map.");
+    const MapRegion window = measuredPart(mask, chosen);
+    if (window.width() < fewest || window.height() < fewest) return refuse(area, "has no heights.");
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");
     tool->offset.x += window.x0 * tool->scale.x;
     tool->offset.y += window.y0 * tool->scale.y;
     TRY(cutOut(tool, heights, mask, window));
-    const Map<z16s> measured = mapOf<z16s>(tool->mask);
-    if (std::count(measured.data, measured.data + measured.count(), 1) < 16)
-        return refuse(area, "has no heights.");
 
     const zResult status = removeForm(tool, queue, area);
     if (status == 0) return refuse(area, "has too few heights for its form.");
