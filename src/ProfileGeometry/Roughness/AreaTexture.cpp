@@ -4,6 +4,7 @@
 #include "Utilities/BandSums.h"
 #include "Utilities/Fourier.h"
 #include "Utilities/Interpolation.h"
+#include "Utilities/SeededRandom.h"
 
 #include <cmath>
 #include <limits>
@@ -226,12 +227,14 @@ private:
 
 namespace {
 
-// The same for one shift, by all samples.
+// The same for one shift. A million samples tell it; their rows are chosen at random, as grooves have a period.
 z64f correlate(const Map<const z32f>& heights, bool isPeriodic, z64s shiftX, z64s shiftY) {
     const z64s rows = heights.rows, columns = heights.columns;
+    const z64f share = 1e6 / z64f(heights.count());
     z64f sum = 0;
     z64s count = 0;
     for (z64s y = 0; y < rows; ++y) {
+        if (randomAt(1, z64u(y)) > share) continue;
         const z64s other = isPeriodic ? (y + shiftY + rows) % rows : y + shiftY;
         if (other < 0 || other >= rows) continue;
         const auto add = [&](z64s first, z64s last, z64s shift) {
