@@ -1,5 +1,5 @@
-// The roughness of an area of 4 million pixels, with all parameters and with some of its pixels missing, and that of
-// 500 profiles, with eight workers.
+// The roughness of an area of 4 million pixels, with all parameters and with some of its pixels missing, and
+// that of 500 profiles, with eight workers.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
@@ -33,7 +33,8 @@ struct Scene {
         makeMap<z16s>(mask, side, side);
         for (z64s i = 0; i < side * side; ++i) {
             const z64f x = z64f(i % side), y = z64f(i / side);
-            itemsOf<z32s>(heights)[i] = z32s(100 * std::sin(x / 7 + y / 20) + x / 2 + 60 * randomAt(1, z64u(i)));
+            itemsOf<z32s>(heights)[i] =
+                z32s(100 * std::sin(x / 7 + y / 20) + x / 2 + 60 * randomAt(1, z64u(i)));
             itemsOf<z16s>(mask)[i] = randomAt(2, z64u(i)) >= missing;
         }
         RVOElementSurfaceData_SetHeightMap(surface, heights.release());
@@ -72,7 +73,8 @@ void Profiles(benchmark::State& state) {
     RvoElementItem_AddChildItem(scene.group, scene.measured);
     RvoElementItem_SetSearchMode(scene.group, 250);
     RvoElementItem_SetDetectionOrder(scene.group, 2);
-    for (z32s family = 0; family < 8; ++family) RvoElementItem_SetReservedInt(scene.measured, 0xFFFFF, family);
+    for (z32s family = 0; family < 8; ++family)
+        RvoElementItem_SetReservedInt(scene.measured, 0xFFFFF, family);
     Owned<RvoProfileRoughnessItem> tool;
     RvoProfileRoughnessItem_Construct(tool.out(), nullptr);
     for (auto _ : state) RvoProfileRoughnessItem_Run(tool, scene.measured);

@@ -309,13 +309,19 @@ constexpr Command transforms[] = {
     {RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
 };
 
+// That of a rough area is fitted with the area.
+zResult form(RvoElement* element, RvoElementItem* item) {
+    if (item->ParentItem && item->ParentItem->block.Command == RvoCommand_PlaneRoughness) return 1;
+    return RvoElement_RunSurfacePolynomialFitting(element, item);
+}
+
 constexpr Command surfaces[] = {
     // and polynomials
     {RvoCommand_SurfaceCurvature, RvoElement_RunSurfacePolynomialFitting},
     {RvoCommand_CutIsolated, measuredMesh<RvoGeomMesh_RunCutSurface>},
     {range(RvoCommand_CutCircle, RvoCommand_CutRectangle), measuredMesh<RvoGeomMesh_RunCutSurface>},
     {range(RvoCommand_CropCircle, RvoCommand_CutBelowPlane), measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark), RvoElement_RunSurfacePolynomialFitting},
+    {range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark), form},
 };
 
 constexpr Command volumes[] = {

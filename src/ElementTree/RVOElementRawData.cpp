@@ -6,6 +6,8 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Items/RoughnessItem.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughness.h"
@@ -171,5 +173,12 @@ zResult RvoElement_ResetCalibration(RvoElement* element) {
     CHECK(element);
     if (RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != RvoCommand_ProfileRoughness) return 1;
     TRY(RvoElement_RunProfileRoughness(element, nullptr)); // makes the tool
-    return RvoProfileRoughness_ResetCalibration(element->ProfileRoughness);
+    TRY(RvoProfileRoughness_ResetCalibration(element->ProfileRoughness));
+    if (element->SensorConfig) TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 0));
+    constexpr zPoint3d64f asMeasured = {1, 1, 1};
+    TRY(RvoGlobalParams_SetRescalingFactor(element->GlobalParams, &asMeasured));
+    for (RvoElementItem* const item : itemsIn(element->ElementMapIO->ElementMap))
+        if (item && item->block.Command == RvoCommand_GroupProfileRoughness)
+            roughnessGroupItem::scaling.in(item->block) = 1;
+    return RvoGlobalParams_SetUpdated(element->GlobalParams, 1); // the host's list has the old scaling
 }

@@ -287,7 +287,9 @@ static zResult loadSurf(RVOElementInputFiles* files, RvoInputDataType type) {
     files->Scale = RvoElementSurf_Scale(surf);
     files->Offset = RvoElementSurf_OffsetUnmoved(surf);
     if (type == RvoInputDataType_Profile && RvoGlobalParams_UseRescaling(files->GlobalParams)) {
-        const zPoint3d64f factor = RvoGlobalParams_RescalingFactor(files->GlobalParams);
+        zPoint3d64f factor = RvoGlobalParams_RescalingFactor(files->GlobalParams);
+        if (RvoGlobalParams_ProfileRecordingMode(files->GlobalParams) == RvoCommand_ProfileRoughness)
+            factor.z = 1; // its tool scales the heights
         files->Scale = {files->Scale.x * factor.x, files->Scale.y * factor.y, files->Scale.z * factor.z};
     }
     TRY(RVOElementSurfaceData_SetBcdFile(files->Surface, nullptr, 1));

@@ -7,9 +7,11 @@
 namespace {
 
 void copyValuesToReference(RvoElementItemParams& block) {
-    block.ReferenceCoord = block.Coordinate;
-    block.ReferenceDim = block.Dimension;
-    block.RefDev = block.Deviation;
+    if (block.Command != RvoCommand_ContourRoughness) { // which has settings there
+        block.ReferenceCoord = block.Coordinate;
+        block.ReferenceDim = block.Dimension;
+        block.RefDev = block.Deviation;
+    }
     block.RefPixelCount = block.PixelCount;
     block.Status |= RvoItemStatus_Reference;
 }

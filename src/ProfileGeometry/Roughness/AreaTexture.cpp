@@ -227,7 +227,8 @@ private:
 
 namespace {
 
-// The same for one shift. A million samples tell it; their rows are chosen at random, as grooves have a period.
+// The same for one shift. A million samples tell it; their rows are chosen at random, as grooves have a
+// period.
 z64f correlate(const Map<const z32f>& heights, bool isPeriodic, z64s shiftX, z64s shiftY) {
     const z64s rows = heights.rows, columns = heights.columns;
     const z64f share = 1e6 / z64f(heights.count());

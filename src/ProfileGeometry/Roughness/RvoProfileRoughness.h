@@ -16,4 +16,5 @@ SXL_API zResult RvoProfileRoughness_Construct(RvoProfileRoughness** tool, zAlloc
 SXL_API zResult RvoProfileRoughness_InitLookupTable(RvoProfileRoughness* tool,
                                                     RvoElement* element); // binds it
 SXL_API zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* group);
+// Drops the baseline. What the job knows of its calibration is reset by RvoElement_ResetCalibration.
 SXL_API zResult RvoProfileRoughness_ResetCalibration(RvoProfileRoughness* tool);

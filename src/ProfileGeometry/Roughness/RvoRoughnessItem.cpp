@@ -47,7 +47,8 @@ MapRegion findWindow(RVOElementSurfaceData* surface, const RvoElementItem& regio
     return window.width() < 4 || window.height() < 4 ? MapRegion{} : window;
 }
 
-// Without the rows and columns at its ends in which nothing was measured: filters would make heights up there.
+// Without the rows and columns at its ends in which nothing was measured: filters would make heights up
+// there.
 MapRegion measuredPart(const Map<z16s>& mask, const MapRegion& window) {
     MapRegion part = {window.x1, window.y1, window.x0, window.y0};
     for (z32s y = window.y0; y < window.y1; ++y)
@@ -384,7 +385,8 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
                                  ? findWindow(surface, *region, whole, tool->scale, tool->offset)
                                  : whole;
     constexpr z64s fewest = 4;
-    if (chosen.width() < fewest || chosen.height() < fewest) return refuse(area, "lies outside the height map.");
+    if (chosen.width() < fewest || chosen.height() < fewest)
+        return refuse(area, "lies outside the height map.");
     const MapRegion window = measuredPart(mask, chosen);
     if (window.width() < fewest || window.height() < fewest) return refuse(area, "has no heights.");
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");

@@ -204,20 +204,23 @@ struct GapLine {
         return heights[(isKnown ? mirrored : end) * step];
     }
 
-    // Between samples `before` and `after`, of which one may lie beyond the ends. The error grows with the product
-    // of the distances to both; what has just one neighbour may be as far off as the map is long.
+    // Between samples `before` and `after`, of which one may lie beyond the ends. The error grows with the
+    // product of the distances to both; what has just one neighbour may be as far off as the map is long.
     void fill(z64s before, z64s after) const {
         constexpr z64s small = 8;
         const bool isWide = after - before > small, hasBefore = before >= 0, hasAfter = after < count;
         if (!hasBefore && !hasAfter) return;
         for (z64s i = before + 1; i < after; ++i) {
             const z64s left = i - before, right = after - i;
-            const z64f fromBefore = !hasBefore ? 0 : isWide ? beside(before, -1, left) : heights[before * step];
+            const z64f fromBefore = !hasBefore ? 0
+                                    : isWide   ? beside(before, -1, left)
+                                               : heights[before * step];
             const z64f fromAfter = !hasAfter ? 0 : isWide ? beside(after, 1, right) : heights[after * step];
             const z64f share = !hasBefore ? 1 : !hasAfter ? 0 : z64f(left) / z64f(left + right);
             const z64f value = fromBefore + (fromAfter - fromBefore) * share;
-            const z64f weight = hasBefore && hasAfter ? 1 / (z64f(left) * z64f(right))
-                                                      : 1 / (z64f(hasBefore ? left : right) * z64f(count) * z64f(count));
+            const z64f weight = hasBefore && hasAfter
+                                    ? 1 / (z64f(left) * z64f(right))
+                                    : 1 / (z64f(hasBefore ? left : right) * z64f(count) * z64f(count));
             z32f &height = heights[i * step], &others = weights[i * step];
             const z64f sum = weight + others;
             height = z32f((weight * value + (others > 0 ? others * height : 0)) / sum);
@@ -384,8 +387,8 @@ MaterialRatio::Core MaterialRatio::core() const {
         const z64f middle = z64f(s) + window / 2.0, sum = sums[s + window + 1] - sums[s];
         return (moments[s + window + 1] - moments[s] - middle * sum) / spread;
     };
-    // Periodic surfaces have two windows that are equally flat, at the ends. Chance must not choose: it is the
-    // first, and the flattest of those around it.
+    // Periodic surfaces have two windows that are equally flat, at the ends. Chance must not choose: it is
+    // the first, and the flattest of those around it.
     constexpr z64f alike = 1.01;
     constexpr z64s starts = curvePoints - window;
     z64f flattest = std::numeric_limits<z64f>::max();

@@ -4,9 +4,9 @@
 #include "Filtering/TestSurface.h"
 
 #include "InfoManage/Items/RoughnessItem.h"
-#include "Utilities/RvoFeatureType.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
+#include "Utilities/RvoFeatureType.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>
@@ -20,7 +20,8 @@ constexpr z64f turn = 2 * std::numbers::pi;
 
 // Independent random numbers with a deviation of 1.
 inline z64f normalAt(z64u seed, z64u index) {
-    return std::sqrt(-2 * std::log(1 - randomAt(seed, 2 * index))) * std::cos(turn * randomAt(seed, 2 * index + 1));
+    return std::sqrt(-2 * std::log(1 - randomAt(seed, 2 * index))) *
+           std::cos(turn * randomAt(seed, 2 * index + 1));
 }
 
 // A random surface with a deviation of 1: white noise smoothed by a Gaussian. The correlation is
@@ -61,7 +62,9 @@ public:
     template <class Height> void make(z64s rows, z64s columns, Height&& height) {
         surface_.emplace(
             rows, columns,
-            [&](z64s y, z64s x) { return z32s(std::lround(height(z64f(x) * scale.x, z64f(y) * scale.y) / scale.z)); },
+            [&](z64s y, z64s x) {
+                return z32s(std::lround(height(z64f(x) * scale.x, z64f(y) * scale.y) / scale.z));
+            },
             [&](z64s y, z64s x) { return randomAt(seed, z64u(y * columns + x)) < missing; });
         RVOElementSurfaceData_SetScale(surface_->data, scale);
         RVOElementSurfaceData_SetOffset(surface_->data, {});
@@ -105,7 +108,8 @@ private:
 
 inline z64f valueOf(RvoElementItem* item, z32s type, z32s first) {
     const Items<z32f> values = itemsOf<z32f>(item->ExtraParams.get());
-    if (!RvoElementItem_IsMeasured(item) || type - first >= values.count || !hasRoughness(values[type - first]))
+    if (!RvoElementItem_IsMeasured(item) || type - first >= values.count ||
+        !hasRoughness(values[type - first]))
         return NAN;
     return values[type - first];
 }
