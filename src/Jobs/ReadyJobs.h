@@ -138,3 +138,8 @@ SXL_API RvoReadyJob RvoElement_SetMeshTemplateMatchingGlobalParams,
 SXL_API RvoSensorStep RvoElement_SetMeshEmulatorSensorConfig;
 SXL_API RvoItemsBuilder RvoElement_AddMeshTemplateMatching, RvoElement_AddMeshAlignment,
     RvoElement_AddMeshEmulatorParams;
+
+// Roughness. RoughnessAreas.h has the areas.
+SXL_API RvoReadyJob RvoElement_SetRvoRoughnessGlobalParams, RvoElement_SetRvoRoughnessElementParams,
+    RvoElement_SetRvoRoughnessWireGlobalParams, RvoElement_SetRvoRoughnessWireElementParams,
+    RvoElement_SetRvoProfileRoughnessGlobalParams, RvoElement_SetRvoProfileRoughnessElementParams;
