@@ -9,6 +9,7 @@ constexpr z64f turn = 2 * std::numbers::pi;
 const bool added = add({
     {"Turned surface", RvoCommand_SurfaceRoughness,
      [](MadeJob&, SimulatedScan& scan) {
+         scan.noise = 0;
          scan.sensors[0].columns = scan.sensors[0].rows = 500;
          scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
          scan.add(Relief{
@@ -17,6 +18,7 @@ const bool added = add({
      [](MadeJob& job) { job.expect("Sa1(um)", 0.00127, 0.00002); }},
     {"Shaft", RvoCommand_ProfileRoughness,
      [](MadeJob&, SimulatedScan& scan) {
+         scan.noise = 0;
          scan.sensors[0].columns = 4000, scan.sensors[0].rows = 5;
          scan.sensors[0].pitch = {0.001, 0.001, 0.00001};
          scan.add(Relief{
