@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/ConstructedPoint.h"
+#include "InfoManage/Items/SectionItem.h"
 #include "Utilities/CodeRange.h"
 
 #include <algorithm>
@@ -13,7 +14,8 @@ bool isIn(const RvoElementItem& item, std::initializer_list<CodeRange> commands)
                        [&](const CodeRange& codes) { return codes.has(item.block.Command); });
 }
 bool liesInMap(const RvoElementItem& item) {
-    return isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
+    return !isDrawnOnSection(item) &&
+           isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
                        range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
                        range(RvoCommand_ContourRidge, RvoCommand_ContourRoof), RvoCommand_PlaneDetect,
                        RvoCommand_SphereDetect, RvoCommand_CylinderDetect, RvoCommand_Checkerboard,
@@ -46,7 +48,9 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 }
 
 bool isLost(const RvoElementItem& item) {
-    return (liesInMap(item) || isConstructed(item)) && !(item.block.Status & RvoItemStatus_Measured);
+    if (item.block.Status & RvoItemStatus_Measured) return false;
+    const bool isMark = isIn(item, {range(RvoCommand_PointContourStart, RvoCommand_PointContourEnd)});
+    return liesInMap(item) || isConstructed(item) || (!isMark && isDrawnOnSection(item));
 }
 
 bool needCommonFrame(const Items<RvoElementItem*>& items) { return frameOf(items, 0) == commonFrame; }

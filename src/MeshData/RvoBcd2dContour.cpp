@@ -13,7 +13,7 @@ DEFINE_CLASS(RvoBcd2dContour)
 
 namespace {
 
-constexpr z32s mostCells = 2048;                              // along the longer side of the region
+using sectionItem::mostCells;
 constexpr z64f margin = 6;                                    // cells along the border that get no points
 constexpr z64f leastSearchWidth = 3, defaultSearchWidth = 20; // cells
 

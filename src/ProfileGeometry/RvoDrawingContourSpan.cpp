@@ -1,6 +1,7 @@
 // Replaces the outline between control points by an arc or by fitted polynomials.
 #include "InfoManage/Items/DrawnPointItem.h"
 #include "ProfileGeometry/RvoDrawingContour.x.h"
+#include "Utilities/PlaneVector.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <numbers>
@@ -8,12 +9,6 @@
 namespace {
 
 constexpr z32s mostTerms = 9;
-
-zPoint64f operator-(zPoint64f a, zPoint64f b) { return {a.x - b.x, a.y - b.y}; }
-zPoint64f normalizedOrZero(zPoint64f a) {
-    const z64f length = std::hypot(a.x, a.y);
-    return length > 0 ? zPoint64f{a.x / length, a.y / length} : a;
-}
 
 // Samples of the outline: `end` lies beyond the last one where the span runs through the start of a closed
 // contour.
@@ -69,10 +64,10 @@ zResult makeBlend(Buffer<zPoint64f>& line, const Span& span) {
     const bool hasBefore = span.outline.isClosed || span.start >= reach;
     const bool hasAfter = span.outline.isClosed || span.end + reach < span.outline.samples.count;
     const zPoint64f t0 =
-        normalizedOrZero(hasBefore ? a - span.at(span.start - reach) : span.at(reach) - span.at(0));
-    const zPoint64f t1 = normalizedOrZero(hasAfter ? span.at(span.end + reach) - b
-                                                   : span.at(span.outline.samples.count - 1) -
-                                                         span.at(span.outline.samples.count - 1 - reach));
+        normalized(hasBefore ? a - span.at(span.start - reach) : span.at(reach) - span.at(0));
+    const zPoint64f t1 = normalized(hasAfter ? span.at(span.end + reach) - b
+                                             : span.at(span.outline.samples.count - 1) -
+                                                   span.at(span.outline.samples.count - 1 - reach));
     const zPoint64f n0 = {t0.y, -t0.x}, n1 = {t1.y, -t1.x}, d = b - a;
     const z64f determinant = n0.x * n1.y - n1.x * n0.y;
     if (std::abs(determinant) < 1e-9) return 1;

@@ -2,6 +2,7 @@
 
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/MovePathItem.h"
+#include "InfoManage/Items/SectionItem.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -562,20 +563,22 @@ zResult RvoElementMapIO_UpdateMapCoordinate(zArrayList* items, const RvoTransfor
 }
 
 // Some items define the job by where they are; a run must leave them there.
-static bool movesWithResults(const RvoElementItemParams& item) {
-    constexpr z32s placed[] = {RvoCommand_SurfaceTransform, RvoCommand_MeshProjection,
-                               RvoCommand_ImportTransform,  RvoCommand_MeshVolume,
-                               RvoCommand_ProfilesToCloud,  RvoCommand_PolygonView,
-                               RvoCommand_PolygonProjection};
-    return item.Status & RvoItemStatus_Measured && item.Type != RvoItemType_Volume &&
-           std::find(std::begin(placed), std::end(placed), item.Command) == std::end(placed);
+static bool movesWithResults(const RvoElementItem& item) {
+    constexpr z32s placed[] = {RvoCommand_SurfaceTransform,  RvoCommand_MeshProjection,
+                               RvoCommand_ImportTransform,   RvoCommand_MeshVolume,
+                               RvoCommand_ProfilesToCloud,   RvoCommand_PolygonView,
+                               RvoCommand_PolygonProjection, RvoCommand_ContourSection};
+    const RvoElementItemParams& block = item.block;
+    return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume &&
+           std::find(std::begin(placed), std::end(placed), block.Command) == std::end(placed) &&
+           !isDrawnOnSection(item);
 }
 
 zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const RvoTransform3D& frame) {
     CHECK(store);
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (item && (!store->ItemRunning || movesWithResults(item->block)))
+            if (item && (!store->ItemRunning || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
     return 1;
 }

@@ -4,14 +4,42 @@
 
 #include "InfoManage/Items/ItemField.h"
 
+#include <algorithm>
+
+constexpr z32s RvoCommand_ContourArea = 3512; // what a stretch of a section encloses
+
 namespace sectionItem {
 
 inline constexpr ItemField usesTemplate = ITEM_FIELD(Decision1);
 inline constexpr ItemField searchWidth = ITEM_FIELD(FilterWidth); // to either side of the template, mm
+inline constexpr ItemField datumIndex = ITEM_FIELD(Sensitivity4); // of the next datum that is drawn, 0 for A
 
 // A section without a template states these, the next one with a template keeps to them.
 inline constexpr ItemField columns = ITEM_FIELD(Sensitivity1);
 inline constexpr ItemField rows = ITEM_FIELD(Sensitivity2);
 inline constexpr ItemField spacing = ITEM_FIELD(LowThreshold); // of the points and of the grid, mm
+constexpr z32s mostCells = 2048;                               // along the longer side of the region
 
+}
+
+// The points that the user has set on a section remember where that was, in its plane.
+namespace touchPoint {
+
+inline constexpr ItemField x = ITEM_FIELD(AngleMin); // mm
+inline constexpr ItemField y = ITEM_FIELD(AngleMax);
+inline constexpr ItemField direction = ITEM_FIELD(StartAngle); // of the contour's outside, degrees
+
+}
+
+// Whether the item was drawn on a section: it is measured right after that, and only then.
+inline bool isDrawnOnSection(const RvoElementItem& item) {
+    constexpr z32s drawn[] = {
+        RvoCommand_PointCircleCenter, RvoCommand_PointOnContour,   RvoCommand_PointContourStart,
+        RvoCommand_PointContourEnd,   RvoCommand_PointLineLine,    RvoCommand_LineFromContour,
+        RvoCommand_LineFromContours,  RvoCommand_LineTwoPoints,    RvoCommand_LinePointNormalToLine,
+        RvoCommand_CircleFromContour, RvoCommand_CircleFromPoints, RvoCommand_ContourArea};
+    if (std::find(std::begin(drawn), std::end(drawn), item.block.Command) == std::end(drawn)) return false;
+    for (const RvoElementItem* parent = item.ParentItem; parent; parent = parent->ParentItem)
+        if (parent->block.Command == RvoCommand_ContourSection) return true;
+    return false;
 }
