@@ -17,16 +17,19 @@ struct MeshGrid {
     z64f heightStep = 0;              // mm
 };
 
-inline zResult outputMesh(RVOElementSurfaceData* surface, MeshGrid& grid) {
+inline zResult makeMesh(RVOElementSurfaceData* surface, MeshGrid& grid, Owned<RvoGeomBcd>& mesh) {
     const z64s columns = zArray_Length(grid.points, 1), rows = zArray_Length(grid.points, 0);
     RvoGeomBcdSettings settings = gridSettings(columns, rows, {grid.width, grid.width, grid.heightStep});
     settings.vertexCount = grid.vertexCount;
     if (grid.intensities) settings.DataInitMode |= RvoBcdContent_VertexColours;
-    Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, grid.points, grid.indexes, grid.intensities, nullptr, 1));
     TRY(RvoGeomBcd_SetJobQueue(mesh, RVOElementSurfaceData_JobQueue(surface)));
     TRY(RvoGeomBcd_InversSurface(mesh));
-    TRY(RvoGeomBcd_UpdateNormal(mesh));
+    return RvoGeomBcd_UpdateNormal(mesh);
+}
+inline zResult outputMesh(RVOElementSurfaceData* surface, MeshGrid& grid) {
+    Owned<RvoGeomBcd> mesh;
+    TRY(makeMesh(surface, grid, mesh));
     return RVOElementSurfaceData_SetBcdFile(surface, mesh.release(), 1);
 }

@@ -24,7 +24,8 @@ struct SensorPoints {
 
     const zPoint3d16s* points = nullptr;  // or
     const z16s* heights = nullptr;        // or
-    const z32s* workingHeights = nullptr; // of a working map: the lowest number where there is none
+    const z32s* workingHeights = nullptr; // of a working map: the lowest number where there is none,
+    const z16s* mask = nullptr;           // or where this isn't above 0
     const z8u* intensities = nullptr;     // one for each, or null
     z64s firstColumn = 0, firstRow = 0;   // of the used part of the input
     z64s columns = 0, rows = 0;           // of that part
@@ -74,6 +75,24 @@ struct SensorPoints {
         return columns > 0 && rows > 0 && scale.x > 0 && scale.y > 0 && scale.z > 0 ? 1 : zFailure_NoInput;
     }
 
+    // The working maps of the selected frame, as they lie. Gives -997 when there are none.
+    zResult readWorking(RVOElementSurfaceData* surface) {
+        *this = {};
+        const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+        const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+        const Map<z8u> grey = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+        const z32s sensor = RVOElementSurfaceData_SensorIndex(surface);
+        if (!given || valid.rows != given.rows || valid.columns != given.columns) return zFailure_NoInput;
+        workingHeights = given.data;
+        mask = valid.data;
+        if (grey.count() == given.count()) intensities = grey.data;
+        stride = columns = given.columns;
+        rows = given.rows;
+        scale = RVOElementSurfaceData_Scale(surface, sensor);
+        offset = RVOElementSurfaceData_Offset(surface, sensor);
+        return 1;
+    }
+
     // What of the part lies in the input.
     void usePart(z64s column, z64s columnCount, z64s row, z64s rowCount, z64s inputRows) {
         firstColumn = std::clamp<z64s>(column, 0, stride);
@@ -104,7 +123,16 @@ struct SensorPoints {
                 if (map[i] != std::numeric_limits<T>::min())
                     visit(zPoint3d32s{z32s(firstColumn + i - first), y, map[i]}, i);
         };
-        heights ? visitMap(heights) : visitMap(workingHeights);
+        if (heights) return visitMap(heights);
+        if (!mask) return visitMap(workingHeights);
+        const z32s y = z32s(firstRow + row);
+        for (z64s i = first + begin; i < first + end; ++i)
+            if (mask[i] > 0) visit(zPoint3d32s{z32s(firstColumn + i - first), y, workingHeights[i]}, i);
+    }
+    // Of the part. z is `missing` where there is none.
+    zPoint3d32s pointAt(z64s row, z64s column) const {
+        return at((firstRow + row) * stride + firstColumn + column,
+                  {z32s(firstColumn + column), z32s(firstRow + row)});
     }
 
     // Along the surface from a point's neighbours before it to those behind it, in its row or in its column.
@@ -122,7 +150,8 @@ private:
         if (points) return {points[index].x, points[index].y, points[index].z};
         if (heights) return {onMap.x, onMap.y, heights[index]};
         const z32s height = workingHeights[index];
-        return {onMap.x, onMap.y, height == std::numeric_limits<z32s>::min() ? missing : height};
+        const bool isKnown = mask ? mask[index] > 0 : height != std::numeric_limits<z32s>::min();
+        return {onMap.x, onMap.y, isKnown ? height : missing};
     }
     static zPoint3d32s from(zPoint3d32s a, zPoint3d32s b) { return {b.x - a.x, b.y - a.y, b.z - a.z}; }
     static bool isValid(zPoint3d32s p) { return p.x != missing && p.y != missing && p.z != missing; }

@@ -162,9 +162,8 @@ SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s 
         neighboursOf(sensor, index, reach_, column - reach_ + 1, input.columns - column - reach_);
     const Neighbours around = neighboursOf(sensor, index, input.columns, row, input.rows - 1 - row);
 
-    const zPoint3d16s* const raw =
-        input.points + (input.firstRow + row) * input.stride + input.firstColumn + column;
-    const zPoint3d16s last = raw[beside.last - index], next = raw[beside.next - index];
+    const zPoint3d32s last = input.pointAt(row, column + beside.last - index);
+    const zPoint3d32s next = input.pointAt(row, column + beside.next - index);
     const z64f width = (next.x - last.x) * input.scale.x, rise = (next.z - last.z) * input.scale.z;
     const z64f facing = width * width / std::max(width * width + rise * rise, 1e-12);
     sample.share = std::max(z32s(SampleSpreader::fullShare * facing), 1);
@@ -227,11 +226,12 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
         hasIntensity = hasIntensity && sensors[s].input.intensities;
     }
     const z64f rows =
-        closedRows > 0 ? z64f(closedRows) : std::floor(extent.highRow - extent.lowRow + 0.5) + 1;
+        closedRows > 0 ? z64f(closedRows)
+                       : std::floor(extent.highRow + 0.5) - std::floor(extent.lowRow + 0.5) + 1;
     if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells))
         return zFailure_NoInput;
     rowCount = z64s(rows);
-    firstRow = closedRows > 0 ? 0 : extent.lowRow;
+    firstRow = closedRows > 0 ? 0 : std::floor(extent.lowRow + 0.5); // maps of several scans fit together
 
     const Extent::Steps &across = extent.across, &along = extent.along;
     const auto meanOf = [](z64f sum, const Extent::Steps& steps) { return sum / std::max(steps.count, 1.0); };

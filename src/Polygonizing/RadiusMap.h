@@ -24,7 +24,8 @@ public:
         z32f column, row; // a cell's centre has whole numbers
         z32f radius;      // mm; 0: there is no point
     };
-    enum PointState : z8u { Good, Stray, Contradicted }; // by its neighbours; by what else lands in its cell
+    // By its neighbours; by what else lands in its cell; and on a surface that runs across the rows.
+    enum PointState : z8u { Good, Stray, Contradicted, Across };
     struct Sensor {
         SensorPoints input;
         RvoTransform3D pose;

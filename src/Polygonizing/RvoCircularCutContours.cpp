@@ -6,7 +6,7 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/CircularCutItem.h"
 #include "Polygonizing/CircularCuts.h"
-#include "Polygonizing/UnrolledCloud.h"
+#include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"
 
 #include <atomic>

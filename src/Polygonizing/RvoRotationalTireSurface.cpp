@@ -4,10 +4,9 @@
 // and the distance from the centre.
 #include "Polygonizing/RvoRotationalTireSurface.h"
 
-#include "DataManage/OutputMesh.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
-#include "Polygonizing/UnrolledCloud.h"
+#include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"
 
 struct RvoRotationalTireSurface : zObject {};
@@ -158,26 +157,7 @@ zResult layOutMap(TireRun& run) {
 
 // Columns and rows are steps in degrees.
 zResult writeHeights(TireRun& run, z32s slot) {
-    constexpr z32s parts = 16, none = std::numeric_limits<z32s>::min();
-    const RadiusMap& map = run.map;
-    Owned<zArray2> heights;
-    TRY(makeMap<z32s>(heights, map.rowCount, map.columnCount));
-    const Map<z32s> height = mapOf<z32s>(heights);
-    z32s low = std::numeric_limits<z32s>::max(), high = none;
-    for (z64s i = 0; i < height.count(); ++i) {
-        height.data[i] = map.radii[i] > 0 ? roundInt32(map.radii[i] / run.scale.z * parts) : none;
-        if (height.data[i] == none) continue;
-        low = std::min(low, height.data[i]);
-        high = std::max(high, height.data[i]);
-    }
-    OutputMap output;
-    output.scale = {run.columnStep(), run.rowStep(), run.scale.z};
-    TRY(packHeights(run.queue, height, none, low, high, output, parts));
-    if (!map.intensities.empty()) {
-        TRY(makeMap<z8u>(output.intensities, map.rowCount, map.columnCount));
-        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
-    }
-    return fillOutput(run.surface, 0, slot, output);
+    return outputRadii(run.surface, slot, run.map, {run.columnStep(), run.rowStep(), run.scale.z});
 }
 
 zResult writeCloud(TireRun& run, z32s slot) {
@@ -193,34 +173,13 @@ zResult writeCloud(TireRun& run, z32s slot) {
         });
 }
 
-// The first column and the first row stand at the other end again, with the same vertices, so that the mesh
-// is closed.
 zResult writeMesh(TireRun& run) {
-    const RadiusMap& map = run.map;
-    const z64s rows = map.rowCount + 1, columns = map.columnCount + 1;
-    Buffer<z8u> intensities;
-    TRY(intensities.allocate(map.intensities.empty() ? 0 : rows * columns));
-    MeshGrid grid = {.intensities = intensities.data(),
-                     .width = std::max(run.scale.x, run.centreR * run.columnStep() * radiansPerDegree),
-                     .heightStep = run.scale.z};
-    TRY(makeMap<zPoint3d32f>(grid.points, rows, columns));
-    TRY(makeMap<z32s>(grid.indexes, rows, columns));
-    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(grid.points);
-    const Map<z32s> indexes = mapOf<z32s>(grid.indexes);
-    for (z64s row = 0; row < rows; ++row)
-        for (z64s column = 0; column < columns; ++column) {
-            const z64s fromRow = row % map.rowCount, fromColumn = column % map.columnCount;
-            const z64s cell = fromRow * map.columnCount + fromColumn;
-            const z32f radius = map.radii[cell];
-            z32s& index = indexes.at(row, column);
-            index = -1;
-            if (!(radius > 0)) continue;
-            points.at(row, column) = toFloat(run.pointAt(fromRow, fromColumn, radius));
-            index =
-                row == fromRow && column == fromColumn ? grid.vertexCount++ : indexes.at(fromRow, fromColumn);
-            if (!intensities.empty()) intensities[row * columns + column] = map.intensities[cell];
-        }
-    return grid.vertexCount > 0 ? outputMesh(run.surface, grid) : 1;
+    const z64f width = std::max(run.scale.x, run.centreR * run.columnStep() * radiansPerDegree);
+    Owned<RvoGeomBcd> mesh;
+    TRY(makeUnrolledMesh(
+        run.surface, run.map, width, run.scale.z,
+        [&](z64s row, z64s column, z64f radius) { return run.pointAt(row, column, radius); }, mesh));
+    return mesh ? RVOElementSurfaceData_SetBcdFile(run.surface, mesh.release(), 1) : 1;
 }
 
 }

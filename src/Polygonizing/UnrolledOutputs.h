@@ -1,0 +1,122 @@
+// A map of radii as what a job gives out: a height map, a cloud or a mesh.
+#pragma once
+
+#include "DataManage/OutputMesh.h"
+#include "DataManage/OutputSlots.h"
+#include "Polygonizing/RadiusMap.h"
+#include "Utilities/BandSums.h"
+#include "Utilities/PointBox.h"
+
+// A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
+// of their own below. cellPoint(row, column, radius) and outlierPoint(place) give points in mm.
+template <class CellPoint, class OutlierPoint>
+zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& map, CellPoint&& cellPoint,
+                    OutlierPoint&& outlierPoint) {
+    constexpr z64f steps = 64000, finest = 1e-7;
+    constexpr z64s fewestOutliers = 101;
+    constexpr z16s none = -32768;
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    const z64s columns = map.columnCount;
+    const auto forEachPoint = [&](z64s row, auto&& visit) {
+        for (z64s i = 0; i < columns; ++i)
+            if (const z64f radius = map.radii[row * columns + i]; radius > 0)
+                visit(i, cellPoint(row, i, radius));
+    };
+    PointBox box;
+    TRY(sumInBands(queue, map.rowCount, box, [&](z64s begin, z64s end, PointBox& band) {
+        for (z64s row = begin; row < end; ++row)
+            forEachPoint(row, [&](z64s, zPoint3d64f point) { band.include(point); });
+    }));
+    z64s outliers = 0;
+    map.forEachOutlier([&](const RadiusMap::Place&) { ++outliers; });
+    const bool showsOutliers = outliers >= fewestOutliers;
+    if (showsOutliers)
+        map.forEachOutlier([&](const RadiusMap::Place& place) { box.include(outlierPoint(place)); });
+    if (box.isEmpty()) return 1;
+
+    const zPoint3d64f size = box.size();
+    OutputMap output;
+    output.scale = {std::max(size.x / steps, finest), std::max(size.y / steps, finest),
+                    std::max(size.z / steps, finest)};
+    output.offset = box.middle();
+    output.range = {size.x, size.y, 65535 * output.scale.z};
+    const auto pack = [&](zPoint3d64f p) {
+        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
+        const zPoint3d64f fromMiddle = p - output.offset;
+        return zPoint3d16s{stepsOf(fromMiddle.x, output.scale.x), stepsOf(fromMiddle.y, output.scale.y),
+                           stepsOf(fromMiddle.z, output.scale.z)};
+    };
+    const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
+    TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
+    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
+    std::fill_n(points.data, points.count(), zPoint3d16s{none, none, none});
+    TRY(runInBands(queue, map.rowCount, [&](z64s row) {
+        forEachPoint(row, [&](z64s column, zPoint3d64f point) { points.at(row, column) = pack(point); });
+    }));
+    if (showsOutliers) {
+        zPoint3d16s* next = points.row(map.rowCount);
+        map.forEachOutlier([&](const RadiusMap::Place& place) { *next++ = pack(outlierPoint(place)); });
+    }
+    if (!map.intensities.empty()) {
+        TRY(makeMap<z8u>(output.intensities, rows, columns));
+        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    }
+    return fillOutput(surface, 0, slot, output);
+}
+
+// Heights count in steps of scale.z, or in coarser ones when there are too many.
+inline zResult outputRadii(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& map, zPoint3d64f scale,
+                           zPoint3d64f offset = {}) {
+    constexpr z32s parts = 16, none = std::numeric_limits<z32s>::min();
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    Owned<zArray2> heights;
+    TRY(makeMap<z32s>(heights, map.rowCount, map.columnCount));
+    const Map<z32s> height = mapOf<z32s>(heights);
+    struct Range : MeanRange {
+        void operator+=(const Range& other) { include(other); }
+    } range;
+    TRY(sumInBands(queue, map.rowCount, range, [&](z64s begin, z64s end, Range& band) {
+        for (z64s i = begin * map.columnCount; i < end * map.columnCount; ++i) {
+            height.data[i] = map.radii[i] > 0 ? roundInt32(map.radii[i] / scale.z * parts) : none;
+            if (height.data[i] != none) band.include({height.data[i], height.data[i], 1});
+        }
+    }));
+    OutputMap output;
+    output.scale = scale;
+    output.offset = offset;
+    TRY(packHeights(queue, height, none, range.low, range.high, output, parts));
+    if (!map.intensities.empty()) {
+        TRY(makeMap<z8u>(output.intensities, map.rowCount, map.columnCount));
+        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    }
+    return fillOutput(surface, 0, slot, output);
+}
+
+// The first column, and of a closed map the first row, stand at the other end again, with the same vertices, so
+// that the mesh is closed. `mesh` stays null when there is nothing.
+template <class CellPoint>
+zResult makeUnrolledMesh(RVOElementSurfaceData* surface, const RadiusMap& map, z64f width, z64f heightStep,
+                 CellPoint&& cellPoint, Owned<RvoGeomBcd>& mesh) {
+    const z64s rows = map.rowCount + (map.closedRows > 0), columns = map.columnCount + 1;
+    Buffer<z8u> intensities;
+    TRY(intensities.allocate(map.intensities.empty() ? 0 : rows * columns));
+    MeshGrid grid = {.intensities = intensities.data(), .width = width, .heightStep = heightStep};
+    TRY(makeMap<zPoint3d32f>(grid.points, rows, columns));
+    TRY(makeMap<z32s>(grid.indexes, rows, columns));
+    const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(grid.points);
+    const Map<z32s> indexes = mapOf<z32s>(grid.indexes);
+    for (z64s row = 0; row < rows; ++row)
+        for (z64s column = 0; column < columns; ++column) {
+            const z64s fromRow = row % map.rowCount, fromColumn = column % map.columnCount;
+            const z64s cell = fromRow * map.columnCount + fromColumn;
+            const z32f radius = map.radii[cell];
+            z32s& index = indexes.at(row, column);
+            index = -1;
+            if (!(radius > 0)) continue;
+            points.at(row, column) = toFloat(cellPoint(fromRow, fromColumn, radius));
+            index =
+                row == fromRow && column == fromColumn ? grid.vertexCount++ : indexes.at(fromRow, fromColumn);
+            if (!intensities.empty()) intensities[row * columns + column] = map.intensities[cell];
+        }
+    return grid.vertexCount > 0 ? makeMesh(surface, grid, mesh) : 1;
+}

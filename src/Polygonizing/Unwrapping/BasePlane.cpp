@@ -1,0 +1,162 @@
+#include "Polygonizing/Unwrapping/BasePlane.h"
+
+#include "InfoManage/Items/TransformItem.h"
+#include "SurfaceGeometry/MainPlane.h"
+
+namespace {
+
+// A point of the mark lies between these heights. Rows of a scan tell no more of a sharp edge.
+struct MarkPoint {
+    z64f x, y, low, high, weight;
+};
+
+// The edge of each column: where its radii fall apart into two groups best.
+zResult findStep(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& points) {
+    constexpr z64s fewest = 4; // rows on either side
+    constexpr z64f rate = 4;   // times the deviation of the radii beside it
+    for (z64s column = 0; column < part.map.columnCount; ++column) {
+        z64f sum = 0, squares = 0, count = 0;
+        const auto forEachRow = [&](auto&& visit) {
+            for (z64s row = first; row <= last; ++row)
+                if (const z64f radius = part.radiiOf(row)[column]; radius > 0) visit(row, radius);
+        };
+        forEachRow([&](z64s, z64f radius) { sum += radius, squares += radius * radius, ++count; });
+        if (count < 2 * fewest) continue;
+        const z64f mean = sum / count;
+        z64f below = 0, rows = 0, most = 0, height = 0;
+        z64s before = first, lower = -1, upper = -1;
+        forEachRow([&](z64s row, z64f radius) {
+            if (rows >= fewest && count - rows >= fewest) {
+                const z64f apart = -below / rows - below / (count - rows); // above less below
+                const z64f gain = below * below / rows + below * below / (count - rows);
+                if (gain > most) most = gain, height = apart, lower = before, upper = row;
+            }
+            below += radius - mean, ++rows;
+            before = row;
+        });
+        const z64f rest = std::max(squares - sum * mean - most, 0.0);
+        if (lower < 0 || std::abs(height) < std::max(rate * std::sqrt(rest / count), 5 * part.spacing.z)) continue;
+        const zPoint3d64f p = part.cellPoint(lower, column, mean);
+        TRY(points.append({p.x, p.y, part.heightOf(z64f(lower)), part.heightOf(z64f(upper)), 1}));
+    }
+    return 1;
+}
+
+// Cells that are clearly darker than those around them.
+zResult findDarkLine(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& points) {
+    constexpr z64s near = 2, far = 12; // cells to either side
+    constexpr z64f least = 5;          // grey values
+    const RadiusMap& map = part.map;
+    const z64s rows = map.rowCount, columns = map.columnCount;
+    // Sums of the cells with a value before a column, over the rows above: of their number and their greys.
+    struct Sum {
+        z64s count, grey;
+    };
+    Buffer<Sum> sums;
+    const z64s width = columns + 2 * far + 1;
+    TRY(sums.allocate((rows + 1) * width));
+    for (z64s row = 0; row < rows; ++row) {
+        Sum line = {};
+        for (z64s i = 1; i < width; ++i) {
+            const z64s cell = row * columns + (i - 1 + columns - far) % columns;
+            if (map.radii[cell] > 0) ++line.count, line.grey += map.intensities[cell];
+            const Sum& above = sums[row * width + i];
+            sums[(row + 1) * width + i] = {above.count + line.count, above.grey + line.grey};
+        }
+    }
+    const auto meanAround = [&](z64s row, z64s column, z64s reachY, z64s reachX) {
+        const z64s top = std::max<z64s>(row - reachY, 0) * width, bottom = std::min(row + reachY + 1, rows) * width;
+        const z64s left = column + far - reachX, right = column + far + reachX + 1;
+        const Sum &a = sums[bottom + right], &b = sums[bottom + left], &c = sums[top + right], &d = sums[top + left];
+        return z64f(a.grey - b.grey - c.grey + d.grey) / z64f(std::max<z64s>(a.count - b.count - c.count + d.count, 1));
+    };
+    for (z64s row = first; row <= last; ++row)
+        for (z64s column = 0; column < columns; ++column) {
+            const z64f radius = part.radiiOf(row)[column];
+            if (!(radius > 0)) continue;
+            const z64f darker = meanAround(row, column, far, far) - meanAround(row, column, 0, near);
+            if (darker < least) continue;
+            const zPoint3d64f p = part.cellPoint(row, column, radius);
+            TRY(points.append({p.x, p.y, p.z, p.z, darker}));
+        }
+    return 1;
+}
+
+// Starts from the plane that most points lie on. Then it moves no further than it needs to run between the
+// limits of all points.
+zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, PartFace& plane, bool& isFound) {
+    constexpr z32s rounds = 200;
+    constexpr z64f rate = 3, settled = 1e-7; // mm
+    MainPlane start;
+    TRY(findMainPlane(
+        points.size(),
+        [&](z64s i, zPoint3d64f* point) {
+            *point = {points[i].x, points[i].y, (points[i].low + points[i].high) / 2};
+            return true;
+        },
+        &start, &isFound));
+    if (!isFound) return 1;
+    z64f found[3] = {start.plane.at(0, 0), start.plane.slopeX, start.plane.slopeY}, last = 0;
+    const z64f limit = rate * std::max(start.deviation, pitch);
+    for (z32s round = 0; round < rounds; ++round) {
+        LinearFit<3> fit;
+        for (const MarkPoint& p : points) {
+            const z64f z = found[0] + found[1] * p.x + found[2] * p.y;
+            if (z < p.low - limit || z > p.high + limit) continue;
+            fit.add({1, p.x, p.y}, std::clamp(z, p.low, p.high), p.weight);
+        }
+        last = found[0];
+        isFound = fit.solve(found);
+        if (!isFound || (round > 20 && std::abs(found[0] - last) < settled)) break;
+    }
+    plane = {found[0], normalized({-found[1], -found[2], 1})};
+    return 1;
+}
+
+zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, PartFace& plane, bool& isFound) {
+    constexpr z64f leastShare = 0.25; // of all angles
+    const z64s first = std::max<z64s>(z64s(std::ceil(part.rowOf(-reach))), 0);
+    const z64s last = std::min(z64s(std::floor(part.rowOf(reach))), part.map.rowCount - 1);
+    isFound = false;
+    Buffer<MarkPoint> points;
+    if (mark == BaseMark::DarkLine)
+        TRY(findDarkLine(part, 0, part.map.rowCount - 1, points));
+    else
+        TRY(findStep(part, first, last, points));
+    if (mark == BaseMark::StepAndLine) TRY(findDarkLine(part, first, last, points));
+    if (z64f(points.size()) < leastShare * z64f(part.map.columnCount)) return 1;
+    return fitPlane(points, part.spacing.y, plane, isFound);
+}
+
+}
+
+BaseMark baseMarkOf(const RvoElementItem* item) {
+    constexpr BaseMark marks[] = {BaseMark::None, BaseMark::DarkLine, BaseMark::Step, BaseMark::StepAndLine};
+    const z32s choice = steppedPartItem::baseMark.of(item);
+    return choice >= 0 && choice < z32s(std::size(marks)) ? marks[choice] : BaseMark::None;
+}
+
+zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound) {
+    constexpr z32s rounds = 4;
+    constexpr z64f finest = 1e-5; // of the tilt, and mm
+    isFound = true;
+    TRY(part.unroll());
+    if (mark == BaseMark::None) return 1;
+    if (mark != BaseMark::Step && part.map.intensities.empty()) {
+        TRY(RvoGlobalParams_SetErrorMessage(
+            RVOElementSurfaceData_GlobalParams(part.surface), 3,
+            "The required intensity image is missing, the processing is not carried out"));
+        mark = BaseMark::Step;
+    }
+    for (z32s round = 0; round < rounds; ++round) {
+        PartFace plane;
+        TRY(findPlane(part, mark, reach, plane, isFound));
+        if (!isFound) return 1;
+        RvoTransform3D upright = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
+        upright.tz = plane.height;
+        part.axis = part.axis * upright;
+        TRY(part.unroll());
+        if (plane.tilt() < finest && std::abs(plane.height) < finest) break;
+    }
+    return 1;
+}

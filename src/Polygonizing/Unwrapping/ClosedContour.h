@@ -1,0 +1,20 @@
+// The outline of a part at one height: the ellipse that it is like, and its radii about the middle of that.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/ConicFit.h"
+
+struct ClosedContour {
+    static constexpr z64s columns = 2048; // of a full turn
+
+    FittedConic ellipse;     // its angle is 0 for a round outline
+    z64f deviation = 0;      // of the outline from the ellipse, mm
+    z64f radii[columns] = {}; // from the long axis on; gaps are filled
+
+    // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too little
+    // was.
+    bool fit(const z64f* seen);
+};
+
+// The same outline about another place, which lies at (x, y), from the direction `angle` on. 0 in gaps.
+void moveOutline(const z64f* seen, z64f x, z64f y, z64f angle, z64f* radii);

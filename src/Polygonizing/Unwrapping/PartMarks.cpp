@@ -1,0 +1,129 @@
+#include "Polygonizing/Unwrapping/PartMarks.h"
+
+namespace {
+
+// The longest run of cells without a radius, around the seam as well: its length and its middle.
+z64s longestGap(const z32f* radii, z64s columns, z64f& middle) {
+    z64s longest = 0, length = 0;
+    for (z64s i = 0; i < 2 * columns; ++i) {
+        length = radii[i % columns] > 0 ? 0 : length + 1;
+        if (length > longest && length < columns) longest = length, middle = z64f(i) - z64f(length - 1) / 2;
+    }
+    return longest;
+}
+
+}
+
+zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
+    constexpr z64s mostMissing = 20, firstAbove = 10, endAbove = 40;
+    constexpr z64f leastSeen = 0.6, rate = 1.7;
+    constexpr z32s rounds = 3, fewest = 10;
+    const z64s columns = part.map.columnCount, rows = part.map.rowCount;
+    const auto seenIn = [&](z64s row) {
+        const z32f* const radii = part.radiiOf(row);
+        return std::count_if(radii, radii + columns, [](z32f radius) { return radius > 0; });
+    };
+    edge = {};
+    z64s row = std::max<z64s>(z64s(std::floor(part.rowOf(from))) + 1, 0);
+    while (row < rows && seenIn(row) > columns - mostMissing) ++row;
+    if (row == 0 || row >= rows || part.heightOf(z64f(row - 1)) <= from) return 1;
+    edge.height = part.heightOf(z64f(--row));
+
+    z64f middles[endAbove], first = 0;
+    z64s count = 0;
+    for (z64s i = row + firstAbove; i < std::min(row + endAbove, rows); ++i) {
+        z64f middle;
+        if (z64f(seenIn(i)) <= leastSeen * z64f(columns) || longestGap(part.radiiOf(i), columns, middle) < 2)
+            continue;
+        if (count == 0) first = middle;
+        middles[count++] = std::remainder(middle - first, z64f(columns));
+    }
+    if (count == 0) return 1;
+    z64f mean = 0;
+    for (z32s round = 0; round <= rounds; ++round) {
+        z64f sum = 0, squares = 0;
+        for (z64s i = 0; i < count; ++i) sum += middles[i], squares += middles[i] * middles[i];
+        mean = sum / z64f(count);
+        const z64f limit = rate * std::sqrt(std::max(squares / z64f(count) - mean * mean, 0.0)) + 1e-9;
+        if (count <= fewest) break;
+        count = std::remove_if(middles, middles + count, [&](z64f m) { return std::abs(m - mean) > limit; }) -
+                middles;
+    }
+    const z64f angle = (first + mean) * part.angleStep();
+    edge.angle = angle - 360 * std::floor(angle / 360);
+    edge.isFound = true;
+    return 1;
+}
+
+// Points on the rod lie at the distance r from a level line through (x0, y0, z0) in the direction a.
+zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
+    constexpr z32s directions = 180, rounds = 20;
+    constexpr z32f leastLevel = 0.77f; // of the squared normal: within 28 degrees of the level
+    constexpr z64f alongSide = 0.98, rate = 3;
+    constexpr z64s fewest = 100;
+    rod = {};
+    struct SidePoint {
+        zPoint3d64f place;
+        z64f x, y; // the direction along the surface, level
+    };
+    Buffer<SidePoint> points;
+    z64s counts[directions] = {};
+    for (z32s s = 0; s < part.map.sensorCount; ++s) {
+        const RadiusMap::Sensor& sensor = part.map.sensors[s];
+        for (z64s row = 0; row < sensor.input.rows; ++row)
+            for (z64s column = 0; column < sensor.input.columns; ++column) {
+                const RadiusMap::Place& place = sensor.places[row * sensor.input.columns + column];
+                zPoint3d32f n;
+                if (!(place.radius > 0) || std::abs(place.row * part.spacing.y - height) > reach ||
+                    !part.normalAt(sensor, row, column, n))
+                    continue;
+                const z32f level = n.x * n.x + n.y * n.y;
+                if (!(level > leastLevel * (level + n.z * n.z))) continue;
+                const z64f angle = place.column * part.angleStep() * radiansPerDegree;
+                const z64f c = std::cos(angle), d = std::sin(angle), length = std::sqrt(level);
+                const z64f normalX = (n.x * c - n.y * d) / length, normalY = (n.x * d + n.y * c) / length;
+                TRY(points.append({part.pointOf(place), normalY, -normalX}));
+                const z64f direction = std::atan2(-normalX, normalY) * degreesPerRadian;
+                ++counts[z64s(std::floor(direction + 360)) % directions];
+            }
+    }
+    const z64s main = std::max_element(counts, counts + directions) - counts;
+    z64f angle = (z64f(main) + 0.5) * radiansPerDegree;
+    z64s count = 0;
+    z64f low = std::numeric_limits<z64f>::max(), high = -low;
+    for (const SidePoint& point : points) {
+        if (std::abs(point.x * std::cos(angle) + point.y * std::sin(angle)) < alongSide) continue;
+        points[count++] = point;
+    }
+    if (count < fewest) return 1;
+
+    // Between the medians of both sides.
+    Buffer<z64f> offsets;
+    for (z64s i = 0; i < count; ++i)
+        TRY(offsets.append(points[i].place.y * std::cos(angle) - points[i].place.x * std::sin(angle)));
+    std::sort(offsets.begin(), offsets.end());
+    low = offsets[count / 10], high = offsets[count - 1 - count / 10];
+    z64f offset = (low + high) / 2, level = height, radius = (high - low) / 2, limit = reach;
+    for (z32s round = 0; round < rounds; ++round) {
+        LinearFit<4> fit;
+        const z64f c = std::cos(angle), d = std::sin(angle);
+        for (z64s i = 0; i < count; ++i) {
+            const zPoint3d64f& p = points[i].place;
+            const z64f across = p.y * c - p.x * d - offset, up = p.z - level, distance = std::hypot(across, up);
+            const z64f off = distance - radius;
+            if (!(distance > 0) || std::abs(off) > limit) continue;
+            const z64f along = p.x * c + p.y * d;
+            fit.add({across * along / distance, across / distance, up / distance, 1}, off);
+        }
+        z64f move[4];
+        if (z64s(fit.weight()) < fewest || !fit.solve(move, 1e-9)) return 1;
+        angle += move[0], offset += move[1], level += move[2], radius += move[3];
+        limit = std::max(rate * fit.rms(), part.spacing.z);
+        if (!(std::abs(level - height) < reach) || !(radius > 0)) return 1;
+    }
+    rod.height = level;
+    rod.angle = angle * degreesPerRadian;
+    rod.angle -= 180 * std::floor(rod.angle / 180);
+    rod.isFound = true;
+    return 1;
+}

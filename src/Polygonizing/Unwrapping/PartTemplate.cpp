@@ -1,0 +1,134 @@
+#include "Polygonizing/Unwrapping/PartTemplate.h"
+
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "Polygonizing/UnrolledOutputs.h"
+#include "Utilities/RvoDateTime.h"
+#include "Utilities/RvoPolynomial.h"
+
+namespace {
+
+constexpr z32s storedWaves = 19, ranges = 2 * storedWaves, marks = ranges + 3;
+constexpr z64s columns = SteppedPart::columns;
+
+struct Polynomials {
+    z64f* coefficients[SteppedPart::signalCount];
+
+    explicit Polynomials(RvoGlobalParams* params) {
+        RvoPolynomial* const all[] = {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params),
+                                      RvoGlobalParams_PolynMCZ(params), RvoGlobalParams_PolynCMX(params),
+                                      RvoGlobalParams_PolynCMY(params), RvoGlobalParams_PolynCMZ(params)};
+        for (size_t i = 0; i < std::size(all); ++i) coefficients[i] = RvoPolynomial_Coefficients(all[i]);
+    }
+    bool exist() const {
+        return std::all_of(std::begin(coefficients), std::end(coefficients), [](z64f* c) { return c != nullptr; });
+    }
+};
+
+// How the ellipse of the outline changes with the height.
+zResult fitEllipses(const SteppedPart& part, z64f pitch, z64f (&found)[5][SteppedPart::signalCount]) {
+    constexpr z64s mostHeights = 50;
+    const z64s heights = std::clamp<z64s>(z64s((part.high - part.low) / pitch) + 1, 2, mostHeights);
+    Buffer<ClosedContour> contour;
+    TRY(contour.allocate(1));
+    LinearFit<SteppedPart::signalCount> fits[5];
+    for (z64s i = 0; i < heights; ++i) {
+        const z64f z = part.low + (part.high - part.low) * z64f(i) / z64f(heights - 1);
+        z64f radii[columns], terms[SteppedPart::signalCount];
+        for (z64s column = 0; column < columns; ++column) radii[column] = part.radiusAt(z64f(column), z);
+        if (!contour[0].fit(radii)) continue;
+        const FittedConic& e = contour[0].ellipse;
+        const z64f values[] = {e.centreX, e.centreY, e.major, e.minor, e.angle * degreesPerRadian};
+        SteppedPart::fillTerms(z, terms);
+        for (size_t k = 0; k < std::size(values); ++k) fits[k].add(&terms[0], values[k]);
+    }
+    for (size_t k = 0; k < std::size(fits); ++k) fits[k].solve(found[k]);
+    return 1;
+}
+
+}
+
+zResult PartTemplate::store(RvoGlobalParams* params) const {
+    constexpr z32s order = 8;
+    TRY(RvoGlobalParams_SetPolynOrder(params, order));
+    for (RvoPolynomial* polynomial :
+         {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params), RvoGlobalParams_PolynMCZ(params),
+          RvoGlobalParams_PolynCMX(params), RvoGlobalParams_PolynCMY(params), RvoGlobalParams_PolynCMZ(params)}) {
+        TRY(RvoPolynomial_SetOrder(polynomial, order));
+        TRY(RvoPolynomial_Zero(polynomial));
+    }
+    const Polynomials stored(params);
+    if (!stored.exist()) return zFailure_NoMemory;
+    z64f ellipses[5][SteppedPart::signalCount] = {};
+    TRY(fitEllipses(part, pitch, ellipses));
+    for (z32s i = 0; i < SteppedPart::signalCount; ++i) {
+        z64f* const to = stored.coefficients[i];
+        std::copy_n(waves[i].real, storedWaves, to);
+        std::copy_n(waves[i].imaginary, storedWaves, to + storedWaves);
+        if (i > 0) std::copy_n(ellipses[i - 1], SteppedPart::signalCount, to + ranges);
+    }
+    const z64f own[] = {part.low,    part.high,  pitch,      edge.height,
+                        edge.angle, rod.height, rod.angle};
+    std::copy_n(own, std::size(own), stored.coefficients[0] + ranges);
+
+    zText64 now;
+    TRY(RvoGeomCommon_DateTimeNow(now, sizeof(now)));
+    TRY(RvoGlobalParams_SetDistortionCorrectionUsed(params, 1));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(params, 1));
+    TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
+    TRY(RvoGlobalParams_SetPolynRangeX(params, 360));
+    TRY(RvoGlobalParams_SetPolynRangeY(params, part.high - part.low + 10 * pitch));
+    TRY(RvoGlobalParams_SetBoardWidth(params, heightStep));
+    TRY(RvoGlobalParams_SetPolynRadius(params, pitch));
+    TRY(RvoGlobalParams_SetPolynXm(params, 0));
+    TRY(RvoGlobalParams_SetPolynYm(params, 0));
+    return RvoGlobalParams_SetUpdated(params, 1);
+}
+
+zResult PartTemplate::read(RvoGlobalParams* params, bool& isFound) {
+    const Polynomials stored(params);
+    isFound = RvoGlobalParams_DistortionCorrectionUsed(params) && stored.exist() &&
+              stored.coefficients[0][ranges + 2] > 0;
+    if (!isFound) return 1;
+    const z64f* const own = stored.coefficients[0] + ranges;
+    part.low = own[0], part.high = own[1], pitch = own[2];
+    edge = {own[3], own[4], own[3] != 0 || own[4] != 0};
+    rod = {own[5], own[6], own[5] != 0 || own[6] != 0};
+    heightStep = RvoGlobalParams_BoardWidth(params);
+    TRY(part.signals.allocate(SteppedPart::signalCount * columns));
+    for (z32s i = 0; i < SteppedPart::signalCount; ++i) {
+        std::copy_n(stored.coefficients[i], storedWaves, waves[i].real);
+        std::copy_n(stored.coefficients[i] + storedWaves, storedWaves, waves[i].imaginary);
+        waves[i].fill(part.signal(i), columns);
+    }
+    return 1;
+}
+
+zResult PartTemplate::storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams* params) const {
+    constexpr z32s asked = 2;
+    constexpr z64f mostRows = 10000;
+    const z64f rows = (part.high - part.low) / pitch;
+    if (RvoGlobalParams_StoreBcdTemplate(params) != asked || !(rows >= 1 && rows < mostRows)) return 1;
+    RadiusMap map;
+    map.columnCount = columns;
+    map.rowCount = z64s(rows + 0.5) + 1;
+    TRY(map.radii.allocate(map.rowCount * columns));
+    const auto heightOf = [&](z64s row) { return part.low + z64f(row) * pitch; };
+    for (z64s i = 0; i < map.radii.size(); ++i)
+        map.radii[i] = z32f(part.radiusAt(z64f(i % columns), heightOf(i / columns)));
+    Owned<RvoGeomBcd> mesh;
+    TRY(makeUnrolledMesh(
+        surface, map, pitch, std::max(heightStep / 5, 1e-6),
+        [&](z64s row, z64s column, z64f radius) {
+            const z64f angle = 2 * std::numbers::pi * z64f(column) / columns;
+            return zPoint3d64f{radius * std::cos(angle), radius * std::sin(angle), heightOf(row)};
+        },
+        mesh));
+    zText32 now;
+    zText256 name;
+    TRY(RvoGeomCommon_DateTimeCodeNow(now, sizeof(now)));
+    TRY(zStrPrintf(name, sizeof(name), "%s_%s", "Template", now));
+    TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, name));
+    if (mesh) TRY(RvoGeomBcd_Store(mesh, RvoGlobalParams_BcdTemplateStoreName(params), 1));
+    return RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params));
+}
