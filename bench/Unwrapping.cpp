@@ -1,4 +1,5 @@
-// A round part that four sensors look at, each with 3600 profiles of 2000 points, unrolled with eight workers.
+// A round part that four sensors look at, each with 3600 profiles of 2000 points, unrolled with eight
+// workers.
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
@@ -50,7 +51,8 @@ struct Scan {
                 for (z64s x = 0; x < points; ++x) {
                     noise = noise * 1664525 + 1013904223;
                     const z64f across = (z64f(x) - points / 2) * scale.x;
-                    height.at(y, x) = z32s(std::sqrt(radius * radius - across * across) / scale.z) + z32s(noise >> 29);
+                    height.at(y, x) =
+                        z32s(std::sqrt(radius * radius - across * across) / scale.z) + z32s(noise >> 29);
                     valid.at(y, x) = noise >> 24 & 31 ? 1 : 0;
                 }
             RVOElementSurfaceData_SetHeightMap(surface, heights.release());

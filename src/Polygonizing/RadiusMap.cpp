@@ -225,9 +225,8 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
         TRY(measure(queue, sensors[s], extent));
         hasIntensity = hasIntensity && sensors[s].input.intensities;
     }
-    const z64f rows =
-        closedRows > 0 ? z64f(closedRows)
-                       : std::floor(extent.highRow + 0.5) - std::floor(extent.lowRow + 0.5) + 1;
+    const z64f rows = closedRows > 0 ? z64f(closedRows)
+                                     : std::floor(extent.highRow + 0.5) - std::floor(extent.lowRow + 0.5) + 1;
     if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells))
         return zFailure_NoInput;
     rowCount = z64s(rows);

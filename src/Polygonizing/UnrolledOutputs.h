@@ -92,11 +92,11 @@ inline zResult outputRadii(RVOElementSurfaceData* surface, z32s slot, const Radi
     return fillOutput(surface, 0, slot, output);
 }
 
-// The first column, and of a closed map the first row, stand at the other end again, with the same vertices, so
-// that the mesh is closed. `mesh` stays null when there is nothing.
+// The first column, and of a closed map the first row, stand at the other end again, with the same vertices,
+// so that the mesh is closed. `mesh` stays null when there is nothing.
 template <class CellPoint>
 zResult makeUnrolledMesh(RVOElementSurfaceData* surface, const RadiusMap& map, z64f width, z64f heightStep,
-                 CellPoint&& cellPoint, Owned<RvoGeomBcd>& mesh) {
+                         CellPoint&& cellPoint, Owned<RvoGeomBcd>& mesh) {
     const z64s rows = map.rowCount + (map.closedRows > 0), columns = map.columnCount + 1;
     Buffer<z8u> intensities;
     TRY(intensities.allocate(map.intensities.empty() ? 0 : rows * columns));

@@ -43,12 +43,12 @@ inline constexpr ItemField upperThreshold = ITEM_FIELD(HighThreshold); // mm
 namespace cylinderUnwrapItem {
 
 inline constexpr ItemField mode = ITEM_FIELD(Sensitivity1);
-inline constexpr ItemField tolerances = ITEM_FIELD(Sensitivity4); // which ones are reported
-inline constexpr ItemField fineTuning = ITEM_FIELD(Sensitivity3); // steps at most
-inline constexpr ItemField angleStep = ITEM_FIELD(FilterWidth);       // degrees
-inline constexpr ItemField referenceHeight = ITEM_FIELD(AngleMin);    // mm
-inline constexpr ItemField nominalRadius = ITEM_FIELD(AngleMax);      // mm
-inline constexpr ItemField tolerance = ITEM_FIELD(HighThreshold);     // mm, between what two sensors see
+inline constexpr ItemField tolerances = ITEM_FIELD(Sensitivity4);      // which ones are reported
+inline constexpr ItemField fineTuning = ITEM_FIELD(Sensitivity3);      // steps at most
+inline constexpr ItemField angleStep = ITEM_FIELD(FilterWidth);        // degrees
+inline constexpr ItemField referenceHeight = ITEM_FIELD(AngleMin);     // mm
+inline constexpr ItemField nominalRadius = ITEM_FIELD(AngleMax);       // mm
+inline constexpr ItemField tolerance = ITEM_FIELD(HighThreshold);      // mm, between what two sensors see
 inline constexpr ItemField outlierShare = ITEM_FIELD(VerifyIndicator); // percent at either end
 
 }
@@ -56,16 +56,17 @@ inline constexpr ItemField outlierShare = ITEM_FIELD(VerifyIndicator); // percen
 // So do parts on axes: when these are calibrated, and when a part's two halves are compared.
 namespace steppedPartItem {
 
-inline constexpr ItemField baseMark = ITEM_FIELD(Sensitivity4);    // what shows how the part stands
-inline constexpr ItemField depth = ITEM_FIELD(FilterWidth);        // above and below the step, mm
-inline constexpr ItemField lowest = ITEM_FIELD(AngleMin);          // mm
-inline constexpr ItemField highest = ITEM_FIELD(AngleMax);         // mm
-inline constexpr ItemField rodHeight = ITEM_FIELD(LowThreshold);   // mm
+inline constexpr ItemField baseMark = ITEM_FIELD(Sensitivity4);  // what shows how the part stands
+inline constexpr ItemField depth = ITEM_FIELD(FilterWidth);      // above and below the step, mm
+inline constexpr ItemField lowest = ITEM_FIELD(AngleMin);        // mm
+inline constexpr ItemField highest = ITEM_FIELD(AngleMax);       // mm
+inline constexpr ItemField rodHeight = ITEM_FIELD(LowThreshold); // mm
 inline constexpr ItemField gapPairs = ITEM_FIELD(MaxCount);
-inline constexpr ItemField firstAngle = ITEM_FIELD(StartAngle);    // of the gaps, degrees
-inline constexpr ItemField gapShare = ITEM_FIELD(Sensitivity1);    // percent that the gaps count beside the rest
-inline constexpr ItemField usesMarks = ITEM_FIELD(Sensitivity2);   // for the turn: rod and gap, not the outlines
-inline constexpr ItemField firstGap = ITEM_FIELD(SearchMode);      // the ID of its feature
+inline constexpr ItemField firstAngle = ITEM_FIELD(StartAngle); // of the gaps, degrees
+inline constexpr ItemField gapShare = ITEM_FIELD(Sensitivity1); // percent that the gaps count beside the rest
+inline constexpr ItemField usesMarks =
+    ITEM_FIELD(Sensitivity2);                                 // for the turn: rod and gap, not the outlines
+inline constexpr ItemField firstGap = ITEM_FIELD(SearchMode); // the ID of its feature
 
 }
 

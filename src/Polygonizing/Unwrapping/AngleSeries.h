@@ -62,7 +62,8 @@ struct AngleSeries {
             z64f found[2 * waves + 1];
             if (!sums.solve(found)) return false;
             real[0] = found[0];
-            for (z32s k = 1; k <= waves; ++k) real[k] = found[2 * k - 1] / 2, imaginary[k] = -found[2 * k] / 2;
+            for (z32s k = 1; k <= waves; ++k)
+                real[k] = found[2 * k - 1] / 2, imaginary[k] = -found[2 * k] / 2;
             z64f squares = 0, used = 0;
             for (z64s i = 0; i < size; ++i) {
                 const z64f angle = 2 * std::numbers::pi * z64f(i) / z64f(size);

@@ -20,8 +20,8 @@ struct PartScan {
 struct AxisCalibrationState {
     static constexpr z32s mostScans = 16;
 
-    z32s scans = 0; // so far
-    bool isLost = false; // one of them didn't show what it should
+    z32s scans = 0;                                    // so far
+    bool isLost = false;                               // one of them didn't show what it should
     RvoTransform3D poses[RadiusMap::mostSensors] = {}; // in the frame of the part as it first lay
     SteppedPart part;                                  // as the first scan shows it, smoothed
     Buffer<z64f> signals;                              // of all scans

@@ -35,7 +35,8 @@ zResult findStep(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& 
             before = row;
         });
         const z64f rest = std::max(squares - sum * mean - most, 0.0);
-        if (lower < 0 || std::abs(height) < std::max(rate * std::sqrt(rest / count), 5 * part.spacing.z)) continue;
+        if (lower < 0 || std::abs(height) < std::max(rate * std::sqrt(rest / count), 5 * part.spacing.z))
+            continue;
         const zPoint3d64f p = part.cellPoint(lower, column, mean);
         TRY(points.append({p.x, p.y, part.heightOf(z64f(lower)), part.heightOf(z64f(upper)), 1}));
     }
@@ -65,10 +66,13 @@ zResult findDarkLine(const PartMap& part, z64s first, z64s last, Buffer<MarkPoin
         }
     }
     const auto meanAround = [&](z64s row, z64s column, z64s reachY, z64s reachX) {
-        const z64s top = std::max<z64s>(row - reachY, 0) * width, bottom = std::min(row + reachY + 1, rows) * width;
+        const z64s top = std::max<z64s>(row - reachY, 0) * width,
+                   bottom = std::min(row + reachY + 1, rows) * width;
         const z64s left = column + far - reachX, right = column + far + reachX + 1;
-        const Sum &a = sums[bottom + right], &b = sums[bottom + left], &c = sums[top + right], &d = sums[top + left];
-        return z64f(a.grey - b.grey - c.grey + d.grey) / z64f(std::max<z64s>(a.count - b.count - c.count + d.count, 1));
+        const Sum &a = sums[bottom + right], &b = sums[bottom + left], &c = sums[top + right],
+                  &d = sums[top + left];
+        return z64f(a.grey - b.grey - c.grey + d.grey) /
+               z64f(std::max<z64s>(a.count - b.count - c.count + d.count, 1));
     };
     for (z64s row = first; row <= last; ++row)
         for (z64s column = 0; column < columns; ++column) {
@@ -152,7 +156,8 @@ zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound) {
         PartFace plane;
         TRY(findPlane(part, mark, reach, plane, isFound));
         if (!isFound) return 1;
-        RvoTransform3D upright = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
+        RvoTransform3D upright =
+            RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
         upright.tz = plane.height;
         part.axis = part.axis * upright;
         TRY(part.unroll());

@@ -47,7 +47,8 @@ bool ClosedContour::fit(const z64f* seen) {
         ConicSums sums;
         const auto isUsed = [&](z64s i) {
             return radii[i] > 0 &&
-                   (round == 0 || std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle)) <= limit);
+                   (round == 0 ||
+                    std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle)) <= limit);
         };
         for (z64s i = 0; i < columns; ++i)
             if (isUsed(i)) sums.add(radii[i] * std::cos(z64f(i) * step), radii[i] * std::sin(z64f(i) * step));

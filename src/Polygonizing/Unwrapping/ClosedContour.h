@@ -7,12 +7,12 @@
 struct ClosedContour {
     static constexpr z64s columns = 2048; // of a full turn
 
-    FittedConic ellipse;     // its angle is 0 for a round outline
-    z64f deviation = 0;      // of the outline from the ellipse, mm
+    FittedConic ellipse;      // its angle is 0 for a round outline
+    z64f deviation = 0;       // of the outline from the ellipse, mm
     z64f radii[columns] = {}; // from the long axis on; gaps are filled
 
-    // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too little
-    // was.
+    // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too
+    // little was.
     bool fit(const z64f* seen);
 };
 

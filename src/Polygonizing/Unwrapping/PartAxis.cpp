@@ -93,7 +93,8 @@ private:
             if (off < -circle.limit * inside || off > circle.limit * outside) labels_[i] = none;
         }
     }
-    // Starts the outer circle with what lies outside the one that was fitted, and the inner one with the rest.
+    // Starts the outer circle with what lies outside the one that was fitted, and the inner one with the
+    // rest.
     bool split(RowCircle& circle) {
         constexpr z64f fewest = 10;
         z64f sums[2] = {}, counts[2] = {};
@@ -179,9 +180,8 @@ public:
     // Whether a part so high shows nothing of the way from the old axis to this one.
     bool isSettled() const {
         const z64f ends[] = {rows_[first_].z, rows_[last_].z};
-        return std::ranges::all_of(ends, [&](z64f z) {
-            return std::hypot(x0_ + slopeX_ * z, y0_ + slopeY_ * z) < finest() / 4;
-        });
+        return std::ranges::all_of(
+            ends, [&](z64f z) { return std::hypot(x0_ + slopeX_ * z, y0_ + slopeY_ * z) < finest() / 4; });
     }
     z64s first() const { return first_; }
     z64s last() const { return last_; }
@@ -354,7 +354,8 @@ zResult tuneToCylinder(PartMap& part, const PartCylinder& cylinder, z64f radius,
                 const zPoint3d64f p = part.pointOf(place) + way;
                 const z64f distance = std::hypot(p.x, p.y), off = distance - radius;
                 if (!(distance > 0) || std::abs(off) > limit) continue;
-                fit.add({(p.x * across.x + p.y * across.y) / distance, (p.x * along.x + p.y * along.y) / distance},
+                fit.add({(p.x * across.x + p.y * across.y) / distance,
+                         (p.x * along.x + p.y * along.y) / distance},
                         -off);
             }
             z64f move[2];

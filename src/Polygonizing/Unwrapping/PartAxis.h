@@ -28,7 +28,7 @@ struct RowCircle {
 
 // The cylinder around the axis, in mm.
 struct PartCylinder {
-    Buffer<RowCircle> rows;    // of the map
+    Buffer<RowCircle> rows;          // of the map
     z64s firstRow = 0, rowCount = 0; // that belong to it
     z64f radius = 0;
     z64f coaxiality = 0; // how far the centres lie off the axis at most
@@ -40,6 +40,6 @@ struct PartCylinder {
 // there is none; the part is unrolled all the same.
 zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder, bool& isFound);
 
-// Moves each sensor across its view and along it until what it sees of the cylinder has that radius. `isTuned`
-// is false, and nothing moves, when a sensor doesn't see enough for that.
+// Moves each sensor across its view and along it until what it sees of the cylinder has that radius.
+// `isTuned` is false, and nothing moves, when a sensor doesn't see enough for that.
 zResult tuneToCylinder(PartMap& part, const PartCylinder& cylinder, z64f radius, bool& isTuned);

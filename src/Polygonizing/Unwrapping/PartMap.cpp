@@ -121,7 +121,8 @@ bool PartMap::normalAt(const RadiusMap::Sensor& sensor, z64s row, z64s column, z
     const RadiusMap::Place &a = place[-reach], &b = place[reach], &c = place[-columns], &d = place[columns];
     if (!(a.radius > 0 && b.radius > 0 && c.radius > 0 && d.radius > 0)) return false;
     const z32f height = z32f(spacing.y), around = z32f(turn / z64f(map.columnCount)) * place->radius;
-    const zPoint3d32f across = {b.radius - a.radius, (b.column - a.column) * around, (b.row - a.row) * height};
+    const zPoint3d32f across = {b.radius - a.radius, (b.column - a.column) * around,
+                                (b.row - a.row) * height};
     const zPoint3d32f along = {d.radius - c.radius, (d.column - c.column) * around, (d.row - c.row) * height};
     normal = {across.y * along.z - across.z * along.y, across.z * along.x - across.x * along.z,
               across.x * along.y - across.y * along.x};
@@ -190,8 +191,7 @@ struct OutlinePoint {
 void weigh(OutlinePoint* points, const z64f* centre) {
     constexpr z64s count = Outlines::directions;
     z64f angles[count];
-    for (z64s i = 0; i < count; ++i)
-        angles[i] = std::atan2(points[i].y - centre[1], points[i].x - centre[0]);
+    for (z64s i = 0; i < count; ++i) angles[i] = std::atan2(points[i].y - centre[1], points[i].x - centre[0]);
     const auto wayTo = [&](z64s i, z64s next) {
         return points[next].weight > 0 ? std::abs(std::remainder(angles[next] - angles[i], turn)) : 0;
     };
@@ -204,8 +204,8 @@ void weigh(OutlinePoint* points, const z64f* centre) {
 
 }
 
-// Circles with one centre, but a radius for each height, run through the outlines: with (x, y) and q = x² + y²
-// less their means at that height, 2 cx x + 2 cy y = q.
+// Circles with one centre, but a radius for each height, run through the outlines: with (x, y) and q = x² +
+// y² less their means at that height, 2 cx x + 2 cy y = q.
 zResult PartMap::findCentre() {
     constexpr z64s mostPoints = 1 << 22, heights = Outlines::heights, directions = Outlines::directions;
     constexpr z32s rounds = 10;

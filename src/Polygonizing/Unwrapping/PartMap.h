@@ -27,8 +27,8 @@ public:
 
     // The working maps of a frame, with the poses that the sensors have in the configuration.
     zResult readMaps(z32s frame);
-    // The clouds as they came. Either they have one frame already, whose -y is the part's axis, or the sensors
-    // have poses.
+    // The clouds as they came. Either they have one frame already, whose -y is the part's axis, or the
+    // sensors have poses.
     zResult readClouds(bool haveOneFrame);
 
     // Moves the axis to the middle that the outlines of all heights share best.
@@ -36,11 +36,11 @@ public:
     zResult locate(); // the points alone, about the axis
     zResult unroll();
 
-    // The surface's normal at a pixel, by those around it: outwards, around and along the axis; of any length and
-    // to either side. False when there are too few.
+    // The surface's normal at a pixel, by those around it: outwards, around and along the axis; of any length
+    // and to either side. False when there are too few.
     bool normalAt(const RadiusMap::Sensor& sensor, z64s row, z64s column, zPoint3d32f& normal) const;
 
-    z64f angleStep() const { return 360 / z64f(map.columnCount); } // degrees
+    z64f angleStep() const { return 360 / z64f(map.columnCount); }             // degrees
     z64f heightOf(z64f row) const { return (map.firstRow + row) * spacing.y; } // along the axis, mm
     z64f rowOf(z64f height) const { return height / spacing.y - map.firstRow; }
     const z32f* radiiOf(z64s row) const { return map.radii.data() + row * map.columnCount; }

@@ -109,7 +109,8 @@ zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
         const z64f c = std::cos(angle), d = std::sin(angle);
         for (z64s i = 0; i < count; ++i) {
             const zPoint3d64f& p = points[i].place;
-            const z64f across = p.y * c - p.x * d - offset, up = p.z - level, distance = std::hypot(across, up);
+            const z64f across = p.y * c - p.x * d - offset, up = p.z - level,
+                       distance = std::hypot(across, up);
             const z64f off = distance - radius;
             if (!(distance > 0) || std::abs(off) > limit) continue;
             const z64f along = p.x * c + p.y * d;

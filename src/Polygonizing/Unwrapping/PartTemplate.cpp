@@ -21,7 +21,8 @@ struct Polynomials {
         for (size_t i = 0; i < std::size(all); ++i) coefficients[i] = RvoPolynomial_Coefficients(all[i]);
     }
     bool exist() const {
-        return std::all_of(std::begin(coefficients), std::end(coefficients), [](z64f* c) { return c != nullptr; });
+        return std::all_of(std::begin(coefficients), std::end(coefficients),
+                           [](z64f* c) { return c != nullptr; });
     }
 };
 
@@ -51,9 +52,9 @@ zResult fitEllipses(const SteppedPart& part, z64f pitch, z64f (&found)[5][Steppe
 zResult PartTemplate::store(RvoGlobalParams* params) const {
     constexpr z32s order = 8;
     TRY(RvoGlobalParams_SetPolynOrder(params, order));
-    for (RvoPolynomial* polynomial :
-         {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params), RvoGlobalParams_PolynMCZ(params),
-          RvoGlobalParams_PolynCMX(params), RvoGlobalParams_PolynCMY(params), RvoGlobalParams_PolynCMZ(params)}) {
+    for (RvoPolynomial* polynomial : {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params),
+                                      RvoGlobalParams_PolynMCZ(params), RvoGlobalParams_PolynCMX(params),
+                                      RvoGlobalParams_PolynCMY(params), RvoGlobalParams_PolynCMZ(params)}) {
         TRY(RvoPolynomial_SetOrder(polynomial, order));
         TRY(RvoPolynomial_Zero(polynomial));
     }
@@ -67,8 +68,7 @@ zResult PartTemplate::store(RvoGlobalParams* params) const {
         std::copy_n(waves[i].imaginary, storedWaves, to + storedWaves);
         if (i > 0) std::copy_n(ellipses[i - 1], SteppedPart::signalCount, to + ranges);
     }
-    const z64f own[] = {part.low,    part.high,  pitch,      edge.height,
-                        edge.angle, rod.height, rod.angle};
+    const z64f own[] = {part.low, part.high, pitch, edge.height, edge.angle, rod.height, rod.angle};
     std::copy_n(own, std::size(own), stored.coefficients[0] + ranges);
 
     zText64 now;

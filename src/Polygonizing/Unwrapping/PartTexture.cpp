@@ -13,7 +13,8 @@ constexpr z32s mostCameras = 8;
 
 // Calls visit(camera) for those that are calibrated.
 template <class Visit> zResult forEachCamera(RVOElementSurfaceData* surface, Visit&& visit) {
-    const z32s count = std::min(RvoGlobalParams_CameraCount(RVOElementSurfaceData_GlobalParams(surface)), mostCameras);
+    const z32s count =
+        std::min(RvoGlobalParams_CameraCount(RVOElementSurfaceData_GlobalParams(surface)), mostCameras);
     for (z32s i = 0; i < count; ++i) {
         Owned<RvoCameraResample> camera;
         TRY(RvoCameraResample_Construct(camera.out(), nullptr));

@@ -1,5 +1,6 @@
-// How the upper half of a part has to move so that it sits on the lower one as it should, by their outlines at
-// the step between them. Each outline has a frame of its own: an angle, and a place about which its radii count.
+// How the upper half of a part has to move so that it sits on the lower one as it should, by their outlines
+// at the step between them. Each outline has a frame of its own: an angle, and a place about which its radii
+// count.
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "MeasureFeature/RvoElemFeature.h"
@@ -34,7 +35,8 @@ public:
           config_(surface_ ? RVOElementSurfaceData_RvoSensorConfig(surface_) : nullptr) {}
 
     zResult run() {
-        if (!params_ || !config_ || RvoSensorConfig_SensorCount(config_) < 1 || RvoGlobalParams_FrameCount(params_) < 1)
+        if (!params_ || !config_ || RvoSensorConfig_SensorCount(config_) < 1 ||
+            RvoGlobalParams_FrameCount(params_) < 1)
             return refuse("Error: Unexpected sensor configuration, the operation cannot be performed.", 0);
         bool isFound = false;
         TRY(template_.read(params_, isFound));
@@ -97,9 +99,11 @@ private:
         const Outline &upper = both.upper, &lower = both.lower;
         const zPoint64f all = firstWave(columns, 0);
         const z32s pairs = steppedPartItem::gapPairs.of(item_);
-        const zPoint64f sampled = pairs > 0 ? firstWave(2 * pairs, steppedPartItem::firstAngle.of(item_)) : zPoint64f{};
+        const zPoint64f sampled =
+            pairs > 0 ? firstWave(2 * pairs, steppedPartItem::firstAngle.of(item_)) : zPoint64f{};
         const z64f share = std::clamp(steppedPartItem::gapShare.of(item_), 0, 100) / 100.0;
-        const zPoint64f inside = {2 * (all.x + share * (sampled.x - all.x)), 2 * (all.y + share * (sampled.y - all.y))};
+        const zPoint64f inside = {2 * (all.x + share * (sampled.x - all.x)),
+                                  2 * (all.y + share * (sampled.y - all.y))};
 
         if (!usesMarks()) turn_ = std::remainder((upper.angle - lower.angle) * degreesPerRadian, 360);
         const z64f turn = turn_ * radiansPerDegree;
@@ -131,7 +135,9 @@ private:
 
     zResult storeMovement() {
         TRY(RvoSensorConfig_SetXYRMovement(config_, 0, x_, y_, turn_, 1));
-        const auto startOf = [&](z32s axis) { return RvoSensorConfig_FrameProfileStartPosition(config_, 0, axis); };
+        const auto startOf = [&](z32s axis) {
+            return RvoSensorConfig_FrameProfileStartPosition(config_, 0, axis);
+        };
         TRY(RvoElementItem_SetCoordinateX(item_, startOf(RvoAxisSlot_X)));
         TRY(RvoElementItem_SetCoordinateY(item_, startOf(RvoAxisSlot_Y)));
         TRY(RvoElementItem_SetCoordinateA(item_, 0));
@@ -161,8 +167,8 @@ private:
                 continue;
             }
             const bool isOpposite = kind % 2 == 1, isAfter = kind >= 2;
-            const z64s column = columnAt(steppedPartItem::firstAngle.of(item_) + 180.0 * (number / perPair) / pairs +
-                                         (isOpposite ? 180 : 0));
+            const z64s column = columnAt(steppedPartItem::firstAngle.of(item_) +
+                                         180.0 * (number / perPair) / pairs + (isOpposite ? 180 : 0));
             const z64f lower = (isAfter ? both.after : both.before)[column];
             TRY(RvoElemFeature_SetValue(feature, both.upper.radii[column] - lower));
             TRY(RvoElemFeature_SetMeasureStatus(feature, lower > 0));

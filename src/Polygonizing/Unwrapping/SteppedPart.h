@@ -1,5 +1,5 @@
-// A part with a step around it, which lies at height 0. Above and below it the radius runs along the axis like
-// one polynomial, which jumps at the step: for each angle
+// A part with a step around it, which lies at height 0. Above and below it the radius runs along the axis
+// like one polynomial, which jumps at the step: for each angle
 //
 //     r(z) = s0 + s2 z + s3 z² + s4 z³ + s5 z⁴ above, and with s1 in place of s0 below.
 //
@@ -15,9 +15,9 @@ public:
     static constexpr z32s signalCount = 6;
     static constexpr z64s columns = ClosedContour::columns;
 
-    z64f low = 0, high = 0;  // where it holds, along the axis, mm
+    z64f low = 0, high = 0;    // where it holds, along the axis, mm
     z64f above = 0, below = 0; // the step itself lies between these heights
-    Buffer<z64f> signals;    // one after the other; 0 in all of them where nothing was seen
+    Buffer<z64f> signals;      // one after the other; 0 in all of them where nothing was seen
 
     const z64f* signal(z32s index) const { return signals.data() + index * columns; }
     z64f* signal(z32s index) { return signals.data() + index * columns; }

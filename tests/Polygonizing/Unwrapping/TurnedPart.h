@@ -1,5 +1,5 @@
-// Parts around an axis, whose radius is any function of angle and height, and sensors that look at them from the
-// side.
+// Parts around an axis, whose radius is any function of angle and height, and sensors that look at them from
+// the side.
 #pragma once
 
 #include "ElementTree/Job.h"
