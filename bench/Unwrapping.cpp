@@ -37,7 +37,7 @@ struct Scan {
         RvoGlobalParams_SetInputSurfaceMode(params, 4, 0);
         RvoElementItem_SetSurface(item, surface);
         RvoElementItem_SetGlobalParams(item, params);
-        RvoElementItem_SetFilterWidth(item, 0.1); // degrees
+        RvoElementItem_SetFilterWidth(item, 0.2); // degrees
         z32u noise = 1;
         for (z32s s = 0; s < sensors; ++s) {
             RvoSensorConfig_SetSensorPoseCoordinate(config, s, {.A = 90, .B = 90.0 * s - 90, .C = 90.0 * s});

@@ -53,8 +53,7 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
         Sensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(surface, s));
         sensor.pose = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, s));
-        TRY(sensor.places.allocate(sensor.input.rows * sensor.input.columns));
-        TRY(sensor.states.allocate(sensor.places.size()));
+        TRY(sensor.allocate());
     }
     return RVOElementSurfaceData_SetSensorIndex(surface, 0);
 }
@@ -85,7 +84,7 @@ zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
 // slope a pixel lies between those on both sides.
 zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
     sensor.isChecked = true;
-    const z64s rows = sensor.input.rows, columns = sensor.input.columns;
+    const z64s rows = sensor.input.rows, columns = sensor.columns();
     const Map<Place> places = {sensor.places.data(), rows, columns};
     z32f closeness;
     TRY(findCloseness(sensor, closeness));
@@ -120,7 +119,7 @@ RadiusMap::Step RadiusMap::stepBetween(const Place& from, const Place& to) const
 }
 
 zResult RadiusMap::measure(RvoJobQueue* queue, const Sensor& sensor, Extent& extent) const {
-    const z64s columns = sensor.input.columns;
+    const z64s columns = sensor.columns();
     return sumInBands(queue, sensor.input.rows, extent, [&](z64s begin, z64s end, Extent& band) {
         band = {};
         const auto isGood = [&](z64s i) { return sensor.places[i].radius > 0 && sensor.states[i] == Good; };
@@ -150,20 +149,29 @@ RadiusMap::Neighbours RadiusMap::neighboursOf(const Sensor& sensor, z64s index, 
             after > 0 && isSurface(index + distance) ? index + distance : index};
 }
 
+z64s RadiusMap::pixelOf(const Sensor& sensor, z64s row, z64s column) {
+    const SensorPoints& input = sensor.input;
+    z64s pixel = column * sensor.group;
+    if (sensor.group == 1) return pixel;
+    const z64s last = std::min(pixel + sensor.group, input.columns) - 1;
+    while (pixel < last && input.pointAt(row, pixel).z == SensorPoints::missing) ++pixel;
+    return pixel;
+}
+
 // Sensors count less where they see the surface from the side.
 SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s column) const {
     const SensorPoints& input = sensor.input;
-    const z64s index = row * input.columns + column;
+    const z64s columns = sensor.columns(), index = row * columns + column;
     const Place& place = sensor.places[index];
     SampleSpreader::Sample sample = {.x = place.column,
                                      .y = place.row - firstRow + z64f(margin()),
                                      .height = clampToInt32(place.radius / unit + 0.5)};
     const Neighbours beside =
-        neighboursOf(sensor, index, reach_, column - reach_ + 1, input.columns - column - reach_);
-    const Neighbours around = neighboursOf(sensor, index, input.columns, row, input.rows - 1 - row);
+        neighboursOf(sensor, index, reach_, column - reach_ + 1, columns - column - reach_);
+    const Neighbours around = neighboursOf(sensor, index, columns, row, input.rows - 1 - row);
 
-    const zPoint3d32s last = input.pointAt(row, column + beside.last - index);
-    const zPoint3d32s next = input.pointAt(row, column + beside.next - index);
+    const zPoint3d32s last = input.pointAt(row, pixelOf(sensor, row, column + beside.last - index));
+    const zPoint3d32s next = input.pointAt(row, pixelOf(sensor, row, column + beside.next - index));
     const z64f width = (next.x - last.x) * input.scale.x, rise = (next.z - last.z) * input.scale.z;
     const z64f facing = width * width / std::max(width * width + rise * rise, 1e-12);
     sample.share = std::max(z32s(SampleSpreader::fullShare * facing), 1);
@@ -180,7 +188,7 @@ SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s 
 }
 
 zResult RadiusMap::markContradicted(RvoJobQueue* queue, Sensor& sensor, const z32s* means) {
-    const z64s columns = sensor.input.columns;
+    const z64s columns = sensor.columns();
     Buffer<z8u> states; // slopes are taken from the old ones meanwhile
     TRY(states.allocate(sensor.states.size()));
     TRY(runInBands(queue, sensor.input.rows, [&](z64s row) {
@@ -249,13 +257,15 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     const auto samplesOf = [&](const Sensor& sensor, z8u state) {
         return [this, &sensor, state, hasIntensity](z64s row, z64s begin, z64s end, auto&& add) {
             const SensorPoints& input = sensor.input;
-            const z64s first = row * input.columns;
+            const z64s first = row * sensor.columns();
             const z64s raw = (input.firstRow + row) * input.stride + input.firstColumn;
             for (z64s column = begin; column < end; ++column) {
                 if (!(sensor.places[first + column].radius > 0) || sensor.states[first + column] != state)
                     continue;
                 SampleSpreader::Sample sample = sampleAt(sensor, row, column);
-                if (hasIntensity) sample.intensity = std::max<z32s>(input.intensities[raw + column], 2);
+                if (hasIntensity)
+                    sample.intensity =
+                        std::max<z32s>(input.intensities[raw + pixelOf(sensor, row, column)], 2);
                 add(sample);
                 if (closedRows == 0) continue;
                 const z64f turn = z64f(closedRows), edge = 2 * z64f(margin());
@@ -265,8 +275,7 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
         };
     };
     for (z32s s = 0; s < sensorCount; ++s)
-        TRY(spreader.add(queue, sensors[s].input.rows, sensors[s].input.columns,
-                         samplesOf(sensors[s], Good)));
+        TRY(spreader.add(queue, sensors[s].input.rows, sensors[s].columns(), samplesOf(sensors[s], Good)));
 
     Buffer<z32s> means;
     MeanRange range;
@@ -275,7 +284,7 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     for (z32s s = 0; s < sensorCount; ++s) TRY(markContradicted(queue, sensors[s], means.data()));
     for (z32s s = 0; s < sensorCount; ++s)
         TRY(spreader.remove(
-            queue, sensors[s].input.rows, sensors[s].input.columns, samplesOf(sensors[s], Contradicted),
+            queue, sensors[s].input.rows, sensors[s].columns(), samplesOf(sensors[s], Contradicted),
             [](z32s, z32s) { return true; }, means.data()));
 
     const z64s cells = rowCount * columnCount, skipped = margin() * columnCount;

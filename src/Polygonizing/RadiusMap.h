@@ -19,6 +19,7 @@ class RadiusMap {
 public:
     static constexpr z32s mostSensors = 16;
     static constexpr z64f mostCells = 1 << 28;
+    static constexpr z64s largestGroup = 8;
 
     struct Place {
         z32f column, row; // a cell's centre has whole numbers
@@ -29,9 +30,17 @@ public:
     struct Sensor {
         SensorPoints input;
         RvoTransform3D pose;
-        Buffer<Place> places; // of all pixels of the input's used part
+        z64s group = 1; // pixels next to each other that make one place, where they lie closer than cells
+        Buffer<Place> places; // of all groups of the input's used part
         Buffer<z8u> states;
         bool isChecked = false; // for strays: once, since they are strays about any axis
+
+        z64s columns() const { return (input.columns + group - 1) / group; } // of places
+        zResult allocate() {
+            isChecked = false;
+            TRY(places.allocate(input.rows * columns()));
+            return states.allocate(places.size());
+        }
     };
 
     z64s columnCount = 0;
@@ -54,15 +63,24 @@ public:
             Sensor& sensor = sensors[s];
             const SensorPoints& input = sensor.input;
             const auto placeOf = placingOf(sensor);
+            const z64s columns = sensor.columns(), group = sensor.group;
             TRY(runInBands(queue, input.rows, [&](z64s row) {
-                Place* const places = sensor.places.data() + row * input.columns;
-                std::fill_n(places, input.columns, Place{});
+                Place* const places = sensor.places.data() + row * columns;
+                std::fill_n(places, columns, Place{});
                 const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+                Gathered gathered = {z32f(columnCount)};
                 input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
                     const Place place = placeOf(raw);
-                    if (place.radius < largestRadius && std::abs(place.row) < mostCells)
+                    if (!(place.radius < largestRadius && std::abs(place.row) < mostCells)) return;
+                    if (group == 1) {
                         places[index - first] = place;
+                        return;
+                    }
+                    const z64s column = (index - first) / group;
+                    if (column != gathered.column) gathered.giveTo(places), gathered.column = column;
+                    gathered.add(place);
                 });
+                gathered.giveTo(places);
             }));
             if (!sensor.isChecked) TRY(markStrays(queue, sensor));
             std::replace(sensor.states.begin(), sensor.states.end(), z8u(Contradicted), z8u(Good));
@@ -82,6 +100,35 @@ public:
 private:
     static constexpr z32f largestRadius = 1e4f;
 
+    // The places of a group, by radius. Those in the middle count, so that no stray does.
+    struct Gathered {
+        z32f turn; // columns of a full one
+        Place places[largestGroup] = {};
+        z64s count = 0, column = -1;
+
+        void add(Place place) {
+            if (!(place.radius > 0)) return;
+            if (count > 0 && std::abs(place.column - places[0].column) > turn / 2)
+                place.column += place.column < places[0].column ? turn : -turn;
+            z64s i = count++;
+            for (; i > 0 && places[i - 1].radius > place.radius; --i) places[i] = places[i - 1];
+            places[i] = place;
+        }
+        void giveTo(Place* all) {
+            const z64s cut = (count - 1) / 3, kept = count - 2 * cut;
+            if (count == 0) return;
+            Place sum = {};
+            for (z64s i = cut; i < cut + kept; ++i)
+                sum.column += places[i].column, sum.row += places[i].row, sum.radius += places[i].radius;
+            const z32f share = 1 / z32f(kept);
+            const z32f middle = sum.column * share;
+            all[column] = {middle < 0       ? middle + turn
+                           : middle >= turn ? middle - turn
+                                            : middle,
+                           sum.row * share, sum.radius * share};
+            count = 0;
+        }
+    };
     struct Extent;
     struct Step {
         z64f columns = 0, rows = 0, radius = 0;
@@ -92,6 +139,8 @@ private:
         z64s last, next;
     };
     Neighbours neighboursOf(const Sensor& sensor, z64s index, z64s distance, z64s before, z64s after) const;
+    static z64s pixelOf(const Sensor& sensor, z64s row,
+                        z64s column); // one of the place's group, with a point
     SampleSpreader::Sample sampleAt(const Sensor& sensor, z64s row, z64s column) const;
     zResult findCloseness(const Sensor& sensor, z32f& closeness) const;
     zResult markStrays(RvoJobQueue* queue, Sensor& sensor);

@@ -64,9 +64,8 @@ private:
     // ---- one scan
 
     zResult measure(z32s index, z32s frame) {
-        PartMap part(surface_);
+        PartMap part(surface_, SteppedPart::columns);
         TRY(part.readMaps(frame));
-        part.map.columnCount = SteppedPart::columns;
         if (index == 0) TRY(align(part));
         if (state_.isLost) return 1;
         for (z32s s = 0; s < part.map.sensorCount; ++s) part.map.sensors[s].pose = state_.poses[s];

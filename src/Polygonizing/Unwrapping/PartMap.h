@@ -1,9 +1,8 @@
 // The surface of a part, unrolled about an axis: a radius for each angle and each step along the axis, from
 // the maps or the clouds of all sensors.
 //
-//     PartMap part(surface);
+//     PartMap part(surface, 1800);        // columns of a full turn
 //     TRY(part.readMaps(frame));          // or readClouds()
-//     part.map.columnCount = 1800;        // of a full turn
 //     TRY(part.findCentre());             // or part.axis = ...
 //     TRY(part.unroll());
 //     const z64f radius = part.map.radii[row * part.map.columnCount + column]; // 0 where nothing was seen
@@ -15,8 +14,10 @@
 
 class PartMap {
 public:
-    explicit PartMap(RVOElementSurfaceData* surface)
-        : surface(surface), queue(RVOElementSurfaceData_JobQueue(surface)) {}
+    PartMap(RVOElementSurfaceData* surface, z64s columns)
+        : surface(surface), queue(RVOElementSurfaceData_JobQueue(surface)) {
+        map.columnCount = columns;
+    }
 
     RVOElementSurfaceData* surface;
     RvoJobQueue* queue;
@@ -59,6 +60,8 @@ private:
     void placeSensor(z32s sensor);
     void widenSpacing(zPoint3d64f scale);
     zResult finishReading();
+    auto placing(const RadiusMap::Sensor& sensor) const;
+    zResult chooseGroup(RadiusMap::Sensor& sensor) const;
     zResult markFaces();
 };
 

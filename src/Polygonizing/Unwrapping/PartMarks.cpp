@@ -71,8 +71,8 @@ zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
     for (z32s s = 0; s < part.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = part.map.sensors[s];
         for (z64s row = 0; row < sensor.input.rows; ++row)
-            for (z64s column = 0; column < sensor.input.columns; ++column) {
-                const RadiusMap::Place& place = sensor.places[row * sensor.input.columns + column];
+            for (z64s column = 0; column < sensor.columns(); ++column) {
+                const RadiusMap::Place& place = sensor.places[row * sensor.columns() + column];
                 zPoint3d32f n;
                 if (!(place.radius > 0) || std::abs(place.row * part.spacing.y - height) > reach ||
                     !part.normalAt(sensor, row, column, n))

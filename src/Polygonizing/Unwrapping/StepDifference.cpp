@@ -44,9 +44,8 @@ public:
         TRY(template_.storeMesh(surface_, params_));
         TRY(memory_.allocate(1));
 
-        PartMap part(surface_);
+        PartMap part(surface_, columns);
         TRY(part.readMaps(0));
-        part.map.columnCount = columns;
         TRY(standOnMark(part, baseMarkOf(item_), steppedPartItem::depth.of(item_), isFound));
         if (!isFound) return lose();
         TRY(findOutlines(part, isFound));
