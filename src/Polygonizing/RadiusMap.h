@@ -6,7 +6,7 @@
 //     TRY(map.readSensors(surface, params, scale));
 //     TRY(map.locate(queue, [&](const RadiusMap::Sensor& sensor) {           // where its points lie in the
 //     map
-//         return [=](zPoint3d32s raw) { return RadiusMap::Place{column, row, radius}; };
+//         return [=](zPoint3d64f raw) { return RadiusMap::Place{column, row, radius}; };
 //     }));
 //     TRY(map.fill(queue));
 //     const z32f* radii = map.radii.data() + row * map.columnCount;          // 0 where nothing was seen
@@ -68,19 +68,21 @@ public:
                 Place* const places = sensor.places.data() + row * columns;
                 std::fill_n(places, columns, Place{});
                 const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
-                Gathered gathered = {z32f(columnCount)};
-                input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
+                Gathered gathered;
+                const auto give = [&](z64s column, zPoint3d64f raw) {
                     const Place place = placeOf(raw);
-                    if (!(place.radius < largestRadius && std::abs(place.row) < mostCells)) return;
-                    if (group == 1) {
-                        places[index - first] = place;
-                        return;
-                    }
+                    if (place.radius < largestRadius && std::abs(place.row) < mostCells)
+                        places[column] = place;
+                };
+                input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
+                    if (group == 1) return give(index - first, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
                     const z64s column = (index - first) / group;
-                    if (column != gathered.column) gathered.giveTo(places), gathered.column = column;
-                    gathered.add(place);
+                    if (column != gathered.column && gathered.count > 0)
+                        give(gathered.column, gathered.mean());
+                    gathered.column = column;
+                    gathered.add(raw);
                 });
-                gathered.giveTo(places);
+                if (gathered.count > 0) give(gathered.column, gathered.mean());
             }));
             if (!sensor.isChecked) TRY(markStrays(queue, sensor));
             std::replace(sensor.states.begin(), sensor.states.end(), z8u(Contradicted), z8u(Good));
@@ -100,33 +102,23 @@ public:
 private:
     static constexpr z32f largestRadius = 1e4f;
 
-    // The places of a group, by radius. Those in the middle count, so that no stray does.
+    // The points of a group, by height. Those in the middle count, so that no stray does.
     struct Gathered {
-        z32f turn; // columns of a full one
-        Place places[largestGroup] = {};
+        zPoint3d32s points[largestGroup];
         z64s count = 0, column = -1;
 
-        void add(Place place) {
-            if (!(place.radius > 0)) return;
-            if (count > 0 && std::abs(place.column - places[0].column) > turn / 2)
-                place.column += place.column < places[0].column ? turn : -turn;
+        void add(zPoint3d32s point) {
             z64s i = count++;
-            for (; i > 0 && places[i - 1].radius > place.radius; --i) places[i] = places[i - 1];
-            places[i] = place;
+            for (; i > 0 && points[i - 1].z > point.z; --i) points[i] = points[i - 1];
+            points[i] = point;
         }
-        void giveTo(Place* all) {
-            const z64s cut = (count - 1) / 3, kept = count - 2 * cut;
-            if (count == 0) return;
-            Place sum = {};
-            for (z64s i = cut; i < cut + kept; ++i)
-                sum.column += places[i].column, sum.row += places[i].row, sum.radius += places[i].radius;
-            const z32f share = 1 / z32f(kept);
-            const z32f middle = sum.column * share;
-            all[column] = {middle < 0       ? middle + turn
-                           : middle >= turn ? middle - turn
-                                            : middle,
-                           sum.row * share, sum.radius * share};
+        zPoint3d64f mean() { // and empties it
+            const z64s cut = (count - 1) / 3, end = count - cut;
+            z64s x = 0, y = 0, z = 0;
+            for (z64s i = cut; i < end; ++i) x += points[i].x, y += points[i].y, z += points[i].z;
             count = 0;
+            const z64f share = 1 / z64f(end - cut);
+            return {z64f(x) * share, z64f(y) * share, z64f(z) * share};
         }
     };
     struct Extent;

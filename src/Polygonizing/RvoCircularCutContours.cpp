@@ -77,8 +77,8 @@ zResult readSensors(CutRun& run) {
 zResult fillMap(CutRun& run) {
     TRY(run.map.locate(run.queue, [&](const RadiusMap::Sensor& sensor) {
         const RvoTransform3D toAxis = rigidInverse(run.axis) * sensor.pose * sensor.input.toMillimetres();
-        return [=, columns = z32f(run.map.columnCount), rowStep = run.scale.y](zPoint3d32s raw) {
-            const zPoint3d64f p = pointToOuter(toAxis, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
+        return [=, columns = z32f(run.map.columnCount), rowStep = run.scale.y](zPoint3d64f raw) {
+            const zPoint3d64f p = pointToOuter(toAxis, raw);
             return RadiusMap::Place{turnsOf(z32f(-p.z), z32f(p.x)) * columns, z32f(p.y / rowStep),
                                     z32f(std::sqrt(p.x * p.x + p.z * p.z))};
         };

@@ -69,8 +69,8 @@ public:
         z64f r, z, turn; // about the axis, in turns
         z64f facing;     // how much of the way to the sensor leads away from the axis
     };
-    Point at(zPoint3d32s raw) const {
-        const zPoint3d64f p = pointToOuter(toCommon_, {z64f(raw.x), 0, z64f(raw.z)});
+    Point at(zPoint3d64f raw) const {
+        const zPoint3d64f p = pointToOuter(toCommon_, {raw.x, 0, raw.z});
         const z64f r = std::hypot(p.x, p.y);
         const z64f turn = turnsOf(z32f(p.y), z32f(p.x)) + raw.y * step_ + start_;
         return {r, p.z, turn - std::floor(turn), r > 0 ? (outwards_.x * p.x + outwards_.y * p.y) / r : 0};
@@ -90,7 +90,7 @@ private:
 
 zResult locate(TireRun& run) {
     return run.map.locate(run.queue, [&](const RadiusMap::Sensor& sensor) {
-        return [&run, points = TurnedPoints(sensor)](zPoint3d32s raw) {
+        return [&run, points = TurnedPoints(sensor)](zPoint3d64f raw) {
             const TurnedPoints::Point point = points.at(raw);
             const z64f r = point.r - run.centreR, z = point.z - run.centreZ;
             if (point.facing * r + points.upwards() * z <= 0) return RadiusMap::Place{}; // seen from behind
@@ -118,7 +118,7 @@ zResult findCentre(TireRun& run, bool onlyGood) {
                     const z64s i = row * input.columns + index - first;
                     if (onlyGood && (sensor.states[i] != RadiusMap::Good || !(sensor.places[i].radius > 0)))
                         return;
-                    const TurnedPoints::Point point = points.at(raw);
+                    const TurnedPoints::Point point = points.at({z64f(raw.x), z64f(raw.y), z64f(raw.z)});
                     band.include(point.r, point.z);
                     band.distances += std::hypot(point.r - run.centreR, point.z - run.centreZ);
                     ++band.count;
