@@ -194,23 +194,29 @@ private:
             if (row.isUsed) visit(row);
     }
 
-    // Rows with enough points. Those at a shoulder hold two radii, and show it by their limits.
+    // Rows with enough points. Those at a shoulder hold two radii, and show it by their limits; those at an
+    // end that isn't square to the axis hold fewer points than the others.
     void choose() {
         constexpr z64s around = 10;
-        constexpr z64f leastShare = 0.02, widest = 50;
+        constexpr z64f leastShare = 0.02, fullShare = 0.95, widest = 50;
         const z64s count = rows_.size();
         for (RowCircle& row : rows_)
             row.isUsed = row.isFitted && weightOf(row) > leastShare * z64f(part_.map.columnCount);
-        z64f limits[2 * around + 1];
         Buffer<z8u> isMixed;
         if (isMixed.allocate(count) != 1) return;
         for (z64s i = 0; i < count; ++i) {
             if (!rows_[i].isUsed) continue;
-            z64s near = 0;
-            for (z64s j = std::max<z64s>(i - around, 0); j <= std::min(i + around, count - 1); ++j)
-                if (rows_[j].isUsed) limits[near++] = rows_[j].limit;
-            std::nth_element(limits, limits + near / 2, limits + near);
-            isMixed[i] = rows_[i].limit > std::max(3 * limits[near / 2], 3.2 * finest());
+            const auto medianOf = [&](auto&& valueOf) {
+                z64f values[2 * around + 1];
+                z64s near = 0;
+                for (z64s j = std::max<z64s>(i - around, 0); j <= std::min(i + around, count - 1); ++j)
+                    if (rows_[j].isUsed) values[near++] = valueOf(rows_[j]);
+                std::nth_element(values, values + near / 2, values + near);
+                return values[near / 2];
+            };
+            const z64f limit = medianOf([](const RowCircle& row) { return row.limit; });
+            isMixed[i] = rows_[i].limit > std::max(3 * limit, 3.2 * finest()) ||
+                         weightOf(rows_[i]) < fullShare * medianOf(weightOf);
         }
         z64f x = 0, y = 0, weight = 0;
         for (z64s i = 0; i < count; ++i) rows_[i].isUsed = rows_[i].isUsed && !isMixed[i];
