@@ -26,7 +26,7 @@ struct SceneCamera {
         const z64f x = (seen.x - middle.x) / constant, y = (seen.y - middle.y) / constant;
         z64f r = std::hypot(x, y);
         const z64f wanted = r;
-        for (z32s i = 0; i < 6; ++i) {
+        for (z32s i = 0; i < 4; ++i) {
             const z64f s = r * r, miss = r * (1 + (radial[0] + radial[1] * s) * s) - wanted;
             r -= miss / (1 + (3 * radial[0] + 5 * radial[1] * s) * s);
         }
@@ -58,7 +58,10 @@ inline std::vector<z8u> pictureOf(RvoJobQueue* queue, const SceneCamera& camera,
     std::vector<z8u> pixels(z64u(camera.width) * z64u(camera.height));
     const RvoTransform3D& pose = board.pose;
     const zPoint3d64f normal = axisZ(pose), origin = originOf(pose);
-    const auto soft = [](z64f pixelsBeyond, z64f width) { return 0.5 * std::erfc(-pixelsBeyond / width); };
+    const auto soft = [](z64f beyond, z64f width) { // 0 to 1 over an edge
+        const z64f t = std::clamp(0.5 + beyond / (4 * width), 0.0, 1.0);
+        return t * t * (3 - 2 * t);
+    };
     runInBands(queue, camera.height, [&](z64s row) {
         for (z32s column = 0; column < camera.width; ++column) {
             const zPoint64f slope = camera.directionOf({z64f(column), z64f(row)});
