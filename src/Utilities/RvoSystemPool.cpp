@@ -64,18 +64,36 @@ zResult append(RvoSystemPool* pool, RvoHuffmanCode* codec, const void* block) {
     return zStream_Flush(file);
 }
 
-// Leaves the block in the codec's output. Records hold only 24 bits of a serial number, and sensors of
-// different series can have the same one: the block itself decides.
-zResult findBlock(RvoHuffmanCode* codec, zFile* file, z32s modelNumber, z32s serialNumber, bool bySerial) {
-    const z32s mode = RvoGeomCommon_SensorMode(modelNumber);
+// The last block of the sensor, or of any of its model: one that was calibrated anew has several. Records
+// hold only 24 bits of a serial number, and sensors of different series can have the same one: the block
+// itself decides. 0 when there is none.
+zResult findBlock(zFile* file, z32s modelNumber, z32s serialNumber, bool bySerial, Owned<zArray1>& block) {
+    const z32s mode = RvoGeomCommon_SensorMode(modelNumber), series = seriesOf(modelNumber);
+    Owned<RvoHuffmanCode> codec;
+    TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
     TRY(zStream_Seek(file, recordAreaStart));
-    while (true) {
-        TRY(findNextCalibration(codec, file, calibrationRecord, serialNumber, mode, bySerial));
-        const BlockStart found = startOf(RvoHuffmanCode_Output(codec));
-        if (seriesOf(found.modelNumber) == seriesOf(modelNumber) &&
-            (!bySerial || found.serialNumber == serialNumber))
-            return 1;
+    zResult status;
+    while ((status = findNextCalibration(codec, file, calibrationRecord, serialNumber, mode, bySerial)) ==
+           1) {
+        zArray1* const stored = RvoHuffmanCode_Output(codec);
+        const BlockStart found = startOf(stored);
+        if (seriesOf(found.modelNumber) != series || (bySerial && found.serialNumber != serialNumber))
+            continue;
+        TRY(makeArray<z8u>(block, blockSizeOf(series)));
+        const Items<z8u> from = itemsOf<z8u>(stored), to = itemsOf<z8u>(block.get());
+        std::copy_n(from.data, std::min(from.count, to.count), to.data);
     }
+    return block ? 1 : status;
+}
+
+// The text that tells when a sensor was calibrated.
+const z8u* timeStampOf(zArray1* block, z32s series) {
+    return itemsOf<z8u>(block).data + (series == 2 ? 1156 : 15344);
+}
+bool haveSameTime(zArray1* a, zArray1* b, z32s series) {
+    constexpr size_t length = 32;
+    return std::strncmp(reinterpret_cast<const char*>(timeStampOf(a, series)),
+                        reinterpret_cast<const char*>(timeStampOf(b, series)), length) == 0;
 }
 
 }
@@ -107,35 +125,28 @@ zResult RvoSystemPool_FindSensorCalibration(RvoSystemPool* pool, zArray1** param
     Owned<zFile> file;
     TRY(openPool(pool, zFileMode_Read, file));
     if (zFile_Length(file) < recordAreaStart) return zFailure_CannotRead;
-    const z64s size = blockSizeOf(seriesOf(modelNumber));
-    if (size == 0) return 0;
+    if (blockSizeOf(seriesOf(modelNumber)) == 0) return 0;
 
-    Owned<RvoHuffmanCode> codec;
-    TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
-    zResult found = findBlock(codec, file, modelNumber, serialNumber, true);
-    if (found == 0 && !serialOnly) found = findBlock(codec, file, modelNumber, serialNumber, false);
-    if (found != 1 || !parameters) return found;
-
-    const Items<z8u> stored = itemsOf<z8u>(RvoHuffmanCode_Output(codec));
     Owned<zArray1> block;
-    TRY(makeArray<z8u>(block, size));
-    std::copy_n(stored.data, std::min(stored.count, size), itemsOf<z8u>(block.get()).data);
-    *parameters = block.release();
-    return 1;
+    zResult found = findBlock(file, modelNumber, serialNumber, true, block);
+    if (found == 0 && !serialOnly) found = findBlock(file, modelNumber, serialNumber, false, block);
+    if (found == 1 && parameters) *parameters = block.release();
+    return found;
 }
 
 zResult RvoSystemPool_AddSensorCalibration(RvoSystemPool* pool, zArray1* block, z32s modelNumber) {
     CHECK(pool);
     const z32s series = seriesOf(modelNumber);
-    if (blockSizeOf(series) == 0) return 0;
+    const z64s size = blockSizeOf(series);
+    if (size == 0) return 0;
     const Items<z8u> bytes = itemsOf<z8u>(block);
-    const z64s size = series == 2 ? blockSizeOf(series) : bytes.count;
-    if (bytes.count < size || bytes.count < z64s(sizeof(BlockStart))) return zFailure_BadArgument;
+    if (bytes.count < size) return zFailure_BadArgument;
 
     const BlockStart start = startOf(block);
+    Owned<zArray1> old;
     const zResult found =
-        RvoSystemPool_FindSensorCalibration(pool, nullptr, start.modelNumber, start.serialNumber, 1);
-    if (found != 0) return found;
+        RvoSystemPool_FindSensorCalibration(pool, old.out(), start.modelNumber, start.serialNumber, 1);
+    if (found != 0 && (found != 1 || haveSameTime(old, block, series))) return found;
 
     Owned<RvoHuffmanCode> codec;
     TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));

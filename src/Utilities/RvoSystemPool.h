@@ -1,4 +1,5 @@
 // The calibration pool: a file of computed sensor calibrations, so that each sensor's is computed only once.
+// A sensor that was calibrated anew has several, and the last one counts.
 //
 // A block holds the sensor's model number at byte 4 and its serial number at byte 8; the rest is the sensor's
 // own. The first digit of a model number is its series; only sensors of series 2 and 3 have blocks.
@@ -16,7 +17,8 @@ SXL_API zResult RvoSystemPool_SetFileName(RvoSystemPool* pool, const char* path)
 // failure. `parameters` may be null; it receives an array of z8u that belongs to the caller.
 SXL_API zResult RvoSystemPool_FindSensorCalibration(RvoSystemPool* pool, zArray1** parameters,
                                                     z32s modelNumber, z32s serialNumber, zBool serialOnly);
-// 1 when the block is in the pool now, 0 for a sensor of another series.
+// Adds a block unless the sensor's last one has the same time stamp. 1 when it is in the pool now, 0 for a
+// sensor of another series.
 SXL_API zResult RvoSystemPool_AddSensorCalibration(RvoSystemPool* pool, zArray1* block, z32s modelNumber);
 
 // An index of the file for the host, and the blocks that it names.

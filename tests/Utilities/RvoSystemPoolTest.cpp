@@ -23,13 +23,16 @@ protected:
         ASSERT_EQ(RvoSystemPool_Construct(pool.out(), nullptr), 1);
         ASSERT_EQ(RvoSystemPool_SetFileName(pool, scratch.path("pool").c_str()), 1);
     }
-    static Owned<zArray1> block(z32s model, z32s serial, z8u filling, size_t size) {
+    const char* time = "2024.03.01 10:00:00            ";
+    Owned<zArray1> block(z32s model, z32s serial, z8u filling, size_t size) {
         Owned<zArray1> made;
         EXPECT_EQ(makeArray<z8u>(made, z64s(size)), 1);
         const Items<z8u> bytes = itemsOf<z8u>(made.get());
         std::fill(bytes.begin(), bytes.end(), filling);
         std::memcpy(bytes.data + 4, &model, 4);
         std::memcpy(bytes.data + 8, &serial, 4);
+        const size_t timeStamp = size == qaSize ? 1156 : 15344;
+        std::memcpy(bytes.data + timeStamp, time, 32);
         return made;
     }
     zResult add(z32s model, z32s serial, z8u filling) {
@@ -43,7 +46,7 @@ protected:
             RvoSystemPool_FindSensorCalibration(pool, found.out(), model, serial, serialOnly);
         const Items<z8u> bytes = itemsOf<z8u>(found.get());
         EXPECT_EQ(bytes.count, status == 1 ? z64s(model < 3000 ? qaSize : qbSize) : 0);
-        return status == 1 ? bytes[bytes.count - 1] : status;
+        return status == 1 ? bytes[20] : status;
     }
     size_t fileSize() const { return scratch.read("pool").size(); }
 
@@ -65,6 +68,20 @@ TEST_F(SystemPoolTest, KeepsEachSensorOnce) {
     EXPECT_EQ(find(qaModel, 54321, 0), 7); // any sensor of the model
     EXPECT_EQ(find(qaModel, 54321, 1), 0);
     EXPECT_EQ(find(otherQaModel, 54321, 0), 0);
+}
+
+TEST_F(SystemPoolTest, GivesTheLastCalibrationOfASensor) {
+    ASSERT_EQ(add(qaModel, 1, 7), 1);
+    ASSERT_EQ(add(qbModel, 2, 8), 1);
+    time = "2024.09.14 08:30:00            ";
+    ASSERT_EQ(add(qaModel, 1, 17), 1);
+    ASSERT_EQ(add(qbModel, 2, 18), 1);
+    const size_t size = fileSize();
+    ASSERT_EQ(add(qaModel, 1, 27), 1); // the same calibration
+    EXPECT_EQ(fileSize(), size);
+    EXPECT_EQ(find(qaModel, 1, 1), 17);
+    EXPECT_EQ(find(qaModel, 5, 0), 17);
+    EXPECT_EQ(find(qbModel, 2, 1), 18);
 }
 
 TEST_F(SystemPoolTest, TellsSensorsApartThatTheRecordHeadersDoNot) {
