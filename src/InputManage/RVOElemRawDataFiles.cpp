@@ -212,7 +212,7 @@ zResult useCalibration(RVOElemRawDataFiles* files, const RvoRawDataSet& dataSet,
     if (purpose == Purpose::Draw) TRY(calls.setSurface(calibration, files->surface));
     TRY(calls.import(calibration, path));
     if (purpose == Purpose::Draw) return calls.drawMaps(calibration);
-    if (calls.isInPool(calibration, 1)) return 1;
+    if (calls.isInPool(calibration, 1) == 1) return 1; // anything else may be a failure
     TRY(calls.calculate(calibration));
     return calls.addToPool(calibration);
 }

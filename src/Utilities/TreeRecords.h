@@ -28,6 +28,8 @@ template <class T> struct StoredMap {
     zResult make(z64s rows, z64s columns) { return makeMap<T>(array, rows, columns); }
 };
 
+constexpr z64s anyCount = -1; // of rows, columns or items: the file may have as many as it likes
+
 // After a failure both do nothing more.
 
 class TreeWriter {
@@ -81,14 +83,14 @@ public:
     template <class T> void array(const char* key, StoredArray<T>& stored, z64s count) {
         if (status != 1) return;
         status = getObject(key, stored.array);
-        if (status == 1 && !(holds<T>(stored.array) && zArray_Count(stored.array) == count))
+        if (status == 1 && !(holds<T>(stored.array) && isOne(count, zArray_Count(stored.array))))
             status = zFailure_BadFormat;
     }
     template <class T> void map(const char* key, StoredMap<T>& stored, z64s rows, z64s columns) {
         if (status != 1) return;
         status = getObject(key, stored.array);
-        if (status == 1 && !(holds<T>(stored.array) && zArray_Length(stored.array, 0) == rows &&
-                             zArray_Length(stored.array, 1) == columns))
+        if (status == 1 && !(holds<T>(stored.array) && isOne(rows, zArray_Length(stored.array, 0)) &&
+                             isOne(columns, zArray_Length(stored.array, 1))))
             status = zFailure_BadFormat;
     }
 
@@ -104,6 +106,7 @@ private:
         TRY(getObject(key, string));
         return zStrCopy(text, capacity, zString_Text(string));
     }
+    static bool isOne(z64s wanted, z64s count) { return wanted == anyCount || wanted == count; }
     template <class T> static bool holds(const void* array) { return zArray_ItemType(array) == typeOf<T>(); }
     template <class T> zResult getObject(const char* key, Owned<T>& object) {
         Owned<zObject> found;

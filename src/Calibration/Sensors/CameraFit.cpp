@@ -78,6 +78,11 @@ LensUnknowns::LensUnknowns(PoseFit& fit, const CameraLens& start, z64f corner) :
                    start.a3 * square * square * square, start.b1 * corner, start.b2 * corner});
 }
 
+void LensUnknowns::expectUsual(PoseFit& fit, z64f width) const {
+    const z64f usual[] = {0.02 * width, 0.02 * width, 0.3, 0.2, 0.1, 0.005, 0.005};
+    std::copy_n(usual, own.count - 1, fit.spread + own.first + 1);
+}
+
 CameraLens LensUnknowns::lensAt(const z64f* values) const {
     const z64f *v = values + own.first, square = corner_ * corner_;
     return {v[0],
@@ -144,11 +149,9 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
     const z64f corner = std::hypot(width, height) / 2;
     PoseFit fit;
     const LensUnknowns unknowns(fit, {.constant = start.constant}, corner);
-    const z64f usual[] = {start.spread, 0.02 * width, 0.02 * width, 0.3, 0.2, 0.1, 0.005, 0.005};
-    for (z32s i = 0; i < unknowns.own.count; ++i) {
-        fit.expected[unknowns.own.first + i] = i == 0 ? start.constant : 0;
-        fit.spread[unknowns.own.first + i] = usual[i];
-    }
+    unknowns.expectUsual(fit, width);
+    fit.expected[unknowns.own.first] = start.constant;
+    fit.spread[unknowns.own.first] = start.spread;
     fit.noise = cornerNoise * pixel;
 
     const Outermost ends = outermostOf(pictures);

@@ -32,6 +32,8 @@ public:
     Unknowns own;
 
     LensUnknowns(PoseFit& fit, const CameraLens& start, z64f corner); // its distance from the middle, mm
+    // What points don't tell stays at what lenses are usually like. `width` is that of the picture.
+    void expectUsual(PoseFit& fit, z64f width) const;
     CameraLens lensAt(const z64f* values) const;
     // For PoseFit::run: the misses of a point that was seen at `onBoard`, in mm on the sensor.
     z32s missOf(const z64f* values, const BodyPoint& point, zPoint3d64f place, Miss* misses) const;

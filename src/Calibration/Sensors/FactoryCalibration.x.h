@@ -7,6 +7,7 @@
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoSystemPool.h"
 
@@ -60,9 +61,9 @@ template <class Block> struct FactoryCalibration : zObject {
         Owned<zArray1> found;
         TRY(RvoSystemPool_FindSensorCalibration(pool, found.out(), model, serial, isExact || isComplete));
         if (!found || zArray_Count(found.get()) != z64s(sizeof(Block))) return 0;
-        const Block& stored = *static_cast<const Block*>(zArray_Data(found));
-        if (isComplete && std::memcmp(stored.Timestamp, block().Timestamp, sizeof stored.Timestamp) != 0)
-            return 0;
+        Block& stored = *static_cast<Block*>(zArray_Data(found));
+        stored.Timestamp[sizeof stored.Timestamp - 1] = 0; // the file may hold anything
+        if (isComplete && !zStrEquals(stored.Timestamp, block().Timestamp)) return 0;
         bytes = std::move(found);
         return 1;
     }

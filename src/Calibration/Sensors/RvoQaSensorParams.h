@@ -28,5 +28,6 @@ SXL_API zResult RvoQaSensorParams_Export(RvoQaSensorParams* params, const char* 
 // 0 when there is none.
 SXL_API z32u RvoQaSensorParams_CheckInConfigPool(RvoQaSensorParams* params, z32u exact);
 SXL_API zResult RvoQaSensorParams_CalculateConfig(RvoQaSensorParams* params);
+SXL_API zResult RvoQaSensorParams_CalculateConfig1(RvoQaSensorParams* params); // its image sensor is tilted
 SXL_API zResult RvoQaSensorParams_AddToConfigPool(RvoQaSensorParams* params);
 SXL_API zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params); // into the surface data
