@@ -363,7 +363,7 @@ struct Found {
 };
 
 z64f degrees(z64f slope) { return std::atan(slope) * degreesPerRadian; }
-z64f quotient(z64f a, z64f b) { return b > 0 ? a / b : 0; }
+z64f quotient(z64f a, z64f b) { return b == 0 ? 0 : a / b; }
 
 constexpr z64f areaUnit = 1e6 / 200, volumeUnit = 1e7; // of A1 and A2, and of the volumes
 

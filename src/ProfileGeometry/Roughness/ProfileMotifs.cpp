@@ -55,6 +55,7 @@ public:
             shorten(motifs_.size() - 1);
             i = 0; // the mean length has changed
         }
+        dropEnds();
     }
 
     Buffer<Motif>& all() { return motifs_; }
@@ -71,6 +72,20 @@ private:
                              6 * together >= 5 * a.depth() + b.depth();
         return isBelow && (isDeep || isShort) &&
                0.6 * together >= std::min(a.right - a.lowest, b.left - b.lowest);
+    }
+    // Before the first real peak and behind the last one there are motifs with next to nothing on one side.
+    void dropEnds() {
+        constexpr z64f least = 0.05;
+        const auto isPeak = [](z64f peak, z64f other, z64f lowest) {
+            return peak - lowest >= least * (other - lowest);
+        };
+        z64s first = 0, end = motifs_.size();
+        while (first < end && !isPeak(motifs_[first].left, motifs_[first].right, motifs_[first].lowest))
+            ++first;
+        while (first < end && !isPeak(motifs_[end - 1].right, motifs_[end - 1].left, motifs_[end - 1].lowest))
+            --end;
+        std::copy(motifs_.begin() + first, motifs_.begin() + end, motifs_.begin());
+        motifs_.resize(end - first);
     }
     static void join(Motif& a, const Motif& b) {
         a = {a.left, b.right, std::min(a.lowest, b.lowest), a.begin, b.end, a.length + b.length};
@@ -120,6 +135,7 @@ zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLeng
     if (motifs.all().size() < 2) return 1;
     motifs.combine(motifLength);
     const Buffer<Motif>& all = motifs.all();
+    if (all.empty()) return 1;
     const MotifValues plain = valuesOf(all, HUGE_VAL);
     const z64f limit = plain.depth + farthest * plain.depthSpread;
     found.roughness = valuesOf(all, limit);
@@ -154,6 +170,7 @@ zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLeng
     TRY(waves.make(envelope.data(), envelope.size(), spacing));
     if (waves.all().size() < 2) return 1;
     waves.combine(waveLength);
+    if (waves.all().empty()) return 1;
     found.waviness = valuesOf(waves.all(), HUGE_VAL);
     found.hasWaviness = true;
     return 1;

@@ -139,7 +139,8 @@ zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* group
         if (RvoElementItem* const contour = contourAt(group, standard); mode == teachesScaling && contour)
             TRY(teachScaling(tool, group, contour));
         if (RvoElementItem* const contour = contourAt(group, measured)) {
-            TRY(measure(tool, contour, roughnessGroupItem::scaling.of(group)));
+            const z64f factor = roughnessGroupItem::scaling.of(group);
+            TRY(measure(tool, contour, factor > 0 ? factor : 1));
             TRY(fillOutputs(tool, group));
         }
     }

@@ -121,9 +121,8 @@ struct HeightLimits {
     bool hold(z64f height) const { return height >= low && height <= high; }
 };
 
-zResult takeRows(Run& run, const Map<z32s>& heights, const Map<z16s>& mask, z64s firstColumn, z64s length,
-                 const HeightLimits& limits) {
-    const RowChoice choice(run.group, heights.rows);
+zResult takeRows(Run& run, const RowChoice& choice, const Map<z32s>& heights, const Map<z16s>& mask,
+                 z64s firstColumn, z64s length, const HeightLimits& limits) {
     ProfileRows& rows = run.rows;
     rows.count = choice.isMean ? 1 : choice.last - choice.first;
     rows.length = length;
@@ -152,6 +151,7 @@ void subtractBaseline(Run& run) {
     const Map<z64f> baseline = mapOf<z64f>(run.tool->baseline);
     if (baseline.columns < 3 || baseline.rows < 2) return;
     const zPoint3d64f scale = run.tool->scale;
+    const z64f step = scale.z / run.tool->factor; // it was taught before the factor was
     z64s behind = 1;
     for (z64s x = 0; x < run.rows.length; ++x) {
         const z64f place = run.tool->offset.x + z64f(x) * scale.x;
@@ -162,8 +162,7 @@ void subtractBaseline(Run& run) {
         if (!(share >= -rounding && share <= 1 + rounding)) continue;
         const z64f height =
             baseline.at(behind - 1, 1) + (baseline.at(behind, 1) - baseline.at(behind - 1, 1)) * share;
-        for (z64s y = 0; y < run.rows.count; ++y)
-            run.rows.heights[y * run.rows.length + x] -= height / scale.z;
+        for (z64s y = 0; y < run.rows.count; ++y) run.rows.heights[y * run.rows.length + x] -= height / step;
     }
 }
 
@@ -244,15 +243,13 @@ bool subtractCircle(const Run& run, const Samples& samples, z64s row, z64f nomin
     return true;
 }
 
-// Heights are clipped that are outliers both by their rank and by the deviation of all. They become the mean
-// of their neighbours, as far as that lies inside.
-zResult clipOutliers(const Run& run, z64s row, z32f* heights) {
+// Outliers are so both by their rank and by the deviation of all.
+zResult dropOutliers(const Run& run, const z32f* heights, Buffer<z16s>& mask) {
     constexpr z64s fewest = 10;
     constexpr z64f fewestSteps = 10, farthest = 0.9999999;
-    const z16s* const mask = &run.rows.mask[row * run.rows.length];
     Buffer<z32f> measured;
-    TRY(measured.reserve(run.rows.length));
-    for (z64s i = 0; i < run.rows.length; ++i)
+    TRY(measured.reserve(mask.size()));
+    for (z64s i = 0; i < mask.size(); ++i)
         if (mask[i]) TRY(measured.append(heights[i]));
     const HeightValues all = heightValues(measured.data(), measured.size());
     if (all.count < fewest || all.highest - all.lowest + 1 < fewestSteps) return 1;
@@ -261,16 +258,12 @@ zResult clipOutliers(const Run& run, z64s row, z32f* heights) {
         const z64f share = std::clamp(percent / 50 - 1, -farthest, farthest);
         const z64f byRank = measured[z64s((share + 1) / 2 * z64f(all.count - 1))];
         const z64f byDeviation = all.mean + inverseErf(share) * all.square;
-        return z32f(share < 0 ? std::min(byRank, byDeviation) : std::max(byRank, byDeviation));
+        return share < 0 ? std::min(byRank, byDeviation) : std::max(byRank, byDeviation);
     };
-    const z32f low = limit(roughnessItem::lowOutliers.of(run.contour)),
+    const z64f low = limit(roughnessItem::lowOutliers.of(run.contour)),
                high = limit(roughnessItem::highOutliers.of(run.contour));
-    for (z64s i = 0; i < run.rows.length; ++i) {
-        const bool isEnd = i == 0 || i + 1 == run.rows.length;
-        if (heights[i] < low) heights[i] = isEnd ? low : std::max(low, (heights[i - 1] + heights[i + 1]) / 2);
-        if (heights[i] > high)
-            heights[i] = isEnd ? high : std::min(high, (heights[i - 1] + heights[i + 1]) / 2);
-    }
+    for (z64s i = 0; i < mask.size(); ++i)
+        if (heights[i] < low || heights[i] > high) mask[i] = 0;
     return 1;
 }
 
@@ -288,10 +281,16 @@ zResult removeForm(const Run& run, z64s row) {
     const bool isCircle = order > 0 && (method == circle || method == nominalCircle);
     if (!isCircle || !subtractCircle(run, samples, row, radius, working))
         subtractPolynomial(run, samples, row, order, working);
-    const Map<z32f> heights = {working, 1, rows.length};
-    TRY(fillGaps(nullptr, heights, {&rows.mask[row * rows.length], 1, rows.length}));
+    Buffer<z16s> mask;
+    TRY(mask.allocate(rows.length));
+    std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
+    const auto fill = [&](z32f* heights) {
+        return fillGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
+    };
     std::copy_n(working, rows.length, primary);
-    return roughnessItem::clipsOutliers.of(run.contour) ? clipOutliers(run, row, working) : 1;
+    TRY(fill(primary));
+    if (roughnessItem::clipsOutliers.of(run.contour)) TRY(dropOutliers(run, working, mask));
+    return fill(working);
 }
 
 // ---- filters
@@ -310,7 +309,7 @@ SurfaceEnds endsOf(const Run& run) {
     }
 }
 
-// Replaces the rows by their mean lines. False in `isFiltered` when the item names no filter.
+// Replaces the rows by their mean lines.
 zResult findMeanLines(const Run& run, Map<z32f> rows) {
     const z64f cutOff = roughnessItem::cutOff.of(run.contour) / run.tool->scale.x;
     const z32s kind = roughnessItem::filter.of(run.contour);
@@ -568,9 +567,18 @@ zResult measure(Run& run) {
     }
     constexpr z64s fewest = 4;
     if (last - first < fewest) return refuse(run, "lies outside the height map.");
+    const RowChoice choice(run.group, heights.rows);
+    const auto isMeasured = [&](z64s column) { // in one of the rows
+        for (z64s row = choice.first; row < choice.last; ++row)
+            if (mask.at(row, column) > 0 && limits.hold(heights.at(row, column))) return true;
+        return false;
+    };
+    while (first < last && !isMeasured(first)) ++first;
+    while (first < last && !isMeasured(last - 1)) --last;
+    if (last - first < fewest) return refuse(run, "has no heights.");
     run.tool->offset.x += z64f(first) * scale.x;
 
-    TRY(takeRows(run, heights, mask, first, last - first, limits));
+    TRY(takeRows(run, choice, heights, mask, first, last - first, limits));
     subtractBaseline(run);
     ProfileRows& rows = run.rows;
     for (Buffer<z32f>* const map : {&rows.working, &rows.primary, &rows.waviness, &rows.rough})

@@ -1,0 +1,274 @@
+#include "ProfileGeometry/Roughness/RvoProfileRoughness.h"
+#include "ProfileGeometry/Roughness/RoughScene.h"
+#include "Scratch.h"
+
+#include "ElementTree/Job.h"
+#include "MeasureFeature/RvoElemFeature.h"
+
+namespace {
+
+enum Parameter : z32s {
+    Ra = 185,
+    Rz,
+    Rq,
+    Rv,
+    Rp,
+    Rsk,
+    Rku,
+    Rt,
+    RzJis,
+    Ral = 204,
+    Rsw,
+    WDsm,
+    WDc,
+    Rdq = 209,
+    Rda,
+    Rdt,
+    Rdl,
+    Rdr,
+    Rmr = 214,
+    Rk = 221,
+    Rpk,
+    Rvk,
+    Mr1,
+    Mr2,
+    Rmq = 236,
+    Rvmp = 241,
+    Rvmc,
+    Rvvc,
+    Rvvv,
+    Rsm = 245,
+    Rc = 248,
+    R = 253,
+    AR = 254,
+    W = 261,
+    AW = 262
+};
+
+// Four millimetres, of which one row is measured: five cut-offs.
+class ProfileScene : public RoughScene {
+public:
+    explicit ProfileScene(z64f cutOff = 0.8) {
+        group = add(RvoItemType_Group, RvoCommand_GroupProfileRoughness);
+        RvoElementItem_SetFilterWidth(group, 1);
+        for (z32s i = 0; i < 3; ++i) {
+            RvoElementItem* const contour = add(RvoItemType_Contour, RvoCommand_ContourRoughness, group);
+            contours[i] = contour;
+            for (z32s family = 0; family < 8; ++family)
+                RvoElementItem_SetReservedInt(contour, 0xFFFFF, family);
+            RvoElementItem_SetDecision(contour, 1);
+            RvoElementItem_SetDecision2(contour, 1);
+            RvoElementItem_SetAngleMax(contour, cutOff);
+            RvoElementItem_SetSearchMode(contour, 3);
+        }
+        EXPECT_EQ(RvoProfileRoughness_Construct(tool.out(), nullptr), 1);
+        EXPECT_EQ(RvoProfileRoughness_InitLookupTable(tool, nullptr), 1);
+    }
+    template <class Height> void measure(Height&& height, z64s samples = 4000, z64s rows = 3) {
+        make(rows, samples, [&](z64f x, z64f y) { return height(x, y); });
+        run();
+    }
+    void run() { ASSERT_EQ(RvoProfileRoughness_Run(tool, group), 1); }
+    z64f value(z32s parameter) const { return profileValue(contours[0], parameter); }
+    void expectValues(std::initializer_list<std::pair<Parameter, z64f>> values, z64f share = 0.01) const {
+        for (const auto& [parameter, truth] : values)
+            EXPECT_NEAR(value(parameter), truth, share * std::abs(truth)) << "feature " << parameter;
+    }
+
+    RvoElementItem *group, *contours[3];
+    Owned<RvoProfileRoughness> tool;
+};
+
+constexpr z64f um = 0.001;
+z64f sine(z64f x, z64f wave, z64f phase = 0) { return std::sin(turn * x / wave + phase); }
+
+// Means over the sampling lengths or over the whole length: the last fifth is five times as rough.
+TEST(ProfileRoughness, FollowsTheStandard) {
+    const auto surface = [](z64f x, z64f) { return (x < 3.2 ? 1 : 5) * um * sine(x, 0.05); };
+    enum : z32s { iso21920, iso4287, asme };
+    for (const z32s standard : {iso21920, iso4287, asme})
+        for (const z32s slopeMode : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "standard " << standard << ", slope mode " << slopeMode);
+            ProfileScene scene;
+            RvoElementItem_SetThreshold(scene.group, standard);
+            RvoElementItem_SetDetectionOrder(scene.contours[0], slopeMode);
+            scene.measure(surface);
+            scene.expectValues({{Ra, 1.14 * um}, {Rz, 3.67 * um}, {RzJis, 3.64 * um}});
+            if (standard == iso4287)
+                scene.expectValues({{Rq, 1.27 * um}, {Rku, 1.5}});
+            else
+                scene.expectValues({{Rq, 1.70 * um}, {Rku, 5.6}});
+        }
+}
+
+TEST(ProfileRoughness, MeasuresWhatFormulasSay) {
+    ProfileScene scene;
+    scene.measure([](z64f x, z64f) {
+        return um * sine(x, 0.05) + (std::lround(x / um) % 2 ? 0.1 : -0.1) * um + 0.03 * x;
+    });
+    scene.expectValues({{Rdq, 5.07}, {Rda, 4.58}, {Rdr, 0.392}});
+    EXPECT_LT(scene.value(Rdt), 8);
+
+    scene.measure([](z64f x, z64f) { return um * sine(x, 0.05, 1); });
+    scene.expectValues({{Ra, 2 / std::numbers::pi * um},
+                        {Rq, um / std::numbers::sqrt2},
+                        {Ral, 0.218 * 0.05},
+                        {Rk, 1.775 * um},
+                        {Rvk, 0.444 * um},
+                        {Rc, 2 * um},
+                        {Rdl, 4.016}});
+    // Material and voids of the core share what lies between the heights at 10 and 80 %.
+    EXPECT_NEAR(scene.value(Rvmc) + scene.value(Rvvc),
+                1e9 * um * (std::cos(0.1 * turn / 2) + std::cos(0.2 * turn / 2)), 0.02e6);
+
+    // Spacings, with noise.
+    for (const z64f wave : {0.05, 0.2, 0.7}) {
+        scene.measure([&](z64f x, z64f) {
+            return um * (sine(x, wave, 2) + 0.05 * normalAt(4, z64u(std::lround(x / um))));
+        });
+        EXPECT_NEAR(scene.value(Rsm), wave, 0.015 * wave);
+    }
+    for (const z64f height : {1 * um, 5 * um}) {
+        scene.measure([&](z64f x, z64f) { return height * (sine(x, 0.1) + 3 * sine(x, 1.6)); }, 16000);
+        scene.expectValues({{R, 2 * height}, {AR, 0.1}, {W, 6 * height}, {AW, 1.6}}, 0.02);
+    }
+}
+
+// Plateaus cut off the peaks of a surface that is four times as rough.
+TEST(ProfileRoughness, FindsWhereValleysBegin) {
+    ProfileScene scene;
+    RvoElementItem_SetDecision2(scene.contours[0], 0);
+    RvoElementItem_SetDetectionMode(scene.contours[0], 9); // no second filter either
+    for (const z64f depth : {-1.5, 0.0, 1.5, 3.0}) {
+        scene.measure(
+            [=](z64f x, z64f) {
+                const z64f g = normalAt(8, z64u(std::lround(x / um)));
+                return um * std::min(g, depth + 4 * g);
+            },
+            20000);
+        EXPECT_NEAR(scene.value(Rmq), 50 * (1 + std::erf(depth / 3 / std::numbers::sqrt2)), 2.6) << depth;
+    }
+}
+
+TEST(ProfileRoughness, FindsTheDominantWaviness) {
+    for (const z64s waves : {8, 20, 40}) {
+        ProfileScene scene;
+        const RandomSurface random(1, 8000, 2, 5);
+        scene.measure(
+            [&](z64f x, z64f) {
+                return 10 * um * (sine(x, 8.0 / z64f(waves), 1) + 0.5 * random.at(0, std::lround(x / um)));
+            },
+            8000);
+        EXPECT_NEAR(scene.value(WDsm), 8.0 / z64f(waves), 0.01 * 8 / z64f(waves)) << waves;
+        EXPECT_NEAR(scene.value(WDc), 20 * um, 1.2 * um) << waves;
+    }
+}
+
+// Shafts, bores and flats with a groove: the form doesn't show in the values, and grooves stay grooves.
+TEST(ProfileRoughness, RemovesTheForm) {
+    enum : z32s { circle = 2, nominalCircle = 3 };
+    const auto texture = [](z64f x) { return um * sine(x, 0.05) - (std::abs(x - 2.3) < 0.02 ? 20 * um : 0); };
+    ProfileScene flat;
+    flat.measure([&](z64f x, z64f) { return texture(x); });
+    for (const z64f radius : {5.0, -5.0, 20.0, -100.0, 1000.0})
+        for (const z32s method : {circle, nominalCircle}) {
+            SCOPED_TRACE(testing::Message() << "radius " << radius << ", method " << method);
+            ProfileScene scene;
+            RvoElementItem_SetReservedInt(scene.contours[0], method, 8);
+            RvoElementItem_SetStartAngle(scene.contours[0], std::abs(radius));
+            scene.measure([&](z64f x, z64f) {
+                const z64f size = std::abs(radius);
+                return texture(x) +
+                       std::copysign(std::sqrt(size * size - (x - 1.9) * (x - 1.9)) - size, radius);
+            });
+            scene.expectValues({{Rq, flat.value(Rq)}, {Rp, flat.value(Rp)}, {Rv, flat.value(Rv)}}, 0.02);
+        }
+}
+
+TEST(ProfileRoughness, BearsGapsAndSpikes) {
+    for (const z64f missing : {0.1, 0.2}) {
+        ProfileScene scene;
+        scene.missing = missing;
+        RvoElementItem_SetDecision1(scene.contours[0], 1);
+        RvoElementItem_SetLowThreshold(scene.contours[0], 0.2);
+        RvoElementItem_SetHighThreshold(scene.contours[0], 99.8);
+        scene.measure([](z64f x, z64f) {
+            const bool isSpike = std::lround(x / um) % 997 == 500;
+            return um * sine(x, 0.1) + 0.02 * x + (isSpike ? 0.2 : 0);
+        });
+        scene.expectValues(
+            {{Ra, 2 / std::numbers::pi * um}, {Rq, um / std::numbers::sqrt2}, {Rz, 2 * um}, {Rsm, 0.1}},
+            0.03);
+    }
+}
+
+// A short profile has what a part of a sampling length can tell; a shorter one has nothing, and says so.
+TEST(ProfileRoughness, LeavesOutShortProfiles) {
+    ProfileScene scene;
+    const auto surface = [](z64f x, z64f) { return um * sine(x, 0.05); };
+    scene.measure(surface, 500);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(scene.contours[0]));
+    scene.measure(surface, 300);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(scene.contours[0]));
+    EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(scene.params()));
+    EXPECT_EQ(RvoElementItem_ExtraParams(scene.contours[0]), nullptr);
+}
+
+TEST(ProfileRoughness, TeachesTheBaselineAndTheScaling) {
+    enum : z32s { measures, teachesBaseline = 3, teachesScaling };
+    ProfileScene scene;
+    const auto bend = [](z64f x) { return 3 * um * sine(x, 0.4); }; // the sensor's own
+    RvoElementItem_SetSensitivity2(scene.group, teachesBaseline);
+    scene.measure([&](z64f x, z64f) { return bend(x) + 0.01 * x; });
+    RvoElementItem_SetSensitivity2(scene.group, measures);
+    scene.measure([&](z64f x, z64f) { return bend(x) + um * sine(x, 0.05); });
+    scene.expectValues({{Ra, 2 / std::numbers::pi * um}}, 0.02);
+
+    RvoElementItem_SetSensitivity2(scene.group, teachesScaling);
+    RvoElementItem_SetAngleMin(scene.group, 4 / std::numbers::pi * um);
+    RvoElementItem_SetDecision1(scene.group, 1);
+    scene.run();
+    EXPECT_NEAR(RvoElementItem_FilterWidth(scene.group), 2, 0.04);
+    scene.expectValues({{Ra, 4 / std::numbers::pi * um}}, 0.001); // the same run takes it up
+    EXPECT_NEAR(RvoGlobalParams_RescalingFactor(scene.params()).z, 2, 0.04);
+
+    ASSERT_EQ(RvoProfileRoughness_ResetCalibration(scene.tool), 1);
+    RvoElementItem_SetSensitivity2(scene.group, measures);
+    scene.run();
+    EXPECT_GT(scene.value(Ra), 3 * um); // the bend is back
+}
+
+// Each row by itself, and all as one mean. The file has a line for each feature in use.
+TEST(ProfileRoughness, CombinesRows) {
+    enum : z32s { mean = 1, eachRow = 3 };
+    const Scratch scratch;
+    ProfileScene scene;
+    RvoGlobalParams_SetOutputPath(scene.params(), scratch.path("").c_str());
+    RvoElementItem_SetSearchMode(scene.group, 2);
+    RvoElementItem_SetDetectionOrder(scene.group, eachRow);
+    const Job job; // only jobs write files
+    ASSERT_EQ(RvoProfileRoughness_InitLookupTable(scene.tool, job), 1);
+    Owned<RvoElemFeature> feature;
+    ASSERT_EQ(RvoElemFeature_Construct(feature.out(), nullptr), 1);
+    RvoElemFeature_SetType(feature, Ra);
+    RvoElemFeature_SetLabel(feature, "Ra(um)");
+    RvoElemFeature_SetUnit(feature, 14);
+    RvoElemFeature* const inTable = feature;
+    zArrayList_Add(RvoElementItem_FeatureTab(scene.contours[0]), &inTable);
+    const auto surface = [](z64f x, z64f y) { return (1 + std::lround(y / um)) * um * sine(x, 0.05); };
+    scene.measure(surface, 4000, 6);
+    scene.expectValues({{Ra, 3.5 * 2 / std::numbers::pi * um}}); // rows 1 to 4, of 2 to 5 um
+
+    EXPECT_EQ(scratch.read("output.csv"),
+              "      Name,   Average, Deviation,   Minimum,   Maximum,     Range,     Count\r\n"
+              "    Ra(um),     2.224,    0.7104,     1.272,     3.178,     1.906,         4\r\n");
+
+    RvoElementItem_SetDetectionOrder(scene.group, mean);
+    const auto alternating = [](z64f x, z64f y) {
+        return (std::lround(y / um) % 2 ? 3 : -1) * um * sine(x, 0.05);
+    };
+    scene.measure(alternating, 4000, 6);
+    scene.expectValues({{Ra, 2 / std::numbers::pi * um}});
+}
+
+}
