@@ -138,6 +138,19 @@ void refineBorder(const EdgeRun& run, z64s pointCount, EdgeLine& line) {
 
 // ---- the middle of steps
 
+// Whether the heights rise by a slope along a direction. Those of the contour map also have lines of their
+// own 3 to 4 pixels beside a high step, where nothing does.
+bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) {
+    constexpr z64f reach = 2;
+    const Map<z32s> heights = run.maps.heights();
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f columns = direction.x / scale.x, rows = direction.y / scale.y,
+               steps = reach / std::max(std::abs(columns), std::abs(rows));
+    const z64s dx = std::lround(columns * steps), dy = std::lround(rows * steps);
+    const z64f rise = z64f(heights.at(y + dy, x + dx)) - heights.at(y - dy, x - dx);
+    return rise * scale.z > 2 * slope * std::hypot(z64f(dx) * scale.x, z64f(dy) * scale.y);
+}
+
 zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* templateAngle) {
     constexpr z32s directions = 360, smoothing = 1, squared = 1;
     constexpr z64f mostTurned = 60; // degrees from the template
@@ -148,14 +161,16 @@ zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* tem
     zArray2* made = nullptr;
     TRY(RvoGeomRegion_RegionNormalMap(run.maps.region, &made, 0));
     const Map<zPoint3d16s> steps = mapOf<zPoint3d16s>(made);
+    const z64f slope = std::sqrt(threshold / 51.2); // the map has their squares
     const Map<z16s> mask = run.mask();
     TRY(visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
         const zPoint3d16s& step = steps.at(y, x);
         if (mask.at(y, x) <= 0 || step.z <= threshold) return 1;
         const z64f turned = templateAngle ? std::abs(std::remainder(step.x - *templateAngle, 360.0)) : 0;
         if (turned >= mostTurned) return 1;
-        return run.add(z64f(x), z64f(y), std::cos(step.x * radian), std::sin(step.x * radian),
-                       step.z - threshold);
+        const zPoint64f direction = {std::cos(step.x * radian), std::sin(step.x * radian)};
+        if (!rises(run, y, x, direction, slope)) return 1;
+        return run.add(z64f(x), z64f(y), direction.x, direction.y, step.z - threshold);
     }));
     constexpr z64s most = 2'000'000; // more of them are a rough surface
     return keepStrongest(run.points, most);

@@ -19,14 +19,12 @@ DEFINE_CLASS(RvoGeomEllipse)
 
 namespace {
 
-enum Mode : z32s { hole = 3, stud = 4, ringInside = 5, ringOutside = 6, ringMean = 7 };
-
 struct CircleRun {
     RegionMaps maps;
     HeightLevels levels;
-    Mode mode;
+    z32s mode; // RvoCircleKind
 
-    bool isRing() const { return mode >= ringInside; }
+    bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
 
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
@@ -48,7 +46,7 @@ RoundSearch searchFor(const CircleRun& run) {
     const zPoint3d64f& scale = run.maps.scale;
     const FittedPlane& plane = run.levels.plane;
     RoundSearch search = {.labels = mapOf<z16s>(run.levels.labels), .sampleRow = sampleRow, .scene = &run};
-    search.kind = run.isRing() ? RoundKind::Ring : run.mode == hole ? RoundKind::Hole : RoundKind::Stud;
+    search.kind = run.isRing() ? RoundKind::Ring : run.mode == RvoCircleKind_Hole ? RoundKind::Hole : RoundKind::Stud;
     search.rowPitch = run.maps.rowPitch();
     search.slopeX = plane.slopeX * scale.z / scale.x;
     search.slopeY = plane.slopeY * scale.z / scale.y;
@@ -113,11 +111,11 @@ zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump)
 zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
     const FittedConic &e = circle.outline, &inner = circle.inner;
     const z64f radius = circle.radius();
-    const z64f from = run.mode == hole   ? 1
-                      : run.mode == stud ? -0.15 * radius - 1
+    const z64f from = run.mode == RvoCircleKind_Hole   ? 1
+                      : run.mode == RvoCircleKind_Stud ? -0.15 * radius - 1
                                          : (inner.major + inner.minor) / 2 - radius + 1;
     RingHeight ring;
-    TRY(measureRing(run, e, from, run.mode == hole ? std::max(0.2 * radius, 3.0) : -1, &ring));
+    TRY(measureRing(run, e, from, run.mode == RvoCircleKind_Hole ? std::max(0.2 * radius, 3.0) : -1, &ring));
     *height = run.levels.plane.at(e.centreX, e.centreY) + ring.median;
     return 1;
 }
@@ -139,10 +137,10 @@ z64f meanRadius(z64f inner, z64f outer) {
 
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, RvoElementItem* item) {
     constexpr z8u asContour = 6;
-    const FittedConic& e = run.mode == ringInside ? circle.inner : circle.outline;
+    const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
     const z64f width = run.maps.scale.x;
     z64f height = 0, radius = (e.major + e.minor) / 2 * width;
-    if (run.mode == ringMean)
+    if (run.mode == RvoCircleKind_RingMean)
         radius = meanRadius((circle.inner.major + circle.inner.minor) / 2 * width, radius);
     TRY(heightAt(run, circle, &height));
 
@@ -179,10 +177,10 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     CHECK(tool);
     CHECK(item);
     const RvoElementItemParams& block = item->block;
-    CircleRun run{.mode = Mode(block.DetectionMode)};
+    CircleRun run{.mode = block.DetectionMode ? block.DetectionMode : RvoCircleKind_Hole};
     bool exists = false;
     TRY(run.maps.take(item, &exists));
-    if (!exists || run.mode < hole || run.mode > ringMean) return 1;
+    if (!exists || run.mode < RvoCircleKind_Hole || run.mode > RvoCircleKind_RingMean) return 1;
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;

@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/HeightLevels.h"
 
 #include "SurfaceGeometry/MainPlane.h"
+#include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/HistogramPeaks.h"
 
@@ -78,16 +79,42 @@ struct Histogram {
     }
 };
 
-// Numbers the modes that hold more than a few pixels, in ascending order.
+// Sums of a histogram over a window.
+class Smoothed {
+public:
+    zResult take(const Histogram& histogram, z32s halfWidth) {
+        reach_ = halfWidth;
+        TRY(sums_.allocate(z64s(std::size(histogram.counts)) + 1));
+        for (z64s i = 0; i + 1 < sums_.size(); ++i) sums_[i + 1] = sums_[i] + histogram.counts[i];
+        return 1;
+    }
+    z64s at(z32s bin) const {
+        return sums_[std::min<z64s>(bin + reach_ + 1, sums_.size() - 1)] - sums_[std::max(bin - reach_, 0)];
+    }
+    z64s lowestBetween(z32s first, z32s last) const {
+        z64s lowest = at(first);
+        for (z32s bin = first + 1; bin <= last; ++bin) lowest = std::min(lowest, at(bin));
+        return lowest;
+    }
+
+private:
+    Buffer<z64s> sums_; // of the bins before each one
+    z32s reach_ = 0;
+};
+
+// Numbers the modes that hold more than a few pixels, in ascending order. What slants against the main plane
+// has many that touch: they are one level where no valley parts them.
 zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth, Buffer<z16s>& labels,
                     HeightLevels& levels) {
     constexpr z64s fewest = 20;
     const z32s count = z32s(std::size(histogram.counts));
     Buffer<z32s> modes;
     Buffer<z64s> sizes;
+    Smoothed smoothed;
     TRY(modes.allocate(count));
     TRY(sizes.allocate(count));
     TRY(labels.allocate(count));
+    TRY(smoothed.take(histogram, halfWidth / 2));
     z32s first = 0, used = count;
     while (first < count - 1 && histogram.counts[first] == 0) ++first;
     while (used > first + 1 && histogram.counts[used - 1] == 0) --used;
@@ -99,17 +126,27 @@ zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth
     levels.ranges.clear();
     z32s last = -1; // the peak of the level before, if nothing lies between
     for (z32s i = 0; i < count;) {
+        const z32s peak = modes[i];
         z32s end = i + 1;
-        while (end < count && modes[end] == modes[i]) ++end;
-        const bool isLevel = sizes[modes[i]] > fewest;
-        if (isLevel) {
+        while (end < count && modes[end] == peak) ++end;
+        if (sizes[peak] <= fewest) {
+            last = -1;
+        } else {
             // Of two levels, the smaller one would lose pixels if they were parted in the valley.
-            const z32s begin = last < 0 ? i : (last + modes[i] + 1) / 2;
-            if (last >= 0) levels.ranges[levels.ranges.size() - 1].y = bins.startOf(begin);
-            TRY(levels.ranges.append({bins.startOf(begin), bins.startOf(end)}));
-            std::fill(&labels[begin], &labels[0] + end, z16s(levels.ranges.size()));
+            z32s begin = last < 0 ? i : (last + peak + 1) / 2;
+            const bool isSame = last >= 0 && 2 * smoothed.lowestBetween(last, peak) >=
+                                                 std::min(smoothed.at(last), smoothed.at(peak));
+            if (isSame) begin = end;
+            if (last >= 0) {
+                levels.ranges[levels.ranges.size() - 1].y = bins.startOf(begin);
+                std::fill(&labels[i], &labels[0] + std::max(begin, i), z16s(levels.ranges.size()));
+            }
+            if (!isSame) {
+                TRY(levels.ranges.append({bins.startOf(begin), bins.startOf(end)}));
+                std::fill(&labels[begin], &labels[0] + end, z16s(levels.ranges.size()));
+            }
+            if (!isSame || smoothed.at(peak) > smoothed.at(last)) last = peak;
         }
-        last = isLevel ? modes[i] : -1;
         i = end;
     }
     levels.count = z32s(levels.ranges.size());
@@ -141,12 +178,15 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 
+    Owned<zArray2> regular; // stray heights would fill the valleys
+    TRY(findRegularPixels(queue, heights, mask, 0, regular, nullptr));
+    const Map<z16s> counted = mapOf<z16s>(regular);
     const Bins bins{std::max(toInt32(main.deviation / 6), 1)};
     Buffer<Histogram> histogram;
     TRY(histogram.allocate(1));
     TRY(sumInBands(queue, heights.rows, histogram[0], [&](z64s begin, z64s end, Histogram& band) {
         for (z64s y = begin; y < end; ++y)
-            bins.visitRow(levels, heights.row(y), mask.row(y), y, heights.columns,
+            bins.visitRow(levels, heights.row(y), counted.row(y), y, heights.columns,
                           [&](z64s, z32s bin) { ++band.counts[bin]; });
     }));
     Buffer<z16s> labelOf;

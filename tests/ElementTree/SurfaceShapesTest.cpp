@@ -43,13 +43,13 @@ protected:
 };
 
 TEST_F(SurfaceShapes, CirclesAndEdgesInRegions) {
-    constexpr z32s stud = 4, strongStep = 1, alongX = 1;
+    constexpr z32s strongStep = 1, alongX = 1;
     RvoElementItem* const circle =
         job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(21, -11, 18, 17)});
     RvoElementItem* const empty =
         job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(30, 20, 15, 15)});
     RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {regionAt(-5, 22, 8, 6)});
-    for (RvoElementItem* item : {circle, empty}) RvoElementItem_SetDetectionMode(item, stud);
+    for (RvoElementItem* item : {circle, empty}) RvoElementItem_SetDetectionMode(item, RvoCircleKind_Stud);
     RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupCirclesFixed);
     for (RvoElementItem* item : {circle, empty}) ASSERT_EQ(RvoElementItem_AddChildItem(group, item), 1);
     RvoElementItem_SetDetectionMode(edge, strongStep);
@@ -140,22 +140,21 @@ TEST_F(SurfaceShapes, FoundItemsBelongToTheSensorOfTheirGroup) {
 
 // Its equator hangs over the ground: a steep side, and then a jump.
 TEST_F(SurfaceShapes, ABallIsNoStud) {
-    constexpr z32s stud = 4;
     scan.add(Sphere{6}, {.X = 20, .Y = 15, .Z = 2});
     RvoElementItem* const circle =
         job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(20, 15, 17, 17)});
-    RvoElementItem_SetDetectionMode(circle, stud);
+    RvoElementItem_SetDetectionMode(circle, RvoCircleKind_Stud);
     run();
     EXPECT_FALSE(RvoElementItem_IsMeasured(circle));
 }
 
 // The disc and the edges lie in the map, but not where they are looked for.
 TEST_F(SurfaceShapes, RegionsBesideTheMapHoldNothing) {
-    constexpr z32s stud = 4, border = 0;
+    constexpr z32s border = 0;
     std::vector<RvoElementItem*> items;
     for (const z64f x : {200.0, -41.0, -1e9}) {
         items.push_back(job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(x, 0, 4, 50)}));
-        RvoElementItem_SetDetectionMode(items.back(), stud);
+        RvoElementItem_SetDetectionMode(items.back(), RvoCircleKind_Stud);
         items.push_back(job.add(RvoItemType_Line, RvoCommand_LineEdge, {regionAt(x, 0, 2.2, 50)}));
         RvoElementItem_SetDetectionMode(items.back(), border);
         items.push_back(job.add(RvoItemType_Point, RvoCommand_PointCorner, {regionAt(x, 0, 2.2, 50)}));

@@ -70,6 +70,28 @@ INSTANTIATE_TEST_SUITE_P(All, Edges,
                                          Edge{"upper side", upperSide, 0.5, 0, {}, -0.5, 0.15},
                                          Edge{"noisy lower side", lowerSide, 0.5, 0, noisy, 0.6, 0.25}));
 
+// Slopes see a second edge 3 to 4 pixels beside a high one.
+TEST(RvoGeomEdgeTest, SidesOfHighBlocksLieWhereTheyAre) {
+    constexpr zPoint64f centre = {10.025, 6.525}, half = {8, 4.5};
+    for (const z64f height : {3, 10, 20})
+        for (const z32s mode : {strongStep, mediumStep, weakStep})
+            for (const z32s searchMode : {1, 3}) {
+                HeightScene scene(
+                    [&](z64f x, z64f y) {
+                        const bool isOn = std::abs(x - centre.x) < half.x && std::abs(y - centre.y) < half.y;
+                        return isOn ? height : 0.0;
+                    },
+                    {.missing = 0.03, .rows = 260, .columns = 400});
+                ASSERT_TRUE(measure(scene, mode, searchMode)) << height << ", " << mode;
+                const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+                const bool isAlongX = searchMode == 1;
+                const z64f off = isAlongX ? found.Y - centre.y : found.X - centre.x;
+                EXPECT_NEAR(std::abs(off), isAlongX ? half.y : half.x, 0.1 * pitch) << height << ", " << mode;
+                const z64f upwards = (isAlongX ? 90 : 0) + (off > 0 ? 180 : 0);
+                EXPECT_NEAR(std::remainder(found.A - upwards, 360), 0, 0.1) << height << ", " << mode;
+            }
+}
+
 TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
     for (const z32s mode : {border, strongStep, mediumStep, weakStep, upperSide, lowerSide})
         for (const HeightScan& scan :

@@ -8,7 +8,8 @@ constexpr z64f pitch = 0.05; // of HeightScan, mm
 constexpr zPoint64f middle = {19.93, 14.98};
 constexpr HeightScan noisy = {.noise = 5, .missing = 0.2, .outliers = 0.05};
 
-enum Mode : z32s { hole = 3, stud, ringInside, ringOutside, ringMean };
+constexpr z32s hole = RvoCircleKind_Hole, stud = RvoCircleKind_Stud, ringInside = RvoCircleKind_RingInside,
+               ringOutside = RvoCircleKind_RingOutside, ringMean = RvoCircleKind_RingMean;
 
 // A face with slopes 0.2 and -0.1, and `step` above it where isIn is true. noHeight as a step is a hole
 // without a floor.

@@ -93,7 +93,7 @@ inline constexpr SettingOptions searchDirections = {{"Direction X", "Direction Y
                                                      "Any Direction", "Direction X Revers",
                                                      "Direction Y Revers", "Circle", "Arc", "Matching"}};
 inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"},
-                                               3};
+                                               RvoCircleKind_Hole};
 inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
                                               "Ridge Contour", "Valley Contour", "Flat Step"}};
 inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};

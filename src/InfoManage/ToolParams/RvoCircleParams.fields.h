@@ -3,7 +3,7 @@
 
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
-FIELD(EDITABLE, z32s,  DetectionMode)  // 0 hole, 1 stud, 2 inner, 3 outer, 4 average ring
+FIELD(EDITABLE, z32s,  DetectionMode, RvoCircleKind_Hole)
 FIELD(EDITABLE, zBool, PlanarCircle)
 FIELD(EDITABLE, zBool, UseNominalRadius)
 FIELD(EDITABLE, z64f,  NominalRadius)
