@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
@@ -46,7 +47,9 @@ RoundSearch searchFor(const CircleRun& run) {
     const zPoint3d64f& scale = run.maps.scale;
     const FittedPlane& plane = run.levels.plane;
     RoundSearch search = {.labels = mapOf<z16s>(run.levels.labels), .sampleRow = sampleRow, .scene = &run};
-    search.kind = run.isRing() ? RoundKind::Ring : run.mode == RvoCircleKind_Hole ? RoundKind::Hole : RoundKind::Stud;
+    search.kind = run.isRing()                     ? RoundKind::Ring
+                  : run.mode == RvoCircleKind_Hole ? RoundKind::Hole
+                                                   : RoundKind::Stud;
     search.rowPitch = run.maps.rowPitch();
     search.slopeX = plane.slopeX * scale.z / scale.x;
     search.slopeY = plane.slopeY * scale.z / scale.y;
@@ -113,7 +116,7 @@ zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
     const z64f radius = circle.radius();
     const z64f from = run.mode == RvoCircleKind_Hole   ? 1
                       : run.mode == RvoCircleKind_Stud ? -0.15 * radius - 1
-                                         : (inner.major + inner.minor) / 2 - radius + 1;
+                                                       : (inner.major + inner.minor) / 2 - radius + 1;
     RingHeight ring;
     TRY(measureRing(run, e, from, run.mode == RvoCircleKind_Hole ? std::max(0.2 * radius, 3.0) : -1, &ring));
     *height = run.levels.plane.at(e.centreX, e.centreY) + ring.median;

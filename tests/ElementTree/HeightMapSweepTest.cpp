@@ -1,6 +1,8 @@
 // Tools on height maps, on parts and scans as they really are.
 #include "Sweep.h"
 
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+
 namespace {
 
 SimulatedScan scanOf(const Relief& relief) {

@@ -2,6 +2,7 @@
 #include "ElementTree/Job.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "SimulatedScan.h"
 #include "Utilities/RvoCommand.h"

@@ -1,5 +1,7 @@
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+
 #include "SurfaceGeometry/HeightScene.h"
 
 namespace {

@@ -12,6 +12,7 @@
 
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Utilities/CodeRange.h"
 
 #include <initializer_list>

@@ -3,6 +3,15 @@
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
 
+// The detection modes of circles in height maps. An item with 0 looks for a hole, too.
+enum RvoCircleKind : z32s {
+    RvoCircleKind_Hole = 3,
+    RvoCircleKind_Stud,
+    RvoCircleKind_RingInside,
+    RvoCircleKind_RingOutside,
+    RvoCircleKind_RingMean
+};
+
 TOOL_PARAMS_WITH_REGION(RvoCircleParams);
 #define FIELD(kind, ...) DECLARE_##kind(RvoCircleParams, , __VA_ARGS__)
 #include "InfoManage/ToolParams/RvoCircleParams.fields.h"
