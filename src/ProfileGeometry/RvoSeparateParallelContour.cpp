@@ -1,4 +1,5 @@
-// Points are spread over columns, so many that nearly each has one of its own. In a window around each column
+// Points are spread over columns, so many that nearly each has one of its own. Where the pane ends within the
+// profile, it is cut into pieces, and the one with two surfaces counts. In a window around each column
 // the upper and the lower points have a mean; points go over to the nearer one until both stand still. The
 // larger part then tells where its surface runs. The other one is parallel to it, where most of the rest
 // lies.
@@ -32,6 +33,8 @@ struct Column {
     z64f level;   // without the bend and slope of the pane
     bool isTaken; // by one point
     Layer layer;
+    z32s piece;    // of the profile, from 0 on
+    bool hasPoint; // taken, when its piece is looked at
 };
 
 struct RawProfile {
@@ -46,8 +49,14 @@ public:
         : profile_(profile), margin_(margin), limit_(thickness / profile.scale.z / 3) {}
 
     zResult fillColumns(bool* found);
+    zResult cutIntoPieces(z32s* count);
+    bool select(z32s piece); // and takes out its bend. False for one that is too short
     zResult split(z32s repeat);
     zResult findSurfaces(bool* found);
+    z64s pointsOf(Layer layer) const {
+        return std::count_if(columns_.begin(), columns_.end(),
+                             [=](const Column& column) { return column.layer == layer; });
+    }
     void dropStrays();
     zResult output(RvoSeparateParallelContour* tool) const;
 
@@ -62,6 +71,8 @@ private:
     const z32s margin_;
     const z64f limit_; // steps from a surface
     Buffer<Column> columns_;
+    Buffer<z64s> places_;         // of the columns that have a point
+    Buffer<Column*> selected_;    // those of the piece
     z64f firstX_ = 0, width_ = 0; // raw units
 };
 
@@ -82,11 +93,6 @@ zResult Separation::fillColumns(bool* found) {
     *found = last - first > fewest && points.size() > fewest;
     if (!*found) return 1;
 
-    PolynomialFit<1> bend;
-    *found = bend.run(
-        z32s(points.size()), 2, [&](z32s i) -> z64f { return points[i].x; },
-        [&](z32s i, z32s) -> z64f { return points[i].y; });
-    if (!*found) return 1;
     const z64s count = toInt64(z64f(points.size()) * columnsPerPoint + 0.5) + 1;
     TRY(columns_.allocate(count + 2)); // points may move to a neighbour
     firstX_ = first;
@@ -94,14 +100,69 @@ zResult Separation::fillColumns(bool* found) {
     for (const zPoint16s& p : points) {
         const z64s own = 1 + std::min(toInt64((p.x - firstX_) / width_), count - 1);
         for (const z64s place : {own, own + 1, own - 1}) {
-            if (columns_[place].isTaken) continue;
-            z64f level = 0;
-            bend.evaluate(p.x, &level);
-            columns_[place] = {p.y, p.y - level, true, none};
+            if (columns_[place].hasPoint) continue;
+            columns_[place] = {.height = p.y, .hasPoint = true};
+            TRY(places_.append(place));
             break;
         }
     }
+    std::sort(places_.begin(), places_.end());
     return 1;
+}
+
+// Between two pieces, hardly any point has one of the same height on the other side.
+zResult Separation::cutIntoPieces(z32s* count) {
+    constexpr z64s window = 20; // points on either side
+    constexpr z64s alike = window / 5;
+    const auto heightOf = [&](z64s i) { return z64f(columns_[places_[i]].height); };
+    const auto countAlike = [&](z64s cut) {
+        z64s pairs = 0;
+        for (z64s i = cut - window; i < cut; ++i)
+            for (z64s j = cut; j < cut + window; ++j)
+                if (std::abs(heightOf(i) - heightOf(j)) <= limit_) {
+                    ++pairs;
+                    break;
+                }
+        return pairs;
+    };
+    *count = 1;
+    z64s best = -1, fewest = alike, last = 0;
+    const auto endPiece = [&](z64s end) {
+        for (z64s i = last; i < end; ++i) columns_[places_[i]].piece = *count - 1;
+        last = end;
+    };
+    for (z64s cut = window; cut + window <= places_.size(); ++cut) {
+        const z64s pairs = countAlike(cut);
+        if (pairs < fewest) fewest = pairs, best = cut;
+        if (pairs < alike || best < 0) continue;
+        endPiece(best);
+        ++*count;
+        best = -1, fewest = alike;
+    }
+    endPiece(places_.size());
+    return 1;
+}
+
+bool Separation::select(z32s piece) {
+    constexpr z32s fewest = 100;
+    selected_.clear();
+    for (Column& column : columns_) {
+        column.isTaken = column.hasPoint && column.piece == piece;
+        column.layer = none;
+        if (column.isTaken && selected_.append(&column) != 1) return false;
+    }
+    const auto placeOf = [&](const Column* column) { return z64f(column - columns_.begin()); };
+    PolynomialFit<1> bend;
+    if (selected_.size() < fewest ||
+        !bend.run(
+            z32s(selected_.size()), 2, [&](z32s i) { return placeOf(selected_[i]); },
+            [&](z32s i, z32s) -> z64f { return selected_[i]->height; }))
+        return false;
+    for (Column* const column : selected_) {
+        bend.evaluate(placeOf(column), &column->level);
+        column->level = column->height - column->level;
+    }
+    return true;
 }
 
 template <class IsIn> zResult Separation::findMeans(Buffer<z64f>& means, IsIn&& isIn) const {
@@ -270,9 +331,22 @@ zResult separate(RvoSeparateParallelContour* tool, const RawProfile& profile) {
     bool found = false;
     TRY(separation.fillColumns(&found));
     if (!found) return 1;
-    TRY(separation.split(tool->repeat));
-    TRY(separation.findSurfaces(&found));
-    if (!found) return 1;
+    z32s pieces = 0, pane = -1;
+    z64s most = 0;
+    TRY(separation.cutIntoPieces(&pieces));
+    const auto look = [&](z32s piece) -> zResult {
+        found = separation.select(piece);
+        if (!found) return 1;
+        TRY(separation.split(tool->repeat));
+        return separation.findSurfaces(&found);
+    };
+    for (z32s piece = 0; piece < pieces; ++piece) {
+        TRY(look(piece));
+        const z64s points = std::min(separation.pointsOf(upper), separation.pointsOf(lower));
+        if (found && points > most) most = points, pane = piece;
+    }
+    if (pane < 0) return 1;
+    if (pane != pieces - 1) TRY(look(pane));
     separation.dropStrays();
     TRY(separation.output(tool));
     tool->success = true;

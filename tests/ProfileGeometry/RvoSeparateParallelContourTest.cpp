@@ -18,6 +18,7 @@ struct Pane {
     z64f noise = 5, missing = 0, outliers = 0; // steps, shares
     z64f nominal = 0.2;                        // what the tool is told
     bool isFound = true;
+    bool isShort = false; // it covers the middle third; beside it a table lies 3 mm lower
 };
 void PrintTo(const Pane& pane, std::ostream* out) { *out << pane.name; }
 
@@ -33,13 +34,15 @@ Profile profileOf(const Pane& pane, z32s count = 2000) {
     Profile profile;
     for (z32s i = 0; i < count; ++i) {
         const z64f x = i * scale.x, t = 2.0 * i / count - 1;
-        const bool isLower = uniform(random) < pane.ofLower, isOff = uniform(random) < pane.outliers;
+        const bool isLower = uniform(random) < pane.ofLower, isTable = pane.isShort && std::abs(t) > 1.0 / 3;
+        const bool isOff = uniform(random) < pane.outliers;
         const z64f top = pane.slope * x + pane.bend * (1 - t * t);
         z64f height = (top - (isLower ? pane.thickness : 0)) / scale.z + pane.noise * normal(random);
+        if (isTable) height = -3 / scale.z + pane.noise * normal(random);
         if (isOff) height += 2000 * (uniform(random) - 0.5);
         const bool isMissing = uniform(random) < pane.missing;
         profile.points.push_back({z16s(i), isMissing ? noData : z16s(std::lround(height))});
-        profile.layers.push_back(isMissing || isOff ? 0 : 1 + isLower);
+        profile.layers.push_back(isMissing || isOff || isTable ? 0 : 1 + isLower);
     }
     return profile;
 }
@@ -91,6 +94,8 @@ INSTANTIATE_TEST_SUITE_P(
         Pane{.name = "weak top", .slope = 0.1, .ofLower = 0.95},
         Pane{.name = "bad scan", .slope = 0.1, .ofLower = 0.2, .noise = 15, .missing = 0.2, .outliers = 0.05},
         Pane{.name = "told thickness", .thickness = 1, .ofLower = 0.1, .noise = 20, .nominal = 1},
+        Pane{.name = "on a table", .thickness = 0.7, .slope = 0.02, .nominal = 0.7, .isShort = true},
+        Pane{.name = "one surface on a table", .ofLower = 0, .isFound = false, .isShort = true},
         Pane{.name = "one surface", .slope = 0.2, .ofLower = 0, .isFound = false},
         Pane{.name = "one noisy surface",
              .bend = 1,
