@@ -270,10 +270,11 @@ void FaceSearch::joinPieces() {
         }
 }
 
-// The largest piece, unless another one of more than half its size is more likely: on the side that faces the
-// other plane's bands for a reference, above it, or cut out of a larger area.
+// The largest piece, unless another one is more likely: above it, when it is cut out of a larger area, or one
+// of more than half its size on the side that faces the other plane's bands, for a reference. The ground may
+// have several times the band's size.
 zResult FaceSearch::choose() {
-    constexpr z64f half = 0.5, muchLarger = 2.5, above = 1; // the last one in mm
+    constexpr z64f half = 0.5, tenth = 0.1, muchLarger = 2.5, above = 1; // the last one in mm
     Buffer<z32s> order;
     for (z32s i = 0; i < pieces_.size(); ++i)
         if (pieces_[i].isValid) TRY(order.append(i));
@@ -284,11 +285,12 @@ zResult FaceSearch::choose() {
     chosen_ = order[0];
     for (const z32s i : order) {
         const Piece &piece = pieces_[i], &last = pieces_[chosen_];
-        if (i == order[0] || !(piece.sums.count > half * largest.sums.count)) continue;
+        const bool isFirst = chosen_ == order[0];
+        if (i == order[0] || !(piece.sums.count > (isFirst ? tenth : half) * last.sums.count)) continue;
         const bool isInside =
-            face_.plane == referencePlane &&
+            piece.sums.count > half * largest.sums.count && face_.plane == referencePlane &&
             (face_.isRight ? piece.centre.x > last.centre.x : piece.centre.x < last.centre.x);
-        const bool isCut = z64f(largest.total) > muchLarger * z64f(largest.inFace) &&
+        const bool isCut = isFirst && z64f(largest.total) > muchLarger * z64f(largest.inFace) &&
                            muchLarger * z64f(piece.inFace) > z64f(piece.total);
         if (isInside || isCut || piece.centre.z - last.centre.z > above) chosen_ = i;
     }

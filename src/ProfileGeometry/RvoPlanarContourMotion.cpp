@@ -60,6 +60,7 @@ struct FewPoints {
     }
 };
 
+// Its normal points to the measured band.
 bool fitReferenceLine(Sensor& sensor) {
     constexpr z64s fewest = 50;
     const Items<BandPoint> points = pointsOf(sensor.reference);
@@ -78,7 +79,9 @@ bool fitReferenceLine(Sensor& sensor) {
     const z64f distance = normal.x * (first.x + x) + normal.y * (first.y + y); // from the origin
     // Files hold the sum of the heights, beside their number.
     sensor.centre = {distance * normal.x, distance * normal.y, sums.z};
-    if (dot(axisZ(sensor.pose), normal) < 0) normal = -normal;
+    z64f side = 0;
+    for (const BandPoint& p : pointsOf(sensor.measured)) side += normal.x * p.x + normal.y * p.y - distance;
+    if (side < 0) normal = -normal;
     sensor.normal = normal;
     return true;
 }

@@ -4,19 +4,27 @@
 #include "ElementTree/Job.h"
 #include "SimulatedScan.h"
 
+struct BandsLayout {
+    z64f tilt = 20;        // of the sensors, outwards
+    Box band = {2, 24, 4}; // standing on z = 0
+    z64f ground = -6;
+    zPoint64f region = {8, 26}; // of each band
+    z64f width = 2;             // of the bands, as the job is told; 0: nothing
+};
+
 class BandsJob : public Job {
 public:
     static constexpr z64f radius = 100, apart = 16; // mm: of the sensors about the origin, and of the bands
-    static constexpr z64f tilt = 20, turned = 0.7;  // of the sensors: outwards, and against the bands
+    static constexpr z64f turned = 0.7;             // of the sensors, against the bands
 
-    BandsJob(const std::vector<z64f>& sensorDirections, z32s command)
-        : count_(z32s(sensorDirections.size())) {
+    BandsJob(const std::vector<z64f>& sensorDirections, z32s command, const BandsLayout& layout = {})
+        : layout_(layout), count_(z32s(sensorDirections.size())) {
         scan.sensors.clear();
         for (const z64f direction : sensorDirections) {
             const zPoint64f along = alongOf(direction);
             scan.sensors.push_back({.pose = {.X = radius * along.x,
                                              .Y = radius * along.y,
-                                             .A = tilt,
+                                             .A = layout.tilt,
                                              .B = direction,
                                              .C = direction + turned}});
             directions_.push_back(direction);
@@ -37,19 +45,17 @@ public:
 
     // The part is turned about the origin (degrees) and then shifted.
     void place(z64f turn, z64f x, z64f y) {
-        constexpr z64f width = 2, length = 24, height = 4;
         const zPoint64f c = alongOf(turn);
         scan.clear();
         for (const z64f direction : directions_) {
             const zPoint64f along = alongOf(direction);
             const z64f fixed = radius - apart / 2, free = radius + apart / 2;
-            scan.add(Box{width, length, height},
-                     {.X = fixed * along.x, .Y = fixed * along.y, .C = direction});
-            scan.add(Box{width, length, height}, {.X = free * (c.x * along.x - c.y * along.y) + x,
-                                                  .Y = free * (c.y * along.x + c.x * along.y) + y,
-                                                  .C = direction + turn});
+            scan.add(layout_.band, {.X = fixed * along.x, .Y = fixed * along.y, .C = direction});
+            scan.add(layout_.band, {.X = free * (c.x * along.x - c.y * along.y) + x,
+                                    .Y = free * (c.y * along.x + c.x * along.y) + y,
+                                    .C = direction + turn});
         }
-        scan.add(Plane{}, {.Z = -6});
+        scan.add(Plane{}, {.Z = layout_.ground});
         scan.feed(get());
     }
 
@@ -65,14 +71,15 @@ private:
     RvoElementItem* addPlane(z64f x) {
         RvoElementItem* const region = add(RvoItemType_Region, RvoCommand_RegionMask);
         RvoElementItem_SetCoordinate(region, {.X = x});
-        RvoElementItem_SetDimension(region, {8, 26, 0});
+        RvoElementItem_SetDimension(region, {layout_.region.x, layout_.region.y, 0});
         RvoElementItem_SetDecision(region, 1);
         RvoElementItem_SetDeviation(region, 1);
         RvoElementItem* const plane = add(RvoItemType_Plane, RvoCommand_PlaneLine, {region});
-        RvoElementItem_SetAngleMin(plane, 2);
+        RvoElementItem_SetAngleMin(plane, layout_.width);
         return plane;
     }
 
+    BandsLayout layout_;
     z32s count_;
     std::vector<z64f> directions_;
 };

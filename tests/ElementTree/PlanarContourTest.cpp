@@ -11,6 +11,7 @@ struct Case {
     z64f turn, x, y;
     z64f noise = 0, missing = 0, outliers = 0; // mm, shares
     z64f placeError = 0.005;
+    BandsLayout layout = {};
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -19,7 +20,7 @@ class PlanarContours : public testing::TestWithParam<Case> {};
 // Pixels are 0.1 mm wide, and the bands 24 mm long.
 TEST_P(PlanarContours, TellHowThePartLies) {
     const Case& c = GetParam();
-    BandsJob job(c.sensors, RvoCommand_AffineMapsExternal);
+    BandsJob job(c.sensors, RvoCommand_AffineMapsExternal, c.layout);
     job.scan.noise = c.noise;
     job.scan.missing = c.missing;
     job.scan.outliers = c.outliers;
@@ -44,7 +45,28 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Case{"right", {0, 90, 180, 270}, 0, 0, 0}, Case{"moved", {0, 90, 180, 270}, 1, 0.6, -0.3},
                     Case{"bad scan", {0, 90, 180, 270}, 1, 0.6, -0.3, 0.005, 0.2, 0.05, 0.02},
                     Case{"three", {10, 130, 250}, -1, 0.6, 0.3, 0.005, 0.1, 0, 0.02},
-                    Case{"face to face", {0, 180}, 1, 0.6, 0, 0.005, 0.1, 0, 0.02}));
+                    Case{"face to face", {0, 180}, 1, 0.6, 0, 0.005, 0.1, 0, 0.02},
+                    Case{"level sensors", {0, 120, 240}, 1, 0.3, 0.4, 0.002, 0, 0, 0.01, {.tilt = 0}},
+                    Case{"wide bands",
+                         {0, 120, 240},
+                         1,
+                         0.3,
+                         0.4,
+                         0.005,
+                         0,
+                         0,
+                         0.02,
+                         {.band = {3, 18, 2}, .ground = -4, .region = {7, 22}, .width = 0}},
+                    Case{"bands in wide regions",
+                         {0, 120, 240},
+                         1,
+                         0.3,
+                         0.4,
+                         0.005,
+                         0,
+                         0,
+                         0.02,
+                         {.band = {4, 18, 2}, .ground = -4, .region = {14, 24}, .width = 0}}));
 
 // The contours before and after the motion: the latter run where the bands are to lie.
 TEST(PlanarContour, ShowsTheContours) {
