@@ -41,13 +41,15 @@ struct Moments {
     z64s m00, m10, m20, m30, m01, m11, m21, m02, m12, m03;
 };
 
-void findFeatures(const Moments& m, z64f halfWidth, Features& f) {
+// Rows are `rowPitch` columns apart.
+void findFeatures(const Moments& m, z64f halfWidth, z64f rowPitch, Features& f) {
     const z64f size = halfWidth / 50, mass = z64f(m.m00);
     const z64f first = 1 / (mass * size), second = first / size, third = second / size;
-    const z64f x = z64f(m.m10) * first, y = z64f(m.m01) * first;
-    const z64f xx = z64f(m.m20) * second, xy = z64f(m.m11) * second, yy = z64f(m.m02) * second;
-    const z64f xxx = z64f(m.m30) * third, xxy = z64f(m.m21) * third, xyy = z64f(m.m12) * third,
-               yyy = z64f(m.m03) * third;
+    const z64f v = rowPitch, vv = v * v, vvv = vv * v;
+    const z64f x = z64f(m.m10) * first, y = z64f(m.m01) * first * v;
+    const z64f xx = z64f(m.m20) * second, xy = z64f(m.m11) * second * v, yy = z64f(m.m02) * second * vv;
+    const z64f xxx = z64f(m.m30) * third, xxy = z64f(m.m21) * third * v, xyy = z64f(m.m12) * third * vv,
+               yyy = z64f(m.m03) * third * vvv;
     const z64f p = xxx + xyy, q = xxy + yyy, a = xxx - 3 * xyy, b = 3 * xxy - yyy;
     f[0] = std::sqrt(x * x + y * y);
     f[1] = xx + yy;
@@ -101,12 +103,13 @@ struct LineSums {
 // The windows whose middles lie on one row after the other.
 class Windows {
 public:
-    Windows(const Map<z32s>& map, z64s halfWidth) : map_(map), w_(halfWidth) {}
+    Windows(const Map<z32s>& map, z64s halfWidth, z64s halfHeight)
+        : map_(map), w_(halfWidth), h_(halfHeight) {}
 
     zResult start(z64s row) {
         row_ = row;
         TRY(columns_.allocate(map_.columns));
-        for (z64s v = -w_; v <= w_; ++v)
+        for (z64s v = -h_; v <= h_; ++v)
             for (z64s x = 0; x < map_.columns; ++x) {
                 z64s value = std::abs(map_.at(row + v, x));
                 for (z32s power = 0; power < 4; ++power, value *= v) columns_[x].s[power] += value;
@@ -115,9 +118,9 @@ public:
     }
     void moveDown() {
         ++row_;
-        const z32s *const leaves = map_.row(row_ - w_ - 1), *const enters = map_.row(row_ + w_);
+        const z32s *const leaves = map_.row(row_ - h_ - 1), *const enters = map_.row(row_ + h_);
         for (z64s x = 0; x < map_.columns; ++x)
-            columns_[x].move(w_, std::abs(leaves[x]), std::abs(enters[x]), 3);
+            columns_[x].move(h_, std::abs(leaves[x]), std::abs(enters[x]), 3);
     }
     // Calls visit(x, moments) for the middles first to end - 1.
     template <class Visit> void visitRow(z64s first, z64s end, Visit&& visit) const {
@@ -138,7 +141,7 @@ public:
 
 private:
     Map<z32s> map_;
-    z64s w_, row_ = 0;
+    z64s w_, h_, row_ = 0;
     Buffer<LineSums> columns_;
 };
 
@@ -161,7 +164,8 @@ struct Search {
     Owned<RvoGeomRegion> region;
     Owned<zArray2> pattern, heights, mask;
     z32s x0 = 0, y0 = 0; // of the region in the surface's maps
-    z64s w = 0;          // half the window's width, pixels
+    z64s w = 0, h = 0;   // half the window's width and height, pixels
+    z64f rowPitch = 1;   // in columns
     bool learns = true;
     z64f noise = 0; // of single heights, steps
     Features wanted = {};
@@ -175,10 +179,11 @@ struct Search {
     z64s rows() const { return heightMap().rows; }
     z64s columns() const { return heightMap().columns; }
     // The middles of windows with one more pixel around them.
-    z64s first() const { return w + 1; }
-    z64s endRow() const { return rows() - w - 1; }
+    z64s firstRow() const { return h + 1; }
+    z64s firstColumn() const { return w + 1; }
+    z64s endRow() const { return rows() - h - 1; }
     z64s endColumn() const { return columns() - w - 1; }
-    Place middle() const { return {(first() + endRow()) / 2, (first() + endColumn()) / 2}; }
+    Place middle() const { return {(firstRow() + endRow()) / 2, (firstColumn() + endColumn()) / 2}; }
 };
 
 // The levels that all but 1 % of the valid values in a window lie above and below.
@@ -186,7 +191,7 @@ zResult findLevels(const Search& search, const Map<z32s>& map, const Place& midd
                    bool* found) {
     constexpr z64f left = 0.01;
     Buffer<z32s> values;
-    for (z64s y = middle.row - search.w; y <= middle.row + search.w; ++y)
+    for (z64s y = middle.row - search.h; y <= middle.row + search.h; ++y)
         for (z64s x = middle.column - search.w; x <= middle.column + search.w; ++x)
             if (search.maskMap().at(y, x) > 0) TRY(values.append(map.at(y, x)));
     *found = !values.empty();
@@ -441,8 +446,8 @@ zResult prepareContours(Search& search, bool* valid) {
 // Sums stay below 2^63.
 void limitPattern(const Search& search) {
     const Map<z32s> pattern = search.patternMap();
-    const z64f width = 2 * z64f(search.w) + 1,
-               most = 4e18 / (width * width * std::pow(z64f(search.w) + 1, 3));
+    const z64f half = z64f(std::max(search.w, search.h)), width = 2 * half + 1,
+               most = 4e18 / (width * width * std::pow(half + 1, 3));
     z32s highest = 0, shift = 0;
     for (z64s i = 0; i < pattern.count(); ++i) highest = std::max(highest, std::abs(pattern.data[i]));
     while (z64f(highest >> shift) > most) ++shift;
@@ -454,13 +459,13 @@ void limitPattern(const Search& search) {
 
 zResult visitWindows(const Search& search, z64s firstRow, z64s endRow, z64s firstColumn, z64s endColumn,
                      auto&& visit) {
-    Windows windows(search.patternMap(), search.w);
+    Windows windows(search.patternMap(), search.w, search.h);
     TRY(windows.start(firstRow));
     for (z64s y = firstRow;;) {
         windows.visitRow(firstColumn, endColumn, [&](z64s x, const Moments& moments) {
             if (moments.m00 <= 0) return;
             Features features;
-            findFeatures(moments, z64f(search.w), features);
+            findFeatures(moments, z64f(search.w), search.rowPitch, features);
             visit(y, x, features);
         });
         if (++y >= endRow) return 1;
@@ -479,18 +484,20 @@ zResult findBest(Search& search, bool* valid) {
                                 *valid = true;
                             });
     }
-    // The first of equal ones counts, in all bands.
+    // The first of equal ones counts, in all bands. Marks that are seen again have 0.004 to 0.12, other
+    // shapes and marks that are cut off 0.19 and more.
     constexpr z64s mostBands = 64;
-    const z64s rows = search.endRow() - search.first();
-    const z64s bands = std::clamp<z64s>(rows / (search.w + 1), 1, mostBands);
+    constexpr z64f worst = 0.15;
+    const z64s rows = search.endRow() - search.firstRow();
+    const z64s bands = std::clamp<z64s>(rows / (search.h + 1), 1, mostBands);
     Buffer<Place> places;
     TRY(places.allocate(bands));
     std::fill(places.begin(), places.end(), Place{});
     TRY(runInBands(search.queue, bands, [&](z64s begin, z64s end) -> zResult {
         for (z64s band = begin; band < end; ++band)
-            TRY(visitWindows(search, search.first() + rows * band / bands,
-                             search.first() + rows * (band + 1) / bands, search.first(), search.endColumn(),
-                             [&](z64s y, z64s x, const Features& features) {
+            TRY(visitWindows(search, search.firstRow() + rows * band / bands,
+                             search.firstRow() + rows * (band + 1) / bands, search.firstColumn(),
+                             search.endColumn(), [&](z64s y, z64s x, const Features& features) {
                                  const z64f score = squaredScore(features, search.wanted);
                                  if (score < places[band].squaredScore) places[band] = {y, x, score};
                              }));
@@ -498,7 +505,7 @@ zResult findBest(Search& search, bool* valid) {
     }));
     for (const Place& place : places)
         if (place.squaredScore < search.best.squaredScore) search.best = place;
-    *valid = search.best.squaredScore < std::numeric_limits<z64f>::max();
+    *valid = search.best.squaredScore < worst * worst;
     return 1;
 }
 
@@ -518,8 +525,8 @@ zResult refine(const Search& search, z64f* x, z64f* y) {
     *x = z64f(best.column);
     *y = z64f(best.row);
     constexpr z64s margin = 2;
-    if (best.column < search.first() + margin || best.column >= search.endColumn() - margin ||
-        best.row < search.first() + margin || best.row >= search.endRow() - margin)
+    if (best.column < search.firstColumn() + margin || best.column >= search.endColumn() - margin ||
+        best.row < search.firstRow() + margin || best.row >= search.endRow() - margin)
         return 1;
     z64f scores[3][3] = {};
     TRY(visitWindows(search, best.row - 1, best.row + 2, best.column - 1, best.column + 2,
@@ -559,6 +566,7 @@ void storeTemplate(const Search& search) {
     cornerItem::heightRange.in(block) = search.range * search.scale.z;
     cornerItem::lowestHeight.in(block) = search.low * search.scale.z;
     cornerItem::meanHeight.in(block) = search.meanLevel * search.scale.z;
+    cornerItem::isToScale.in(block) = 1;
     block.PixelCount = z32s(search.w);
     block.Deviation = 0;
 }
@@ -578,6 +586,10 @@ zResult setUp(Search& search, bool* valid) {
     if (!*valid) return 1;
     search.learns = !(RvoElementItem_TemplateExists(search.item) && block.MatchingOption == refersToTemplate);
     if (!search.learns) loadTemplate(search);
+    if (search.learns || cornerItem::isToScale.in(block)) search.rowPitch = search.scale.y / search.scale.x;
+    search.h = toInt32(z64f(search.w) / search.rowPitch + 0.5);
+    *valid = search.h >= 1;
+    if (!*valid) return 1;
 
     constexpr z32s gapPasses = 2;
     TRY(RvoGeomRegion_Construct(search.region.out(), nullptr));
@@ -591,7 +603,7 @@ zResult setUp(Search& search, bool* valid) {
     search.heights.reset(heights);
     TRY(RvoGeomRegion_RegionMaskMap(search.region, &mask, 1));
     search.mask.reset(mask);
-    *valid = search.endRow() > search.first() && search.endColumn() > search.first();
+    *valid = search.endRow() > search.firstRow() && search.endColumn() > search.firstColumn();
     if (!*valid) return 1;
     Owned<zArray2> regular;
     TRY(leaveOutOutliers(search.queue, search.heightMap(), search.maskMap(), regular, &search.noise));
@@ -607,7 +619,7 @@ zResult writePoint(const Search& search) {
     z64f x = 0, y = 0, sum = 0;
     TRY(refine(search, &x, &y));
     z64s count = 0;
-    for (z64s row = search.best.row - search.w; row <= search.best.row + search.w; ++row)
+    for (z64s row = search.best.row - search.h; row <= search.best.row + search.h; ++row)
         for (z64s column = search.best.column - search.w; column <= search.best.column + search.w; ++column)
             if (search.maskMap().at(row, column) > 0) sum += search.heightMap().at(row, column), ++count;
     RvoCoordinate& at = item->block.Coordinate;

@@ -12,5 +12,7 @@ inline constexpr ItemField lowestHeight = ITEM_FIELD(AngleMin);   // mm
 inline constexpr ItemField meanHeight = ITEM_FIELD(AngleMax);     // mm
 inline constexpr ItemField firstMoment = ITEM_FIELD(LowThreshold);
 inline constexpr ItemField lastMoment = ITEM_FIELD(HighThreshold);
+// 1 when rows count as far as they are apart. Older patterns were learnt in pixels, and are compared so.
+inline constexpr ItemField isToScale = ITEM_FIELD(Sensitivity4);
 
 }
