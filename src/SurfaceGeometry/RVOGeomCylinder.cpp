@@ -130,7 +130,7 @@ zResult clearCylinder(RvoElementItem* item) {
 zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, RvoElementItem** item) {
     char label[64];
     TRY(RVOElemUtilities_SetItemLabel(RvoElementItem_Label(group), "Cylinder", label, sizeof label,
-                                      z32s(index)));
+                                      z32s(index) + 1));
     TRY(RvoElement_AddElementItem(element, item, label, RvoItemType_Cylinder));
     TRY(RvoElementItem_SetCommand(*item, RvoCommand_CylinderAny));
     TRY(RvoElementItem_SetDynamic(*item, 1));

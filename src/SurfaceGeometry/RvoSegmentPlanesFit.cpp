@@ -115,13 +115,14 @@ bool isEdge(const SegmentRun& run, const Segment& segment) {
            segment.minorAxis <= slimmest * segment.majorAxis;
 }
 
-// The planes are closer to each other than the noise, everywhere in the smaller segment.
+// The planes are closer to each other than the noise, everywhere in the smaller segment. Others may have
+// joined that since its plane was fitted.
 bool liesIn(const Segment& small, const Segment& large) {
     const PlaneSums sums = small.sums.toPlaneSums();
     const z64f slopeX = small.plane.slopeX - large.plane.slopeX,
                slopeY = small.plane.slopeY - large.plane.slopeY;
-    const zPoint3d64f& centre = small.plane.centre;
-    const z64f distance = centre.z - large.plane.at(centre.x, centre.y);
+    const zPoint64f centre = {sums.x / sums.count, sums.y / sums.count};
+    const z64f distance = small.plane.at(centre.x, centre.y) - large.plane.at(centre.x, centre.y);
     const z64f square = slopeX * slopeX * (sums.xx / sums.count - centre.x * centre.x) +
                         slopeY * slopeY * (sums.yy / sums.count - centre.y * centre.y) +
                         2 * slopeX * slopeY * (sums.xy / sums.count - centre.x * centre.y);

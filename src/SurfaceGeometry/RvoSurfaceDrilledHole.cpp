@@ -280,19 +280,27 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
     return 1;
 }
 
-// The slope of the line from the mouth that most points lie on.
-void guessCone(const Hole& hole, Wall& cone) {
+// Fits a cone to the points near the lines from the mouth that most of them lie on. One that doesn't begin at
+// the mouth is the tip that a drill has left: then the next line is tried.
+void findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
-    constexpr z64f near = 1.5;                             // pixels
-    z64s most = 0;
-    for (z32s angle = steepest; angle <= flattest; angle += step) {
-        Wall guess = hole.mouth;
-        guess.slope = std::tan(angle * std::numbers::pi / 180);
-        const z64f limit = near * hole.pixel;
-        z64s count = 0;
+    constexpr z32s lines = (flattest - steepest) / step + 1, tries = 6;
+    constexpr z64f near = 1.5, atMouth = 2, leastSlope = 0.25; // the first two in pixels
+    Wall guesses[lines];
+    z64s counts[lines] = {};
+    for (z32s i = 0; i < lines; ++i) {
+        guesses[i] = hole.mouth;
+        guesses[i].slope = std::tan((steepest + i * step) * std::numbers::pi / 180);
         for (const HolePoint& p : hole.points)
-            count += p.z < -2 * hole.pixel && std::abs(guess.residual(p)) < limit;
-        if (count > most) most = count, cone = guess;
+            counts[i] += p.z < -2 * hole.pixel && std::abs(guesses[i].residual(p)) < near * hole.pixel;
+    }
+    for (z32s i = 0; i < tries && !hole.cone.isFound; ++i) {
+        z64s* const most = std::max_element(counts, counts + lines);
+        hole.cone = guesses[most - counts];
+        *most = -1;
+        fitWall(hole, hole.cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel);
+        hole.cone.isFound = hole.cone.isFound && hole.cone.slope > leastSlope &&
+                            std::abs(hole.cone.radius - hole.mouth.radius) < atMouth * hole.pixel;
     }
 }
 
@@ -356,12 +364,9 @@ void joinAxes(Hole& hole) {
 }
 
 zResult findWalls(Hole& hole) {
-    constexpr z64f everywhere = std::numeric_limits<z64f>::max(), leastSlope = 0.25, whole = 0.5,
-                   partly = 0.05;
+    constexpr z64f everywhere = std::numeric_limits<z64f>::max(), whole = 0.5, partly = 0.05;
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
-    guessCone(hole, cone);
-    fitWall(hole, cone, true, -everywhere, -hole.pixel);
-    cone.isFound = cone.isFound && cone.slope > leastSlope;
+    findCone(hole);
     if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
 
     cylinder = cone.isFound ? cone : hole.mouth;

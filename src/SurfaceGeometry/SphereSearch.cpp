@@ -203,6 +203,7 @@ void Search::visitRow(const Ball& ball, z64f band, z64s y, z64s stride, Visit&& 
 }
 
 zResult Search::sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* sums) const {
+    constexpr z64f equator = 0.2; // of the radius: below it, pixels of the ground would count many times
     const z64f size = std::abs(ball.radius) + band, height = source_.scale.y;
     const z64s rows = source_.heights.rows;
     const z64s y0 = std::clamp<z64s>(toInt64((ball.centre.y - size) / height), 0, rows) / stride;
@@ -218,7 +219,8 @@ zResult Search::sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* su
                 own.points.add({p.x, p.y, p.z});
                 ++own.pixels;
                 own.squares += distance * distance;
-                own.area += pixel * std::abs(ball.radius / p.z);
+                if (std::abs(p.z) > equator * std::abs(ball.radius))
+                    own.area += pixel * std::abs(ball.radius / p.z);
                 if (x - last == stride) {
                     ++own.steps;
                     own.jumps += (distance - lastDistance) * (distance - lastDistance);
@@ -321,11 +323,11 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
                .pixels = sums.pixels,
                .coverage = sums.area / (4 * std::numbers::pi * size * size)};
     band_ = band;
-    constexpr z64f roughest = 3, unround = 0.002; // times the noise; of the radius
+    constexpr z64f roughest = 3, unround = 0.002, shaken = 0.02; // times the noise; of the radius
     const z64f noise = std::max(sums.noise(), scale.z / 2);
     *found = size > wanted_.minRadius && size < wanted_.maxRadius &&
              sphere->coverage >= wanted_.leastCoverage &&
-             sphere->deviation < roughest * noise + unround * size;
+             sphere->deviation < std::max(roughest * noise + unround * size, shaken * size);
     return 1;
 }
 

@@ -20,9 +20,11 @@ struct TrueHole {
     z64f tilt = 0;           // of the plane against the sensor, radians
     bool isSquare = false;   // a pyramid's
     zPoint3d64f at = centre;
+    z64f tip = 0; // how the radius grows with the height in the tip that the drill has left below the floor
 
     bool isSolid(zPoint3d64f p) const { // the plane is z = 0
         const z64f distance = isSquare ? std::max(std::abs(p.x), std::abs(p.y)) : std::hypot(p.x, p.y);
+        if (tip > 0 && p.z < -depth) return distance >= bore + tip * (p.z + depth);
         return p.z <= 0 && (p.z < -depth || distance >= std::max(bore, mouth + slope * p.z));
     }
     // Where the line of sight at x, y meets it, or -1e9.
@@ -150,6 +152,10 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"both", {5, 1, 3, 1e9, 0.5}, noisy, 3, 3},
                     Case{"both on one axis", {5, 1, 3, 1e9, 0.5}, noisy, 3, 3, 3},
                     Case{"bore from above", {3, 0, 3, 3}, noisy, 0, 0},
+                    Case{"drill's tip", {4, 0, 4, 6, 0, false, centre, 1.66}, noisy, 0, 0},
+                    Case{"flat tip near the face", {4, 0, 4, 0.5, 0, false, centre, 2.75}, noisy, 0, 0},
+                    Case{"small tip", {1.5, 0, 1.5, 3, 0, false, centre, 1.66}, noisy, 0, 0},
+                    Case{"countersink above a tip", {5, 1, 4, 3, 0, false, centre, 1.66}, noisy, 4, 0},
                     Case{"pyramid", {5, 1, 1, 1e9, 0, true}, noisy, 0, 0}));
 
 // The differences of a countersink with a dent of 0.1 mm, in the output for them.

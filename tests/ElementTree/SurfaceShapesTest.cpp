@@ -2,8 +2,8 @@
 #include "ElementTree/Job.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "SimulatedScan.h"
 #include "Utilities/RvoCommand.h"
 

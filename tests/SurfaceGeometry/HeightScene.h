@@ -21,6 +21,7 @@ inline z64f ballAt(z64f x, z64f y, const zPoint3d64f& centre, z64f radius) {
 struct HeightScan {
     z64f noise = 2;                 // height steps
     z64f missing = 0, outliers = 0; // shares of the pixels
+    z64f shaking = 0;               // of whole rows, steps
     z64s rows = 600, columns = 800;
     zPoint3d64f scale = {0.05, 0.05, 0.001};
     z64u threads = 4;
@@ -39,7 +40,9 @@ public:
         std::mt19937 random(3);
         std::uniform_real_distribution<z64f> uniform(0, 1);
         std::normal_distribution<z64f> normal;
-        for (z64s row = 0; row < scan.rows; ++row)
+        std::mt19937 shakes(5);
+        for (z64s row = 0; row < scan.rows; ++row) {
+            const z64f shake = scan.shaking * normal(shakes);
             for (z64s column = 0; column < scan.columns; ++column) {
                 const z64f x = z64f(column) * scan.scale.x, y = z64f(row) * scan.scale.y,
                            d = scan.scale.x / 10;
@@ -52,10 +55,11 @@ public:
                 const bool isSeen = height > nowhere && !(chance < scan.missing) && slope < steepest;
                 surface.mask().at(row, column) = isSeen;
                 surface.heights().at(row, column) =
-                    isSeen ? z32s(std::lround(height / scan.scale.z + error +
+                    isSeen ? z32s(std::lround(height / scan.scale.z + shake + error +
                                               (chance > 1 - scan.outliers ? 2 * farthest * off : 0)))
                            : -30000;
             }
+        }
         EXPECT_EQ(RvoGlobalParams_Construct(job.out(), nullptr), 1);
         EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
         RvoGlobalParams_SetSensorCount(job, 1);

@@ -186,7 +186,8 @@ struct SphereRun {
     HeightScene scene;
     Owned<RvoGeomSphere> tool;
 
-    template <class SetUp> SphereRun(const Heights& heights, SetUp&& setUp) : scene(heights) {
+    template <class SetUp>
+    SphereRun(const Heights& heights, SetUp&& setUp, const HeightScan& scan = {}) : scene(heights, scan) {
         RvoElementItem_SetType(scene.item, RvoItemType_Sphere);
         setUp(scene.item.get());
         EXPECT_EQ(RvoGeomSphere_Construct(tool.out(), nullptr), 1);
@@ -236,6 +237,30 @@ TEST(GeomSphere, TakesOnlyWhatItsSettingsAllow) {
         if (c.isFound) {
             EXPECT_NEAR(RvoElementItem_DimensionY(run.scene.item), 32, 2);
         }
+    }
+}
+
+// Noise makes the ground at the equator lie on the ball.
+TEST(GeomSphere, CoversWhatIsSeenOfABallInNoise) {
+    for (const z64f wanted : {0, 45}) {
+        const SphereRun run(ball, [&](RvoElementItem* item) { RvoElementItem_SetStartAngle(item, wanted); },
+                            {.noise = 10});
+        ASSERT_EQ(run.isMeasured(), wanted == 0);
+        if (wanted == 0) {
+            EXPECT_NEAR(RvoElementItem_DimensionY(run.scene.item), 31, 2);
+        }
+    }
+}
+
+TEST(GeomSphere, MeasuresBallsInShakingRows) {
+    for (const z64f radius : {1.5, 3.0, 6.0}) {
+        const SphereRun run(
+            [=](z64f x, z64f y) {
+                return std::max(0.0, ballAt(x, y, {15, 10, 0}, radius));
+            },
+            [](RvoElementItem*) {}, {.shaking = 20});
+        ASSERT_TRUE(run.isMeasured()) << radius;
+        EXPECT_NEAR(RvoElementItem_DimensionX(run.scene.item), 2 * radius, 0.04);
     }
 }
 
