@@ -244,23 +244,97 @@ protected:
 
 }
 
-TEST_F(StereoSensor, Explore) {
+TEST_F(StereoSensor, EveryCellComesBackToItsPoints) {
+    constexpr z64f heightStep = 0.01; // of sensors with this field of view
     for (const z64f aside : {0, 10}) {
+        SCOPED_TRACE(aside);
         std::filesystem::remove(path("TeModel.sys"));
         writeFactoryFile({aside});
-        const zResult status = registerSensor();
-        printf("aside %g status %d\n", aside, status);
-        if (status != 1) continue;
+        ASSERT_EQ(registerSensor(), 1);
         ASSERT_EQ(RvoQbSensorParams_Export(sensor, path("export.zdat").c_str(), model, 5), 1);
         File file;
         ASSERT_EQ(loadRecord(path("export.zdat").c_str(), "StereoCal", file, describe), 1);
+        EXPECT_STREQ(file.time, "2024.03.01");
         const Off off = offOf(file.disparity, StereoScene::pointAt);
-        printf("disparity: mean %.6f most %.6f of %ld\n", off.mean, off.most, off.count);
+        EXPECT_LT(off.mean, 0.0002);
+        EXPECT_LT(off.most, heightStep / 2);
+        EXPECT_GT(off.count, 200'000);
         for (z32s i = 0; i < 2; ++i) {
             const Off phase = offOf(file.phase[i], [&](z64s row, z64s column, z32s value) {
                 return StereoScene::pointOfPhase(i, row, column, value);
             });
-            printf("phase %d: mean %.6f most %.6f of %ld\n", i, phase.mean, phase.most, phase.count);
+            EXPECT_LT(phase.mean, 0.0002);
+            EXPECT_LT(phase.most, heightStep / 2);
+            EXPECT_GT(phase.count, 200'000);
         }
     }
+    // What was written is a factory file like any other.
+    std::filesystem::rename(path("export.zdat"), path());
+    std::filesystem::remove(path("TeModel.sys"));
+    EXPECT_EQ(registerSensor(), 1);
+}
+
+TEST_F(StereoSensor, DamagedFilesLeaveTheOldCalibration) {
+    writeFactoryFile({});
+    ASSERT_EQ(registerSensor(), 1);
+    const auto configured = [&] {
+        const Items<z8u> bytes = itemsOf<z8u>(RvoSensorConfig_CalibrationParams(config, 0));
+        return std::vector<z8u>(bytes.begin(), bytes.end());
+    };
+    const std::vector<z8u> good = configured();
+    ASSERT_EQ(good.size(), 15376u);
+    const std::string pooled = scratch.read("TeModel.sys"), file = scratch.read("factory.zdat");
+    const auto expectRefusal = [&](const char* name) {
+        EXPECT_NE(registerSensor(), 1) << name;
+        EXPECT_EQ(configured(), good);
+        EXPECT_EQ(scratch.read("TeModel.sys"), pooled);
+        EXPECT_EQ(RvoSensorConfig_SensorCameraSizeX(config, 0), 640);
+    };
+    scratch.write("factory.zdat", file.substr(0, file.size() / 2));
+    expectRefusal("cut");
+    const std::pair<const char*, z32u> changes[] = {{"DisparityDStep", 0},     {"PhaseXStep", 0},
+                                                    {"ProjectionXCount", 81},  {"ProjectionYStep", 4000000},
+                                                    {"DisparityCount", 10000}, {"PhaseYCount", 4000000000}};
+    for (const auto& [name, value] : changes) {
+        scratch.write("factory.zdat", file);
+        Owned<zDataTree> tree;
+        ASSERT_EQ(loadObject(tree, path().c_str()), 1);
+        zDataTree_SetChild32u(tree, zDataTree_Root(tree), (std::string("Attributes\\") + name).c_str(),
+                              value);
+        ASSERT_EQ(zSave5(tree, path().c_str()), 1);
+        expectRefusal(name);
+    }
+    Owned<zDataTree> tree; // cells with more levels than there are points
+    scratch.write("factory.zdat", file);
+    ASSERT_EQ(loadObject(tree, path().c_str()), 1);
+    StoredMap<zPoint32s> cells;
+    ASSERT_EQ(cells.make(StereoScene::rows, StereoScene::columns), 1);
+    for (z64s i = 0; i < cells.map().count(); ++i) cells.map().data[i] = {0, 100000};
+    zDataTree_SetChildData(tree, zDataTree_Root(tree), "PhaseMap1", cells.array);
+    ASSERT_EQ(zSave5(tree, path().c_str()), 1);
+    expectRefusal("levels");
+}
+
+TEST_F(StereoSensor, ShowsItsPolynomials) {
+    const StereoScene scene;
+    writeFactoryFile(scene);
+    ASSERT_EQ(RvoQbSensorParams_Import(sensor, path().c_str()), 1);
+    ASSERT_EQ(RvoQbSensorParams_DrawLutMaps(sensor), 1);
+    EXPECT_EQ(RvoGlobalParams_FrameCount(params), 19);
+    const auto select = [&](z32s frame) {
+        RVOElementSurfaceData_SetFrameIndex(surface, frame);
+        return mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    };
+    // The second camera's rays in the plane z = 0; the sensor's own frame lies a little beside the factory's.
+    const zPoint64f truth = scene.planeOf(1, 500, 100);
+    EXPECT_NEAR(select(6).at(100, 500) * 1e-4, truth.x, 0.03);
+    EXPECT_STREQ(RVOElementSurfaceData_Label(surface), "Rectify Function X 2");
+    EXPECT_NEAR(select(7).at(100, 500) * 1e-4, truth.y, 0.03);
+    // Eleven heights in tiles of 500 columns; the last one is empty.
+    const Map<z32s> layers = select(10);
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    ASSERT_EQ(layers.columns, 1500);
+    EXPECT_EQ(layers.rows, 4 * 364);
+    EXPECT_EQ(mask.at(layers.rows - 1, 999), 1);
+    EXPECT_EQ(mask.at(layers.rows - 1, 1000), 0);
 }
