@@ -15,14 +15,17 @@ target_compile_definitions(sxl_objects PRIVATE SXL_BUILD)
 target_compile_options(sxl_objects PRIVATE -fno-exceptions -fno-semantic-interposition)
 target_link_libraries(sxl_objects PRIVATE sxl_warnings third_party ZLIB::ZLIB)
 
+sxl_precompile(sxl_objects <algorithm> <array> <bit> <cmath> <cstdint> <cstring> <iterator> <limits> <memory>
+               <numbers> <numeric> <span> <type_traits> <utility>)
+
 # The platform layer alone may catch what the standard library throws.
 set(SXL_PLATFORM ${SXL_SOURCES})
 list(FILTER SXL_PLATFORM INCLUDE REGEX "/src/Platform/")
-set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexceptions)
+set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexceptions SKIP_PRECOMPILE_HEADERS ON)
 
 # Its WIDEST_LOOPS gain from registers of 512 bits, which the compiler otherwise avoids.
 set_source_files_properties(${CMAKE_SOURCE_DIR}/src/Polygonizing/MapLookUp.cpp
-                            PROPERTIES COMPILE_OPTIONS -mprefer-vector-width=512)
+                            PROPERTIES COMPILE_OPTIONS -mprefer-vector-width=512 SKIP_PRECOMPILE_HEADERS ON)
 
 # A function that the objects call and none of them defines gets a stand-in that returns 0 and says so.
 set(SXL_PENDING ${CMAKE_BINARY_DIR}/pending.cpp ${CMAKE_BINARY_DIR}/pending.txt)

@@ -11,8 +11,17 @@ add_compile_options(
 find_program(SXL_CCACHE ccache)
 if(SXL_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      /usr/bin/env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${SXL_CCACHE})
+      /usr/bin/env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${SXL_CCACHE})
 endif()
+
+# Half of the time that a source takes is the standard library's. Its headers are compiled once for a target.
+# ccache knows them by the text beside them, which is the same in all trees that build alike.
+function(sxl_precompile TARGET)
+  target_precompile_headers(${TARGET} PRIVATE ${ARGN})
+  string(SHA256 SUM "${CMAKE_CXX_COMPILER} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_CXX_FLAGS_RELEASE} ${SXL_SANITIZE} ${ARGN}")
+  file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${TARGET}.dir/cmake_pch.hxx.gch.sum ${SUM})
+endfunction()
 
 if(SXL_SANITIZE)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)

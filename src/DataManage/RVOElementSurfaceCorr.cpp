@@ -87,7 +87,8 @@ zResult finishOutput(RVOElementSurfaceData* surface, z32s index) {
 }
 
 zResult refuseMissingMap(RVOElementSurfaceData* surface) {
-    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3, "Error occurred when allocating memory."));
+    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error,
+                                        "Error occurred when allocating memory."));
     return 0;
 }
 

@@ -181,8 +181,10 @@ zResult RVOElementSurfaceData_CheckDebugInput(RVOElementSurfaceData* surface) {
     case 17:
         return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
     case 18:
-        if (source == 0 || source == 4) return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
-        if (source == 1 || source == 5) return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
+        if (source == RvoInputSurfaceMode_Maps || source == RvoInputSurfaceMode_SharedMap)
+            return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
+        if (source == RvoInputSurfaceMode_Clouds || source == RvoInputSurfaceMode_SharedClouds)
+            return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
         return 1;
     default:
         return 1;

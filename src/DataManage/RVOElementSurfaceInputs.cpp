@@ -37,7 +37,7 @@ zResult RVOElementSurfaceData_SetupExternalBcdFile(RVOElementSurfaceData* surfac
 // ---- the simulator
 
 static zResult refuseWithoutSimulator(RVOElementSurfaceData* surface) {
-    return refuse(surface, 3, "Error: When initializing the simulator class");
+    return refuse(surface, RvoMessageKind_Error, "Error: When initializing the simulator class");
 }
 
 zResult RVOElementSurfaceData_SetupMultiSensorSimulationRawData(RVOElementSurfaceData* surface,
@@ -113,8 +113,8 @@ zResult RVOElementSurfaceData_ExportHeightMapToAsc(RVOElementSurfaceData* surfac
     CHECK(surface);
     Owned<zTextFile> file(zTextFile_Open(fileName, "wt"));
     const auto notSaved = [&]() -> zResult {
-        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, 3, "Saving the file failed: \"%s\".",
-                                        fileName ? fileName : "");
+        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error,
+                                        "Saving the file failed: \"%s\".", fileName ? fileName : "");
         return 0;
     };
     if (!file) return notSaved();

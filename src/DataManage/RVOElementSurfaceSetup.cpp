@@ -17,10 +17,12 @@ zResult refuse(RVOElementSurfaceData* surface, z32s kind, const char* text) {
     return zFailure_NoInput;
 }
 zResult refuseInput(RVOElementSurfaceData* surface) {
-    return refuse(surface, 3, "Error: Unexpected input data, the operation cannot be performed.");
+    return refuse(surface, RvoMessageKind_Error,
+                  "Error: Unexpected input data, the operation cannot be performed.");
 }
 zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
-    return refuse(surface, 2, "The input data are empty, the operation cannot be performed.");
+    return refuse(surface, RvoMessageKind_Warning,
+                  "The input data are empty, the operation cannot be performed.");
 }
 
 // ---- streams. The sensor with a stream's index shows most of its values at once.
@@ -286,9 +288,10 @@ zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceD
     CHECK(surface);
     const z32s count = surface->usedSensors();
     surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
-    if (count == 1 && surface->InputSurfaceMode == 4) surface->InputSurfaceMode = 0;
+    if (count == 1 && surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap)
+        surface->InputSurfaceMode = RvoInputSurfaceMode_Maps;
 
-    if (surface->InputSurfaceMode == 3) { // one stream for the current sensor
+    if (surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) { // one stream for the current sensor
         TRY(feedUniform(surface, surface->streams[0], surface->SensorIndex));
         if (!surface->sensor().SensorUsed) {
             surface->frame().WorkingDataExists = 0;
@@ -298,7 +301,7 @@ zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceD
         TRY(buildUniform(surface, addItem));
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
-    if (surface->InputSurfaceMode == 4) { // sensors side by side
+    if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) { // sensors side by side
         TRY(feedUniformParts(surface));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             TRY(RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0));
@@ -372,7 +375,7 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
     if (count == 0 || taskTakesAnyCount(surface)) count = detected;
     if (count == detected) return 1;
     RvoGlobalParams_SetErrorMessage(
-        surface->GlobalParams, 3,
+        surface->GlobalParams, RvoMessageKind_Error,
         "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).", detected,
         count);
     return zFailure_NoInput;
@@ -381,7 +384,7 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
 zResult feedClouds(RVOElementSurfaceData* surface) {
     z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
     RVOElementSurfaceData_ResetSensor(surface);
-    if (count == surface->StreamCount || surface->InputSurfaceMode == 3) {
+    if (count == surface->StreamCount || surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) {
         for (z32s s = 0; s < surface->StreamCount; ++s) {
             TRY(RVOElementSurfaceData_CheckPointCloudInputScale(surface, s));
             TRY(feedCloud(surface, surface->streams[s], s, 0, surface->streams[s].RawSizeX));
@@ -409,7 +412,7 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
     const z32s mode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
     surface->InputSurfaceMode = mode;
 
-    if (mode == 3) { // only the first sensor
+    if (mode == RvoInputSurfaceMode_OneSensor) { // only the first sensor
         surface->SensorIndex = 0;
         TRY(feedClouds(surface));
         RvoSurfaceDataFrame& frame = surface->frame();
@@ -420,9 +423,10 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
         }
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
-    if (count == surface->StreamCount || mode == 0 || mode == 1) {
+    if (count == surface->StreamCount || mode == RvoInputSurfaceMode_Maps ||
+        mode == RvoInputSurfaceMode_Clouds) {
         TRY(feedClouds(surface));
-        TRY(setInputMode(surface, 1));
+        TRY(setInputMode(surface, RvoInputSurfaceMode_Clouds));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             surface->frame().useWholeInput(surface->frame().ImageSizeX, surface->frame().ImageSizeY);
             if (taskReadsClouds(surface, count)) return 1;
@@ -433,7 +437,8 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
     }
     if ((mode != 4 && mode != 5) || count < 2) return 1;
 
-    TRY(setInputMode(surface, 5)); // the sensors of the streams, each with its part
+    TRY(setInputMode(surface,
+                     RvoInputSurfaceMode_SharedClouds)); // the sensors of the streams, each with its part
     TRY(feedClouds(surface));
     const z32s found = surface->usedSensors();
     if (!taskReadsClouds(surface, found))

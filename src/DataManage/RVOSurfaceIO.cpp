@@ -29,7 +29,8 @@ zResult RVOSurfaceIO_SetElement(RVOSurfaceIO* io, RvoElement* element) {
     io->params = RvoElement_GlobalParams(element);
     if (!element || io->isReady()) return 1;
     return RvoGlobalParams_SetErrorMessage(
-        io->params, 3, "Error: When initializing the tools a memory allocation error was detected.");
+        io->params, RvoMessageKind_Error,
+        "Error: When initializing the tools a memory allocation error was detected.");
 }
 
 static zResult withElement(RvoElement* element, const char* path,

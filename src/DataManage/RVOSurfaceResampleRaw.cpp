@@ -85,7 +85,8 @@ z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
 zPoint3d64f workingPitch(RVOElementSurfaceData* surface) {
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     const zPoint3d64f input = sensor.InputScale, points = sensor.CloudScale;
-    if (surface->ResampleMode == 4 && RvoGlobalParams_WorkingScaleEditable(surface->GlobalParams)) {
+    if (surface->ResampleMode == RvoResolutionMode_Customized &&
+        RvoGlobalParams_WorkingScaleEditable(surface->GlobalParams)) {
         const zPoint3d64f chosen = RvoGlobalParams_WorkingScale(surface->GlobalParams);
         const auto limited = [](z64f pitch, z64f inputPitch) {
             return pitch > 0.01 * inputPitch ? std::max(pitch, 0.1 * inputPitch) : inputPitch;
@@ -104,7 +105,7 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface) {
         return {pitch, pitch, points.z};
     }
     zPoint3d64f pitch = withLateral(pitchOfMode(input, surface->ResampleMode), rate);
-    if (surface->ResampleMode == 1) pitch.x = pitch.y = std::max(pitch.x, finest);
+    if (surface->ResampleMode == RvoResolutionMode_Fine) pitch.x = pitch.y = std::max(pitch.x, finest);
     return {pitch.x, pitch.y, points.z};
 }
 

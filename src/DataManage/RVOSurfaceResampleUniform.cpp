@@ -10,11 +10,11 @@
 zPoint3d64f pitchOfMode(zPoint3d64f input, z32s mode) {
     const auto square = [&](z64f pitch) -> zPoint3d64f { return {pitch, pitch, input.z}; };
     switch (mode) {
-    case 1:
+    case RvoResolutionMode_Fine:
         return square(std::min(input.x, input.y));
-    case 2:
+    case RvoResolutionMode_Coarse:
         return square(std::max(input.x, input.y));
-    case 3:
+    case RvoResolutionMode_Original:
         return input;
     default:
         return square(std::sqrt(std::abs(input.x * input.y)));
@@ -273,12 +273,12 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     const z32s width = sensor.InputSizeX, height = sensor.InputSizeY;
     TRY(checkScale(surface, input, sensor.InputOffset));
 
-    constexpr z32s fixedSize = 5;
-    const zPoint3d64f pitch =
-        surface->ResampleMode == fixedSize ? input : pitchOfMode(input, surface->ResampleMode);
+    const zPoint3d64f pitch = surface->ResampleMode == RvoResolutionMode_FixedSize
+                                  ? input
+                                  : pitchOfMode(input, surface->ResampleMode);
     const zPoint3d64f output = withLateral(pitch, surface->OutputResampleRate);
     zPoint3d64f working = withLateral(pitch, surface->WorkingResampleRate);
-    if (surface->ResampleMode == fixedSize) {
+    if (surface->ResampleMode == RvoResolutionMode_FixedSize) {
         working = {input.x * width / 1024, input.y * height / 1024, input.z};
         surface->WorkingResampleRate = surface->OutputResampleRate = 1;
     }

@@ -7,8 +7,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 
-// The pitch for a resample mode: 1 the smaller one for both axes, 2 the larger one, 3 both as they are, any
-// other their geometric mean.
+// The pitch for an RvoResolutionMode that follows from the input: any other gives their geometric mean.
 zPoint3d64f pitchOfMode(zPoint3d64f input, z32s mode);
 inline zPoint3d64f withLateral(zPoint3d64f pitch, z64f factor) {
     return {pitch.x * factor, pitch.y * factor, pitch.z};

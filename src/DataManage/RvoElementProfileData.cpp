@@ -7,8 +7,6 @@
 
 #include <cmath>
 
-constexpr z32s uniformProfiles = 7, rawProfiles = 8; // input modes
-
 // ---- inputs
 
 static zResult setProfile(RVOElementSurfaceData* surface, const z8u* intensity, z32u count, z32s stream) {
@@ -122,8 +120,10 @@ constexpr z32s fewestPoints = 6;
 // The current sensor's profile in mm, in `points`.
 zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& points) {
     const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const z16s* heights = surface->InputSurfaceMode == uniformProfiles ? sensor.InputHeight : nullptr;
-    const zPoint16s* pairs = surface->InputSurfaceMode == rawProfiles ? sensor.InputRawProfile : nullptr;
+    const z16s* heights =
+        surface->InputSurfaceMode == RvoInputSurfaceMode_Profiles ? sensor.InputHeight : nullptr;
+    const zPoint16s* pairs =
+        surface->InputSurfaceMode == RvoInputSurfaceMode_RawProfiles ? sensor.InputRawProfile : nullptr;
     if (!heights && !pairs) return 1;
     z32s segment = 0;
     bool inSegment = false;
@@ -179,7 +179,7 @@ zResult RVOElementSurfaceData_UpdateSensorUniformProfileInput(RVOElementSurfaceD
     CHECK(surface);
     const z32s count = surface->usedSensors();
     surface->StreamCount = count;
-    surface->InputSurfaceMode = uniformProfiles;
+    surface->InputSurfaceMode = RvoInputSurfaceMode_Profiles;
     TRY(feedUniformStreams(surface));
     return buildSensors(surface, count, [&](z32s) -> zResult {
         TRY(RVOElementSurfaceData_CopyInputUniformProfile(surface));
@@ -191,7 +191,7 @@ zResult RVOElementSurfaceData_UpdateSensorRawProfileInput(RVOElementSurfaceData*
     CHECK(surface);
     z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
     if (count == 0) count = RvoGlobalParams_SensorMaxCount(surface->GlobalParams);
-    surface->InputSurfaceMode = rawProfiles;
+    surface->InputSurfaceMode = RvoInputSurfaceMode_RawProfiles;
     for (z32s s = 0; s < std::min(count, surfaceSensors); ++s) {
         surface->SensorIndex = s;
         TRY(RVOElementSurfaceData_SetRawProfileRange(surface));

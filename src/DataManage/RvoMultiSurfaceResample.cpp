@@ -46,7 +46,7 @@ zResult RvoMultiSurfaceResample_Run(RvoMultiSurfaceResample* tool, RvoElementIte
     if (!findProfiles(*tool, item, sensor, frame)) {
         if (tool->GlobalParams)
             RvoGlobalParams_SetErrorMessage(
-                tool->GlobalParams, 3,
+                tool->GlobalParams, RvoMessageKind_Error,
                 "Error: Unexpected sensor configuration, the operation cannot be performed.");
         return 0;
     }

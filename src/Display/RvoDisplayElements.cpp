@@ -157,7 +157,7 @@ void ItemDrawing::drawContour3d() const {
 
 void ItemDrawing::drawPlane() const {
     const ViewQuad corners = rectangleOf(toView, size.x, size.y);
-    if (item.block.DisplayMode != 0) return fillQuad(canvas, corners, ink);
+    if (item.block.DisplayMode != RvoDisplayMode_None) return fillQuad(canvas, corners, ink);
     drawArea(canvas, corners, opacity, ink);
     const zPoint3d32f end = toFloat(toDouble(corners[0]) + std::min(size.x, size.y) / 16 * axisZ(toView));
     fillArrow(canvas, corners[0], end, 3, {ink.colour, ink.depthFactor});
@@ -290,7 +290,7 @@ zResult RvoDisplay_DrawElements(const zArrayList* items, zArray2* displayMap, zA
     if (!scale) return zFailure_BadArgument;
     const auto all = itemsOf<RvoElementItem*>(items);
     for (RvoElementItem* item : all)
-        if (item) TRY(RvoElementItem_SetDisplayMode(item, 0));
+        if (item) TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_None));
     for (RvoElementItem* item : all)
         if (isUsed(item) && (drawHidden || RvoElementItem_DisplayStatus(item)))
             TRY(RvoDisplay_DrawOneElement(item, displayMap, picture, transform, scale, scale->x / scale->z,

@@ -100,7 +100,7 @@ zResult planeByMode(RvoElement* element, RvoElementItem* item) {
 bool isSound(RvoGeomBcd* mesh) { return hasData(mesh) && RvoGeomBcd_VertexCount(mesh) >= 100; }
 
 zResult failWith(RvoElement* element, const char* message) {
-    TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "%s", message));
+    TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error, "%s", message));
     return 0;
 }
 

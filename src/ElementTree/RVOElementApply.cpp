@@ -56,8 +56,8 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     const zResult status = run(element, item);
     element->ElementMapIO->ItemRunning = wasRunning;
     if (status != 1 && element->GlobalParams->message.Count == messages)
-        RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "Error: \"%s\" could not be measured.",
-                                        item->block.Label);
+        RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
+                                        "Error: \"%s\" could not be measured.", item->block.Label);
     return status;
 }
 
@@ -224,8 +224,8 @@ zResult tellOfNothing(RvoElement* element) {
         !meshInUse(element) && !RVOElementSurfaceData_WorkingDataExists(element->SurfaceData);
     return isEmpty
                ? RvoGlobalParams_SetErrorMessage(
-                     element->GlobalParams, 2, "The input data are empty, the operation cannot be performed.")
-               : RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3,
+                     element->GlobalParams, RvoMessageKind_Warning, "The input data are empty, the operation cannot be performed.")
+               : RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                                  "Error: \"%s\" could not be measured.", missing);
 }
 

@@ -25,9 +25,8 @@ zResult loadFile(RvoElement* element, const char* path) {
 
 // Whether the file was written is known from the message to the user alone.
 bool storeFile(RvoElement* element, const char* path) {
-    constexpr z32s done = 1;
     return RvoElementMapIO_StoreXmlFile(element->ElementMapIO, path) == 1 &&
-           RvoGlobalParams_HasErrorMessage(element->GlobalParams) == done;
+           RvoGlobalParams_HasErrorMessage(element->GlobalParams) == RvoMessageKind_Info;
 }
 
 }
@@ -123,7 +122,8 @@ zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCo
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     if (!element->SensorConfig) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, 3, "Error occurred when allocating memory."));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                            "Error occurred when allocating memory."));
         return 0;
     }
     if (!hasSettingsFolder(element)) return 0;

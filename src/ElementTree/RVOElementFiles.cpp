@@ -57,7 +57,7 @@ zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s whic
         TRY(refreshDefinitions(element));
         TRY(storeMeasured(element, path));
     }
-    return tellOfFile(element, 1, fileSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s format, z32s which) {
@@ -65,7 +65,7 @@ zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s form
     RvoGeomBcd* const mesh = chosenMesh(element, which);
     if (!mesh || format < RvoStlKind_Text || format > RvoStlKind_Binary64) return 1;
     TRY(RvoGeomBcd_StoreStl(mesh, path, format));
-    return tellOfFile(element, 1, fileSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 zResult RvoElement_StoreOBJFile(RvoElement* element, const char* path, z32s which) {
@@ -73,7 +73,7 @@ zResult RvoElement_StoreOBJFile(RvoElement* element, const char* path, z32s whic
     RvoGeomBcd* const mesh = chosenMesh(element, which);
     if (!mesh) return 1;
     TRY(RvoGeomBcd_StoreObjFile(mesh, path));
-    return tellOfFile(element, 1, fileSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 zResult RvoElement_StoreCSVFile(RvoElement* element, const char* path, z32s which) {
@@ -113,7 +113,7 @@ zResult RvoElement_StoreJobFile(RvoElement* element) {
             return RvoElementMapIO_Store(element->ElementMapIO, newPath);
         }));
     }
-    return tellOfFile(element, 1, fileSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
@@ -140,7 +140,7 @@ zResult RvoElement_StoreBcdPackage(RvoElement* element, const char* path) {
         TRY(storeMeasured(element, newPath));
         return RvoStoreSurfacePackage(element, newPath);
     }));
-    return tellOfFile(element, 1, fileSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 namespace {
@@ -160,7 +160,7 @@ bool isWhole(const char* path) {
 zResult RvoElement_LoadBcdPackage(RvoElement* element, const char* path) {
     CHECK(element);
     if (!isWhole(path)) {
-        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         return 0;
     }
     RvoGlobalParams* const params = element->GlobalParams;

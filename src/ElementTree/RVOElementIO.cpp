@@ -113,10 +113,10 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
     RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
     const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
     if (RvoGeomBcd_Store(measured, path, 1) != 1) {
-        TRY(tellOfFile(element, 3, fileNotSaved, path));
+        TRY(tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path));
         return 0;
     }
-    TRY(tellOfFile(element, 1, fileSaved, path));
+    TRY(tellOfFile(element, RvoMessageKind_Info, fileSaved, path));
     TRY(RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now()));
     TRY(RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params)));
     if (!element->TemplateBcdFile.get()) {

@@ -33,7 +33,8 @@ bool followsItem(const RvoElemDefineParams& setting, z32s command, z32s matching
 zResult RvoElement_UpdateReference(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
-    return RvoGlobalParams_MatchingOption(params) == 1 || RvoGlobalParams_Updated(params);
+    return RvoGlobalParams_MatchingOption(params) == RvoMatchingOption_CreateTemplate ||
+           RvoGlobalParams_Updated(params);
 }
 
 zResult RvoElement_WriteToolConfig(RvoElement* element) {

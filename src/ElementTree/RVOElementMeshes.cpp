@@ -209,7 +209,7 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     const bool isReadyMade = application >= 0 && application < 20; // has its own items already
     Owned<RvoGeomBcd> mesh;
     if (RvoGeomBcd_Load(mesh.out(), path, element->ElementMapIO, mode != 2 && !isReadyMade) != 1 || !mesh) {
-        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         TRY(RvoElement_CreateBcdFile(element));
         return 0;
     }
@@ -223,12 +223,12 @@ zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {
     Owned<RvoGeomBcd> mesh;
     if (loadTemplate(mesh, path) != 1 || !mesh) {
         TRY(replaceTemplate(element, nullptr, false));
-        TRY(tellOfFile(element, 2, fileNotLoaded, path));
+        TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         return 0;
     }
     TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
     TRY(replaceTemplate(element, mesh.release(), true));
-    return tellOfFile(element, 1, fileLoaded, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileLoaded, path);
 }
 
 zResult RvoElement_LoadSTLFile(RvoElement* element, const char* path, z32s asTemplate) {
@@ -299,9 +299,11 @@ zResult RvoElement_DestroyBcdFile(RvoElement* element, z32s which) {
         return dropToolTemplates(element);
     }
     if (element->TemplateBcdFile.get())
-        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 1, "The Template is removed"));
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Info,
+                                            "The Template is removed"));
     else
-        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 2, "Template does not exist"));
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
+                                            "Template does not exist"));
     return replaceTemplate(element, nullptr, false);
 }
 

@@ -32,8 +32,9 @@ zResult storeNumbered(RvoElement* element, RvoGeomBcd* mesh) {
     if (RvoGlobalParams_SetCurrentBcdFileName(params, 0) != 1) return 1;
     TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO)); // is stored with it
     const char* path = RvoGlobalParams_CurrentBcdFileName(params);
-    if (RvoGeomBcd_Store(mesh, path, 1) != 1) return tellOfFile(element, 3, fileNotSaved, path);
-    return tellOfFile(element, 1, fileSaved, path);
+    if (RvoGeomBcd_Store(mesh, path, 1) != 1)
+        return tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path);
+    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
 // A mesh that can't be shown isn't a failure.

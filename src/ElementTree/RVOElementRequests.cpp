@@ -12,8 +12,6 @@
 
 namespace {
 
-enum Request : z32s { requestDone = 0, storeFile = 2, deleteFile = 3 };
-
 // Hosts repeat a request until they see that it is done. The stamp is that of the last file stored.
 bool isTooSoon(RvoGlobalParams* params) {
     constexpr z64u leastPause = 500000; // microseconds
@@ -26,7 +24,7 @@ zResult deleteChosen(RvoElement* element, const char* path, zResult (*setPath)(R
     RvoGlobalParams* const params = element->GlobalParams;
     if (zFile_Delete(path) != 1) return 1;
     *deleted = true;
-    TRY(tellOfFile(element, 1, "The file \"%s\" has been deleted successfully.", path));
+    TRY(tellOfFile(element, RvoMessageKind_Info, "The file \"%s\" has been deleted successfully.", path));
     TRY(setPath(params, ""));
     return setIndex(params, -1);
 }
@@ -41,7 +39,7 @@ zResult storeTemplateFile(RvoElement* element, bool* stored) {
     const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
     if (RvoGeomBcd_Store(mesh, path, 1) != 1) return 1;
     *stored = true;
-    TRY(tellOfFile(element, 1, fileSaved, path));
+    TRY(tellOfFile(element, RvoMessageKind_Info, fileSaved, path));
     TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, ""));
     return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
 }
@@ -50,14 +48,14 @@ zResult storeTemplateFile(RvoElement* element, bool* stored) {
 
 zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request) {
     CHECK(element);
-    if (request < requestDone || request > deleteFile) return 1;
+    if (request < RvoFileRequest_None || request > RvoFileRequest_Delete) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
     bool done = false;
-    if (request == storeFile) TRY(storeTemplateFile(element, &done));
-    if (request == deleteFile)
+    if (request == RvoFileRequest_Store) TRY(storeTemplateFile(element, &done));
+    if (request == RvoFileRequest_Delete)
         TRY(deleteChosen(element, RvoGlobalParams_TemplateDeleteFile(params),
                          RvoGlobalParams_SetTemplateDeleteFile, RvoGlobalParams_SetTemplateFileIndex, &done));
-    return RvoGlobalParams_SetStoreBcdTemplate(params, done ? z32s(requestDone) : request,
+    return RvoGlobalParams_SetStoreBcdTemplate(params, done ? z32s(RvoFileRequest_None) : request,
                                                RvoGlobalParams_StoreBcdTemplateEditable(params));
 }
 
@@ -75,14 +73,14 @@ static zResult storeCalibrationFile(RvoElement* element, bool* stored) {
 
 zResult RvoElement_UpdateCalibrationFiles(RvoElement* element, z32s request) {
     CHECK(element);
-    if (request < requestDone || request > deleteFile) return 1;
+    if (request < RvoFileRequest_None || request > RvoFileRequest_Delete) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
     bool done = false;
-    if (request == storeFile) TRY(storeCalibrationFile(element, &done));
-    if (request == deleteFile)
+    if (request == RvoFileRequest_Store) TRY(storeCalibrationFile(element, &done));
+    if (request == RvoFileRequest_Delete)
         TRY(deleteChosen(element, RvoGlobalParams_CalibrationDeleteFile(params),
                          RvoGlobalParams_SetCalibrationDeleteFile, RvoGlobalParams_SetCalibFileIndex, &done));
-    return RvoGlobalParams_SetStoreConfigFile(params, done ? z32s(requestDone) : request,
+    return RvoGlobalParams_SetStoreConfigFile(params, done ? z32s(RvoFileRequest_None) : request,
                                               RvoGlobalParams_StoreConfigFileEditable(params));
 }
 

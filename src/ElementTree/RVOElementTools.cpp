@@ -185,7 +185,8 @@ zResult RvoElement_RunPlaneLineDetectionMS(RvoElement* element, RvoElementItem* 
 RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element) {
     CHECK(element);
     if (!element->PlaneLineRaw && preparePlaneLineRaw(element) != 1)
-        RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3, "Error occurred when allocating memory.");
+        RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
+                                        "Error occurred when allocating memory.");
     return element->PlaneLineRaw;
 }
 

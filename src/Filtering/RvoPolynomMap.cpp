@@ -26,7 +26,7 @@ zResult solveChecked(const SurfaceFit& fit, RvoPolynomial* polynomial, RvoElemen
     if (roundInt32(fit.weight()) >= polynomialTermsOf(fit.order())) return solveInto(fit, {polynomial});
     if (item)
         TRY(RvoGlobalParams_SetErrorMessage(
-            RvoElementItem_GlobalParams(item), 3,
+            RvoElementItem_GlobalParams(item), RvoMessageKind_Error,
             "Error: The number of points are not sufficient for the operation"));
     return zFailure_NoInput;
 }

@@ -28,10 +28,10 @@
 zResult RvoElement_RunHeightmapStitching(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
-    constexpr z32s joined = 4;
     RvoGlobalParams* const params = element->GlobalParams;
     Owned<RvoStitchOverlapHeitmap>& kept = element->StitchOverlap;
-    if (RvoGlobalParams_OverlapEditable(params) && RvoGlobalParams_ResampleMode(params) == joined &&
+    if (RvoGlobalParams_OverlapEditable(params) &&
+        RvoGlobalParams_ResampleMode(params) == RvoResolutionMode_Customized &&
         RvoGlobalParams_OverlapMode(params) >= 1) {
         TRY(keepTool(kept, RvoStitchOverlapHeitmap_Construct, [=](RvoStitchOverlapHeitmap* tool) -> zResult {
             LINK(RvoStitchOverlapHeitmap);

@@ -36,7 +36,6 @@ DEFINE_CLASS(RvoCheckerBoard)
 
 namespace {
 
-constexpr z32s errorKind = 3;
 constexpr char missingInput[] = "Error: Unexpected input data, the operation cannot be performed.";
 constexpr char fewCorners[] =
     "Error: The number of checkerboard corners detected are not sufficient for the operation";
@@ -151,7 +150,7 @@ zResult BoardSearch::run(const Map<z16s>& area, bool* isFound) {
     constexpr z32s fewestLines = 4;
     const auto refuse = [&](const char* message) {
         *isFound = false;
-        return RvoGlobalParams_SetErrorMessage(board_.params, errorKind, "%s", message);
+        return RvoGlobalParams_SetErrorMessage(board_.params, RvoMessageKind_Error, "%s", message);
     };
     *isFound = true;
     board_.hasMark = false;
@@ -510,7 +509,6 @@ zResult RvoCheckerBoard_SetJobQueue(RvoCheckerBoard* board, RvoJobQueue* queue) 
 zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     CHECK(board);
     CHECK(item);
-    constexpr z8u showsCorners = 19; // display mode
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
     RvoGlobalParams* const params = board->params = RVOElementSurfaceData_GlobalParams(surface);
     board->heightMap = RVOElementSurfaceData_HeightMap(surface);
@@ -520,7 +518,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
     if (!params) return 1;
     if (!heights || !hasSize(labels, heights) || !hasSize(greys, heights))
-        return RvoGlobalParams_SetErrorMessage(params, errorKind, "%s", missingInput);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput);
     const bool isWanted = RvoGlobalParams_WorkingModeEditable(params)
                               ? RvoGlobalParams_WorkingMode(params) >= 1
                               : checkerboardItem::aligns.of(item) >= 1;
@@ -549,7 +547,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     TRY(RvoElementItem_SetDimension(
         item, {search.highest.x - search.lowest.x, search.highest.y - search.lowest.y, board->squareWidth}));
     TRY(RvoElementItem_SetNominalDim(item, search.quality));
-    if (RvoElementItem_DisplayMode(item) == showsCorners) {
+    if (RvoElementItem_DisplayMode(item) == RvoDisplayMode_Corners) {
         Owned<zArray1> points;
         if (isFound) TRY(search.drawCorners(points));
         TRY(RvoElementItem_SetOutputData(item, points.release()));
@@ -570,7 +568,7 @@ zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams*
     const Map<z8u> greys = mapOf<z8u>(intensityMap);
     if (!params) return 0;
     if (!heights || !hasSize(mask, heights) || !hasSize(greys, heights) || !scale || !offset) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, errorKind, "%s", missingInput));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput));
         return 0;
     }
     board->heightMap = heightMap;

@@ -267,5 +267,5 @@ zResult RvoCheckerBoardLine_Run(RvoCheckerBoardLine* detector, RvoElementItem* i
     detector->isInputValid = item && params;
     if (detector->isInputValid || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
-        params, 3, "Error: Unexpected input data, the operation cannot be performed.");
+        params, RvoMessageKind_Error, "Error: Unexpected input data, the operation cannot be performed.");
 }

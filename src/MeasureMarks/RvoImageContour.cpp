@@ -17,7 +17,6 @@ zResult RvoImageContour_Construct(RvoImageContour** tool, zAlloc* allocator) {
 // The number of contours is the item's deviation as well: hosts read it there.
 zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
     CHECK(tool);
-    constexpr z32s displayMode = 24;
     RVOElementSurfaceData* const surface = item ? RvoElementItem_Surface(item) : nullptr;
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
     if (!params) return 1;
@@ -46,7 +45,7 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_SetOrderingMode(detector, imageContourItem::order.of(item)));
         TRY(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count));
     }
-    TRY(RvoElementItem_SetDisplayMode(item, displayMode));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_ImageContours));
     TRY(RvoElementItem_SetOutputData(item, points.release()));
     TRY(RvoElementItem_SetRefItemCount(item, count));
     TRY(RvoElementItem_SetMeasureStatus(item, count > 0));

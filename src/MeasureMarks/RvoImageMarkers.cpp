@@ -17,8 +17,6 @@ DEFINE_CLASS(RvoImageMarkers)
 
 namespace {
 
-constexpr z32s displayMode = 6;
-
 // The order of the marks, by the item's code.
 struct Order {
     z64f RvoMark::*key;
@@ -99,7 +97,7 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
             point.y -= 0.5f;
         }
     TRY(RvoElementItem_SetRefItemCount(item, z32s(marks.count)));
-    TRY(RvoElementItem_SetDisplayMode(item, displayMode));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Outline));
     return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 

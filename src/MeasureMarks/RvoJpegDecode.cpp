@@ -231,7 +231,7 @@ struct Decoder {
     z32s first = 0, last = 0, high = 0, low = 0; // of a progressive scan: its coefficients and their bits
     z64s blocksToVisit = -1; // by progressive scans, before the stream counts as hostile; -1: not known yet
 
-    zResult report(z32s code, z32s kind = 2) {
+    zResult report(z32s code, z32s kind = RvoMessageKind_Warning) {
         codec->position = z32s(std::min<z64s>(bytes.cursor - start, 0x7FFFFFFF));
         return RvoJpegIO_SetError(codec, code, kind);
     }
@@ -706,7 +706,7 @@ zResult RvoJpegDecode_ReadAppMarker(Decoder& decoder) {
         const z32s byte = bytes.byte();
         if (byte < lowest[i] || byte > highest[i]) return decoder.report(codes[i]);
     }
-    if (bytes.left() < 17) return decoder.report(5, 1);
+    if (bytes.left() < 17) return decoder.report(5, RvoMessageKind_Info);
 
     const z8u* segment = bytes.cursor;
     RvoGlobalParams* params = decoder.codec->params;
@@ -719,7 +719,7 @@ zResult RvoJpegDecode_ReadAppMarker(Decoder& decoder) {
     } else if (std::memcmp(segment + 2, "JFIF", 4) == 0) {
         if (params) TRY(RvoGlobalParams_SetJpgInfo(params, RvoJpgInfo{}));
     } else
-        return decoder.report(6, 3);
+        return decoder.report(6, RvoMessageKind_Error);
     bytes.segment();
     return 1;
 }

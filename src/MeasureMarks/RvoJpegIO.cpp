@@ -199,7 +199,7 @@ zResult RvoJpegIO_SetError(RvoJpegIO* codec, z32s code, z32s kind) {
     codec->ok = false;
     if (codec->params && code >= 1 && code <= z32s(std::size(messages)))
         TRY(RvoGlobalParams_SetErrorMessage(codec->params, kind, messages[code - 1], codec->position));
-    return kind <= 2;
+    return kind != RvoMessageKind_Error;
 }
 
 zResult Rvo_LoadJpegImage(const char* path, zImage** image, RvoGlobalParams* params) {

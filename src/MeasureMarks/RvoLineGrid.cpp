@@ -160,7 +160,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     };
     if (!heights || !fits(mask) || !fits(greys))
         return RvoGlobalParams_SetErrorMessage(
-            params, 3, "Error: Unexpected input data, the operation cannot be performed.");
+            params, RvoMessageKind_Error, "Error: Unexpected input data, the operation cannot be performed.");
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
 
     TRY(searchPlane(heightMap, maskMap, scale, RVOElementSurfaceData_Offset(surface, 0)));

@@ -189,8 +189,7 @@ zResult writeBox(const MeshBoxRun& run, RvoElementItem* item, RvoElementItem* su
     const Items<RvoElementItem*> references = referencesOf(*item);
     if (surface && std::find(references.begin(), references.end(), surface) == references.end())
         TRY(RvoElementItem_AddChildItem(item, surface));
-    constexpr z32s drawnAsBox = 17;
-    if (item->block.DisplayMode == drawnAsBox) TRY(RvoElementItem_CreateRegionBox(item));
+    if (item->block.DisplayMode == RvoDisplayMode_Box) TRY(RvoElementItem_CreateRegionBox(item));
     return RvoElementItem_SetMeasureStatus(item, 1);
 }
 

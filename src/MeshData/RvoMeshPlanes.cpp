@@ -271,8 +271,7 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
         item->block.Deviation = found.deviation;
         item->block.PixelCount = found.count;
         TRY(RvoElementItem_SetDisplayStatus(item, 0));
-        constexpr z8u asPlane = 11;
-        item->block.DisplayMode = asPlane;
+        item->block.DisplayMode = RvoDisplayMode_Plane;
     }
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);

@@ -43,7 +43,8 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
     scale = RVOElementSurfaceData_RawSensorInputScale(surface, 0);
     if (!(scale.x >= smallest && scale.y >= smallest && scale.z >= smallest)) {
         TRY(RvoGlobalParams_SetErrorMessage(
-            params, 3, "Error: Unexpected input data, the operation cannot be performed."));
+            params, RvoMessageKind_Error,
+            "Error: Unexpected input data, the operation cannot be performed."));
         return zFailure_NoInput;
     }
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);

@@ -30,17 +30,16 @@ struct RobotScan {
 };
 
 bool readInput(RobotScan& scan) {
-    enum : z32s { heightStream, rawPoints };
     RVOElementSurfaceData* const surface = scan.surface;
     const z32s mode = RvoGlobalParams_InputSurfaceMode(RVOElementSurfaceData_GlobalParams(surface));
-    if (mode == rawPoints) {
+    if (mode == RvoInputSurfaceMode_Clouds) {
         scan.raw = RVOElementSurfaceData_RawSensorInput(surface, 0);
         scan.columns = RVOElementSurfaceData_RawSensorInputSizeX(surface, 0);
         scan.rows = RVOElementSurfaceData_RawSensorInputSizeY(surface, 0);
         scan.scale = RVOElementSurfaceData_RawSensorPCScale(surface, 0);
         scan.offset = RVOElementSurfaceData_RawSensorPCOffset(surface, 0);
         scan.intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, 0);
-    } else if (mode == heightStream) {
+    } else if (mode == RvoInputSurfaceMode_Maps) {
         scan.heights = RVOElementSurfaceData_UniformStreamInput(surface, 0);
         scan.columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, 0);
         scan.rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, 0);

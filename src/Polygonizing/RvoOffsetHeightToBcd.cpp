@@ -21,7 +21,7 @@ namespace {
 
 zResult tell(RVOElementSurfaceData* surface, const char* text) {
     RvoGlobalParams* const params = surface ? RVOElementSurfaceData_GlobalParams(surface) : nullptr;
-    return params ? RvoGlobalParams_SetErrorMessage(params, 3, text) : 1;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, text) : 1;
 }
 constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
 

@@ -43,7 +43,7 @@ struct Meshing {
 
 zResult refuseSensors(RvoGlobalParams* params) {
     constexpr char text[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
-    return params ? RvoGlobalParams_SetErrorMessage(params, 3, text) : 1;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, text) : 1;
 }
 
 // ---- input
@@ -111,7 +111,7 @@ zResult makeMesh(Meshing& run) {
     settings.facetCount = 2 * settings.vertexCount;
     if (!fits || RvoGeomBcd_Construct(run.mesh.out(), settings, nullptr) != 1) {
         run.tool->success = 0;
-        return RvoGlobalParams_SetErrorMessage(run.surface->GlobalParams, 3,
+        return RvoGlobalParams_SetErrorMessage(run.surface->GlobalParams, RvoMessageKind_Error,
                                                "Error occurred when allocating memory.");
     }
     TRY(RvoGeomBcd_SetJobQueue(run.mesh, run.surface->JobQueue));

@@ -3,6 +3,7 @@
 #include "Polygonizing/RvoResampleAffineHeightmap.h"
 
 #include "DataManage/OutputSlots.h"
+#include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/ValidMedian.h"
 #include "Platform/Accessors.h"
@@ -169,22 +170,17 @@ zResult removeOutliers(Resampling& run) {
 // ---- the new grid
 
 zPoint3d64f chooseScale(const Resampling& run) {
-    enum : z32s { uniform, fine, coarse, original, customized, overview };
     constexpr z64f overviewPixels = 1024;
     const SensorPoints& input = run.points.input;
     if (run.tool->outputScale.x > 0) return run.tool->outputScale;
     zPoint3d64f scale = input.scale;
     switch (run.tool->resampleMode) {
-    case uniform:
-        scale.x = scale.y = std::sqrt(scale.x * scale.y) * run.rate;
+    case RvoResolutionMode_Uniform:
+    case RvoResolutionMode_Fine:
+    case RvoResolutionMode_Coarse:
+        scale = withLateral(pitchOfMode(scale, run.tool->resampleMode), run.rate);
         break;
-    case fine:
-        scale.x = scale.y = std::min(scale.x, scale.y) * run.rate;
-        break;
-    case coarse:
-        scale.x = scale.y = std::max(scale.x, scale.y) * run.rate;
-        break;
-    case overview: {
+    case RvoResolutionMode_FixedSize: {
         const z64f rate = z64f(std::max(input.columns, input.rows)) / overviewPixels;
         scale.x *= rate;
         scale.y *= rate;

@@ -195,7 +195,7 @@ zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementI
     RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
     const z32s wanted = transformItem::outputForm.of(item);
     const auto refuse = [&]() -> zResult {
-        if (params) TRY(RvoGlobalParams_SetErrorMessage(params, 3, unexpectedSensors));
+        if (params) TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, unexpectedSensors));
         return 0;
     };
     if (!params || !config || RvoSensorConfig_SensorCount(config) < 1) return refuse();

@@ -2,6 +2,7 @@
 #include "Polygonizing/RvoStitchOffsetHeitmap.h"
 
 #include "DataManage/OutputSlots.h"
+#include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Polygonizing/MapLookUp.h"
@@ -224,7 +225,7 @@ zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
     scale = wantedScale(run.params, input, unset);
     if (!(std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same)) return 1;
     TRY(RvoGlobalParams_SetErrorMessage(
-        run.params, 3,
+        run.params, RvoMessageKind_Error,
         "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
         "%.3f to %.3f, Scale Y increases from %.3f to %.3f.",
         input.x / 2, input.y / 2, wanted.x, scale.x, wanted.y, scale.y));
@@ -258,26 +259,19 @@ zResult useWantedRange(Stitching& run) {
 }
 
 zResult layOutMap(Stitching& run) {
-    enum : z32s { uniform, fine, coarse, original, customized };
     constexpr z64s mostCells = 30000; // in a row or column
     const zPoint3d64f input = run.inputScale;
     const z64f rate = RVOElementSurfaceData_OutputResampleRate(run.surface);
     zPoint3d64f scale = input;
-    switch (RVOElementSurfaceData_ResampleMode(run.surface)) {
-    case uniform:
-        scale.x = scale.y = std::sqrt(std::abs(input.x * input.y)) * rate;
+    const z32s mode = RVOElementSurfaceData_ResampleMode(run.surface);
+    switch (mode) {
+    case RvoResolutionMode_Uniform:
+    case RvoResolutionMode_Fine:
+    case RvoResolutionMode_Coarse:
+    case RvoResolutionMode_Original:
+        scale = withLateral(pitchOfMode(input, mode), rate);
         break;
-    case fine:
-        scale.x = scale.y = std::min(input.x, input.y) * rate;
-        break;
-    case coarse:
-        scale.x = scale.y = std::max(input.x, input.y) * rate;
-        break;
-    case original:
-        scale.x *= rate;
-        scale.y *= rate;
-        break;
-    case customized:
+    case RvoResolutionMode_Customized:
         if (!run.params) break;
         if (RvoGlobalParams_WorkingScaleEditable(run.params)) TRY(useWorkingScale(run, scale));
         TRY(useWantedRange(run));
@@ -430,21 +424,20 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         tool->highThreshold = transformItem::upperThreshold.of(item);
         tool->lowThreshold = transformItem::lowerThreshold.of(item);
     }
-    enum : z32s { cloud = 1, mapOfAll = 4, clouds = 5, maps = 6 };
     Stitching run = {.surface = tool->surface,
                      .config = tool->config,
                      .params = RVOElementSurfaceData_GlobalParams(tool->surface),
                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                      .count = RvoSensorConfig_SensorCount(tool->config)};
     switch (RvoSensorConfig_InputSurfaceMode(tool->config)) {
-    case cloud:
-    case clouds:
+    case RvoInputSurfaceMode_Clouds:
+    case RvoInputSurfaceMode_SharedClouds:
         TRY(readClouds(run));
         TRY(measureClouds(run));
         return stitch(tool, run, true);
-    case mapOfAll:
-    case maps:
-        TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == mapOfAll));
+    case RvoInputSurfaceMode_SharedMap:
+    case RvoInputSurfaceMode_StreamedMaps:
+        TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == RvoInputSurfaceMode_SharedMap));
         measureMaps(run);
         return stitch(tool, run, false);
     default:

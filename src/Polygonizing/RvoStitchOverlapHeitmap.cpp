@@ -374,7 +374,8 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
     if (!tool->surface || !tool->config) return zFailure_BadArgument;
     if (item) tool->hidesCovered = transformItem::hidesCovered.of(item);
     const z32s mode = RvoSensorConfig_InputSurfaceMode(tool->config);
-    if (mode != 1 && mode != 5) return 1; // maps can't be continued
+    if (mode != RvoInputSurfaceMode_Clouds && mode != RvoInputSurfaceMode_SharedClouds)
+        return 1; // maps can't be continued
 
     tool->frameTime = z64f(z64u(RVOElementSurfaceData_FrameTime(tool->surface))) / 1000;
     if (!goesOn(tool)) TRY(RvoStitchOverlapHeitmap_SetUp(tool));

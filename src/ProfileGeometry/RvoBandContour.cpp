@@ -22,7 +22,7 @@ zResult BandRegions::find(const Map<z16s>& labels, z16s aboveLabel) {
 
 zResult finishContour(RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 namespace {

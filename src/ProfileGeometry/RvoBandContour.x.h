@@ -6,8 +6,6 @@
 #include "Utilities/ConnectedAreas.h"
 #include "Utilities/RvoJobQueue.h"
 
-enum BandMatching : z8u { createsTemplate = 1 };
-
 struct BandRun {
     RvoElementItem* item = nullptr;
     RvoJobQueue* queue = nullptr;

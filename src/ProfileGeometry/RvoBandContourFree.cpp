@@ -422,7 +422,8 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
                                 .Z = fitPlane ? outline.plane.Z + run.offset.z : 0,
                                 .A = outline.plane.A,
                                 .B = outline.plane.B};
-    if (!RvoElementItem_TemplateExists(item) || item->block.MatchingOption == createsTemplate)
+    if (!RvoElementItem_TemplateExists(item) ||
+        item->block.MatchingOption == RvoMatchingOption_CreateTemplate)
         for (zPoint64f& value : kept) value.x = value.y;
     else
         TRY(findTurn(fft, outline, kept, &coordinate.C, &found));

@@ -292,7 +292,7 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     const z64f side = (to.x - from.x) * directionY - (to.y - from.y) * directionX;
     const z64f across = block.Coordinate.C + (side < 0 ? 270 : 90);
     block.Coordinate.A = side == 0 ? 0 : across - 360 * std::floor(across / 360);
-    return block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 EdgeLineSearch searchFor(const EdgeRun& run, z32s searchMode) {
@@ -330,7 +330,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     else if (mode <= weakStep) {
         constexpr z32s thresholds[] = {200, 100, 50};
         const bool usesTemplate =
-            block.MatchingOption == refersToTemplate && RvoElementItem_TemplateExists(item);
+            block.MatchingOption == RvoMatchingOption_ReferToTemplate && RvoElementItem_TemplateExists(item);
         TRY(findSteps(run, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else

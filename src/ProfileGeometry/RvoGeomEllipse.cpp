@@ -139,7 +139,6 @@ z64f meanRadius(z64f inner, z64f outer) {
 }
 
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, RvoElementItem* item) {
-    constexpr z8u asContour = 6;
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
     const z64f width = run.maps.scale.x;
     z64f height = 0, radius = (e.major + e.minor) / 2 * width;
@@ -161,10 +160,10 @@ zResult writeCircle(const CircleRun& run, const RoundArea& circle, RvoElementIte
         block.Dimension = {2 * radius, 2 * e.major * width, 2 * e.minor * width};
     }
     TRY(RvoElementItem_SetOutputUsed(item, 1));
-    block.DisplayMode = asContour;
+    block.DisplayMode = RvoDisplayMode_Outline;
     TRY(RvoElementItem_CreateCircleContour(item, radius, 1));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 }

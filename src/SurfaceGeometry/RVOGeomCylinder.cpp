@@ -29,8 +29,6 @@ DEFINE_CLASS(RVOGeomCylinder)
 namespace {
 
 constexpr z32s mostCylinders = 250;
-constexpr z8u cylinderDisplay = 15;
-
 // What the item looks for. Nothing is wanted for other kinds of items.
 CylinderSearch searchFor(const RVOGeomCylinder* tool, const RvoElementItem& item) {
     constexpr CylinderAxis axes[] = {CylinderAxis::Any, CylinderAxis::AlongY, CylinderAxis::AlongX};
@@ -115,9 +113,9 @@ zResult writeCylinder(const RVOGeomCylinder* tool, z64s index, RvoElementItem* i
     block.PixelCount = clampToInt32(z64f(cylinder.pixels));
     TRY(RvoElementItem_SetOutputUsed(item, 1));
     TRY(RvoElementItem_CreateCylinderContour(item, cylinder.radius));
-    block.DisplayMode = cylinderDisplay;
+    block.DisplayMode = RvoDisplayMode_Cylinder;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return block.MatchingOption == 1 ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 zResult clearCylinder(RvoElementItem* item) {

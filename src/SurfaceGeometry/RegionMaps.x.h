@@ -8,7 +8,6 @@
 struct RvoJobQueue;
 
 // What an item does with its template.
-enum Matching : z8u { createsTemplate = 1, refersToTemplate = 2 };
 
 // Cuts the region out of the surface's maps, from (x0, y0) on. Without `exists` there are less than 4 columns
 // or rows of it in the maps: the cut-out would then show all of them.

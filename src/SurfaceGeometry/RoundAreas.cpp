@@ -303,7 +303,8 @@ zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<Rou
 bool findTemplate(RvoElementItem* item, zPoint32s origin, RoundTemplate* learned) {
     const RvoElementItemParams& block = item->block;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
-    if (!surface || !RvoElementItem_TemplateExists(item) || block.MatchingOption != refersToTemplate)
+    if (!surface || !RvoElementItem_TemplateExists(item) ||
+        block.MatchingOption != RvoMatchingOption_ReferToTemplate)
         return false;
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, block.SensorIndex),
                       offset = RVOElementSurfaceData_Offset(surface, block.SensorIndex);

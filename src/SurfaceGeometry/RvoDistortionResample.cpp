@@ -135,14 +135,14 @@ struct TopGrid {
 zResult findGrid(RvoGlobalParams* job, const TurnedScan& scan, TopGrid& grid, zPoint64f& ratio) {
     constexpr z64f finest = 5; // cells for each pixel of the scan
     constexpr z64f mostCells = 1 << 28;
-    constexpr z32s sameSteps = 0, ownSteps = 3;
     const z64f arcStep = arcStepOf(scan);
     const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(job);
     const z32s mode = RvoGlobalParams_ResampleMode(job);
     grid.scale = {std::abs(scan.scale.x), arcStep, scan.scale.z};
-    if (RvoGlobalParams_WorkingScaleEditable(job) && mode == ownSteps && wanted.x > 0.001 && wanted.y > 0.001)
+    if (RvoGlobalParams_WorkingScaleEditable(job) && mode == RvoResolutionMode_Original && wanted.x > 0.001 &&
+        wanted.y > 0.001)
         grid.scale = {wanted.x, wanted.y, scan.scale.z};
-    else if (mode == sameSteps)
+    else if (mode == RvoResolutionMode_Uniform)
         grid.scale.x = grid.scale.y = std::sqrt(grid.scale.x * grid.scale.y);
     grid.scale.x = std::max(grid.scale.x, std::abs(scan.scale.x) / finest);
     grid.scale.y = std::max(grid.scale.y, arcStep / finest);

@@ -584,7 +584,8 @@ zResult setUp(Search& search, bool* valid) {
     search.w = toInt32(cornerItem::windowWidth.in(block) / search.scale.x + 0.5);
     *valid = search.scale.z > 0 && search.w >= 1;
     if (!*valid) return 1;
-    search.learns = !(RvoElementItem_TemplateExists(search.item) && block.MatchingOption == refersToTemplate);
+    search.learns = !(RvoElementItem_TemplateExists(search.item) &&
+                      block.MatchingOption == RvoMatchingOption_ReferToTemplate);
     if (!search.learns) loadTemplate(search);
     if (search.learns || cornerItem::isToScale.in(block)) search.rowPitch = search.scale.y / search.scale.x;
     search.h = toInt32(z64f(search.w) / search.rowPitch + 0.5);
@@ -614,7 +615,6 @@ zResult setUp(Search& search, bool* valid) {
 }
 
 zResult writePoint(const Search& search) {
-    constexpr z32s asContour = 7;
     RvoElementItem* const item = search.item;
     z64f x = 0, y = 0, sum = 0;
     TRY(refine(search, &x, &y));
@@ -628,10 +628,10 @@ zResult writePoint(const Search& search) {
     at.Z = sum / z64f(std::max<z64s>(count, 1)) * search.scale.z + search.offset.z;
     if (search.learns) storeTemplate(search);
     TRY(RvoElementItem_SetOutputUsed(item, 1));
-    TRY(RvoElementItem_SetDisplayMode(item, asContour));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Circle));
     TRY(RvoElementItem_CreateCircleContour(item, z64f(search.w) * search.scale.x, 1));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return item->block.MatchingOption == createsTemplate ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 zResult findPoint(Search& search, bool* valid) {

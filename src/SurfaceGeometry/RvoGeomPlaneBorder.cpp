@@ -145,7 +145,6 @@ bool fitCircle(const Items<BorderPoint>& points, BorderCircle* circle) {
 
 zResult writeCircle(RvoElementItem* item, const BorderCircle& circle, const RvoCoordinate& plane,
                     const RvoTransform3D& frame) {
-    constexpr z8u circleDisplay = 7;
     const zPoint3d64f centre = pointToOuter(frame, {circle.u, circle.v, 0});
     RvoCoordinate place = plane;
     place.X = centre.x;
@@ -157,7 +156,7 @@ zResult writeCircle(RvoElementItem* item, const BorderCircle& circle, const RvoC
     TRY(RvoElementItem_SetDimension(item, {2 * circle.radius, 2 * circle.radius, 0}));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(RvoElementItem_SetOutputUsed(item, 1));
-    TRY(RvoElementItem_SetDisplayMode(item, circleDisplay));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Circle));
     return RvoElementItem_CreateCircleContour(item, circle.radius, 0);
 }
 

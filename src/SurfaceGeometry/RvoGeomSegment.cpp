@@ -339,7 +339,6 @@ zResult addItem(RvoElement* element, RvoElementItem* parent, const char* name, z
 }
 
 zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element, Owned<zArray1>& contour) {
-    constexpr z8u asContour = 6, asFineContour = 2, asRegion = 5;
     const zPoint3d64f &scale = run.scale, &offset = run.offset;
     const z64f degrees = part.angle * 180 / std::numbers::pi, pixelArea = scale.x * scale.y;
     const z8u display = run.item->block.DisplayMode;
@@ -356,9 +355,9 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
     TRY(RvoElementItem_SetMeasureStatus(volume, 1));
     if (contour) {
         TRY(RvoElementItem_SetProfileData(volume, contour.release(), RvoItemDataType_zPoint3d32f));
-        if (display == asContour || display == asFineContour) {
+        if (display == RvoDisplayMode_Outline || display == RvoDisplayMode_Profile) {
             TRY(RvoElementItem_CreateContourFromProfile(volume, &scale, &offset,
-                                                        display == asContour ? 10 : 1));
+                                                        display == RvoDisplayMode_Outline ? 10 : 1));
             volume->block.DisplayMode = display;
         }
     }
@@ -378,8 +377,8 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
     TRY(RvoElementItem_SetMeasureStatus(region, 1));
     TRY(RvoElementItem_AddChildItem(volume, region));
     TRY(RvoElementItem_SetRefItemCount(volume, 1));
-    if (display == asRegion) {
-        region->block.DisplayMode = asRegion;
+    if (display == RvoDisplayMode_Region) {
+        region->block.DisplayMode = RvoDisplayMode_Region;
         TRY(RvoElementItem_CreateRegionRectangle(region));
     }
     return RvoElementItem_SetRefItemCount(run.item, z32s(referencesOf(*run.item).count));

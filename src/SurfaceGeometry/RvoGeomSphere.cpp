@@ -24,7 +24,6 @@ DEFINE_CLASS(RvoGeomSphere)
 
 namespace {
 
-constexpr z8u sphereDisplay = 14;
 constexpr z64s mostNominalRadii = 4;
 
 struct NominalRadii {
@@ -111,10 +110,10 @@ zResult writeSphere(const RvoGeomSphere* tool, z64s index, const NominalRadii& n
     block.PixelCount = clampToInt32(z64f(sphere.pixels));
     TRY(RvoElementItem_SetOutputUsed(item, 1));
     TRY(RvoElementItem_CreateSphereContour(item, sphere.radius));
-    block.DisplayMode = sphereDisplay;
+    block.DisplayMode = RvoDisplayMode_Sphere;
     if (block.ProfileMode) TRY(writeProfile(tool->maps, index, item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return block.MatchingOption == 1 ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }
 
 // What is seen from above at (x, y); NaN beside the sphere.

@@ -346,11 +346,10 @@ zResult alignPoints(Frames& frames, const ElementItems& points) {
 zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
     CHECK(tool);
     CHECK(item);
-    constexpr z8u referToTemplate = 2;
     tool->transform = unitTransform;
     if (!item->RefTab) return RvoElementItem_SetProcessStatus(item, 1);
     RvoCoordinate motion;
-    if (item->block.MatchingOption == referToTemplate) {
+    if (item->block.MatchingOption == RvoMatchingOption_ReferToTemplate) {
         Elements elements;
         TRY(findElements(item, elements));
         Frames frames;

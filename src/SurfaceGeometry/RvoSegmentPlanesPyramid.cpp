@@ -98,7 +98,6 @@ zResult findCorners(const SegmentRun& run, RvoPyramidParam& pyramid, Buffer<zPoi
 }
 
 zResult writePyramids(SegmentRun& run, RvoElementItem* item) {
-    constexpr z32s pyramidDisplay = 22;
     const Segment* base = nullptr;
     for (const Segment& segment : run.segments)
         if (segment.valid && (!base || segment.pixels > base->pixels)) base = &segment;
@@ -132,6 +131,6 @@ zResult writePyramids(SegmentRun& run, RvoElementItem* item) {
     std::copy(corners.begin(), corners.end(), itemsOf<zPoint3d32f>(points).data);
     TRY(RvoElementItem_SetExtraParams(item, list.release()));
     TRY(RvoElementItem_SetOutputData(item, points.release()));
-    TRY(RvoElementItem_SetDisplayMode(item, pyramidDisplay));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Pyramids));
     return RvoElementItem_SetMeasureStatus(item, 1);
 }

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr z16s border = -1; // the mask of the trimmed border
-constexpr z8u planeDisplay = 11;
 constexpr z32s mostSimilar = 1 << 30;
 constexpr z32s lowestHeight = std::numeric_limits<z32s>::min(),
                highestHeight = std::numeric_limits<z32s>::max();
@@ -195,7 +194,7 @@ zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
     block.Dimension = {z64f(plane->area.width()) * scale.x, z64f(plane->area.height()) * scale.y, 0};
     block.Deviation = plane->deviation;
     block.PixelCount = clampToInt32(plane->pixelCount);
-    block.DisplayMode = planeDisplay;
+    block.DisplayMode = RvoDisplayMode_Plane;
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return block.MatchingOption == 1 ? RvoElementItem_SetParametersAsReference(item) : 1;
+    return keepTemplate(item);
 }

@@ -395,12 +395,11 @@ zResult place(const Hole& hole, const Wall& wall, z64f z, const zPoint3d64f& siz
 }
 
 zResult placeCircle(const Hole& hole, const Wall& wall, z64f z, bool isShown, RvoElementItem* item) {
-    constexpr z32s asContour = 7;
     const z64f radius = wall.radiusAt(z);
     TRY(place(hole, wall, z, {2 * radius, 2 * radius, 0}, item));
     if (!isShown) return 1;
     TRY(RvoElementItem_SetOutputUsed(item, 1));
-    TRY(RvoElementItem_SetDisplayMode(item, asContour));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Circle));
     return RvoElementItem_CreateCircleContour(item, radius, 0);
 }
 

@@ -25,7 +25,6 @@ static bool showsSurface(RVOElementSurfaceData* surface) {
 
 zResult RvoElement_AddTransformGraphicOutput(RvoElementItem* item, const RvoTransform3D& frame) {
     CHECK(item);
-    constexpr z8u rectangleWithAxes = 12;
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!showsSurface(surface)) return 1;
     const z64f w = RVOElementSurfaceData_Width(surface) / 2, l = RVOElementSurfaceData_Length(surface) / 2;
@@ -41,7 +40,7 @@ zResult RvoElement_AddTransformGraphicOutput(RvoElementItem* item, const RvoTran
     zPoint3d32f* target = itemsOf<zPoint3d32f>(drawing.get()).data;
     for (const zPoint3d64f point : points) *target++ = toFloat(pointToOuter(frame, point));
     TRY(RvoElementItem_SetOutputData(item, drawing.release()));
-    return RvoElementItem_SetDisplayMode(item, rectangleWithAxes);
+    return RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Frame);
 }
 
 zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3D& frame,
@@ -128,11 +127,11 @@ zResult RvoElement_RunImportTransformation(RvoElement* element, RvoElementItem* 
                                                               : RvoElementItem_SetMeasureStatus(item, 1);
 }
 
-// ---- when the profiles are complete
+// ---- when the profiles are RvoRecordingState_Complete
 
 static zResult afterRecording(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
-    constexpr z32s complete = 4;
-    const bool isComplete = RvoGlobalParams_ProfileRecordingState(element->GlobalParams) >= complete;
+    const bool isComplete =
+        RvoGlobalParams_ProfileRecordingState(element->GlobalParams) >= RvoRecordingState_Complete;
     return isComplete ? run(element, item) : RvoElementItem_SetMeasureStatus(item, 1);
 }
 

@@ -126,8 +126,8 @@ zResult measuredBecomesTemplate(RvoElement* element, RvoGeomBcd* mesh) {
     TRY(RvoGlobalParams_SetBcdTemplateCoreName(params, "Template", 0));
     const char* const path = RvoGlobalParams_BcdTemplateName(params);
     TRY(RvoGeomBcd_Store(mesh, path, 1));
-    TRY(RvoGlobalParams_SetErrorMessage(params, 1, "The Template File \"%s\" has been saved successfully.",
-                                        path));
+    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
+                                        "The Template File \"%s\" has been saved successfully.", path));
     TRY(RvoElement_SetTemplateBcdFile(element, mesh, element->MeasuredBcdFile.isOwned()));
     return RvoElement_ResetMeasuredBcdFile(element);
 }
@@ -237,7 +237,7 @@ zResult RvoElement_RunCameraAlignment(RvoElement* element, RvoElementItem* item)
     TRY(RvoElement_SetCalibrationFileName(element, 0));
     const zResult status = RvoCameraCheckerAlign_Run(kept, item);
     if (status != 1) // ends the job
-        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, 3,
+        TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                             "Error: The cameras could not be aligned."));
     return status;
 }

@@ -50,7 +50,6 @@ zResult RvoElement_RunTopView(RvoElement* element, RvoElementItem* item) {
 
 zResult RvoElement_SetDisplayCoordinateAxis(RvoElementItem* item, const RvoTransform3D& frame, z64f length) {
     CHECK(item);
-    constexpr z8u segments = 10;
     const zPoint3d64f tips[] = {{0.6 * length, 0, 0}, {0, 1.3 * length, 0}, {0, 0, 0.4 * length}};
     const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
     const auto inGrid = [&](zPoint3d64f point) {
@@ -63,7 +62,7 @@ zResult RvoElement_SetDisplayCoordinateAxis(RvoElementItem* item, const RvoTrans
         points[2 * axis] = inGrid(originOf(frame));
         points[2 * axis + 1] = inGrid(pointToOuter(frame, tips[axis]));
     }
-    TRY(RvoElementItem_SetDisplayMode(item, segments));
+    TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Segments));
     return RvoElementItem_SetOutputData(item, lines.release());
 }
 

@@ -121,11 +121,10 @@ TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 18, 0.01);
     EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 8, 0.01);
 
-    constexpr z8u referToTemplate = 2;
     RvoElementItem_SetCoordinate(scene.item, {.X = 31, .Y = 9});
     RvoElementItem_SetDimension(scene.item, {5, 5, 5});
     ASSERT_EQ(RvoElementItem_SetParametersAsReference(scene.item), 1);
-    RvoElementItem_SetMatchingOption(scene.item, referToTemplate);
+    RvoElementItem_SetMatchingOption(scene.item, RvoMatchingOption_ReferToTemplate);
     ASSERT_TRUE(measure(scene, hole));
     EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 32, 0.01);
     EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 5, 0.01);

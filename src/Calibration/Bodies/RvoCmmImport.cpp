@@ -173,9 +173,10 @@ zResult readFormats(RvoCmmImport* import, z32s first, z32s end) {
 
 zResult makeItems(RvoCmmImport* import) {
     if (import->IsRead) return RvoCmmImport_CreateElementItems(import);
-    return import->GlobalParams ? RvoGlobalParams_SetErrorMessage(
-                                      import->GlobalParams, 3, "Error: At least %d planes are expected.", 10)
-                                : 1;
+    return import->GlobalParams
+               ? RvoGlobalParams_SetErrorMessage(import->GlobalParams, RvoMessageKind_Error,
+                                                 "Error: At least %d planes are expected.", 10)
+               : 1;
 }
 
 }

@@ -118,9 +118,9 @@ zResult importFaces(RvoCuboidGaugePlate& body) {
     const auto measured = itemsOf<RvoCmmItem>(RvoCmmImport_InputItems(tool));
     const auto isElement = [](const RvoCmmItem& item) { return item.itemType != 0; };
     if (std::count_if(measured.begin(), measured.end(), isElement) != planesOf(body).count)
-        return params
-                   ? RvoGlobalParams_SetErrorMessage(params, 3, "Error: At least %d planes are expected.", 10)
-                   : 1;
+        return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                                        "Error: At least %d planes are expected.", 10)
+                      : 1;
 
     body.UseCmmPoints = body.IsMeasured = takeOver(body, measured);
     if (!body.IsMeasured) {

@@ -33,7 +33,7 @@ constexpr z32s slantedSide = 2; // mode of a plane
 
 zResult tell(RvoInclinedPyramid* body, const char* message, z32s value = 0) {
     RvoGlobalParams* const params = body->settings.GlobalParams;
-    return params ? RvoGlobalParams_SetErrorMessage(params, 3, message, value) : 1;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, message, value) : 1;
 }
 
 zResult useMeasured(RvoInclinedPyramid* body, Owned<zArrayList>& points) {

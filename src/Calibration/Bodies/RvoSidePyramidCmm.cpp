@@ -17,7 +17,9 @@ constexpr char tooFewCorners[] = "Error: Too few valid points to best fit the ge
 constexpr char noFit[] = "Error: The Best Fit operation failed, please check the settings.";
 
 template <class... Values> zResult tell(const RvoSidePyramid* body, const char* format, Values... values) {
-    return body->globalParams ? RvoGlobalParams_SetErrorMessage(body->globalParams, 3, format, values...) : 1;
+    return body->globalParams
+               ? RvoGlobalParams_SetErrorMessage(body->globalParams, RvoMessageKind_Error, format, values...)
+               : 1;
 }
 
 // The nominal corners of pyramids that there are.

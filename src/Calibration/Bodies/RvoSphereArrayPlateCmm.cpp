@@ -260,8 +260,8 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
     if (faces.size() < leastFaces) {
         RvoGlobalParams* const params = geometry.settings.GlobalParams;
         if (params)
-            TRY(RvoGlobalParams_SetErrorMessage(params, 3, "Error: At least %d planes are expected.",
-                                                leastFaces));
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                                "Error: At least %d planes are expected.", leastFaces));
         return 0;
     }
     TRY(buildWorking(geometry));

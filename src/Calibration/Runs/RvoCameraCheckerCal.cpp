@@ -286,7 +286,7 @@ private:
         TRY(result.show(tool_.surface, item_));
         constexpr z64f mostUncertain = 0.01;
         if (tool_.isCalibrated && fit.uncertainty > mostUncertain * fit.lens.constant)
-            TRY(RvoGlobalParams_SetErrorMessage(tool_.params, 1,
+            TRY(RvoGlobalParams_SetErrorMessage(tool_.params, RvoMessageKind_Info,
                                                 "The boards don't tell the camera constant: it follows from "
                                                 "the focal length. Tilted boards do."));
         return RvoElementItem_SetProcessStatus(item_, 1);

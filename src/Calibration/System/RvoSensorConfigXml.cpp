@@ -409,11 +409,9 @@ zResult RvoSensorConfig_WriteLiveFrameXmlFile(RvoSensorConfig* config, zXml* xml
 
 namespace {
 
-constexpr z32s done = 1, notDone = 2; // kinds of messages
-
 zResult tellLoaded(RvoGlobalParams* params, bool isLoaded, const char* name) {
     if (!params) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, isLoaded ? done : notDone,
+    return RvoGlobalParams_SetErrorMessage(params, isLoaded ? RvoMessageKind_Info : RvoMessageKind_Warning,
                                            isLoaded ? "The file \"%s\" has been loaded successfully."
                                                     : "Loading the file failed: \"%s\".",
                                            name);
@@ -422,7 +420,7 @@ zResult tellLoaded(RvoGlobalParams* params, bool isLoaded, const char* name) {
 zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* name) {
     if (!params) return 1;
     return RvoGlobalParams_SetErrorMessage(
-        params, isSaved ? done : notDone,
+        params, isSaved ? RvoMessageKind_Info : RvoMessageKind_Warning,
         isSaved ? "The file \"%s\" has been saved successfully." : "Saving the file failed: \"%s\".", name);
 }
 

@@ -45,7 +45,8 @@ zResult setUnit(RvoGlobalParams* params, z32s slot, z32s unit) {
 zResult setRecording(RvoGlobalParams* params, z32s on) {
     const z32s state = RvoGlobalParams_ProfileRecordingState(params);
     if (on ? state >= 2 : state <= 1) return 1;
-    return RvoGlobalParams_SetProfileRecordingState(params, on ? 2 : 1);
+    return RvoGlobalParams_SetProfileRecordingState(params, on ? RvoRecordingState_Recording
+                                                               : RvoRecordingState_Ready);
 }
 
 // What the host manages while it records: the command decides which operations there are.
@@ -108,7 +109,7 @@ constexpr JobSetting filters[] = {
 constexpr JobSetting processing[] = {
     {RvoJobSetting_StartProcessing, toggle, EDIT(StartProcessing, StartProcessingEditable)},
     {RvoJobSetting_FrameReset, toggle, EDIT(FrameResetUsed, FrameResetEditable)},
-    {RvoJobSetting_Recording, toggle, READ(RvoGlobalParams_ProfileRecordingState(at.params) > 1), WRITE(setRecording(at.params, value)),
+    {RvoJobSetting_Recording, toggle, READ(RvoGlobalParams_ProfileRecordingState(at.params) > RvoRecordingState_Ready), WRITE(setRecording(at.params, value)),
      IF(ProfileRecordingState), {}, {}, showOff},
 };
 

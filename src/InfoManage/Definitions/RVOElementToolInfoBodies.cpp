@@ -92,8 +92,7 @@ MeasuredBody bodyOfTask(RvoElement* element) {
 }
 
 zResult refuseImport(RvoGlobalParams* params) {
-    constexpr z32s error = 3;
-    return RvoGlobalParams_SetErrorMessage(params, error,
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
                                            "Error: This function can only be carried out in offline "
                                            "mode(Processing enabled = false)");
 }

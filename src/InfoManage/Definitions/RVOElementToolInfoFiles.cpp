@@ -23,9 +23,6 @@ enum FileIdent : z32s {
     folderFileCount = 11
 };
 
-// How the host asks for files of the job: those to load are taken at once.
-enum FileRequest : z32s { loadFile = 1, deleteFile = 3 };
-
 // ---- options
 
 template <class List>
@@ -203,11 +200,11 @@ zResult chooseTemplate(RvoElement* element, z32s index) {
     const z32s request = RvoGlobalParams_StoreBcdTemplate(params);
     const bool isCurrent =
         index == RvoGlobalParams_TemplateFileIndex(params) && element->TemplateBcdFile.get();
-    if (isCurrent && request != loadFile) return 1;
+    if (isCurrent && request != RvoFileRequest_Load) return 1;
     TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
-    if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == loadFile)
+    if (!RvoGlobalParams_StoreBcdTemplateEditable(params) || request == RvoFileRequest_Load)
         TRY(loadTemplate(element));
-    else if (request == deleteFile)
+    else if (request == RvoFileRequest_Delete)
         TRY(RvoGlobalParams_SetTemplateDeleteFile(params, RVOElementInputFiles_PathName(files)));
     return RvoGlobalParams_SetTemplateFileIndex(params, index);
 }
@@ -229,9 +226,9 @@ zResult chooseCalibration(RvoElement* element, z32s index) {
     if (index == RvoGlobalParams_CalibFileIndex(params)) return 1;
     TRY(RVOElementInputFiles_SetCurrentFileIndex(files, index));
     const z32s request = RvoGlobalParams_StoreConfigFile(params);
-    if (!RvoGlobalParams_StoreConfigFileEditable(params) || request == loadFile)
+    if (!RvoGlobalParams_StoreConfigFileEditable(params) || request == RvoFileRequest_Load)
         return RVOElementInputFiles_PathNameExists(files) ? loadCalibration(element, index) : 1;
-    if (request != deleteFile) return 1;
+    if (request != RvoFileRequest_Delete) return 1;
     return RvoGlobalParams_SetCalibrationDeleteFile(params, RVOElementInputFiles_PathName(files));
 }
 

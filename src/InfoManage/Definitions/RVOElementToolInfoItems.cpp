@@ -199,10 +199,9 @@ zResult followToothShape(RvoElementItem* item, RvoGlobalParams* params) {
 }
 
 zResult followSlicing(RvoElementItem* item, RvoGlobalParams*) {
-    constexpr z8u displayAsSlices = 13;
     const bool isSliced = meshVolumeItem::slices.of(item) > 0;
     meshVolumeItem::isSliced.in(item->block) = isSliced;
-    item->block.DisplayMode = isSliced ? displayAsSlices : 0;
+    item->block.DisplayMode = isSliced ? RvoDisplayMode_Slices : RvoDisplayMode_None;
     return 1;
 }
 

@@ -106,7 +106,8 @@ zResult RvoElement_UpdateItemVisible(RvoElement* element, RvoElementItem* item) 
     const RvoElementItemParams& block = item->block;
     if (block.DescribeMode & RvoItemDescribe_Updated) return 1;
 
-    const bool isMatching = RvoGlobalParams_MatchingOption(element->GlobalParams) == 2;
+    const bool isMatching =
+        RvoGlobalParams_MatchingOption(element->GlobalParams) == RvoMatchingOption_ReferToTemplate;
     const bool isEditable = block.DescribeMode & RvoItemDescribe_Editable &&
                             !(isMatching && block.DescribeMode & RvoItemDescribe_HiddenAtMatching);
     const bool editsChildren = RvoElementItem_IsEditItemContentEnabled(item);

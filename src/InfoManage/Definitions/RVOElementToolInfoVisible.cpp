@@ -46,10 +46,9 @@ bool mayResample(RvoGlobalParams* params) {
 }
 
 // The host may choose a resolution of its own, which some settings go with.
-constexpr z32s ownResolution = 4;
 bool hasOwnResolution(RvoGlobalParams* params) {
     return !RvoGlobalParams_ResampleModeEditable(params) ||
-           RvoGlobalParams_ResampleMode(params) == ownResolution;
+           RvoGlobalParams_ResampleMode(params) == RvoResolutionMode_Customized;
 }
 bool isOutputSizeShown(RvoGlobalParams* params, z32s editable) {
     if (!editable) return false;
@@ -57,7 +56,9 @@ bool isOutputSizeShown(RvoGlobalParams* params, z32s editable) {
 }
 
 // Templates and configurations are loaded, stored or deleted; a job without the choice always loads them.
-bool loadsFile(z32s editable, z32s operation) { return !editable || operation == 1 || operation == 3; }
+bool loadsFile(z32s editable, z32s operation) {
+    return !editable || operation == RvoFileRequest_Load || operation == RvoFileRequest_Delete;
+}
 
 bool isRobotShown(const SettingPlace& at) {
     constexpr z32s robot = 10;
@@ -124,7 +125,7 @@ constexpr ShownRule jobRules[] = {
     {19, ASK(PARAM(StoreConfigFileEditable) && mayAlign(at.params))},
     {20, IF(UseSimulatorEditable)},
     {21, ASK(PARAM(CalibrationBodyTypeEditable) >= 1)},
-    {22, ASK(PARAM(ProfileRecordingState) >= 1), Also::tellCaller},
+    {22, ASK(PARAM(ProfileRecordingState) >= RvoRecordingState_Ready), Also::tellCaller},
     {31, IF(StoreBcdFileEditable)},
     {32, ASK(isViewerOffered(at.params))},
     {33, IF(StickMarkerRadiusEditable)},
@@ -200,10 +201,10 @@ constexpr ShownRule filterRules[] = {
 };
 
 constexpr ShownRule recordingRules[] = {
-    {{0, 13}, ASK(PARAM(ProfileRecordingState) == 1)},
+    {{0, 13}, ASK(PARAM(ProfileRecordingState) == RvoRecordingState_Ready)},
 };
 constexpr ShownRule recordedFrameRules[] = {
-    {{0, 2}, ASK(PARAM(ProfileRecordingState) == 1 && at.index < PARAM(FrameCount))},
+    {{0, 2}, ASK(PARAM(ProfileRecordingState) == RvoRecordingState_Ready && at.index < PARAM(FrameCount))},
 };
 // clang-format on
 

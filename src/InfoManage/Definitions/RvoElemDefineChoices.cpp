@@ -202,13 +202,14 @@ constexpr Setting sensitivities3[] = {
     {{}, "Sensitivity3", none, numbers(0, 9)},
 };
 
+constexpr z32s allParameters = 0x3FF; // a bit for each group of them
 constexpr Setting sensitivities4[] = {
     {{regions}, "Count"},
     {{RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness}, "Output Parameters", none,
      {{{"Sa", 1}, {"Sz", 2}, {"Sq", 64}, {"Sv + Sp", 12}, {"Sku + Ssk", 48}, {"Sa + Sz", 3},
        {"Sa + Sz + Sq", 67}, {"Sa+Sz+Sq+Sv+Sp+Sku+Ssk", 127}, {"Height + Hybrid", 255},
        {"Height + Stratified", 383}, {"Height + Spatial", 639},
-        {"All Parameters", RvoCommand_PointLineSphere}}}},
+        {"All Parameters", allParameters}}}},
     {{RvoCommand_PlaneAny, detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected),
      RvoCommand_DeviationMap}, "Output Deviation", none,
      {{"No Output", "Minimum/Maximum", "Min/25% steps/Max", "Min/20% steps/Max", "Min/10% steps/Max",

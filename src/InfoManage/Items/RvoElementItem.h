@@ -47,6 +47,29 @@ enum RvoItemType : z32s {
     RvoItemType_Mask
 };
 
+// How a host draws the item: the first four are offered to the user, the others come from the tools.
+enum RvoDisplayMode : z8u {
+    RvoDisplayMode_None,
+    RvoDisplayMode_Points,
+    RvoDisplayMode_Profile,
+    RvoDisplayMode_FitLine,
+    RvoDisplayMode_Region = 5,
+    RvoDisplayMode_Outline, // a contour around pixels
+    RvoDisplayMode_Circle,  // a circle in space
+    RvoDisplayMode_Segments = 10,
+    RvoDisplayMode_Plane,
+    RvoDisplayMode_Frame, // a rectangle with axes
+    RvoDisplayMode_Slices,
+    RvoDisplayMode_Sphere,
+    RvoDisplayMode_Cylinder,
+    RvoDisplayMode_Box = 17,
+    RvoDisplayMode_Corners = 19, // of a board
+    RvoDisplayMode_Polyline,
+    RvoDisplayMode_TwoPolylines,
+    RvoDisplayMode_Pyramids,
+    RvoDisplayMode_ImageContours = 24
+};
+
 // What has happened to the item in the current run.
 enum RvoItemStatus : z8u {
     RvoItemStatus_Measured = 1,

@@ -106,7 +106,8 @@ constexpr bool isRoughness(z32s command) {
     return command == RvoCommand_GroupSurfaceRoughness || command == RvoCommand_GroupProfileRoughness;
 }
 
-constexpr z8u onePolyline = 20, twoPolylines = 21; // display modes of outlines
+// What was measured becomes the item's template when the job makes templates.
+zResult keepTemplate(RvoElementItem* item);
 
 // Where a search on a mesh looks: the tilt from the z axis and its direction, in degrees.
 struct SearchDirection {

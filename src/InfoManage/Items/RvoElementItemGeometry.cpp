@@ -73,6 +73,11 @@ zResult RvoElementItem_SetParametersAsReference(RvoElementItem* item) {
     return item->links.GlobalParams ? RvoGlobalParams_SetUpdated(item->links.GlobalParams, 1) : 1;
 }
 
+zResult keepTemplate(RvoElementItem* item) {
+    const bool makesTemplates = item->block.MatchingOption == RvoMatchingOption_CreateTemplate;
+    return makesTemplates ? RvoElementItem_SetParametersAsReference(item) : 1;
+}
+
 zResult RvoElementItem_CopyToReference(RvoElementItem* item) {
     CHECK(item);
     if (!(item->block.Status & RvoItemStatus_Measured)) return 1;

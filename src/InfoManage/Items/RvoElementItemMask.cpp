@@ -112,7 +112,7 @@ zResult drawRectangle(RvoElementItem* item, const Axis& axis, zPoint3d64f toPoin
     const zPoint3d64f length = 0.5 * axis.along, width = block.Dimension.y / 2 * v;
     const zPoint3d64f corners[] = {-length - width, length - width, length + width, width - length};
     for (z64s i = 0; i < 5; ++i) points[i] = toFloat(centre + corners[i % 4]);
-    block.DisplayMode = onePolyline;
+    block.DisplayMode = RvoDisplayMode_Polyline;
     return 1;
 }
 
@@ -125,13 +125,13 @@ zResult drawShape(RvoElementItem* item, Items<zPoint3d32f> controls) {
         block.Coordinate.Y = axis.middle.y;
         block.Dimension.x = block.Dimension.y = axis.length;
         TRY(RvoElementItem_CreateCircleContour(item, axis.length / 2, 1));
-        block.DisplayMode = onePolyline;
+        block.DisplayMode = RvoDisplayMode_Polyline;
         return 1;
     case Mask_Ellipse:
         placeAt(block, axis);
         passThrough(block, axis, controls[2]);
         TRY(RvoElementItem_CreateEllipseContour(item));
-        block.DisplayMode = onePolyline;
+        block.DisplayMode = RvoDisplayMode_Polyline;
         return 1;
     case Mask_CircleRing: {
         const z64f other = 2 * lengthOf(flat(controls[2]) - axis.middle);

@@ -163,7 +163,7 @@ zResult RvoElementItem_CreateCircleRingContour(RvoElementItem* item) {
         zPoint3d32f* next = drawArc(points.data, sector.first, steps, 1, outer);
         next = drawArc(next, sector.last - 1, steps, -1, inner);
         drawArc(next, sector.first, 1, 1, outer);
-        block.DisplayMode = onePolyline;
+        block.DisplayMode = RvoDisplayMode_Polyline;
         return 1;
     }
     TRY(makeOutline(item, hasHole ? 2 * loopSize + 1 : loopSize, points));
@@ -172,7 +172,7 @@ zResult RvoElementItem_CreateCircleRingContour(RvoElementItem* item) {
         *next++ = breakPoint;
         drawLoop(next, inner);
     }
-    block.DisplayMode = hasHole ? twoPolylines : onePolyline;
+    block.DisplayMode = hasHole ? RvoDisplayMode_TwoPolylines : RvoDisplayMode_Polyline;
     return 1;
 }
 
@@ -202,7 +202,7 @@ zResult RvoElementItem_CreateEllipseRingContour(RvoElementItem* item) {
         zPoint3d32f* next = drawArc(points.data, sector.first, count, 1, outer);
         next = drawArc(next, sector.last, count, -1, inner);
         *next = points[0];
-        block.DisplayMode = onePolyline;
+        block.DisplayMode = RvoDisplayMode_Polyline;
         return 1;
     }
     TRY(makeOutline(item, hasHole ? 2 * loopSize + 2 : loopSize, points));
@@ -211,7 +211,7 @@ zResult RvoElementItem_CreateEllipseRingContour(RvoElementItem* item) {
         *next++ = breakPoint;
         *drawLoop(next, inner) = breakPoint;
     }
-    block.DisplayMode = hasHole ? twoPolylines : onePolyline;
+    block.DisplayMode = hasHole ? RvoDisplayMode_TwoPolylines : RvoDisplayMode_Polyline;
     return 1;
 }
 

@@ -34,7 +34,8 @@ zResult RvoElementMapIO_AddNewElementItem(zArrayList* items, RvoElementItem** it
     made->links.GlobalParams = params;
     made->links.SensorConfig = config;
     TRY(RvoElementItem_SetUseReference(made, RvoGlobalParams_MatchingOptionEditable(params) != 0 ||
-                                                 RvoGlobalParams_MatchingOption(params) >= 1));
+                                                 RvoGlobalParams_MatchingOption(params) !=
+                                                     RvoMatchingOption_NotUsed));
 
     zText64 group;
     RvoElementItemParams& block = made->block;

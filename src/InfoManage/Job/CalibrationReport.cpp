@@ -24,5 +24,5 @@ const char* CalibrationReport::now() {
 }
 
 zResult CalibrationReport::refuse(const char* error) const {
-    return params_ ? RvoGlobalParams_SetErrorMessage(params_, 3, "%s", error) : 1;
+    return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, "%s", error) : 1;
 }

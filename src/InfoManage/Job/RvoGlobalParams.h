@@ -75,6 +75,57 @@ enum RvoUnitSlot : z32s {
     RvoUnitSlot_Time
 };
 
+// How scans come in. The surface data take the last two for themselves while profiles are processed.
+enum RvoInputSurfaceMode : z32s {
+    RvoInputSurfaceMode_Maps = 0,         // a height map from each sensor
+    RvoInputSurfaceMode_Clouds = 1,       // raw points from each sensor
+    RvoInputSurfaceMode_OneSensor = 3,    // one stream, for the current sensor
+    RvoInputSurfaceMode_SharedMap = 4,    // the sensors side by side in one height map
+    RvoInputSurfaceMode_SharedClouds = 5, // streams of raw points that are split into sensors
+    RvoInputSurfaceMode_StreamedMaps = 6, // a height map in each stream
+    RvoInputSurfaceMode_Profiles = 7,
+    RvoInputSurfaceMode_RawProfiles = 8
+};
+
+// How far apart the points of working maps lie.
+enum RvoResolutionMode : z32s {
+    RvoResolutionMode_Uniform,    // the geometric mean of both pitches, for both axes
+    RvoResolutionMode_Fine,       // the smaller one
+    RvoResolutionMode_Coarse,     // the larger one
+    RvoResolutionMode_Original,   // as the input has them
+    RvoResolutionMode_Customized, // the job's working scale
+    RvoResolutionMode_FixedSize   // as many points as the job says; about a thousand for a corrected map
+};
+
+// What the job does with templates.
+enum RvoMatchingOption : z32s {
+    RvoMatchingOption_NotUsed,
+    RvoMatchingOption_CreateTemplate,
+    RvoMatchingOption_ReferToTemplate
+};
+
+enum RvoMessageKind : z32s {
+    RvoMessageKind_None,
+    RvoMessageKind_Info,
+    RvoMessageKind_Warning,
+    RvoMessageKind_Error
+};
+
+// What a host asks for with the files that a job lists.
+enum RvoFileRequest : z32s {
+    RvoFileRequest_None,
+    RvoFileRequest_Load,
+    RvoFileRequest_Store,
+    RvoFileRequest_Delete
+};
+
+enum RvoRecordingState : z32s {
+    RvoRecordingState_None,
+    RvoRecordingState_Ready,
+    RvoRecordingState_Recording,
+    RvoRecordingState_Complete = 4
+};
+
 enum RvoSurfaceOutputType : z32s {
     RvoSurfaceOutputType_Transformed = 1,
     RvoSurfaceOutputType_Processed,

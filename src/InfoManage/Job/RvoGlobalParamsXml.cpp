@@ -293,7 +293,8 @@ zResult RvoGlobalParams_LoadXmlFile(RvoGlobalParams* params, const char* fileNam
     CHECK(params);
     Owned<zXml> xml;
     if (zXml_Load(xml.out(), fileName, nullptr) != 1) {
-        RvoGlobalParams_SetErrorMessage(params, 3, "Loading the file failed: \"%s\".", fileName);
+        RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Loading the file failed: \"%s\".",
+                                        fileName);
         return 0;
     }
     return RvoGlobalParams_ReadXmlFile(params, xml, zXml_Root(xml));

@@ -41,6 +41,6 @@ zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTe
     moved = found.moved;
     RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
     if (!found.isAmbiguous || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, 2,
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                            "The part fits its template in more than one position.");
 }

@@ -65,8 +65,8 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
     RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
     if (fit.open == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
-        params, 2, "The part can slide or turn on its template: %d of 6 directions are not measured.",
-        fit.open);
+        params, RvoMessageKind_Warning,
+        "The part can slide or turn on its template: %d of 6 directions are not measured.", fit.open);
 }
 
 }

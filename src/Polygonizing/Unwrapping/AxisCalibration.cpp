@@ -57,7 +57,7 @@ public:
 private:
     zResult refuse(const char* message, zResult status) {
         state_.isLost = true;
-        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, 3, message));
+        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, message));
         return status;
     }
 

@@ -148,7 +148,7 @@ zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound) {
     if (mark == BaseMark::None) return 1;
     if (mark != BaseMark::Step && part.map.intensities.empty()) {
         TRY(RvoGlobalParams_SetErrorMessage(
-            RVOElementSurfaceData_GlobalParams(part.surface), 3,
+            RVOElementSurfaceData_GlobalParams(part.surface), RvoMessageKind_Error,
             "The required intensity image is missing, the processing is not carried out"));
         mark = BaseMark::Step;
     }

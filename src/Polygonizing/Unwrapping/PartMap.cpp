@@ -73,7 +73,7 @@ zResult PartMap::finishReading() {
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     if (!(spacing.x > finest && spacing.y > finest)) {
         TRY(RvoGlobalParams_SetErrorMessage(
-            RVOElementSurfaceData_GlobalParams(surface), 3,
+            RVOElementSurfaceData_GlobalParams(surface), RvoMessageKind_Error,
             "Error: Unexpected input data, the operation cannot be performed."));
         return zFailure_NoInput;
     }

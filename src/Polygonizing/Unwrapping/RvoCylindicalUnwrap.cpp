@@ -71,7 +71,7 @@ public:
 
 private:
     zResult refuse(const char* message) const {
-        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, 3, message));
+        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, message));
         return 0;
     }
 
@@ -135,7 +135,7 @@ private:
         }
         if (!isMeasured_)
             return RvoGlobalParams_SetErrorMessage(
-                params_, 3,
+                params_, RvoMessageKind_Error,
                 "The characteristic geometry cannot be reliably identified, processing is aborted");
         values_.radius = cylinder_.radius;
         values_.height = cylinder_.height(part_);

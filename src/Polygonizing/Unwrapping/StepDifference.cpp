@@ -58,7 +58,7 @@ public:
 
 private:
     zResult refuse(const char* message, zResult status) const {
-        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, 3, message));
+        if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, message));
         return status;
     }
     zResult lose() const {

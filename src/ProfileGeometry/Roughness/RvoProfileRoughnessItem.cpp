@@ -27,7 +27,7 @@ struct Run {
 
 zResult refuse(const Run& run, const char* reason) {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.contour);
-    return params ? RvoGlobalParams_SetErrorMessage(params, 3, "Error: \"%s\" %s", run.contour->block.Label,
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Error: \"%s\" %s", run.contour->block.Label,
                                                     reason)
                   : 1;
 }
