@@ -4,6 +4,7 @@
 #include "ElementTree/CommandDispatch.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 
@@ -54,17 +55,13 @@ bool isSpare(const RvoElementItem& item) {
 }
 
 bool hasInput(RvoElement* element) {
-    if (meshInUse(element)) return true;
-    const RVOElementSurfaceData* const surface = element->SurfaceData;
-    return surface && std::any_of(std::begin(surface->sensors), std::end(surface->sensors),
-                                  [](const RvoSurfaceDataSensor& sensor) { return sensor.SensorUsed != 0; });
+    return meshInUse(element) || RVOElementSurfaceData_WorkingDataExists(element->SurfaceData);
 }
 
-zResult tell(RvoElement* element, const char* result, const RvoElementItem* item) {
+zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
     const char* const name = cause->block.Label;
-    if (!hasInput(element) && element->SurfaceData) return refuseEmptyInput(element->SurfaceData) != 0;
     if (!commandRun(cause->block.Type, cause->block.Command))
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",
@@ -75,19 +72,56 @@ zResult tell(RvoElement* element, const char* result, const RvoElementItem* item
                                            "\"%s\" was not measured: \"%s\" was not found.", result, name);
 }
 
+bool isWanted(const RvoElemFeature* feature) {
+    return feature && feature->block.Status & RvoFeatureStatus_Used;
+}
+
+zResult tellOfMissing(RvoElement* element) {
+    const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    for (const RvoElemFeature* feature : features) {
+        if (!isWanted(feature) || feature->block.Status & RvoFeatureStatus_Measured) continue;
+        const Items<RvoElementItem*> references = referencesOf(*feature);
+        const RvoElementItem* const missing = firstMissing(references);
+        if (missing && !(references.count == 1 && isSpare(*missing)))
+            return tellOf(element, feature->block.Label, missing);
+    }
+    for (const RvoElementItem* item : items)
+        if (isMissing(item) && !isSpare(*item)) return tellOf(element, item->block.Label, item);
+
+    // The other kinds of items count when there is nothing at all to show.
+    const char* missing = nullptr;
+    for (const RvoElemFeature* feature : features) {
+        if (!isWanted(feature)) continue;
+        if (feature->block.Status & RvoFeatureStatus_Measured) return 1;
+        const RvoElementItem* const item = itemAt(*feature, 0);
+        if (!missing && item) missing = item->block.Label;
+    }
+    for (const RvoElementItem* item : missing ? Items<RvoElementItem*>() : items) {
+        if (!isUsed(item) || !commandRun(item->block.Type, item->block.Command)) continue;
+        if (isMeasured(item)) return 1;
+        if (!missing) missing = item->block.Label;
+    }
+    return missing ? RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
+                                                     "Error: \"%s\" could not be measured.", missing)
+                   : 1;
+}
+
 }
 
 zResult tellMissingResult(RvoElement* element) {
-    for (const RvoElemFeature* feature : featuresIn(element->ElementMapIO->FeatureMap)) {
-        if (!feature || !(feature->block.Status & RvoFeatureStatus_Used) ||
-            feature->block.Status & RvoFeatureStatus_Measured)
-            continue;
-        const Items<RvoElementItem*> items = referencesOf(*feature);
-        const RvoElementItem* const missing = firstMissing(items);
-        if (missing && !(items.count == 1 && isSpare(*missing)))
-            return tell(element, feature->block.Label, missing);
-    }
-    for (const RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap))
-        if (isMissing(item) && !isSpare(*item)) return tell(element, item->block.Label, item);
+    RvoUserMessage& message = element->GlobalParams->message;
+    const z32u messages = message.Count;
+    if (message.ErrorMessageKind >= RvoMessageKind_Warning) return 1;
+    TRY(tellOfMissing(element));
+    if (message.Count == messages) return 1;
+    if (!hasInput(element)) refuseEmptyInput(element->SurfaceData);
+    element->MissingMessage = message.Count;
     return 1;
+}
+
+zResult forgetMissingResult(RvoElement* element) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool isOurs = params->message.Count == element->MissingMessage && element->MissingMessage > 0;
+    return isOurs ? RvoGlobalParams_ResetErrorMessage(params) : 1;
 }

@@ -2,5 +2,7 @@
 
 #include "ElementTree/RVOElement.h"
 
-// After a run that left no message: tells why the first result in use is missing, if one is.
+// After a run that left no message: tells why the first result in use is missing, if one is. A message that
+// stood before, as of the input, stays.
 zResult tellMissingResult(RvoElement* element);
+zResult forgetMissingResult(RvoElement* element); // before the next run

@@ -2,6 +2,7 @@
 #include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
+#include "ElementTree/MissingResults.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
@@ -196,49 +197,15 @@ zResult RvoElement_UpdateFeatures(RvoElement* element) {
     return 1;
 }
 
-namespace {
-
-// The first label of those items that were to be measured, when none was; else null.
-const char* findMissing(const RvoElementMapIO* store) {
-    const char* missing = nullptr;
-    for (const RvoElemFeature* feature : featuresIn(store->FeatureMap)) {
-        if (!feature || !(feature->block.Status & RvoFeatureStatus_Used)) continue;
-        if (feature->block.Status & RvoFeatureStatus_Measured) return nullptr;
-        const RvoElementItem* const item = itemAt(*feature, 0);
-        if (!missing && item) missing = item->block.Label;
-    }
-    if (missing) return missing;
-    for (const RvoElementItem* item : itemsIn(store->ElementMap)) { // a job without features gives out maps
-        if (!isUsed(item) || !commandRun(item->block.Type, item->block.Command)) continue;
-        if (isMeasured(item)) return nullptr;
-        if (!missing) missing = item->block.Label;
-    }
-    return missing;
-}
-
-// A tool that finds nothing needn't say so. The user hears it when the job as a whole has nothing to show.
-zResult tellOfNothing(RvoElement* element) {
-    const char* const missing = findMissing(element->ElementMapIO);
-    if (!missing) return 1;
-    const bool isEmpty =
-        !meshInUse(element) && !RVOElementSurfaceData_WorkingDataExists(element->SurfaceData);
-    return isEmpty
-               ? RvoGlobalParams_SetErrorMessage(
-                     element->GlobalParams, RvoMessageKind_Warning, "The input data are empty, the operation cannot be performed.")
-               : RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
-                                                 "Error: \"%s\" could not be measured.", missing);
-}
-
-}
-
 static zResult process(RvoElement* element) {
+    TRY(forgetMissingResult(element));
     const z32u messages = element->GlobalParams->message.Count;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
     TRY(RvoElement_ResetElementItems(element));
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoElement_UpdateCalibrationBodyItems(element));
     TRY(RvoElement_RunProcess(element));
-    if (element->GlobalParams->message.Count == messages) TRY(tellOfNothing(element));
+    if (element->GlobalParams->message.Count == messages) TRY(tellMissingResult(element));
     return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
 }
 

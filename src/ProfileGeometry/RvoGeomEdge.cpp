@@ -1,6 +1,7 @@
 #include "ProfileGeometry/RvoGeomEdge.h"
 
 #include "Filtering/EdgeWalk.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/EdgeLines.h"
 #include "SurfaceGeometry/HeightLevels.h"

@@ -9,6 +9,7 @@
 #include "SurfaceGeometry/RvoGeomTrans.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 #include <complex>

@@ -27,8 +27,8 @@ struct Run {
 
 zResult refuse(const Run& run, const char* reason) {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.contour);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Error: \"%s\" %s", run.contour->block.Label,
-                                                    reason)
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Error: \"%s\" %s",
+                                                    run.contour->block.Label, reason)
                   : 1;
 }
 

@@ -22,7 +22,8 @@ namespace {
 // Ends the measurement of an area, and says why.
 zResult refuse(RvoElementItem* area, const char* reason) {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(area);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Error: \"%s\" %s", area->block.Label, reason)
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Error: \"%s\" %s",
+                                                    area->block.Label, reason)
                   : 1;
 }
 
