@@ -400,8 +400,10 @@ void startDatum(RvoDrawingRecord& d, z32s kind, const DrawingSource& source, con
     const z32s letter = (source.datumIndex % letters + letters) % letters;
     d.hasReference = 1;
     d.datumIndex = source.datumIndex;
-    d.label.width = z32f(m.datumWidth);
-    d.label.height = z32f(m.labelHeight);
+    for (RvoDrawingLabel* label : {&d.label, &d.referenceLabel}) {
+        label->width = z32f(m.datumWidth);
+        label->height = z32f(m.labelHeight);
+    }
     d.referenceLabel.kind = kind;
     zStrPrintf(d.referenceLabel.text, sizeof d.referenceLabel.text, " %c", 'A' + letter);
 }
