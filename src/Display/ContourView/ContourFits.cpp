@@ -137,11 +137,31 @@ z64f medianMiss(const ContourCircle& circle, Points points, Buffer<z64f>& misses
     return *middle;
 }
 
-// A straight line also lies on a circle, a huge one: the points have to bulge more than they scatter.
-bool isBent(const ContourCircle& circle, std::span<const zPoint64f> points) {
+// How far the points bulge from their chord.
+z64f heightOf(const ContourCircle& circle, std::span<const zPoint64f> points) {
     z64f chord = 0;
     for (const zPoint64f p : points) chord = std::max(chord, lengthOf(p - points[0]));
-    return chord * chord / (8 * circle.radius) > std::max(circle.spread, 0.00001 * chord);
+    return chord * chord / (8 * circle.radius);
+}
+
+// A straight line also lies on a circle, a huge one: the points have to bulge more than they scatter.
+bool isBent(const ContourCircle& circle, std::span<const zPoint64f> points) {
+    const z64f height = heightOf(circle, points);
+    return height > std::max(circle.spread, std::sqrt(8 * circle.radius * height) * 0.00001);
+}
+
+// Edges and chamfers in the place of an arc run beside it for a while, on one side and then on the other.
+bool isRound(const ContourCircle& circle, std::span<const zPoint64f> points) {
+    constexpr z64u parts = 8;
+    constexpr z64f most = 0.025; // of the height; edges with a chamfer have 0.033
+    z64f squares = 0;
+    for (z64u i = 0; i < parts; ++i) {
+        const z64u first = i * points.size() / parts, end = (i + 1) * points.size() / parts;
+        z64f sum = 0;
+        for (z64u j = first; j < end; ++j) sum += lengthOf(points[j] - circle.centre) - circle.radius;
+        if (end > first) squares += sum * sum / z64f((end - first) * (end - first));
+    }
+    return std::sqrt(squares / parts) < most * heightOf(circle, points);
 }
 
 // The angle that the points run through, in radians.
@@ -211,7 +231,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     const auto distance = [&](zPoint64f p) { return lengthOf(p - circle->centre); };
     const auto [nearest, farthest] = std::ranges::minmax_element(left, {}, distance);
     circle->roundness = distance(*farthest) - distance(*nearest);
-    return isBent(*circle, left);
+    return isBent(*circle, left) && (!isArc || isRound(*circle, left));
 }
 
 bool fitCircleThrough(std::span<const zPoint64f> points, ContourCircle* circle) {

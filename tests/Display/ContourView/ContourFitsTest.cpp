@@ -112,9 +112,12 @@ TEST_F(ContourFitsTest, CirclesAmongOtherThings) {
             edge.line(10, turn);
             EXPECT_FALSE(make(edge, RvoDrawMode_CircleFromPicks)) << noise;
         }
-    Path square;
-    for (z32s side = 0; side < 4; ++side) square.line(10, side * 90 * degree);
-    EXPECT_FALSE(make(square, RvoDrawMode_CircleFromPicks));
+    for (const z32s sides : {2, 3, 4}) { // an edge, a chamfer, a square
+        Path edges;
+        edges.noise = 0.005;
+        for (z32s side = 0; side < sides; ++side) edges.line(10, side * (sides == 3 ? 45 : 90) * degree);
+        EXPECT_FALSE(make(edges, RvoDrawMode_CircleFromPicks)) << sides;
+    }
 }
 
 TEST_F(ContourFitsTest, LinesInAnyDirection) {

@@ -172,8 +172,13 @@ TEST_F(ElementMapTest, TheRangeHoldsTheOrigin) {
 
 TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
     RvoElementItem *result = job.add(), *setting = job.add(),
-                   *region = job.add(RvoItemType_Region, RvoCommand_SurfaceTransform);
-    for (RvoElementItem* item : {result, region}) RvoElementItem_SetMeasureStatus(item, 1);
+                   *region = job.add(RvoItemType_Region, RvoCommand_SurfaceTransform),
+                   *section = job.add(RvoItemType_Contour, RvoCommand_ContourSection),
+                   *drawn = job.add(RvoItemType_Point, RvoCommand_PointOnContour);
+    RvoElementItem_SetParentItem(drawn, section);
+    const auto placed = {region, section, drawn};
+    RvoElementItem_SetMeasureStatus(result, 1);
+    for (RvoElementItem* item : placed) RvoElementItem_SetMeasureStatus(item, 1);
     RvoTransform3D shift = unitTransform;
     shift.tx = 10;
     const auto move = [&](z32s running) {
@@ -184,7 +189,7 @@ TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
     move(1);
     EXPECT_NE(RvoElementItem_CoordinateX(result), 0);
     EXPECT_EQ(RvoElementItem_CoordinateX(setting), 0);
-    EXPECT_EQ(RvoElementItem_CoordinateX(region), 0);
+    for (RvoElementItem* item : placed) EXPECT_EQ(RvoElementItem_CoordinateX(item), 0);
     move(0);
     for (RvoElementItem* item : job.items()) EXPECT_NE(RvoElementItem_CoordinateX(item), 0);
 }
