@@ -260,7 +260,7 @@ struct FrameChange {
     }
     void move(RvoDrawingLabel& label) const {
         move(label.position);
-        label.angle = z32f(upright(label.angle - degrees));
+        if (degrees != 0) label.angle = z32f(upright(label.angle - degrees));
     }
     void move(RvoDrawingShape& shape) const {
         for (z32s i = 0; i < 7; ++i)

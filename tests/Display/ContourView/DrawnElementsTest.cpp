@@ -91,3 +91,56 @@ TEST_F(DrawnElementsTest, AreAbsentWithThePart) {
     for (RvoElemFeature* feature : {diameter, distance}) EXPECT_FALSE(RvoElemFeature_IsMeasured(feature));
     for (z32s i : {0, 1}) EXPECT_EQ(host.textOf(i), " --- ");
 }
+
+// In the sector where they were drawn, whichever way the lines run.
+TEST(DrawnAnglesTest, FollowThePart) {
+    const auto corner = [](z64f degrees, z64f turn) { // at the origin, beside the x axis
+        const auto at = [=](z64f length, z64f angle) {
+            return zPoint3d64f{length * std::cos((angle + turn) * radiansPerDegree),
+                               length * std::sin((angle + turn) * radiansPerDegree), 0};
+        };
+        return walls({{{0, 0, 0}, at(15, 0), at(18, degrees / 2), at(12, degrees)}}, unitTransform);
+    };
+    const struct {
+        z64f taught, turn, now;
+        zPoint32s label; // from the corner
+        bool isSupplement;
+    } cases[] = {{89.9, 0, 90.3, {60, -60}, false},
+                 {89.9, 0, 90.3, {-60, -60}, true},
+                 {85, 20, 85, {60, -60}, false},
+                 {85, 20, 85, {60, 60}, true},
+                 {60, -10, 61.5, {-60, 35}, false}};
+    for (const auto& [taught, turn, now, label, isSupplement] : cases) {
+        ContourHost host;
+        RvoElementItem_SetDimension(host.section, {40, 40, 0});
+        host.measure(corner(taught, 0));
+        ASSERT_EQ(host.show(), 1);
+        const z64f x = std::cos(taught * radiansPerDegree), y = std::sin(taught * radiansPerDegree);
+        host.pick(RvoDrawMode_PickShorter, {{1, 0}, {9, 0}, {x, y}, {9 * x, 9 * y}});
+        const auto lines = host.make(RvoDrawMode_LineFromEachPick);
+        const zPoint32s vertex = host.pixelAt(0, 0);
+        RvoElemFeature* const angle = host.dimension(RvoDrawMode_Angle, {lines.at(3), lines.at(0)},
+                                                     {vertex.x + label.x, vertex.y + label.y});
+        EXPECT_NEAR(RvoElemFeature_Value(angle), isSupplement ? 180 - taught : taught, 0.002);
+        host.measure(corner(now, turn));
+        ASSERT_TRUE(RvoElemFeature_IsMeasured(angle));
+        EXPECT_NEAR(RvoElemFeature_Value(angle), isSupplement ? 180 - now : now, 0.002) << taught;
+        EXPECT_NEAR(std::stod(host.textOf(0)), isSupplement ? 180 - now : now, 0.002) << taught;
+    }
+}
+
+// No run measures points that the user has set on the mesh itself.
+TEST(DrawnElementsElsewhereTest, StayWhereTheyWereSet) {
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {50, 30, 0});
+    RvoElementItem* const points[] = {host.job.add(RvoItemType_Point, RvoCommand_PointOnContour),
+                                      host.job.add(RvoItemType_Point, RvoCommand_PointOnContour)};
+    RvoElementItem_SetCoordinate(points[1], {.X = 3, .Y = 4});
+    RvoElemFeature* const distance = host.job.addFeature(points[0], RvoFeatureType_PointToPoint);
+    zArrayList_Add(RvoElemFeature_RefTab(distance), &points[1]);
+    for (z32s run = 0; run < 3; ++run) {
+        host.measure(Plate().make());
+        EXPECT_TRUE(RvoElemFeature_IsMeasured(distance));
+        EXPECT_NEAR(RvoElemFeature_Value(distance), 5, 1e-6);
+    }
+}
