@@ -140,13 +140,15 @@ zResult RvoElement_RunLineGridDetection(RvoElement* element, RvoElementItem* ite
                    [=](RvoLineGrid* tool) { return RvoLineGrid_Run(tool, item); });
 }
 
-// The contour is cut out of the mesh; what the user has drawn on it follows.
+// The contour is cut out of the mesh; what the user has drawn on it follows. Without a mesh that isn't
+// measured either.
 zResult RvoElement_RunPlaneSectionContour(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
     RvoGeomBcd* const mesh = meshInUse(element);
-    if (!mesh) return RvoElementItem_SetProcessStatus(item, 1);
-    TRY(RvoGeomBcd_CreateSectionContour(mesh, item));
+    if (mesh) TRY(RvoGeomBcd_CreateSectionContour(mesh, item));
+    const bool hasDrawings = referencesOf(*item).count > 0 || zArrayList_Count(item->ExtraParams) > 0;
+    if (!hasDrawings) return RvoElementItem_SetProcessStatus(item, 1);
     return runOnce(RvoContourCad2D_Construct, item, [=](RvoContourCad2D* view) -> zResult {
         TRY(RvoContourCad2D_SetElement(view, element));
         TRY(RvoContourCad2D_SetBcdFile(view, mesh));

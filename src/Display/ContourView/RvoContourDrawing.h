@@ -90,14 +90,13 @@ struct RvoDrawingLine {
 };
 static_assert(sizeof(RvoDrawingLine) == 44);
 
-constexpr z32s mostDrawingLines = 4;
 struct RvoDrawingRecord {
     RvoDrawingLabel label;
     RvoDrawingLabel referenceLabel; // the datum's letter
     RvoDrawingShape shape;
     RvoDrawingShape referenceShape;
-    RvoDrawingLine lines[mostDrawingLines];
-    RvoDrawingLine referenceLines[mostDrawingLines];
+    RvoDrawingLine lines[4];
+    RvoDrawingLine referenceLines[4];
     z32f leaderLength = 0; // or an arc's radius
     z32f lateralOffset = 0;
     z32f angle = 0;

@@ -5,6 +5,8 @@
 #include "Display/ContourView/RvoContourDrawing.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+#include <iterator>
+
 // An item that its job may delete at any time. Items that the job's map didn't have are the host's affair.
 class WatchedItem {
 public:
@@ -19,6 +21,8 @@ private:
 };
 // Takes out what neither the job nor the other list has.
 void dropDeletedItems(zArrayList* selection, RvoElement* job, const zArrayList* others);
+
+constexpr z32s mostDrawingLines = std::size(RvoDrawingRecord().lines);
 
 // What is shown of one drawing, in pixels.
 struct DrawingDisplay {

@@ -135,6 +135,25 @@ TEST(ContourViewTest, LeavesOutWhatIsMissing) {
     EXPECT_LT(lengthOf(placeOf(point) - zPoint3d64f{22.5, 30, 0}), 1e-5);
 }
 
+// Other tools keep curves of their own in contour items.
+TEST(ContourViewTest, LeavesOtherCurvesAlone) {
+    ContourHost host;
+    host.show(box(15, 10));
+    EXPECT_EQ(RvoElementItem_CreateExtraType(host.section, RvoItemDataType_Coordinate, 1), 1);
+    EXPECT_EQ(RvoContourDrawing_SetActiveItem(host.drawing(), host.section), 0);
+    EXPECT_EQ(host.show(), 1);
+    EXPECT_EQ(RvoContourDrawing_AddActiveDrawing(host.drawing()), 1);
+    EXPECT_EQ(RvoContourDrawing_ListCount(host.drawing()), 1);
+    EXPECT_EQ(zArrayList_Count(RvoElementItem_ExtraParams(host.section)), 0);
+
+    Owned<zArray1> curve;
+    ASSERT_EQ(zArray1_Construct(curve.out(), zBytes_GetType(24), 100, nullptr), 1);
+    RvoElementItem_SetProfileData(host.section, curve.release(), RvoItemDataType_Bytes24);
+    EXPECT_EQ(RvoContourCad2D_DrawLine(host.view), nullptr);
+    EXPECT_EQ(host.show(), 0);
+    EXPECT_EQ(RvoContourCad2D_ActiveElementItem(host.view), nullptr);
+}
+
 // ---- frames along a line
 
 TEST(ContourViewTest, AlignsSectionsWithTheirTemplates) {

@@ -90,6 +90,13 @@ TEST_F(DrawnElementsTest, AreAbsentWithThePart) {
         EXPECT_FALSE(RvoElementItem_IsMeasured(item));
     for (RvoElemFeature* feature : {diameter, distance}) EXPECT_FALSE(RvoElemFeature_IsMeasured(feature));
     for (z32s i : {0, 1}) EXPECT_EQ(host.textOf(i), " --- ");
+
+    host.measure(Plate().make());
+    expectMeasured({});
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(host.job, emptyMesh(0, 0).release(), 1), 1);
+    ASSERT_EQ(RvoElement_Apply(host.job), 1);
+    EXPECT_FALSE(RvoElemFeature_IsMeasured(diameter));
+    EXPECT_EQ(host.textOf(0), " --- ");
 }
 
 // In the sector where they were drawn, whichever way the lines run.
