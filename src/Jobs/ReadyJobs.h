@@ -143,3 +143,8 @@ SXL_API RvoItemsBuilder RvoElement_AddMeshTemplateMatching, RvoElement_AddMeshAl
 SXL_API RvoReadyJob RvoElement_SetRvoRoughnessGlobalParams, RvoElement_SetRvoRoughnessElementParams,
     RvoElement_SetRvoRoughnessWireGlobalParams, RvoElement_SetRvoRoughnessWireElementParams,
     RvoElement_SetRvoProfileRoughnessGlobalParams, RvoElement_SetRvoProfileRoughnessElementParams;
+
+// Cameras
+SXL_API RvoReadyJob RvoElement_SetCameraCalibrationGlobalParams, RvoElement_SetCameraCalibrationParams,
+    RvoElement_SetCameraAlignmentGlobalParams, RvoElement_SetCameraAlignmentParams;
+SXL_API RvoSensorStep RvoElement_SetCameraCalibrationSensorConfig, RvoElement_SetCameraAlignmentSensorConfig;

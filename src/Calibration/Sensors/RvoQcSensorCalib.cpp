@@ -3,6 +3,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoLineGrid.h"
 #include "Platform/Class.h"
@@ -54,6 +55,8 @@ zResult findGrid(RvoQcSensorCalib* tool, RvoElementItem* grid, RVOElementSurface
         for (z32s i = 0; i < z32s(std::size(polynomials)); ++i)
             TRY(RvoPolynomial_Clone(polynomials[i](params), frame.polynomials[i].out()));
         frame.scale = RVOElementSurfaceData_Scale(surface, 0);
+    } else {
+        TRY(CalibrationReport(nullptr, params).refuse(calibrationError::noElement));
     }
     return RvoElementItem_SetProcessStatus(grid, 1);
 }
