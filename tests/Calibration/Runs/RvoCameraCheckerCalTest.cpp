@@ -8,6 +8,9 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "InputManage/RVOElementInputDirs.h"
+#include "InputManage/RVOElementInputFiles.h"
+#include "MeasureMarks/RvoJpegIO.h"
 #include "Utilities/RvoPolynomial.h"
 
 namespace {
@@ -299,4 +302,38 @@ TEST_F(CameraCalibration, ShowsTheLensToTheHost) {
     const zPoint64f truth = camera.directionOf({camera.middle.x + 300, camera.middle.y});
     EXPECT_NEAR(map.at(351, 794) * step, 300 - 900 * truth.x, 0.5);
     EXPECT_NEAR(map.at(351, 494) * step, 0, 0.1);
+}
+
+// One of them is damaged: the others count.
+TEST_F(CameraCalibration, ReadsThePicturesOfAFolder) {
+    const std::vector<SceneBoard> boards = boardsAnywhere(4, 45);
+    std::filesystem::create_directory(scratch.path("boards"));
+    for (z64u i = 0; i < boards.size(); ++i) {
+        std::vector<z8u> pixels = pictureOf(queue, camera, boards[i], i);
+        Owned<zImage> image;
+        Owned<RvoJpegIO> codec;
+        ASSERT_EQ(zImage_Wrap(image.out(), typeOf<z8u>(), camera.width, camera.height, camera.width,
+                              pixels.data(), nullptr),
+                  1);
+        ASSERT_EQ(RvoJpegIO_Construct(codec.out(), nullptr), 1);
+        RvoJpegIO_SetImageQuality(codec, 95);
+        ASSERT_EQ(RvoJpegIO_Save(codec, scratch.path("boards/" + std::to_string(i) + ".jpg").c_str(), image),
+                  1);
+    }
+    scratch.write("boards/2b.jpg", "damaged");
+    Owned<RVOElementInputDirs> folders;
+    ASSERT_EQ(RVOElementInputDirs_Construct(folders.out(), nullptr), 1);
+    RVOElementInputDirs_SetGlobalParams(folders, params);
+    RVOElementInputDirs_SetSurface(folders, surface);
+    RVOElementInputDirs_SetDataPath(folders, scratch.path().c_str());
+    RVOElementInputDirs_SetInputFileType(folders, RvoInputFileType_Jpg);
+    ASSERT_EQ(RVOElementInputDirs_Setup(folders), 1);
+    ASSERT_EQ(RVOElementInputDirs_SetCurrentDirIndex(folders, 0), 1);
+    RvoGlobalParams_SetFrameCount(params, 5, 100, 1);
+    transformItem::cameraMode.in(item->block) = 1;
+    RvoCameraCheckerCal_SetExternalDirectory(tool, folders);
+    ASSERT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
+    EXPECT_TRUE(RvoCameraCheckerCal_IsCalibSuccess(tool));
+    EXPECT_NEAR(constant(), 900, 0.9);
+    EXPECT_EQ(RVOElementSurfaceData_CameraImage(surface, 0, 0), nullptr); // they were borrowed
 }
