@@ -4,9 +4,11 @@
 #include "Display/ContourView/RvoContourCad2D.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/ToolLifetime.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/VolumeItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
@@ -241,10 +243,37 @@ z64f openingOf(const BowlProfile& profile, z64f deviation) {
     return std::min(profile[k].y - profile[k].x * slope, profile[last].y);
 }
 
+bool hasAlignedMap(const RvoElementItem* plane) {
+    for (; plane; plane = plane->ParentItem)
+        if ((plane->block.Type == RvoItemType_Plane || plane->block.Type == RvoItemType_Group) &&
+            planeItem::alignsMap.of(plane))
+            return true;
+    return false;
+}
+
+// The heights above a plane, for those of an aligned map already are.
+zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoordinate& plane,
+                     Owned<zArray2>& levelled) {
+    z64f c = 0, a = 0, b = 0;
+    TRY(RvoGeomCommon_SetPlaneParameter(&c, &a, &b, plane));
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor),
+                      offset = RVOElementSurfaceData_Offset(surface, sensor);
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    TRY(makeMap<z32s>(levelled, heights.rows, heights.columns));
+    const Map<z32s> result = mapOf<z32s>(levelled);
+    return runInBands(RVOElementSurfaceData_JobQueue(surface), heights.rows, [&](z64s y) {
+        const z64f slope = a * scale.x / scale.z,
+                   first = (c - offset.z + a * offset.x + b * (offset.y + z64f(y) * scale.y)) / scale.z;
+        for (z64s x = 0; x < heights.columns; ++x)
+            result.at(y, x) = roundHeight(heights.at(y, x) - (first + slope * z64f(x)));
+    });
+}
+
 // `deviation` is that of the heights on the reference plane.
-zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& profile) {
+zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
+                       Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
-    zArray2* const heights = RVOElementSurfaceData_HeightMap(surface);
+    zArray2* heights = RVOElementSurfaceData_HeightMap(surface);
     zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
     if (!heights || !mask) return 1;
     TRY(RVOElemUtilities_ResetMaskMap(mask, 1));
@@ -254,6 +283,11 @@ zResult measureProfile(RvoElementItem* item, z64f deviation, Owned<zArray1>& pro
         TRY(RvoAverageMap_SetJobQueue(filter, RVOElementSurfaceData_JobQueue(surface)));
         TRY(RvoAverageMap_SetRepeat(filter, 3));
         TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
+    }
+    Owned<zArray2> levelled;
+    if (!hasAlignedMap(plane)) {
+        TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, levelled));
+        heights = levelled;
     }
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
@@ -275,7 +309,7 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     if (isMeasured(references[0])) {
         const RvoElementItemParams& plane = references[0]->block;
         deviation = plane.Deviation / std::cos(plane.Coordinate.A * radiansPerDegree);
-        TRY(measureProfile(item, deviation, measured));
+        TRY(measureProfile(item, references[0], deviation, measured));
     }
 
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());

@@ -121,4 +121,34 @@ TEST_F(BowlTest, MeasuresTheSameWithNoise) {
         }
 }
 
+// Heights count from the plane, unless it has aligned the map.
+TEST_F(BowlTest, MeasuresBowlsInSlantingFaces) {
+    constexpr z64f pitch = 0.3125, step = 0.0002, radius = 13, depth = 0.25;
+    constexpr zPoint3d64f offset = {-25, -20, 3};
+    RvoElementItem_AddChildItem(bowl, plane);
+    RvoElementItem_SetMeasureStatus(plane, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    for (const z64f slope : {0.002, 0.014, -0.3})
+        for (const bool isAligned : {false, true}) {
+            SCOPED_TRACE(slope);
+            auto heights = mapFrom<z32s>(160, 160, [&](z64s row, z64s column) {
+                const z64f x = z64f(column) * pitch + offset.x, y = z64f(row) * pitch + offset.y,
+                           distance = std::hypot(x - 1, y - 5) / radius;
+                const z64f bowlDepth = distance < 1 ? depth * (1 - distance * distance) : 0;
+                return z32s(std::lround(((isAligned ? 0 : slope * x + 1 - offset.z) - bowlDepth) / step));
+            });
+            auto mask = mapFrom<z16s>(160, 160, [](z64s, z64s) { return 1; });
+            RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+            RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+            RVOElementSurfaceData_SetScale(surface, {pitch, pitch, step});
+            RVOElementSurfaceData_SetOffset(surface, offset);
+            const z64f tilt = std::atan(std::abs(slope)) / radiansPerDegree;
+            RvoElementItem_SetCoordinate(plane, {.Z = 1, .A = tilt, .B = slope > 0 ? 180.0 : 0});
+            RvoElementItem_SetDecision3(plane, isAligned);
+            RvoElementItem_SetDeviation(plane, 0.0001);
+            run();
+            EXPECT_NEAR(RvoElementItem_DimensionZ(bowl), 3.14159265 * radius * radius * depth / 2, 0.5);
+        }
+}
+
 }
