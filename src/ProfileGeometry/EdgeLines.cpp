@@ -128,6 +128,7 @@ private:
         const z64f turn = products / squares;
         line.slope += turn;
         line.start += mean - turn * middle;
+        line.weight = weights / z64f(count_);
         line.deviation =
             std::sqrt(std::max(variance - turn * products, 0.0) / weights / (1 + line.slope * line.slope));
         return true;
@@ -218,7 +219,8 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         TRY(Finder(points, first, search).find(&found, &end, &next, &isFound));
         if (next == first) break;
         const z64f noise = found.deviation / search.mostDeviation;
-        const z64f score = found.length() / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
+        const z64f score =
+            found.weight * found.length() / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
         if (isFound && score > best) best = score, *line = found, bestFirst = first, bestEnd = end;
         first = next;
     }

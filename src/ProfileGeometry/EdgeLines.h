@@ -14,6 +14,7 @@ struct EdgeLine {
     bool alongX = true;
     z64f slope = 0, start = 0;
     z64f deviation = 0;       // of the points, columns
+    z64f weight = 0;          // their mean one
     z64f first = 0, last = 0; // where it begins and ends, along x or y
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
@@ -34,6 +35,6 @@ struct EdgeLineSearch {
     z64f mostDeviation = 5;        // columns
 };
 
-// The line that is long and has little noise. Sorts the points: those of the line come first.
+// The line that is long and strong, and has little noise. Sorts the points: those of the line come first.
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount);

@@ -243,14 +243,21 @@ zResult findRidges(EdgeRun& run, z32s sign) {
         return run.add(z64f(x), z64f(y), 0, 0, *strength);
     }));
 
-    // The strongest ones. A few very strong ones don't outweigh the others.
+    // The strongest ones: those of a line have half a side's pixels at least, and what is much weaker is
+    // noise of whole rows. A few very strong ones don't outweigh the others.
     constexpr z64s mostForBorder = 30;
+    constexpr z64f faint = 0.1;
     Buffer<EdgePoint>& points = run.points;
     if (points.empty()) return 1;
     TRY(keepStrongest(points, mostForBorder * (heights.rows + heights.columns)));
-    const z64s count = points.size();
-    std::nth_element(points.begin(), points.begin() + count / 2, points.end(), isStronger);
-    const z64f limit = 2 * points[count / 2].weight;
+    const auto weightAt = [&](z64s place) {
+        std::nth_element(points.begin(), points.begin() + place, points.end(), isStronger);
+        return points[place].weight;
+    };
+    const z64f usual = weightAt(std::min(points.size(), std::min(heights.rows, heights.columns)) / 2);
+    const auto isFaint = [=](const EdgePoint& p) { return p.weight < faint * usual; };
+    TRY(points.resize(std::remove_if(points.begin(), points.end(), isFaint) - points.begin()));
+    const z64f limit = 2 * weightAt(points.size() / 2);
     for (EdgePoint& p : points) p.weight = std::min(p.weight, limit);
     return 1;
 }

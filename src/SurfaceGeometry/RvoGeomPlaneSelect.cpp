@@ -18,18 +18,20 @@ struct Level {
     z64f limit() const { return main.limit(1); } // heights are whole steps
 };
 
-// Pixels of the plane's region, chosen at random.
-zResult drawSample(const PlaneRun& run, const PlaneSearch& plane, Buffer<zPoint3d64f>& sample) {
+// Pixels of the plane's region, chosen at random. Each stands for `area`, mm2.
+zResult drawSample(const PlaneRun& run, const PlaneSearch& plane, Buffer<zPoint3d64f>& sample, z64f* area) {
     constexpr z64s size = 10000;
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const MapRegion& region = plane.region;
     Draw draw;
     TRY(sample.reserve(size));
-    for (z64s i = 0; i < 20 * size && sample.size() < size; ++i) {
+    z64s i = 0;
+    for (; i < 20 * size && sample.size() < size; ++i) {
         const z64s x = region.x0 + draw(region.width()), y = region.y0 + draw(region.height());
         if (mask.at(y, x) == plane.mark) TRY(sample.append({z64f(x), z64f(y), z64f(heights.at(y, x))}));
     }
+    *area = z64f(region.width() * region.height()) * run.scale.x * run.scale.y / z64f(std::max<z64s>(i, 1));
     return 1;
 }
 
@@ -167,6 +169,13 @@ bool standsOut(const Level& other, const Level& main) {
            std::abs(main.heightOf(other.main.plane.centre)) > other.limit();
 }
 
+// Across round bodies least squares find planes, too. They have a deviation of 11 to 17 % of their size; a
+// face that is bowed by 5 % of its length has 2 %.
+bool isFlat(const PlaneRun& run, const Level& level, z64f areaOfPoint) {
+    constexpr z64f most = 0.04;
+    return level.main.deviation * run.scale.z < most * std::sqrt(z64f(level.count) * areaOfPoint);
+}
+
 // Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
 // tilt its plane. They are those with less than a quarter of their neighbours near it. Where nearly all are,
 // chance has put the others together, and there is no plane.
@@ -216,7 +225,8 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64s fewest = 100;
     Buffer<zPoint3d64f> sample;
-    TRY(drawSample(run, plane, sample));
+    z64f area = 0;
+    TRY(drawSample(run, plane, sample, &area));
     if (sample.size() < fewest) return 1;
     Level level;
     TRY(findLevel(
@@ -229,14 +239,15 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         };
         Level other;
         TRY(findLevel(run, plane, sample, isBeyond, &other));
-        if (standsOut(other, level)) level = other;
+        if (standsOut(other, level) && isFlat(run, other, area)) level = other;
         plane.mode = plane.mode == 1 ? 5 : 6; // the choice is made, but outliers are to be expected there
     }
 
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const z16s mark = plane.mark;
-    const z64f limit = std::max(level.limit(), plane.tolerance / run.scale.z);
+    const bool exists = isFlat(run, level, area);
+    const z64f limit = exists ? std::max(level.limit(), plane.tolerance / run.scale.z) : -1;
     TRY(runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
@@ -248,5 +259,5 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         }
         return 1;
     }));
-    return leaveOutStrays(run, plane);
+    return exists ? leaveOutStrays(run, plane) : 1;
 }

@@ -1,5 +1,6 @@
 // A host's way from a scan to measured planes.
-#include "ElementTree/Job.h"
+#include "ElementTree/StepsJob.h"
+#include "SimulatedScan.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
@@ -147,6 +148,48 @@ TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {
         EXPECT_EQ(value(name), std::numeric_limits<z64f>::lowest()) << name;
     scan();
     EXPECT_GT(value("Flatness"), 0);
+}
+
+// The sides of the pad belong to no plane, whether they stand upright or slant over 24 pixels.
+TEST(PlanesOnRealParts, SlantedSidesPullNoPlane) {
+    for (const z64f slant : {0.0, 0.6}) {
+        SCOPED_TRACE(slant);
+        StepsJob job;
+        job.addPlanes(2);
+        ASSERT_EQ(job.scanForm(
+                      [&](z64f x, z64f y) {
+                          const z64f inside = 1.5 - std::max(std::abs(x - 6), std::abs(y - 4));
+                          return 0.2 * (slant > 0 ? std::clamp(inside / slant, 0.0, 1.0) : inside > 0);
+                      },
+                      5),
+                  1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(std::abs(job.value("Height Difference 1")), 0.2, 0.002);
+        EXPECT_NEAR(job.value("Flatness2"), 0.0275, 0.002);
+    }
+}
+
+// Three upright cylinders on a table, seen by a sensor that leans: the second plane is a lid, or none.
+TEST(PlanesOnRealParts, NoPlaneLiesAcrossRoundBodies) {
+    constexpr struct {
+        z64f radius, height, x, y;
+    } bodies[] = {{4.2, 20.6, 20, -30}, {4.8, 20.8, -18, 8}, {4.2, 9.5, 2, -10}};
+    for (const z64f noise : {0.002, 0.02}) {
+        StepsJob job;
+        job.addPlanes(2);
+        SimulatedScan scan;
+        scan.sensors[0].columns = scan.sensors[0].rows = 400;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = noise;
+        scan.part = aboutX(53 * radiansPerDegree);
+        scan.add(Plane{});
+        for (const auto& body : bodies)
+            scan.add(Cylinder{body.radius, body.height}, {.X = body.x, .Y = body.y, .Z = body.height / 2});
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const z64f step = std::abs(job.value("Height Difference 1"));
+        EXPECT_TRUE(std::abs(step - 9.5) < 0.1 || std::abs(step - 20.7) < 0.2 || step > 1e300) << step;
+    }
 }
 
 }

@@ -113,6 +113,17 @@ TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
         }
 }
 
+// Line sensors shake from row to row: a single row may stand out over the whole width.
+TEST(RvoGeomEdgeTest, RowsThatStandOutAreNoEdge) {
+    for (const z32s mode : {upperSide, lowerSide}) {
+        HeightScene scene([](z64f x, z64f) { return x < 9.525 ? 2.0 : 0.0; },
+                          {.shaking = 20, .rows = 400, .columns = 500});
+        ASSERT_TRUE(measure(scene, mode));
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 9.525, pitch);
+        EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C, 180), 90, 0.1);
+    }
+}
+
 // A plate whose long sides run along x and whose short ones along y; the search mode names the direction.
 TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     HeightScene scene(

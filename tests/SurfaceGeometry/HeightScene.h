@@ -42,7 +42,7 @@ public:
         std::normal_distribution<z64f> normal;
         std::mt19937 shakes(5);
         for (z64s row = 0; row < scan.rows; ++row) {
-            const z64f shake = scan.shaking * normal(shakes);
+            const z64f shake = scan.shaking * std::normal_distribution<z64f>()(shakes);
             for (z64s column = 0; column < scan.columns; ++column) {
                 const z64f x = z64f(column) * scan.scale.x, y = z64f(row) * scan.scale.y,
                            d = scan.scale.x / 10;
