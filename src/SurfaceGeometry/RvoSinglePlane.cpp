@@ -3,7 +3,8 @@
 // Least squares give a plane; the pixels that lie more than some deviations away from it are rejected, and
 // the plane is fitted again to the others. Each round also rejects the tails of the noise, which leaves too
 // small a deviation, and a shifted plane where the limits above and below it differ. So at the end all pixels
-// within 5 deviations come back, and the plane and its deviation are those of all of them.
+// within 5 deviations come back, and the plane and its deviation are those of all of them. Of a bent face
+// more and more come back, but not those of a side that slants away from it.
 //
 // Where outliers may lie on both sides, the first fit starts from the plane that most pixels lie on. The
 // other modes decide between two levels by their uneven limits.
@@ -193,6 +194,12 @@ public:
                 clampToInt32(std::max(limit, 1.0)), true});
     }
 
+    // Exactly the pixels within the limit.
+    void keepWithin(z64f limit) {
+        const z32s most = clampToInt32(std::max(limit, 1.0));
+        select({-most, most, most});
+    }
+
     // Up to `repeat` rounds of fitting and rejecting, or until the limit for outliers is below `enough` mm.
     template <class Bands> void refine(z32s repeat, z64f enough, Bands&& bandOf) {
         for (z32s round = 0; round < repeat; ++round) {
@@ -247,6 +254,82 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     const z32s limit = clampToInt32(main.limit(1)); // heights are whole steps
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
+    });
+}
+
+// What has been taken out of the plane and can't come back.
+constexpr z16s held = std::numeric_limits<z16s>::min();
+
+// The noise of single heights, steps: what they are off the mean of their neighbours.
+zResult findNoise(const RvoSinglePlane* plane, z64f* noise) {
+    constexpr z64s enough = 10000;
+    constexpr z64f deviations = 1.652; // in the median of h[-1] - 2 h[0] + h[1]
+    const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const MapRegion& area = plane->area;
+    const z64s step = area.width() * area.height() / enough + 1;
+    Buffer<z64f> bends;
+    for (z64s i = 0; i < area.width() * area.height(); i += step) {
+        const z64s x = area.x0 + i % area.width(), y = area.y0 + i / area.width();
+        if (x < 1 || x + 1 >= mask.columns) continue;
+        const z32s* const height = &heights.at(y, x);
+        const z16s* const m = &mask.at(y, x);
+        if (m[-1] == plane->maskValue && m[0] == plane->maskValue && m[1] == plane->maskValue)
+            TRY(bends.append(std::abs(z64f(height[-1]) - 2.0 * height[0] + height[1])));
+    }
+    *noise = plane->deviation;
+    if (bends.empty()) return 1;
+    z64f* const median = bends.begin() + bends.size() / 2;
+    std::nth_element(bends.begin(), median, bends.end());
+    *noise = std::max(*median / deviations, 0.5); // heights are whole steps
+    return 1;
+}
+
+// Holds the pixels that lie off the plane, and from which the surface slants further away. Faces that are
+// bowed by 5 % of their length have slopes up to 0.2.
+zResult holdSides(const RvoSinglePlane* plane, z64f noise) {
+    constexpr z64f steepest = 0.25, deviations = 10, off = 2;
+    constexpr z32s farthest = 30; // pixels that a slope is measured over
+    const zPoint3d64f& scale = plane->scale;
+    const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const MapRegion& area = plane->area;
+    const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
+    const z32s columns = toInt32(std::ceil(deviations * noise / perColumn)),
+               rows = toInt32(std::ceil(deviations * noise / perRow));
+    if (std::max(columns, rows) > farthest) return 1;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, area.height(), area.width()));
+    const Map<z8u> isSide = mapOf<z8u>(made);
+    TRY(runInBands(plane->jobQueue, area.height(), [&](z64s row) {
+        const z64s y = area.y0 + row;
+        const auto above = [&](z64s atY, z64s atX) {
+            return z64f(heights.at(atY, atX)) - plane->plane.at(z64f(atX), z64f(atY));
+        };
+        for (z64s x = area.x0; x < area.x1; ++x) {
+            const z64f own = above(y, x), sign = own < 0 ? -1 : 1;
+            if (own * sign < off * noise) continue;
+            const auto slantsTo = [&](z64s dy, z64s dx, z64f limit) {
+                const z64s otherY = y + dy, otherX = x + dx;
+                return otherY >= area.y0 && otherY < area.y1 && otherX >= area.x0 && otherX < area.x1 &&
+                       mask.at(otherY, otherX) != 0 && sign * (above(otherY, otherX) - own) > limit;
+            };
+            isSide.at(row, x - area.x0) =
+                slantsTo(0, columns, perColumn * columns) || slantsTo(0, -columns, perColumn * columns) ||
+                slantsTo(rows, 0, perRow * rows) || slantsTo(-rows, 0, perRow * rows);
+        }
+    }));
+    return runInBands(plane->jobQueue, area.height(), [&](z64s row) {
+        for (z64s x = area.x0; x < area.x1; ++x) {
+            z16s& m = mask.at(area.y0 + row, x);
+            const bool isCandidate = (m >= plane->maskValue) & (m <= plane->maxMask);
+            m = isCandidate & (isSide.at(row, x - area.x0) != 0) ? held : m;
+        }
+    });
+}
+zResult releaseSides(const RvoSinglePlane* plane) {
+    return changePieces(plane, [&](const Piece& piece) {
+        std::replace(piece.mask, piece.mask + piece.width, held, plane->maxMask);
     });
 }
 
@@ -376,14 +459,31 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
         fit.refine(repeat, 2 * plane->tolerance,
                    [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
     if (!plane->success || !fit.solve()) return fit.status();
-    z64f deviation = 0;
-    for (z32s round = 0; round < 5 && plane->deviation > 1.05 * deviation;
-         ++round) { // a bent face comes back
-        deviation = plane->deviation;
-        fit.restore(5 * deviation);
-        if (!fit.solve()) return fit.status();
+    constexpr z64f rough = 1.5; // times the noise
+    const FittedPlane firstPlane = plane->plane;
+    const z64f firstDeviation = plane->deviation;
+    z64f deviation = 0, noise = 0;
+    const auto comeBack = [&] { // a bent face does
+        deviation = 0;
+        for (z32s round = 0; round < 5 && plane->deviation > 1.05 * deviation; ++round) {
+            deviation = plane->deviation;
+            fit.restore(5 * deviation);
+            if (!fit.solve()) return false;
+        }
+        return true;
+    };
+    if (!comeBack()) return fit.status();
+    TRY(findNoise(plane, &noise));
+    const bool mayHaveSides = plane->deviation > rough * noise && plane->maxMask > plane->maskValue;
+    if (mayHaveSides) {
+        plane->plane = firstPlane;
+        plane->deviation = firstDeviation;
+        TRY(holdSides(plane, noise));
+        fit.keepWithin(5 * firstDeviation);
+        if (fit.solve()) comeBack();
     }
-    fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    if (plane->success) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    if (mayHaveSides) TRY(releaseSides(plane));
     return fit.status();
 }
 
