@@ -285,11 +285,11 @@ zResult findNoise(const RvoSinglePlane* plane, z64f* noise) {
     return 1;
 }
 
-// Holds the pixels that lie off the plane, and from which the surface slants further away. Faces that are
-// bowed by 5 % of their length have slopes up to 0.2.
-zResult holdSides(const RvoSinglePlane* plane, z64f noise) {
+// Holds the pixels from which the surface slants away until it is `beyond` steps off the plane. That of a
+// wave turns back before. Faces that are bowed by 5 % of their length have slopes up to 0.2.
+zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
     constexpr z64f steepest = 0.25, deviations = 10, off = 2;
-    constexpr z32s farthest = 30; // pixels that a slope is measured over
+    constexpr z32s farthest = 30, mostSteps = 20; // pixels that a slope is measured over; of them
     const zPoint3d64f& scale = plane->scale;
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
@@ -310,9 +310,15 @@ zResult holdSides(const RvoSinglePlane* plane, z64f noise) {
             const z64f own = above(y, x), sign = own < 0 ? -1 : 1;
             if (own * sign < off * noise) continue;
             const auto slantsTo = [&](z64s dy, z64s dx, z64f limit) {
-                const z64s otherY = y + dy, otherX = x + dx;
-                return otherY >= area.y0 && otherY < area.y1 && otherX >= area.x0 && otherX < area.x1 &&
-                       mask.at(otherY, otherX) != 0 && sign * (above(otherY, otherX) - own) > limit;
+                z64f last = sign * own;
+                for (z32s step = 1; step <= mostSteps && last <= beyond; ++step) {
+                    const z64s atY = y + step * dy, atX = x + step * dx;
+                    if (atY < area.y0 || atY >= area.y1 || atX < area.x0 || atX >= area.x1) return false;
+                    const z64f next = sign * above(atY, atX);
+                    if (mask.at(atY, atX) == 0 || next - last <= limit) return false;
+                    last = next;
+                }
+                return last > beyond;
             };
             isSide.at(row, x - area.x0) =
                 slantsTo(0, columns, perColumn * columns) || slantsTo(0, -columns, perColumn * columns) ||
@@ -476,9 +482,10 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     TRY(findNoise(plane, &noise));
     const bool mayHaveSides = plane->deviation > rough * noise && plane->maxMask > plane->maskValue;
     if (mayHaveSides) {
+        const z64f beyond = 5 * plane->deviation;
         plane->plane = firstPlane;
         plane->deviation = firstDeviation;
-        TRY(holdSides(plane, noise));
+        TRY(holdSides(plane, noise, beyond));
         fit.keepWithin(5 * firstDeviation);
         if (fit.solve()) comeBack();
     }
