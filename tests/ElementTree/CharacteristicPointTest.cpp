@@ -5,15 +5,17 @@
 #include "Utilities/RvoCommand.h"
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 namespace {
 
-constexpr z64s rows = 300, columns = 400;
-constexpr zPoint3d64f scale = {0.05, 0.05, 0.001}, offset = {2, -7, 3};
+constexpr z64f height = 15; // of the map, mm
+constexpr z64s columns = 400;
+constexpr zPoint3d64f offset = {2, -7, 3};
 constexpr z64f centreX = 9.975, centreY = 7.475; // of the region, mm from the first pixel
 
-enum Shape { hole, boss, cross, angle, nothing };
+enum Shape { hole, boss, cross, angle, tee, bar, halfAngle, nothing };
 enum Mode : z32s { texture = 0, contour = 1, heights = 2 };
 
 struct Mark {
@@ -37,6 +39,12 @@ struct Mark {
             return lift + (isIn(-0.4, 0.4, -2, 2) || isIn(-2, 2, -0.4, 0.4) ? height : 0);
         case angle:
             return lift + (isIn(-1.5, 1.5, -1.5, -0.7) || isIn(-1.5, -0.7, -1.5, 1.8) ? height : 0);
+        case tee:
+            return lift + (isIn(-1.5, 1.5, 0.7, 1.5) || isIn(-0.4, 0.4, -1.5, 0.7) ? height : 0);
+        case bar:
+            return lift + (isIn(-1.5, 1.5, -0.4, 0.4) ? height : 0);
+        case halfAngle:
+            return lift + (isIn(-1.5, -0.7, -1.5, 1.8) ? height : 0);
         default:
             return lift;
         }
@@ -54,6 +62,7 @@ protected:
     // Noise of 5 steps, 5 % outliers, 20 % missing pixels. `option` is to create a template (1) or to refer
     // to it (2).
     void run(const Mark& mark, z32s mode, z32s option) {
+        const z64s rows = std::lround(height / scale.y);
         std::mt19937 random(option);
         std::normal_distribution<z64f> noise;
         std::uniform_real_distribution<z64f> uniform;
@@ -80,6 +89,7 @@ protected:
 
     Job job;
     RvoElementItem* point = nullptr;
+    zPoint3d64f scale = {0.05, 0.05, 0.001};
 };
 
 struct Case {
@@ -138,6 +148,30 @@ TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
         }
         run({.shape = nothing, .height = 0, .bend = bend}, heights, 2);
         EXPECT_FALSE(RvoElementItem_IsMeasured(point));
+    }
+}
+
+TEST_F(CharacteristicPoint, IsFoundTurnedWhereRowsAreFarApart) {
+    for (const z64f rowPitch : {0.05, 0.075, 0.15}) {
+        SCOPED_TRACE(rowPitch);
+        scale.y = rowPitch;
+        run({tee, 0.3}, heights, 1);
+        for (const z64f degrees : {20, 90, 135, 250, 340}) {
+            const Mark mark = {tee, 0.3, centreX + 1.2, centreY - 0.7, degrees * std::numbers::pi / 180};
+            run(mark, heights, 2);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(point)) << degrees;
+            const RvoCoordinate found = RvoElementItem_Coordinate(point);
+            EXPECT_LT(std::hypot(found.X - mark.x - offset.x, found.Y - mark.y - offset.y), rowPitch + 0.03)
+                << degrees;
+        }
+    }
+}
+
+TEST_F(CharacteristicPoint, IsNoOtherShape) {
+    run({angle, 0.3}, heights, 1);
+    for (const Shape shape : {boss, bar, halfAngle}) {
+        run({shape, 0.3, centreX + 0.6, centreY - 0.7, 0.5}, heights, 2);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << shape;
     }
 }
 
