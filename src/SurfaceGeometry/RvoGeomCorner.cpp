@@ -484,10 +484,11 @@ zResult findBest(Search& search, bool* valid) {
                                 *valid = true;
                             });
     }
-    // The first of equal ones counts, in all bands. Marks that are seen again have 0.004 to 0.12, other
-    // shapes and marks that are cut off 0.19 and more.
+    // The first of equal ones counts, in all bands. Marks that are seen again have 0.001 to 0.09, and up to
+    // 0.12 with patterns that were learnt in pixels; other shapes and marks that are cut off have 0.14 and
+    // more.
     constexpr z64s mostBands = 64;
-    constexpr z64f worst = 0.15;
+    const z64f worst = cornerItem::isToScale.in(search.item->block) ? 0.12 : 0.15;
     const z64s rows = search.endRow() - search.firstRow();
     const z64s bands = std::clamp<z64s>(rows / (search.h + 1), 1, mostBands);
     Buffer<Place> places;
