@@ -162,7 +162,9 @@ zResult RVOElementSurfaceData_ResampleOutputCorrectionMap(RVOElementSurfaceData*
         TRY(outputWorkingHeights(surface, output));
         return finishOutput(surface, slot);
     }
-    TRY(RVOElementSurfaceData_CreateOutputFromInput(surface, slot));
+    // A second correction in one run comes on top of the first.
+    const RvoSurfaceDataSlot& filled = surface->sensor().slots[slot];
+    if (!filled.Exists || filled.IsGiven) TRY(RVOElementSurfaceData_CreateOutputFromInput(surface, slot));
     GridMatch match;
     TRY(match.set(output.grid, gridOfFrame(surface)));
     TRY(match.forEach(surface, [&](z64s i, auto at) {

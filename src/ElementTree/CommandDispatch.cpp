@@ -5,7 +5,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Matching/RvoCoarseMatching.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
@@ -169,7 +169,14 @@ template <RvoItemRun first, RvoItemRun second> zResult both(RvoElement* element,
     TRY(first(element, item));
     return second(element, item);
 }
-zResult mergeMaps(RvoElement* element, RvoElementItem*) { return RvoElement_MergeHeightmap(element); }
+// One map for the whole job, however many items ask for it.
+zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    const bool isMerged = std::any_of(items.begin(), items.end(), [&](const RvoElementItem* other) {
+        return other != item && isMeasured(other) && other->block.Command == item->block.Command;
+    });
+    return isMerged ? 1 : RvoElement_MergeHeightmap(element);
+}
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }
 zResult parentContour(RvoElement*, RvoElementItem* item) {

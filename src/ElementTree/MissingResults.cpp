@@ -58,6 +58,20 @@ bool hasInput(RvoElement* element) {
     return meshInUse(element) || RVOElementSurfaceData_WorkingDataExists(element->SurfaceData);
 }
 
+// Neither a map that shows something, nor anything that it could come from.
+bool isEmptyHanded(RvoElement* element) {
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    bool isEmpty = !hasInput(element);
+    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;) {
+        if (!RVOElementSurfaceData_OutputExists(surface, slot)) continue;
+        const Items<z16s> heights = itemsOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, slot));
+        if (std::any_of(heights.begin(), heights.end(), [](z16s height) { return height != noHeight; }))
+            return false;
+        isEmpty |= heights.count > 0;
+    }
+    return isEmpty;
+}
+
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
@@ -97,9 +111,10 @@ zResult tellOfMissing(RvoElement* element) {
         const RvoElementItem* const item = itemAt(*feature, 0);
         if (!missing && item) missing = item->block.Label;
     }
+    const bool isEmpty = !missing && isEmptyHanded(element); // a job without features gives out maps
     for (const RvoElementItem* item : missing ? Items<RvoElementItem*>() : items) {
         if (!isUsed(item) || !commandRun(item->block.Type, item->block.Command)) continue;
-        if (isMeasured(item)) return 1;
+        if (isMeasured(item) && !isEmpty) return 1;
         if (!missing) missing = item->block.Label;
     }
     return missing ? RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,

@@ -69,9 +69,9 @@ zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks) {
     }
     for (const ListedValue& listed : listedValues) {
         if (listed.featureType != type) continue;
-        zArrayList* const values =
-            RvoElemFeature_UseArrayedValues(feature) ? RvoElemFeature_ValueList(feature) : nullptr;
-        if (!values) return RvoElemFeature_SetProcesseStatus(feature, 1);
+        // The list isn't stored with the job.
+        if (!RvoElemFeature_UseArrayedValues(feature)) TRY(RvoElemFeature_SetUseArrayedValues(feature, 1));
+        zArrayList* const values = RvoElemFeature_ValueList(feature);
         TRY(zArrayList_Clear(values));
         for (const RvoMark& mark : marks) TRY(zArrayList_Add(values, &(mark.*listed.value)));
         return RvoElemFeature_SetMeasureStatus(feature, isMeasured);

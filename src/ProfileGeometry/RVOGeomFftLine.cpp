@@ -467,7 +467,6 @@ zResult RVOGeomFftLine_CorrectOutput(RVOGeomFftLine* fft, z64f scale) {
     for (z64s i = 4; i < n - 4; ++i)
         for (z64s s = 0; s < 2 * reach; ++s) distances[s] += std::abs(slope[i] - shifted[i + s]);
     const z64s best = std::min_element(distances.begin(), distances.end()) - distances.begin();
-    if (best == 0) return 1; // no lag fits: the integral stays as it is
     for (z64s i = 0; i < n; ++i) spectrum.real[i] = integral[(i - firstLag - best + n) % n] * gain * scale;
     return 1;
 }

@@ -151,7 +151,11 @@ zResult RvoElement_RunOutputTopView(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
     TRY(RvoElement_RunTopView(element, item));
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;)
+        if (RVOElementSurfaceData_OutputExists(surface, slot))
+            return RvoElementItem_SetMeasureStatus(item, 1);
+    return 1; // nothing was seen
 }
 
 // ---- to measured planes
