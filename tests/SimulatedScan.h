@@ -213,6 +213,7 @@ public:
         meshes_.push_back({mesh, RvoGeomCommon_Transform3d(pose)});
     }
     void clear() { shapes_.clear(), meshes_.clear(); }
+    bool isEmpty() const { return shapes_.empty() && meshes_.empty(); }
 
     // The true height above the sensor's x-y plane, or `missed`. Columns and rows may lie between pixels.
     // Meshes don't count.
@@ -291,8 +292,7 @@ public:
         }
         const zResult status = asPoints ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0)
                                         : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
-        const bool isEmpty = shapes_.empty() && meshes_.empty(); // that may be refused
-        ASSERT_TRUE(status == 1 || isEmpty) << status;
+        ASSERT_TRUE(status == 1 || isEmpty()) << status; // an empty scene may be refused
     }
 
 private:

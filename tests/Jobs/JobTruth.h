@@ -71,12 +71,44 @@ public:
     void expect(const std::string& label, z64f truth, z64f tolerance) const {
         EXPECT_NEAR(value(label), truth, tolerance) << label;
     }
+    // An output map shows these heights in mm, with such a root mean square and at most such an error.
+    template <class Height>
+    void expectMap(RvoSurfaceOutputType type, Height&& truth, z64f deviation, z64f worst,
+                   z64f filled = 0.9) const {
+        const RvoOutputItem* output = nullptr;
+        for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(params()); ++i)
+            if (const auto* listed = RvoGlobalParams_SurfaceOutputItem(params(), i, 0);
+                listed->Type == type && listed->Index >= 0)
+                output = listed;
+        ASSERT_TRUE(output) << "no output " << type;
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(get(), output->Index));
+        ASSERT_TRUE(map) << "no map " << type;
+        const zPoint3d64f offset = RvoElement_OutputOffset(get(), output->Index),
+                          step = RvoElement_OutputScale(get(), output->Index);
+        z64f sum = 0, most = 0, count = 0;
+        for (z64s y = 0; y < map.rows; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                const z64f height = truth(offset.x + z64f(x) * step.x, offset.y + z64f(y) * step.y);
+                if (map.at(y, x) == SimulatedScan::noHeight || !(height > missed)) continue;
+                const z64f error = map.at(y, x) * step.z + offset.z - height;
+                sum += error * error, ++count;
+                most = std::max(most, std::abs(error));
+            }
+        EXPECT_GT(count, filled * z64f(map.count()));
+        EXPECT_LT(std::sqrt(sum / count), deviation);
+        EXPECT_LT(most, worst);
+    }
     // No feature has a value, and no item claims to be measured.
     void expectNothing() const {
         for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(get())))
             EXPECT_FALSE(RvoElemFeature_IsMeasured(feature))
                 << RvoElemFeature_Label(feature) << " " << RvoElemFeature_Value(feature);
     }
+    // What is fed instead of the scan.
+    std::vector<z16s> heights;
+    std::vector<z8u> greys;
+    Owned<RvoGeomBcd> part, reference;
+
     std::string message() const { return RvoGlobalParams_ErrorMessage(params()); }
 
 private:
@@ -96,6 +128,7 @@ struct JobTruth {
     void (*feed)(MadeJob& job, SimulatedScan& scan) = [](MadeJob& job, SimulatedScan& scan) {
         scan.feed(job);
     };
+    bool isAlone = false; // a second copy would start from what the first one has made
 };
 inline std::vector<JobTruth>& jobTruths() {
     static std::vector<JobTruth> truths;

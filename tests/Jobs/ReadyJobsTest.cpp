@@ -7,7 +7,7 @@ class ReadyJobs : public testing::TestWithParam<JobTruth> {
 protected:
     const JobTruth& truth = GetParam();
 
-    void make(MadeJob& job, z32s command) { ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1); }
+    void make(MadeJob& job, z32s command) { ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1); }
     void run(MadeJob& job, SimulatedScan& scan) {
         truth.feed(job, scan);
         EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
@@ -28,23 +28,27 @@ TEST_P(ReadyJobs, MeasureTheTruth) {
     checkAll(job);
 }
 
-// Whatever the element was used for before.
-TEST_P(ReadyJobs, StartAnewAfterEachOther) {
-    for (const JobTruth& other : jobTruths()) {
-        if (other.command == truth.command) continue;
-        SCOPED_TRACE(other.command);
-        MadeJob job;
+// Whatever the element was used for before. Each job has another one as its last predecessor.
+TEST_P(ReadyJobs, StartAnewAfterAllOthers) {
+    const std::vector<JobTruth>& all = jobTruths();
+    const auto self = std::find_if(all.begin(), all.end(), [&](const JobTruth& other) {
+        return other.command == truth.command && other.name == truth.name;
+    });
+    MadeJob job;
+    for (size_t i = 1; i < all.size(); ++i) {
+        const JobTruth& other = all[(size_t(self - all.begin()) + i) % all.size()];
         SimulatedScan scan;
         make(job, other.command);
         other.arrange(job, scan);
         job.start();
         job.startOver();
-        make(job, truth.command);
-        checkAll(job);
     }
+    make(job, truth.command);
+    checkAll(job);
 }
 
 TEST_P(ReadyJobs, MeasureTheSameTwice) {
+    if (truth.isAlone) return;
     MadeJob job;
     make(job, truth.command);
     const z32s items = RvoElement_Count(job);
@@ -68,6 +72,8 @@ TEST_P(ReadyJobs, SurviveStoring) {
         truth.arrange(job, scan);
         job.start();
         ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+        loaded.part = std::move(job.part);
+        loaded.reference = std::move(job.reference);
     }
     ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
     loaded.start();
@@ -87,6 +93,7 @@ TEST_P(ReadyJobs, SayWhatIsMissing) {
         truth.arrange(job, scan);
         job.start();
         scan.clear();
+        job.part.reset();
         feed(job, scan);
         RvoElement_Apply(job);
         job.expectNothing();

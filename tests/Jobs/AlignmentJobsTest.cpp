@@ -1,0 +1,58 @@
+// Jobs that find out how a part lies.
+#include "Jobs/JobTruth.h"
+
+namespace {
+
+void expectPose(MadeJob& job, RvoCoordinate truth, z64f tolerance) {
+    const RvoCoordinate found = job.item(RvoItemType_Transform)->block.Coordinate;
+    EXPECT_NEAR(found.X, truth.X, tolerance);
+    EXPECT_NEAR(found.Y, truth.Y, tolerance);
+    EXPECT_NEAR(found.Z, truth.Z, tolerance);
+    EXPECT_NEAR(found.C, truth.C, 2 * tolerance);
+}
+
+const bool added = add({
+    {"Oval ridge", RvoCommand_FreeContourAlign,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
+         scan.add(Relief{
+             [](z64f x, z64f y) { return std::abs(std::hypot((x - 1) / 1.5, y - 2) - 10) < 1 ? 1.0 : 0.0; }});
+     },
+     [](MadeJob& job) {
+         const RvoCoordinate found = job.item(RvoItemType_Transform)->block.Coordinate;
+         EXPECT_NEAR(found.X, 1, 0.01);
+         EXPECT_NEAR(found.Y, 2, 0.01);
+         EXPECT_NEAR(found.Z, 1, 0.01);
+     }},
+    {"Moved holes", RvoCommand_FeatureMatching,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Relief{[](z64f x, z64f y) {
+             return std::hypot(x + 12, y + 6) < 3 || std::hypot(x - 13, y - 7) < 4 ? -3.0 : 0.0;
+         }});
+         for (const z32s n : {0, 1}) {
+             RvoElementItem* const circle = job.item(RvoItemType_Circle, n);
+             RvoElementItem* const region = referencesOf(*circle)[0];
+             const RvoRegion3d box = {{(n ? 13.0 : -12.0) - 7, (n ? 7.0 : -6.0) - 7, -50}, {14, 14, 100}};
+             EXPECT_EQ(RvoElementItem_SetRegionValue(region, &box), 1);
+             RvoElementItem_SetRefItemCount(RvoElementItem_ParentItem(circle), 2);
+         }
+     },
+     [](MadeJob& job) { expectPose(job, {.X = -1.471, .Y = 0.852, .C = -2}, 0.01); },
+     [](MadeJob& job, SimulatedScan& scan) {
+         RvoGlobalParams_SetMatchingOption(job.params(), 1, 1);
+         scan.feed(job);
+         RvoElement_Apply(job);
+         RvoGlobalParams_SetMatchingOption(job.params(), 2, 1);
+         scan.part = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 1.5, .Y = -0.8, .C = 2});
+         scan.feed(job);
+     }},
+    {"Plate", RvoCommand_EdgeInspection,
+     [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{[](z64f x, z64f) { return 0.002 * x; }}); },
+     [](MadeJob& job) {
+         const RvoElementItemParams& plane = job.item(RvoItemType_Plane)->block;
+         EXPECT_NEAR(plane.Coordinate.A, 0.1146, 0.001);
+         EXPECT_NEAR(plane.Deviation, 0.001, 0.0003);
+     }},
+});
+
+}

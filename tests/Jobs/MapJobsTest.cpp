@@ -1,0 +1,55 @@
+// Jobs whose result is a map.
+#include "Jobs/JobTruth.h"
+
+#include "InfoManage/Items/PolynomialItem.h"
+
+namespace {
+
+z64f tilted(z64f x, z64f y) { return 1 + 0.02 * x - 0.01 * y; }
+z64f bump(z64f x, z64f y) { return 0.1 * std::exp(-(x * x + y * y) / 30); }
+
+// A sphere surface of 300 mm with a pad of 2 mm at (5, 5).
+z64f padded(z64f x, z64f y) {
+    return std::hypot(x - 5, y - 5) < 2 ? 0.2 : std::sqrt(300.0 * 300.0 - x * x - y * y) - 300;
+}
+void feedPoints(MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }
+
+const JobTruth curvature = {"Pad on a curved surface", RvoCommand_PolynomialFit,
+                            [](MadeJob& job, SimulatedScan& scan) {
+                                scan.add(Relief{padded});
+                                RvoElementItem* const item = job.item(RvoItemType_Polynomial);
+                                EXPECT_EQ(polynomialItem::leavesOutFeatures.offer(item, 1), 1);
+                            },
+                            [](MadeJob& job) {
+                                job.expectMap(
+                                    RvoSurfaceOutputType_Difference,
+                                    [](z64f x, z64f y) {
+                                        const z64f r = std::hypot(x - 5, y - 5);
+                                        return std::abs(r - 2) < 0.3
+                                                   ? missed
+                                                   : padded(x, y) - (std::sqrt(90000 - x * x - y * y) - 300);
+                                    },
+                                    0.002, 0.01);
+                            }};
+JobTruth withCommand(JobTruth truth, z32s command) {
+    truth.command = command;
+    return truth;
+}
+
+const bool added = add({
+    {"Waves", RvoCommand_VibrationCorrection,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(
+             Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
+     },
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.006, 0.05); }},
+    {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.015, 0.05); }},
+    {"Cloud of a slope", RvoCommand_TopViewResample,
+     [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{tilted}); },
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, tilted, 0.002, 0.01); }, feedPoints},
+    curvature,
+    withCommand(curvature, RvoCommand_SurfaceCurvature),
+});
+
+}

@@ -1,0 +1,89 @@
+// Jobs on a mesh: an L-shaped block, 40 x 30 x 15 mm, with facets of 1 mm.
+#include "Jobs/JobTruth.h"
+#include "MeshData/Meshes.h"
+
+namespace {
+
+// The profile (x, z), extruded 30 mm along y.
+Owned<RvoGeomBcd> block(RvoCoordinate pose = {}, z64f noise = 0) {
+    constexpr struct { z32s x, z; } profile[] = {{0, 0}, {40, 0}, {40, 8}, {25, 8}, {25, 15}, {0, 15}};
+    constexpr z32s length = 30;
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    std::map<std::tuple<z32s, z32s, z32s>, z32s> known;
+    const auto corner = [&](z32s x, z32s y, z32s z) {
+        const auto [at, isNew] = known.try_emplace({x, y, z}, z32s(vertices.size()));
+        if (isNew) {
+            const auto shake = [&](z64u part) {
+                return noise * std::sqrt(3) * (2 * randomAt(5, 3 * vertices.size() + part) - 1);
+            };
+            vertices.push_back(toFloat(pointToOuter(frame, {x + shake(0), y + shake(1), z + shake(2)})));
+        }
+        return at->second;
+    };
+    const auto addCell = [&](z32s a, z32s b, z32s c, z32s d) { // clockwise from outside
+        facets.insert(facets.end(), {{a, c, b}, {a, d, c}});
+    };
+    for (z64u i = 0; i < std::size(profile); ++i) {
+        auto [x, z] = profile[i];
+        const auto [endX, endZ] = profile[(i + 1) % std::size(profile)];
+        const z32s dx = (endX > x) - (endX < x), dz = (endZ > z) - (endZ < z);
+        for (; x != endX || z != endZ; x += dx, z += dz)
+            for (z32s y = 0; y < length; ++y)
+                addCell(corner(x, y, z), corner(x + dx, y, z + dz), corner(x + dx, y + 1, z + dz),
+                        corner(x, y + 1, z));
+    }
+    for (z32s x = 0; x < 40; ++x)
+        for (z32s z = 0; z < (x < 25 ? 15 : 8); ++z) {
+            addCell(corner(x, 0, z), corner(x, 0, z + 1), corner(x + 1, 0, z + 1), corner(x + 1, 0, z));
+            addCell(corner(x, length, z), corner(x + 1, length, z), corner(x + 1, length, z + 1),
+                    corner(x, length, z + 1));
+        }
+    return meshOf(vertices, facets);
+}
+
+void feedMesh(MadeJob& job, SimulatedScan&) {
+    if (job.reference) RvoElement_SetTempFile(job, job.reference.release());
+    if (job.part) RvoElement_SetInputMeshBcd(job, job.part.release(), 0);
+}
+
+const bool added = add({
+    {"Block", RvoCommand_MeshBoundingBox, [](MadeJob& job, SimulatedScan&) { job.part = block(); },
+     [](MadeJob& job) {
+         job.expect("Width", 40, 0.001);
+         job.expect("Length", 30, 0.001);
+         job.expect("Height", 15, 0.001);
+     },
+     feedMesh},
+    {"Face of a block", RvoCommand_MeshPlane,
+     [](MadeJob& job, SimulatedScan&) {
+         job.part = block({.A = 5, .B = 30}, 0.005);
+         const RvoRegion3d box = {{28, 3, 2}, {9, 24, 7}};
+         EXPECT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region), &box), 1);
+     },
+     [](MadeJob& job) {
+         const RvoElementItemParams& plane = job.item(RvoItemType_Plane)->block;
+         EXPECT_NEAR(plane.Coordinate.A, 5, 0.01);
+         EXPECT_NEAR(plane.Coordinate.B, 30, 0.1);
+         EXPECT_NEAR(plane.Deviation, 0.005, 0.001);
+     },
+     feedMesh},
+    {"Moved block", RvoCommand_MeshTemplateMatching,
+     [](MadeJob& job, SimulatedScan&) {
+         job.part = block({.X = 1, .Y = -0.5, .Z = 0.3, .A = 1, .B = 20, .C = 1}, 0.005);
+         job.reference = block();
+     },
+     [](MadeJob& job) {
+         job.expect("X Origin", -0.986, 0.01);
+         job.expect("Y Origin", 0.519, 0.01);
+         job.expect("Z Origin", -0.314, 0.01);
+         job.expect("X Angle", 0.343, 0.02);
+         job.expect("Y Angle", -0.940, 0.02);
+         job.expect("Z Angle", -1.003, 0.02);
+         job.expect("Standard Deviation", 0.005, 0.001);
+     },
+     feedMesh},
+});
+
+}

@@ -1,0 +1,85 @@
+// Jobs that make meshes of scans.
+#include "ElementTree/RVOelementRecording.h"
+#include "InfoManage/Items/TransformItem.h"
+#include "Jobs/JobTruth.h"
+#include "Polygonizing/MeshCheck.h"
+
+namespace {
+
+template <class Distance> void expectMesh(MadeJob& job, Distance&& distance, z64f worst) {
+    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)), distance);
+    EXPECT_GT(mesh.facets, 10000);
+    EXPECT_LT(mesh.worst, worst) << mesh;
+}
+
+// A bar of 10 mm radius, 1 mm off the axis, in steps of 0.2 degrees. The sensor lies at X = 5.
+void feedTurningBar(MadeJob& job, SimulatedScan& scan) {
+    constexpr z32s columns = 26, profiles = 1800;
+    const bool isThere = !scan.isEmpty();
+    job.heights.clear();
+    for (z32s row = 0; row < profiles; ++row) {
+        const z64f turn = 0.2 * row * radiansPerDegree;
+        const z64f height = std::cos(turn) + std::sqrt(100 - std::pow(std::sin(turn), 2)) - 5;
+        job.heights.insert(job.heights.end(), columns,
+                           isThere ? z16s(std::lround(height / 0.001)) : SimulatedScan::noHeight);
+    }
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    RVOElementSurfaceData_SetUniformSurfaceInput(surface, job.heights.data(), nullptr, 0, 0, 0);
+    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.2, 1, 0.001}, {}, columns, profiles, 0);
+    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+}
+
+z64f dome(z64f x, z64f y) { return 2 * std::exp(-(x * x + y * y) / 100); }
+
+const bool added = add({
+    {"Turning bar", RvoCommand_RadialMeshScan,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(Cylinder{10, 5}, {.X = 1});
+     },
+     [](MadeJob& job) {
+         expectMesh(
+             job, [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; }, 0.001);
+     },
+     feedTurningBar},
+    {"Dome", RvoCommand_MeshStitching,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Relief{dome});
+         scan.sensors.clear();
+         for (const z64f x : {-16, 0, 16})
+             scan.sensors.push_back(
+                 {.pose = {.X = x}, .columns = 500, .rows = 200, .pitch = {0.05, 0.1, 0.001}});
+         RvoGlobalParams_SetSensorCount(job.params(), 3);
+     },
+     [](MadeJob& job) {
+         expectMesh(
+             job, [](zPoint3d64f p) { return p.z - dome(p.x, p.y); }, 0.016);
+     },
+     [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }},
+    {"Simulated ball", RvoCommand_MeshSimulator,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Sphere{10});
+         constexpr z32s heightMapOfActive = 5;
+         RvoElementItem* const item = job.item(RvoItemType_Transform);
+         EXPECT_EQ(transformItem::simulation.offer(item, heightMapOfActive), 1);
+         RvoGlobalParams_SetNoiseLevel(job.params(), 0, 1);
+         RvoGlobalParams_SetDisplacementError(job.params(), 0, 1);
+         RvoGlobalParams_SetCalibrationBodyX(job.params(), 20, RvoCalibrationBodyType_Sphere);
+     },
+     [](MadeJob& job) {
+         job.expectMap(
+             RvoSurfaceOutputType_Transformed,
+             [](z64f x, z64f y) {
+                 const z64f r = std::hypot(x, y);
+                 return r < 8 ? std::sqrt(100 - r * r) : missed;
+             },
+             0.01, 0.05, 0.01);
+     },
+     [](MadeJob& job, SimulatedScan& scan) {
+         if (scan.isEmpty()) return;
+         RvoGlobalParams_SetCalibrationBodyType(job.params(), RvoCalibrationBodyType_Sphere, 0);
+         RvoElement_CheckSimulatorBody(job);
+     },
+     true},
+});
+
+}
