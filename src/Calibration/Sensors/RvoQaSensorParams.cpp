@@ -15,6 +15,7 @@
 struct RvoQaSensorParams : FactoryCalibration<RvoQaCalibParams> {
     StoredMap<zPoint3d32f> table; // of the imported file: `Height` rows, `SliceCount` columns
     StoredMap<z16s> seen;         // 1 where the table has a point
+    Held<zObject> attached;       // an object of the host
 };
 DEFINE_CLASS(RvoQaSensorParams)
 DEFINE_FACTORY_CALIBRATION(RvoQaSensorParams)
@@ -424,6 +425,23 @@ zResult RvoQaSensorParams_CalculateConfig(RvoQaSensorParams* params) {
 zResult RvoQaSensorParams_CalculateConfig1(RvoQaSensorParams* params) {
     CHECK(params);
     return calculate(*params, true);
+}
+
+z32u RvoQaSensorParams_SearchConfig(RvoQaSensorParams* params, z32u model, z32u serial, z32u exact) {
+    CHECK(params);
+    return z32u(params->findInPool(z32s(model), z32s(serial), exact != 0));
+}
+
+zResult RvoQaSensorParams_SetSensorParams(RvoQaSensorParams* params, zObject* object) {
+    CHECK(params);
+    params->attached.set(object, false);
+    return 1;
+}
+zObject* RvoQaSensorParams_SensorParams(RvoQaSensorParams* params, z32u take) {
+    CHECK(params);
+    zObject* const object = params->attached.get();
+    params->attached.set(object, !take);
+    return object;
 }
 
 zResult RvoQaSensorParams_Export(RvoQaSensorParams* params, const char* path, z32u model, z32u serial) {

@@ -27,7 +27,13 @@ SXL_API zResult RvoQaSensorParams_Export(RvoQaSensorParams* params, const char* 
 // Takes the sensor's calibration from the pool, or, unless `exact`, that of another sensor of the same model.
 // 0 when there is none.
 SXL_API z32u RvoQaSensorParams_CheckInConfigPool(RvoQaSensorParams* params, z32u exact);
+SXL_API z32u RvoQaSensorParams_SearchConfig(RvoQaSensorParams* params, z32u model, z32u serial, z32u exact);
 SXL_API zResult RvoQaSensorParams_CalculateConfig(RvoQaSensorParams* params);
 SXL_API zResult RvoQaSensorParams_CalculateConfig1(RvoQaSensorParams* params); // its image sensor is tilted
 SXL_API zResult RvoQaSensorParams_AddToConfigPool(RvoQaSensorParams* params);
 SXL_API zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params); // into the surface data
+
+// An object that a host keeps here. Getting it with `take` hands it to the caller, else it goes with this
+// one.
+SXL_API zResult RvoQaSensorParams_SetSensorParams(RvoQaSensorParams* params, zObject* object);
+SXL_API zObject* RvoQaSensorParams_SensorParams(RvoQaSensorParams* params, z32u take);
