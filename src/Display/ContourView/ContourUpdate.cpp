@@ -25,8 +25,14 @@ public:
         const RvoElementItemParams& block = contour->block;
         if (!(block.Status & RvoItemStatus_Measured)) contour_.samples = {};
         spacing_ = sectionItem::spacing.in(block);
-        reach_ = std::max(sectionItem::searchWidth.in(block),
-                          0.1 * std::max(block.Dimension.x, block.Dimension.y));
+        z64f size = std::max(block.Dimension.x, block.Dimension.y);
+        const auto& samples = contour_.samples;
+        if (!(spacing_ > 0 && size > 0) && samples.count > 0) { // no tool has cut this contour
+            spacing_ = lengthOf(placeOf(samples[1]) - placeOf(samples[0]));
+            for (const RvoProfilePoint& p : samples)
+                size = std::max(size, lengthOf(placeOf(p) - placeOf(samples[0])));
+        }
+        reach_ = std::max(sectionItem::searchWidth.in(block), 0.1 * size);
         return 1;
     }
 

@@ -135,6 +135,26 @@ TEST(ContourViewTest, LeavesOutWhatIsMissing) {
     EXPECT_LT(lengthOf(placeOf(point) - zPoint3d64f{22.5, 30, 0}), 1e-5);
 }
 
+// The host may also bring the contours.
+TEST(ContourViewTest, MeasuresContoursThatWereNotCut) {
+    ContourHost host;
+    const auto shifted = [](z32f x) {
+        Samples samples = box(15, 10);
+        for (RvoProfilePoint& p : samples) p.x += x;
+        return samples;
+    };
+    host.show(shifted(0));
+    host.pick(RvoDrawMode_PickShorter, {{2, 0}, {12, 0}});
+    RvoElementItem* const line = host.make(RvoDrawMode_LineFromPicks).at(0);
+    host.pick(RvoDrawMode_PickSegment, {{2, 0}});
+    RvoElementItem* const area = host.make(RvoDrawMode_Area).at(0);
+    host.show(shifted(1));
+    EXPECT_EQ(RvoContourCad2D_RunUpdateChildItem(host.view, host.section), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(line));
+    EXPECT_NEAR(RvoElementItem_CoordinateY(line), 0, 1e-6);
+    EXPECT_LT(lengthOf(placeOf(area) - zPoint3d64f{8.5, 5, 0}), 0.02);
+}
+
 // Other tools keep curves of their own in contour items.
 TEST(ContourViewTest, LeavesOtherCurvesAlone) {
     ContourHost host;
