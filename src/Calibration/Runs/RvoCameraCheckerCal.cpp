@@ -185,13 +185,18 @@ private:
     zResult takePicture(z32s camera, z32s source, z32s frame) {
         CameraPictures& pictures = tool_.cameras[camera];
         const zPoint3d64f scale = RvoSensorConfig_CameraScale(tool_.config, camera);
-        pictures.view = {.width = z32s(RVOElementSurfaceData_CameraImageSizeX(tool_.surface, source)),
-                         .height = z32s(RVOElementSurfaceData_CameraImageSizeY(tool_.surface, source)),
-                         .pixelX = scale.x,
-                         .pixelY = scale.y,
-                         .focalLength = RvoSensorConfig_CameraFocus(tool_.config, camera)};
-        TRY(RvoSensorConfig_SetCameraSizeX(tool_.config, camera, pictures.view.width));
-        TRY(RvoSensorConfig_SetCameraSizeY(tool_.config, camera, pictures.view.height));
+        const CameraView view = {.width = z32s(RVOElementSurfaceData_CameraImageSizeX(tool_.surface, source)),
+                                 .height =
+                                     z32s(RVOElementSurfaceData_CameraImageSizeY(tool_.surface, source)),
+                                 .pixelX = scale.x,
+                                 .pixelY = scale.y,
+                                 .focalLength = RvoSensorConfig_CameraFocus(tool_.config, camera)};
+        const bool isFirst = pictures.boards.empty();
+        if (!isFirst && (view.width != pictures.view.width || view.height != pictures.view.height))
+            return 1; // it's not from this camera
+        pictures.view = view;
+        TRY(RvoSensorConfig_SetCameraSizeX(tool_.config, camera, view.width));
+        TRY(RvoSensorConfig_SetCameraSizeY(tool_.config, camera, view.height));
         RvoCheckerBoardLine* const detector = tool_.detector;
         TRY(RvoCheckerBoardLine_SetScale(detector, &scale));
         TRY(RvoCheckerBoardLine_SetSurface(detector, tool_.surface));
@@ -235,57 +240,71 @@ private:
 
     zResult calibrate(z32s camera) {
         const z32s mode = transformItem::cameraMode.of(item_);
-        const CameraPictures& pictures = tool_.cameras[camera];
+        CameraPictures& pictures = tool_.cameras[camera];
         report_.print("\n\nStart Calibration\t\tMode:\t%d\n\n", mode);
         TRY(RvoGlobalParams_SetUpdated(tool_.params, 0));
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         if (mode < OneBoard || mode > AxisScan) return 1;
-        if (!(tool_.squareSize > 0)) return refuse(calibrationError::noBody);
-        const z64s boards =
-            mode == OneBoard ? std::min<z64s>(pictures.boards.size(), 1) : pictures.boards.size();
-        if (boards == 0) return refuse(calibrationError::noElement);
+        if (mode == OneBoard) TRY(pictures.boards.resize(std::min<z64s>(pictures.boards.size(), 1)));
+        if (const char* error = whatIsMissing(mode, pictures.boards)) return refuse(error);
 
         const CameraView& view = pictures.view;
         CameraFit fit = {.pixel = view.pixelX,
                          .width = view.width * view.pixelX,
                          .height = view.height * view.pixelY,
                          .focalLength = view.focalLength,
+                         .travel = mode == ParallelBoards ? std::abs(boardTravel()) : 0,
                          .isOneBoard = mode == AxisScan};
-        constexpr z32s boardAxis = 2;
-        const z64f start = RvoSensorConfig_AxisStartPosition(tool_.config, boardAxis),
-                   way = RvoSensorConfig_AxisEndPosition(tool_.config, boardAxis) - start;
-        if (mode == ParallelBoards || mode == AxisScan) {
-            // A lost picture would shift the others along the axis, and the constant with them.
-            if (boards < 2) return refuse(calibrationError::onePlane);
-            if (boards != tool_.frameCount) return refuse(calibrationError::noElement);
-            if (way == 0) return refuse(calibrationError::nearPlanes);
+        Buffer<BoardPicture> boards;
+        TRY(boards.reserve(pictures.boards.size()));
+        for (const FoundBoard& found : pictures.boards) {
+            BoardPicture board;
+            board.corners = {pictures.corners.data() + found.firstCorner, z64u(found.corners)};
+            board.height = boardStart() + z64f(boards.size()) * boardTravel() / z64f(pictures.boards.size());
+            TRY(boards.append(board));
         }
-        if (mode == ParallelBoards) fit.travel = std::abs(way);
-
-        Buffer<BoardPicture> found;
-        for (z64s i = 0; i < boards; ++i) {
-            const FoundBoard& board = pictures.boards[i];
-            if (mode == AxisScan && !board.hasCentre) return refuse(calibrationError::noElement);
-            BoardPicture picture;
-            picture.corners = {const_cast<BodyPoint*>(pictures.corners.data()) + board.firstCorner,
-                               z64u(board.corners)};
-            picture.height = start + z64f(i) * way / z64f(boards);
-            TRY(found.append(picture));
-        }
-        const std::span<BoardPicture> all = {found.data(), z64u(found.size())};
+        const std::span<BoardPicture> all = {boards.data(), z64u(boards.size())};
         const zResult status = fit.run(RVOElementSurfaceData_JobQueue(tool_.surface), all);
         if (status == 0) return refuse(errorOf(fit.problem));
         TRY(status);
         CameraResult result(view, fit, all, mode == TiltedBoards);
+        return keep(result, camera, fit.uncertainty / fit.lens.constant);
+    }
+
+    // The axis that moves the board towards the camera.
+    static constexpr z32s boardAxis = 2;
+    z64f boardStart() const { return RvoSensorConfig_AxisStartPosition(tool_.config, boardAxis); }
+    z64f boardTravel() const {
+        return RvoSensorConfig_AxisEndPosition(tool_.config, boardAxis) - boardStart();
+    }
+
+    // An error, or null.
+    const char* whatIsMissing(z32s mode, const Buffer<FoundBoard>& boards) const {
+        if (!(tool_.squareSize > 0)) return calibrationError::noBody;
+        if (boards.empty()) return calibrationError::noElement;
+        if (mode != ParallelBoards && mode != AxisScan) return nullptr;
+        if (boards.size() < 2) return calibrationError::onePlane;
+        // A lost picture would shift the others along the axis, and the constant with them.
+        if (boards.size() != tool_.frameCount) return calibrationError::noElement;
+        if (boardTravel() == 0) return calibrationError::nearPlanes;
+        const bool haveCentres = std::all_of(boards.begin(), boards.end(),
+                                             [](const FoundBoard& board) { return board.hasCentre; });
+        return mode == ParallelBoards || haveCentres ? nullptr : calibrationError::noElement;
+    }
+
+    zResult keep(CameraResult& result, z32s camera, z64f uncertainty) { // of the constant, as a share
         TRY(result.makePolynomials(RVOElementSurfaceData_JobQueue(tool_.surface)));
         result.print(report_);
-        tool_.isCalibrated = result.isVerified();
-        if (tool_.isCalibrated) TRY(result.store(tool_.config, camera, report_));
-        if (tool_.isCalibrated) TRY(RvoGlobalParams_SetUpdated(tool_.params, 1));
-        TRY(RvoSensorConfig_SetCalibrationStatus(tool_.config, tool_.isCalibrated));
+        const bool isCalibrated = result.isVerified();
+        if (isCalibrated) {
+            TRY(result.store(tool_.config, camera, report_));
+            TRY(RvoGlobalParams_SetUpdated(tool_.params, 1));
+        }
+        tool_.isCalibrated = isCalibrated;
+        TRY(RvoSensorConfig_SetCalibrationStatus(tool_.config, isCalibrated));
         TRY(result.show(tool_.surface, item_));
         constexpr z64f mostUncertain = 0.01;
-        if (tool_.isCalibrated && fit.uncertainty > mostUncertain * fit.lens.constant)
+        if (isCalibrated && uncertainty > mostUncertain)
             TRY(RvoGlobalParams_SetErrorMessage(tool_.params, RvoMessageKind_Info,
                                                 "The boards don't tell the camera constant: it follows from "
                                                 "the focal length. Tilted boards do."));
