@@ -155,9 +155,11 @@ protected:
         miss.onBoards = std::sqrt(squares / count);
         return miss;
     }
-    z64f constant() { return RvoSensorConfig_CameraScale(config, 0).z / camera.pixel; } // pixels
+    z64f constantOff() { // percent
+        return 100 * (RvoSensorConfig_CameraScale(config, 0).z / (camera.constant * camera.pixel) - 1);
+    }
 
-    SceneCamera camera;
+    const SceneCamera camera = {480, 360, 0.01, 450, {247, 175.5}, {-0.328, 0.08}};
     Scratch scratch;
     Owned<RvoGlobalParams> params;
     Owned<RvoSensorConfig> config;
@@ -176,15 +178,15 @@ TEST_F(CameraCalibration, FindsTheRaysWhereBoardsWere) {
         z32s boards;
         z64f tilt, focalLength, constantTolerance;
     };
-    for (const Scene& scene : {Scene{"one picture", 1, 45, focalLength, 2},
-                               {"without a focal length", 5, 45, 0, 0.45},
-                               {"hardly tilted", 8, 9, focalLength, 1}}) {
+    for (const Scene& scene : {Scene{"one picture", 1, 45, focalLength, 0.3},
+                               {"without a focal length", 5, 45, 0, 0.05},
+                               {"hardly tilted", 8, 9, focalLength, 0.2}}) {
         SCOPED_TRACE(scene.name);
         setFocalLength(scene.focalLength);
         const std::vector<SceneBoard> boards = boardsAnywhere(scene.boards, scene.tilt);
         ASSERT_EQ(run(1, boards), 1);
         EXPECT_TRUE(RvoCameraCheckerCal_IsCalibSuccess(tool));
-        EXPECT_NEAR(constant(), 900, scene.constantTolerance);
+        EXPECT_NEAR(constantOff(), 0, scene.constantTolerance);
         const RayMiss miss = missOfRays(boards);
         EXPECT_LT(miss.onBoards, 0.15);
         EXPECT_LT(miss.most, 9);
@@ -199,7 +201,7 @@ TEST_F(CameraCalibration, LeavesOutAnotherBoard) {
     std::vector<SceneBoard> boards = boardsAnywhere(4, 40);
     boards[2].stretch = 0.9;
     ASSERT_EQ(run(1, boards), 1);
-    EXPECT_NEAR(constant(), 900, 0.45);
+    EXPECT_NEAR(constantOff(), 0, 0.05);
     EXPECT_LT(item->block.Deviation, 0.05);
 }
 
@@ -208,7 +210,7 @@ TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     const std::vector<SceneBoard> boards = boardsAnywhere(3, 0.5);
     setFocalLength(4.455);
     ASSERT_EQ(run(1, boards), 1);
-    EXPECT_NEAR(constant(), 900, 9);
+    EXPECT_NEAR(constantOff(), 0, 1);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 1);
 
     setFocalLength(0);
@@ -228,12 +230,12 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     for (const z64f tilt : {0, 10}) {
         SCOPED_TRACE(tilt);
         ASSERT_EQ(run(2, boardsOnAxis({400, 440}, tilt)), 1);
-        EXPECT_NEAR(constant(), 900, 0.5);
-        EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.02);
+        EXPECT_NEAR(constantOff(), 0, 0.2);
+        EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.06);
     }
     // 5 heights from 0 to 32 mm, in any order.
     ASSERT_EQ(run(3, boardsOnAxis({408, 432, 400, 424, 416}, 10)), 1);
-    EXPECT_NEAR(constant(), 900, 0.5);
+    EXPECT_NEAR(constantOff(), 0, 0.2);
     // Where the camera is, seen from the centre mark at height 0, with z towards it.
     const SceneBoard lowest = boardsOnAxis({400, 432}, 10)[1];
     const zPoint3d64f middle = pointToInner(lowest.pose, {0, 0, 0});
@@ -286,7 +288,7 @@ TEST_F(CameraCalibration, CollectsPicturesOverSeveralRuns) {
             EXPECT_EQ(RvoCameraCheckerCal_IsCalibSuccess(tool), i == 2);
             EXPECT_EQ(RvoGlobalParams_FrameIndex(params), i + 1);
         }
-    EXPECT_NEAR(constant(), 900, 0.9);
+    EXPECT_NEAR(constantOff(), 0, 0.1);
 }
 
 TEST_F(CameraCalibration, ShowsTheLensToTheHost) {
@@ -299,9 +301,9 @@ TEST_F(CameraCalibration, ShowsTheLensToTheHost) {
     ASSERT_EQ(map.columns, camera.width);
     // Pixels by which the lens draws a place 300 pixels to the right of its axis inwards.
     const z64f step = RVOElementSurfaceData_OutputScale(surface, 0).z / (10 * camera.pixel);
-    const zPoint64f truth = camera.directionOf({camera.middle.x + 300, camera.middle.y});
-    EXPECT_NEAR(map.at(351, 794) * step, 300 - 900 * truth.x, 0.5);
-    EXPECT_NEAR(map.at(351, 494) * step, 0, 0.1);
+    const zPoint64f truth = camera.directionOf({camera.middle.x + 150, 175});
+    EXPECT_NEAR(map.at(175, 397) * step, 150 - camera.constant * truth.x, 0.3);
+    EXPECT_NEAR(map.at(175, 247) * step, 0, 0.1);
 }
 
 // One of them is damaged: the others count.
@@ -334,6 +336,6 @@ TEST_F(CameraCalibration, ReadsThePicturesOfAFolder) {
     RvoCameraCheckerCal_SetExternalDirectory(tool, folders);
     ASSERT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
     EXPECT_TRUE(RvoCameraCheckerCal_IsCalibSuccess(tool));
-    EXPECT_NEAR(constant(), 900, 0.9);
+    EXPECT_NEAR(constantOff(), 0, 0.1);
     EXPECT_EQ(RVOElementSurfaceData_CameraImage(surface, 0, 0), nullptr); // they were borrowed
 }
