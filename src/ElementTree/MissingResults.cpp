@@ -72,11 +72,13 @@ bool isEmptyHanded(RvoElement* element) {
     return isEmpty;
 }
 
+bool isRun(const RvoElementItem* item) { return item && commandRun(item->block.Type, item->block.Command); }
+
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
     const char* const name = cause->block.Label;
-    if (!commandRun(cause->block.Type, cause->block.Command))
+    if (!isRun(cause) && !isRun(cause->ParentItem)) // a parent may measure its children
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);

@@ -323,11 +323,11 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
                .pixels = sums.pixels,
                .coverage = sums.area / (4 * std::numbers::pi * size * size)};
     band_ = band;
-    constexpr z64f roughest = 3, unround = 0.002, shaken = 0.02; // times the noise; of the radius
+    constexpr z64f roughest = 3, unround = 0.002, shaken = 0.3; // times the noise; of the radius; of a pixel
     const z64f noise = std::max(sums.noise(), scale.z / 2);
     *found = size > wanted_.minRadius && size < wanted_.maxRadius &&
              sphere->coverage >= wanted_.leastCoverage &&
-             sphere->deviation < std::max(roughest * noise + unround * size, shaken * size);
+             sphere->deviation < std::max(roughest * noise + unround * size, shaken * scale.x);
     return 1;
 }
 
