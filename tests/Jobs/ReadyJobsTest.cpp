@@ -103,6 +103,43 @@ TEST_P(ReadyJobs, SayWhatIsMissing) {
     check("empty scan", [&](MadeJob& job, SimulatedScan& scan) { truth.feed(job, scan); });
 }
 
+// Scans of other tasks. What looks alike is measured: there is a plane in most of them.
+TEST(ReadyJobsTest, DontTakeOneShapeForAnother) {
+    const struct {
+        z32s command;
+        const char *value, *scene;
+    } cases[] = {
+        {RvoCommand_SphereAccuracy, "Radius", "Countersink"},
+        {RvoCommand_SphereAccuracy, "Radius", "Three parts"},
+        {RvoCommand_SphereAccuracy, "Radius", "Lying shaft"},
+        {RvoCommand_BallBar, "Distance 3D", "Ball on a table"},
+        {RvoCommand_CylinderFrame, "Radius", "Ball on a table"},
+        {RvoCommand_CylinderFrame, "Radius", "Roof"},
+        {RvoCommand_CircleMatching, "Radius", "Step"},
+        {RvoCommand_DrilledHole, "Cone Half Angle", "Circle"},
+        {RvoCommand_DrilledHole, "Cone Half Angle", "Ball on a table"},
+        {RvoCommand_VolumeBowl, "Volume", "Wavy plane"},
+        {RvoCommand_Orthogonality, "Plane-plane Angle", "Wavy plane"},
+    };
+    for (const auto& [command, value, scene] : cases) {
+        SCOPED_TRACE(testing::Message() << command << " on " << scene);
+        const std::vector<JobTruth>& all = jobTruths();
+        const auto other = std::find_if(
+            all.begin(), all.end(), [&](const JobTruth& truth) { return truth.name == std::string(scene); });
+        ASSERT_NE(other, all.end());
+        MadeJob job, itsJob;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(itsJob, other->command), 1);
+        other->arrange(itsJob, scan);
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.value(value), notMeasured);
+        EXPECT_NE(job.message(), "");
+    }
+}
+
 std::string nameOf(const testing::TestParamInfo<JobTruth>& info) {
     std::string name = std::to_string(info.param.command) + info.param.name;
     std::erase_if(name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); });
