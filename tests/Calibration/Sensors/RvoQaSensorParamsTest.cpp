@@ -192,6 +192,23 @@ TEST_F(LineSensor, EveryPixelComesBackToItsPoint) {
     EXPECT_LT(worstOfExport({30}), heightStep / 2);
 }
 
+// The tilt of its image sensor is an unknown of its own then.
+TEST_F(LineSensor, FindsHowItsImageSensorIsTilted) {
+    constexpr size_t tilt = 208, deviation = 224;
+    const auto valueAt = [&](size_t place) {
+        z64f value;
+        std::memcpy(&value, configured().data() + place, sizeof value);
+        return value;
+    };
+    writeFactoryFile({30, 0, 0, 8});
+    ASSERT_EQ(RvoQaSensorParams_Import(sensor, path().c_str()), 1);
+    ASSERT_EQ(RvoQaSensorParams_CalculateConfig1(sensor), 1);
+    EXPECT_NEAR(std::abs(valueAt(tilt)), 8 * radiansPerDegree, 0.003); // about another line
+    EXPECT_LT(valueAt(deviation), 0.01 * 0.044);                       // a hundredth of a pixel
+    ASSERT_EQ(RvoQaSensorParams_AddToConfigPool(sensor), 1);
+    EXPECT_LT(worstOfExport({30, 0, 0, 8}), 0.0009);
+}
+
 TEST_F(LineSensor, ANewCalibrationReplacesTheOldOne) {
     writeFactoryFile({30});
     ASSERT_EQ(registerSensor(), 1);
