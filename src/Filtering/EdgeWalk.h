@@ -8,6 +8,9 @@
 // `at` is where the edge should be, and `towards` (1 or -1) leads to its solid side. sampleAt(position) is 1
 // for pixels of that, -1 for others and 0 for those without data. Where nothing is seen beside the solid
 // side, its last pixels may be missing too: the mean of that is taken off, from the second round on.
+//
+// Pixels between both sides are -2: those of an edge that the sensor smears, or of a wall that it sees. A
+// wall shows on one side of a hole only, so the edge lies as far in them as on its sharper sides.
 #pragma once
 
 #include "Platform/Numbers.h"
@@ -19,7 +22,13 @@
 class EdgeWalk {
 public:
     void start() {
+        hasSeen_ = crossed_ > 0;
+        wasOpen_ = isOpen();
         if (seen_ > 0) missing_ = std::min(z64f(gaps_) / z64f(seen_), 0.5);
+        smeared_ = 0;
+        for (z64s count = widths_[0]; 5 * count < 2 * crossed_ && smeared_ + 1 < widest;)
+            count += widths_[++smeared_];
+        std::fill_n(widths_, widest, 0);
         seen_ = gaps_ = open_ = crossed_ = 0;
     }
 
@@ -30,7 +39,7 @@ public:
         for (z64s t = -window; t <= window; ++t) {
             if (errors < least || (errors == least && std::abs(t) < std::abs(split)))
                 least = errors, split = t;
-            errors += sampleAt(middle + towards * t);
+            errors += std::max(sampleAt(middle + towards * t), -1);
         }
         constexpr z64s none = 1 << 30, nearest = 4;
         z64s solid = none, other = -none;
@@ -38,7 +47,11 @@ public:
             if (sampleAt(middle + towards * t) > 0) solid = t;
         for (z64s t = split - 1; t >= -window && other == -none; --t)
             if (sampleAt(middle + towards * t) < 0) other = t;
-        if (solid == none) return false;
+        if (solid == none) {
+            isAtGap_ = other != -none;
+            for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = sampleAt(middle + towards * t) == 0;
+            return false;
+        }
         for (z64s t = solid + 1; t <= solid + 3; ++t) {
             ++seen_;
             gaps_ += sampleAt(middle + towards * t) <= 0;
@@ -46,11 +59,18 @@ public:
         const bool isOpen = solid - other > nearest;
         ++crossed_;
         open_ += isOpen;
+        isAtGap_ = isOpen;
+        z64s between = 0;
+        while (between + 1 < widest && sampleAt(middle + towards * (other - between)) == -2) ++between;
+        ++widths_[between];
         const z64f begin = isOpen ? z64f(solid) - 0.5 - missing_ / (1 - missing_) : z64f(solid + other) / 2;
-        *edge = z64f(middle) + towards * begin;
+        *edge = z64f(middle) + towards * (begin - z64f(std::min(between, smeared_)) / 2);
         return true;
     }
 
+    // Whether the last edge, found or not, lies at a gap, while most of them are sharp: the solid side may go
+    // on in it.
+    bool isUnsure() const { return isAtGap_ && hasSeen_ && !wasOpen_; }
     // Whether nothing is seen beside the solid side. Gaps then shift edges to the same side.
     bool isOpen() const { return 2 * open_ > crossed_; }
     // What gaps add to the variance of the edges.
@@ -58,5 +78,9 @@ public:
 
 private:
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;
+    static constexpr z64s widest = 8;
+    z64s widths_[widest] = {}; // how many edges have that many pixels between both sides
+    z64s smeared_ = 0;         // pixels between the sides of the sharper two fifths, in the last round
+    bool isAtGap_ = false, wasOpen_ = false, hasSeen_ = false;
     z64f missing_ = 0; // share of the pixels on the solid side, in the last round
 };

@@ -23,10 +23,31 @@ namespace {
 struct CircleRun {
     RegionMaps maps;
     HeightLevels levels;
-    z32s mode; // RvoCircleKind
+    z32s mode;           // RvoCircleKind
+    Buffer<z8u> isLevel; // by label; 0 for what only lies between two levels
 
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
+
+// Where sensors smear an edge, and on walls that they see, heights lie between two levels that have far more
+// pixels. They belong to neither.
+zResult findRealLevels(CircleRun& run) {
+    constexpr z64s few = 5;
+    const Map<z16s> labels = mapOf<z16s>(run.levels.labels);
+    const z64s count = run.levels.count + 1;
+    Buffer<z64s> sizes, below; // the latter: the largest one below each level
+    TRY(sizes.allocate(count));
+    TRY(below.allocate(count));
+    TRY(run.isLevel.allocate(count));
+    for (z64s i = 0; i < labels.count(); ++i) ++sizes[labels.data[i]];
+    for (z64s i = 2; i < count; ++i) below[i] = std::max(below[i - 1], sizes[i - 1]);
+    z64s above = 0;
+    for (z64s i = count - 1; i > 0; --i) {
+        run.isLevel[i] = few * sizes[i] >= std::min(below[i], above);
+        above = std::max(above, sizes[i]);
+    }
+    return 1;
+}
 
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const CircleRun& run = *static_cast<const CircleRun*>(scene);
@@ -36,11 +57,14 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
     const HeightLevels::Row plane = run.levels.row(y);
     const z32s* const height = heights.row(y);
+    const z16s* const labels = mapOf<z16s>(run.levels.labels).row(y);
     for (z32s x = 0; x < heights.columns; ++x) {
         const z32s levelled = plane.levelled(x, height[x]);
         const z32s isInside = (levelled >= range.x) & (levelled < end);
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
+    for (z32s x = 0; x < heights.columns; ++x)
+        row[x] = row[x] < 0 && !run.isLevel[labels[x]] ? z8s(-2) : row[x];
 }
 
 RoundSearch searchFor(const CircleRun& run) {
@@ -110,15 +134,31 @@ zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump)
 }
 
 // The height in the centre of the surface that the circle lies on, in steps: that of the ring around a hole,
-// inside a stud, or of the ring itself.
+// inside a stud, or of the ring itself. Beside a hole or stud with a chamfer that begins further away.
 zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
+    constexpr z64f steepest = 0.15, deviations = 3;
     const FittedConic &e = circle.outline, &inner = circle.inner;
     const z64f radius = circle.radius();
-    const z64f from = run.mode == RvoCircleKind_Hole   ? 1
-                      : run.mode == RvoCircleKind_Stud ? -0.15 * radius - 1
-                                                       : (inner.major + inner.minor) / 2 - radius + 1;
     RingHeight ring;
-    TRY(measureRing(run, e, from, run.mode == RvoCircleKind_Hole ? std::max(0.2 * radius, 3.0) : -1, &ring));
+    if (run.isRing()) {
+        TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &ring));
+    } else {
+        const z64f side = run.mode == RvoCircleKind_Hole ? 1 : -1,
+                   width = side > 0 ? std::max(0.2 * radius, 3.0) - 1 : 0.15 * radius;
+        const auto measure = [&](z64f from, z64f to, RingHeight* found) {
+            return measureRing(run, e, std::min(side * from, side * to), std::max(side * from, side * to),
+                               found);
+        };
+        const z64f least = std::max(deviations * run.levels.deviation,
+                                    steepest * width / 2 * run.maps.scale.x / run.maps.scale.z);
+        for (z64f from = 1; from < radius; from += width / 2) {
+            RingHeight near, far;
+            TRY(measure(from, from + width / 2, &near));
+            TRY(measure(from + width / 2, from + width, &far));
+            TRY(measure(from, from + width, &ring));
+            if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
+        }
+    }
     *height = run.levels.plane.at(e.centreX, e.centreY) + ring.median;
     return 1;
 }
@@ -186,6 +226,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;
+    TRY(findRealLevels(run));
     const RoundSearch search = searchFor(run);
     Buffer<RoundArea> circles;
     TRY(findRoundAreas(run.maps.queue, search, circles));

@@ -91,10 +91,13 @@ public:
     z64s at(z32s bin) const {
         return sums_[std::min<z64s>(bin + reach_ + 1, sums_.size() - 1)] - sums_[std::max(bin - reach_, 0)];
     }
-    z64s lowestBetween(z32s first, z32s last) const {
+    // Whether the histogram falls below half of the smaller peak between the two, and not by chance.
+    bool hasValley(z32s first, z32s last) const {
+        constexpr z64f deviations = 3;
         z64s lowest = at(first);
         for (z32s bin = first + 1; bin <= last; ++bin) lowest = std::min(lowest, at(bin));
-        return lowest;
+        return 2 * (z64f(lowest) + deviations * std::sqrt(z64f(lowest))) <
+               z64f(std::min(at(first), at(last)));
     }
 
 private:
@@ -129,13 +132,12 @@ zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth
         const z32s peak = modes[i];
         z32s end = i + 1;
         while (end < count && modes[end] == peak) ++end;
-        if (sizes[peak] <= fewest) {
+        const bool isSame = last >= 0 && smoothed.at(peak) > fewest && !smoothed.hasValley(last, peak);
+        if (sizes[peak] <= fewest && !isSame) {
             last = -1;
         } else {
             // Of two levels, the smaller one would lose pixels if they were parted in the valley.
             z32s begin = last < 0 ? i : (last + peak + 1) / 2;
-            const bool isSame = last >= 0 && 2 * smoothed.lowestBetween(last, peak) >=
-                                                 std::min(smoothed.at(last), smoothed.at(peak));
             if (isSame) begin = end;
             if (last >= 0) {
                 levels.ranges[levels.ranges.size() - 1].y = bins.startOf(begin);

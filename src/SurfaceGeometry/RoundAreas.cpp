@@ -31,6 +31,7 @@ struct Ellipse : FittedConic {
 
 struct OutlinePoint {
     z64f x, y;
+    bool isUnsure; // data is missing there: it doesn't count in the fit
 };
 
 class Outline {
@@ -88,11 +89,14 @@ private:
                     const z64s x = alongRow ? at : line, y = alongRow ? line : at;
                     return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
                 };
-                if (!walk_.cross((centre + u) / pitch, isSolidInside_ ? -side : side, window, sampleAt,
-                                 &edge))
-                    continue;
+                const z64f expected = (centre + u) / pitch;
+                if (!walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge)) {
+                    if (!walk_.isUnsure()) continue;
+                    edge = expected;
+                }
                 const z64f onEdge = edge * pitch - centre;
-                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v} : OutlinePoint{v, onEdge}));
+                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v, walk_.isUnsure()}
+                                            : OutlinePoint{v, onEdge, walk_.isUnsure()}));
             }
             return 1;
         };
@@ -126,12 +130,13 @@ private:
             z64f squares = 0;
             z64s count = 0;
             for (const OutlinePoint& p : points_)
-                if (pass == 0 || std::abs(residual(ellipse, p)) <= limit) sums.add(p.x, p.y), ++count;
+                if (!p.isUnsure && (pass == 0 || std::abs(residual(ellipse, p)) <= limit))
+                    sums.add(p.x, p.y), ++count;
             FittedConic conic;
             if (count < fewest || !sums.solve(&conic) || !(conic.minor > 1)) return false;
             const Ellipse made{conic};
             for (const OutlinePoint& p : points_) {
-                if (pass > 0 && std::abs(residual(ellipse, p)) > limit) continue;
+                if (p.isUnsure || (pass > 0 && std::abs(residual(ellipse, p)) > limit)) continue;
                 const z64f distance = residual(made, p);
                 squares += distance * distance;
             }
@@ -141,28 +146,34 @@ private:
             if (walk_.isOpen())
                 limit = std::max(limit, 4 * std::sqrt(walk_.gapVariance())); // long tails on one side
         }
-        for (OutlinePoint& p : points_) p = {p.x + centreX, p.y + centreY};
+        for (OutlinePoint& p : points_) p.x += centreX, p.y += centreY;
         ellipse.centreX += centreX;
         ellipse.centreY += centreY;
         limit_ = limit;
         return true;
     }
 
-    // Whether points lie on it nearly all the way round, and all of it lies in the map.
+    // Whether points lie on it nearly all the way round, but for a third where data is missing, and all of it
+    // lies in the map.
     bool isClosed(const Ellipse& e) const {
-        constexpr z32s sectors = 12;
+        constexpr z32s sectors = 12, mostUnsure = 4;
         if (e.centreX < e.halfWidth() || e.centreX + e.halfWidth() > z64f(samples_.columns - 1)) return false;
         if (e.centreY < e.halfHeight() || e.centreY + e.halfHeight() > z64f(samples_.rows - 1) * pitch_)
             return false;
-        z64s counts[sectors] = {};
+        z64s counts[sectors] = {}, unsure[sectors] = {};
         for (const OutlinePoint& p : points_) {
-            if (std::abs(residual(e, p)) > limit_) continue;
+            if (!p.isUnsure && std::abs(residual(e, p)) > limit_) continue;
             const z64f turn = std::atan2(p.y - e.centreY, p.x - e.centreX) / (2 * std::numbers::pi) + 0.5;
-            ++counts[std::clamp(toInt32(turn * sectors), 0, sectors - 1)];
+            const z32s sector = std::clamp(toInt32(turn * sectors), 0, sectors - 1);
+            ++(p.isUnsure ? unsure : counts)[sector];
         }
         const z64s enough = expected_ / sectors / 3;
-        return std::count_if(std::begin(counts), std::end(counts), [=](z64s n) { return n > enough; }) >=
-               sectors - 1;
+        z32s sure = 0, missing = 0;
+        for (z32s i = 0; i < sectors; ++i) {
+            sure += counts[i] > enough;
+            missing += counts[i] <= enough && counts[i] + unsure[i] > enough;
+        }
+        return sure + std::min(missing, mostUnsure) >= sectors - 1;
     }
 
     Map<z8s> samples_;

@@ -110,6 +110,89 @@ TEST(RvoGeomEllipseTest, FindsNoCirclesOnSmoothSurfaces) {
         }
 }
 
+// Heights in mm around the middle; diameters are known.
+TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
+    const HeightScan scan = {.missing = 0.03, .rows = 360, .columns = 400};
+    const HeightScan coarse = {.missing = 0.03, .rows = 220, .columns = 240, .scale = {0.15, 0.15, 0.001}};
+    const auto far = [](z64f x, z64f y) { return std::hypot(x, y); };
+    const struct {
+        const char* name;
+        z32s mode;
+        Heights heightAt;
+        z64f diameter, z, tolerance;
+        HeightScan scan;
+    } cases[] = {
+        {"chamfered hole", hole,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 5 ? -6 : std::min(r - 5.8, 0.0);
+         },
+         10, 0, 0.02, scan},
+        {"chamfered stud", stud,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 5 ? 3 + std::min(4.5 - r, 0.0) : 0;
+         },
+         10, 3, 0.02, scan},
+        {"washer tilted by 0.4 degrees", ringOutside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 3 && r < 7 ? 1 + 0.007 * x : 0;
+         },
+         14, 1, 0.02, scan},
+        {"level stud on a tilted face", stud, [=](z64f x, z64f y) { return far(x, y) < 6.5 ? 2 : 0.028 * x; },
+         13, 2, 0.02, scan},
+        {"through-hole in a round wall",
+         hole,
+         [=](z64f x, z64f y) { return far(x, y) < 3.5 ? noHeight : std::sqrt(2500 - x * x) - 50; },
+         7,
+         -0.07,
+         0.02,
+         {.missing = 0.03, .rows = 280, .columns = 280}},
+        {"a quarter of a hole's rim is missing", hole,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 9.4 ? -3 : x > 0 && y > 0 && r < 10.9 ? noHeight : 0;
+         },
+         18.8, 0, 0.06, coarse},
+        {"a quarter of a stud's rim is missing", stud,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 9.4 ? 0 : x > 0 && y > 0 && r > 7.9 ? noHeight : 3;
+         },
+         18.8, 3, 0.06, coarse},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const zPoint64f centre = {(z64f(c.scan.columns / 2) + 0.3) * c.scan.scale.x,
+                                  (z64f(c.scan.rows / 2) - 0.4) * c.scan.scale.y};
+        HeightScene scene([&](z64f x, z64f y) { return c.heightAt(x - centre.x, y - centre.y); }, c.scan);
+        ASSERT_TRUE(measure(scene, c.mode));
+        EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, c.diameter, c.tolerance);
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, centre.x, c.tolerance);
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).Z, c.z,
+                    c.scan.columns == 280 ? 0.1 : 0.01); // the wall is round
+    }
+}
+
+// Sensors that measure while the part moves have empty rows.
+TEST(RvoGeomEllipseTest, EmptyRowsChangeNoDiameter) {
+    for (const bool isRegular : {false, true}) {
+        HeightScene scene([](z64f x, z64f y) { return std::hypot(x - 150, y - 150) < 94 ? 20.0 : 0.0; },
+                          {.rows = 200, .columns = 200, .scale = {1.5, 1.5, 0.001}});
+        const Map<z16s> mask = scene.surface.mask();
+        z64f next = 0; // row that is seen, mm
+        for (z64s row = 0; row < mask.rows; ++row) {
+            const bool isSeen = isRegular ? row % 2 : z64f(row) * 1.5 >= next;
+            if (!isSeen) std::fill_n(mask.row(row), mask.columns, 0);
+            if (isSeen) next += 1.9 + 0.003 * z64f(row) * 1.5;
+        }
+        const bool isMeasured = measure(scene, stud);
+        EXPECT_TRUE(!isMeasured || std::abs(RvoElementItem_Dimension(scene.item).x - 188) < 1.5)
+            << isRegular << ": " << RvoElementItem_Dimension(scene.item).x;
+    }
+}
+
 // Of a counterbore the outer circle counts, of two holes the one that the item has learned.
 TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     const auto heightAt = [](z64f x, z64f y) {
