@@ -34,7 +34,7 @@ namespace {
 
 using MeshRun = zResult(RvoGeomBcd* mesh, RvoElementItem* item);
 
-bool hasData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh); }
+bool hasData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_FacetCount(mesh) > 0; }
 
 template <MeshRun run> zResult measuredMesh(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
@@ -97,18 +97,17 @@ zResult planeByMode(RvoElement* element, RvoElementItem* item) {
 
 // ---- measured and template mesh
 
-bool isSound(RvoGeomBcd* mesh) { return hasData(mesh) && RvoGeomBcd_VertexCount(mesh) >= 100; }
-
 zResult failWith(RvoElement* element, const char* message) {
     TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error, "%s", message));
     return 0;
 }
 
 zResult checkMeshes(RvoElement* element) {
-    if (!isSound(element->TemplateBcdFile.get()))
+    if (!hasData(element->TemplateBcdFile.get()))
         return failWith(element,
                         "Error: The template mesh data was not found and the operation was not performed.");
-    if (!isSound(element->MeasuredBcdFile.get()))
+    RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
+    if (!hasData(measured) || RvoGeomBcd_VertexCount(measured) < 100)
         return failWith(
             element, "Error: The mesh data was was invalid or empty and the operation was not carried out.");
     return 1;

@@ -97,9 +97,9 @@ zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature) {
 
 zResult RvoElement_FeatureFlattness(RvoElemFeature* feature) {
     CHECK(feature);
-    constexpr z8u heightHistogram = 3; // the profile mode
     const RvoElementItem* plane = itemAt(*feature, 0);
-    if (!plane || plane->block.Type != RvoItemType_Plane || plane->block.ProfileMode != heightHistogram)
+    if (!plane || plane->block.Type != RvoItemType_Plane ||
+        plane->block.ProfileMode != RvoPlaneProfile_Histogram)
         return 1;
     const ContainerItems profile = itemsInside(plane->ProfileData);
     if (profile.kind != RvoProfileContainer_Array1 || profile.itemSize != sizeof(zPoint3d32f)) return 1;

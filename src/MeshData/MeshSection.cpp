@@ -176,7 +176,7 @@ private:
 zResult cutByPlane(RvoGeomBcd* mesh, const RvoTransform3D& frame, zPoint64f half, MeshSection& section) {
     section.points.clear();
     section.lines.clear();
-    if (!hasFacets(*mesh->Core)) return 1;
+    if (!hasData(*mesh->Core)) return 1;
     Buffer<Piece> pieces;
     TRY(findPieces(mesh, frame, half, pieces));
     dropDoubles(pieces);

@@ -1,9 +1,9 @@
-// A plane grows from the flattest facet that is left, over neighbours that face its way and lie in it within
-// the noise. It is fitted again and again on the way. What such a plane leaves along edges, where smooth
-// normals turn, joins it afterwards by its corners.
+// Smooth pieces of surface that end at edges, steps and borders all around come first: each that is flat as a
+// whole is a plane. Where pieces hang together, as behind slight folds or in noise, a plane grows from the
+// flattest facet that is left, over neighbours that face its way and lie in it within the noise. It is fitted
+// again and again on the way. What planes leave along edges joins them afterwards by its corners.
 #include "MeshData/PlanarSegments.x.h"
 
-#include "MeshData/RvoGeomBcdSmooth.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -13,200 +13,296 @@
 
 namespace {
 
-constexpr z32s smoothingPasses = 5;
-constexpr z64f leastCosine = 0.992;   // 7 degrees
-constexpr z64f levelCosine = 0.99978; // 1.2 degrees
+constexpr z64f leastCosine = 0.992; // 7 degrees
 constexpr z64s fewestFacets = 40;
-constexpr z8u mostTries = 4; // bounds the work on surfaces that are almost flat
+constexpr z8u mostTries = 4;  // bounds the work on surfaces that are almost flat,
+constexpr z64s mostWork = 30; // and that on noise; for each facet
+constexpr z32s borderRings = 5;
 
 // How far from its plane a point may lie. Real planes aren't quite flat, large ones less than small ones.
 z64f bandOf(z64f noise, z64f area) { return 3 * noise + 0.0005 * std::sqrt(area); }
 
 }
 
-// A large sheet may be bowed, as long as it ends before it has turned much. What goes on turning is round, or
-// falls into parts that are flatter.
-struct PlanarSegments::Flatness {
-    z64f bow;  // how far level facets may lie off, in lengths of the plane
-    z64f turn; // RMS of the slopes that make a surface curved
-};
-constexpr PlanarSegments::Flatness PlanarSegments::bowed = {0.005, 0.3 * radiansPerDegree};
-constexpr PlanarSegments::Flatness PlanarSegments::flat = {0, 0.15 * radiansPerDegree};
-
-zResult PlanarSegments::setUp(RvoGeomBcd* mesh) {
-    segments.clear();
-    vertices_ = verticesOf(mesh);
-    facets_ = facetsOf(mesh);
-    TRY(labels_.allocate(facets_.count));
+zResult PlanarSegments::setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+    TRY(smooth_.setUp(vertices, facets));
+    TRY(labels_.allocate(facets.count));
     std::fill(labels_.begin(), labels_.end(), unused);
-    TRY(flatness_.allocate(facets_.count));
-    TRY(visits_.allocate(facets_.count));
-    TRY(cornerVisits_.allocate(vertices_.count));
-    TRY(isOnBorder_.allocate(vertices_.count));
+    TRY(sheets_.allocate(facets.count));
+    TRY(visits_.allocate(facets.count));
+    TRY(cornerVisits_.allocate(vertices.count));
+    TRY(isOnBorder_.allocate(vertices.count));
     visit_ = 0;
-    TRY(normals_.allocate(facets_.count));
-    TRY(middles_.allocate(facets_.count));
-    TRY(areas_.allocate(facets_.count));
-    TRY(isBorder_.allocate(facets_.count));
-    TRY(tries_.allocate(facets_.count));
-
-    TRY(RvoGeomBcd_SmoothNormal(mesh, smoothingPasses));
-    vertices_ = verticesOf(mesh);
-    facets_ = facetsOf(mesh);
-    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets_.count));
-    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets_.count));
-    const auto vertexNormals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices_.count));
-    if (normals.count < facets_.count || records.count < facets_.count ||
-        vertexNormals.count < vertices_.count)
-        return zFailure_NoMemory;
-    TRY(around_.setUp(facets_, z32s(vertices_.count)));
-    for (z64s i = 0; i < facets_.count; ++i) {
-        if (!isValid(facets_[i], z32s(vertices_.count))) continue;
-        normals_[i] = toFloat(normalized(toDouble(normals[i])));
-        areas_[i] = records[i].Area / 2;
-        flatness_[i] = 1;
-        for (const auto corner : facetCorners) {
-            const z64f cosine = dot(toDouble(normals_[i]), toDouble(vertexNormals[facets_[i].*corner]));
-            flatness_[i] = std::min(flatness_[i], z32f(cosine));
-        }
-    }
-    TRY(smoothPoints(vertexNormals));
-    return RvoGeomBcd_UpdateNormal(mesh); // others want the true ones
-}
-
-// The middle of a facet becomes the mean of its corners' surroundings: it is still in the plane, with a third
-// of the noise. That follows from how far vertices lie off their neighbours; the median leaves out edges.
-zResult PlanarSegments::smoothPoints(Items<zPoint3d32f> vertexNormals) {
-    Buffer<zPoint3d32f> means;
-    Buffer<z32f> distances;
-    TRY(means.allocate(vertices_.count));
-    TRY(distances.reserve(vertices_.count));
-    for (z64s i = 0; i < vertices_.count; ++i) {
-        const zPoint3d64f own = toDouble(vertices_[i]);
-        zPoint3d64f sum = {};
+    TRY(isBorder_.allocate(facets.count));
+    TRY(tries_.allocate(facets.count));
+    TRY(pits_.allocate(facets.count));
+    for (z32s i = 0; i < vertices.count; ++i) {
         z64s turn = 0; // 0 when the facets close around the vertex
-        for (const z32s facet : around_.of(z32s(i))) {
-            const RvoBcdFacet& f = facets_[facet];
-            for (const auto corner : facetCorners) sum += toDouble(vertices_[f.*corner]) - own;
+        for (const z32s facet : smooth_.around.of(i)) {
+            const RvoBcdFacet& f = facets[facet];
             turn += f.a == i ? z64s(f.b) - f.c : f.b == i ? z64s(f.c) - f.a : z64s(f.a) - f.b;
         }
         isOnBorder_[i] = turn != 0;
-        const z64f uses = z64f(around_.of(z32s(i)).count);
-        if (uses == 0) continue;
-        means[i] = toFloat(own + 1 / (3 * uses) * sum);
-        const z64f distance = std::abs(dot(sum, toDouble(vertexNormals[i]))) / (2 * uses);
-        if (std::isfinite(distance)) TRY(distances.append(z32f(distance)));
     }
-    for (z64s i = 0; i < facets_.count; ++i) {
-        const RvoBcdFacet& f = facets_[i];
-        if (isValid(f, z32s(vertices_.count)))
-            middles_[i] =
-                toFloat(1 / 3. * (toDouble(means[f.a]) + toDouble(means[f.b]) + toDouble(means[f.c])));
-    }
-    noise_ = 0;
-    if (distances.empty()) return 1;
-    z32f* const median = distances.begin() + distances.size() / 2;
-    std::nth_element(distances.begin(), median, distances.end());
-    constexpr z64f ofMedian = 1.4826, ofSixNeighbours = 1.0801; // sqrt(1 + 1 / 6)
-    noise_ = *median * ofMedian / ofSixNeighbours;
     return 1;
 }
 
-zResult PlanarSegments::search(z64f leastShare) {
+zResult PlanarSegments::search() {
     Buffer<z32s> seeds;
-    TRY(seeds.reserve(facets_.count));
+    TRY(seeds.reserve(labels_.size()));
     for (z32s i = 0; i < labels_.size(); ++i)
         if (labels_[i] != unused) TRY(seeds.append(i));
-    std::sort(seeds.begin(), seeds.end(), [&](z32s a, z32s b) {
-        return flatness_[a] != flatness_[b] ? flatness_[a] > flatness_[b] : a < b;
-    });
     searched_ = seeds.size();
+    TRY(findSheets());
+    std::sort(seeds.begin(), seeds.end(), [&](z32s a, z32s b) {
+        return smooth_.turns[a] != smooth_.turns[b] ? smooth_.turns[a] < smooth_.turns[b] : a < b;
+    });
     for (const z32s seed : seeds) {
+        if (work_ > mostWork * searched_) break;
         if (labels_[seed] != none || tries_[seed] >= mostTries) continue;
-        for (const Flatness& flatness : {bowed, flat})
-            if (labels_[seed] == none) TRY(grow(seed, flatness));
+        TRY(grow(seed));
         for (const z32s facet : region_) tries_[facet] = mostTries;
     }
-    return sortSegments(leastShare);
+    return 1;
 }
 
+// ---- models
+
+zResult PlanarSegments::take(const ModelFaces& model) {
+    Buffer<z32s> places;
+    TRY(places.allocate(model.faces.size()));
+    std::fill(places.begin(), places.end(), none);
+    for (z64s i = 0; i < labels_.size(); ++i) {
+        if (labels_[i] != none || model.faces[model.faceOf[i]].isRound) continue;
+        z32s& place = places[model.faceOf[i]];
+        if (place == none) {
+            const ModelFace& face = model.faces[model.faceOf[i]];
+            place = z32s(segments.size());
+            TRY(segments.append({{face.centre, face.normal}, 0, 0, true}));
+        }
+        labels_[i] = place;
+        segments[place].area += smooth_.areas[i];
+        ++segments[place].facetCount;
+    }
+    return 1;
+}
+
+// ---- noise
+
+bool PlanarSegments::isMissingMuch() const {
+    constexpr z64s fewest = 2000; // facets
+    z64f found = 0, all = 0;
+    for (z64s i = 0; i < labels_.size(); ++i) {
+        all += labels_[i] != unused ? smooth_.areas[i] : 0;
+        found += labels_[i] >= 0 ? smooth_.areas[i] : 0;
+    }
+    return searched_ > fewest && found < 0.7 * all;
+}
+
+// Planes of the coarse mesh count where they are more than what is there.
+zResult PlanarSegments::take(const PlanarSegments& rough, const CoarseMesh& coarse) {
+    Buffer<z32s> planeOf; // of the coarse vertices
+    TRY(planeOf.allocate(coarse.vertices.size()));
+    std::fill(planeOf.begin(), planeOf.end(), unused);
+    for (z64s i = 0; i < rough.labels_.size(); ++i) {
+        const z32s plane = rough.segmentOf(i);
+        if (plane == none) continue;
+        for (const auto corner : facetCorners) {
+            z32s& known = planeOf[coarse.facets[i].*corner];
+            known = known == unused || known == plane ? plane : none;
+        }
+    }
+    Buffer<z32s> own;
+    for (z32s plane = 0; plane < rough.segments.size(); ++plane) {
+        own.clear();
+        z64f area = 0, taken = 0;
+        for (z32s i = 0; i < labels_.size(); ++i) {
+            if (labels_[i] == unused) continue;
+            const RvoBcdFacet& f = smooth_.facets[i];
+            const auto isIn = [&](z32s vertex) { return planeOf[coarse.vertexOf[vertex]] == plane; };
+            if (!isIn(f.a) || !isIn(f.b) || !isIn(f.c)) continue;
+            TRY(own.append(i));
+            area += smooth_.areas[i];
+            taken += labels_[i] >= 0 ? smooth_.areas[i] : 0;
+        }
+        if (own.size() < fewestFacets || 2 * taken > area) continue;
+        for (const z32s i : own)
+            if (labels_[i] >= 0) {
+                --segments[labels_[i]].facetCount;
+                segments[labels_[i]].area -= smooth_.areas[i];
+                isBorder_[i] = 0;
+                labels_[i] = none;
+            }
+        std::swap(region_, own);
+        TRY(add(rough.segments[plane].plane, 0, rough.segments[plane].isWhole));
+    }
+    return 1;
+}
+
+// ---- whole pieces
+
+zResult PlanarSegments::findSheets() {
+    constexpr z32f leastTurn = 0.012f, mostTurn = 0.06f; // 0.7 and 3.4 degrees
+    const z32f most = std::clamp(3 * smooth_.usualTurn, leastTurn, mostTurn);
+    std::fill(sheets_.begin(), sheets_.end(), none);
+    if (smooth_.isNoisy) return 1;
+    for (z32s first = 0; first < labels_.size(); ++first) {
+        if (labels_[first] != none || sheets_[first] != none || smooth_.turns[first] > most) continue;
+        TRY(collectSheet(first, most));
+        const z64f open = openShare([&](z32s facet, z32s neighbour) {
+            return SmoothFacets::turnBetween(smooth_.normals[facet], smooth_.normals[neighbour]) < 2 * most;
+        });
+        MeshPlane plane = {toDouble(smooth_.middles[first]), toDouble(smooth_.normals[first])};
+        if (open > 0.1 || !fit(plane) || !fit(plane) || !isSheet(plane)) continue;
+        z64f farthest = 0;
+        for (const z32s facet : region_)
+            farthest = std::max(farthest, std::abs(plane.above(toDouble(smooth_.middles[facet]))));
+        TRY(add(plane, farthest, true));
+    }
+    return 1;
+}
+
+// The facets that hang together with the first one without a turn. Single ones that noise has turned belong
+// to them, but lead no further.
+zResult PlanarSegments::collectSheet(z32s first, z32f mostTurn) {
+    region_.clear();
+    TRY(region_.append(first));
+    sheets_[first] = first;
+    zResult status = 1;
+    for (z64s next = 0; next < region_.size(); ++next) {
+        const z32s facet = region_[next];
+        if (smooth_.turns[facet] > 2 * mostTurn) continue;
+        smooth_.forEachNeighbour(facet, [&](z32s neighbour) {
+            if (sheets_[neighbour] != none || labels_[neighbour] != none ||
+                SmoothFacets::turnBetween(smooth_.normals[facet], smooth_.normals[neighbour]) > mostTurn)
+                return;
+            sheets_[neighbour] = first;
+            if (status == 1) status = region_.append(neighbour);
+        });
+        TRY(status);
+    }
+    return 1;
+}
+
+// Whether the region is bowed by at most 0.5 % of its length, and has waves that are hardly higher.
+bool PlanarSegments::isSheet(const MeshPlane& plane) const {
+    constexpr z64f mostBow = 0.005, mostWaves = 0.0013;
+    RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
+    const auto localOf = [&](z32s facet) {
+        return vectorToInner(frame, toDouble(smooth_.middles[facet]) - plane.centre);
+    };
+    z64f xx = 0, xy = 0, yy = 0;
+    for (const z32s facet : region_) {
+        const zPoint3d64f p = localOf(facet);
+        xx += p.x * p.x;
+        xy += p.x * p.y;
+        yy += p.y * p.y;
+    }
+    frame = frame * aboutZ(std::atan2(2 * xy, xx - yy) / 2); // x along the region
+    const z64f count = z64f(region_.size()), sum = (xx + yy) / 2,
+               difference = std::hypot(xx - yy, 2 * xy) / 2;
+    const z64f length = std::sqrt(12 * (sum + difference) / count),
+               width = std::sqrt(12 * std::max(sum - difference, 0.0) / count);
+    LinearFit<6> fit;
+    for (const z32s facet : region_) {
+        const auto [x, y, z] = localOf(facet);
+        fit.add({1, x, y, x * x, x * y, y * y}, z);
+    }
+    z64f form[6] = {};
+    if (!fit.solve(form)) return false;
+    z64f rest = 0;
+    for (const z32s facet : region_) {
+        const auto [x, y, z] = localOf(facet);
+        const z64f miss =
+            z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y - form[5] * y * y;
+        rest += miss * miss;
+    }
+    const z64f noise = smooth_.noise, byChance = 5 * noise / std::sqrt(count),
+               longest = mostBow * length + byChance, widest = mostBow * width + byChance;
+    return std::abs(form[3]) * length * length <= 4 * longest &&
+           std::abs(form[5]) * width * width <= 4 * widest &&
+           std::abs(form[4]) * length * width <= 4 * widest &&
+           std::sqrt(rest / count) <= mostWaves * width + noise;
+}
+
+// ---- growing planes
+
 // Leaves in region_ what it has looked at.
-zResult PlanarSegments::grow(z32s seed, const Flatness& flatness) {
-    MeshPlane plane = {toDouble(middles_[seed]), toDouble(normals_[seed])};
-    TRY(collect(seed, plane, flatness.bow, true));
+zResult PlanarSegments::grow(z32s seed) {
+    MeshPlane plane = {toDouble(smooth_.middles[seed]), toDouble(smooth_.normals[seed])};
+    TRY(collect(seed, plane, true));
     for (const z32s facet : region_) tries_[facet] = std::min<z8u>(tries_[facet] + 1, mostTries);
     for (z32s round = 0; round < 2; ++round) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
-        TRY(collect(seed, plane, flatness.bow, false));
+        TRY(collect(seed, plane, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) ||
-        isCurved(plane, flatness.turn, 6))
-        return 1;
-    z64f openShare = 0;
-    TRY(findOpenShare(plane, openShare));
+    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, 6)) return 1;
+    z64f open = openShare([&](z32s facet, z32s neighbour) {
+        return sheets_[neighbour] != none && sheets_[neighbour] == sheets_[facet];
+    });
+    if (smooth_.isNoisy && open < 1) TRY(findShareInNoise(plane, open));
     // Sheets with a slight fold are two planes all the same, if both are large.
     const bool isLarge = region_.size() > searched_ / 5;
-    if (openShare > (isLarge ? 0.5 : 0.1) || (openShare > 0.1 && isCurved(plane, flat.turn, 10))) return 1;
-
-    PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size())};
-    for (const z32s facet : region_) {
-        segment.area += areas_[facet];
-        labels_[facet] = z32s(segments.size());
-    }
-    TRY(takeBorder(segment));
-    return segments.append(segment);
+    if (open > (isLarge ? 0.5 : 0.1) || (open > 0.1 && isCurved(plane, 10))) return 1;
+    return add(plane, 0, false);
 }
 
-// Gives the region the facets along its edges, as far as smoothing has changed their normals.
-zResult PlanarSegments::takeBorder(PlanarSegment& segment) {
-    const z64f band = bandOf(noise_, segment.area);
+// Adds the region as a segment. It also gets the facets along its edges whose corners lie in the plane, or
+// `band` off at most.
+zResult PlanarSegments::add(const MeshPlane& plane, z64f band, bool isWhole) {
+    PlanarSegment segment = {.plane = plane, .facetCount = z32s(region_.size()), .isWhole = isWhole};
+    for (const z32s facet : region_) {
+        segment.area += smooth_.areas[facet];
+        labels_[facet] = z32s(segments.size());
+    }
+    band = std::max(band, bandOf(smooth_.noise, segment.area));
     const auto isNear = [&](z32s facet) {
         return std::ranges::all_of(facetCorners, [&](auto corner) {
-            return std::abs(segment.plane.above(toDouble(vertices_[facets_[facet].*corner]))) <= band;
+            return std::abs(plane.above(toDouble(smooth_.vertices[smooth_.facets[facet].*corner]))) <= band;
         });
     };
     z64s next = 0;
-    for (z32s ring = 0; ring < smoothingPasses; ++ring)
+    for (z32s ring = 0; ring < borderRings; ++ring)
         for (const z64s end = region_.size(); next < end; ++next)
             for (const auto corner : facetCorners)
-                for (const z32s facet : around_.of(facets_[region_[next]].*corner)) {
+                for (const z32s facet : smooth_.around.of(smooth_.facets[region_[next]].*corner)) {
                     if (labels_[facet] != none || !isNear(facet)) continue;
                     labels_[facet] = z32s(segments.size());
                     isBorder_[facet] = 1;
                     ++segment.facetCount;
                     TRY(region_.append(facet));
                 }
-    return 1;
+    return segments.append(segment);
 }
 
 // The free facets around the seed that lie in the plane. A plane that is refined follows them while they grow
 // more.
-zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, z64f bow, bool refines) {
+zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, bool refines) {
     z64f area = 0;
     if (!refines)
-        for (const z32s facet : region_) area += areas_[facet];
+        for (const z32s facet : region_) area += smooth_.areas[facet];
     region_.clear();
     TRY(region_.append(seed));
     visits_[seed] = ++visit_;
     z64s nextFit = 16;
-    z64f band = refines ? 2 * noise_ + 0.05 * std::sqrt(areas_[seed]) : bandOf(noise_ / 3, area);
+    const z64f noise = smooth_.noise;
+    z64f band = refines ? 2 * noise + 0.05 * std::sqrt(smooth_.areas[seed]) : bandOf(noise / 3, area);
     for (z64s next = 0; next < region_.size(); ++next) {
         if (refines && region_.size() >= nextFit) {
             if (!fit(plane)) return 1;
             area = 0;
-            for (const z32s facet : region_) area += areas_[facet];
-            band = bandOf(noise_ / 3, area);
+            for (const z32s facet : region_) area += smooth_.areas[facet];
+            band = bandOf(noise / 3, area);
             nextFit = region_.size() * 3 / 2;
         }
-        const z64f levelBand = band + bow * std::sqrt(area);
+        ++work_;
         for (const auto corner : facetCorners) {
-            const z32s vertex = facets_[region_[next]].*corner;
+            const z32s vertex = smooth_.facets[region_[next]].*corner;
             if (std::exchange(cornerVisits_[vertex], visit_) == visit_) continue;
-            for (const z32s facet : around_.of(vertex)) {
+            for (const z32s facet : smooth_.around.of(vertex)) {
                 if (visits_[facet] == visit_ || labels_[facet] != none) continue;
-                const z64f cosine = dot(toDouble(normals_[facet]), plane.normal);
-                const z64f reach = cosine > levelCosine ? levelBand : band;
-                if (cosine < leastCosine || std::abs(plane.above(toDouble(middles_[facet]))) > reach)
+                if (dot(toDouble(smooth_.normals[facet]), plane.normal) < leastCosine ||
+                    std::abs(plane.above(toDouble(smooth_.middles[facet]))) > band)
                     continue;
                 visits_[facet] = visit_;
                 TRY(region_.append(facet));
@@ -220,7 +316,8 @@ zResult PlanarSegments::collect(z32s seed, MeshPlane& plane, z64f bow, bool refi
 bool PlanarSegments::fit(MeshPlane& plane) const {
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
     PlaneSums sums;
-    for (const z32s facet : region_) sums.add(vectorToInner(tilt, toDouble(middles_[facet]) - plane.centre));
+    for (const z32s facet : region_)
+        sums.add(vectorToInner(tilt, toDouble(smooth_.middles[facet]) - plane.centre));
     FittedPlane fitted;
     if (!sums.solve({}, &fitted)) return false;
     plane.centre += vectorToOuter(tilt, fitted.centre);
@@ -232,20 +329,21 @@ bool PlanarSegments::fit(MeshPlane& plane) const {
 bool PlanarSegments::isRounding(const MeshPlane& plane) const {
     zPoint3d64f sum = {};
     for (const z32s facet : region_) {
-        const RvoBcdFacet& f = facets_[facet];
-        const zPoint3d64f a = toDouble(vertices_[f.a]);
-        sum += cross(toDouble(vertices_[f.b]) - a, toDouble(vertices_[f.c]) - a);
+        const RvoBcdFacet& f = smooth_.facets[facet];
+        const zPoint3d64f a = toDouble(smooth_.vertices[f.a]);
+        sum += cross(toDouble(smooth_.vertices[f.b]) - a, toDouble(smooth_.vertices[f.c]) - a);
     }
     return dot(normalized(sum), plane.normal) < 0.996;
 }
 
 // Whether the region bends as a whole: the side of a cylinder is flat for a while. 6 terms tell bows, 10 also
 // waves.
-bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms) const {
+bool PlanarSegments::isCurved(const MeshPlane& plane, z32s terms) const {
+    constexpr z64f leastTurn = 0.15 * radiansPerDegree; // RMS of the slopes
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
     LinearFit<10> fit(terms);
     const auto localOf = [&](z32s facet) {
-        return vectorToInner(tilt, toDouble(middles_[facet]) - plane.centre);
+        return vectorToInner(tilt, toDouble(smooth_.middles[facet]) - plane.centre);
     };
     for (const z32s facet : region_) {
         const auto [x, y, z] = localOf(facet);
@@ -272,10 +370,45 @@ bool PlanarSegments::isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms
            (all - rest) * z64f(region_.size()) > byChance * rest;
 }
 
-// Around which share of the region the surface goes on smoothly: planes end at edges, steps and borders. What
-// lies just beyond an edge says little, as normals and middles are smooth. Leaves the region as it is.
-zResult PlanarSegments::findOpenShare(const MeshPlane& plane, z64f& share) {
-    constexpr z32s rings = 2 * smoothingPasses + 2;
+// Around which share of the region the surface goes on smoothly, as goesOn(facet, neighbour) tells: planes
+// end at edges, steps and borders. All of it for strips that are hardly wider than a facet.
+template <class GoesOn> z64f PlanarSegments::openShare(GoesOn&& goesOn) {
+    constexpr z64s fewestInside = 12;
+    ++visit_;
+    for (const z32s facet : region_) visits_[facet] = visit_;
+    const auto isPit = [&](z32s facet) { // a few within the region, which noise has turned
+        if (std::abs(pits_[facet]) == visit_) return pits_[facet] > 0;
+        z32s within = 0, all = 0;
+        smooth_.forEachNeighbour(facet, [&](z32s neighbour) {
+            smooth_.forEachNeighbour(neighbour, [&](z32s other) {
+                within += visits_[other] == visit_;
+                ++all;
+            });
+        });
+        pits_[facet] = 20 * within >= 11 * all ? visit_ : -visit_;
+        return pits_[facet] > 0;
+    };
+    z64s open = 0, ends = 0, inside = 0;
+    for (const z32s facet : region_) {
+        bool isInside = true;
+        smooth_.forEachNeighbour(facet, [&](z32s neighbour) {
+            if (visits_[neighbour] == visit_) return;
+            isInside = false;
+            if (!goesOn(facet, neighbour))
+                ++ends;
+            else if (!isPit(neighbour))
+                ++open;
+        });
+        inside += isInside;
+        for (const auto corner : facetCorners) ends += isOnBorder_[smooth_.facets[facet].*corner];
+    }
+    return inside < fewestInside ? 1 : z64f(open) / z64f(std::max<z64s>(open + ends, 1));
+}
+
+// The same in noise, which hides how neighbours lie to each other: how far the surface stays near the plane
+// over twelve rings. Leaves the region as it is.
+zResult PlanarSegments::findShareInNoise(const MeshPlane& plane, z64f& share) {
+    constexpr z32s rings = 12;
     constexpr z64f mostTurned = 0.985; // 10 degrees
     const z64s count = region_.size();
     z64f area = 0;
@@ -283,24 +416,24 @@ zResult PlanarSegments::findOpenShare(const MeshPlane& plane, z64f& share) {
     ++visit_;
     for (const z32s facet : region_) {
         visits_[facet] = visit_;
-        area += areas_[facet];
+        area += smooth_.areas[facet];
     }
-    const z64f spacing = std::sqrt(2 * area / z64f(count)), band = bandOf(0.5 * noise_, area);
+    const z64f spacing = std::sqrt(2 * area / z64f(count)), band = bandOf(0.5 * smooth_.noise, area);
     const auto isSmooth = [&](z32s facet, z32s ring) {
-        const z64f cosine = dot(toDouble(normals_[facet]), plane.normal);
+        const z64f cosine = dot(toDouble(smooth_.normals[facet]), plane.normal);
         const z64f slope = std::sqrt(std::max(1 - cosine * cosine, 0.0));
         return cosine > mostTurned &&
-               std::abs(plane.above(toDouble(middles_[facet]))) < band + slope * (ring + 1) * spacing;
+               std::abs(plane.above(toDouble(smooth_.middles[facet]))) < band + slope * (ring + 1) * spacing;
     };
     z64s begin = 0;
     for (z32s ring = 0; ring < rings; ++ring) {
         const z64s end = region_.size();
         for (z64s next = begin; next < end; ++next)
             for (const auto corner : facetCorners) {
-                const z32s vertex = facets_[region_[next]].*corner;
+                const z32s vertex = smooth_.facets[region_[next]].*corner;
                 if (std::exchange(cornerVisits_[vertex], visit_) == visit_) continue;
                 if (isOnBorder_[vertex] && ring == 0) ends += 2; // as many facets as a ring has there
-                for (const z32s facet : around_.of(vertex)) {
+                for (const z32s facet : smooth_.around.of(vertex)) {
                     if (std::exchange(visits_[facet], visit_) == visit_) continue;
                     if (isSmooth(facet, ring))
                         TRY(region_.append(facet));
@@ -316,16 +449,18 @@ zResult PlanarSegments::findOpenShare(const MeshPlane& plane, z64f& share) {
     return 1;
 }
 
-// Drops the small ones: curved surfaces are flat for a while, too.
-zResult PlanarSegments::sortSegments(z64f leastShare) {
-    z32s largest = 0;
-    for (const PlanarSegment& segment : segments) largest = std::max(largest, segment.facetCount);
+// Drops the small ones: curved surfaces are flat for a while, too. Models have few facets on large faces.
+zResult PlanarSegments::sort(z64f leastShare) {
+    const auto sizeOf = [&](z32s i) { return isModel_ ? segments[i].area : segments[i].facetCount; };
+    z64f largest = 0;
+    for (z32s i = 0; i < segments.size(); ++i) largest = std::max(largest, sizeOf(i));
     Buffer<z32s> order, places;
-    for (z32s i = 0; i < segments.size(); ++i)
-        if (segments[i].facetCount >= std::max(leastShare * largest, 0.0025 * z64f(searched_)))
+    for (z32s i = 0; i < segments.size(); ++i) {
+        const z64f least = isModel_ ? 0 : segments[i].isWhole ? fewestFacets : 0.0025 * z64f(searched_);
+        if (segments[i].facetCount > 0 && sizeOf(i) >= std::max(leastShare * largest, least))
             TRY(order.append(i));
-    std::stable_sort(order.begin(), order.end(),
-                     [&](z32s a, z32s b) { return segments[a].facetCount > segments[b].facetCount; });
+    }
+    std::stable_sort(order.begin(), order.end(), [&](z32s a, z32s b) { return sizeOf(a) > sizeOf(b); });
     Buffer<PlanarSegment> sorted;
     TRY(places.allocate(segments.size()));
     std::fill(places.begin(), places.end(), none);

@@ -5,11 +5,13 @@
 //     planes.segments[0]       // the one with the most facets
 //     planes.segmentOf(facet)  // or none
 //
-// Steps, edges, and surfaces that are curved as a whole separate planes or belong to none; noise doesn't
-// matter up to about a fifth of the distance between vertices.
+// Steps, edges, and surfaces that are curved as a whole separate planes or belong to none. In noise of more
+// than a fifth of the distance between vertices, only planes of a thousand facets are found.
 #pragma once
 
-#include "MeshData/VertexFacets.x.h"
+#include "MeshData/CoarseMesh.x.h"
+#include "MeshData/ModelFaces.x.h"
+#include "MeshData/SmoothFacets.x.h"
 
 struct MeshPlane {
     zPoint3d64f centre = {}; // mm
@@ -22,58 +24,89 @@ struct PlanarSegment {
     MeshPlane plane;
     z64f area = 0; // without its border, mm2
     z32s facetCount = 0;
+    bool isWhole = false; // it ends at edges and at the mesh's border all around
 };
 
 class PlanarSegments {
 public:
     static constexpr z32s none = -1;
 
-    // The mesh must have data. Leaves out what has less than that share of the largest segment's facets, or
-    // a 400th of all.
+    // The mesh must have data. Leaves out what has less than that share of the largest segment's facets, and
+    // what is smaller than a 400th of all without being whole.
     template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed, z64f leastShare = 0.025) {
-        TRY(setUp(mesh));
-        for (z64s i = 0; i < labels_.size(); ++i)
-            if (isValid(facets_[i], z32s(vertices_.count)) && isUsed(i, toDouble(normals_[i])))
-                labels_[i] = none;
-        return search(leastShare);
+        segments.clear();
+        TRY(RvoGeomBcd_UpdateNormal(mesh));
+        ModelFaces model;
+        TRY(model.find(verticesOf(mesh), facetsOf(mesh)));
+        TRY(setUp(verticesOf(mesh), facetsOf(mesh)));
+        isModel_ = !model.faces.empty();
+        if (isModel_) {
+            use([&](z64s i, zPoint3d64f) {
+                return model.faceOf[i] >= 0 && isUsed(i, model.faces[model.faceOf[i]].normal);
+            });
+            TRY(take(model));
+            return sort(leastShare);
+        }
+        use(isUsed);
+        TRY(search());
+        if (isMissingMuch()) {
+            CoarseMesh coarse;
+            PlanarSegments rough;
+            TRY(coarse.setUp(smooth_.vertices, smooth_.facets, smooth_.around));
+            TRY(rough.setUp({coarse.vertices.data(), coarse.vertices.size()},
+                            {coarse.facets.data(), coarse.facets.size()}));
+            rough.use([&](z64s i, zPoint3d64f normal) { return isUsed(coarse.sources[i], normal); });
+            if (!rough.smooth_.isNoisy) { // what is rough even now isn't noise
+                TRY(rough.search());
+                TRY(take(rough, coarse));
+            }
+        }
+        return sort(leastShare);
     }
     z32s segmentOf(z64s facet) const { return std::max(labels_[facet], none); }
     // Not near the border, where other surfaces may have a share in a facet.
     bool isInside(z64s facet) const { return labels_[facet] >= 0 && !isBorder_[facet]; }
-    z64f noise() const { return noise_; } // of the vertices along their normals, mm
+    z64f noise() const { return smooth_.noise; } // of the vertices along their normals, mm
+    bool isModel() const { return isModel_; }    // from CAD: exact
 
     Buffer<PlanarSegment> segments;
 
 private:
     static constexpr z32s unused = -2;
-    struct Flatness;
-    static const Flatness bowed, flat;
 
-    zResult setUp(RvoGeomBcd* mesh);
-    zResult smoothPoints(Items<zPoint3d32f> vertexNormals);
-    zResult search(z64f leastShare);
-    zResult grow(z32s seed, const Flatness& flatness);
-    zResult collect(z32s seed, MeshPlane& plane, z64f bow, bool refines);
+    zResult setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+    template <class Test> void use(Test&& isUsed) {
+        for (z64s i = 0; i < labels_.size(); ++i)
+            if (smooth_.areas[i] > 0 && isUsed(i, toDouble(smooth_.normals[i]))) labels_[i] = none;
+    }
+    zResult search();
+    bool isMissingMuch() const;
+    zResult take(const ModelFaces& model);
+    zResult take(const PlanarSegments& rough, const CoarseMesh& coarse);
+    zResult findSheets();
+    zResult collectSheet(z32s first, z32f mostTurn);
+    bool isSheet(const MeshPlane& plane) const;
+    zResult add(const MeshPlane& plane, z64f band, bool isWhole);
+    zResult grow(z32s seed);
+    zResult collect(z32s seed, MeshPlane& plane, bool refines);
     bool fit(MeshPlane& plane) const;
     bool isRounding(const MeshPlane& plane) const;
-    bool isCurved(const MeshPlane& plane, z64f leastTurn, z32s terms) const;
-    zResult findOpenShare(const MeshPlane& plane, z64f& share);
-    zResult takeBorder(PlanarSegment& segment);
-    zResult sortSegments(z64f leastShare);
+    bool isCurved(const MeshPlane& plane, z32s terms) const;
+    template <class GoesOn> z64f openShare(GoesOn&& goesOn);
+    zResult findShareInNoise(const MeshPlane& plane, z64f& share);
+    zResult sort(z64f leastShare);
 
-    Items<zPoint3d32f> vertices_;
-    Items<RvoBcdFacet> facets_;
-    VertexFacets around_;
-    Buffer<zPoint3d32f> normals_, middles_; // of the facets; smooth
-    Buffer<z32f> areas_;
-    Buffer<z32f> flatness_; // the least cosine between the normals of a facet and its corners
+    SmoothFacets smooth_;
     Buffer<z32s> labels_;
+    Buffer<z32s> sheets_; // the smooth piece of surface that the facet belongs to, or none
     Buffer<z8u> isBorder_;
     Buffer<z8u> isOnBorder_;             // vertices where the mesh ends
     Buffer<z8u> tries_;                  // to grow a plane over the facet
     Buffer<z32s> visits_, cornerVisits_; // the last collection that came by
     z32s visit_ = 0;
+    Buffer<z32s> pits_; // the last visit that found the facet in a pit, or, negative, out of one
     Buffer<z32s> region_;
     z64s searched_ = 0; // facets
-    z64f noise_ = 0;
+    z64s work_ = 0;     // facets that growing planes have looked at
+    bool isModel_ = false;
 };

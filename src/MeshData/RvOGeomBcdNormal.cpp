@@ -157,7 +157,7 @@ zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
-    if (!hasFacets(*mesh->Core)) return 1;
+    if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitVertexNormal(mesh));
     if (!mesh->Core->FacetNormal || !mesh->FacetNormalState) TRY(RvoGeomBcd_SetFaceNormal(mesh));
     Surface s;
@@ -170,7 +170,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
         turnOpposedFacets(s);
         mesh->OrientationCheck = 0;
     }
-    for (z32s pass = 0; passes > 1 && pass < passes; ++pass) TRY(smooth(mesh, s));
+    for (z32s pass = 0; passes > 1 && pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s));
     TRY(normaliseVertexNormals(mesh, s));
     mesh->VertexNormalState = 1;
     return 1;
@@ -180,7 +180,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 
 zResult RvoGeomBcd_SetFaceNormal(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (!hasFacets(*mesh->Core)) return 1;
+    if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitFacetNormal(mesh));
     Surface s;
     TRY(surfaceOf(mesh, s, false));
@@ -216,7 +216,7 @@ zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes) {
     if (!hasData(*mesh->Core)) return 1;
     Surface s;
     TRY(surfaceOf(mesh, s, true));
-    for (z32s pass = 0; pass < passes; ++pass) TRY(smooth(mesh, s));
+    for (z32s pass = 0; pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s));
     return normaliseVertexNormals(mesh, s);
 }
 
@@ -227,7 +227,7 @@ zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (!hasFacets(*mesh->Core)) return 1;
+    if (!hasData(*mesh->Core)) return 1;
     if (!mesh->Core->VertexNormal || !mesh->VertexNormalState) return RvoGeomBcd_SetVertexNormal(mesh, 1);
     Surface s;
     TRY(surfaceOf(mesh, s, true));

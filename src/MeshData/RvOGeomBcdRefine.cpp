@@ -180,6 +180,25 @@ zResult updateNormals(RvoGeomBcd* mesh) {
     return RvoGeomBcd_UpdateNormal(mesh);
 }
 
+// About how many facets there will be when thresholds go down by halves as long as they are above the last
+// one. An edge is halved at each threshold that it exceeds.
+z64f facetsAfter(RvoGeomBcd* mesh, z64f threshold, z64f last) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto partsOf = [&](z32s a, z32s b) {
+        z64f parts = 1, length = lengthBetween(vertices[a], vertices[b]);
+        for (z64f limit = threshold; limit > last; limit /= 2)
+            if (length > limit) length /= 2, parts *= 2;
+        return parts;
+    };
+    z64f sum = 0;
+    for (const RvoBcdFacet f : facetsOf(mesh)) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const auto [fewest, most] = std::minmax({partsOf(f.a, f.b), partsOf(f.b, f.c), partsOf(f.c, f.a)});
+        sum += fewest * most;
+    }
+    return sum;
+}
+
 z64s limitOf(z64u count, z64f factor, z64s most) {
     return factor > 0 ? z64s(std::min(z64f(count) * factor, z64f(most))) : 0;
 }
@@ -211,8 +230,10 @@ zResult RvoGeomBcd_RefineSurfaceWithDistance(RvoGeomBcd* mesh, z64f distance) {
     TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
     if (!hasData(*mesh->Core) || !(distance > 0)) return 1;
     if (5 * distance > mesh->MaxEdgeLength || 2.5 * distance > mesh->MeanEdgeLength) return 1;
+    const z32f longest = z32f(mesh->MaxEdgeLength) / 2;
+    if (facetsAfter(mesh, longest, 1.4 * distance) > z64f(mostFacets)) return zFailure_NoMemory;
     TRY(start(mesh));
-    for (z32f threshold = z32f(mesh->MaxEdgeLength) / 2; threshold > 1.4 * distance; threshold /= 2)
+    for (z32f threshold = longest; threshold > 1.4 * distance; threshold /= 2)
         TRY(splitLongEdges(mesh, threshold));
     TRY(RvoGeomBcd_CombinePoint(mesh));
     TRY(RvoGeomBcd_DeleteSharpTriangle(mesh, 0.7 * distance));

@@ -148,7 +148,8 @@ zResult RvoGeomBcd_RunCurvature(RvoGeomBcd* mesh, RvoElementItem* item) {
     CHECK(mesh);
     mesh->SmoothLevel = 1;
     if (!item) return 1;
-    const z32s passes = mesh->SmoothLevel = std::max(transformItem::smoothLevel.of(item), 1);
+    const z32s passes = mesh->SmoothLevel =
+        std::clamp(transformItem::smoothLevel.of(item), 1, mostMeshPasses);
     if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_DeleteVertexMap(mesh));
     TRY(RvoGeomBcd_DeleteFacetMap(mesh));

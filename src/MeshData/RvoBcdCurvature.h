@@ -6,8 +6,9 @@
 struct RvoElementItem;
 struct RvoGeomBcd;
 
-// The item's first sensitivity says over how many rings of facets to average. The item gets the distribution
-// of the values; those of a surface that it refers to, when there is one.
+// The item's first sensitivity says over how many rings of facets to average, up to 100. The item gets the
+// distribution of the values; those of a surface that it refers to, when there is one. Noise adds to
+// curvatures: choose rings so wide that the surface bends by at least 100 times the noise within them.
 SXL_API zResult RvoGeomBcd_RunCurvature(RvoGeomBcd* mesh, RvoElementItem* item);
 SXL_API zResult RvoGeomBcd_ApplyCurvature(RvoGeomBcd* mesh, z32s level);                // with a new item
 SXL_API zResult RvoGeomBcd_CreateEdge3DContour(RvoGeomBcd* mesh, RvoElementItem* item); // does nothing

@@ -6,7 +6,9 @@
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -56,55 +58,111 @@ zResult cutReferenced(RvoGeomBcd* mesh, RvoElementItem* item, z32s shape, z32s i
 
 // ---- limits
 
-// Keeps what lies above z = 0 of the local frame. Facets that cross the limit are trimmed: a corner below
-// moves to where its line to the rest of the facet meets the limit.
+// Keeps what lies above z = 0 of the local frame. Facets that cross the limit end there: they get new corners
+// where their edges meet it, which they share with the facets beyond the edge.
 class Trim {
 public:
-    Trim(RvoGeomBcd* mesh, const RvoTransform3D& frame)
-        : frame_(frame), mesh_(mesh), facets_(facetsOf(mesh)) {}
+    Trim(RvoGeomBcd* mesh, const RvoTransform3D& frame) : frame_(frame), mesh_(mesh) {}
 
     zResult run() {
         const Items<zPoint3d32f> vertices = verticesOf(mesh_);
-        TRY(local_.allocate(vertices.count));
-        TRY(isMoved_.allocate(vertices.count));
-        for (z64s i = 0; i < vertices.count; ++i) local_[i] = pointToInner(frame_, toDouble(vertices[i]));
-        for (RvoBcdFacet& facet : facets_)
-            if (isValid(facet, z32s(local_.size())) && countBelow(facet) == 3) remove(facet);
-        moveCorners(1);
-        moveCorners(2);
-        moveCorners(1); // what the pairs have left
-        for (z64s i = 0; i < vertices.count; ++i)
-            if (isMoved_[i]) vertices[i] = toFloat(pointToOuter(frame_, local_[i]));
-        return 1;
+        TRY(heights_.allocate(vertices.count));
+        for (z64s i = 0; i < vertices.count; ++i) heights_[i] = pointToInner(frame_, toDouble(vertices[i])).z;
+        TRY(findCrossings());
+        const z64s count = facetsOf(mesh_).count;
+        TRY(makeRoom());
+        for (z64s i = 0; i < count; ++i) trim(i);
+        mesh_->FacetNormalState = mesh_->VertexNormalState = 0;
+        return RvoGeomBcd_SetFacetCount(mesh_, z32s(next_));
     }
 
 private:
-    bool isBelow(z32s vertex) const { return local_[vertex].z < 0; }
-    z32s countBelow(const RvoBcdFacet& facet) const {
-        return isBelow(facet.a) + isBelow(facet.b) + isBelow(facet.c);
+    struct Edge {
+        z32s low, high;
+        auto operator<=>(const Edge&) const = default;
+    };
+    struct Corner {
+        z32s vertex, texture;
+    };
+
+    static Edge edgeOf(z32s a, z32s b) { return {std::min(a, b), std::max(a, b)}; }
+    bool crosses(z32s a, z32s b) const {
+        return (heights_[a] < 0 && heights_[b] > 0) || (heights_[a] > 0 && heights_[b] < 0);
     }
-    void moveCorners(z32s below) {
-        for (const RvoBcdFacet& facet : facets_) {
-            if (!isValid(facet, z32s(local_.size())) || countBelow(facet) != below) continue;
-            zPoint3d64f above = {}; // the middle of the others
-            for (const auto corner : facetCorners)
-                if (!isBelow(facet.*corner)) above += 1.0 / (3 - below) * local_[facet.*corner];
-            for (const auto corner : facetCorners)
-                if (isBelow(facet.*corner)) moveUp(facet.*corner, above);
+    zResult findCrossings() {
+        for (const RvoBcdFacet& f : facetsOf(mesh_)) {
+            if (!isValid(f, z32s(heights_.size()))) continue;
+            z32s edges = 0;
+            for (const Edge edge : {edgeOf(f.a, f.b), edgeOf(f.b, f.c), edgeOf(f.c, f.a)})
+                if (crosses(edge.low, edge.high)) {
+                    TRY(crossings_.append(edge));
+                    ++edges;
+                }
+            quadrilaterals_ +=
+                edges == 2 && (heights_[f.a] > 0) + (heights_[f.b] > 0) + (heights_[f.c] > 0) == 2;
         }
+        std::sort(crossings_.begin(), crossings_.end());
+        return crossings_.resize(std::unique(crossings_.begin(), crossings_.end()) - crossings_.begin());
     }
-    void moveUp(z32s vertex, zPoint3d64f above) {
-        zPoint3d64f& p = local_[vertex];
-        p += p.z / (p.z - above.z) * (above - p);
-        p.z = 0;
-        isMoved_[vertex] = 1;
+    // Appends the new vertices.
+    zResult makeRoom() {
+        const z64s first = heights_.size();
+        next_ = facetsOf(mesh_).count;
+        if (std::max(first + crossings_.size(), next_ + quadrilaterals_) > std::numeric_limits<z32s>::max())
+            return zFailure_NoMemory;
+        if (crossings_.empty()) return 1;
+        TRY(RvoGeomBcd_CheckFacetCount(mesh_, z32s(quadrilaterals_), 0));
+        TRY(RvoGeomBcd_CheckVertexCount(mesh_, z32s(crossings_.size()), 0, 0));
+        const RvoGeomBcdCore& core = *mesh_->Core;
+        const auto blend = [&](auto items, auto&& between) {
+            for (z64s i = 0; i < std::min(crossings_.size(), items.count - first); ++i) {
+                const auto [a, b] = crossings_[i];
+                items[first + i] = between(items[a], items[b], heights_[a] / (heights_[a] - heights_[b]));
+            }
+        };
+        blend(itemsOf<zPoint3d32f>(core.Vertex.get()), [](zPoint3d32f a, zPoint3d32f b, z64f share) {
+            return toFloat(toDouble(a) + share * (toDouble(b) - toDouble(a)));
+        });
+        blend(itemsOf<zRgb>(core.VertexTexture.get()),
+              [](zRgb a, zRgb b, z64f share) { return share < 0.5 ? a : b; });
+        if (!mesh_->TextureFacet)
+            blend(itemsOf<zPoint32f>(mesh_->TextureUV.get()), [](zPoint32f a, zPoint32f b, z64f share) {
+                return zPoint32f{z32f(a.x + share * (b.x - a.x)), z32f(a.y + share * (b.y - a.y))};
+            });
+        return RvoGeomBcd_SetVertexCount(mesh_, z32s(first + crossings_.size()));
     }
+    void trim(z64s index) {
+        const RvoBcdFacet f = facet(index);
+        if (!isValid(f, z32s(heights_.size()))) return;
+        if (std::min({heights_[f.a], heights_[f.b], heights_[f.c]}) >= 0) return;
+        const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
+        const RvoBcdFacet t = index < texture.count ? texture[index] : RvoBcdFacet{};
+        Corner outline[4];
+        z32s count = 0;
+        for (z32s i = 0; i < 3; ++i) {
+            const auto from = facetCorners[i], to = facetCorners[(i + 1) % 3];
+            if (heights_[f.*from] >= 0) outline[count++] = {f.*from, t.*from};
+            if (!crosses(f.*from, f.*to)) continue;
+            const Edge* const found =
+                std::lower_bound(crossings_.begin(), crossings_.end(), edgeOf(f.*from, f.*to));
+            outline[count++] = {z32s(heights_.size() + (found - crossings_.begin())),
+                                heights_[f.*from] > 0 ? t.*from : t.*to};
+        }
+        if (count < 3) return remove(facet(index));
+        const auto put = [&](z64s place, Corner a, Corner b, Corner c) {
+            facet(place) = {a.vertex, b.vertex, c.vertex};
+            if (place < texture.count) texture[place] = {a.texture, b.texture, c.texture};
+        };
+        put(index, outline[0], outline[1], outline[2]);
+        if (count == 4) put(next_++, outline[0], outline[2], outline[3]);
+    }
+    RvoBcdFacet& facet(z64s index) { return itemsOf<RvoBcdFacet>(mesh_->Core->Facet.get())[index]; }
 
     RvoTransform3D frame_;
     RvoGeomBcd* mesh_;
-    Items<RvoBcdFacet> facets_;
-    Buffer<zPoint3d64f> local_;
-    Buffer<z8u> isMoved_;
+    Buffer<z64f> heights_; // of the vertices above the limit
+    Buffer<Edge> crossings_;
+    z64s quadrilaterals_ = 0, next_ = 0; // facets with two corners above, and where the next facet comes
 };
 
 // ---- by command

@@ -137,12 +137,12 @@ zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3
         return TriangleFill::rowsOf(cornerOf(f.a).y, cornerOf(f.b).y, cornerOf(f.c).y, exactFill, rows);
     };
     const auto draw = [&](z64s i, PixelRange part) {
-        constexpr z64f steepest = 0.1; // cosine of 84.3 degrees
+        constexpr z64f edgeOn = 1e-6; // cosine
         const RvoBcdFacet f = facets[i];
         const zPoint3d64f p = toDouble(vertices[f.a]);
         const z64f facing =
             dot(viewer, normalized(cross(toDouble(vertices[f.b]) - p, toDouble(vertices[f.c]) - p)));
-        if (!(std::abs(facing) > steepest)) return;
+        if (!(std::abs(facing) > edgeOn)) return;
         const bool isSplit = !surfaces.empty();
         const bool drawsAbove = above && (!isSplit || surfaces[i] == Surface::Upper);
         const bool drawsBelow = below && (!isSplit || surfaces[i] == Surface::Lower);

@@ -39,18 +39,20 @@ public:
     }
 
 private:
-    // Calls work(segment, middle, weight, facet) for the facets of all segments.
+    // Calls work(segment, point, weight, facet) for the middles of the facets' edges: means over them are
+    // those over the surface, however large its facets are.
     template <class Work> void forEach(Work&& work) const {
         for (z64s i = 0; i < std::min(records_.count, normals_.count); ++i) {
             const z32s segment = records_[i].Value;
             const RvoBcdFacet& f = facets_[i];
             if (segment < 0 || segment >= shapes_.size() || !isValid(f, z32s(vertices_.count))) continue;
-            const zPoint3d64f middle =
-                1 / 3. * (toDouble(vertices_[f.a]) + toDouble(vertices_[f.b]) + toDouble(vertices_[f.c]));
-            work(segment, middle, z64f(records_[i].Area), i);
+            const zPoint3d64f a = toDouble(vertices_[f.a]), b = toDouble(vertices_[f.b]),
+                              c = toDouble(vertices_[f.c]);
+            for (const zPoint3d64f corners : {a + b, b + c, c + a})
+                work(segment, 0.5 * corners, z64f(records_[i].Area) / 3, i);
         }
     }
-    // The same with the middle in the segment's frame.
+    // The same with the point in the segment's frame.
     template <class Work> void forEachLocal(Work&& work) const {
         forEach([&](z32s segment, zPoint3d64f middle, z64f weight, z64s facet) {
             work(segment, pointToInner(frames_[segment], middle), weight, facet);
@@ -64,13 +66,13 @@ private:
         TRY(centres.allocate(frames_.size()));
         TRY(normals.allocate(frames_.size()));
         TRY(fits.allocate(frames_.size()));
-        forEach([&](z32s segment, zPoint3d64f middle, z64f weight, z64s facet) {
-            RvoBcdSegmentParams& shape = shapes_[segment];
-            centres[segment] += weight * middle;
+        forEach([&](z32s segment, zPoint3d64f point, z64f weight, z64s facet) {
+            centres[segment] += weight * point;
             normals[segment] += weight * toDouble(normals_[facet]);
-            shape.weight += weight;
-            ++shape.facetCount;
+            shapes_[segment].weight += weight;
+            ++shapes_[segment].facetCount;
         });
+        for (RvoBcdSegmentParams& shape : shapes_) shape.facetCount /= 3;
         const auto place = [&](z64s i, zPoint3d64f normal) {
             frames_[i] = withOrigin(RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z),
                                     1 / std::max(shapes_[i].weight, 1e-300) * centres[i]);
@@ -119,10 +121,14 @@ private:
         };
         Buffer<Heights> heights;
         TRY(heights.allocate(frames_.size()));
-        forEachLocal([&](z32s segment, zPoint3d64f p, z64f weight, z64s) {
+        forEachLocal([&](z32s segment, zPoint3d64f p, z64f weight, z64s facet) {
             zPoint3d64f& size = shapes_[segment].size;
-            size = {std::max(size.x, 2 * std::abs(p.x)), std::max(size.y, 2 * std::abs(p.y)),
-                    std::max(size.z, 2 * std::abs(p.z))};
+            for (const auto corner : facetCorners) {
+                const zPoint3d64f q =
+                    pointToInner(frames_[segment], toDouble(vertices_[facets_[facet].*corner]));
+                size = {std::max(size.x, 2 * std::abs(q.x)), std::max(size.y, 2 * std::abs(q.y)),
+                        std::max(size.z, 2 * std::abs(q.z))};
+            }
             const z64f u = p.x, v = p.y, g = p.z * weight;
             Heights& sum = heights[segment];
             sum.all += std::abs(g);

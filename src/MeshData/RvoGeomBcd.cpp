@@ -162,7 +162,7 @@ COUNT(FacetCount)
 
 zBool RvoGeomBcd_HasData(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    return hasData(*mesh->Core);
+    return RvoGeomBcdCore_HasData(mesh->Core);
 }
 
 RvoGeomBcdSettings* RvoGeomBcd_Params(RvoGeomBcd* mesh) {
@@ -372,8 +372,8 @@ zResult RvoGeomBcd_NewScaling(RvoGeomBcd* mesh, z32s command, z64f factor) {
 namespace {
 
 void setColourRange(RvoGeomBcd* mesh, z64f lowSteps, z64f highSteps) {
-    mesh->JobRecords[0].rangeMinimum = roundInt32(lowSteps) - 1;
-    mesh->JobRecords[0].rangeMaximum = roundInt32(highSteps) + 1;
+    mesh->JobRecords[0].rangeMinimum = clampToInt32(std::round(lowSteps) - 1);
+    mesh->JobRecords[0].rangeMaximum = clampToInt32(std::round(highSteps) + 1);
 }
 
 }

@@ -182,6 +182,10 @@ inline Items<RvoBcdFacet> facetsOf(RvoGeomBcd* mesh) {
     return inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), mesh->Core->FacetCount);
 }
 
+// Of smoothing, and rings of facets to average over. Far more than helps; a damaged setting asks for any
+// number.
+constexpr z32s mostMeshPasses = 100;
+
 constexpr z32s RvoBcdFacet::*facetCorners[] = {&RvoBcdFacet::a, &RvoBcdFacet::b, &RvoBcdFacet::c};
 inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {
     const z32u count = z32u(vertexCount);

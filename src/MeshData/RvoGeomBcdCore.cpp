@@ -127,7 +127,7 @@ zResult RvoGeomBcdCore_CheckHasData(RvoGeomBcdCore* core) {
 
 zBool RvoGeomBcdCore_HasData(RvoGeomBcdCore* core) {
     CHECK(core);
-    return hasData(*core);
+    return core->AllocVertexCount > 10 && core->AllocFacetCount > 10 && hasData(*core);
 }
 
 zResult RvoGeomBcdCore_Sleep(RvoGeomBcdCore* core) {

@@ -14,10 +14,6 @@ struct RvoGeomBcdCore : zObject {
     RvoTransform3D TransformMatrix = unitTransform;
 };
 
-inline bool hasFacets(const RvoGeomBcdCore& core) {
-    return core.VertexCount >= 3 && core.FacetCount >= 1 && core.Vertex && core.Facet;
-}
-// Enough for the tools.
 inline bool hasData(const RvoGeomBcdCore& core) {
-    return core.AllocVertexCount > 10 && core.AllocFacetCount > 10 && hasFacets(core);
+    return core.VertexCount >= 3 && core.FacetCount >= 1 && core.Vertex && core.Facet;
 }

@@ -91,7 +91,7 @@ zResult moveToCentres(RvoGeomBcd* mesh) {
 
 // Runs the passes. The normals are current before and after each of them.
 template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s normalPasses, Pass&& pass) {
-    for (z32s i = 0; i < passes; ++i) {
+    for (z32s i = 0; i < std::min(passes, mostMeshPasses); ++i) {
         TRY(pass());
         mesh->VertexNormalState = mesh->FacetNormalState = 0;
         TRY(RvoGeomBcd_SetVertexNormal(mesh, normalPasses));

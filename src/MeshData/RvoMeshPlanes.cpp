@@ -184,13 +184,40 @@ zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selectio
     return 1;
 }
 
+// The part may be tilted. So faces that are parallel are compared across themselves, and only the outermost
+// of each direction along `outwards`.
+template <class Counts>
+zResult findOutermost(const PlanarSegments& planes, Counts&& counts, zPoint3d64f outwards, z32s& best) {
+    constexpr z64f parallel = 0.99863; // 3 degrees
+    const auto planeOf = [&](z32s i) -> const MeshPlane& { return planes.segments[i].plane; };
+    Buffer<z32s> outermost; // of each direction, which is that of the first one
+    Buffer<zPoint3d64f> directions;
+    for (z32s i = 0; i < planes.segments.size(); ++i) {
+        if (!counts(i)) continue;
+        const zPoint3d64f* const known =
+            std::find_if(directions.begin(), directions.end(),
+                         [&](zPoint3d64f direction) { return dot(direction, planeOf(i).normal) > parallel; });
+        if (known == directions.end()) {
+            TRY(directions.append(planeOf(i).normal));
+            TRY(outermost.append(i));
+            continue;
+        }
+        z32s& other = outermost[known - directions.begin()];
+        const z64f farther = dot(*known, planeOf(i).centre - planeOf(other).centre);
+        if (dot(*known, outwards) * farther > 0) other = i;
+    }
+    for (const z32s i : outermost)
+        if (best < 0 || dot(outwards, planeOf(i).centre - planeOf(best).centre) > 0) best = i;
+    return 1;
+}
+
 // Of the planes among the area's facets for which faces(normal) holds.
 template <class Faces>
 zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, Faces&& faces,
                   MeasuredPlane& found) {
     PlanarSegments planes;
     TRY(planes.find(
-        mesh, [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }, 0.01));
+        mesh, [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }, 0));
     Buffer<z32s> groups; // the first segment in the same plane
     Buffer<z64f> areas;
     TRY(groups.allocate(planes.segments.size()));
@@ -204,19 +231,19 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
         areas[groups[i]] += planes.segments[i].area;
     }
     const z32s choice = planeItem::choice.of(item);
-    const zPoint3d64f up = directionOf(item);
-    const auto valueOf = [&](z32s i) {
-        const z64f height = dot(up, planes.segments[i].plane.centre);
-        return choice == highest ? height : choice == lowest ? -height : areas[i];
-    };
     const z64s searched = std::count(area.facets.begin(), area.facets.end(), 1);
+    const auto counts = [&](z32s i) {
+        const PlanarSegment& segment = planes.segments[i];
+        return groups[i] == i && (segment.isWhole || segment.facetCount >= searched / 100);
+    };
     z32s best = -1;
-    for (z32s i = 0; i < groups.size(); ++i)
-        if (groups[i] == i && planes.segments[i].facetCount >= searched / 100 &&
-            (best < 0 || valueOf(i) > valueOf(best)))
-            best = i;
+    if (choice == highest || choice == lowest)
+        TRY(findOutermost(planes, counts, (choice == highest ? 1 : -1) * directionOf(item), best));
+    else
+        for (z32s i = 0; i < groups.size(); ++i)
+            if (counts(i) && (best < 0 || areas[i] > areas[best])) best = i;
     if (best < 0) return 1;
-    if (choice == highest || choice == lowest) {
+    if ((choice == highest || choice == lowest) && !planes.isModel()) {
         bool isHidden = false;
         TRY(hidesFace(mesh, planes, area, planes.segments[best], choice == highest ? 1 : -1,
                       std::max<z64s>(searched / 100, 40), isHidden));
@@ -229,6 +256,10 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
     }
     TRY(selectVertices(mesh, area, [&](z64s i) { return planes.isInside(i); }));
     found.plane = planes.segments[best].plane;
+    if (planes.isModel()) {
+        found.count = z32s(std::count(area.vertices.begin(), area.vertices.end(), 1));
+        return 1;
+    }
     fitWithoutOutliers(mesh, area, everything, 3, found);
     return 1;
 }
@@ -256,7 +287,13 @@ zResult showPlane(RvoGeomBcd* mesh, RvoElementItem* item, const Selection& selec
     TRY(RvoGeomBcd_VertexDeviationRange(mesh));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered));
-    return RvoGeomBcd_AddDeviationStatics(mesh, item);
+    TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
+    if (item->block.ProfileMode != RvoPlaneProfile_Histogram) return 1;
+    const auto histogram = itemsOf<zPoint3d32f>(mesh->DeviationHistogram.get());
+    Owned<zArray1> profile;
+    TRY(makeArray<zPoint3d32f>(profile, histogram.count));
+    std::copy(histogram.begin(), histogram.end(), itemsOf<zPoint3d32f>(profile.get()).data);
+    return RvoElementItem_SetProfileData(item, profile.release(), RvoItemDataType_zPoint3d32f);
 }
 
 zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, const MeasuredPlane& found) {
@@ -272,6 +309,8 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
         item->block.PixelCount = found.count;
         TRY(RvoElementItem_SetDisplayStatus(item, 0));
         item->block.DisplayMode = RvoDisplayMode_Plane;
+    } else if (item->block.ProfileMode == RvoPlaneProfile_Histogram) {
+        item->ProfileData.reset();
     }
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);

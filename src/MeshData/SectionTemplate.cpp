@@ -8,8 +8,6 @@
 namespace {
 
 constexpr z64s mostSteps = 10;       // between measured points, with others between them
-constexpr z64f leastCovered = .95;   // share of the section
-constexpr z64f coverStep = 3;        // spacings that a point of the template covers to either side
 constexpr z64f leastAgreement = 0.5; // cosine between the normals of template and section
 
 struct Vector {
@@ -75,9 +73,8 @@ public:
         : section_(section), reference_(reference), search_(search) {}
 
     zResult match() {
-        Neighbours neighbours(section_, std::hypot(search_.width, coverStep * search_.spacing));
+        Neighbours neighbours(section_, std::hypot(search_.width, search_.spacing));
         TRY(neighbours.setUp());
-        TRY(isCovered_.allocate(section_.size()));
         TRY(matches_.allocate(reference_.count));
         for (z64s i = 0; i < reference_.count; ++i)
             if (reference_[i].kind != RvoSectionPoint_Missing)
@@ -85,8 +82,9 @@ public:
         return 1;
     }
     bool fits() const {
-        return z64f(std::count(isCovered_.begin(), isCovered_.end(), 1)) >
-               leastCovered * z64f(section_.size());
+        return std::any_of(matches_.begin(), matches_.end(), [](const Matches& found) {
+            return found.facing.distance > 0 || found.opposed.distance > 0;
+        });
     }
     // The normals of all points agree, or those of the whole template are turned: a thin wall's other side is
     // no match.
@@ -118,10 +116,10 @@ private:
         const Vector way = {z64f(to.x) - from.x, z64f(to.y) - from.y};
         const Vector normal = normalOf(from), other = normalOf(to);
         const z64f aside = std::abs(way.x * normal.y - way.y * normal.x);
-        if (std::abs(dot(way, normal)) > search_.width || aside > coverStep * search_.spacing) return;
-        isCovered_[point] = 1;
         const z64f agreement = dot(normal, other);
-        if (aside > search_.spacing || std::abs(agreement) < leastAgreement) return;
+        if (std::abs(dot(way, normal)) > search_.width || aside > search_.spacing ||
+            std::abs(agreement) < leastAgreement)
+            return;
         // The section is straight from its point to the normal.
         const z64f turn = agreement > 0 ? 1 : -1;
         const Match match = {std::max(std::hypot(way.x, way.y), 1e-9),
@@ -170,7 +168,6 @@ private:
     const Buffer<RvoProfilePoint>& section_;
     Items<RvoProfilePoint> reference_;
     SectionSearch search_;
-    Buffer<z8u> isCovered_;
     Buffer<Matches> matches_;
 };
 

@@ -11,7 +11,7 @@ struct SectionSearch {
 
 // One point for each of the template's, where the section crosses the template's normal, and its deviation
 // along that. Points between measured ones less than ten steps apart are interpolated, the others missing.
-// The template's points get their deviations, too. `fits` is false, and nothing changed, when a twentieth of
-// the section or more lies beside the template.
+// The template's points get their deviations, too. `fits` is false, and nothing changed, when no
+// point of the section lies near the template.
 zResult compareSection(const Buffer<RvoProfilePoint>& section, Items<RvoProfilePoint> reference,
                        SectionSearch search, Buffer<RvoProfilePoint>& compared, bool* fits);

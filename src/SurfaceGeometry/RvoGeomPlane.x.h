@@ -39,15 +39,6 @@ struct PlaneRun {
     Owned<zArray2> residuals;            // z32s: heights above the current plane
 };
 
-enum RvoPlaneProfile : z8u {
-    RvoPlaneProfile_Heights = 1,
-    RvoPlaneProfile_Deviations,
-    RvoPlaneProfile_Histogram, // of the deviations
-    RvoPlaneProfile_OuterCircle = 7,
-    RvoPlaneProfile_InnerCircle,
-    RvoPlaneProfile_BothCircles = 12
-};
-
 // One plane of a run.
 struct PlaneSearch {
     RvoElementItem* item = nullptr;

@@ -53,6 +53,63 @@ inline Owned<RvoGeomBcd> meshOf(const std::vector<zPoint3d32f>& vertices,
     return mesh;
 }
 
+// ---- models: all points lie on edges
+
+// An upright prism over a convex outline, counter-clockwise, from z = 0 up.
+inline Owned<RvoGeomBcd> prismMesh(const std::vector<zPoint64f>& outline, z64f height) {
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    const z32s n = z32s(outline.size());
+    for (const z64f z : {0., height})
+        for (const zPoint64f p : outline) vertices.push_back(toFloat({p.x, p.y, z}));
+    for (z32s i = 0; i < n; ++i) {
+        const z32s a = i, b = (i + 1) % n;
+        facets.insert(facets.end(), {{a, b, b + n}, {a, b + n, a + n}});
+        if (i > 0 && i + 1 < n) facets.insert(facets.end(), {{0, i + 1, i}, {n, n + i, n + i + 1}});
+    }
+    return meshOf(vertices, facets);
+}
+inline Owned<RvoGeomBcd> boxMesh(zPoint3d64f size) { // around the z axis
+    const z64f x = size.x / 2, y = size.y / 2;
+    return prismMesh({{-x, -y}, {x, -y}, {x, y}, {-x, y}}, size.z);
+}
+inline Owned<RvoGeomBcd> polygonMesh(z32s corners, z64f radius, z64f height) {
+    std::vector<zPoint64f> outline;
+    for (z32s i = 0; i < corners; ++i) {
+        const z64f turn = 6.283185307179586 * (i + 0.5) / corners;
+        outline.push_back({radius * std::cos(turn), radius * std::sin(turn)});
+    }
+    return prismMesh(outline, height);
+}
+// A plate with a hole along the z axis. The number of segments is a multiple of 4.
+inline Owned<RvoGeomBcd> drilledPlateMesh(zPoint3d64f size, z64f radius, z32s segments) {
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    const z32s n = segments, level = n + 4;
+    for (const z64f z : {0., size.z}) {
+        for (z32s i = 0; i < n; ++i) {
+            const z64f turn = 6.283185307179586 * i / n;
+            vertices.push_back(toFloat({radius * std::cos(turn), radius * std::sin(turn), z}));
+        }
+        for (const auto& [x, y] : {zPoint64f{1, 1}, {-1, 1}, {-1, -1}, {1, -1}})
+            vertices.push_back(toFloat({x * size.x / 2, y * size.y / 2, z}));
+    }
+    const auto onBoth = [&](z32s a, z32s b, z32s c) {
+        facets.insert(facets.end(), {{a, c, b}, {a + level, b + level, c + level}});
+    };
+    const auto wall = [&](z32s a, z32s b) {
+        facets.insert(facets.end(), {{a, b, b + level}, {a, b + level, a + level}});
+    };
+    for (z32s i = 0; i < n; ++i) {
+        const z32s next = (i + 1) % n, corner = n + 4 * i / n, nextCorner = n + 4 * next / n;
+        onBoth(i, corner, next);
+        if (corner != nextCorner) onBoth(next, corner, nextCorner);
+        wall(next, i);
+    }
+    for (z32s i = 0; i < 4; ++i) wall(n + i, n + (i + 1) % 4);
+    return meshOf(vertices, facets);
+}
+
 // An octahedron whose facets were divided into four `divisions` times, with its vertices on the sphere.
 inline Owned<RvoGeomBcd> sphereMesh(z64f radius, zPoint3d64f centre, z32s divisions) {
     std::vector<zPoint3d64f> normals = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};

@@ -162,6 +162,26 @@ TEST_F(SectionTest, MissingPartsHaveNoDeviation) {
     EXPECT_EQ(other[0].z, 0);
 }
 
+// Dents of 0.6 mm on a fifth of the ring and of 3 mm on a tenth, which is farther than the search goes.
+TEST_F(SectionTest, ShowsLargeDefects) {
+    RvoElementItem_SetDimension(item, {34, 34, 0});
+    cut({circle(15)});
+    keepAsTemplate();
+    sectionItem::searchWidth.in(item->block) = 1;
+    Outline dented = circle(15);
+    const auto dentAt = [&](z64f share) { return share < 0.2 ? 0.6 : share > 0.5 && share < 0.6 ? 3 : 0; };
+    for (size_t i = 0; i < dented.size(); ++i)
+        dented[i] = (1 - dentAt(z64f(i) / z64f(dented.size())) / 15) * dented[i];
+    const auto points = cut({dented});
+    z64f missing = 0, deep = 0;
+    for (const RvoProfilePoint& p : points) {
+        missing += p.kind == RvoSectionPoint_Missing;
+        deep += std::abs(p.z + 0.6) < 0.01;
+    }
+    EXPECT_NEAR(missing / z64f(points.count), 0.1, 0.002);
+    EXPECT_NEAR(deep / z64f(points.count), 0.2, 0.002);
+}
+
 TEST_F(SectionTest, ThinWallsKeepTheirSides) {
     cut({circle(10), circle(9.8)});
     keepAsTemplate();

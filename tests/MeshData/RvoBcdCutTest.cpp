@@ -3,6 +3,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
+#include "MeshData/RvoGeomBcd.x.h"
 
 #include <algorithm>
 
@@ -114,6 +115,32 @@ TEST_F(CutTest, LimitsTrimTheFacetsThatCrossThem) {
     EXPECT_NEAR(area(), (4.44 - 2.55) * 10 * 40, 6);
     EXPECT_NEAR(lowest(), 2.55, 1e-5);
     EXPECT_NE(RvoGeomMesh_CutSurfaceZminZmax(mesh, 4, 3), 1);
+}
+
+// Facets of models reach far beyond the limit; the walls have to stay where they are.
+TEST_F(CutTest, LimitsTrimModels) {
+    const auto surfaceOf = [](RvoGeomBcd* model) {
+        z64f sum = 0;
+        for (const RvoBcdFacet& f : facetsOf(model)) {
+            const zPoint3d64f a = toDouble(verticesOf(model)[f.a]);
+            sum +=
+                lengthOf(cross(toDouble(verticesOf(model)[f.b]) - a, toDouble(verticesOf(model)[f.c]) - a)) /
+                2;
+        }
+        return sum;
+    };
+    const auto plate = drilledPlateMesh({80, 50, 10}, 12, 64);
+    ASSERT_EQ(RvoGeomMesh_CutSurfaceZminZmax(plate, 4, 20), 1);
+    EXPECT_NEAR(surfaceOf(plate), 5560.5, 0.1);
+    for (const zPoint3d32f p : verticesOf(plate)) {
+        EXPECT_GE(p.z, 4);
+        const z64f fromWall = std::min({std::abs(std::abs(p.x) - 40), std::abs(std::abs(p.y) - 25),
+                                        std::abs(std::hypot(p.x, p.y) - 12)});
+        EXPECT_LT(fromWall, 0.02);
+    }
+    const auto block = boxMesh({40, 30, 20});
+    ASSERT_EQ(RvoGeomMesh_CutSurfaceZminZmax(block, 5, 12), 1);
+    EXPECT_NEAR(surfaceOf(block), 140 * 7, 0.01);
 }
 
 TEST_F(CutTest, PaintAndIsolatedParts) {

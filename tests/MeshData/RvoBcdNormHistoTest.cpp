@@ -108,6 +108,18 @@ TEST(MeshSegmentationTest, SplitsBlocksIntoTheirSides) {
             }
 }
 
+TEST(MeshSegmentationTest, SplitsModels) {
+    const auto item = newItem();
+    const auto mesh = boxMesh({40, 30, 20});
+    const auto sides = segmentsOf(mesh, item);
+    ASSERT_EQ(sides.count, 6);
+    EXPECT_NEAR(sides[0].weight / 2, 1200, 0.01);
+    EXPECT_NEAR(sides[0].widthRatio, 0.75, 1e-6);
+    EXPECT_NEAR(sides[0].size.x, 40, 1e-4);
+    EXPECT_NEAR(sides[0].size.y, 30, 1e-4);
+    EXPECT_EQ(sides[0].facetCount, 2);
+}
+
 TEST(MeshSegmentationTest, TakesStepsApartButNoRoundShapes) {
     for (const z64f noise : {0., 0.02, 0.1})
         for (const z32s width : {10, 60}) {

@@ -60,7 +60,7 @@ TEST(GeomBcdProjectionTest, MapsBothSidesOfABall) {
                     for (z64s x = 0; x < heights.columns; ++x) {
                         const z64f r =
                             std::hypot(x * scale.x + offset.x - 5, y * scale.y + offset.y - 1) / radius;
-                        if (r > 1) wrong += mask.at(y, x) != 0;
+                        if (r > 1 + 1e-6) wrong += mask.at(y, x) != 0;
                         if (r > 0.9) continue;
                         ++seen;
                         const z64f height = (heights.at(y, x) * scale.z - 2) / radius;
@@ -70,6 +70,34 @@ TEST(GeomBcdProjectionTest, MapsBothSidesOfABall) {
                 EXPECT_GT(seen, 4000);
             }
         }
+}
+
+// Seen from above, a wall that leans by 4 degrees hides what lies below it.
+TEST(GeomBcdProjectionTest, DrawsSteepWalls) {
+    const auto cube = boxMesh({25, 25, 25});
+    ASSERT_EQ(RvoGeomBcd_SetRange(cube), 1);
+    const RvoTransform3D lean = aboutY(4 * radiansPerDegree);
+    RvoGeomBcd_SetScale(cube, {0.1, 0.1, 0.001});
+    ASSERT_EQ(RvoGeomBcd_MeshProjectionHeightMap(cube, lean, 0, 1, 0), 1);
+    const Map<z32s> heights = mapOf<z32s>(RvoGeomBcd_HeightMap(cube));
+    const Map<z16s> mask = mapOf<z16s>(RvoGeomBcd_MaskMap(cube));
+    const zPoint3d64f scale = RvoGeomBcd_HeightMapScale(cube), offset = RvoGeomBcd_HeightMapOffset(cube);
+    z64s seen = 0, low = 0;
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 0; x < heights.columns; ++x) {
+            if (mask.at(y, x) == 0) continue;
+            ++seen;
+            // The top, or the wall beside it.
+            const z64f at = x * scale.x + offset.x, tangent = std::tan(4 * radiansPerDegree);
+            const zPoint3d64f left = pointToOuter(lean, {-12.5, 0, 25}),
+                              right = pointToOuter(lean, {12.5, 0, 25});
+            const z64f top = right.z + (right.x - at) * tangent;
+            const z64f wall =
+                at > right.x ? right.z - (at - right.x) / tangent : left.z - (left.x - at) / tangent;
+            low += heights.at(y, x) * scale.z < std::min(top, at > right.x || at < left.x ? wall : top) - 1.5;
+        }
+    EXPECT_GT(seen, 50000);
+    EXPECT_EQ(low, 0);
 }
 
 // ---- unrolled

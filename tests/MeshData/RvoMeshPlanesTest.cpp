@@ -5,6 +5,7 @@
 #include "MeshData/Meshes.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvoGeomBcdSmooth.h"
 
 #include <functional>
 #include <random>
@@ -90,19 +91,138 @@ TEST(MeshPlanesTest, CountsPartsOfOnePlaneTogether) {
     }
 }
 
-// The deviation tells how far a sheet is bowed; two sheets that meet at 3 degrees stay two.
+// Stairs of 30 mm with steps of 1 mm: from 2 degrees on, the lowest step reaches up farthest.
+TEST(MeshPlanesTest, FindsTheOutermostFaceOfATiltedPart) {
+    const auto command = RvoCommand_PlaneOnMarkDirected;
+    for (const z64f tilt : {3., 6., 10., 14., 18.}) {
+        const RvoTransform3D pose = aboutY(tilt * radiansPerDegree);
+        const auto mesh = scanOf(
+            0.75, 0.01, [](z64f x, z64f) { return std::floor(x / 30); }, pose);
+        for (const Choice choice : {highest, lowest}) {
+            const auto plane = planeItemFor(command, choice, upwards);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            ASSERT_EQ(RvoElementItem_IsMeasured(plane), tilt < 15) << tilt;
+            if (tilt > 15) continue;
+            const zPoint3d64f centre = pointToInner(pose, positionOf(RvoElementItem_Coordinate(plane)));
+            EXPECT_NEAR(centre.z, choice == highest ? 2 : 0, 0.002) << tilt;
+        }
+    }
+}
+
+// The plate has 25000 facets, the smallest pad 162. What is round at the top is no face.
+TEST(MeshPlanesTest, FindsSmallPads) {
+    for (const z64f noise : {0., 0.005, 0.025}) {
+        for (const z64f pad : {5., 7., 9.5, 12.}) {
+            const auto mesh = scanOf(0.5, noise, [&](z64f x, z64f y) {
+                return std::max(std::abs(x - 35), std::abs(y - 20)) <= pad / 2 ? 3 : 0;
+            });
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 3, 0.01) << pad << " " << noise;
+        }
+        const auto mesh = scanOf(0.5, noise, [](z64f x, z64f y) {
+            return std::abs(x - 30) < 6 && std::abs(y - 30) < 20 ? 6 + std::sqrt(36 - (x - 30) * (x - 30))
+                                                                 : 0;
+        });
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 0, 0.002) << noise;
+    }
+}
+
+// The deviation tells how far a sheet is bowed or waved. It is measured whole or not at all.
 TEST(MeshPlanesTest, TakesBowedSheetsWhole) {
+    constexpr z64f length = 0.25 * (size - 1), half = length / 2;
+    struct Case {
+        const char* name;
+        Height height;
+        z64f deviation; // 0: there is no plane
+    };
+    std::vector<Case> cases;
+    for (const z64f share : {0.002, 0.003, 0.004, 0.0047, 0.0055, 0.007, 0.01, 0.02}) {
+        const z64f bow = share * length;
+        cases.push_back({"bow",
+                         [=](z64f x, z64f) { return bow * (1 - (x - half) * (x - half) / half / half); },
+                         share < 0.005 ? bow * std::sqrt(4 / 45.) : 0});
+    }
+    for (const z64f waves : {1, 2, 3, 4, 6})
+        cases.push_back({"waves",
+                         [=](z64f x, z64f) { return 0.04 * std::cos(6.283185307 * waves * x / length); },
+                         0.04 * std::sqrt(0.5)});
+    for (const z64f noise : {0., 0.003, 0.01})
+        for (const Case& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.name << " " << &c - cases.data() << " noise " << noise);
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(scanOf(0.25, noise, c.height), plane, 1), 1);
+            ASSERT_EQ(RvoElementItem_IsMeasured(plane), c.deviation > 0);
+            if (c.deviation == 0) continue;
+            EXPECT_GT(RvoElementItem_PixelCount(plane), 0.998 * size * size);
+            EXPECT_NEAR(RvoElementItem_Deviation(plane), std::hypot(c.deviation, noise), 0.03 * c.deviation);
+            EXPECT_LT(RvoElementItem_Coordinate(plane).A, 0.05);
+        }
+}
+
+TEST(MeshPlanesTest, TakesFoldedSheetsApart) { // at 3 degrees
     for (const z64f noise : {0., 0.005}) {
-        const auto bowed = scanOf(0.25, noise, [](z64f x, z64f) { return 0.04 * std::sin(x * 3.1416 / 30); });
         const auto folded = scanOf(0.25, noise, [](z64f x, z64f) { return x < 18 ? 0 : (x - 18) * 0.0524; });
         const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
-        ASSERT_EQ(RvoGeomMesh_RunOnePlane(bowed, plane, 1), 1);
-        EXPECT_NEAR(RvoElementItem_Deviation(plane), std::hypot(0.0123, noise), 0.0005);
-        EXPECT_GT(RvoElementItem_PixelCount(plane), 0.99 * size * size);
         ASSERT_EQ(RvoGeomMesh_RunOnePlane(folded, plane, 1), 1);
         EXPECT_NEAR(RvoElementItem_Deviation(plane), noise, 0.0005);
         EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, 0, 0.02);
     }
+}
+
+// Meshes of all points of a depth camera: what neighbours tell is mostly noise, or steps of the depth.
+TEST(MeshPlanesTest, FindsThePlaneInRoughMeshes) {
+    const struct {
+        z64f slope, noise, step, pitch; // degrees, mm
+        z32s smoothed;
+    } cases[] = {{45, 0.3, 2, 1.4, 0}, {30, 0.1, 2, 1, 0}, {0, 0.5, 0, 1, 10}, {0, 1, 0, 1, 0}};
+    std::mt19937 random(5);
+    std::normal_distribution<z64f> deviation(0, 1);
+    for (const auto& c : cases) {
+        const auto mesh = gridMesh(250, 250, [&](z32s x, z32s) {
+            const z64f height =
+                x * c.pitch * std::tan(c.slope * radiansPerDegree) + c.noise * deviation(random);
+            return c.step > 0 ? c.step * std::round(height / c.step) : height;
+        });
+        for (zPoint3d32f& p : verticesOf(mesh)) p.x *= z32f(c.pitch), p.y *= z32f(c.pitch);
+        ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+        if (c.smoothed > 0) RvoGeomBcd_SmoothFast(mesh, c.smoothed, 0.5, 0);
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane)) << c.slope << " " << c.noise;
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, c.slope, 0.02);
+        EXPECT_GT(RvoElementItem_PixelCount(plane), 0.8 * 250 * 250);
+    }
+    const auto ball = gridMesh(250, 250, [&](z32s x, z32s y) { // costs as much time as a plane
+        return std::sqrt(9e4 - (x - 125) * (x - 125) - (y - 125) * (y - 125)) + 0.5 * deviation(random);
+    });
+    const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(ball, plane, 1), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
+}
+
+TEST(MeshPlanesTest, FindsTheFacesOfModels) {
+    const auto find = [](RvoGeomBcd* mesh, z8u direction) {
+        auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, direction);
+        EXPECT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        return plane;
+    };
+    for (const z32s segments : {16, 64, 360}) {
+        const auto mesh = drilledPlateMesh({80, 50, 10}, 12, segments);
+        EXPECT_NEAR(RvoElementItem_Coordinate(find(mesh, 0)).Z, 10, 1e-5);
+        const auto bottom = find(mesh, 1), side = find(mesh, 2);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(bottom));
+        EXPECT_NEAR(RvoElementItem_Coordinate(bottom).Z, 0, 1e-5);
+        EXPECT_NEAR(RvoElementItem_Coordinate(side).X, 40, 1e-5);
+        EXPECT_EQ(RvoElementItem_PixelCount(side), 4);
+    }
+    for (const z32s corners : {3, 4, 6, 8, 12, 24, 100}) // more are round
+        EXPECT_EQ(RvoElementItem_IsMeasured(find(polygonMesh(corners, 10, 30), 2)), corners < 10) << corners;
+    for (const z32s divisions : {2, 3, 4})
+        EXPECT_FALSE(RvoElementItem_IsMeasured(find(sphereMesh(20, {}, divisions), 0)));
 }
 
 TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {

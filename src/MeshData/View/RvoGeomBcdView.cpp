@@ -300,8 +300,8 @@ zResult RvoGeomBcd_PlatteRange(RvoGeomBcd* mesh, z64f* minimum, z64f* maximum) {
 // The rows of the bitmap run the other way.
 zResult RvoGeomBcd_SetScaleRect(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1, z32s y1) {
     CHECK(mesh);
-    const z32s last = mesh->ViewHeight - 1;
-    const z32s rectangle[] = {x0, last - std::max(y0, y1), x1, last - std::min(y0, y1)};
+    const auto fromTop = [&](z32s y) { return clampToInt32(z64f(mesh->ViewHeight) - 1 - y); };
+    const z32s rectangle[] = {x0, fromTop(std::max(y0, y1)), x1, fromTop(std::min(y0, y1))};
     std::copy_n(rectangle, 4, mesh->ScaleRect);
     return 1;
 }

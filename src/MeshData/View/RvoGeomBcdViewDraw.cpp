@@ -640,7 +640,7 @@ zResult RvoGeomBcd_UpdateViewPointDeviationMap(RvoGeomBcd* mesh) {
     }
     if (count == 0) return 1;
     const z64f mean = sum / count, spread = 3.5 * std::sqrt(std::max(squares / count - mean * mean, 0.0));
-    mesh->JobRecords[0].rangeMinimum = toInt32(mean - spread) - 1;
-    mesh->JobRecords[0].rangeMaximum = toInt32(mean + spread) + 1;
+    mesh->JobRecords[0].rangeMinimum = clampToInt32(mean - spread - 1);
+    mesh->JobRecords[0].rangeMaximum = clampToInt32(mean + spread + 1);
     return 1;
 }

@@ -1,0 +1,203 @@
+#include "MeshData/ModelFaces.x.h"
+
+#include "MeshData/MeshParts.x.h"
+#include "Utilities/RvoGeomTransform.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace {
+
+constexpr z64f sharp = 35; // degrees
+constexpr z32s none = -1;
+
+}
+
+zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+    vertices_ = vertices;
+    facets_ = facets;
+    faces.clear();
+    joints_.clear();
+    TRY(areas_.allocate(facets.count));
+    for (z64s i = 0; i < facets.count; ++i) {
+        const RvoBcdFacet& f = facets[i];
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[f.a]);
+        areas_[i] = 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+    }
+    TRY(findJoints());
+    TRY(joinFacets());
+    bool isFromCad = false;
+    TRY(isModel(isFromCad));
+    if (!isFromCad) {
+        faces.clear();
+        std::fill(faceOf.begin(), faceOf.end(), none);
+        return 1;
+    }
+    return markRound();
+}
+
+zResult ModelFaces::findJoints() {
+    struct Side {
+        z32s low, high, facet;
+    };
+    Buffer<Side> sides;
+    TRY(sides.reserve(3 * facets_.count));
+    for (z32s i = 0; i < facets_.count; ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if (!(lengthOf(areas_[i]) > 0)) continue;
+        for (const auto [a, b] : {zPoint32s{f.a, f.b}, zPoint32s{f.b, f.c}, zPoint32s{f.c, f.a}})
+            TRY(sides.append({std::min(a, b), std::max(a, b), i}));
+    }
+    std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) {
+        return std::tie(a.low, a.high, a.facet) < std::tie(b.low, b.high, b.facet);
+    });
+    const auto isSame = [](const Side& a, const Side& b) { return a.low == b.low && a.high == b.high; };
+    for (z64s i = 0; i < sides.size(); ++i) {
+        const Side& side = sides[i];
+        if (i == 0 || !isSame(side, sides[i - 1])) {
+            if (i + 1 == sides.size() || !isSame(side, sides[i + 1]))
+                TRY(joints_.append({side.facet, none, side.low, side.high, 0}));
+            continue;
+        }
+        const Side& other = sides[i - 1];
+        const zPoint3d64f from = toDouble(vertices_[side.low]), to = toDouble(vertices_[side.high]);
+        const zPoint3d64f a = normalized(areas_[side.facet]), b = normalized(areas_[other.facet]);
+        // Long thin facets have rounded normals: their corners tell better whether they lie in the plane.
+        const z64f length = lengthOf(to - from);
+        const auto riseOf = [&](z32s facet, zPoint3d64f normal) {
+            z64f rise = 0;
+            for (const auto corner : facetCorners)
+                if (const z64f r = dot(normal, toDouble(vertices_[facets_[facet].*corner]) - from);
+                    std::abs(r) > std::abs(rise))
+                    rise = r;
+            return rise;
+        };
+        const z64f rise = lengthOf(areas_[side.facet]) > lengthOf(areas_[other.facet])
+                              ? riseOf(other.facet, a)
+                              : riseOf(side.facet, b);
+        const z64f rounding = 3e-7 * (lengthOf(from) + length);
+        z64f bend = std::atan2(lengthOf(cross(a, b)), dot(a, b)) * degreesPerRadian;
+        if (std::abs(rise) < rounding && dot(a, b) > 0) bend = 0;
+        TRY(joints_.append({side.facet, other.facet, side.low, side.high, rise > 0 ? -bend : bend}));
+    }
+    return 1;
+}
+
+// Facets in one plane become one face.
+zResult ModelFaces::joinFacets() {
+    MeshParts parts;
+    TRY(parts.setUp(z32s(facets_.count)));
+    for (const Joint& joint : joints_)
+        if (isFlat(joint)) parts.join({joint.a, joint.b, joint.b});
+    TRY(faceOf.allocate(facets_.count));
+    std::fill(faceOf.begin(), faceOf.end(), none);
+    for (z32s i = 0; i < facets_.count; ++i) { // a root comes before its others
+        const z64f area = lengthOf(areas_[i]);
+        if (!(area > 0)) continue;
+        const z32s root = parts.rootOf(i);
+        if (faceOf[root] == none) {
+            faceOf[root] = z32s(faces.size());
+            TRY(faces.append({}));
+        }
+        faceOf[i] = faceOf[root];
+        ModelFace& face = faces[faceOf[i]];
+        face.area += area;
+        face.normal += areas_[i];
+        for (const auto corner : facetCorners)
+            face.centre += area / 3 * toDouble(vertices_[facets_[i].*corner]);
+        ++face.facetCount;
+    }
+    for (ModelFace& face : faces) {
+        face.centre = 1 / face.area * face.centre;
+        face.normal = normalized(face.normal);
+    }
+    return 1;
+}
+
+// Most of it belongs to flat faces whose points are corners. Scans without noise are flat, too, but full of
+// points within faces and along edges.
+zResult ModelFaces::isModel(bool& result) const {
+    constexpr z64s mostOfSmall = 1000; // facets of models whose faces may be single ones
+    Buffer<z8u> isPlain;
+    TRY(isPlain.allocate(facets_.count));
+    std::fill(isPlain.begin(), isPlain.end(), facets_.count <= mostOfSmall);
+    for (const Joint& joint : joints_)
+        if (joint.b != none && !isFlat(joint) && std::abs(joint.bend) < sharp)
+            isPlain[joint.a] = isPlain[joint.b] = 0;
+    for (const Joint& joint : joints_)
+        if (isFlat(joint)) isPlain[joint.a] = isPlain[joint.b] = 1;
+
+    z64f plain = 0, all = 0;
+    for (z64s i = 0; i < facets_.count; ++i) {
+        all += lengthOf(areas_[i]);
+        plain += isPlain[i] ? lengthOf(areas_[i]) : 0;
+    }
+    struct Edges { // that end at a vertex
+        zPoint3d64f directions;
+        z32s count;
+    };
+    Buffer<Edges> edges;
+    TRY(edges.allocate(vertices_.count));
+    for (const Joint& joint : joints_) {
+        if (joint.b != none && faceOf[joint.a] == faceOf[joint.b]) continue;
+        const zPoint3d64f way = normalized(toDouble(vertices_[joint.to]) - toDouble(vertices_[joint.from]));
+        edges[joint.from].directions += way;
+        edges[joint.to].directions += -1 * way;
+        ++edges[joint.from].count;
+        ++edges[joint.to].count;
+    }
+    Buffer<z8u> isUsed;
+    TRY(isUsed.allocate(vertices_.count));
+    for (z64s i = 0; i < facets_.count; ++i)
+        if (faceOf[i] != none)
+            for (const auto corner : facetCorners) isUsed[facets_[i].*corner] = 1;
+    z64s used = 0, needless = 0;
+    for (z64s i = 0; i < vertices_.count; ++i) {
+        used += isUsed[i];
+        const bool isStraight = edges[i].count == 2 && lengthOf(edges[i].directions) < 1e-3;
+        needless += isUsed[i] && (edges[i].count == 0 || isStraight);
+    }
+    result = 2 * plain > all && 5 * needless < used;
+    return 1;
+}
+
+// Strips are as wide as their neighbours and bend by the same angle to both. Where four hang together like
+// that, the surface is round.
+zResult ModelFaces::markRound() {
+    struct Fold { // from one face to another
+        z32s face, other;
+        z64f bend;
+    };
+    Buffer<Fold> folds;
+    for (const Joint& joint : joints_) {
+        if (joint.b == none || std::abs(joint.bend) >= sharp) continue;
+        const z32s a = faceOf[joint.a], b = faceOf[joint.b];
+        if (a == b) continue;
+        TRY(folds.append({a, b, joint.bend}));
+        TRY(folds.append({b, a, joint.bend}));
+    }
+    std::sort(folds.begin(), folds.end(), [](const Fold& a, const Fold& b) {
+        return std::tie(a.face, a.other, a.bend) < std::tie(b.face, b.other, b.bend);
+    });
+    const z64s count =
+        std::unique(folds.begin(), folds.end(),
+                    [](const Fold& a, const Fold& b) { return a.face == b.face && a.other == b.other; }) -
+        folds.begin();
+
+    const auto isAlike = [](z64f a, z64f b) { return a < 1.5 * b && b < 1.5 * a; };
+    Fold* const end = std::remove_if(folds.begin(), folds.begin() + count, [&](const Fold& fold) {
+        return !isAlike(faces[fold.face].area, faces[fold.other].area); // their widths, times the same length
+    });
+    MeshParts strips;
+    TRY(strips.setUp(z32s(faces.size())));
+    for (const Fold* fold = folds.begin(); fold != end; ++fold)
+        for (const Fold* next = fold + 1; next != end && next->face == fold->face; ++next)
+            if (fold->bend * next->bend > 0 && isAlike(std::abs(fold->bend), std::abs(next->bend)))
+                strips.join({fold->face, fold->other, next->other});
+    strips.count();
+    constexpr z32s fewestStrips = 4;
+    for (z32s i = 0; i < faces.size(); ++i)
+        faces[i].isRound = strips.sizeOf(strips.rootOf(i)) >= fewestStrips;
+    return 1;
+}

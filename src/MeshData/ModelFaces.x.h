@@ -1,0 +1,38 @@
+// The faces of a model: of a mesh from CAD, whose points all lie on edges. Flat faces are exactly flat there,
+// and round ones are strips.
+#pragma once
+
+#include "MeshData/RvoGeomBcd.x.h"
+
+struct ModelFace {
+    zPoint3d64f centre = {}, normal = {};
+    z64f area = 0;
+    z32s facetCount = 0;
+    bool isRound = false; // a strip of a round surface
+};
+
+class ModelFaces {
+public:
+    // Finds none in other meshes.
+    zResult find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+
+    Buffer<ModelFace> faces;
+    Buffer<z32s> faceOf; // of each facet, or -1
+
+private:
+    struct Joint {     // of two facets, or the border of one
+        z32s a, b;     // b may be -1
+        z32s from, to; // vertices
+        z64f bend;     // degrees; positive where the surface bulges
+    };
+    static bool isFlat(const Joint& joint) { return joint.b >= 0 && std::abs(joint.bend) < 0.06; }
+    zResult findJoints();
+    zResult joinFacets();
+    zResult isModel(bool& result) const;
+    zResult markRound();
+
+    Items<zPoint3d32f> vertices_;
+    Items<RvoBcdFacet> facets_;
+    Buffer<zPoint3d64f> areas_; // of the facets, along their normals
+    Buffer<Joint> joints_;
+};

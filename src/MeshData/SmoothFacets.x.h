@@ -1,0 +1,38 @@
+// The facets of a mesh with the noise taken out: normals and middles are means over neighbours that face
+// nearly the same way, so edges stay sharp.
+#pragma once
+
+#include "MeshData/VertexFacets.x.h"
+
+class SmoothFacets {
+public:
+    static constexpr z32f sharp = 0.6f; // 35 degrees: what is turned more lies beyond an edge
+
+    zResult setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets); // borrowed
+
+    // Calls work(facet) for all facets that share a vertex with this one: for itself three times, for those
+    // that share an edge twice.
+    template <class Work> void forEachNeighbour(z64s facet, Work&& work) const {
+        for (const auto corner : facetCorners)
+            for (const z32s neighbour : around.of(facets[facet].*corner)) work(neighbour);
+    }
+    static z32f turnBetween(zPoint3d32f a, zPoint3d32f b) { // radians, for small ones
+        const z32f x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;
+        return std::sqrt(x * x + y * y + z * z);
+    }
+
+    Items<zPoint3d32f> vertices;
+    Items<RvoBcdFacet> facets;
+    VertexFacets around;
+    Buffer<zPoint3d32f> normals, middles;
+    Buffer<z32f> areas;
+    Buffer<z32f> turns;   // between a facet and that neighbour on its side of all edges that is turned most
+    z32f usualTurn = 0;   // their median
+    z64f noise = 0;       // of the vertices along their normals, mm
+    bool isNoisy = false; // low steps can't be told from noise; edges aren't kept sharp
+
+private:
+    zResult smoothNormals();
+    zResult smoothMiddles();
+    zResult findNoise();
+};
