@@ -1,0 +1,77 @@
+// Jobs on meshes: of models, and of scans.
+#include "ElementTree/Job.h"
+#include "MeshData/Meshes.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementIO.h"
+#include "MeasureFeature/RvoFeatureApply.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/RvoFeatureType.h"
+
+#include <cmath>
+
+namespace {
+
+void hand(const Job& job, Owned<RvoGeomBcd> mesh) {
+    ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    ASSERT_EQ(RVOElementSurfaceData_SetBcdFile(RvoElement_SurfaceData(job), mesh.release(), 1), 1);
+    ASSERT_EQ(RvoElement_AttachElementMapToBcdFile(job), 1);
+}
+
+}
+
+// Nothing is drawn on the section, and the items behind it are measured as well.
+TEST(MeshJobsTest, MeasuresABlock) {
+    Job job;
+    hand(job, boxMesh({40, 30, 20}));
+    RvoElementItem* const section = job.add(RvoItemType_Contour, RvoCommand_ContourSection);
+    RvoElementItem_SetCoordinate(section, {.Z = 10});
+    RvoElementItem_SetDimension(section, {60, 60, 0});
+    RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
+    RvoElementItem_SetDetectionMode(plane, 1);
+    RvoElementItem* const box = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    EXPECT_EQ(RvoElement_RunProcess(job), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+    EXPECT_TRUE(RvoElementItem_IsMeasured(section));
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 20, 1e-4);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(box));
+    EXPECT_NEAR(RvoElementItem_DimensionX(box) * RvoElementItem_DimensionY(box) *
+                    RvoElementItem_DimensionZ(box),
+                24000, 1);
+}
+
+// The part's top is 0.05 mm too high for the model.
+TEST(MeshJobsTest, ComparesWithAModel) {
+    Job job;
+    Owned<RvoGeomBcd> part = gridMesh(39, 29, [](z32s, z32s) { return 20.05; });
+    for (zPoint3d32f& p : verticesOf(part)) p.x -= 19, p.y -= 14;
+    hand(job, std::move(part));
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, boxMesh({40, 30, 20}).release(), 1), 1);
+    RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    EXPECT_EQ(RvoElement_RunProcess(job), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+    ASSERT_TRUE(RvoElementItem_IsMeasured(map));
+    const auto percentiles = itemsOf<z32f>(RvoElementItem_ExtraParams(map));
+    ASSERT_EQ(percentiles.count, 21);
+    EXPECT_NEAR(percentiles[10], 0.05, 0.001);
+    EXPECT_NEAR(percentiles[1], 0.05, 0.001);
+}
+
+TEST(MeshJobsTest, TellsHowFlatAFaceIs) {
+    Job job;
+    Owned<RvoGeomBcd> sheet =
+        gridMesh(161, 61, [](z32s x, z32s) { return 0.05 * std::cos(6.283185307 * x / 80); });
+    for (zPoint3d32f& p : verticesOf(sheet)) p.x /= 2, p.y /= 2;
+    hand(job, std::move(sheet));
+    RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
+    RvoElementItem_SetProfileMode(plane, 3);
+    RvoElementItem_SetDetectionMode(plane, 1);
+    RvoElemFeature* const flatness = job.addFeature(plane, RvoFeatureType_Flatness);
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    EXPECT_EQ(RvoElement_RunProcess(job), 1);
+    EXPECT_EQ(RvoElement_FeatureFlattness(flatness), 1);
+    EXPECT_TRUE(RvoElemFeature_IsMeasured(flatness));
+    EXPECT_NEAR(RvoElemFeature_Value(flatness), 0.1, 0.002);
+}
