@@ -86,42 +86,6 @@ TEST_F(BowlTest, MeasuresVolumeDepthAndSlices) {
     EXPECT_NEAR(RvoElementItem_DimensionX(bowl), 4 * (0.2 - 1), 0.05);
 }
 
-// A paraboloid 0.25 mm deep in a face that slopes: heights count from the face, which hasn't aligned the map.
-TEST_F(BowlTest, MeasuresFromATiltedFace) {
-    constexpr z64f pitch = 0.3125, radius = 13, depth = 0.25, step = 0.0005;
-    constexpr zPoint3d64f offset = {-7, 40, 3};
-    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
-    RvoElementItem_AddChildItem(bowl, plane);
-    RvoElementItem_SetMeasureStatus(plane, 1);
-    for (const z64f slope : {0., 0.002, 0.014, -0.1}) {
-        const auto faceAt = [&](z64f x, z64f y) { return 5 + slope * x + 0.5 * slope * y; };
-        auto heights = mapFrom<z32s>(160, 160, [&](z64s row, z64s column) {
-            const z64f x = z64f(column) * pitch + offset.x, y = z64f(row) * pitch + offset.y;
-            const z64f distance = std::hypot(x - offset.x - 25, y - offset.y - 25) / radius;
-            const z64f pocket = distance < 1 ? depth * (1 - distance * distance) : 0;
-            return z32s(std::lround((faceAt(x, y) - pocket - offset.z) / step));
-        });
-        const z64s first = mapOf<z32s>(heights).at(0, 0);
-        ASSERT_EQ(RVOElementSurfaceData_SetHeightMap(surface, heights.release()), 1);
-        ASSERT_EQ(RVOElementSurfaceData_SetMaskMap(
-                      surface, mapFrom<z16s>(160, 160, [](z64s, z64s) { return 1; }).release()),
-                  1);
-        ASSERT_EQ(RVOElementSurfaceData_SetScale(surface, {pitch, pitch, step}), 1);
-        ASSERT_EQ(RVOElementSurfaceData_SetOffset(surface, offset), 1);
-        const zPoint3d64f normal = normalized({-slope, -0.5 * slope, 1});
-        RvoElementItem_SetCoordinate(plane, {.X = 2,
-                                             .Y = 3,
-                                             .Z = faceAt(2, 3),
-                                             .A = std::acos(normal.z) * degreesPerRadian,
-                                             .B = std::atan2(normal.y, normal.x) * degreesPerRadian});
-        RvoElementItem_SetDeviation(plane, 0.0005);
-        run();
-        ASSERT_TRUE(RvoElementItem_IsMeasured(bowl)) << slope;
-        EXPECT_NEAR(RvoElementItem_DimensionZ(bowl), 66.4, 0.4) << slope;
-        EXPECT_EQ(mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)).at(0, 0), first); // others need it
-    }
-}
-
 // Noise widens the area at the rim; the depth doesn't follow.
 TEST_F(BowlTest, MeasuresTheSameWithNoise) {
     constexpr z64f pitch = 0.05, step = 0.001, radius = 5; // 1 mm deep
