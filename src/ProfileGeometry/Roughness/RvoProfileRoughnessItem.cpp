@@ -243,7 +243,7 @@ bool subtractCircle(const Run& run, const Samples& samples, z64s row, z64f nomin
     return true;
 }
 
-// Outliers are so both by their rank and by the deviation of all.
+// Outliers are so both by their rank and by the deviation of the others.
 zResult dropOutliers(const Run& run, const z32f* heights, Buffer<z16s>& mask) {
     constexpr z64s fewest = 10;
     constexpr z64f fewestSteps = 10, farthest = 0.9999999;
@@ -251,17 +251,24 @@ zResult dropOutliers(const Run& run, const z32f* heights, Buffer<z16s>& mask) {
     TRY(measured.reserve(mask.size()));
     for (z64s i = 0; i < mask.size(); ++i)
         if (mask[i]) TRY(measured.append(heights[i]));
-    const HeightValues all = heightValues(measured.data(), measured.size());
-    if (all.count < fewest || all.highest - all.lowest + 1 < fewestSteps) return 1;
     std::sort(measured.begin(), measured.end());
-    const auto limit = [&](z64f percent) {
-        const z64f share = std::clamp(percent / 50 - 1, -farthest, farthest);
-        const z64f byRank = measured[z64s((share + 1) / 2 * z64f(all.count - 1))];
-        const z64f byDeviation = all.mean + inverseErf(share) * all.square;
-        return share < 0 ? std::min(byRank, byDeviation) : std::max(byRank, byDeviation);
+    if (measured.size() < fewest || measured[measured.size() - 1] - measured[0] + 1 < fewestSteps) return 1;
+    const auto shareOf = [=](z64f percent) { return std::clamp(percent / 50 - 1, -farthest, farthest); };
+    const auto byRank = [&](z64f share) {
+        return measured[z64s((share + 1) / 2 * z64f(measured.size() - 1))];
     };
-    const z64f low = limit(roughnessItem::lowOutliers.of(run.contour)),
-               high = limit(roughnessItem::highOutliers.of(run.contour));
+    const z64f lowShare = shareOf(roughnessItem::lowOutliers.of(run.contour)),
+               highShare = shareOf(roughnessItem::highOutliers.of(run.contour));
+    z64f low = measured[0], high = measured[measured.size() - 1];
+    const z32f *first = measured.begin(), *last = measured.end();
+    for (z64s before = 0; last - first != before && last - first >= fewest;) { // large ones hide others
+        before = last - first;
+        const HeightValues others = heightValues(first, before);
+        low = std::min<z64f>(byRank(lowShare), others.mean + inverseErf(lowShare) * others.square);
+        high = std::max<z64f>(byRank(highShare), others.mean + inverseErf(highShare) * others.square);
+        while (first < last && *first < low) ++first;
+        while (first < last && last[-1] > high) --last;
+    }
     for (z64s i = 0; i < mask.size(); ++i)
         if (heights[i] < low || heights[i] > high) mask[i] = 0;
     return 1;

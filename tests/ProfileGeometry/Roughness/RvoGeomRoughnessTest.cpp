@@ -1,0 +1,93 @@
+#include "ProfileGeometry/Roughness/RvoGeomRoughness.h"
+#include "ProfileGeometry/Roughness/RoughScene.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+
+namespace {
+
+constexpr z64f um = 0.001;
+
+// Fields of 0.4 mm side by side, each with waves of its own height.
+class GeomRoughness : public testing::Test {
+protected:
+    enum : z32s { measures, teachesMirror = 3, teachesStandard };
+
+    GeomRoughness() {
+        for (z32s i = 0; i < 4; ++i) {
+            areas[i] = scene.addArea(group);
+            RvoElementItem* const region = scene.add(RvoItemType_Region, RvoCommand_RegionMask, areas[i]);
+            RvoElementItem_SetDecision(region, 1);
+            RvoElementItem_SetCoordinateX(region, 0.2 + 0.4 * i);
+            RvoElementItem_SetCoordinateY(region, 0.1);
+            RvoElementItem_SetDimension(region, {0.36, 0.16, 1});
+        }
+        RvoElementItem_SetReferenceItemCount(group, 2);
+        RvoElementItem_SetFilterWidth(group, 1);
+        EXPECT_EQ(RvoGeomRoughness_Construct(tool.out(), nullptr), 1);
+    }
+    // The amplitudes of the areas' waves, in um; 0 for an area without pixels.
+    void run(std::array<z64f, 4> amplitudes, z32s mode = measures) {
+        RvoElementItem_SetSensitivity2(group, mode);
+        scene.make(200, 1600,
+                   [&](z64f x, z64f) { return amplitudes[z64u(x / 0.4)] * um * std::sin(turn * x / 0.04); });
+        const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(scene.surface()));
+        for (z64s i = 0; i < mask.count(); ++i)
+            if (amplitudes[z64u(i % 1600 / 400)] == 0) mask.data[i] = 0;
+        if (prepare) prepare();
+        ASSERT_EQ(RvoGeomRoughness_Run(tool, nullptr, group), 1);
+    }
+    z64f square(z32s area) const { return areaValue(areas[area], RvoFeatureType_Sq) / um; }
+
+    RoughScene scene;
+    RvoElementItem* group = scene.add(RvoItemType_Group, RvoCommand_GroupSurfaceRoughness);
+    RvoElementItem* areas[4];
+    std::function<void()> prepare; // the surface
+    Owned<RvoGeomRoughness> tool;
+};
+
+constexpr z64f squareOfSine = 1 / std::numbers::sqrt2;
+
+// The mirror shows the sensor's own noise, the standard how much too low heights are.
+TEST_F(GeomRoughness, LearnsFromAMirrorAndAStandard) {
+    run({5, 3, 1, 0}, teachesMirror);
+    EXPECT_EQ(RvoElementItem_Sensitivity3(group), 1);
+    run({5, 3, 0, 0}, teachesMirror); // nothing to learn from
+    EXPECT_EQ(RvoElementItem_Sensitivity3(group), 1);
+    run({5, 3, 1, 0});
+    EXPECT_NEAR(square(0), 4 * squareOfSine, 0.02);
+    EXPECT_NEAR(square(1), 2 * squareOfSine, 0.02);
+
+    RvoElementItem_SetDecision2(group, 1);
+    RvoElementItem_SetAngleMax(group, 2 * squareOfSine * um);
+    run({5, 3, 0, 2}, teachesStandard);
+    run({5, 3, 0, 0}, teachesStandard);
+    EXPECT_NEAR(RvoElementItem_FilterWidth(group), 2, 0.02);
+    run({5, 3, 0, 0});
+    EXPECT_NEAR(square(0), 2 * 4 * squareOfSine, 0.05);
+}
+
+// One area's maps go out, when it was measured.
+TEST_F(GeomRoughness, ShowsTheAreaThatWasAskedFor) {
+    RVOElementSurfaceData* surface = nullptr;
+    prepare = [&] {
+        surface = scene.surface();
+        RVOElementSurfaceData_SetSurfaceOutCount(surface, 1);
+        RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_Difference, 0);
+        RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0);
+    };
+    RvoElementItem_SetSensitivity1(group, 1);
+    run({1, 3, 1, 1});
+    ASSERT_TRUE(RVOElementSurfaceData_OutputExists(surface, 0));
+    EXPECT_NEAR(RVOElementSurfaceData_OutputOffset(surface, 0).x, 0.42, 0.0021);
+    const Map<z16s> heights = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+    ASSERT_NEAR(z64f(heights.columns), 360, 1);
+    EXPECT_NEAR(*std::max_element(heights.data, heights.data + heights.count()) *
+                    RVOElementSurfaceData_OutputScale(surface, 0).z,
+                3 * um, 0.02 * um);
+    run({1, 0, 1, 1});
+    EXPECT_FALSE(RVOElementSurfaceData_OutputExists(surface, 0));
+    EXPECT_TRUE(std::isnan(square(1)));
+    EXPECT_NEAR(square(0), squareOfSine, 0.01);
+}
+
+}
