@@ -16,6 +16,28 @@ const bool added = add({
              [](z64f x, z64f y) { return 0.002 * std::sin(turn * x / 0.05) + 0.0005 * x + 0.001 * y; }});
      },
      [](MadeJob& job) { job.expect("Sa1(um)", 0.00127, 0.00002); }},
+    // Two areas along a drawn wire.
+    {"Wire", RvoCommand_WireRoughness,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.noise = 0;
+         scan.sensors[0].columns = 700, scan.sensors[0].rows = 400;
+         scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+         scan.add(Relief{[](z64f x, z64f y) {
+             return std::sqrt(36 - y * y) - 6 + (x < 0 ? 0.001 : 0.003) * std::sin(turn * y / 0.05);
+         }});
+         EXPECT_EQ(RvoElement_SetRoughnessAreaCount(job, 2), 1);
+         for (const z32s i : {0, 1}) {
+             RvoRoughnessParams area;
+             EXPECT_EQ(RvoElement_GetRoughnessParams(job, &area, i), 1);
+             area.usesRegion = 1;
+             area.region = {{i == 0 ? -1.2 : 0.2, -0.5, -1}, {1, 1, 2}};
+             EXPECT_EQ(RvoElement_SetRoughnessParams(job, &area, i), 1);
+         }
+     },
+     [](MadeJob& job) {
+         job.expect("Sa1(um)", 0.000636, 0.00001);
+         job.expect("Sa2(um)", 0.00191, 0.00003);
+     }},
     {"Shaft", RvoCommand_ProfileRoughness,
      [](MadeJob&, SimulatedScan& scan) {
          scan.noise = 0;
