@@ -223,10 +223,6 @@ private:
     Spectrum sum_;
 };
 
-}
-
-namespace {
-
 // The same for one shift. A million samples tell it; their rows are chosen at random, as grooves have a
 // period.
 z64f correlate(const Map<const z32f>& heights, bool isPeriodic, z64s shiftX, z64s shiftY) {

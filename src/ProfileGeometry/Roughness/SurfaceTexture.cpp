@@ -8,7 +8,7 @@
 
 namespace {
 
-// Calls work(index, values) for every sample beyond the ends: `values` has one for each line.
+// At each end, or through its point.
 template <class T> void mirrorLines(T* lines, z64s length, z64s reach, z64s lanes, bool inHeight) {
     const auto copy = [&](z64s to, z64s from, z64s end) {
         for (z64s l = 0; l < lanes; ++l) {
