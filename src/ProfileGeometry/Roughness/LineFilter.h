@@ -26,7 +26,7 @@ public:
         length_ = length;
         reach_ = reach;
         z64f least = std::numeric_limits<z64f>::max();
-        for (z64s n = 32; n / 2 < length + 2 * reach; n *= 2) {
+        for (z64s n = 32; n == 32 || n / 2 < length + 2 * reach; n *= 2) {
             const z64s used = n - 2 * reach;
             const z64f cost = used > 0 ? z64f((length - 1) / used + 1) * n * std::bit_width(z64u(n)) : least;
             if (cost >= least) continue;

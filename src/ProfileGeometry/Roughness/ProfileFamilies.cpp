@@ -11,8 +11,8 @@
 // ---- the part that is evaluated
 
 EvaluatedPart::EvaluatedPart(const ProfileSettings& settings, z64s samples)
-    : begin(settings.marginBefore),
-      end(z64f(samples) - settings.marginAfter),
+    : begin(std::clamp(settings.marginBefore, 0.0, z64f(samples))),
+      end(std::clamp(z64f(samples) - settings.marginAfter, begin, z64f(samples))),
       length(settings.cutOff),
       alignment(settings.alignment),
       takesFractions(settings.takesFractions) {

@@ -52,8 +52,9 @@ z64f valueAt0(z32s order, const z64f* m, const z64f* p) {
 zResult filterRobustly(RvoJobQueue* queue, Map<z32f> profiles, z64f cutOff, z32s order, SurfaceEnds ends) {
     constexpr z32s mostRounds = 20;
     constexpr z64f farthest = 4.4478; // medians of the distance, at which the weight becomes 0
+    if (!(cutOff > 0)) return 1;
     Kernels kernels;
-    TRY(kernels.make(profiles.columns, cutOff, order));
+    TRY(kernels.make(profiles.columns, limitCutOff(cutOff, profiles.columns), order));
     const z64s count = profiles.columns, reach = kernels.reach, size = kernels.of[0].extendedSize();
     return runInBands(queue, (profiles.rows + lanes - 1) / lanes, [&](z64s begin, z64s end) -> zResult {
         Buffer<z64f> weights, heights, sums, work, line;

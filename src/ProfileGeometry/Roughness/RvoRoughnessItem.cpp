@@ -101,7 +101,7 @@ RvoElementItem* polynomialOf(RvoElementItem* area) {
 // Fits what was measured. 0 when that doesn't determine the form.
 zResult fitForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area, AreaForm& form) {
     RvoElementItem* const result = polynomialOf(area);
-    const z32s order = roughnessItem::formOrder.of(area) % 10;
+    const z32s order = std::max(roughnessItem::formOrder.of(area) % 10, 0);
     if (roughnessItem::formOrder.of(area) < 10) {
         Owned<RvoPolynomMap> fit;
         Owned<RvoPolynomial> polynomial;

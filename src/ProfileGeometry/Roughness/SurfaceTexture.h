@@ -19,6 +19,9 @@ enum class SurfaceEnds {
 // `lines` hold `length` samples of `lanes` lines each, with room for `reach` more before and behind them.
 template <class T> void extendLines(T* lines, z64s length, z64s reach, z64s lanes, SurfaceEnds ends);
 
+// Longer cut-offs, in samples, leave the same of a line: its mean, or a straight one.
+inline z64f limitCutOff(z64f cutOff, z64s length) { return std::min(cutOff, 10 * z64f(length)); }
+
 struct TextureFilter {
     z64f cutOffX = 0, cutOffY = 0; // waves of this length are halved; 0: none along this axis
     SurfaceEnds ends = SurfaceEnds::Nothing;
