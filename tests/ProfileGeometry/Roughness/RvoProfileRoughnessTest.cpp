@@ -214,6 +214,20 @@ TEST(ProfileRoughness, LeavesOutShortProfiles) {
     EXPECT_EQ(RvoElementItem_ExtraParams(scene.contours[0]), nullptr);
 }
 
+TEST(ProfileRoughness, BearsAnyCutOff) {
+    enum : z32s { gaussian, spline, robust, robustCurve = 4, marginsOfBoth = 6 };
+    for (const z32s filter : {gaussian, spline, robust, robustCurve})
+        for (const z64f cutOff : {1e9, 0.8, 0.0, -1.0})
+            for (const z64s samples : {5, 50}) {
+                ProfileScene scene(cutOff);
+                RvoElementItem_SetDetectionMode(scene.contours[0], filter);
+                RvoElementItem_SetSearchMode(scene.contours[0], marginsOfBoth);
+                RvoElementItem_SetAngleMin(scene.contours[0], -cutOff);
+                scene.measure([](z64f x, z64f) { return um * sine(x, 0.01); }, samples);
+                EXPECT_FALSE(scene.value(Ra) > um) << filter << " " << cutOff << " " << samples;
+            }
+}
+
 TEST(ProfileRoughness, TeachesTheBaselineAndTheScaling) {
     enum : z32s { measures, teachesBaseline = 3, teachesScaling };
     ProfileScene scene;
