@@ -106,6 +106,10 @@ private:
         SensorTuning tuning = {.tolerance =
                                    std::max(cylinderUnwrapItem::tolerance.of(item_), part_.map.tolerance)};
         TRY(tuning.run(part_, steps));
+        if (mode_ > Plain) {
+            TRY(part_.findCentre());
+            TRY(part_.unroll());
+        }
         return storesTuning(tuning, steps) ? storePoses() : 1;
     }
     static bool storesTuning(const SensorTuning& tuning, z32s steps) {
