@@ -202,6 +202,9 @@ public:
     // Spoils a sensor's heights as the real ones do: mm, row by row, `missed` where there is nothing.
     std::function<void(const SimulatedSensor&, std::vector<z64f>& heights)> spoil;
 
+    // The brightness of a place on the part. Without it the sensors see none.
+    std::function<z8u(zPoint3d64f place)> grey;
+
     template <class Shape> void add(const Shape& shape, RvoCoordinate pose = {}) {
         const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
         shapes_.push_back([=](zPoint3d64f from, zPoint3d64f up) {
@@ -267,13 +270,15 @@ public:
             const SimulatedSensor& sensor = sensors[z64u(s)];
             ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, sensor.pose), 1);
             const std::vector<z16s>& heights = heights_.emplace_back(heightsOf(s));
+            const std::vector<z8u>& greys = greys_.emplace_back(greysOf(sensor, heights));
+            const z8u* const intensity = grey ? greys.data() : nullptr;
             const z32u columns = z32u(sensor.columns), rows = z32u(sensor.rows);
             const zPoint3d64f scale = {sensor.pitch.x, sensor.turn != 0 ? sensor.turn : sensor.pitch.y,
                                        sensor.pitch.z};
             if (!asPoints) {
-                ASSERT_EQ(
-                    RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, s),
-                    1);
+                ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), intensity,
+                                                                       !!grey, 0, s),
+                          1);
                 ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, sensor.offset(),
                                                                             columns, rows, s),
                           1);
@@ -285,7 +290,8 @@ public:
                                 ? zPoint3d16s{noHeight, noHeight, noHeight}
                                 : zPoint3d16s{z16s(i % columns), z16s(i / columns), heights[i]};
             ASSERT_EQ(
-                RVOElementSurfaceData_SetRawSurfaceInput(surface, points.data(), nullptr, nullptr, 0, s), 1);
+                RVOElementSurfaceData_SetRawSurfaceInput(surface, points.data(), intensity, nullptr, 0, s),
+                1);
             ASSERT_EQ(RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, scale, sensor.offset(), {},
                                                                     columns, rows, s),
                       1);
@@ -301,6 +307,20 @@ private:
         RvoTransform3D frame;
     };
 
+    std::vector<z8u> greysOf(const SimulatedSensor& sensor, const std::vector<z16s>& heights) const {
+        std::vector<z8u> greys;
+        if (!grey) return greys;
+        greys.resize(heights.size());
+        z64u i = 0;
+        for (z32s row = 0; row < sensor.rows; ++row) {
+            const RvoTransform3D frame = rigidInverse(part) * sensor.frameOf(row);
+            for (z32s column = 0; column < sensor.columns; ++column, ++i)
+                if (heights[i] != noHeight)
+                    greys[i] = grey(pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0,
+                                                         heights[i] * sensor.pitch.z}));
+        }
+        return greys;
+    }
     z64f highest(zPoint3d64f from, zPoint3d64f up) const {
         z64f height = missed;
         for (const auto& shape : shapes_) height = std::max(height, shape(from, up));
@@ -341,4 +361,5 @@ private:
     std::vector<PlacedMesh> meshes_;
     std::vector<std::vector<z16s>> heights_; // all that were fed: jobs may still read them
     std::vector<std::vector<zPoint3d16s>> points_;
+    std::vector<std::vector<z8u>> greys_;
 };

@@ -129,6 +129,14 @@ SXL_API RvoSensorStep RvoElement_SetMultiSensorHeightMapStitchSensorConfig,
     RvoElement_SetHeightMapMergeSensorConfig, RvoElement_SetMultiSensorPolygonizingSensorConfig,
     RvoElement_SetMultiAxesPolygonizingSensorConfig;
 
+// Turned parts, unrolled, aligned or put together
+SXL_API RvoReadyJob RvoElement_SetCylinderUnwrapGlobalParams, RvoElement_SetCylinderUnwrapElementParams,
+    RvoElement_SetFreeFormCylindicalCalibGlobalParams, RvoElement_SetFreeFormCylindicalCalibParams,
+    RvoElement_SetFreeFormStepDiffGlobalParams, RvoElement_SetFreeFormStepDiffParams;
+SXL_API RvoSensorStep RvoElement_SetCylinderUnwrapSensorConfig,
+    RvoElement_SetFreeFormCylindicalCalibSensorConfig, RvoElement_SetFreeFormStepDiffSensorConfig;
+SXL_API RvoItemsBuilder RvoElement_AddFreeFormCylindicalCalib, RvoElement_AddFreeFormStepDiff;
+
 // Meshes
 SXL_API RvoReadyJob RvoElement_SetMeshTemplateMatchingGlobalParams,
     RvoElement_SetMeshTemplateMatchingElementParams, RvoElement_SetMeshAlignmentGlobalParams,

@@ -58,6 +58,7 @@ namespace steppedPartItem {
 
 inline constexpr ItemField baseMark = ITEM_FIELD(Sensitivity4);  // what shows how the part stands
 inline constexpr ItemField depth = ITEM_FIELD(FilterWidth);      // above and below the step, mm
+inline constexpr ItemField usesRange = ITEM_FIELD(Decision1);    // the next two
 inline constexpr ItemField lowest = ITEM_FIELD(AngleMin);        // mm
 inline constexpr ItemField highest = ITEM_FIELD(AngleMax);       // mm
 inline constexpr ItemField rodHeight = ITEM_FIELD(LowThreshold); // mm

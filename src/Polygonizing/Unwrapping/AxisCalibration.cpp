@@ -5,6 +5,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/zFile.h"
 #include "Polygonizing/Unwrapping/BasePlane.h"
 #include "Polygonizing/Unwrapping/PartTemplate.h"
@@ -44,12 +45,15 @@ public:
         if (!params_ || !config_) return refuse(unexpectedSensors, 0);
         if (RvoSensorConfig_SensorCount(config_) < 1 || scanCount_ < 1 || scanCount_ > State::mostScans)
             return refuse(unexpectedSensors, 0);
+        const z32u messages = params_->message.Count;
         if (allScans || state_.scans >= scanCount_) state_ = {};
         do {
             const z32s index = state_.scans;
             if (!state_.isLost) TRY(measure(index, allScans ? index : 0));
             state_.scans = index + 1;
         } while (allScans && state_.scans < scanCount_);
+        if (!allScans && params_->message.Count == messages)
+            TRY(RvoGlobalParams_SetErrorMessage(params_, 1, "Scan %d of %d", state_.scans, scanCount_));
         if (state_.isLost || state_.scans < scanCount_) return RvoElementItem_SetProcessStatus(item_, 1);
         return finish();
     }
@@ -79,7 +83,7 @@ private:
         }
         TRY(part.unroll());
         SteppedPart shape;
-        TRY(fitShape(part, shape));
+        TRY(shape.fit(part, item_));
         TRY(findShape(shape.signal(0), scan.upper));
         TRY(findShape(shape.signal(1), scan.lower));
         TRY(findEdgeAndGap(part, 0.5, scan.edge));
@@ -91,6 +95,7 @@ private:
             AngleSeries series[SteppedPart::signalCount];
             if (!shape.smooth(series)) return refuse(noFit, 1);
             state_.part = std::move(shape);
+            state_.pitch = part.spacing.y, state_.heightStep = part.spacing.z;
         }
         return 1;
     }
@@ -101,14 +106,6 @@ private:
         shape = {contour[0].ellipse, contour[0].deviation};
         return 1;
     }
-    zResult fitShape(const PartMap& part, SteppedPart& shape) const {
-        const z64f depth = steppedPartItem::depth.of(item_);
-        z64f low = -depth, high = depth;
-        const z64f lowest = steppedPartItem::lowest.of(item_), highest = steppedPartItem::highest.of(item_);
-        if (highest > lowest) low = std::max(low, lowest), high = std::min(high, highest);
-        return shape.fit(part, low, high);
-    }
-
     // Puts the origin in the middle of the lower outline, at the height of the step, with x along its long
     // axis and z upright on the plane of the mark.
     zResult align(PartMap& part) {
@@ -119,7 +116,7 @@ private:
             if (!isFound) return refuse(noGeometry, 1);
             SteppedPart shape;
             OutlineShape lower;
-            TRY(fitShape(part, shape));
+            TRY(shape.fit(part, item_));
             TRY(findShape(shape.signal(1), lower));
             if (state_.isLost) return 1;
             part.axis = part.axis * motionOf(lower.ellipse.centreX, lower.ellipse.centreY,
@@ -326,6 +323,7 @@ private:
             }
         }
         repeatability = number > 0 ? std::sqrt(squares / number) : 0;
+        found.pitch = state_.pitch, found.heightStep = state_.heightStep;
         found.edge = meanMark(&PartScan::edge, 360);
         found.rod = meanMark(&PartScan::rod, 180);
         return 1;

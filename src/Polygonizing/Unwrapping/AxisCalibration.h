@@ -24,6 +24,7 @@ struct AxisCalibrationState {
     bool isLost = false;                               // one of them didn't show what it should
     RvoTransform3D poses[RadiusMap::mostSensors] = {}; // in the frame of the part as it first lay
     SteppedPart part;                                  // as the first scan shows it, smoothed
+    z64f pitch = 0, heightStep = 0;                    // of that scan, mm
     Buffer<z64f> signals;                              // of all scans
     PartScan scan[mostScans];
 };

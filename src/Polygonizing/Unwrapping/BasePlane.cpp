@@ -3,42 +3,67 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "SurfaceGeometry/MainPlane.h"
 
+#include <bitset>
+
 namespace {
 
-// A point of the mark lies between these heights. Rows of a scan tell no more of a sharp edge.
+// A point of the mark lies between these heights: rows of a scan tell no more of a sharp edge.
 struct MarkPoint {
     z64f x, y, low, high, weight;
 };
 
-// The edge of each column: where its radii fall apart into two groups best.
+// The edge in a column: where its radii fall apart into two groups best. Cells on the edge itself hold a mix
+// of both, which tells how much of them lies above it.
+bool findEdge(const PartMap& part, z64s column, z64s first, z64s last, z64f& height) {
+    constexpr z64s fewest = 4, reach = 2, near = 12; // rows: of a group; that the edge blurs; beside it
+    constexpr z64f rate = 4;                         // times the deviation of the radii beside it
+    const auto radiusAt = [&](z64s row) { return z64f(part.radiiOf(row)[column]); };
+    z64f sum = 0, squares = 0, count = 0;
+    for (z64s row = first; row <= last; ++row)
+        if (const z64f radius = radiusAt(row); radius > 0) sum += radius, squares += radius * radius, ++count;
+    if (count < 2 * fewest) return false;
+    const z64f mean = sum / count;
+    z64f below = 0, rows = 0, most = 0;
+    z64s split = first;
+    for (z64s row = first; row <= last; ++row) {
+        const z64f radius = radiusAt(row);
+        if (!(radius > 0)) continue;
+        if (rows >= fewest && count - rows >= fewest) {
+            const z64f gain = below * below / rows + below * below / (count - rows);
+            if (gain > most) most = gain, split = row;
+        }
+        below += radius - mean, ++rows;
+    }
+    // Around the edge alone, since the part may lean.
+    const auto meanOf = [&](z64s from, z64s end) {
+        z64f total = 0, number = 0;
+        for (z64s row = std::max(from, first); row < std::min(end, last + 1); ++row)
+            if (const z64f radius = radiusAt(row); radius > 0) total += radius, ++number;
+        return number > 0 ? total / number : 0;
+    };
+    const z64f lower = meanOf(split - near, split - reach), upper = meanOf(split + reach, split + near);
+    const z64f rest = std::sqrt(std::max(squares - sum * mean - most, 0.0) / count);
+    if (!(lower > 0) || !(upper > 0) || std::abs(upper - lower) < std::max(rate * rest, 5 * part.spacing.z))
+        return false;
+    z64f above = 0;
+    for (z64s row = split - reach; row < split + reach; ++row) {
+        const z64f radius = row >= first && row <= last ? radiusAt(row) : 0;
+        above += radius > 0 ? std::clamp((radius - lower) / (upper - lower), 0.0, 1.0) : row >= split;
+    }
+    height = part.heightOf(z64f(split + reach) - 0.5 - above);
+    return true;
+}
+
 zResult findStep(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& points) {
-    constexpr z64s fewest = 4; // rows on either side
-    constexpr z64f rate = 4;   // times the deviation of the radii beside it
+    constexpr z64f blur = 0.3; // rows
     for (z64s column = 0; column < part.map.columnCount; ++column) {
-        z64f sum = 0, squares = 0, count = 0;
-        const auto forEachRow = [&](auto&& visit) {
-            for (z64s row = first; row <= last; ++row)
-                if (const z64f radius = part.radiiOf(row)[column]; radius > 0) visit(row, radius);
-        };
-        forEachRow([&](z64s, z64f radius) { sum += radius, squares += radius * radius, ++count; });
-        if (count < 2 * fewest) continue;
-        const z64f mean = sum / count;
-        z64f below = 0, rows = 0, most = 0, height = 0;
-        z64s before = first, lower = -1, upper = -1;
-        forEachRow([&](z64s row, z64f radius) {
-            if (rows >= fewest && count - rows >= fewest) {
-                const z64f apart = -below / rows - below / (count - rows); // above less below
-                const z64f gain = below * below / rows + below * below / (count - rows);
-                if (gain > most) most = gain, height = apart, lower = before, upper = row;
-            }
-            below += radius - mean, ++rows;
-            before = row;
-        });
-        const z64f rest = std::max(squares - sum * mean - most, 0.0);
-        if (lower < 0 || std::abs(height) < std::max(rate * std::sqrt(rest / count), 5 * part.spacing.z))
-            continue;
-        const zPoint3d64f p = part.cellPoint(lower, column, mean);
-        TRY(points.append({p.x, p.y, part.heightOf(z64f(lower)), part.heightOf(z64f(upper)), 1}));
+        z64f height;
+        if (!findEdge(part, column, first, last, height)) continue;
+        const z64s row = std::clamp(z64s(part.rowOf(height)), first, last);
+        const zPoint3d64f p = part.cellPoint(row, column, part.radiiOf(row)[column]);
+        if (p.x == 0 && p.y == 0) continue;
+        const z64f open = blur * part.spacing.y;
+        TRY(points.append({p.x, p.y, height - open, height + open, 1}));
     }
     return 1;
 }
@@ -118,7 +143,7 @@ zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, PartFace& plane, b
 }
 
 zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, PartFace& plane, bool& isFound) {
-    constexpr z64f leastShare = 0.25; // of all angles
+    constexpr z64s directions = 180, fewestDirections = 45;
     const z64s first = std::max<z64s>(z64s(std::ceil(part.rowOf(-reach))), 0);
     const z64s last = std::min(z64s(std::floor(part.rowOf(reach))), part.map.rowCount - 1);
     isFound = false;
@@ -128,7 +153,10 @@ zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, PartFace& plan
     else
         TRY(findStep(part, first, last, points));
     if (mark == BaseMark::StepAndLine) TRY(findDarkLine(part, first, last, points));
-    if (z64f(points.size()) < leastShare * z64f(part.map.columnCount)) return 1;
+    std::bitset<directions> seen;
+    for (const MarkPoint& p : points)
+        seen.set(z64u((std::atan2(p.y, p.x) / std::numbers::pi + 1) / 2 * (directions - 0.001)));
+    if (z64s(seen.count()) < fewestDirections) return 1;
     return fitPlane(points, part.spacing.y, plane, isFound);
 }
 

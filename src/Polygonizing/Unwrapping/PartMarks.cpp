@@ -55,21 +55,22 @@ zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     return 1;
 }
 
-// Points on the rod lie at the distance r from a level line through (x0, y0, z0) in the direction a.
+// Points on the rod lie at the distance r from a level line through (x0, y0, z0) in the direction a. Their
+// normals lead from that line to them, which tells where to start when one side of the rod is seen alone.
 zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
     constexpr z32s directions = 180, rounds = 20;
-    constexpr z32f leastLevel = 0.77f; // of the squared normal: within 28 degrees of the level
-    constexpr z64f alongSide = 0.98, rate = 3;
+    constexpr z64f leastLevel = 0.77; // of the squared normal: within 28 degrees of the level
+    constexpr z64f mostAlong = 0.2, rate = 3;
     constexpr z64s fewest = 100;
     rod = {};
     struct SidePoint {
-        zPoint3d64f place;
-        z64f x, y; // the direction along the surface, level
+        zPoint3d64f place, normal;
     };
     Buffer<SidePoint> points;
     z64s counts[directions] = {};
     for (z32s s = 0; s < part.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = part.map.sensors[s];
+        const zPoint3d64f towardsSensor = axisZ(rigidInverse(part.axis) * sensor.pose);
         for (z64s row = 0; row < sensor.input.rows; ++row)
             for (z64s column = 0; column < sensor.columns(); ++column) {
                 const RadiusMap::Place& place = sensor.places[row * sensor.columns() + column];
@@ -77,36 +78,34 @@ zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
                 if (!(place.radius > 0) || std::abs(place.row * part.spacing.y - height) > reach ||
                     !part.normalAt(sensor, row, column, n))
                     continue;
-                const z32f level = n.x * n.x + n.y * n.y;
-                if (!(level > leastLevel * (level + n.z * n.z))) continue;
                 const z64f angle = place.column * part.angleStep() * radiansPerDegree;
-                const z64f c = std::cos(angle), d = std::sin(angle), length = std::sqrt(level);
-                const z64f normalX = (n.x * c - n.y * d) / length, normalY = (n.x * d + n.y * c) / length;
-                TRY(points.append({part.pointOf(place), normalY, -normalX}));
-                const z64f direction = std::atan2(-normalX, normalY) * degreesPerRadian;
+                const z64f c = std::cos(angle), d = std::sin(angle);
+                zPoint3d64f normal = normalized({n.x * c - n.y * d, n.x * d + n.y * c, z64f(n.z)});
+                if (!(normal.z * normal.z < 1 - leastLevel)) continue;
+                if (dot(normal, towardsSensor) < 0) normal = -1.0 * normal;
+                TRY(points.append({part.pointOf(place), normal}));
+                const z64f direction = std::atan2(-normal.x, normal.y) * degreesPerRadian;
                 ++counts[z64s(std::floor(direction + 360)) % directions];
             }
     }
     const z64s main = std::max_element(counts, counts + directions) - counts;
     z64f angle = (z64f(main) + 0.5) * radiansPerDegree;
+    z64f c = std::cos(angle), d = std::sin(angle);
     z64s count = 0;
-    z64f low = std::numeric_limits<z64f>::max(), high = -low;
+    LinearFit<3> start;
     for (const SidePoint& point : points) {
-        if (std::abs(point.x * std::cos(angle) + point.y * std::sin(angle)) < alongSide) continue;
+        const zPoint3d64f &p = point.place, &n = point.normal;
+        if (std::abs(n.x * c + n.y * d) > mostAlong) continue;
+        start.add({1, 0, n.y * c - n.x * d}, p.y * c - p.x * d);
+        start.add({0, 1, n.z}, p.z);
         points[count++] = point;
     }
-    if (count < fewest) return 1;
-
-    // Between the medians of both sides.
-    Buffer<z64f> offsets;
-    for (z64s i = 0; i < count; ++i)
-        TRY(offsets.append(points[i].place.y * std::cos(angle) - points[i].place.x * std::sin(angle)));
-    std::sort(offsets.begin(), offsets.end());
-    low = offsets[count / 10], high = offsets[count - 1 - count / 10];
-    z64f offset = (low + high) / 2, level = height, radius = (high - low) / 2, limit = reach;
+    z64f found[3];
+    if (count < fewest || !start.solve(found)) return 1;
+    z64f offset = found[0], level = found[1], radius = found[2], limit = reach;
     for (z32s round = 0; round < rounds; ++round) {
         LinearFit<4> fit;
-        const z64f c = std::cos(angle), d = std::sin(angle);
+        c = std::cos(angle), d = std::sin(angle);
         for (z64s i = 0; i < count; ++i) {
             const zPoint3d64f& p = points[i].place;
             const z64f across = p.y * c - p.x * d - offset, up = p.z - level,

@@ -68,8 +68,7 @@ private:
 
     zResult findOutlines(const PartMap& part, bool& isFound) {
         SteppedPart shape;
-        const z64f depth = steppedPartItem::depth.of(item_);
-        TRY(shape.fit(part, -depth, depth));
+        TRY(shape.fit(part, item_));
         isFound = find(shape.signal(0), memory_[0].upper) && find(shape.signal(1), memory_[0].lower);
         if (!isFound || !usesMarks()) return 1;
         PartMark edge, rod;

@@ -23,8 +23,9 @@ public:
     z64f* signal(z32s index) { return signals.data() + index * columns; }
     bool isSeen(z64s column) const { return signal(0)[column] > 0; }
 
-    // To the map of a part that was unrolled about its own axis, with as many columns.
-    zResult fit(const PartMap& part, z64f lowest, z64f highest);
+    // To the map of a part that was unrolled about its own axis, with as many columns, at the heights that
+    // the item asks for.
+    zResult fit(const PartMap& part, const RvoElementItem* item);
     // Replaces the signals by waves around the part, which fills their gaps. False when too little was seen.
     bool smooth(AngleSeries (&series)[signalCount]);
 

@@ -40,3 +40,33 @@ struct TurnedPart {
 
 // Looks at the z axis from the direction `angle`, with its rows along the axis.
 inline RvoCoordinate besideAxis(z64f angle) { return {.A = 90, .B = angle, .C = angle + 90}; }
+
+using Outline = std::function<z64f(z64f angle)>; // radii
+
+// Its long axis tells how a part lies, and its lobes which side is which.
+inline z64f lobedOval(z64f a) {
+    const z64f oval = 20 * 16 / std::hypot(16 * std::cos(a), 20 * std::sin(a));
+    return oval + 0.1 * std::cos(3 * a) + 0.05 * std::sin(5 * a);
+}
+
+// The outline of a part about the origin, when the radii `own` count about (x, y) and from the angle `turn`
+// on.
+inline Outline outlineAt(const Outline& own, z64f x, z64f y, z64f turn) {
+    constexpr z64s count = 1 << 14;
+    constexpr z64f step = 2 * std::numbers::pi / count;
+    const auto radii = std::make_shared<std::vector<z64f>>(z64u(count) + 1);
+    for (z64s i = 0; i <= count; ++i) {
+        const z64f c = std::cos(z64f(i) * step), s = std::sin(z64f(i) * step);
+        z64f inside = 0, outside = 1000;
+        while (outside - inside > 1e-10) {
+            const z64f r = (inside + outside) / 2, px = r * c - x, py = r * s - y;
+            (std::hypot(px, py) < own(std::atan2(py, px) - turn) ? inside : outside) = r;
+        }
+        (*radii)[z64u(i)] = inside;
+    }
+    return [radii](z64f angle) {
+        const z64f place = (angle / step) - std::floor(angle / step / count) * count;
+        const z64s i = std::min(z64s(place), count - 1);
+        return std::lerp((*radii)[z64u(i)], (*radii)[z64u(i) + 1], place - z64f(i));
+    };
+}

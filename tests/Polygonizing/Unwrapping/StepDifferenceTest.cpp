@@ -1,0 +1,129 @@
+#include "Jobs/JobTruth.h"
+#include "Polygonizing/Unwrapping/TurnedPart.h"
+#include "Scratch.h"
+
+#include "InfoManage/Items/TransformItem.h"
+#include "Utilities/RvoPolynomial.h"
+
+namespace {
+
+constexpr z64f upperSize = 0.97;
+
+// Two halves, one a bit smaller than the other, on a rod, with a gap in the rim above.
+struct Halves {
+    RvoTransform3D lower = unitTransform, upper = unitTransform;
+    z64f rod = 30, gap = 90, thickness = 3; // degrees in the halves' own frames, mm
+};
+
+class StepDifference : public testing::Test {
+protected:
+    void SetUp() override {
+        scan.sensors.clear();
+        for (const z64f direction : {-90, 30, 150})
+            scan.sensors.push_back(
+                {.pose = besideAxis(direction), .columns = 450, .rows = 190, .pitch = {0.1, 0.1, 0.001}});
+        scan.noise = 0.003;
+        scan.spoil = [](const SimulatedSensor&, std::vector<z64f>& heights) {
+            constexpr z64f reach = 1.5; // no sensor sees through the gap
+            for (z64f& height : heights)
+                if (height < reach) height = missed;
+        };
+    }
+    template <class T> void set(MadeJob& job, ItemField<T> field, z64f value) {
+        field.in(job.item(RvoItemType_Transform)->block) = T(value);
+    }
+    void make(MadeJob& job, z32s command) {
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1);
+        set(job, steppedPartItem::baseMark, 2);
+        set(job, steppedPartItem::depth, 3);
+        set(job, steppedPartItem::gapPairs, 4);
+        job.start();
+    }
+    static z64f angleOf(const RvoTransform3D& pose) { return std::atan2(pose.r10, pose.r00); }
+    void arrange(const Halves& halves) {
+        const auto outline = [](const RvoTransform3D& at, z64f size) {
+            return outlineAt([=](z64f a) { return size * lobedOval(a); }, at.tx, at.ty, angleOf(at));
+        };
+        const z64f gap = halves.gap * radiansPerDegree + angleOf(halves.upper);
+        scan.clear();
+        scan.add(TurnedPart{.radius =
+                                [gap, lower = outline(halves.lower, 1),
+                                 upper = outline(halves.upper, upperSize)](z64f a, z64f z) {
+                                    const bool isGap =
+                                        z > 4.5 &&
+                                        std::abs(std::remainder(a - gap, 2 * std::numbers::pi)) < 0.3;
+                                    return isGap ? 1 : z > 0 ? upper(a) : lower(a);
+                                },
+                            .low = -5,
+                            .high = 9,
+                            .largest = 23,
+                            .slope = 0.2});
+        scan.add(Cylinder{halves.thickness / 2, 24},
+                 {.Z = -8, .A = 90, .B = halves.rod + angleOf(halves.lower) * degreesPerRadian});
+    }
+    void calibrate(MadeJob& job, const Halves& halves) {
+        make(job, RvoCommand_FreeFormAlignExternal);
+        ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1), 1);
+        arrange(halves);
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    }
+
+    SimulatedScan scan;
+};
+
+TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
+    const Scratch scratch;
+    const std::string file = scratch.path("calibration.xml");
+    MadeJob calibration;
+    calibrate(calibration, {});
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+
+    const RvoTransform3D lower =
+        RvoGeomCommon_Transform3d({.X = 1.5, .Y = -0.8}) * aboutZ(25 * radiansPerDegree);
+    for (const auto& [x, y, turn, byMarks] :
+         {std::tuple(0.3, 0.1, 2.0, false), {-0.2, 0.3, -1.0, false}, {0.3, 0.1, 2.0, true}}) {
+        SCOPED_TRACE(byMarks ? "by rod and gap" : "by the outlines");
+        const RvoTransform3D upper =
+            lower * RvoGeomCommon_Transform3d({.X = x, .Y = y}) * aboutZ(turn * radiansPerDegree);
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAssembly);
+        set(job, steppedPartItem::usesMarks, byMarks);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+        arrange({.lower = lower, .upper = upper});
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1); // the feed sets other poses
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+
+        // The gap's middle is no better known than its sides, which lie between two columns of a scan.
+        const RvoTransform3D way = upper * rigidInverse(lower);
+        job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.0005);
+        job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.0005);
+        job.expect("Rotation Angle", turn, byMarks ? 0.25 : 0.002);
+        if (byMarks) continue;
+        const RvoTransform3D below = rigidInverse(upper) * lower;
+        const Outline before = outlineAt(lobedOval, below.tx, below.ty, angleOf(below));
+        for (const auto& [pair, angle] : {std::pair("Front Gap ", 45), {"Reverse Gap ", 225}}) {
+            const z64f a = angle * radiansPerDegree;
+            job.expect(std::string(pair) + "Before2", upperSize * lobedOval(a) - before(a), 0.005);
+            job.expect(std::string(pair) + "After2", upperSize * lobedOval(a) - lobedOval(a), 0.005);
+        }
+    }
+}
+
+// The settings keep them with the part that others are compared with.
+TEST_F(StepDifference, FindsRodsAndGaps) {
+    constexpr z64f ownTurn = -0.0105; // the lobes turn the long axis by that
+    for (const auto& [thickness, rod, gap] :
+         {std::tuple(1.2, 0.0, 15.0), {1.8, 120.0, 0.0}, {3.0, 136.0, 200.0}, {4.0, 179.95, 359.0}}) {
+        MadeJob job;
+        calibrate(job, {.rod = rod, .gap = gap, .thickness = thickness});
+        const z64f* const found = RvoPolynomial_Coefficients(RvoGlobalParams_PolynMCX(job.params())) + 41;
+        EXPECT_NEAR(found[0], 4.4, 0.11) << gap; // the last full row
+        EXPECT_NEAR(std::remainder(found[1] - gap, 360), 0, 0.3) << gap;
+        EXPECT_NEAR(found[2], -8, 0.002) << rod;
+        EXPECT_NEAR(std::remainder(found[3] - rod, 180), ownTurn, 0.002) << rod;
+    }
+}
+
+}
