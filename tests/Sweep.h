@@ -211,6 +211,15 @@ public:
         if (hardship.withOthers) add(RvoItemType_Sphere, RvoCommand_SphereDetect);
     }
 
+    // The item owns its references, as in jobs that hosts make: they are in use when it is.
+    RvoElementItem* add(z32s itemType, z32s command, std::initializer_list<RvoElementItem*> references = {}) {
+        RvoElementItem* const item = Job::add(itemType, command);
+        for (RvoElementItem* reference : references)
+            EXPECT_EQ(RvoElementItem_AddChildItem(item, reference), 1);
+        RvoElementItem_SetRefItemCount(item, z32s(references.size()));
+        return item;
+    }
+
     // From the part to the map of its sensor, in which items are measured.
     RvoTransform3D place(z32s sensor = 0) const {
         const z64u index = z64u(sensor + hardship_.sensor);
@@ -229,17 +238,19 @@ public:
         return item;
     }
 
-    // Gives the scan to the job, by feed() where several frames or other inputs are needed, and runs it.
+    // Gives the scan to the job and runs it. What is to happen after a stored job is loaded stands in `feed`,
+    // such as settings that aren't stored, or several frames.
     void apply() {
-        apply([this] { scan.feed(*this, hardship_.asPoints); });
+        apply([this] { feed(); });
     }
+    void feed() { scan.feed(*this, hardship_.asPoints); }
     template <class Feed> void apply(Feed&& feed) {
         RvoElementItem* behind = nullptr;
         if (hardship_.withOthers) behind = add(RvoItemType_Plane, RvoCommand_PlaneDetect);
         if (hardship_.sensor)
             for (z32s i = 0; i < RvoElement_Count(*this); ++i)
                 RvoElementItem_SetSensorIndex(RvoElement_FindElemetItemIndex(*this, i), hardship_.sensor);
-        if (hardship_.stored) reload();
+        if (hardship_.stored && !RvoElement_Count(first_)) reload();
         run(feed);
         if (hardship_.partIsGone) {
             scan = *without_;

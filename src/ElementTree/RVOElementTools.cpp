@@ -23,6 +23,7 @@
 #include "ProfileGeometry/RvoPlanarContour.h"
 #include "ProfileGeometry/RvoSeparateParallelContour.h"
 #include "SurfaceGeometry/RawPlanes/RvoPlaneLineRaw.h"
+#include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RvoGeomCorner.h"
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 #include "SurfaceGeometry/RvoGeomPlane.h"
@@ -269,7 +270,53 @@ zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoord
     });
 }
 
-// `deviation` is that of the heights on the reference plane.
+// Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
+// its heights.
+zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask) {
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    const Map<z16s> marks = mapOf<z16s>(mask);
+    Owned<zArray2> regular;
+    TRY(findRegularPixels(queue, mapOf<z32s>(heights), marks, 0, regular, nullptr));
+    TRY(zArray2_Assign(mask, regular));
+    Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
+    TRY(ofRows.allocate(marks.rows));
+    TRY(ofColumns.allocate(marks.columns));
+    const zPoint32s none = {std::numeric_limits<z32s>::max(), -1};
+    std::fill(ofRows.begin(), ofRows.end(), none);
+    std::fill(ofColumns.begin(), ofColumns.end(), none);
+    for (z32s y = 0; y < marks.rows; ++y)
+        for (z32s x = 0; x < marks.columns; ++x) {
+            if (!marks.at(y, x)) continue;
+            ofRows[y] = {std::min(ofRows[y].x, x), std::max(ofRows[y].y, x)};
+            ofColumns[x] = {std::min(ofColumns[x].x, y), std::max(ofColumns[x].y, y)};
+        }
+    Owned<RvoAverageMap> filter;
+    TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+    TRY(RvoAverageMap_SetJobQueue(filter, queue));
+    TRY(RvoAverageMap_SetRepeat(filter, 3));
+    TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
+    for (z32s y = 0; y < marks.rows; ++y)
+        for (z32s x = 0; x < marks.columns; ++x) {
+            const bool isBeside = x < ofRows[y].x || x > ofRows[y].y,
+                       isBeyond = y < ofColumns[x].x || y > ofColumns[x].y;
+            if (isBeside && isBeyond) marks.at(y, x) = 0;
+        }
+    return 1;
+}
+
+// Whether the bowl, mask 1, goes on beyond the map.
+bool isCutOff(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth) {
+    constexpr z64s edge = 5, most = 20; // pixels
+    z64s count = 0;
+    for (z64s y = 0; y < mask.rows; ++y)
+        for (z64s x = 0; x < mask.columns; ++x) {
+            const bool isEdge = y < edge || y >= mask.rows - edge || x < edge || x >= mask.columns - edge;
+            count += isEdge && mask.at(y, x) == 1 && heights.at(y, x) < -depth;
+        }
+    return count > most;
+}
+
+// `deviation` is that of the heights on the reference plane. No profile for a bowl that is cut off.
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
                        Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
@@ -277,13 +324,7 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
     if (!heights || !mask) return 1;
     TRY(RVOElemUtilities_ResetMaskMap(mask, 1));
-    if (volumeItem::fillsGaps.of(item)) {
-        Owned<RvoAverageMap> filter;
-        TRY(RvoAverageMap_Construct(filter.out(), nullptr));
-        TRY(RvoAverageMap_SetJobQueue(filter, RVOElementSurfaceData_JobQueue(surface)));
-        TRY(RvoAverageMap_SetRepeat(filter, 3));
-        TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
-    }
+    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, heights, mask));
     Owned<zArray2> levelled;
     if (!hasAlignedMap(plane)) {
         TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, levelled));
@@ -291,8 +332,12 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     }
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
-    TRY(RvoHistogram_SetScale(histogram, RVOElementSurfaceData_Scale(surface, item->block.SensorIndex)));
-    return RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1);
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
+    TRY(RvoHistogram_SetScale(histogram, scale));
+    TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1));
+    const z64f depth = std::max(10 * deviation / scale.z, 10.0);
+    if (isCutOff(mapOf<z32s>(heights), mapOf<z16s>(mask), depth)) profile.reset();
+    return 1;
 }
 
 }

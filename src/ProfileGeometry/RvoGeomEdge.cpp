@@ -155,6 +155,9 @@ bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) 
 zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* templateAngle) {
     constexpr z32s directions = 360, smoothing = 1, squared = 1;
     constexpr z64f mostTurned = 60; // degrees from the template
+    // Slopes come out too steep where a wall begins and ends. Of one that is hardly steep enough, its middle
+    // counts.
+    constexpr z64f nearly = 0.8;
     TRY(zArray2_Assign(run.maps.maskMap, run.regular));
     const z32s repeat = fillRepeat < 0 ? 3 : fillRepeat;
     if (repeat > 0) TRY(RvoGeomRegion_FillRegionGaps(run.maps.region, repeat));
@@ -166,12 +169,12 @@ zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* tem
     const Map<z16s> mask = run.mask();
     TRY(visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
         const zPoint3d16s& step = steps.at(y, x);
-        if (mask.at(y, x) <= 0 || step.z <= threshold) return 1;
+        if (mask.at(y, x) <= 0 || step.z <= nearly * threshold) return 1;
         const z64f turned = templateAngle ? std::abs(std::remainder(step.x - *templateAngle, 360.0)) : 0;
         if (turned >= mostTurned) return 1;
         const zPoint64f direction = {std::cos(step.x * radian), std::sin(step.x * radian)};
         if (!rises(run, y, x, direction, slope)) return 1;
-        return run.add(z64f(x), z64f(y), direction.x, direction.y, step.z - threshold);
+        return run.add(z64f(x), z64f(y), direction.x, direction.y, step.z - nearly * threshold);
     }));
     constexpr z64s most = 2'000'000; // more of them are a rough surface
     return keepStrongest(run.points, most);

@@ -1,7 +1,9 @@
 // Tools on height maps, on parts and scans as they really are.
 #include "Sweep.h"
 
+#include "ElementTree/RVOElementGroups.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 
 namespace {
 
@@ -27,6 +29,159 @@ TEST(HeightMapSweep, Holes) {
         const z64f width = 9 * (1 + axisZ(job.place()).z) / 2; // as it is seen from above
         job.expect("diameter", circle, RvoElementItem_DimensionX, width, 0.02);
         job.expectAt("centre", circle, {0, 0, 0}, 0.02);
+    });
+}
+
+// Two levels of a plate, and how far they are apart.
+TEST(HeightMapSweep, Planes) {
+    const auto plate = [](z64f x, z64f) { return x > 3 ? 0.8 : 0.0; };
+    const auto face = [](z64f, z64f) { return 0.0; };
+    Sweep sweep(scanOf(Relief{plate}), scanOf(Relief{face}));
+    sweep.run([](SweptJob& job) {
+        Owned<RvoPlaneParams> planes;
+        ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+        RvoPlaneParams_SetCount(planes, 2, 2);
+        RvoPlaneParams_SetOutputDistance(planes, 1);
+        ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
+        RvoElemFeature* const step = GetElement_FeatureItem(job, 0);
+        job.apply();
+        job.expect("step", step, 0.8, 0.003);
+    });
+}
+
+TEST(HeightMapSweep, Balls) {
+    const auto table = [](SimulatedScan scan) {
+        scan.add(Plane{});
+        return scan;
+    };
+    SimulatedScan scan = scanOf(Relief{[](z64f, z64f) { return -100; }});
+    const SimulatedScan empty = table(scan);
+    scan.add(Sphere{5}, {.X = 1, .Y = -1, .Z = 1});
+    Sweep sweep(table(scan), empty);
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
+        job.apply();
+        job.expect("diameter", ball, RvoElementItem_DimensionX, 10, 0.02);
+        job.expectAt("centre", ball, {1, -1, 1}, 0.02);
+    });
+}
+
+TEST(HeightMapSweep, Shafts) {
+    SimulatedScan scan = scanOf(Relief{[](z64f, z64f) { return 0; }});
+    const SimulatedScan empty = scan;
+    scan.add(Cylinder{4, 14}, {.Z = 1, .A = 90, .B = 20});
+    Sweep sweep(scan, empty);
+    sweep.run([](SweptJob& job) {
+        const z64f turn = 20 * radiansPerDegree;
+        RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+        job.apply();
+        job.expect("diameter", shaft, RvoElementItem_DimensionX, 8, 0.02);
+        job.expectAxis("axis", shaft, {std::cos(turn), std::sin(turn), 0}, 0.2);
+    });
+}
+
+// Where the line crosses the middle of the edge.
+TEST(HeightMapSweep, Edges) {
+    const auto step = [](z64f x, z64f y) { return x > 0.55 + 0.1 * y ? 2.0 : 0.0; };
+    const auto face = [](z64f, z64f) { return 0.0; };
+    Sweep sweep(scanOf(Relief{step}), scanOf(Relief{face}));
+    sweep.run([](SweptJob& job) {
+        constexpr z32s strongStep = 1;
+        RvoElementItem* const edge =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 12, 12)});
+        RvoElementItem_SetDetectionMode(edge, strongStep);
+        job.apply();
+        const bool isWallSeen = axisX(job.place()).z < 0; // else the upper end hides it
+        const zPoint3d64f at = pointToOuter(job.place(), {0.55, 0, isWallSeen ? 1.0 : 2.0}),
+                          along = vectorToOuter(job.place(), {0.1, 1, 0});
+        const auto off = [&](RvoElementItem* item) {
+            const RvoCoordinate found = RvoElementItem_Coordinate(item);
+            return ((found.X - at.x) * along.y - (found.Y - at.y) * along.x) / std::hypot(along.x, along.y);
+        };
+        job.expect("place", edge, off, 0, 0.05);
+    });
+}
+
+TEST(HeightMapSweep, Countersinks) {
+    const auto face = [](z64f, z64f) { return 0.0; };
+    const auto hole = [](z64f x, z64f y) {
+        const z64f r = std::hypot(x, y);
+        return r < 2.5 ? -6 : std::min(r - 4, 0.0);
+    };
+    Sweep sweep(scanOf(Relief{hole}), scanOf(Relief{face}));
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* circles[4];
+        for (RvoElementItem*& item : circles) item = job.add(RvoItemType_Circle, RvoCommand_CircleManual);
+        RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect);
+        RvoElementItem* const cone =
+            job.add(RvoItemType_Cone, RvoCommand_ConeCorrection, {circles[0], circles[1]});
+        RvoElementItem* const bore =
+            job.add(RvoItemType_Cylinder, RvoCommand_CylinderCorrection, {circles[2], circles[3]});
+        RvoElementItem* const item =
+            job.add(RvoItemType_Transform, RvoCommand_DrilledHole, {plane, cone, bore});
+        RvoElementItem_SetSensitivity1(item, 2);
+        job.apply();
+        job.expect("mouth", cone, RvoElementItem_DimensionY, 8, 0.03);
+        job.expect("lower end", cone, RvoElementItem_DimensionX, 5, 0.15);
+    });
+}
+
+// A mark that is learnt, and has moved in the next scan.
+TEST(HeightMapSweep, CharacteristicPoints) {
+    const auto mark = [](z64f x, z64f y) {
+        const bool isIn =
+            (std::abs(x) < 1.5 && std::abs(y - 1.1) < 0.4) || (std::abs(x) < 0.4 && std::abs(y) < 1.5);
+        return isIn ? 0.4 : 0.0;
+    };
+    Sweep sweep(scanOf(Relief{mark}));
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* const point =
+            job.add(RvoItemType_Point, RvoCommand_PointCorner, {job.region(0, 0, 14, 14)});
+        RvoElementItem_SetFilterWidth(point, 2.5);
+        RvoElementItem_SetDetectionMode(point, 2);
+        const auto apply = [&](z32s matching) {
+            job.apply([&] {
+                RvoGlobalParams_SetMatchingOption(job.params(), matching, 0);
+                job.feed();
+            });
+        };
+        constexpr z32s learn = 1, find = 2;
+        apply(learn);
+        const auto at = [&] { return pointToOuter(job.place(), {0, 0, 0}); };
+        const zPoint3d64f before = at();
+        zPoint3d64f learnt = {};
+        job.expect(
+            "learnt", point,
+            [&](RvoElementItem* item) {
+                learnt = positionOf(RvoElementItem_Coordinate(item));
+                return 0.0;
+            },
+            0, 1);
+        job.scan.part.tx += 1.3, job.scan.part.ty -= 0.8;
+        apply(find);
+        const zPoint3d64f moved = at() - before;
+        const auto off = [&](RvoElementItem* item) {
+            const zPoint3d64f found = positionOf(RvoElementItem_Coordinate(item)) - learnt;
+            return std::hypot(found.x - moved.x, found.y - moved.y);
+        };
+        job.expect("moved", point, off, 0, 0.1);
+    });
+}
+
+TEST(HeightMapSweep, Bowls) {
+    const auto face = [](z64f, z64f) { return 0.0; };
+    const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 25 - 1, 0.0); };
+    Sweep sweep(scanOf(Relief{bowl}), scanOf(Relief{face}));
+    sweep.excuse("a sensor that bends", "the bend of the face has a volume, too");
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect);
+        RvoElementItem* const volume = job.add(RvoItemType_Volume, RvoCommand_VolumeBowl);
+        EXPECT_EQ(RvoElementItem_AddChildItem(volume, plane), 1);
+        RvoElementItem_SetRefItemCount(volume, 1);
+        RvoElementItem_SetDecision(volume, 1); // fills gaps
+        job.apply();
+        job.expect("volume", volume, RvoElementItem_DimensionZ, 39.27, 0.4);
     });
 }
 
