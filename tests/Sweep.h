@@ -28,6 +28,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 // ---- what happens to a scan. Heights are mm, row by row, `missed` where there is nothing.
@@ -62,9 +63,10 @@ inline void spoilClusters(const SimulatedSensor& sensor, Heights& heights) {
 // Light comes from one side, 60 degrees steep.
 inline void spoilShadows(const SimulatedSensor& sensor, Heights& heights) {
     z64f shadow = missed;
-    spoilEach(sensor, heights, [&](z32s column, z32s, z64f& height) {
+    z32s last = -1;
+    spoilEach(sensor, heights, [&](z32s column, z32s row, z64f& height) {
         static constexpr z64f steepness = 1.73;
-        if (column == 0) shadow = missed;
+        if (std::exchange(last, row) != row) shadow = missed;
         const z64f lit = height + steepness * column * sensor.pitch.x;
         if (lit < shadow - 2 * sensor.pitch.x) height = missed;
         shadow = std::max(shadow, lit);

@@ -154,6 +154,19 @@ TEST(MeshRefinementTest, ReachesADistance) {
     EXPECT_GT(facetsOf(mesh).size(), 2000u);
 }
 
+// 300 vertices would become hundreds of millions.
+TEST(MeshRefinementTest, RefusesDistancesThatAreFarTooSmall) {
+    const auto mesh = gridMesh(20, 15, [](z32s x, z32s) { return 0.1 * x; });
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) p.x *= 10, p.y *= 10;
+    ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    const auto before = verticesOf(mesh);
+    EXPECT_NE(RvoGeomBcd_RefineSurfaceWithDistance(mesh, 0.02), 1);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(mesh), 2 * 19 * 14);
+    ASSERT_EQ(z64s(verticesOf(mesh).size()), z64s(before.size()));
+    EXPECT_EQ(RvoGeomBcd_RefineSurfaceWithDistance(mesh, 1), 1);
+    EXPECT_GT(RvoGeomBcd_FacetCount(mesh), 20000);
+}
+
 TEST(MeshRefinementTest, JoinsNewVerticesOnTheGrid) {
     const Owned<RvoGeomBcd> mesh = gridMesh(5, 5, [](z32s, z32s) { return 0; });
     RvoGeomBcd_Params(mesh)->DigResolution = 0.01f;

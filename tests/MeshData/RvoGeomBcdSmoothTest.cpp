@@ -1,5 +1,6 @@
 #include "MeshData/MeshFiles.h"
 
+#include "MeshData/RvoBcdCurvature.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 
@@ -160,6 +161,21 @@ TEST(MeshSmoothingTest, BecomesAnElement) {
     EXPECT_EQ(RvoGeomBcd_SmoothFast(empty, 3, 0.5, 1), 1);
     EXPECT_EQ(RvoGeomBcd_Smooth(empty, 3, 1, 1), 1);
     EXPECT_EQ(zArrayList_Count(RvoElementMapIO_NewItemMap(RvoGeomBcd_ElementMapIO(empty))), 0);
+}
+
+// One damaged word in a job file asks for two billion passes.
+TEST(MeshSmoothingTest, EndsWhateverIsAskedFor) {
+    constexpr z32s all = std::numeric_limits<z32s>::max();
+    const auto mesh = gridMesh(12, 12, [](z32s x, z32s y) { return (x * y) % 3 * 0.1; });
+    ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+    EXPECT_EQ(RvoGeomBcd_SmoothFast(mesh, all, 0.5, 0), 1);
+    EXPECT_EQ(RvoGeomBcd_Smooth(mesh, all, 1, 0), 1);
+    EXPECT_EQ(RvoGeomBcd_EliminateSmallMesh(mesh, all), 1);
+    EXPECT_EQ(RvoGeomBcd_SetVertexNormal(mesh, all), 1);
+    EXPECT_EQ(RvoGeomBcd_SmoothNormal(mesh, all), 1);
+    EXPECT_EQ(RvoGeomBcd_ApplyCurvature(mesh, all), 1);
+    for (const zPoint3d32f p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+        EXPECT_TRUE(std::isfinite(p.x + p.y + p.z));
 }
 
 TEST(MeshSmoothingTest, EliminatesUnevenness) {

@@ -1,5 +1,6 @@
 #include "MeshData/Meshes.h"
 
+#include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 
 #include <cmath>
@@ -65,6 +66,16 @@ TEST_F(MeshViewTest, APolygonKeepsItsCornersAroundItsCentre) {
     const Items<zPoint3d32f> outline = itemsOf<zPoint3d32f>(last().points);
     ASSERT_EQ(outline.count, 4);
     expectNear(toDouble(outline[2]), {0, 1.51, 3});
+}
+
+TEST_F(MeshViewTest, RangesAndPlacesStopAtTheirLimits) {
+    constexpr z32s least = std::numeric_limits<z32s>::min(), most = std::numeric_limits<z32s>::max();
+    ASSERT_EQ(RvoGeomBcd_SetDeviationRange(mesh, -1e12, 1e12, 0), 1);
+    EXPECT_LT(RvoGeomBcd_DeviationRangeMin(mesh), -1e5);
+    EXPECT_GT(RvoGeomBcd_DeviationRangeMax(mesh), 1e5);
+    ASSERT_EQ(RvoGeomBcd_SetScaleRect(mesh, least, least, most, most), 1);
+    EXPECT_LT(mesh->ScaleRect[1], -1e9);
+    EXPECT_GT(mesh->ScaleRect[3], 1e9);
 }
 
 TEST_F(MeshViewTest, ResettingTheViewFitsTheMesh) {
