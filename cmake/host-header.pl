@@ -14,7 +14,8 @@ $target = abs_path(dirname($target)) . '/' . basename($target);
 my $beginning = readAll(dirname(__FILE__) . '/host-header.txt');
 
 # The order of the manual: what a host needs first. The other headers follow by name, the platform layer last.
-my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups DataManage/RVOElementSurfaceData
+my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups Utilities/RvoCommand
+               Utilities/RvoFeatureType DataManage/RVOElementSurfaceData
                MeasureFeature InfoManage/Job InfoManage/Items InfoManage/ToolParams InfoManage/Definitions ElementTree
                DataManage InputManage MeshData Calibration);
 
@@ -167,19 +168,38 @@ sub record {
 
 sub enumeration {
     my ($code) = @_;
-    my ($name, $type, $body) = $code =~ /^enum\s+(?:class\s+)?(\w*)\s*(?::\s*(\w+))?\s*\{(.*)\};$/s or return '';
-    return '' if $name && $name !~ /^(Rvo|RVO|z)/ || !$name;
+    my ($name, $type, $body) = $code =~ /^enum\s+(?:class\s+)?(\w*)\s*(?::\s*(\w+))?\s*\{(.*)\};$/s or return ();
+    return () if $name !~ /^(Rvo|RVO|z)/;
     $body =~ s/^\s*\n|\s+$//g;
     $body =~ s/^ *(?=\S)/    /gm;
-    return "typedef " . ($type || 'z32s') . " $name;\nenum {\n$body\n};\n";
+    return ("typedef " . ($type || 'z32s') . " $name;\n", "enum { // $name\n$body\n};\n");
+}
+
+# ---- what an item's general settings mean for each kind of items: a header for each kind says so
+
+my %meanings;
+for my $header (sort glob 'InfoManage/Items/*Item.h') {
+    my $rows = readAll($header);
+    my ($kinds) = $rows =~ /^\/\/ What the general settings mean for ([^.:]+)/ or next;
+    $kinds =~ s/\s*\n\/\/\s*/ /g;
+    while ($rows =~ /ItemField (\w+)\s*=\s*ITEM_FIELD\((\w+)\);(?: *\/\/ (.*))?/g) {
+        my ($name, $field, $remark) = ($1, $2, $3);
+        my $words = lc($name =~ s/(?<=[a-z])(?=[A-Z])/ /gr);
+        push @{$meanings{$field}}, "$kinds: $words" . ($remark ? ", $remark" : '');
+    }
+}
+sub meaningOf { # above an item's accessors
+    my ($line) = @_;
+    return '' unless $line =~ /\bRvoElementItem_(\w+)\(RvoElementItem\* object\)/ && $meanings{$1};
+    return join '', "\n", map { wrapped("// $_", '//   ') . "\n" } @{$meanings{$1}};
 }
 
 # ---- functions
 
 sub wrapped {
-    my ($line) = @_;
+    my ($line, $indent) = @_;
     return $line if length($line) <= 110;
-    my $indent = ' ' x (index($line, '(') + 1);
+    $indent //= ' ' x (index($line, '(') + 1);
     my ($out, $row) = ('', '');
     for my $word (split /(?<=,) /, $line) {
         if (length("$row $word") > 110 && $row) { $out .= "$row\n"; $row = $indent . $word }
@@ -238,60 +258,86 @@ for my $s (@statements) {
     my $above = $s->{above} =~ s/^\n+//r =~ s/\n{3,}/\n\n/gr;
     $section->{text} .= "\n" if $above =~ /\S/ && $section->{text};
     $section->{text} .= $above;
-    my $last = wrapped(pop @lines);
-    $section->{text} .= wrapped($_) . "\n" for @lines;
+    my $last = pop @lines;
+    $last = meaningOf($last) . wrapped($last);
+    $section->{text} .= meaningOf($_) . wrapped($_) . "\n" for @lines;
     $section->{text} .= $last . ($s->{behind} ? " " . $s->{behind} =~ s/\n/ /gr =~ s{ // }{ }gr : '') . "\n";
 }
 die "These can't be declared in C:\n", map { "  $_\n" } @failed if @failed;
 
 # ---- everything that the functions name, in the order of its first use by others
 
-my (@types, %done);
+my (@types, %done, $recorded);
 sub need {
     my ($name) = @_;
     $name = $sameAs{$name} if $sameAs{$name};
     return if $done{$name}++ || !$records{$name};
     my $made = record($name);
-    need($_) for grep { $records{$_} } $made =~ /^\s+(?:const )?(\w+) (?!\*)/gm;
+    need($_) for grep { $records{$sameAs{$_} // $_} } $made =~ /^\s+(?:const )?(\w+) (?!\*)/gm;
     push @types, {name => $name, text => $made, above => $records{$name}{above}};
 }
 
-my (@enums, %enumDone);
+my (@enums, %isEnum);
 for my $s (@statements) {
-    next unless $s->{code} =~ /^enum\s+(\w+)/ && !$enumDone{$1}++;
-    my $made = enumeration($s->{code}) or next;
-    push @enums, [$s->{above}, $made];
+    next unless $s->{code} =~ /^enum\s+(\w+)/ && !$isEnum{$1};
+    my ($type, $values) = enumeration($s->{code}) or next;
+    $isEnum{$1} = $type;
+    push @enums, {file => $s->{file}, text => intro($s->{above}) . $values};
 }
-for my $s (@statements) { need($1) if $s->{code} =~ /^struct\s+(\w+)\s*\{/ && $used{$1} }
-need($_) for grep { $used{$_} } keys %sameAs;
-my @handles = sort grep { $used{$_} || $done{$_} } keys %names;
-my %isEnum = map { $_->[1] =~ /^typedef \w+ (\w+);/ ? ($1 => 1) : () } @enums;
+# Records of public headers count without being named: arrays and lists hold them.
+my %wanted; # and where they stand
+for my $s (@statements) {
+    $wanted{$1} = $s if $s->{code} =~ /^struct\s+(\w+)\s*\{/ && ($used{$1} || isForHosts($s->{file}) && isPlain($s->{code}));
+}
+my @handles = sort grep { $used{$_} || $records{$_} } keys %names;
 my @aliases;
 for my $s (@statements) {
     push @aliases, "typedef " . plain("$2 (*$1)($3)" =~ s/\s+/ /gr) . ";\n"
-        if $s->{code} =~ /^using\s+(\w+)\s*=\s*(.*?)\s*\(\*\)\((.*)\);$/s && ($used{$1} || grep { $_->{text} =~ /\b$1\b/ } @types);
+        if $s->{code} =~ /^using\s+((?:Rvo|RVO|z)\w+)\s*=\s*(.*?)\s*\(\*\)\((.*)\);$/s;
 }
 
 my $out = $beginning;
 $out .= "\n// ---- objects: a host holds their addresses\n\n";
 $out .= "typedef struct $_ $_;\n" for grep { !$isEnum{$_} } @handles;
-$out .= "typedef struct $sameAs{$_} $_;\n" for sort grep { $used{$_} } keys %sameAs;
-$out .= "\n\n// ======== names for numbers\n";
-$out .= "\n" . intro($_->[0]) . $_->[1] for @enums;
-$out .= "\n\n// ======== records\n\n" . join('', @aliases);
-$out .= "\n" . intro($_->{above}) . $_->{text} for @types;
-my (%place, $title);
-$place{title($_)} //= $_->{place} for @sections;
-for (sort { rank($a) <=> rank($b) || $place{title($a)} <=> $place{title($b)} || $a->{file} =~ /\.\w+\./ <=> $b->{file} =~ /\.\w+\./ } @sections) {
-    $out .= "\n\n// ======== " . title($_) . "\n" . intro($intro{title($_) . '.h'}, "\n") if title($_) ne ($title // '');
-    $title = title($_);
-    $out .= "\n$_->{text}";
+$out .= "typedef struct $sameAs{$_} $_;\n" for sort grep { $used{$_} || $records{$sameAs{$_}} } keys %sameAs;
+$out .= $_ for map { $isEnum{$_} } sort keys %isEnum;
+$out .= "\n" . join('', @aliases);
+
+# Each header's functions, before them the records that they need, behind them the names for their numbers.
+my (%place, %of);
+for (@sections) {
+    $place{title($_)} //= $_->{place};
+    push @{$of{title($_)}{functions}}, $_;
 }
+my @late; # they stand for others, which have to come first
+for (@enums) {
+    if ($_->{text} =~ /= Rvo\w+_/) { push @late, $_ }
+    else { push @{$of{title($_)}{enums}}, $_ }
+}
+push @{$of{title($wanted{$_})}{records}}, $_ for sort { $wanted{$a}{code} cmp $wanted{$b}{code} } keys %wanted;
+for my $title (sort { rank($a) <=> rank($b) || ($place{$a} // 9999) <=> ($place{$b} // 9999) || $a cmp $b } keys %of) {
+    my $part = $of{$title};
+    my @functions = map { $_->{text} } sort { $a->{file} =~ /\.\w+\./ <=> $b->{file} =~ /\.\w+\./ } @{$part->{functions}};
+    my $code = join('', @functions) =~ s/\/\/[^\n]*//gr;
+    @types = ();
+    need($_) for grep { $records{$sameAs{$_} // $_} } $code =~ /\b(\w+)\b(?! *\*)/g;
+    need($_) for @{$part->{records}};
+    my $text = join('', map { "\n" . intro($_->{above}) . $_->{text} } @types);
+    $text .= "\n$_" for @functions;
+    $text .= "\n$_->{text}" for @{$part->{enums}};
+    $recorded .= join('', map { "RECORD($_->{name})\n" } @types);
+    $out .= "\n\n// ======== $title\n" . intro($intro{"$title.h"}, "\n") . $text if $text;
+}
+$out .= "\n$_->{text}" for @late;
 $out .= "\n\n// ======== the records of the classes, and what registers them\n\n";
 $out .= join("\n", map { wrapped($_) } @typeSystem) . "\n\n#ifdef __cplusplus\n}\n#endif\n#endif\n";
 $out =~ s/ ?Platform\/Accessors\.h explains the columns\.//g;
 writeAll($target, $out =~ s/\n{4,}/\n\n\n/gr);
-writeAll("$target.records", map { "RECORD($_->{name})\n" } @types);
+writeAll("$target.records", $recorded);
+
+sub isPlain { # nothing that C doesn't know
+    return $_[0] =~ /^struct\s+(Rvo|RVO|z)\w+\s*\{/ && $_[0] !~ /[<>&]|\bstd::|\bOwned\b|^\s*~|\bBuffer\b/m;
+}
 
 sub intro { # the last paragraph of the comments above something
     my ($above, $before) = @_;
@@ -304,14 +350,19 @@ sub title { # of a section: its header without the tables that it includes
 }
 
 sub rank {
-    my $file = $_[0]{file};
-    return 1000 if $file =~ /^Platform/;
-    for (0 .. $#first) { return $_ if $file =~ /^\Q$first[$_]\E(\.h|\/)/ }
+    my ($title) = @_;
+    return 1000 if $title =~ /^Platform/;
+    for (0 .. $#first) { return $_ if $title =~ /^\Q$first[$_]\E(\/|$)/ }
     return 100;
 }
 
 sub declares { # what hosts use, by itself or through a macro of the tool parameters
-    return readAll($_[0]) =~ /\bSXL_(API|CLASS)\b|\bTOOL_PARAMS|^enum Rvo/m;
+    my $text = readAll($_[0]);
+    return $text =~ /\bSXL_(API|CLASS)\b|\bTOOL_PARAMS|^enum Rvo/m || isForHosts($_[0]) && $text =~ /^struct Rvo\w+ \{/m;
+}
+
+sub isForHosts { # headers with a given name, and not the halves of them that the library keeps
+    return $_[0] =~ m{/(Rv|RVO)[^/]*$|^Platform/zBase} && $_[0] !~ /\.x\.h$/;
 }
 
 sub readAll {
