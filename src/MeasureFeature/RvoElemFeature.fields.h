@@ -8,7 +8,7 @@ FIELD(SET,   0x86, z8u,              Unit)
 FIELD(GAP,   0x87, 1)
 
 // ---- in millimetres, degrees and milliseconds, whatever the unit is
-FIELD(SET,   0x88, z64f,             Value)
+FIELD(SET,   0x88, z64f,             Value)              // of the last run that measured it: ask IsMeasured
 FIELD(SET,   0x90, z64f,             RefValue)
 FIELD(SET,   0x98, z64f,             Nominal)
 FIELD(GET,   0xA0, z64f,             Tolerance)          // the larger one of the next two, without its sign

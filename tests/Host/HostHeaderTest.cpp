@@ -1,5 +1,5 @@
 // The header for hosts against the library's own ones.
-#include "Library.h"
+#include "MeshData/Meshes.h"
 #include "SxlLib.h.headers"
 
 #include <cmath>
@@ -8,6 +8,7 @@
 extern "C" {
 extern const z32s recordSizes[];
 zResult measureStepHeight(const z16s* heights, z32s columns, z32s rows, double* height);
+double meshArea(RvoGeomBcd* mesh);
 }
 
 TEST(HostHeaderTest, RecordsHaveTheirSizes) {
@@ -26,4 +27,17 @@ TEST(HostHeaderTest, AProgramInCMeasuresAStep) {
     double height = 0;
     ASSERT_EQ(measureStepHeight(heights.data(), columns, rows, &height), 1);
     EXPECT_NEAR(height, 0.5, 0.001);
+}
+
+TEST(HostHeaderTest, AProgramInCMissesAStepThatIsntThere) {
+    const z32s columns = 300, rows = 200;
+    std::vector<z16s> heights(columns * rows, 100);
+    double height = 7;
+    EXPECT_LT(measureStepHeight(heights.data(), columns, rows, &height), 1);
+    EXPECT_EQ(height, 7);
+}
+
+TEST(HostHeaderTest, AProgramInCReadsTheArraysOfAMesh) {
+    const Owned<RvoGeomBcd> roof = gridMesh(5, 4, [](z32s x, z32s) { return 0.75 * std::abs(x - 2); });
+    EXPECT_NEAR(meshArea(roof), 4 * 3 * 1.25, 1e-5);
 }

@@ -37,8 +37,10 @@ zResult measureStepHeight(const z16s* heights, z32s columns, z32s rows, double* 
     if (status == 1) status = RvoElement_Apply(job);
     for (z32s i = 0; status == 1 && i < GetElement_FeatureCount(job); ++i) {
         RvoElemFeature* feature = GetElement_FeatureItem(job, i);
-        if (strcmp(RvoElemFeature_Label(feature), "Height Difference 1") == 0)
-            *height = RvoElemFeature_Value(feature);
+        if (strcmp(RvoElemFeature_Label(feature), "Height Difference 1") != 0) continue;
+        status =
+            RvoElemFeature_IsMeasured(feature) ? 1 : zFailure_NoInput; /* a feature keeps its last value */
+        if (status == 1) *height = RvoElemFeature_Value(feature);
     }
     xzObject_DestroyImpl(job);
     return status;
