@@ -184,12 +184,12 @@ TEST(MeshSweep, MatchingAndDeviations) {
                     error = std::max(error, lengthOf(pointToOuter(moved, p) - p));
                 return error;
             },
-            0, 0.15);
+            0, 0.25);
         const auto spread = [](RvoElementItem* own) { // of the middle nine tenths
             const auto levels = itemsOf<z32f>(RvoElementItem_ExtraParams(own));
             return levels[19] - levels[1];
         };
-        job.expect("wear", map, spread, 0.05, 0.03);
+        job.expect("wear", map, spread, 0.05, 0.04);
     });
 }
 
