@@ -20,6 +20,7 @@
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Utilities/RvoCommand.h"
 
+#include <memory>
 #include <string>
 
 constexpr z64f notMeasured = std::numeric_limits<z64f>::lowest();
@@ -108,6 +109,7 @@ public:
     std::vector<z16s> heights;
     std::vector<z8u> greys;
     Owned<RvoGeomBcd> part, reference;
+    std::shared_ptr<void> input; // of any other kind
 
     std::string message() const { return RvoGlobalParams_ErrorMessage(params()); }
 

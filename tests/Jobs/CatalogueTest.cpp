@@ -1,0 +1,169 @@
+// The catalogue of jobs, starting over, and the slots for customers' jobs.
+#include "Jobs/JobTruth.h"
+#include "Scratch.h"
+
+#include "Jobs/RvoBcdJobFiles.h"
+#include "Platform/zFile.h"
+
+#include <sstream>
+
+namespace {
+
+// "command(children)" for the items that stand alone.
+std::string tree(const RvoElementItem* item) {
+    std::ostringstream text;
+    text << item->block.Command;
+    const Items<RvoElementItem*> children = referencesOf(*item);
+    for (z64s i = 0; i < children.count; ++i) text << (i ? " " : "(") << tree(children[i]);
+    if (children.count) text << ")";
+    return text.str();
+}
+std::string trees(const MadeJob& job) {
+    std::string text;
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+        if (!RvoElementItem_ParentItem(item)) text += (text.empty() ? "" : ", ") + tree(item);
+    return text;
+}
+
+// Jobs whose tools compute nothing, or that take what the host adds.
+TEST(CatalogueTest, MakesTheItemsOfJobsWithoutValues) {
+    const struct {
+        z32s command;
+        const char *label, *items;
+    } cases[] = {
+        {RvoCommand_MeshAlign321, "Mesh 321 Alignment", "7050"},
+        {RvoCommand_GlassThickness, "Glass Thickness Profile", "7108"},
+        {RvoCommand_CustomerTask, "Customer Specific Task", "7111"},
+        {RvoCommand_CircularCuts, "Surface Circular Cut Contours", "7073"},
+        {RvoCommand_SurfaceTransform, "Surface Transform", "7013(506)"},
+    };
+    for (const auto& [command, label, items] : cases) {
+        MadeJob job;
+        EXPECT_EQ(RvoElement_CreateBuildInTree(job, command), 1) << command;
+        EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), label);
+        EXPECT_EQ(trees(job), items);
+    }
+}
+
+TEST(CatalogueTest, KnowsWhatItHas) {
+    MadeJob job;
+    for (const z32s command : {7030, 7036, 7095, 9001, 0, -1}) {
+        EXPECT_EQ(RvoElement_CreateBuildInTree(job, command), 0) << command;
+        EXPECT_EQ(RvoElement_Count(job), 0);
+    }
+    EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GroupPoints), 1); // there is no mesh to mark
+    EXPECT_EQ(RvoElement_Count(job), 0);
+    EXPECT_TRUE(RvoElement_CheckIsBuildInTool(job, RvoCommand_GroupSegmentation));
+    EXPECT_FALSE(RvoElement_CheckIsBuildInTool(job, RvoCommand_PlaneRing));
+}
+
+// A second job joins the first. After a start-over the next one has settings of its own, and the host keeps
+// its.
+TEST(CatalogueTest, NewJobsBeginAnew) {
+    MadeJob job;
+    RvoGlobalParams_SetJobQueueCount(job.params(), 2, 1);
+    RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample);
+    RvoElement_CreateBuildInTree(job, RvoCommand_BallBar);
+    EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), "Surface Resample (Top View)");
+    EXPECT_EQ(RvoGlobalParams_ResampleMode(job.params()), 4);
+    EXPECT_EQ(trees(job), "7059, 7006(8519(5003 5003))");
+
+    RvoElementItem_SetItemUsed(job.item(RvoItemType_Transform), 0);
+    EXPECT_EQ(RvoElement_CleanItems(job), 1); // one is left
+    EXPECT_EQ(RvoGlobalParams_ResampleMode(job.params()), 4);
+    job.startOver();
+    RvoElement_CreateBuildInTree(job, RvoCommand_PlaneFit);
+    EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), "Surface Plane Fit");
+    EXPECT_EQ(RvoGlobalParams_WorkingScaleEditable(job.params()), 0);
+    EXPECT_EQ(RvoGlobalParams_JobQueueCountEditable(job.params()), 1);
+}
+
+// The sensors of a loaded job are its own: a job that joins it leaves them alone.
+TEST(CatalogueTest, LoadedJobsKeepTheirSensors) {
+    const Scratch folder;
+    const std::string cuts = folder.path("cuts.job"), shaft = folder.path("shaft.job");
+    {
+        MadeJob job;
+        RvoElement_CreateBuildInTree(job, RvoCommand_CircularCuts);
+        RvoSensorConfig_SetSensorCoordX(RvoElement_SensorConfig(job), 1.234, 0);
+        RvoSensorConfig_SetSensorCoordB(RvoElement_SensorConfig(job), 33, 0);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, cuts.c_str()), 1);
+        MadeJob other;
+        RvoElement_CreateBuildInTree(other, RvoCommand_CylinderFrame);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(other, shaft.c_str()), 1);
+    }
+    MadeJob job;
+    ASSERT_EQ(RvoElement_LoadConfigration(job, cuts.c_str()), 1);
+    RvoElement_CreateBuildInTree(job, RvoCommand_MergeWide);
+    RvoSensorConfig* config = RvoElement_SensorConfig(job);
+    EXPECT_EQ(RvoSensorConfig_SensorType(config, 0), 2724);
+    EXPECT_EQ(RvoSensorConfig_SensorCoordX(config, 0), 1.234);
+    EXPECT_EQ(RvoSensorConfig_SensorCoordB(config, 0), 33);
+
+    ASSERT_EQ(RvoElement_LoadConfigration(job, shaft.c_str()), 1); // has no sensors
+    RvoElement_CreateBuildInTree(job, RvoCommand_MergeWide);
+    config = RvoElement_SensorConfig(job);
+    EXPECT_EQ(RvoSensorConfig_SensorType(config, 0), 2717);
+    EXPECT_EQ(RvoSensorConfig_SensorCoordX(config, 0), 0);
+}
+
+TEST(CatalogueTest, OptionalRegionsCanBeUsed) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.sensors[0].columns = 500;
+    scan.add(Sphere{8}, {.X = -12, .Z = 4});
+    scan.add(Sphere{5}, {.X = 12, .Z = 3});
+    RvoElement_CreateBuildInTree(job, RvoCommand_SphereAccuracy);
+    const RvoRegion3d box = {{6, -8, -20}, {14, 16, 40}};
+    RvoElementItem* const region = job.item(RvoItemType_Region);
+    RvoElementItem_SetRegionValue(region, &box);
+    for (const z32s used : {0, 1}) {
+        RvoElementItem_SetDecision(region, used);
+        RvoGlobalParams_SetDefineChangeStatus(job.params(), 1);
+        job.start();
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", used ? 5 : 8, 0.001);
+    }
+}
+
+#if !defined(_WIN32) // where drive c is a folder of the test program's own
+
+class JobSlots : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(RvoBcdJobFiles_Construct(slots.out(), nullptr), 1); }
+    void store(z32s slot, z32s command) {
+        MadeJob job;
+        RvoElement_CreateBuildInTree(job, command);
+        RvoGlobalParams_SetApplicationNumber(job.params(), slot);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, RvoGlobalParams_BcdJobName(job.params())), 1);
+        expected[slot] = trees(job);
+    }
+    Owned<RvoBcdJobFiles> slots;
+    std::map<z32s, std::string> expected;
+};
+
+TEST_F(JobSlots, GiveBackTheirJobs) {
+    store(2, RvoCommand_MeshStitching);
+    store(7, RvoCommand_PlaneStep);
+    EXPECT_EQ(RvoBcdJobFiles_LoadAllJobsInfo(slots), 2);
+    EXPECT_EQ(RvoBcdJobFiles_LoadAllJobsInfo(slots), 0);
+    z32s exists = 5;
+    EXPECT_STREQ(RvoBcdJobFiles_AppName(slots, &exists, 7), "VuzidiRozadav PlaneStep");
+    EXPECT_EQ(exists, 1);
+    RvoBcdJobFiles_AppName(slots, &exists, 3);
+    EXPECT_EQ(exists, 0);
+    for (const z32s outside : {-1, 20}) EXPECT_STREQ(RvoBcdJobFiles_AppName(slots, &exists, outside), "");
+
+    MadeJob job;
+    for (const z32s slot : {7, 2, 7}) {
+        ASSERT_EQ(RvoBcdJobFiles_LoadJob(slots, job, slot), 1);
+        EXPECT_EQ(trees(job), expected[slot]);
+    }
+    EXPECT_NE(RvoBcdJobFiles_LoadJob(slots, job, 3), 1);
+    EXPECT_EQ(trees(job), expected[7]);
+}
+
+#endif
+
+}
