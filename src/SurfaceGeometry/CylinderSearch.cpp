@@ -7,6 +7,7 @@
 #include "SurfaceGeometry/CylinderSearch.h"
 
 #include "Filtering/MapRegion.h"
+#include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/HistogramPeaks.h"
 #include "Utilities/NormalEquations.h"
@@ -23,6 +24,29 @@ struct Surface {
     Map<z16s> mask, labels;   // what may be used, and what belongs to a cylinder already
     z64f pitchY, stepZ;
     z16s label = 0; // of the pixels to look at
+    z64f stair = 0; // the height of the sensor's steps, where they are coarse
+
+    // Depth cameras round to steps as wide as pixels: many neighbours then are equal, and the others a step
+    // apart.
+    zResult findStair() {
+        constexpr z64s enough = 20000;
+        constexpr z64f equal = 0.3, usual = 0.2; // shares: of all pairs, of those that aren't equal
+        const z64s step = heights.count() / enough + 1;
+        Buffer<z32s> steps;
+        z64s pairs = 0;
+        for (z64s i = 0; i + heights.columns < heights.count(); i += step)
+            for (const z64s other : {i + 1, i + heights.columns}) {
+                if (mask.data[i] <= 0 || mask.data[other] <= 0) continue;
+                ++pairs;
+                if (heights.data[i] != heights.data[other])
+                    TRY(steps.append(clampToInt32(std::abs(z64f(heights.data[i]) - heights.data[other]))));
+            }
+        if (steps.empty() || z64f(pairs - steps.size()) < equal * z64f(pairs)) return 1;
+        z32s* const place = steps.begin() + z64s(usual * z64f(steps.size()));
+        std::nth_element(steps.begin(), place, steps.end());
+        stair = *place * stepZ;
+        return 1;
+    }
 
     bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
     // No other surface begins there: its pixels next to an edge may lie on this one by chance.
@@ -460,6 +484,7 @@ private:
 zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     constexpr z64f mostDeviation = 0.1, mostWaves = 0.02; // of the arc's height
     constexpr z64f roughest = 0.02, mostBend = 0.1;       // of the radius; of the curvature
+    constexpr z64f ofStairs = 0.3;                        // the deviation that rounding has
     const Cylinder& cylinder = fit.cylinder;
     const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
@@ -470,7 +495,8 @@ zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
     const z64f arcHeight = form.arcHeight(radius);
     fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
-                form.waves(fit.deviation) < mostWaves * std::min(arcHeight, radius / 2);
+                form.waves(fit.deviation) <
+                    std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * surface.stair);
     return 1;
 }
 
@@ -593,6 +619,7 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
     cylinders.clear();
     std::fill_n(labels.data, labels.count(), z16s(0));
     Surface surface = {queue, heights, normals, mask, labels, scale.y / scale.x, scale.z / scale.x};
+    TRY(surface.findStair());
     CylinderSearch search = wanted; // in pixels
     search.minRadius /= scale.x, search.maxRadius /= scale.x;
     search.step = std::max(search.step, 1);

@@ -2,7 +2,6 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 
 namespace {
@@ -15,16 +14,15 @@ SimulatedScan scanOf(const Relief& relief) {
     return scan;
 }
 
+// What the job isn't told otherwise is a hole.
 TEST(HeightMapSweep, Holes) {
     const auto face = [](z64f, z64f) { return 0.0; };
     const auto hole = [](z64f x, z64f y) { return std::hypot(x, y) < 4.5 ? -5.0 : 0.0; };
     Sweep sweep(scanOf(Relief{hole}), scanOf(Relief{face}));
     sweep.excuse("a cloud of points", "resampling takes a pixel off one side of each edge");
     sweep.run([](SweptJob& job) {
-        constexpr z32s hole = 3;
         RvoElementItem* const circle =
             job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 14, 14)});
-        RvoElementItem_SetDetectionMode(circle, hole);
         job.apply();
         const z64f width = 9 * (1 + axisZ(job.place()).z) / 2; // as it is seen from above
         job.expect("diameter", circle, RvoElementItem_DimensionX, width, 0.02);
@@ -79,6 +77,31 @@ TEST(HeightMapSweep, Shafts) {
         job.expect("diameter", shaft, RvoElementItem_DimensionX, 8, 0.02);
         job.expectAxis("axis", shaft, {std::cos(turn), std::sin(turn), 0}, 0.2);
     });
+}
+
+// The steps of depth cameras are wider than a pixel. Along a row of a shaft that lies so, all heights are
+// equal.
+TEST(HeightMapSweep, ShaftsInCoarseHeights) {
+    for (const z64f pitch : {1.3, 1.5})
+        for (const z64f turn : {0, 15, 90}) {
+            SCOPED_TRACE(testing::Message() << pitch << ", " << turn);
+            SimulatedScan scan;
+            scan.sensors[0] = {.columns = 280, .rows = 200, .pitch = {pitch, pitch, 0.01}};
+            scan.noise = 0.1;
+            scan.part = aboutX(53 * radiansPerDegree);
+            scan.add(Plane{});
+            scan.add(Cylinder{37, 210}, {.Z = 37, .A = 90, .B = turn});
+            scan.spoil = [=](const SimulatedSensor&, std::vector<z64f>& heights) {
+                for (z64f& height : heights)
+                    if (height > missed) height = 2 * std::round(height / 2);
+            };
+            Job job;
+            RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+            scan.feed(job);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(shaft));
+            EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 74, 0.74);
+        }
 }
 
 // Where the line crosses the middle of the edge.

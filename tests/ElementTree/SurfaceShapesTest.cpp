@@ -133,7 +133,9 @@ TEST_F(SurfaceShapes, FoundItemsBelongToTheSensorOfTheirGroup) {
         const RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
         EXPECT_EQ(item->block.SensorIndex, 1) << item->block.Label;
         volumes += item->block.Type == RvoItemType_Volume;
-        cylinders += item->block.Type == RvoItemType_Cylinder;
+        if (item->block.Type != RvoItemType_Cylinder) continue;
+        EXPECT_NE(std::string(item->block.Label).find("Cylinder" + std::to_string(++cylinders)),
+                  std::string::npos);
     }
     EXPECT_GT(volumes, 0);
     EXPECT_GT(cylinders, 0);
