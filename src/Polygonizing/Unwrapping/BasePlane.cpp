@@ -68,20 +68,20 @@ zResult findStep(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& 
     return 1;
 }
 
-// Cells that are clearly darker than those around them.
+// The darkest row of each column, against what lies around it.
 zResult findDarkLine(const PartMap& part, z64s first, z64s last, Buffer<MarkPoint>& points) {
-    constexpr z64s near = 2, far = 12; // cells to either side
-    constexpr z64f least = 5;          // grey values
+    constexpr z64s near = 12, far = 24, rows = 12; // cells to either side: specks are smaller than that
+    constexpr z64f least = 5;                      // grey values
     const RadiusMap& map = part.map;
-    const z64s rows = map.rowCount, columns = map.columnCount;
+    const z64s rowCount = map.rowCount, columns = map.columnCount;
     // Sums of the cells with a value before a column, over the rows above: of their number and their greys.
     struct Sum {
         z64s count, grey;
     };
     Buffer<Sum> sums;
     const z64s width = columns + 2 * far + 1;
-    TRY(sums.allocate((rows + 1) * width));
-    for (z64s row = 0; row < rows; ++row) {
+    TRY(sums.allocate((rowCount + 1) * width));
+    for (z64s row = 0; row < rowCount; ++row) {
         Sum line = {};
         for (z64s i = 1; i < width; ++i) {
             const z64s cell = row * columns + (i - 1 + columns - far) % columns;
@@ -90,24 +90,40 @@ zResult findDarkLine(const PartMap& part, z64s first, z64s last, Buffer<MarkPoin
             sums[(row + 1) * width + i] = {above.count + line.count, above.grey + line.grey};
         }
     }
-    const auto meanAround = [&](z64s row, z64s column, z64s reachY, z64s reachX) {
+    const auto sumAround = [&](z64s row, z64s column, z64s reachY, z64s reachX) {
         const z64s top = std::max<z64s>(row - reachY, 0) * width,
-                   bottom = std::min(row + reachY + 1, rows) * width;
+                   bottom = std::min(row + reachY + 1, rowCount) * width;
         const z64s left = column + far - reachX, right = column + far + reachX + 1;
         const Sum &a = sums[bottom + right], &b = sums[bottom + left], &c = sums[top + right],
                   &d = sums[top + left];
-        return z64f(a.grey - b.grey - c.grey + d.grey) /
-               z64f(std::max<z64s>(a.count - b.count - c.count + d.count, 1));
+        return Sum{a.count - b.count - c.count + d.count, a.grey - b.grey - c.grey + d.grey};
     };
-    for (z64s row = first; row <= last; ++row)
-        for (z64s column = 0; column < columns; ++column) {
-            const z64f radius = part.radiiOf(row)[column];
-            if (!(radius > 0)) continue;
-            const z64f darker = meanAround(row, column, far, far) - meanAround(row, column, 0, near);
-            if (darker < least) continue;
-            const zPoint3d64f p = part.cellPoint(row, column, radius);
-            TRY(points.append({p.x, p.y, p.z, p.z, darker}));
+    const auto darknessAt = [&](z64s row, z64s column) {
+        const Sum own = sumAround(row, column, 0, near), all = sumAround(row, column, rows, far);
+        return own.count > near ? z64f(all.grey) / z64f(all.count) - z64f(own.grey) / z64f(own.count) : 0;
+    };
+    for (z64s column = 0; column < columns; ++column) {
+        z64f most = least;
+        z64s darkest = -1;
+        for (z64s row = first; row <= last; ++row)
+            if (const z64f darkness = darknessAt(row, column); darkness > most)
+                most = darkness, darkest = row;
+        if (darkest < 0 || !(part.radiiOf(darkest)[column] > 0)) continue;
+        z64f weight = 0, moment = 0;
+        const auto add = [&](z64s row) {
+            const z64f darkness = darknessAt(row, column) - most / 2;
+            if (darkness > 0) weight += darkness, moment += darkness * z64f(row);
+            return darkness > 0;
+        };
+        add(darkest);
+        for (z64s row = darkest + 1; row <= last && add(row); ++row) {
         }
+        for (z64s row = darkest - 1; row >= first && add(row); --row) {
+        }
+        const zPoint3d64f p = part.cellPoint(darkest, column, part.radiiOf(darkest)[column]);
+        const z64f height = part.heightOf(moment / weight);
+        TRY(points.append({p.x, p.y, height, height, 1}));
+    }
     return 1;
 }
 

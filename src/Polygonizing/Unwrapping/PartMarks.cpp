@@ -2,11 +2,16 @@
 
 namespace {
 
-// The longest run of cells without a radius, around the seam as well: its length and its middle.
+// The longest run of cells without the rim, around the seam as well: its length and its middle. What lies
+// deep below the rim is seen through the gap.
 z64s longestGap(const z32f* radii, z64s columns, z64f& middle) {
+    constexpr z32f deep = 0.5f; // of the mean radius
+    z64f sum = 0, count = 0;
+    for (z64s i = 0; i < columns; ++i) sum += radii[i], count += radii[i] > 0;
+    const z32f least = deep * z32f(sum / std::max(count, 1.0));
     z64s longest = 0, length = 0;
     for (z64s i = 0; i < 2 * columns; ++i) {
-        length = radii[i % columns] > 0 ? 0 : length + 1;
+        length = radii[i % columns] > least ? 0 : length + 1;
         if (length > longest && length < columns) longest = length, middle = z64f(i) - z64f(length - 1) / 2;
     }
     return longest;
@@ -29,25 +34,38 @@ zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     if (row == 0 || row >= rows || part.heightOf(z64f(row - 1)) <= from) return 1;
     edge.height = part.heightOf(z64f(--row));
 
-    z64f middles[endAbove], first = 0;
+    struct Gap {
+        z64s length;
+        z64f middle;
+    } gaps[endAbove];
+    z64f first = 0, middles[endAbove];
     z64s count = 0;
     for (z64s i = row + firstAbove; i < std::min(row + endAbove, rows); ++i) {
-        z64f middle;
-        if (z64f(seenIn(i)) <= leastSeen * z64f(columns) || longestGap(part.radiiOf(i), columns, middle) < 2)
-            continue;
-        if (count == 0) first = middle;
-        middles[count++] = std::remainder(middle - first, z64f(columns));
+        Gap& gap = gaps[count];
+        if (z64f(seenIn(i)) <= leastSeen * z64f(columns)) continue;
+        gap.length = longestGap(part.radiiOf(i), columns, gap.middle);
+        if (gap.length < 2) continue;
+        if (count++ == 0) first = gap.middle;
+        gap.middle = std::remainder(gap.middle - first, z64f(columns));
     }
+    // Strays only make a gap shorter: the longer half tells more.
+    std::sort(gaps, gaps + count, [](const Gap& a, const Gap& b) { return a.length > b.length; });
+    count = (count + 1) / 2;
+    for (z64s i = 0; i < count; ++i) middles[i] = gaps[i].middle;
     if (count == 0) return 1;
     z64f mean = 0;
     for (z32s round = 0; round <= rounds; ++round) {
+        std::sort(middles, middles + count);
+        const z64f median = middles[count / 2];
         z64f sum = 0, squares = 0;
-        for (z64s i = 0; i < count; ++i) sum += middles[i], squares += middles[i] * middles[i];
+        for (z64s i = 0; i < count; ++i)
+            sum += middles[i], squares += (middles[i] - median) * (middles[i] - median);
         mean = sum / z64f(count);
-        const z64f limit = rate * std::sqrt(std::max(squares / z64f(count) - mean * mean, 0.0)) + 1e-9;
+        const z64f limit = rate * std::sqrt(squares / z64f(count)) + 1e-9;
         if (count <= fewest) break;
-        count = std::remove_if(middles, middles + count, [&](z64f m) { return std::abs(m - mean) > limit; }) -
-                middles;
+        count =
+            std::remove_if(middles, middles + count, [&](z64f m) { return std::abs(m - median) > limit; }) -
+            middles;
     }
     const z64f angle = (first + mean) * part.angleStep();
     edge.angle = angle - 360 * std::floor(angle / 360);

@@ -151,6 +151,17 @@ private:
         return RvoElementItem_SetDeviation(item_, std::sqrt(std::max(squares / columns - mean * mean, 0.0)));
     }
 
+    // Over a degree or so: a single column shakes.
+    bool meanGap(const z64f* lower, z64s column, z64f& gap) const {
+        constexpr z64s reach = 8;
+        z64f sum = 0, count = 0;
+        for (z64s i = column - reach; i <= column + reach; ++i) {
+            const z64s near = (i + columns) % columns;
+            if (lower[near] > 0) sum += memory_[0].upper.radii[near] - lower[near], ++count;
+        }
+        gap = sum / std::max(count, 1.0);
+        return count > reach;
+    }
     // Pairs of opposite gaps, over half a turn. Four features after each other belong to one pair.
     zResult writeGaps() const {
         constexpr z32s perPair = 4, mostPairs = 16;
@@ -167,9 +178,10 @@ private:
             const bool isOpposite = kind % 2 == 1, isAfter = kind >= 2;
             const z64s column = columnAt(steppedPartItem::firstAngle.of(item_) +
                                          180.0 * (number / perPair) / pairs + (isOpposite ? 180 : 0));
-            const z64f lower = (isAfter ? both.after : both.before)[column];
-            TRY(RvoElemFeature_SetValue(feature, both.upper.radii[column] - lower));
-            TRY(RvoElemFeature_SetMeasureStatus(feature, lower > 0));
+            z64f gap;
+            const bool isSeen = meanGap(isAfter ? both.after : both.before, column, gap);
+            if (isSeen) TRY(RvoElemFeature_SetValue(feature, gap));
+            TRY(RvoElemFeature_SetMeasureStatus(feature, isSeen));
         }
         return 1;
     }

@@ -21,34 +21,36 @@ struct Samples {
 };
 
 // What lies next to the step, and far off the fit, belongs to its edge: `above` and `below` make room for it.
+// Strays elsewhere don't count.
 bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z64f& above, z64f& below, z64f* factors) {
     constexpr z32s rounds = 4;
-    constexpr z64f rate = 1.6;
+    constexpr z64f edgeRate = 1.6, strayRate = 3.2;
+    z64f most = std::numeric_limits<z64f>::max(); // off the last fit
     for (z32s round = 0; round < rounds; ++round) {
+        z64f last[terms] = {};
+        std::copy_n(factors, round > 0 ? terms : 0, last);
         LinearFit<terms> fit;
+        z64f squares = 0;
         samples.forEach([&](z64f z, z64f radius) {
-            if (z <= above && z >= below) return;
+            if ((z <= above && z >= below) || std::abs(radius - valueAt(last, z)) > most) return;
             z64f values[terms];
             SteppedPart::fillTerms(z, values);
             fit.add(values, radius);
         });
         if (!fit.solve(factors)) return false;
-        z64f squares = 0, count = 0;
         samples.forEach([&](z64f z, z64f radius) {
-            if (z <= above && z >= below) return;
+            if ((z <= above && z >= below) || std::abs(radius - valueAt(last, z)) > most) return;
             const z64f off = radius - valueAt(factors, z);
-            squares += off * off, ++count;
+            squares += off * off;
         });
-        const z64f limit = std::max(rate * std::sqrt(squares / count), finest);
+        const z64f deviation = std::sqrt(squares / fit.weight());
+        const z64f limit = std::max(edgeRate * deviation, finest);
+        most = std::max(strayRate * deviation, finest);
         const z64f nextAbove = above + pitch * 1.01, nextBelow = below - pitch * 1.01;
-        bool widened = false;
         samples.forEach([&](z64f z, z64f radius) {
             const bool isNext = (z > above && z <= nextAbove) || (z < below && z >= nextBelow);
-            if (!isNext || std::abs(radius - valueAt(factors, z)) < limit) return;
-            (z > 0 ? above : below) = z;
-            widened = true;
+            if (isNext && std::abs(radius - valueAt(factors, z)) >= limit) (z > 0 ? above : below) = z;
         });
-        if (!widened) break;
     }
     return true;
 }

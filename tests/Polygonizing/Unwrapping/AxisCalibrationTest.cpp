@@ -32,7 +32,7 @@ protected:
         for (const z64f direction : {-90, 30, 150})
             scan.sensors.push_back(
                 {.pose = besideAxis(direction), .columns = 450, .rows = 160, .pitch = {0.1, 0.06, 0.001}});
-        scan.noise = 0.003;
+        scan.noise = 0.003, scan.missing = 0.2, scan.outliers = 0.02, scan.outlierSize = 3;
     }
     void make(MadeJob& job, z32s command) {
         ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1);

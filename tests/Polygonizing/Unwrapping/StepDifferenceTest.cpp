@@ -24,7 +24,7 @@ protected:
                 {.pose = besideAxis(direction), .columns = 450, .rows = 190, .pitch = {0.1, 0.1, 0.001}});
         scan.noise = 0.003;
         scan.spoil = [](const SimulatedSensor&, std::vector<z64f>& heights) {
-            constexpr z64f reach = 1.5; // no sensor sees through the gap
+            constexpr z64f reach = 0.5;
             for (z64f& height : heights)
                 if (height < reach) height = missed;
         };
@@ -73,6 +73,7 @@ protected:
 };
 
 TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
+    scan.noise = 0.01, scan.missing = 0.2, scan.outliers = 0.02, scan.outlierSize = 3;
     const Scratch scratch;
     const std::string file = scratch.path("calibration.xml");
     MadeJob calibration;
@@ -99,14 +100,14 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
         const RvoTransform3D way = upper * rigidInverse(lower);
         job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.0005);
         job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.0005);
-        job.expect("Rotation Angle", turn, byMarks ? 0.25 : 0.002);
+        job.expect("Rotation Angle", turn, byMarks ? 0.25 : 0.01);
         if (byMarks) continue;
         const RvoTransform3D below = rigidInverse(upper) * lower;
         const Outline before = outlineAt(lobedOval, below.tx, below.ty, angleOf(below));
         for (const auto& [pair, angle] : {std::pair("Front Gap ", 45), {"Reverse Gap ", 225}}) {
             const z64f a = angle * radiansPerDegree;
-            job.expect(std::string(pair) + "Before2", upperSize * lobedOval(a) - before(a), 0.005);
-            job.expect(std::string(pair) + "After2", upperSize * lobedOval(a) - lobedOval(a), 0.005);
+            job.expect(std::string(pair) + "Before2", upperSize * lobedOval(a) - before(a), 0.01);
+            job.expect(std::string(pair) + "After2", upperSize * lobedOval(a) - lobedOval(a), 0.01);
         }
     }
 }
@@ -121,7 +122,7 @@ TEST_F(StepDifference, FindsRodsAndGaps) {
         const z64f* const found = RvoPolynomial_Coefficients(RvoGlobalParams_PolynMCX(job.params())) + 41;
         EXPECT_NEAR(found[0], 4.4, 0.11) << gap; // the last full row
         EXPECT_NEAR(std::remainder(found[1] - gap, 360), 0, 0.3) << gap;
-        EXPECT_NEAR(found[2], -8, 0.002) << rod;
+        EXPECT_NEAR(found[2], -8, 0.005) << rod;
         EXPECT_NEAR(std::remainder(found[3] - rod, 180), ownTurn, 0.002) << rod;
     }
 }
