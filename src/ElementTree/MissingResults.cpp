@@ -72,13 +72,18 @@ bool isEmptyHanded(RvoElement* element) {
     return isEmpty;
 }
 
-bool isRun(const RvoElementItem* item) { return item && commandRun(item->block.Type, item->block.Command); }
+// By its own tool, or by that of an item above it.
+bool hasTool(const RvoElementItem* item) {
+    for (; item; item = item->ParentItem)
+        if (commandRun(item->block.Type, item->block.Command)) return true;
+    return false;
+}
 
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
     const char* const name = cause->block.Label;
-    if (!isRun(cause) && !isRun(cause->ParentItem)) // a parent may measure its children
+    if (!hasTool(cause))
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);
