@@ -14,7 +14,7 @@ $target = abs_path(dirname($target)) . '/' . basename($target);
 my $beginning = readAll(dirname(__FILE__) . '/host-header.txt');
 
 # The order of the manual: what a host needs first. The other headers follow by name, the platform layer last.
-my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups Utilities/RvoCommand
+my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups Jobs/ReadyJobs Utilities/RvoCommand
                Utilities/RvoFeatureType DataManage/RVOElementSurfaceData
                MeasureFeature InfoManage/Job InfoManage/Items InfoManage/ToolParams InfoManage/Definitions ElementTree
                DataManage InputManage MeshData Calibration);
