@@ -13,7 +13,8 @@ constexpr z32s none = -1;
 
 }
 
-zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
+                         const Buffer<z8u>& isLeftOut) {
     vertices_ = vertices;
     facets_ = facets;
     faces.clear();
@@ -21,9 +22,10 @@ zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets)
     TRY(areas_.allocate(facets.count));
     for (z64s i = 0; i < facets.count; ++i) {
         const RvoBcdFacet& f = facets[i];
-        if (!isValid(f, z32s(vertices.count))) continue;
+        if (isLeftOut[i] || !isValid(f, z32s(vertices.count))) continue;
         const zPoint3d64f a = toDouble(vertices[f.a]);
-        areas_[i] = 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+        const zPoint3d64f area = 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+        if (std::isfinite(lengthOf(area))) areas_[i] = area;
     }
     TRY(findJoints());
     TRY(joinFacets());
@@ -57,7 +59,7 @@ zResult ModelFaces::findJoints() {
         const Side& side = sides[i];
         if (i == 0 || !isSame(side, sides[i - 1])) {
             if (i + 1 == sides.size() || !isSame(side, sides[i + 1]))
-                TRY(joints_.append({side.facet, none, side.low, side.high, 0}));
+                TRY(joints_.append({side.facet, none, side.low, side.high, 0, false}));
             continue;
         }
         const Side& other = sides[i - 1];
@@ -76,10 +78,11 @@ zResult ModelFaces::findJoints() {
         const z64f rise = lengthOf(areas_[side.facet]) > lengthOf(areas_[other.facet])
                               ? riseOf(other.facet, a)
                               : riseOf(side.facet, b);
-        const z64f rounding = 3e-7 * (lengthOf(from) + length);
+        const z64f rounding = 1e-6 * (lengthOf(from) + length);
         z64f bend = std::atan2(lengthOf(cross(a, b)), dot(a, b)) * degreesPerRadian;
-        if (std::abs(rise) < rounding && dot(a, b) > 0) bend = 0;
-        TRY(joints_.append({side.facet, other.facet, side.low, side.high, rise > 0 ? -bend : bend}));
+        const bool isExact = std::abs(rise) < rounding && dot(a, b) > 0;
+        if (isExact) bend = 0;
+        TRY(joints_.append({side.facet, other.facet, side.low, side.high, rise > 0 ? -bend : bend, isExact}));
     }
     return 1;
 }
@@ -123,10 +126,10 @@ zResult ModelFaces::isModel(bool& result) const {
     TRY(isPlain.allocate(facets_.count));
     std::fill(isPlain.begin(), isPlain.end(), facets_.count <= mostOfSmall);
     for (const Joint& joint : joints_)
-        if (joint.b != none && !isFlat(joint) && std::abs(joint.bend) < sharp)
+        if (joint.b != none && !joint.isExact && std::abs(joint.bend) < sharp)
             isPlain[joint.a] = isPlain[joint.b] = 0;
     for (const Joint& joint : joints_)
-        if (isFlat(joint)) isPlain[joint.a] = isPlain[joint.b] = 1;
+        if (joint.isExact) isPlain[joint.a] = isPlain[joint.b] = 1;
 
     z64f plain = 0, all = 0;
     for (z64s i = 0; i < facets_.count; ++i) {

@@ -13,8 +13,8 @@ struct ModelFace {
 
 class ModelFaces {
 public:
-    // Finds none in other meshes.
-    zResult find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+    // Finds none in other meshes. Leaves out the marked facets.
+    zResult find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, const Buffer<z8u>& isLeftOut);
 
     Buffer<ModelFace> faces;
     Buffer<z32s> faceOf; // of each facet, or -1
@@ -24,6 +24,7 @@ private:
         z32s a, b;     // b may be -1
         z32s from, to; // vertices
         z64f bend;     // degrees; positive where the surface bulges
+        bool isExact;  // both lie in one plane, as far as coordinates tell
     };
     static bool isFlat(const Joint& joint) { return joint.b >= 0 && std::abs(joint.bend) < 0.06; }
     zResult findJoints();

@@ -89,6 +89,34 @@ zResult PlanarSegments::take(const ModelFaces& model) {
 
 // ---- noise
 
+// Facets that reach out of all proportion, as many usual distances from the middle: a single one could be
+// larger than the part.
+zResult PlanarSegments::findStrays(z64f farthest, Buffer<z8u>& facets) const {
+    const Items<zPoint3d32f> vertices = smooth_.vertices;
+    Buffer<z64f> values;
+    const auto medianOf = [&](auto&& valueOf) -> z64f {
+        values.clear();
+        for (const zPoint3d32f& p : vertices)
+            if (const z64f value = valueOf(p); std::isfinite(value) && values.append(value) != 1) return 0;
+        if (values.empty()) return 0;
+        z64f* const middle = values.begin() + values.size() / 2;
+        std::nth_element(values.begin(), middle, values.end());
+        return *middle;
+    };
+    TRY(values.reserve(vertices.count));
+    const zPoint3d64f middle = {medianOf([](zPoint3d32f p) { return z64f(p.x); }),
+                                medianOf([](zPoint3d32f p) { return z64f(p.y); }),
+                                medianOf([](zPoint3d32f p) { return z64f(p.z); })};
+    const auto distanceTo = [&](zPoint3d32f p) { return lengthOf(toDouble(p) - middle); };
+    const z64f most = farthest * medianOf(distanceTo);
+    TRY(facets.allocate(labels_.size()));
+    for (z64s i = 0; i < labels_.size(); ++i)
+        if (smooth_.areas[i] > 0)
+            for (const auto corner : facetCorners)
+                facets[i] |= !(distanceTo(vertices[smooth_.facets[i].*corner]) <= most);
+    return 1;
+}
+
 bool PlanarSegments::isMissingMuch() const {
     constexpr z64s fewest = 2000; // facets
     z64f found = 0, all = 0;

@@ -36,9 +36,11 @@ public:
     template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed, z64f leastShare = 0.025) {
         segments.clear();
         TRY(RvoGeomBcd_UpdateNormal(mesh));
-        ModelFaces model;
-        TRY(model.find(verticesOf(mesh), facetsOf(mesh)));
         TRY(setUp(verticesOf(mesh), facetsOf(mesh)));
+        Buffer<z8u> isStray;
+        TRY(findStrays(3000, isStray)); // models may have most of their points in one corner
+        ModelFaces model;
+        TRY(model.find(smooth_.vertices, smooth_.facets, isStray));
         isModel_ = !model.faces.empty();
         if (isModel_) {
             use([&](z64s i, zPoint3d64f) {
@@ -47,7 +49,7 @@ public:
             TRY(take(model));
             return sort(leastShare);
         }
-        use(isUsed);
+        TRY(useSound(isUsed));
         TRY(search());
         if (isMissingMuch()) {
             CoarseMesh coarse;
@@ -55,7 +57,8 @@ public:
             TRY(coarse.setUp(smooth_.vertices, smooth_.facets, smooth_.around));
             TRY(rough.setUp({coarse.vertices.data(), coarse.vertices.size()},
                             {coarse.facets.data(), coarse.facets.size()}));
-            rough.use([&](z64s i, zPoint3d64f normal) { return isUsed(coarse.sources[i], normal); });
+            TRY(rough.useSound(
+                [&](z64s i, zPoint3d64f normal) { return isUsed(coarse.sources[i], normal); }));
             if (!rough.smooth_.isNoisy) { // what is rough even now isn't noise
                 TRY(rough.search());
                 TRY(take(rough, coarse));
@@ -79,7 +82,14 @@ private:
         for (z64s i = 0; i < labels_.size(); ++i)
             if (smooth_.areas[i] > 0 && isUsed(i, toDouble(smooth_.normals[i]))) labels_[i] = none;
     }
+    template <class Test> zResult useSound(Test&& isUsed) {
+        Buffer<z8u> isStray;
+        TRY(findStrays(100, isStray));
+        use([&](z64s i, zPoint3d64f normal) { return !isStray[i] && isUsed(i, normal); });
+        return 1;
+    }
     zResult search();
+    zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
     bool isMissingMuch() const;
     zResult take(const ModelFaces& model);
     zResult take(const PlanarSegments& rough, const CoarseMesh& coarse);

@@ -36,7 +36,9 @@ zResult SmoothFacets::setUp(Items<zPoint3d32f> allVertices, Items<RvoBcdFacet> a
         const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
                           c = toDouble(vertices[f.c]);
         const zPoint3d64f area = cross(b - a, c - a);
-        areas[i] = z32f(lengthOf(area) / 2);
+        const z32f size = z32f(lengthOf(area) / 2);
+        if (!std::isfinite(size)) continue;
+        areas[i] = size;
         normals[i] = toFloat(normalized(area));
         middles[i] = toFloat(1 / 3. * (a + b + c));
     }
@@ -56,7 +58,8 @@ zResult SmoothFacets::smoothNormals() {
             if (!(areas[i] > 0)) continue;
             const Items<const z32s> others = around.of(facets[i].a);
             const z32s other = others[others[0] == i && others.count > 1];
-            TRY(samples.append(turnBetween(normals[i], normals[other])));
+            if (const z32f turn = turnBetween(normals[i], normals[other]); turn >= 0)
+                TRY(samples.append(turn));
         }
         constexpr z32f leastReach = 0.035f; // 2 degrees
         const z32f reach = isNoisy ? everything : std::max(6 * medianOf(samples), leastReach);

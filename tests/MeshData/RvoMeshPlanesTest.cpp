@@ -131,6 +131,31 @@ TEST(MeshPlanesTest, FindsSmallPads) {
     }
 }
 
+// A boss whose edges are rounded, cut off, or slant down to the plate.
+TEST(MeshPlanesTest, EndsFacesAtSoftEdges) {
+    const auto outside = [](z64f x, z64f y, z64f inset) {
+        return std::hypot(std::max(std::abs(x - 30) - 10 + inset, 0.0),
+                          std::max(std::abs(y - 30) - 8 + inset, 0.0));
+    };
+    std::vector<Height> bosses;
+    for (const z64f radius : {0.5, 1., 2., 4.})
+        bosses.push_back([=](z64f x, z64f y) {
+            const z64f d = outside(x, y, radius);
+            return d < radius ? 9 - radius + std::sqrt(radius * radius - d * d) : 0;
+        });
+    for (const z64f width : {0.5, 1., 3.}) {
+        bosses.push_back([=](z64f x, z64f y) { return outside(x, y, 0) > 0 ? 0 : 9 - outside(x, y, width); });
+        bosses.push_back([=](z64f x, z64f y) { return std::max(9 - 9 * outside(x, y, 2) / width, 0.0); });
+    }
+    for (const z64f noise : {0., 0.01})
+        for (const Height& boss : bosses) {
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(scanOf(0.5, noise, boss), plane, 1), 1);
+            EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 9, 0.01) << &boss - bosses.data() << " " << noise;
+            EXPECT_LT(RvoElementItem_Coordinate(plane).A, 0.05);
+        }
+}
+
 // The deviation tells how far a sheet is bowed or waved. It is measured whole or not at all.
 TEST(MeshPlanesTest, TakesBowedSheetsWhole) {
     constexpr z64f length = 0.25 * (size - 1), half = length / 2;
@@ -202,6 +227,20 @@ TEST(MeshPlanesTest, FindsThePlaneInRoughMeshes) {
     const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
     ASSERT_EQ(RvoGeomMesh_RunOnePlane(ball, plane, 1), 1);
     EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
+}
+
+TEST(MeshPlanesTest, BearsWildPoints) {
+    const auto mesh = scanOf(0.25, 0.005, [](z64f x, z64f) { return x > 12 ? 1 : 0; });
+    constexpr z32f wild[] = {std::numeric_limits<z32f>::quiet_NaN(), std::numeric_limits<z32f>::infinity(),
+                             -3e38f, 1e20f, 1e5f};
+    const auto vertices = verticesOf(mesh);
+    for (z64s i = 0; i < 300; ++i) {
+        zPoint3d32f& p = vertices[i * 7919 % vertices.count];
+        (i % 3 == 0 ? p.x : i % 3 == 1 ? p.y : p.z) = wild[i % 5];
+    }
+    const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 1, 0.002);
 }
 
 TEST(MeshPlanesTest, FindsTheFacesOfModels) {
