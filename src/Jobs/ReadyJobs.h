@@ -156,3 +156,6 @@ SXL_API RvoReadyJob RvoElement_SetRvoRoughnessGlobalParams, RvoElement_SetRvoRou
 SXL_API RvoReadyJob RvoElement_SetCameraCalibrationGlobalParams, RvoElement_SetCameraCalibrationParams,
     RvoElement_SetCameraAlignmentGlobalParams, RvoElement_SetCameraAlignmentParams;
 SXL_API RvoSensorStep RvoElement_SetCameraCalibrationSensorConfig, RvoElement_SetCameraAlignmentSensorConfig;
+
+// Volumes of meshes
+SXL_API RvoReadyJob RvoElement_SetMeshVolumeGlobalParams;

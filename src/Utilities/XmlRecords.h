@@ -8,6 +8,16 @@
 #include "Platform/zXml.h"
 #include "Utilities/RvoGeomTransform.h"
 
+// "%s%d" with a number
+class NumberedName {
+public:
+    NumberedName(const char* name, z32s number) { zStrPrintf(text_, sizeof text_, "%s%d", name, number); }
+    operator const char*() const { return text_; }
+
+private:
+    zText32 text_;
+};
+
 // After a failure both do nothing more.
 
 class XmlWriter {
@@ -28,12 +38,19 @@ public:
         status = inner.status;
     }
 
+    // body(element, index) for each of so many records, which are elements called name1, name2 ...
+    template <class Body> void records(const char* name, z64s count, Body&& body) {
+        for (z64s i = 0; i < count; ++i)
+            element(NumberedName(name, z32s(i + 1)), [&](XmlWriter& inner) { body(inner, i); });
+    }
+
     bool hasChildren() const { return true; } // it will have them
 
     zResult status = 1;
 
 private:
     zResult set(const char* name, z32s value) { return zXml_SetChild32s(xml_, item_, name, value); }
+    zResult set(const char* name, z32u value) { return zXml_SetChild32u(xml_, item_, name, value); }
     zResult set(const char* name, z64s value) { return zXml_SetChild64s(xml_, item_, name, value); }
     zResult set(const char* name, z32f value) { return zXml_SetChild32f(xml_, item_, name, value); }
     zResult set(const char* name, z64f value) { return zXml_SetChild64f(xml_, item_, name, value); }
@@ -71,6 +88,13 @@ public:
             zXml_Item64f(xml_, next(child, name), &value);
     }
 
+    // By their places, whatever their names are; none when there are more or fewer.
+    template <class Body> void records(const char*, z64s count, Body&& body) {
+        if (zXml_ChildCount(xml_, item_) != count) return;
+        for (z64s i = 0; i < count; ++i)
+            elementAt(zXml_ChildAt(xml_, item_, i), [&](XmlReader& inner) { body(inner, i); });
+    }
+
     bool hasChildren() const { return zXml_FirstChild(xml_, item_) != nullptr; }
 
     zResult status = 1;
@@ -94,6 +118,7 @@ private:
         return child;
     }
     zResult get(const char* name, z32s& value) { return zXml_Child32s(xml_, item_, name, &value); }
+    zResult get(const char* name, z32u& value) { return zXml_Child32u(xml_, item_, name, &value); }
     zResult get(const char* name, z64s& value) { return zXml_Child64s(xml_, item_, name, &value); }
     zResult get(const char* name, z32f& value) { return zXml_Child32f(xml_, item_, name, &value); }
     zResult get(const char* name, z64f& value) { return zXml_Child64f(xml_, item_, name, &value); }
@@ -104,16 +129,6 @@ private:
     zXml* xml_;
     zXmlItem* item_;
     Missing missing_;
-};
-
-// "%s%d" with a number
-class NumberedName {
-public:
-    NumberedName(const char* name, z32s number) { zStrPrintf(text_, sizeof text_, "%s%d", name, number); }
-    operator const char*() const { return text_; }
-
-private:
-    zText32 text_;
 };
 
 // Names and values in turn: describeValues(xml, "Width", body.x, "Length", body.y).

@@ -1,9 +1,17 @@
-// The volume of a mesh between two heights.
+// The volume of a mesh: of the whole body, or of what lies between two heights.
+//
+// The item's command and settings say which. A body is measured as far as its surface is closed: the
+// deviation tells how much the holes leave open, and when that is all there is, nothing is measured.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Platform/Declare.h"
 
 struct RvoElementItem;
 struct RvoGeomBcd;
 
+SXL_CLASS(RvoBodyVolume);
+
+SXL_API zResult RvoBodyVolume_Construct(RvoBodyVolume** tool, zAlloc* allocator);
+// Regions cut the mesh for good, and heights turn and cut it.
+SXL_API zResult RvoBodyVolume_Run(RvoBodyVolume* tool, RvoGeomBcd* mesh, RvoElementItem* item);
 SXL_API zResult RvoGeomMesh_RunBodyVolume(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -56,6 +56,14 @@ const bool added = add({
          job.expect("Height", 15, 0.001);
      },
      feedMesh},
+    {"Volume of a block", RvoCommand_MeshVolume,
+     [](MadeJob& job, SimulatedScan&) { job.part = block({.X = 2000, .A = 20, .B = 35}); },
+     [](MadeJob& job) {
+         job.expect("Volume", 14850, 0.5);
+         job.expect("Surface Area", 4290, 0.1);
+         job.expect("Uncertainty", 0, 0.5);
+     },
+     feedMesh},
     {"Face of a block", RvoCommand_MeshPlane,
      [](MadeJob& job, SimulatedScan&) {
          job.part = block({.A = 5, .B = 30}, 0.005);

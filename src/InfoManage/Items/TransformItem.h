@@ -75,6 +75,7 @@ namespace meshVolumeItem {
 
 inline constexpr ItemField slices = ITEM_FIELD(Sensitivity1);    // 0: the whole body at once
 inline constexpr ItemField direction = ITEM_FIELD(Sensitivity2); // 0 to 2: along an axis, 3: customized
+inline constexpr ItemField start = ITEM_FIELD(LowThreshold), end = ITEM_FIELD(HighThreshold); // mm
 inline constexpr ItemField isSliced = ITEM_FIELD(Decision1);
 inline constexpr ItemField isCustomized = ITEM_FIELD(Decision2);
 

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "VolumeGeometry/Chamber/ChamberMap.x.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.h"
+
+struct RvoVolumeCheckAlign : zObject {
+    Owned<zArray2> Scan; // as it came
+    Owned<zArray2> Data, Valid;
+    z64f RangeScale = 0.0003125;
+    z64f spacing = 0;             // between neighbouring points, in steps
+    z32s lowest = 0, highest = 0; // z of the scan
+    zPoint3d64f Center = {};
+    z64f SlopeAngle = 0, PolarAngle = 0;
+    z32u WarningStatus = 0;
+    z16u MaxRepeat = 5;
+    bool hasChamber = false, isCut = false; // in the scan that was segmented last
+
+    Map<zPoint3d32s> points() const { return mapOf<zPoint3d32s>(Data.get()); }
+    Map<z8u> states() const { return mapOf<z8u>(Valid.get()); }
+    zResult startOver();                       // from the scan as it came
+    void cover(const HoleLid& lid, z8u state); // gives the points in a hole this state
+};

@@ -1,0 +1,86 @@
+// Combustion chambers whose volume is known: a round one with a roof like that of a house, valve seats that
+// are cones across the roof, and the hole of a spark plug. The deck is z = 0.
+#pragma once
+
+#include "SimulatedScan.h"
+
+#include "VolumeGeometry/Chamber/ChamberMap.x.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckAlg.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckBlockInfo.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckSparkAlg.h"
+#include "VolumeGeometry/Chamber/RvoVolumeCheckValveAlg.h"
+
+// The classes that hosts register.
+class ChamberClasses : public testing::Environment {
+public:
+    void SetUp() override {
+        ASSERT_EQ(xzAssembly_ConstructInternal(&made, &live, "Chambers", {{1, 2, 3, 4}}, {{6, 5, 2, 5}}), 1);
+        const struct {
+            zRegister add;
+            const char* name;
+        } classes[] = {{xxRvoVolumeCheckAlg_Register, "RvoVolumeCheckAlg"},
+                       {xxRvoVolumeCheckAlign_Register, "RvoVolumeCheckAlign"},
+                       {xxRvoVolumeCheckValveAlg_Register, "RvoVolumeCheckValveAlg"},
+                       {xxRvoVolumeCheckSparkAlg_Register, "RvoVolumeCheckSparkAlg"},
+                       {xxRvoVolumeCheckBlockInfo_Register, "RvoVolumeCheckBlockInfo"}};
+        for (const auto& [add, name] : classes) ASSERT_EQ(xzAssembly_AddType(made, add, name), 1);
+        ASSERT_EQ(xzAssembly_Finalize(made), 1);
+    }
+    void TearDown() override { EXPECT_EQ(xzObject_DestroyImpl(made), 1); }
+
+private:
+    zAssembly *made = nullptr, *live = nullptr;
+};
+inline testing::Environment* const chamberClasses = testing::AddGlobalTestEnvironment(new ChamberClasses);
+
+struct ValveSeat {
+    z64f x, y, diameter;
+    z64f lower = 0; // than it should be
+    static constexpr z64f depth = 0.8,
+                          width = 0.8; // of the nominal circle below the roof; to both sides of it
+};
+
+struct Chamber {
+    z64f radius = 38, depth = 12, roofAngle = 15, wallAngle = 70;
+    std::vector<ValveSeat> valves;
+    std::vector<zPoint3d64f> plugs; // x, y, diameter
+
+    z64f roof(z64f x) const { return -depth + std::abs(x) * std::tan(roofAngle * radiansPerDegree); }
+    Lean across(z64f x) const { return {roofAngle, x > 0 ? 180. : 0.}; }
+    // The middle of the circle where a seat should be as wide as its valve.
+    zPoint3d64f centreOf(const ValveSeat& valve) const {
+        return zPoint3d64f{valve.x, valve.y, roof(valve.x)} + across(valve.x).back({0, 0, -ValveSeat::depth});
+    }
+
+    z64f height(z64f x, z64f y, bool isClosed) const {
+        const z64f r = std::hypot(x, y);
+        if (r >= radius) return 0;
+        z64f z = roof(x);
+        for (const zPoint3d64f& plug : plugs)
+            if (!isClosed && std::hypot(x - plug.x, (y - plug.y)) < plug.z / 2) return -28;
+        for (const ValveSeat& valve : valves) {
+            const Lean axis = across(valve.x);
+            const zPoint3d64f foot = {valve.x, valve.y, roof(valve.x)};
+            const z64f open = valve.diameter / 2 + ValveSeat::width + valve.lower;
+            if (std::hypot(x - valve.x, y - valve.y) > open + 1) continue;
+            z64f at = 0; // from the axis
+            for (z32s round = 0; round < 30; ++round) {
+                const zPoint3d64f v = axis.upright(zPoint3d64f{x, y, z} - foot);
+                at = std::hypot(v.x, v.y);
+                const z64f cone = std::min(at - open, 0.0);
+                const z64f wanted = isClosed ? std::max(cone, -ValveSeat::depth - valve.lower) : cone;
+                z += (wanted - v.z) / axis.cosine;
+            }
+            if (!isClosed && at < valve.diameter / 2 - ValveSeat::width) return missed;
+        }
+        return std::max(z, -(radius - r) * std::tan(wallAngle * radiansPerDegree));
+    }
+    z64f volume() const { // cm3
+        constexpr z64f step = 0.1;
+        z64f sum = 0;
+        for (z64f y = -radius + step / 2; y < radius; y += step)
+            for (z64f x = -radius + step / 2; x < radius; x += step) sum -= height(x, y, true);
+        return sum * step * step / 1000;
+    }
+};

@@ -1,0 +1,112 @@
+#include "VolumeGeometry/RvoBodyVolume.h"
+
+#include "ElementTree/MeshVolumeItems.h"
+#include "InfoManage/Items/TransformItem.h"
+#include "Library.h"
+#include "MeshData/Meshes.h"
+
+namespace {
+
+class BodyVolume : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+        item->block.Type = RvoItemType_Transform;
+        item->block.Command = RvoCommand_MeshVolume;
+    }
+    void run(RvoGeomBcd* mesh) { EXPECT_EQ(RvoGeomMesh_RunBodyVolume(mesh, item), 1); }
+    void expect(z64f volume, z64f tolerance) const {
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_NEAR(item->block.Dimension.z, volume, tolerance);
+    }
+    void slice(z32s direction, z64f start, z64f end) {
+        meshVolumeItem::slices.in(item->block) = 1;
+        meshVolumeItem::direction.in(item->block) = direction;
+        meshVolumeItem::start.in(item->block) = start;
+        meshVolumeItem::end.in(item->block) = end;
+    }
+    static void dropFacets(RvoGeomBcd* mesh, auto&& isDropped) {
+        const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+        for (RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)))
+            if (isDropped(vertices[f.a], vertices[f.b], vertices[f.c])) f = {};
+    }
+    Owned<RvoElementItem> item;
+};
+
+TEST_F(BodyVolume, IsExactWhereverTheBodyLies) {
+    const RvoTransform3D poses[] = {
+        unitTransform, RvoGeomCommon_Transform3d({.X = 3000, .Y = -800, .A = 30, .B = 50, .C = 70})};
+    for (const RvoTransform3D& pose : poses) {
+        const Owned<RvoGeomBcd> mesh = drilledPlateMesh({60, 40, 10}, 8, 64);
+        ASSERT_EQ(RvoGeomBcd_Transformation(mesh, pose, 1), 1);
+        run(mesh);
+        const z64f hole = 32 * 64 * std::sin(6.283185307179586 / 64); // as a polygon
+        expect(24000 - 10 * hole, 1);
+        EXPECT_LT(item->block.Deviation, 0.5);
+    }
+}
+
+TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+    const Items<RvoBcdFacet> facets = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+    std::swap(facets[2].a, facets[2].b);
+    run(mesh);
+    expect(1000, 0.001);
+    EXPECT_NEAR(item->block.Dimension.x, 600, 0.001);
+    EXPECT_NEAR(item->block.Deviation, 0, 0.001);
+}
+
+TEST_F(BodyVolume, TellsWhatHolesLeaveOpen) {
+    const auto isAt = [](z64f height) {
+        return [=](const auto&... corners) { return ((corners.z == z32f(height)) && ...); };
+    };
+    const Owned<RvoGeomBcd> mesh = polygonMesh(64, 10, 20);
+    const z64f truth = 20 * 32 * 100 * std::sin(6.283185307179586 / 64);
+    for (const z64f open : {20, 0}) { // a cup, then a tube, whose ends cancel out
+        dropFacets(mesh, isAt(open));
+        run(mesh);
+        expect(truth, item->block.Deviation + 0.01);
+        EXPECT_LT(item->block.Deviation, truth / 2);
+    }
+    run(gridMesh(30, 20, [](z32s x, z32s) { return x * x / 100.; })); // a sheet
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
+TEST_F(BodyVolume, OfSlicesInAnyDirection) {
+    const struct {
+        z32s direction;
+        z64f start, end, volume;
+    } slices[] = {{0, -5, 3, 8 * 30 * 12}, {1, 20, 4, 11 * 20 * 12}, {2, 10, 2, 8 * 20 * 30}, {2, 20, 30, 0}};
+    for (const auto& [direction, start, end, volume] : slices) {
+        const Owned<RvoGeomBcd> mesh = boxMesh({20, 30, 12});
+        slice(direction, start, end);
+        run(mesh);
+        expect(volume, 0.01);
+    }
+}
+
+TEST_F(BodyVolume, OfSlicesLooksPastAnOpenSide) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({20, 30, 12});
+    dropFacets(mesh, [](const auto&... corners) { return ((corners.x == 10) && ...); });
+    slice(2, 2, 10);
+    run(mesh);
+    expect(4800, item->block.Deviation + 0.01);
+    EXPECT_LT(item->block.Deviation, 50);
+}
+
+TEST_F(BodyVolume, ItemsNeedWhatTheyReferTo) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({20, 30, 12});
+    RvoElementMapIO* const store = RvoGeomBcd_ElementMapIO(mesh);
+    RvoElementItem* made = nullptr;
+    for (const z32s command :
+         {RvoCommand_VolumeSlab, RvoCommand_VolumeAbovePlane, RvoCommand_VolumeThreePlanes,
+          RvoCommand_VolumeOfSelection, RvoCommand_VolumeDifference})
+        EXPECT_EQ(RvoGeomMesh_AddNewBodyVolumeItem(store, &made, command), 0);
+    EXPECT_FALSE(made);
+    EXPECT_EQ(RvoGeomMesh_ApplyBodyVolume(mesh, RvoCommand_VolumeBody), 1);
+    const auto items = itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(store));
+    ASSERT_EQ(items.count, 1);
+    EXPECT_NEAR(items[0]->block.Dimension.z, 7200, 0.01);
+}
+
+}
