@@ -434,7 +434,9 @@ z32u RvoQaSensorParams_SearchConfig(RvoQaSensorParams* params, z32u model, z32u 
 
 zResult RvoQaSensorParams_SetSensorParams(RvoQaSensorParams* params, zObject* object) {
     CHECK(params);
-    params->attached.set(object, false);
+    const bool owned = params->attached.isOwned();
+    params->attached.set(params->attached.get(), false); // the one before stays with the host
+    params->attached.set(object, owned);
     return 1;
 }
 zObject* RvoQaSensorParams_SensorParams(RvoQaSensorParams* params, z32u take) {

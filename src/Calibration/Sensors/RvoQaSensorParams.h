@@ -34,6 +34,6 @@ SXL_API zResult RvoQaSensorParams_AddToConfigPool(RvoQaSensorParams* params);
 SXL_API zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params); // into the surface data
 
 // An object that a host keeps here. Getting it with `take` hands it to the caller, else it goes with this
-// one.
+// one. Setting another doesn't release the one before.
 SXL_API zResult RvoQaSensorParams_SetSensorParams(RvoQaSensorParams* params, zObject* object);
 SXL_API zObject* RvoQaSensorParams_SensorParams(RvoQaSensorParams* params, z32u take);

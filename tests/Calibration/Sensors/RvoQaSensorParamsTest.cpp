@@ -1,6 +1,7 @@
 // A line sensor's factory file is made from a camera of known lens and place, condensed, and written again.
 // The new file must say the same as the camera.
 #include "Calibration/CameraScene.h"
+#include "DataManage/SurfaceFixture.h"
 #include "Scratch.h"
 
 #include "Calibration/Sensors/RvoQaSensorParams.h"
@@ -305,4 +306,22 @@ TEST_F(LineSensor, ShowsItsTables) {
     EXPECT_NEAR(valueAt(7, 40, 200), 0, 0.001);
     EXPECT_EQ(mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface)).at(5, 200), 0);
     EXPECT_STREQ(RVOElementSurfaceData_Label(surface), "Original - Model Difference Z");
+}
+
+TEST_F(LineSensor, ReleasesAnAttachedObjectThatWasNotTaken) {
+    for (const bool taken : {false, true}) {
+        RVOElementSurfaceData* made[2] = {};
+        for (auto& object : made) ASSERT_EQ(RVOElementSurfaceData_Construct(&object, nullptr), 1);
+        Watched before(made[0]), last(made[1]);
+        renew();
+        for (Watched* object : {&before, &last}) {
+            RvoQaSensorParams_SetSensorParams(sensor, object->as<zObject>());
+            EXPECT_EQ(RvoQaSensorParams_SensorParams(sensor, taken), object->as<zObject>());
+        }
+        renew();
+        EXPECT_FALSE(before.isDestroyed());
+        EXPECT_EQ(last.isDestroyed(), !taken);
+        xzObject_DestroyImpl(made[0]);
+        if (taken) xzObject_DestroyImpl(made[1]);
+    }
 }
