@@ -140,28 +140,38 @@ zResult PlanarSegments::take(const PlanarSegments& rough, const CoarseMesh& coar
             known = known == unused || known == plane ? plane : none;
         }
     }
-    Buffer<z32s> own;
-    for (z32s plane = 0; plane < rough.segments.size(); ++plane) {
-        own.clear();
+    struct Share {
+        z32s plane, facet;
+    };
+    Buffer<Share> shares;
+    for (z32s i = 0; i < labels_.size(); ++i) {
+        if (labels_[i] == unused) continue;
+        const auto planeAt = [&](auto corner) { return planeOf[coarse.vertexOf[smooth_.facets[i].*corner]]; };
+        const z32s plane = planeAt(&RvoBcdFacet::a);
+        if (plane >= 0 && planeAt(&RvoBcdFacet::b) == plane && planeAt(&RvoBcdFacet::c) == plane)
+            TRY(shares.append({plane, i}));
+    }
+    std::sort(shares.begin(), shares.end(), [](const Share& a, const Share& b) {
+        return a.plane != b.plane ? a.plane < b.plane : a.facet < b.facet;
+    });
+    for (z64s begin = 0, end; begin < shares.size(); begin = end) {
+        region_.clear();
         z64f area = 0, taken = 0;
-        for (z32s i = 0; i < labels_.size(); ++i) {
-            if (labels_[i] == unused) continue;
-            const RvoBcdFacet& f = smooth_.facets[i];
-            const auto isIn = [&](z32s vertex) { return planeOf[coarse.vertexOf[vertex]] == plane; };
-            if (!isIn(f.a) || !isIn(f.b) || !isIn(f.c)) continue;
-            TRY(own.append(i));
-            area += smooth_.areas[i];
-            taken += labels_[i] >= 0 ? smooth_.areas[i] : 0;
+        const z32s plane = shares[begin].plane;
+        for (end = begin; end < shares.size() && shares[end].plane == plane; ++end) {
+            const z32s facet = shares[end].facet;
+            TRY(region_.append(facet));
+            area += smooth_.areas[facet];
+            taken += labels_[facet] >= 0 ? smooth_.areas[facet] : 0;
         }
-        if (own.size() < fewestFacets || 2 * taken > area) continue;
-        for (const z32s i : own)
-            if (labels_[i] >= 0) {
-                --segments[labels_[i]].facetCount;
-                segments[labels_[i]].area -= smooth_.areas[i];
-                isBorder_[i] = 0;
-                labels_[i] = none;
-            }
-        std::swap(region_, own);
+        if (region_.size() < fewestFacets || 2 * taken > area) continue;
+        for (const z32s facet : region_) {
+            if (labels_[facet] < 0) continue;
+            --segments[labels_[facet]].facetCount;
+            segments[labels_[facet]].area -= smooth_.areas[facet];
+            isBorder_[facet] = 0;
+            labels_[facet] = none;
+        }
         TRY(add(rough.segments[plane].plane, 0, rough.segments[plane].isWhole));
     }
     return 1;
