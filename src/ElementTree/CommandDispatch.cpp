@@ -381,6 +381,11 @@ constexpr TypeCommands itemTypes[] = {
     commandsOf(RvoItemType_Polynomial, surfaces),
     commandsOf(RvoItemType_Checkerboard, checkerboards),
 };
+constexpr bool isSorted(const TypeCommands& type) {
+    return std::is_sorted(type.begin, type.end,
+                          [](const Command& a, const Command& b) { return a.codes.last < b.codes.last; });
+}
+static_assert(std::all_of(std::begin(itemTypes), std::end(itemTypes), isSorted));
 
 }
 

@@ -7,6 +7,7 @@
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 // ---- a value that is there, or comes from an object that always is
@@ -71,17 +72,8 @@ zResult RvoElement_AddSelectedItemIndex(RvoElement* element, z32s index) {
     return RvoElementMapIO_AddSelectedItemIndex(element->ElementMapIO, index);
 }
 
-zResult RvoElement_SetStartStressTest(RvoElement* element, z32s on) {
-    CHECK(element);
-    element->StartStressTest = on;
-    return 1;
-}
-
-zResult RvoElement_SetMainTransformItem(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    element->MainTransformItem = item;
-    return 1;
-}
+DEFINE_SETTER(RvoElement, StartStressTest, z32s, StartStressTest);
+DEFINE_SETTER(RvoElement, MainTransformItem, RvoElementItem*, MainTransformItem);
 
 const char* RvoElement_CalibrationCoreName(RvoElement* element) {
     if (RvoElement_CheckCalibrationCoreName(element) != 1) return "";

@@ -7,6 +7,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -118,11 +119,7 @@ zResult RvoElement_TransferGlobalParams(RvoElement* element) {
     return setResampling(surface, element->GlobalParams);
 }
 
-zResult RvoElement_SetAnchorState(RvoElement* element, z32s state) {
-    CHECK(element);
-    element->AnchorEnabled = state;
-    return 1;
-}
+DEFINE_SETTER(RvoElement, AnchorState, z32s, AnchorEnabled);
 
 // ---- recorded input
 

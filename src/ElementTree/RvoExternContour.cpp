@@ -109,17 +109,8 @@ zResult RvoExternContour_Construct(RvoExternContour** contour, zAlloc* allocator
     return construct(contour, allocator);
 }
 
-zResult RvoExternContour_SetElement(RvoExternContour* contour, RvoElement* element) {
-    CHECK(contour);
-    contour->element = element;
-    return 1;
-}
-
-zResult RvoExternContour_SetProfileCount(RvoExternContour* contour, z32s count) {
-    CHECK(contour);
-    contour->pointCount = count;
-    return 1;
-}
+DEFINE_SETTER(RvoExternContour, Element, RvoElement*, element);
+DEFINE_SETTER(RvoExternContour, ProfileCount, z32s, pointCount);
 
 zResult RvoExternContour_SetProfileScale(RvoExternContour* contour, const zPoint3d64f* scale) {
     CHECK(contour);

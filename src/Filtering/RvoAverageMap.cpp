@@ -5,6 +5,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/OldRows.h"
 #include "Filtering/RawHeights.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <atomic>
@@ -162,11 +163,7 @@ zResult RvoAverageMap_SetMaskMap(RvoAverageMap* filter, zArray2* mask, z16s mask
     return 1;
 }
 
-zResult RvoAverageMap_SetJobQueue(RvoAverageMap* filter, RvoJobQueue* queue) {
-    CHECK(filter);
-    filter->queue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoAverageMap, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoAverageMap_SetFillInvalid(RvoAverageMap* filter, z32s fillInvalid) {
     CHECK(filter);

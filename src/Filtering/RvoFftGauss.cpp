@@ -4,6 +4,7 @@
 
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
@@ -298,17 +299,8 @@ zResult RvoFftGauss_Construct(RvoFftGauss** filter, zAlloc* allocator) {
     return construct(filter, allocator);
 }
 
-zResult RvoFftGauss_SetHeightMap(RvoFftGauss* filter, zArray2* map) {
-    CHECK(filter);
-    filter->map = map;
-    return 1;
-}
-
-zResult RvoFftGauss_SetScale(RvoFftGauss* filter, zPoint3d64f scale) {
-    CHECK(filter);
-    filter->scale = scale;
-    return 1;
-}
+DEFINE_SETTER(RvoFftGauss, HeightMap, zArray2*, map);
+DEFINE_SETTER(RvoFftGauss, Scale, zPoint3d64f, scale);
 
 zResult RvoFftGauss_SetFilterWindow(RvoFftGauss* filter, z32s x0, z32s y0, z32s x1, z32s y1) {
     CHECK(filter);

@@ -5,6 +5,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/OldRows.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 struct RvoGeomMedian : zObject {
@@ -134,11 +135,7 @@ zResult RvoGeomMedian_SetROI(RvoGeomMedian* filter, z32s x0, z32s y0, z32s x1, z
     return 1;
 }
 
-zResult RvoGeomMedian_SetJobQueue(RvoGeomMedian* filter, RvoJobQueue* queue) {
-    CHECK(filter);
-    filter->queue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoGeomMedian, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoGeomMedian_Run(RvoGeomMedian* filter, zArray2* map, z32s radius, z32s repeat, z32s mode) {
     CHECK(filter);

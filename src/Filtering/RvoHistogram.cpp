@@ -4,6 +4,7 @@
 #include "Filtering/MapRegion.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -315,11 +316,7 @@ zResult RvoHistogram_Construct(RvoHistogram** histogram, zAlloc* allocator) {
     return construct(histogram, allocator);
 }
 
-zResult RvoHistogram_SetJobQueue(RvoHistogram* histogram, RvoJobQueue* queue) {
-    CHECK(histogram);
-    histogram->queue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoHistogram, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoHistogram_SetROI(RvoHistogram* histogram, z32s x0, z32s y0, z32s x1, z32s y1) {
     CHECK(histogram);
@@ -327,11 +324,7 @@ zResult RvoHistogram_SetROI(RvoHistogram* histogram, z32s x0, z32s y0, z32s x1, 
     return 1;
 }
 
-zResult RvoHistogram_SetScale(RvoHistogram* histogram, zPoint3d64f scale) {
-    CHECK(histogram);
-    histogram->scale = scale;
-    return 1;
-}
+DEFINE_SETTER(RvoHistogram, Scale, zPoint3d64f, scale);
 
 zResult RvoHistogram_SetValidMaskRange(RvoHistogram* histogram, z16s first, z16s end) {
     CHECK(histogram);

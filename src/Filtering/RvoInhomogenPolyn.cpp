@@ -6,6 +6,7 @@
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoGeomCommon.h"
@@ -136,17 +137,8 @@ zResult RvoInhomogenPolyn_Construct(RvoInhomogenPolyn** fit, zAlloc* allocator) 
     return construct(fit, allocator);
 }
 
-zResult RvoInhomogenPolyn_SetInputMap(RvoInhomogenPolyn* fit, zArray2* map) {
-    CHECK(fit);
-    fit->input = map;
-    return 1;
-}
-
-zResult RvoInhomogenPolyn_SetOutputMap(RvoInhomogenPolyn* fit, zArray2* map) {
-    CHECK(fit);
-    fit->output = map;
-    return 1;
-}
+DEFINE_SETTER(RvoInhomogenPolyn, InputMap, zArray2*, input);
+DEFINE_SETTER(RvoInhomogenPolyn, OutputMap, zArray2*, output);
 
 zResult RvoInhomogenPolyn_SetMaskMap(RvoInhomogenPolyn* fit, zArray2* mask, z32s use) {
     CHECK(fit);

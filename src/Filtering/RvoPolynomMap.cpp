@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 DEFINE_CLASS(RvoPolynomMap)
@@ -41,11 +42,7 @@ zResult needOutput(RvoPolynomMap* map) {
 
 zResult RvoPolynomMap_Construct(RvoPolynomMap** map, zAlloc* allocator) { return construct(map, allocator); }
 
-zResult RvoPolynomMap_SetJobQueue(RvoPolynomMap* map, RvoJobQueue* queue) {
-    CHECK(map);
-    map->queue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoPolynomMap, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoPolynomMap_SetOrder(RvoPolynomMap* map, z32s order) {
     CHECK(map);
@@ -80,11 +77,7 @@ zResult RvoPolynomMap_SetXyScale(RvoPolynomMap* map, z64f scale) {
     return 1;
 }
 
-zResult RvoPolynomMap_SetZScale(RvoPolynomMap* map, z64f scale) {
-    CHECK(map);
-    map->scale.z = scale;
-    return 1;
-}
+DEFINE_SETTER(RvoPolynomMap, ZScale, z64f, scale.z);
 
 zResult RvoPolynomMap_SetOffset(RvoPolynomMap* map, const zPoint3d64f* offset) {
     CHECK(map);

@@ -1,6 +1,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 
 #include "InputManage/InputFileKinds.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 
@@ -55,11 +56,7 @@ GET(zArrayList*, DirNameList, DirNames)
 GET(zImage*, Imgage, Image)
 GET(zText256, PathName, PathName)
 
-zResult RVOElementInputDirs_SetSurface(RVOElementInputDirs* folders, RVOElementSurfaceData* surface) {
-    CHECK(folders);
-    folders->Surface = surface;
-    return 1;
-}
+DEFINE_SETTER(RVOElementInputDirs, Surface, RVOElementSurfaceData*, Surface);
 
 // ---- the object
 

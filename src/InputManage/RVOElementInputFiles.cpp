@@ -1,5 +1,6 @@
 #include "InputManage/RVOElementInputFiles.x.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 
@@ -41,11 +42,7 @@ zResult RVOElementInputFiles_SetSimulator(RVOElementInputFiles* files, RvoSimula
     return 1;
 }
 
-zResult RVOElementInputFiles_SetCurrentFrameNumber(RVOElementInputFiles* files, z32s frame) {
-    CHECK(files);
-    files->CurrentFrame = frame;
-    return 1;
-}
+DEFINE_SETTER(RVOElementInputFiles, CurrentFrameNumber, z32s, CurrentFrame);
 
 // ---- the object
 

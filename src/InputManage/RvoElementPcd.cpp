@@ -2,6 +2,7 @@
 // records follow as text, as bytes, or as packed bytes, in which the values of one kind lie together.
 #include "InputManage/RvoElementPcd.x.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Bytes.h"
 #include "Platform/Class.h"
 #include "Utilities/TextTokens.h"
@@ -274,8 +275,4 @@ zResult RvoElementPcd_Load(RvoElementPcd** pcd, const char* path) {
     return 1;
 }
 
-zResult RvoElementPcd_SetUnitScale(RvoElementPcd* pcd, z64f scale) {
-    CHECK(pcd);
-    pcd->unitScale = scale;
-    return 1;
-}
+DEFINE_SETTER(RvoElementPcd, UnitScale, z64f, unitScale);

@@ -2,6 +2,7 @@
 // numbers are little-endian. Points that weren't measured have a value below the lowest height.
 #include "InputManage/RvoElementSurf.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Bytes.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"
@@ -176,11 +177,7 @@ zResult RvoElementSurf_Load(RvoElementSurf** surface, const char* path, zBool as
     return 1;
 }
 
-zResult RvoElementSurf_SetUnitScale(RvoElementSurf* surface, z64f scale) {
-    CHECK(surface);
-    surface->unitScale = scale;
-    return 1;
-}
+DEFINE_SETTER(RvoElementSurf, UnitScale, z64f, unitScale);
 
 zResult RvoElementSurf_Set32sFormatUsed(RvoElementSurf* surface, zBool) {
     CHECK(surface);

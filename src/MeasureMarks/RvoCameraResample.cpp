@@ -6,6 +6,7 @@
 #include "MeasureMarks/CameraModel.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
 #include "Utilities/RvoGeomCommon.h"
@@ -216,23 +217,9 @@ zResult RvoCameraResample_Construct(RvoCameraResample** resample, zAlloc* alloca
     return construct(resample, allocator);
 }
 
-zResult RvoCameraResample_SetSurface(RvoCameraResample* resample, RVOElementSurfaceData* surface) {
-    CHECK(resample);
-    resample->surface = surface;
-    return 1;
-}
-
-zResult RvoCameraResample_SetSensorConfig(RvoCameraResample* resample, RvoSensorConfig* config) {
-    CHECK(resample);
-    resample->config = config;
-    return 1;
-}
-
-zResult RvoCameraResample_SetToleranceZ(RvoCameraResample* resample, z64f tolerance) {
-    CHECK(resample);
-    resample->toleranceZ = tolerance;
-    return 1;
-}
+DEFINE_SETTER(RvoCameraResample, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoCameraResample, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoCameraResample, ToleranceZ, z64f, toleranceZ);
 
 zResult RvoCameraResample_Setup(RvoCameraResample* resample, z32s camera) {
     CHECK(resample);

@@ -10,6 +10,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
@@ -500,11 +501,7 @@ zResult RvoCheckerBoard_Construct(RvoCheckerBoard** board, zAlloc* allocator) {
     return construct(board, allocator);
 }
 
-zResult RvoCheckerBoard_SetJobQueue(RvoCheckerBoard* board, RvoJobQueue* queue) {
-    CHECK(board);
-    board->queue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoCheckerBoard, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     CHECK(board);

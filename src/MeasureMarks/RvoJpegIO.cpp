@@ -3,6 +3,7 @@
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -129,11 +130,7 @@ zResult convertTiffImage(RvoExifInfo* exif, const char* path, zImage** image,
 
 zResult RvoJpegIO_Construct(RvoJpegIO** codec, zAlloc* allocator) { return construct(codec, allocator); }
 
-zResult RvoJpegIO_SetGlobalParams(RvoJpegIO* codec, RvoGlobalParams* params) {
-    CHECK(codec);
-    codec->params = params;
-    return 1;
-}
+DEFINE_SETTER(RvoJpegIO, GlobalParams, RvoGlobalParams*, params);
 
 zResult RvoJpegIO_SetImageQuality(RvoJpegIO* codec, z32s quality) {
     CHECK(codec);

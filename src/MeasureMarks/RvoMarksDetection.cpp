@@ -158,19 +158,17 @@ zResult RvoMarksDetection_Construct(RvoMarksDetection** detector, zAlloc* alloca
     return construct(detector, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoMarksDetection, all(), Type, Name, field)
-SETTER(jobQueue, RvoJobQueue*, jobQueue)
-SETTER(SurfaceData, RVOElementSurfaceData*, surfaceData)
-SETTER(MinimumArea, z32s, minimumArea)
-SETTER(AreaFactor, z64f, areaFactor)
-SETTER(Threshold, z32s, threshold)
-SETTER(SensorIndex, z32s, sensorIndex)
-SETTER(FrameIndex, z32s, frameIndex)
-SETTER(ExpandWidth, z32s, expandWidth)
-SETTER(ContourMaxCount, z32s, contourMaxCount)
-SETTER(ContourShape, z32s, contourShape)
-SETTER(OrderingMode, z32s, orderingMode)
-#undef SETTER
+DEFINE_SETTER(RvoMarksDetection, jobQueue, RvoJobQueue*, jobQueue);
+DEFINE_SETTER(RvoMarksDetection, SurfaceData, RVOElementSurfaceData*, surfaceData);
+DEFINE_SETTER(RvoMarksDetection, MinimumArea, z32s, minimumArea);
+DEFINE_SETTER(RvoMarksDetection, AreaFactor, z64f, areaFactor);
+DEFINE_SETTER(RvoMarksDetection, Threshold, z32s, threshold);
+DEFINE_SETTER(RvoMarksDetection, SensorIndex, z32s, sensorIndex);
+DEFINE_SETTER(RvoMarksDetection, FrameIndex, z32s, frameIndex);
+DEFINE_SETTER(RvoMarksDetection, ExpandWidth, z32s, expandWidth);
+DEFINE_SETTER(RvoMarksDetection, ContourMaxCount, z32s, contourMaxCount);
+DEFINE_SETTER(RvoMarksDetection, ContourShape, z32s, contourShape);
+DEFINE_SETTER(RvoMarksDetection, OrderingMode, z32s, orderingMode);
 
 zResult RvoMarksDetection_SetScale(RvoMarksDetection* detector, const zPoint3d64f* scale) {
     CHECK(detector);

@@ -1,6 +1,7 @@
 #include "MeshData/RvoBcdBBoxNew.h"
 
 #include "MeshData/MeshBox.x.h"
+#include "Platform/Accessors.h"
 
 struct RvoBcdBBoxNew : zObject {
     RvoJobQueue* JobQueue = nullptr;
@@ -12,17 +13,8 @@ zResult RvoBcdBBoxNew_Construct(RvoBcdBBoxNew** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
 
-zResult RvoBcdBBoxNew_SetJobQueue(RvoBcdBBoxNew* tool, RvoJobQueue* queue) {
-    CHECK(tool);
-    tool->JobQueue = queue;
-    return 1;
-}
-
-zResult RvoBcdBBoxNew_SetPerformReference(RvoBcdBBoxNew* tool, z32s flag) {
-    CHECK(tool);
-    tool->PerformReference = flag;
-    return 1;
-}
+DEFINE_SETTER(RvoBcdBBoxNew, JobQueue, RvoJobQueue*, JobQueue);
+DEFINE_SETTER(RvoBcdBBoxNew, PerformReference, z32s, PerformReference);
 
 zResult RvoBcdBBoxNew_RunNew(RvoBcdBBoxNew* tool, RvoGeomBcd* mesh, RvoElementItem* item,
                              z32s performReference) {

@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshBox.x.h"
+#include "Platform/Accessors.h"
 
 struct RvoBcdBoundingBox : zObject {
     z32s PerformReference = 0;
@@ -27,11 +28,7 @@ zResult RvoBcdBoundingBox_Construct(RvoBcdBoundingBox** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
-zResult RvoBcdBoundingBox_SetPerformReference(RvoBcdBoundingBox* tool, z32s flag) {
-    CHECK(tool);
-    tool->PerformReference = flag;
-    return 1;
-}
+DEFINE_SETTER(RvoBcdBoundingBox, PerformReference, z32s, PerformReference);
 
 zResult RvoBcdBoundingBox_Apply(RvoBcdBoundingBox* tool, RvoGeomBcd* mesh, RvoElementItem* surfaceItem) {
     CHECK(tool);

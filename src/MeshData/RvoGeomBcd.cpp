@@ -176,11 +176,7 @@ zResult RvoGeomBcd_SetParameter(RvoGeomBcd* mesh, const RvoGeomBcdSettings& sett
     return 1;
 }
 
-zResult RvoGeomBcd_SetSortMode(RvoGeomBcd* mesh, z8u mode) {
-    CHECK(mesh);
-    mesh->Params.sortMode = mode;
-    return 1;
-}
+DEFINE_SETTER(RvoGeomBcd, SortMode, z8u, Params.sortMode);
 
 zResult RvoGeomBcd_SetVertexNormalStatus(RvoGeomBcd* mesh, z32s state) {
     return RvoGeomBcd_SetVertexNormalState(mesh, state);

@@ -3,6 +3,7 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <cmath>
@@ -26,11 +27,7 @@ zResult RvoTransOutMap_SetTransformation(RvoTransOutMap* tool, const RvoTransfor
     return 1;
 }
 
-zResult RvoTransOutMap_SetProjectionMode(RvoTransOutMap* tool, z32s mode) {
-    CHECK(tool);
-    tool->projectionMode = mode;
-    return 1;
-}
+DEFINE_SETTER(RvoTransOutMap, ProjectionMode, z32s, projectionMode);
 
 namespace {
 

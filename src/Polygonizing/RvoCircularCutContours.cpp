@@ -5,6 +5,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/CircularCutItem.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/CircularCuts.h"
 #include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"
@@ -20,20 +21,12 @@ DEFINE_CLASS(RvoCircularCutContours)
 zResult RvoCircularCutContours_Construct(RvoCircularCutContours** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
-zResult RvoCircularCutContours_SetSurface(RvoCircularCutContours* tool, RVOElementSurfaceData* surface) {
-    CHECK(tool);
-    tool->surface = surface;
-    return 1;
-}
+DEFINE_SETTER(RvoCircularCutContours, Surface, RVOElementSurfaceData*, surface);
 zResult RvoCircularCutContours_SetSensorConfig(RvoCircularCutContours* tool, RvoSensorConfig*) {
     CHECK(tool); // the surface data know theirs
     return 1;
 }
-zResult RvoCircularCutContours_SetElemMapIo(RvoCircularCutContours* tool, RvoElementMapIO* store) {
-    CHECK(tool);
-    tool->job = store;
-    return 1;
-}
+DEFINE_SETTER(RvoCircularCutContours, ElemMapIo, RvoElementMapIO*, job);
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "Polygonizing/RvoHeightMapMerge.h"
 
 #include "DataManage/OutputSlots.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
 
@@ -115,17 +116,8 @@ zResult RvoHeightMapMerge_Construct(RvoHeightMapMerge** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
-zResult RvoHeightMapMerge_SetSurface(RvoHeightMapMerge* tool, RVOElementSurfaceData* surface) {
-    CHECK(tool);
-    tool->surface = surface;
-    return 1;
-}
-
-zResult RvoHeightMapMerge_SetSensorConfig(RvoHeightMapMerge* tool, RvoSensorConfig* config) {
-    CHECK(tool);
-    tool->config = config;
-    return 1;
-}
+DEFINE_SETTER(RvoHeightMapMerge, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoHeightMapMerge, SensorConfig, RvoSensorConfig*, config);
 
 zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
     CHECK(tool);

@@ -4,6 +4,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/MapMesher.h"
 #include "Utilities/RvoCommand.h"
@@ -193,19 +194,18 @@ zResult RvoQbPolygonizing_Construct(RvoQbPolygonizing** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
+zResult RvoQbPolygonizing_RepairMode(RvoQbPolygonizing* tool, z32s mode) {
+    CHECK(tool);
+    tool->joinMode = mode;
+    return 1;
+}
+
 void useAffineMatrices(RvoQbPolygonizing* tool) { tool->usesAffineMatrices = true; }
 
-#define DEFINE_SETTER(Name, Type, field)                                                                     \
-    zResult RvoQbPolygonizing_##Name(RvoQbPolygonizing* tool, Type value) {                                  \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
-DEFINE_SETTER(SetSurface, RVOElementSurfaceData*, surface)
-DEFINE_SETTER(SetElementMapIO, RvoElementMapIO*, store)
-DEFINE_SETTER(RepairMode, z32s, joinMode)
-DEFINE_SETTER(SetTolerance, z64f, tolerance)
-DEFINE_SETTER(SetMaskMax, z16s, bestQuality)
+DEFINE_SETTER(RvoQbPolygonizing, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoQbPolygonizing, ElementMapIO, RvoElementMapIO*, store);
+DEFINE_SETTER(RvoQbPolygonizing, Tolerance, z64f, tolerance);
+DEFINE_SETTER(RvoQbPolygonizing, MaskMax, z16s, bestQuality);
 
 zResult RvoQbPolygonizing_SetBcdFileName(RvoQbPolygonizing* tool, const char* path, z32s store) {
     CHECK(tool);

@@ -304,16 +304,14 @@ zResult RvoResampleAffineHeightmap_Construct(RvoResampleAffineHeightmap** tool, 
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoResampleAffineHeightmap, all(), Type, Name, field)
-SETTER(Surface, RVOElementSurfaceData*, surface)
-SETTER(SensorConfig, RvoSensorConfig*, config)
-SETTER(SensorCount, z32s, sensorCount)
-SETTER(ActiveSensor, z32s, activeSensor)
-SETTER(FrameIndex, z32s, frameIndex)
-SETTER(InvertY, z32s, invertY)
-SETTER(ResampleMode, z32s, resampleMode)
-SETTER(WorkingResampleRate, z64f, workingResampleRate)
-#undef SETTER
+DEFINE_SETTER(RvoResampleAffineHeightmap, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoResampleAffineHeightmap, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoResampleAffineHeightmap, SensorCount, z32s, sensorCount);
+DEFINE_SETTER(RvoResampleAffineHeightmap, ActiveSensor, z32s, activeSensor);
+DEFINE_SETTER(RvoResampleAffineHeightmap, FrameIndex, z32s, frameIndex);
+DEFINE_SETTER(RvoResampleAffineHeightmap, InvertY, z32s, invertY);
+DEFINE_SETTER(RvoResampleAffineHeightmap, ResampleMode, z32s, resampleMode);
+DEFINE_SETTER(RvoResampleAffineHeightmap, WorkingResampleRate, z64f, workingResampleRate);
 
 zResult RvoResampleAffineHeightmap_SetPreFiltering(RvoResampleAffineHeightmap* tool,
                                                    const RvoFilterSettings* filter) {

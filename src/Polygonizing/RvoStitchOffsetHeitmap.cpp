@@ -5,6 +5,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
@@ -403,17 +404,8 @@ zResult RvoStitchOffsetHeitmap_Construct(RvoStitchOffsetHeitmap** tool, zAlloc* 
     return construct(tool, allocator);
 }
 
-zResult RvoStitchOffsetHeitmap_SetSurface(RvoStitchOffsetHeitmap* tool, RVOElementSurfaceData* surface) {
-    CHECK(tool);
-    tool->surface = surface;
-    return 1;
-}
-
-zResult RvoStitchOffsetHeitmap_SetSensorConfig(RvoStitchOffsetHeitmap* tool, RvoSensorConfig* config) {
-    CHECK(tool);
-    tool->config = config;
-    return 1;
-}
+DEFINE_SETTER(RvoStitchOffsetHeitmap, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoStitchOffsetHeitmap, SensorConfig, RvoSensorConfig*, config);
 
 zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem* item) {
     CHECK(tool);

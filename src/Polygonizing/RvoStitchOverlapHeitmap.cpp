@@ -6,6 +6,7 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "Platform/Accessors.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/StitchedSensor.h"
 
@@ -339,17 +340,8 @@ zResult RvoStitchOverlapHeitmap_Construct(RvoStitchOverlapHeitmap** tool, zAlloc
     return construct(tool, allocator);
 }
 
-zResult RvoStitchOverlapHeitmap_SetSurface(RvoStitchOverlapHeitmap* tool, RVOElementSurfaceData* surface) {
-    CHECK(tool);
-    tool->surface = surface;
-    return 1;
-}
-
-zResult RvoStitchOverlapHeitmap_SetSensorConfig(RvoStitchOverlapHeitmap* tool, RvoSensorConfig* config) {
-    CHECK(tool);
-    tool->config = config;
-    return 1;
-}
+DEFINE_SETTER(RvoStitchOverlapHeitmap, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoStitchOverlapHeitmap, SensorConfig, RvoSensorConfig*, config);
 
 zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
     CHECK(tool);

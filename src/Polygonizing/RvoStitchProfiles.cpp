@@ -211,15 +211,13 @@ zResult RvoStitchProfiles_Construct(RvoStitchProfiles** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoStitchProfiles, all(), Type, Name, field)
-SETTER(SensorConfig, RvoSensorConfig*, config)
-SETTER(JobQueue, RvoJobQueue*, queue)
-SETTER(SensorCount, z32s, sensorCount)
-SETTER(StepDistanceY, z64f, stepY)
-SETTER(ScanLength, z32s, scanLength)
-SETTER(InputDataType, z32s, inputType)
-SETTER(UseIntensity, zBool, usesIntensity)
-#undef SETTER
+DEFINE_SETTER(RvoStitchProfiles, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoStitchProfiles, JobQueue, RvoJobQueue*, queue);
+DEFINE_SETTER(RvoStitchProfiles, SensorCount, z32s, sensorCount);
+DEFINE_SETTER(RvoStitchProfiles, StepDistanceY, z64f, stepY);
+DEFINE_SETTER(RvoStitchProfiles, ScanLength, z32s, scanLength);
+DEFINE_SETTER(RvoStitchProfiles, InputDataType, z32s, inputType);
+DEFINE_SETTER(RvoStitchProfiles, UseIntensity, zBool, usesIntensity);
 
 #define SENSOR(Name, Type, field) DEFINE_PUT_OF(RvoStitchProfiles, sensors, checked, Type, Name, field)
 SENSOR(InputScale, zPoint3d64f, scale)

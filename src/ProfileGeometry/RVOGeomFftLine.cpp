@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RVOGeomFftLine.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
@@ -352,11 +353,7 @@ zResult RVOGeomFftLine_SetFilterType(RVOGeomFftLine* fft, z32s type, z32s) {
     return 1;
 }
 
-zResult RVOGeomFftLine_SetFilterLambda(RVOGeomFftLine* fft, z64f lambda) {
-    CHECK(fft);
-    fft->lambda = lambda;
-    return 1;
-}
+DEFINE_SETTER(RVOGeomFftLine, FilterLambda, z64f, lambda);
 
 zResult RVOGeomFftLine_RunFilter(RVOGeomFftLine* fft, zArray1* line, z32s component, z64f marginRatio) {
     CHECK(fft);

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Accessors.h"
 
 DEFINE_CLASS(RvoPlanarContour)
 
@@ -197,18 +198,12 @@ zResult RvoPlanarContour_RunMS(RvoPlanarContour* tool, RvoElementItem* item) {
 
 // ---- settings
 
-#define SETTER(Name, Value, field, limited)                                                                  \
-    zResult RvoPlanarContour_Set##Name(RvoPlanarContour* tool, Value value) {                                \
-        CHECK(tool);                                                                                         \
-        tool->field = limited;                                                                               \
-        return 1;                                                                                            \
-    }
-SETTER(SensorCount, z32s, sensorCount, std::clamp(value, 0, mostSensors))
-SETTER(SensorIndex, z32s, sensorIndex, value)
-SETTER(FrameIndex, z32s, frameIndex, value)
-SETTER(Repeat, z32s, repeat, std::max(value, 1))
-SETTER(EliminationFactor, z64f, eliminationFactor, std::max(value, 1.5))
-SETTER(SensorConfig, RvoSensorConfig*, config, value)
+DEFINE_SETTER(RvoPlanarContour, SensorCount, z32s, sensorCount, std::clamp(value, 0, mostSensors));
+DEFINE_SETTER(RvoPlanarContour, SensorIndex, z32s, sensorIndex);
+DEFINE_SETTER(RvoPlanarContour, FrameIndex, z32s, frameIndex);
+DEFINE_SETTER(RvoPlanarContour, Repeat, z32s, repeat, std::max(value, 1));
+DEFINE_SETTER(RvoPlanarContour, EliminationFactor, z64f, eliminationFactor, std::max(value, 1.5));
+DEFINE_SETTER(RvoPlanarContour, SensorConfig, RvoSensorConfig*, config);
 
 zResult RvoPlanarContour_SetPreFiltering(RvoPlanarContour* tool, const RvoFilterSettings* settings) {
     CHECK(tool);

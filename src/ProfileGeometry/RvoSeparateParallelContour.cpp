@@ -7,6 +7,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Utilities/PolynomialFit.h"
 
@@ -421,17 +422,11 @@ zResult RvoSeparateParallelContour_OutputBottomProfile(RvoSeparateParallelContou
 GETTER(OutputScale, outputScale)
 GETTER(OutputOffset, outputOffset)
 
-#define SETTER(Name, Value, field, limited)                                                                  \
-    zResult RvoSeparateParallelContour_Set##Name(RvoSeparateParallelContour* tool, Value value) {            \
-        CHECK(tool);                                                                                         \
-        tool->field = limited;                                                                               \
-        return 1;                                                                                            \
-    }
 constexpr z32s mostMargin = 1 << 20;
-SETTER(Margin, z32s, margin, std::clamp(value, 3, mostMargin))
-SETTER(GlassThick, z64f, thickness, value)
-SETTER(SeparateRepeatCount, z32s, repeat, std::max(value, 1))
-SETTER(PolynomialOrder, z32s, polynomialOrder, std::clamp(value, 0, 8))
-SETTER(PolynomialRepeatCount, z32s, polynomialRepeat, std::max(value, 1))
-SETTER(OutputMode, z32s, outputMode, value)
-SETTER(UseImportEcport, z32s, useImportExport, value)
+DEFINE_SETTER(RvoSeparateParallelContour, Margin, z32s, margin, std::clamp(value, 3, mostMargin));
+DEFINE_SETTER(RvoSeparateParallelContour, GlassThick, z64f, thickness);
+DEFINE_SETTER(RvoSeparateParallelContour, SeparateRepeatCount, z32s, repeat, std::max(value, 1));
+DEFINE_SETTER(RvoSeparateParallelContour, PolynomialOrder, z32s, polynomialOrder, std::clamp(value, 0, 8));
+DEFINE_SETTER(RvoSeparateParallelContour, PolynomialRepeatCount, z32s, polynomialRepeat, std::max(value, 1));
+DEFINE_SETTER(RvoSeparateParallelContour, OutputMode, z32s, outputMode);
+DEFINE_SETTER(RvoSeparateParallelContour, UseImportEcport, z32s, useImportExport);

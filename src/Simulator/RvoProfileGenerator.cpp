@@ -1,6 +1,7 @@
 #include "Simulator/RvoProfileGenerator.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -30,15 +31,9 @@ zResult RvoProfileGenerator_Construct(RvoProfileGenerator** generator, zAlloc* a
     return construct(generator, allocator, [](RvoProfileGenerator&) { return zResult(1); });
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoProfileGenerator_Set##Name(RvoProfileGenerator* generator, Type* value) {                     \
-        CHECK(generator);                                                                                    \
-        generator->field = value;                                                                            \
-        return 1;                                                                                            \
-    }
-SETTER(JobQueue, RvoJobQueue, queue)
-SETTER(SensorConfig, RvoSensorConfig, config)
-SETTER(BcdFile, RvoGeomBcd, mesh)
+DEFINE_SETTER(RvoProfileGenerator, JobQueue, RvoJobQueue*, queue);
+DEFINE_SETTER(RvoProfileGenerator, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoProfileGenerator, BcdFile, RvoGeomBcd*, mesh);
 
 namespace {
 

@@ -16,23 +16,9 @@ zResult RvoSimulator_Construct(RvoSimulator** simulator, zAlloc* allocator) {
     });
 }
 
-zResult RvoSimulator_SetSensorConfig(RvoSimulator* simulator, RvoSensorConfig* config) {
-    CHECK(simulator);
-    simulator->sensorConfig = config;
-    return 1;
-}
-
-zResult RvoSimulator_SetElementMapIO(RvoSimulator* simulator, RvoElementMapIO* store) {
-    CHECK(simulator);
-    simulator->elementMapIO = store;
-    return 1;
-}
-
-zResult RvoSimulator_SetJobQueue(RvoSimulator* simulator, RvoJobQueue* queue) {
-    CHECK(simulator);
-    simulator->jobQueue = queue;
-    return 1;
-}
+DEFINE_SETTER(RvoSimulator, SensorConfig, RvoSensorConfig*, sensorConfig);
+DEFINE_SETTER(RvoSimulator, ElementMapIO, RvoElementMapIO*, elementMapIO);
+DEFINE_SETTER(RvoSimulator, JobQueue, RvoJobQueue*, jobQueue);
 
 z32s RvoSimulator_SensorArrangement(RvoSimulator* simulator) {
     CHECK(simulator);
@@ -60,6 +46,7 @@ RvoSimulatorParameter* RvoSimulator_Parameter(RvoSimulator* simulator) {
 }
 
 #define FIELD(kind, ...) DEFINE_##kind(RvoSimulator, parameter, __VA_ARGS__)
+#include "Platform/Accessors.h"
 #include "Simulator/RvoSimulator.fields.h"
 
 DEFINE_GET_AS(RvoSimulator, all(), RvoSensorConfig*, RvoSensorConfig, sensorConfig)

@@ -3,6 +3,7 @@
 #include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdProjection.h"
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Simulator/RvoSimulator.x.h"
 #include "Utilities/SeededRandom.h"
@@ -72,11 +73,7 @@ zResult RvoSimulator_AddNoise(RvoSimulator* simulator, z32s centre) {
     return 1;
 }
 
-zResult RvoSimulator_SetNoiseSeed(RvoSimulator* simulator, z32u seed) {
-    CHECK(simulator);
-    simulator->seed = seed;
-    return 1;
-}
+DEFINE_SETTER(RvoSimulator, NoiseSeed, z32u, seed);
 
 // ---- place
 

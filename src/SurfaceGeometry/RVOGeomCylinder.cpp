@@ -176,11 +176,10 @@ zResult RVOGeomCylinder_Construct(RVOGeomCylinder** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RVOGeomCylinder, all(), Type, Name, field)
-SETTER(MaxCount, z32s, maxCount)
-SETTER(OutliersRate, z64f, outliersRate)
-SETTER(MaxRepeat, z32s, maxRepeat)
-SETTER(Scale, zPoint3d64f, scale)
+DEFINE_SETTER(RVOGeomCylinder, MaxCount, z32s, maxCount);
+DEFINE_SETTER(RVOGeomCylinder, OutliersRate, z64f, outliersRate);
+DEFINE_SETTER(RVOGeomCylinder, MaxRepeat, z32s, maxRepeat);
+DEFINE_SETTER(RVOGeomCylinder, Scale, const zPoint3d64f*, scale);
 
 zResult RVOGeomCylinder_SetToleranceRate(RVOGeomCylinder* tool, z64f rate) {
     CHECK(tool);

@@ -356,13 +356,12 @@ z32s usableDirections(z32s wanted, z32s most) {
 
 zResult RvoNormalMap_Construct(RvoNormalMap** map, zAlloc* allocator) { return construct(map, allocator); }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoNormalMap, all(), Type, Name, field)
 #define GETTER(Name, Type, field) DEFINE_GET_AS(RvoNormalMap, all(), Type, Name, field)
-SETTER(JobQueue, RvoJobQueue*, queue)
-SETTER(SmoothWidth, z32s, smoothWidth)
-SETTER(CheckValidUsed, z32s, checkValid)
-SETTER(ContourThreshold, z32s, contourThreshold)
-SETTER(AngleSmoothWidth, z32s, angleSmoothWidth)
+DEFINE_SETTER(RvoNormalMap, JobQueue, RvoJobQueue*, queue);
+DEFINE_SETTER(RvoNormalMap, SmoothWidth, z32s, smoothWidth);
+DEFINE_SETTER(RvoNormalMap, CheckValidUsed, z32s, checkValid);
+DEFINE_SETTER(RvoNormalMap, ContourThreshold, z32s, contourThreshold);
+DEFINE_SETTER(RvoNormalMap, AngleSmoothWidth, z32s, angleSmoothWidth);
 GETTER(SmoothWidth, z32s, smoothWidth)
 GETTER(MaxShift, z16u, maxShift)
 GETTER(NormalMaxValue, z16u, unit)

@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/RvoElemMeanshift.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -92,21 +93,9 @@ zResult RvoElemMeanshift_Construct(RvoElemMeanshift** tracker, zAlloc* allocator
     return construct(tracker, allocator);
 }
 
-zResult RvoElemMeanshift_SetHistogramCount(RvoElemMeanshift* tracker, z32s count) {
-    CHECK(tracker);
-    tracker->histogramCount = count;
-    return 1;
-}
-zResult RvoElemMeanshift_SetWeightTableMaximum(RvoElemMeanshift* tracker, z32s maximum) {
-    CHECK(tracker);
-    tracker->weightMaximum = maximum;
-    return 1;
-}
-zResult RvoElemMeanshift_SetStepMaximum(RvoElemMeanshift* tracker, z32s count) {
-    CHECK(tracker);
-    tracker->stepMaximum = count;
-    return 1;
-}
+DEFINE_SETTER(RvoElemMeanshift, HistogramCount, z32s, histogramCount);
+DEFINE_SETTER(RvoElemMeanshift, WeightTableMaximum, z32s, weightMaximum);
+DEFINE_SETTER(RvoElemMeanshift, StepMaximum, z32s, stepMaximum);
 
 zResult RvoElemMeanshift_CreateReferencePattern(RvoElemMeanshift* tracker, zArray2* map, zPoint32s centre,
                                                 z32s size) {

@@ -239,16 +239,15 @@ zResult RvoGeomPlane_Construct(RvoGeomPlane** plane, zAlloc* allocator) {
 zResult RvoGeomPlane_VInitClone(RvoGeomPlane*, RvoGeomPlane*, zAlloc*) { return zFailure_CannotClone; }
 z64s RvoGeomPlane_VSize(RvoGeomPlane*) { return sizeof(RvoGeomPlane); }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomPlane, all(), Type, Name, field)
-SETTER(OutlierRate, z64f, outlierRate)
-SETTER(Repeat, z32s, repeat)
-SETTER(UseOneSegmenmt, z32s, useOneSegment)
-SETTER(Tolerance, z64f, tolerance)
-SETTER(MinmumArea, z64f, minArea)
-SETTER(Alignment, z32s, alignment)
-SETTER(TrimBorder, z32s, trimBorder)
-SETTER(Scale, zPoint3d64f, scale)
-SETTER(Offset, zPoint3d64f, offset)
+DEFINE_SETTER(RvoGeomPlane, OutlierRate, z64f, outlierRate);
+DEFINE_SETTER(RvoGeomPlane, Repeat, z32s, repeat);
+DEFINE_SETTER(RvoGeomPlane, UseOneSegmenmt, z32s, useOneSegment);
+DEFINE_SETTER(RvoGeomPlane, Tolerance, z64f, tolerance);
+DEFINE_SETTER(RvoGeomPlane, MinmumArea, z64f, minArea);
+DEFINE_SETTER(RvoGeomPlane, Alignment, z32s, alignment);
+DEFINE_SETTER(RvoGeomPlane, TrimBorder, z32s, trimBorder);
+DEFINE_SETTER(RvoGeomPlane, Scale, const zPoint3d64f*, scale);
+DEFINE_SETTER(RvoGeomPlane, Offset, const zPoint3d64f*, offset);
 
 zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementItem* item) {
     CHECK(plane);

@@ -180,15 +180,14 @@ zResult RvoGeomPlaneSphere_Construct(RvoGeomPlaneSphere** tool, zAlloc* allocato
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomPlaneSphere, all(), Type, Name, field)
-SETTER(MinRadius, z64f, minRadius)
-SETTER(MaxRadius, z64f, maxRadius)
-SETTER(ScatterTolerance, z64f, scatterTolerance)
-SETTER(Repeat, z32s, repeat)
-SETTER(OutliersRate, z64f, outliersRate)
-SETTER(ScrrenOut, z32s, screenOut)
-SETTER(Scale, zPoint3d64f, scale)
-SETTER(Offset, zPoint3d64f, offset)
+DEFINE_SETTER(RvoGeomPlaneSphere, MinRadius, z64f, minRadius);
+DEFINE_SETTER(RvoGeomPlaneSphere, MaxRadius, z64f, maxRadius);
+DEFINE_SETTER(RvoGeomPlaneSphere, ScatterTolerance, z64f, scatterTolerance);
+DEFINE_SETTER(RvoGeomPlaneSphere, Repeat, z32s, repeat);
+DEFINE_SETTER(RvoGeomPlaneSphere, OutliersRate, z64f, outliersRate);
+DEFINE_SETTER(RvoGeomPlaneSphere, ScrrenOut, z32s, screenOut);
+DEFINE_SETTER(RvoGeomPlaneSphere, Scale, zPoint3d64f, scale);
+DEFINE_SETTER(RvoGeomPlaneSphere, Offset, zPoint3d64f, offset);
 
 zResult RvoGeomPlaneSphere_SetMaxPlaneCount(RvoGeomPlaneSphere* tool, z32s count) {
     CHECK(tool);

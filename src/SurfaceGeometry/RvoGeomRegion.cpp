@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -189,12 +190,11 @@ zResult RvoGeomRegion_Construct(RvoGeomRegion** region, zAlloc* allocator) {
 
 zResult RvoGeomRegion_VInitClone(RvoGeomRegion*, RvoGeomRegion*, zAlloc*) { return zFailure_CannotClone; }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomRegion, all(), Type, Name, field)
-SETTER(Mask, z16s, maskValue)
-SETTER(Margin, z32s, margin)
-SETTER(Scale, zPoint3d64f, scale)
-SETTER(ContourThreshold, z32s, contourThreshold)
-SETTER(Transformation, RvoTransform3D, transform)
+DEFINE_SETTER(RvoGeomRegion, Mask, z32s, maskValue);
+DEFINE_SETTER(RvoGeomRegion, Margin, z32s, margin);
+DEFINE_SETTER(RvoGeomRegion, Scale, const zPoint3d64f*, scale);
+DEFINE_SETTER(RvoGeomRegion, ContourThreshold, z32s, contourThreshold);
+DEFINE_SETTER(RvoGeomRegion, Transformation, const RvoTransform3D*, transform);
 DEFINE_GET_AS(RvoGeomRegion, all(), z32s, RegionMinimumZ, minimumZ)
 DEFINE_GET_AS(RvoGeomRegion, all(), z32s, RegionMaximumZ, maximumZ)
 

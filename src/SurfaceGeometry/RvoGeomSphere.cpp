@@ -129,11 +129,10 @@ zResult RvoGeomSphere_Construct(RvoGeomSphere** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoGeomSphere, all(), Type, Name, field)
-SETTER(Repeat, z32s, repeat)
-SETTER(OutliersRate, z64f, outliersRate)
-SETTER(Scale, zPoint3d64f, scale)
-SETTER(Offset, zPoint3d64f, offset)
+DEFINE_SETTER(RvoGeomSphere, Repeat, z32s, repeat);
+DEFINE_SETTER(RvoGeomSphere, OutliersRate, z64f, outliersRate);
+DEFINE_SETTER(RvoGeomSphere, Scale, const zPoint3d64f*, scale);
+DEFINE_SETTER(RvoGeomSphere, Offset, const zPoint3d64f*, offset);
 
 zResult RvoGeomSphere_SetMaxSphereCount(RvoGeomSphere* tool, z32s count) {
     CHECK(tool);

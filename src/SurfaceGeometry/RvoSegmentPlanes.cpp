@@ -138,13 +138,12 @@ zResult RvoSegmentPlanes_Construct(RvoSegmentPlanes** planes, zAlloc* allocator)
     return construct(planes, allocator);
 }
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoSegmentPlanes, all(), Type, Name, field)
-SETTER(Tolerance, z64f, tolerance)
-SETTER(OutlierRate, z64f, outlierRate)
-SETTER(MinArea, z64f, minArea)
-SETTER(MarkUsed, z32s, markUsed)
-SETTER(Offset, zPoint3d64f, offset)
-SETTER(Scale, zPoint3d64f, scale)
+DEFINE_SETTER(RvoSegmentPlanes, Tolerance, z64f, tolerance);
+DEFINE_SETTER(RvoSegmentPlanes, OutlierRate, z64f, outlierRate);
+DEFINE_SETTER(RvoSegmentPlanes, MinArea, z64f, minArea);
+DEFINE_SETTER(RvoSegmentPlanes, MarkUsed, z32s, markUsed);
+DEFINE_SETTER(RvoSegmentPlanes, Offset, const zPoint3d64f*, offset);
+DEFINE_SETTER(RvoSegmentPlanes, Scale, const zPoint3d64f*, scale);
 
 zResult RvoSegmentPlanes_Run(RvoSegmentPlanes* planes, RvoElementItem* item) {
     return runSegmentation(planes, item, dominantWidth, Keep::Dominant,

@@ -388,15 +388,14 @@ zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator) {
 
 // ---- settings
 
-#define SETTER(Name, Type, field) DEFINE_PUT_AS(RvoSinglePlane, all(), Type, Name, field)
-SETTER(Scale, zPoint3d64f, scale)
-SETTER(Offset, zPoint3d64f, offset)
-SETTER(Tolerance, z64f, tolerance)
-SETTER(OutlierRate, z64f, outlierRate)
-SETTER(MinArea, z64f, minArea)
-SETTER(MaxMask, z16s, maxMask)
-SETTER(NormalMap, zArray2*, normalMap)
-SETTER(UseOneSegmenmt, z32s, useOneSegment)
+DEFINE_SETTER(RvoSinglePlane, Scale, const zPoint3d64f*, scale);
+DEFINE_SETTER(RvoSinglePlane, Offset, const zPoint3d64f*, offset);
+DEFINE_SETTER(RvoSinglePlane, Tolerance, z64f, tolerance);
+DEFINE_SETTER(RvoSinglePlane, OutlierRate, z64f, outlierRate);
+DEFINE_SETTER(RvoSinglePlane, MinArea, z64f, minArea);
+DEFINE_SETTER(RvoSinglePlane, MaxMask, z32s, maxMask);
+DEFINE_SETTER(RvoSinglePlane, NormalMap, zArray2*, normalMap);
+DEFINE_SETTER(RvoSinglePlane, UseOneSegmenmt, z32s, useOneSegment);
 
 zResult RvoSinglePlane_SetRegion(RvoSinglePlane* plane, z32s x0, z32s y0, z32s x1, z32s y1) {
     CHECK(plane);

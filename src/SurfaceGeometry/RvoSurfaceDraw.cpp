@@ -4,6 +4,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RVOElemUtilities.h"
@@ -35,21 +36,9 @@ zResult RvoSurfaceDraw_SetElement(RvoSurfaceDraw* view, RvoElement* element) {
     return 1;
 }
 
-zResult RvoSurfaceDraw_SetSurface(RvoSurfaceDraw* view, RVOElementSurfaceData* surface) {
-    CHECK(view);
-    view->surface = surface;
-    return 1;
-}
-zResult RvoSurfaceDraw_SetJobQueue(RvoSurfaceDraw* view, RvoJobQueue* queue) {
-    CHECK(view);
-    view->givenQueue = queue;
-    return 1;
-}
-zResult RvoSurfaceDraw_SetPalette(RvoSurfaceDraw* view, RvoPalette* palette) {
-    CHECK(view);
-    view->palette = palette;
-    return 1;
-}
+DEFINE_SETTER(RvoSurfaceDraw, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoSurfaceDraw, JobQueue, RvoJobQueue*, givenQueue);
+DEFINE_SETTER(RvoSurfaceDraw, Palette, RvoPalette*, palette);
 
 // An element replaces its queue when its settings change.
 RvoJobQueue* RvoSurfaceDraw::queue() const { return givenQueue ? givenQueue : RvoElement_JobQueue(element); }

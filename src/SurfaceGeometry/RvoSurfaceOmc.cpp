@@ -1,6 +1,7 @@
 // The object, and what becomes a height map: arrays and images.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/ArrayComponent.h"
 
@@ -37,16 +38,8 @@ zResult RvoSurfaceOmc_SetScale(RvoSurfaceOmc* omc, zPoint3d64f scale) {
     omc->scale = omc->pointScale = scale;
     return 1;
 }
-zResult RvoSurfaceOmc_SetDepthSizeX(RvoSurfaceOmc* omc, z32s columns) {
-    CHECK(omc);
-    omc->width = columns;
-    return 1;
-}
-zResult RvoSurfaceOmc_SetDepthSizeY(RvoSurfaceOmc* omc, z32s rows) {
-    CHECK(omc);
-    omc->height = rows;
-    return 1;
-}
+DEFINE_SETTER(RvoSurfaceOmc, DepthSizeX, z32s, width);
+DEFINE_SETTER(RvoSurfaceOmc, DepthSizeY, z32s, height);
 
 // ---- arrays
 

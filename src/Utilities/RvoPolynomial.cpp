@@ -1,5 +1,6 @@
 #include "Utilities/RvoPolynomial.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
 
@@ -99,11 +100,7 @@ z16s RvoPolynomial_Order(RvoPolynomial* polynomial) {
     return polynomial->order;
 }
 
-zResult RvoPolynomial_SetOrder(RvoPolynomial* polynomial, z16s order) {
-    CHECK(polynomial);
-    polynomial->order = order;
-    return 1;
-}
+DEFINE_SETTER(RvoPolynomial, Order, z16s, order);
 
 zResult RvoPolynomial_Zero(RvoPolynomial* polynomial) {
     CHECK(polynomial);

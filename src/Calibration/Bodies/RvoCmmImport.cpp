@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/TextTokens.h"
 
@@ -11,17 +12,8 @@ zResult RvoCmmImport_Construct(RvoCmmImport** import, zAlloc* allocator) {
     return construct(import, allocator);
 }
 
-zResult RvoCmmImport_SetGlobalParams(RvoCmmImport* import, RvoGlobalParams* params) {
-    CHECK(import);
-    import->GlobalParams = params;
-    return 1;
-}
-
-zResult RvoCmmImport_SetElementMapIO(RvoCmmImport* import, RvoElementMapIO* store) {
-    CHECK(import);
-    import->ElementMapIO = store;
-    return 1;
-}
+DEFINE_SETTER(RvoCmmImport, GlobalParams, RvoGlobalParams*, GlobalParams);
+DEFINE_SETTER(RvoCmmImport, ElementMapIO, RvoElementMapIO*, ElementMapIO);
 
 zResult RvoCmmImport_SetCmmCoordinate(RvoCmmImport* import, const RvoCoordinate* coordinate) {
     CHECK(import);

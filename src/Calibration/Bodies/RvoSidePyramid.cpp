@@ -1,5 +1,6 @@
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
 
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 
@@ -60,11 +61,7 @@ DEFINE_GET_AS(RvoSidePyramid, lists, zArrayList*, PlaneElemPoints, pointsOnFaces
 DEFINE_GET_AS(RvoSidePyramid, lists, zArrayList*, VertexRefPoints, nominal)
 DEFINE_GET_AS(RvoSidePyramid, lists, zArrayList*, VertexValidList, valid)
 
-zResult RvoSidePyramid_SetGlobalParams(RvoSidePyramid* body, RvoGlobalParams* params) {
-    CHECK(body);
-    body->globalParams = params;
-    return 1;
-}
+DEFINE_SETTER(RvoSidePyramid, GlobalParams, RvoGlobalParams*, globalParams);
 
 zResult RvoSidePyramid_SetCmmCoordinate(RvoSidePyramid* body, const RvoCoordinate* pose, z32u flag) {
     CHECK(body);

@@ -4,6 +4,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 struct RvoCameraCheckerAlign : zObject {
@@ -18,15 +19,9 @@ zResult RvoCameraCheckerAlign_Construct(RvoCameraCheckerAlign** tool, zAlloc* al
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoCameraCheckerAlign_Set##Name(RvoCameraCheckerAlign* tool, Type value) {                       \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
-SETTER(Surface, RVOElementSurfaceData*, surface)
-SETTER(SensorConfig, RvoSensorConfig*, config)
-SETTER(CameraCount, z32s, cameraCount)
+DEFINE_SETTER(RvoCameraCheckerAlign, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoCameraCheckerAlign, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoCameraCheckerAlign, CameraCount, z32s, cameraCount);
 
 zResult RvoCameraCheckerAlign_SetReportFileName(RvoCameraCheckerAlign* tool, const char* path) {
     CHECK(tool);

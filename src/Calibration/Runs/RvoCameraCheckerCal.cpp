@@ -8,6 +8,7 @@
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeasureMarks/RvoCheckerBoardLine.x.h"
+#include "Platform/Accessors.h"
 
 #include <cmath>
 
@@ -56,16 +57,10 @@ zResult RvoCameraCheckerCal_Construct(RvoCameraCheckerCal** tool, zAlloc* alloca
     return construct(tool, allocator);
 }
 
-#define SETTER(Name, Type, field)                                                                            \
-    zResult RvoCameraCheckerCal_Set##Name(RvoCameraCheckerCal* tool, Type value) {                           \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
-SETTER(Surface, RVOElementSurfaceData*, surface)
-SETTER(SensorConfig, RvoSensorConfig*, config)
-SETTER(ExternalDirectory, RVOElementInputDirs*, folders)
-SETTER(CameraCount, z32s, cameraCount)
+DEFINE_SETTER(RvoCameraCheckerCal, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoCameraCheckerCal, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoCameraCheckerCal, ExternalDirectory, RVOElementInputDirs*, folders);
+DEFINE_SETTER(RvoCameraCheckerCal, CameraCount, z32s, cameraCount);
 
 zResult RvoCameraCheckerCal_SetReportFileName(RvoCameraCheckerCal* tool, const char* path) {
     CHECK(tool);

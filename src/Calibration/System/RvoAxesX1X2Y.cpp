@@ -7,6 +7,7 @@
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomMath.h"
@@ -55,11 +56,7 @@ zResult RvoAxesX1X2Y_Assign(RvoAxesX1X2Y* axes, RvoAxesX1X2Y* source) {
     return RvoAxesX1X2Y_Setup(axes);
 }
 
-zResult RvoAxesX1X2Y_SetSensorConfig(RvoAxesX1X2Y* axes, RvoSensorConfig* config) {
-    CHECK(axes);
-    axes->SensorConfig = config;
-    return 1;
-}
+DEFINE_SETTER(RvoAxesX1X2Y, SensorConfig, RvoSensorConfig*, SensorConfig);
 
 RvoElementItem* RvoAxesX1X2Y_PlateItem(RvoAxesX1X2Y* axes) {
     CHECK(axes);

@@ -1,6 +1,7 @@
 #include "Calibration/System/RvoRobotTrans.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
@@ -303,11 +304,7 @@ zResult RvoRobotTrans_Construct(RvoRobotTrans** robot, zAlloc* allocator) {
     return construct(robot, allocator);
 }
 
-zResult RvoRobotTrans_SetGlobalParams(RvoRobotTrans* robot, RvoGlobalParams* params) {
-    CHECK(robot);
-    robot->params = params;
-    return 1;
-}
+DEFINE_SETTER(RvoRobotTrans, GlobalParams, RvoGlobalParams*, params);
 
 zResult RvoRobotTrans_SetSensorCoordinate(RvoRobotTrans* robot, const RvoCoordinate* coordinate,
                                           z32s sensorOnRobot) {

@@ -1,6 +1,7 @@
 #include "Calibration/System/RvoSensorConfig.x.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RVOElemUtilities.h"
@@ -258,11 +259,7 @@ zResult RvoSensorConfig_SetCalibrationDate(RvoSensorConfig* config, const char* 
     return 1;
 }
 
-zResult RvoSensorConfig_SetBodyOrderIndex(RvoSensorConfig* config, z8s order) {
-    CHECK(config);
-    config->block.BodyOrderIndex = order;
-    return 1;
-}
+DEFINE_SETTER(RvoSensorConfig, BodyOrderIndex, z8s, block.BodyOrderIndex);
 
 // ---- kept for hosts
 

@@ -90,11 +90,7 @@ zResult RvoContourDrawing_Construct(RvoContourDrawing** drawing, zAlloc* allocat
     });
 }
 
-zResult RvoContourDrawing_SetElement(RvoContourDrawing* drawing, RvoElement* element) {
-    CHECK(drawing);
-    drawing->element = element;
-    return 1;
-}
+DEFINE_SETTER(RvoContourDrawing, Element, RvoElement*, element);
 
 zResult RvoContourDrawing_SetNewItemMap(RvoContourDrawing* drawing, zArrayList* selection) {
     CHECK(drawing);
@@ -103,17 +99,8 @@ zResult RvoContourDrawing_SetNewItemMap(RvoContourDrawing* drawing, zArrayList* 
     return 1;
 }
 
-zResult RvoContourDrawing_SetFeatureMap(RvoContourDrawing* drawing, zArrayList* features) {
-    CHECK(drawing);
-    drawing->features = features;
-    return 1;
-}
-
-zResult RvoContourDrawing_SetMarkPoint(RvoContourDrawing* drawing, zArrayList* marks) {
-    CHECK(drawing);
-    drawing->marks = marks;
-    return 1;
-}
+DEFINE_SETTER(RvoContourDrawing, FeatureMap, zArrayList*, features);
+DEFINE_SETTER(RvoContourDrawing, MarkPoint, zArrayList*, marks);
 
 // The contour takes the records that were drawn before it, or an empty list.
 static zResult giveList(RvoContourDrawing* drawing, RvoElementItem* item) {

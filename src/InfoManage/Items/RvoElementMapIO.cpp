@@ -3,6 +3,7 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/SectionItem.h"
+#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -520,11 +521,7 @@ RvoElementItem* RvoElementMapIO_ActiveElement(RvoElementMapIO* store) {
     return store->ActiveElement;
 }
 
-zResult RvoElementMapIO_SetActiveFeatureIndex(RvoElementMapIO* store, z32s index) {
-    CHECK(store);
-    store->ActiveFeatureIndex = index;
-    return 1;
-}
+DEFINE_SETTER(RvoElementMapIO, ActiveFeatureIndex, z32s, ActiveFeatureIndex);
 
 RvoElemFeature* RvoElementMapIO_ActiveFeature(RvoElementMapIO* store) {
     CHECK(store);
@@ -583,8 +580,4 @@ zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const Rv
     return 1;
 }
 
-zResult RvoElementMapIO_SetItemRunning(RvoElementMapIO* store, z32s running) {
-    CHECK(store);
-    store->ItemRunning = running;
-    return 1;
-}
+DEFINE_SETTER(RvoElementMapIO, ItemRunning, z32s, ItemRunning);

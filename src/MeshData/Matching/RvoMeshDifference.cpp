@@ -6,6 +6,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 
 struct RvoMeshDifference : zObject {
@@ -17,11 +18,7 @@ zResult RvoMeshDifference_Construct(RvoMeshDifference** tool, zAlloc* allocator)
     return construct(tool, allocator);
 }
 
-zResult RvoMeshDifference_SetTemplate(RvoMeshDifference* tool, RvoGeomBcd* mesh) {
-    CHECK(tool);
-    tool->templateMesh = mesh;
-    return 1;
-}
+DEFINE_SETTER(RvoMeshDifference, Template, RvoGeomBcd*, templateMesh);
 
 namespace {
 

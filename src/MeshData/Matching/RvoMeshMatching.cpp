@@ -5,6 +5,7 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
+#include "Platform/Accessors.h"
 
 struct RvoMeshMatching : zObject {
     RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
@@ -15,11 +16,7 @@ zResult RvoMeshMatching_Construct(RvoMeshMatching** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
 
-zResult RvoMeshMatching_SetTemplate(RvoMeshMatching* tool, RvoGeomBcd* mesh) {
-    CHECK(tool);
-    tool->templateMesh = mesh;
-    return 1;
-}
+DEFINE_SETTER(RvoMeshMatching, Template, RvoGeomBcd*, templateMesh);
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RoughnessItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/RobustFilter.h"
@@ -621,23 +622,9 @@ zResult RvoProfileRoughnessItem_Construct(RvoProfileRoughnessItem** tool, zAlloc
     return construct(tool, allocator);
 }
 
-zResult RvoProfileRoughnessItem_SetElement(RvoProfileRoughnessItem* tool, RvoElement* element) {
-    CHECK(tool);
-    tool->element = element;
-    return 1;
-}
-
-zResult RvoProfileRoughnessItem_SetCorrestFactor(RvoProfileRoughnessItem* tool, z64f factor) {
-    CHECK(tool);
-    tool->factor = factor;
-    return 1;
-}
-
-zResult RvoProfileRoughnessItem_SetBaselineProfile(RvoProfileRoughnessItem* tool, zArray2* baseline) {
-    CHECK(tool);
-    tool->baseline = baseline;
-    return 1;
-}
+DEFINE_SETTER(RvoProfileRoughnessItem, Element, RvoElement*, element);
+DEFINE_SETTER(RvoProfileRoughnessItem, CorrestFactor, z64f, factor);
+DEFINE_SETTER(RvoProfileRoughnessItem, BaselineProfile, zArray2*, baseline);
 
 zResult RvoProfileRoughnessItem_WriteBaselineProfile(RvoProfileRoughnessItem* tool, zArray2* baseline) {
     CHECK(tool);
