@@ -135,10 +135,9 @@ public:
             begin = gaps_.size();
             next.clear();
             for (const z32s i : waiting) {
+                if (!inside_[i] && round >= widestShadow) continue;
                 z64f height = 0;
-                const bool isNext = (inside_[i] || round < widestShadow) && meanAround(i, &height);
-                if (!isNext && !inside_[i] && round >= widestShadow) continue;
-                if (!isNext) {
+                if (!meanAround(i, &height)) {
                     TRY(next.append(i));
                     continue;
                 }

@@ -12,18 +12,27 @@ namespace {
 
 constexpr z64f unknown = std::numeric_limits<z64f>::quiet_NaN();
 constexpr z32s rays = 720;
+struct Directions {
+    zPoint64f of[rays];
+
+    Directions() {
+        for (z32s i = 0; i < rays; ++i) {
+            const z64f angle = i * 2 * std::numbers::pi / rays;
+            of[i] = {std::cos(angle), std::sin(angle)};
+        }
+    }
+};
 
 // The surface along a line from the middle of the map outwards, a pixel apart.
 class Ray {
 public:
-    zResult look(const Map<z32s>& map, z64f direction, z64f from, z64f to) {
+    zResult look(const Map<z32s>& map, zPoint64f direction, z64f from, z64f to) {
         from_ = from;
         first_ = 0;
         heights_.clear();
-        const z64f dx = std::cos(direction), dy = std::sin(direction);
         for (z64f radius = from; radius < to; ++radius)
-            TRY(heights_.append(
-                heightAt(map, z64f(map.columns / 2) + radius * dx, z64f(map.rows / 2) + radius * dy)));
+            TRY(heights_.append(heightAt(map, z64f(map.columns / 2) + radius * direction.x,
+                                         z64f(map.rows / 2) + radius * direction.y)));
         return 1;
     }
     // Where it first rises above a height: on the line through the points around. Heights ascend from call to
@@ -62,7 +71,7 @@ private:
 };
 
 // The circle through most of the points that the rays have reached.
-SeatLevel fitLevel(const z32f* radii) {
+SeatLevel fitLevel(const z32f* radii, const Directions& directions) {
     constexpr z32s rounds = 4, fewest = rays / 3;
     FittedRound<2> circle;
     z64f limit = HUGE_VAL;
@@ -71,8 +80,7 @@ SeatLevel fitLevel(const z32f* radii) {
         z64f squares = 0;
         for (z32s ray = 0; ray < rays; ++ray) {
             if (std::isnan(radii[ray])) continue;
-            const z64f angle = ray * 2 * std::numbers::pi / rays;
-            const z64f point[] = {radii[ray] * std::cos(angle), radii[ray] * std::sin(angle)};
+            const z64f point[] = {radii[ray] * directions.of[ray].x, radii[ray] * directions.of[ray].y};
             const z64f miss =
                 round ? std::hypot(point[0] - circle.centre[0], point[1] - circle.centre[1]) - circle.radius
                       : 0;
@@ -143,15 +151,17 @@ zResult RvoVolumeCheckValveAlg::findLevels() {
     const Map<z32s> map = mapOf<z32s>(seen.get());
     const z64f radius = hole.Diameter / 2 / ProfileMapScale;
     const z64f farthest = std::min(radius + 1.5 * hole.ZRange / ProfileMapScale + 5, z64f(map.rows / 2 - 2));
+    const Directions directions;
     Buffer<z32f> reached;
     Ray ray;
     TRY(reached.allocate(levels.size() * rays));
     for (z32s i = 0; i < rays; ++i) {
-        TRY(ray.look(map, i * 2 * std::numbers::pi / rays, radius / 2, farthest));
+        TRY(ray.look(map, directions.of[i], radius / 2, farthest));
         for (z64s level = 0; level < levels.size(); ++level)
             reached[level * rays + i] = z32f(ray.reach(heightOf(level) / RangeScale));
     }
-    for (z64s level = 0; level < levels.size(); ++level) levels[level] = fitLevel(&reached[level * rays]);
+    for (z64s level = 0; level < levels.size(); ++level)
+        levels[level] = fitLevel(&reached[level * rays], directions);
     return 1;
 }
 

@@ -34,11 +34,16 @@ private:
 };
 inline testing::Environment* const chamberClasses = testing::AddGlobalTestEnvironment(new ChamberClasses);
 
+// Its ring has 45 degrees; 60 degrees lead down into the port, 30 up to the roof.
 struct ValveSeat {
     z64f x, y, diameter;
-    z64f lower = 0; // than it should be
-    static constexpr z64f depth = 0.8,
-                          width = 0.8; // of the nominal circle below the roof; to both sides of it
+    z64f lower = 0;                                // than it should be
+    static constexpr z64f depth = 0.8, half = 0.6; // of the nominal circle below the roof; width of the ring
+
+    z64f heightAt(z64f radius) const { // from the roof
+        const z64f out = radius - diameter / 2, onRing = std::clamp(out, -half, half), rest = out - onRing;
+        return std::min(onRing + rest * (rest > 0 ? 0.577 : 1.732) - depth - lower, 0.0);
+    }
 };
 
 struct Chamber {
@@ -62,17 +67,16 @@ struct Chamber {
         for (const ValveSeat& valve : valves) {
             const Lean axis = across(valve.x);
             const zPoint3d64f foot = {valve.x, valve.y, roof(valve.x)};
-            const z64f open = valve.diameter / 2 + ValveSeat::width + valve.lower;
-            if (std::hypot(x - valve.x, y - valve.y) > open + 1) continue;
+            if (std::hypot(x - valve.x, y - valve.y) > valve.diameter / 2 + 2) continue;
             z64f at = 0; // from the axis
             for (z32s round = 0; round < 30; ++round) {
                 const zPoint3d64f v = axis.upright(zPoint3d64f{x, y, z} - foot);
                 at = std::hypot(v.x, v.y);
-                const z64f cone = std::min(at - open, 0.0);
+                const z64f cone = valve.heightAt(at);
                 const z64f wanted = isClosed ? std::max(cone, -ValveSeat::depth - valve.lower) : cone;
                 z += (wanted - v.z) / axis.cosine;
             }
-            if (!isClosed && at < valve.diameter / 2 - ValveSeat::width) return missed;
+            if (!isClosed && at < valve.diameter / 2 - 0.8) return missed;
         }
         return std::max(z, -(radius - r) * std::tan(wallAngle * radiansPerDegree));
     }
