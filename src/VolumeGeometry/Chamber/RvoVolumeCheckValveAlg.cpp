@@ -223,8 +223,8 @@ zResult RvoVolumeCheckValveAlg_Construct(RvoVolumeCheckValveAlg** valve, RvoSubP
 
 zResult RvoVolumeCheckValveAlg_Setup(RvoVolumeCheckValveAlg* valve) {
     CHECK(valve);
-    constexpr z64f narrowest = 361, widest = 720;
-    const z64f width = valve->hole.Diameter * valve->RadiusFactor;
+    constexpr z64f narrowest = 361, widest = 720, leastFactor = 1.2; // the whole seat has to lie in the map
+    const z64f width = valve->hole.Diameter * std::max(valve->RadiusFactor, leastFactor);
     if (!(width > 0 && width < 1e4 && valve->RangeScale > 0)) return zFailure_BadArgument;
     z64f pixel = valve->RangeScale;
     while (width / pixel > widest) pixel *= 2;

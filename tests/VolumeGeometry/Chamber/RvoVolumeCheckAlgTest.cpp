@@ -80,6 +80,7 @@ TEST_F(ChamberCheck, ClosesValvesAndPlugsOfATiltedChamber) {
     scan.missing = 0.2;
     scan.outliers = 0.01, scan.outlierSize = 20;
     setUp(withValves);
+    RvoVolumeCheckAlg_SetValveRadiusFactor(alg, 0); // too narrow for the seats
     see(withValves);
     for (z32s again = 0; again < 2; ++again) {
         ASSERT_EQ(run(), 1);
