@@ -159,3 +159,17 @@ SXL_API RvoSensorStep RvoElement_SetCameraCalibrationSensorConfig, RvoElement_Se
 
 // Volumes of meshes
 SXL_API RvoReadyJob RvoElement_SetMeshVolumeGlobalParams;
+// Bands between the parts of a surface
+SXL_API RvoReadyJob RvoElement_SetHeightMapAffinityCorrectionGlobalParams,
+    RvoElement_SetHeightMapAffinityCorrectionParams;
+SXL_API RvoSensorStep RvoElement_SetHeightMapAffinityCorrectionSensorConfig,
+    RvoElement_SetX1X2YAffinityCorrectionSensorConfig;
+SXL_API zResult RvoElement_AddPlanarContour(RvoElement* element, RvoElementParams* params, z32s command);
+
+// Scans of robots and at turning parts
+SXL_API RvoReadyJob RvoElement_SetRobotSurfaceInspectionGlobalParams,
+    RvoElement_SetRobotSurfaceInspectionElementParams, RvoElement_SetSurfaceDistortionCorrectionGlobalParams,
+    RvoElement_SetSurfaceDistortionCorrectionElementParams, RvoElement_SetRotationalTireSurfaceGlobalParams,
+    RvoElement_SetRotationalTireSurfaceElementParams;
+SXL_API RvoSensorStep RvoElement_SetRobotSurfaceInspectionSensorConfig,
+    RvoElement_SetSurfaceDistortionCorrectionSensorConfig, RvoElement_SetRotationalTireSurfaceSensorConfig;

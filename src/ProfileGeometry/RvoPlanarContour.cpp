@@ -133,7 +133,7 @@ zResult writeAllResults(RvoPlanarContour* tool, bool isMeasured) {
     TRY(setMeasured(tool->item, isMeasured));
     for (z32s s = 0; s < tool->sensorCount; ++s) {
         RvoElementItem* const group = referenceAt(tool->item, s + 1);
-        TRY(finishGroup(tool, group, s, true, isMeasured));
+        TRY(finishGroup(tool, group, s, isMeasured, isMeasured));
         const Items<RvoElemFeature*> features =
             group ? itemsOf<RvoElemFeature*>(group->FeatureTab.get()) : Items<RvoElemFeature*>{};
         if (!isMeasured || !features.count || !features[0] ||

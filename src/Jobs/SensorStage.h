@@ -1,0 +1,60 @@
+// Three line sensors around a part on a stage that moves along X, Y and Z and turns: those of the jobs that
+// align them and correct their maps.
+#pragma once
+
+#include "Jobs/JobTable.h"
+
+inline constexpr z64f stageSensorPoses[][6] = {
+    {34, 0, 0, 90, 0, 0}, {-34, 0, 0, 90, 180, 180}, {0, 72, 0, 90, 90, 90}};
+
+inline constexpr Row stageSensor[] = {
+    // of every sensor that the job may have
+    call<RvoSensorConfig_SetSensorCoordX>(0, each),      call<RvoSensorConfig_SetSensorCoordY>(0, each),
+    call<RvoSensorConfig_SetSensorCoordZ>(0, each),      call<RvoSensorConfig_SetSensorCoordA>(0, each),
+    call<RvoSensorConfig_SetSensorCoordB>(0, each),      call<RvoSensorConfig_SetSensorCoordC>(0, each),
+    call<RvoSensorConfig_SetSensorRigidCoordX>(0, each), call<RvoSensorConfig_SetSensorRigidCoordY>(0, each),
+    call<RvoSensorConfig_SetSensorRigidCoordZ>(0, each), call<RvoSensorConfig_SetSensorRigidCoordA>(0, each),
+    call<RvoSensorConfig_SetSensorRigidCoordB>(0, each), call<RvoSensorConfig_SetSensorRigidCoordC>(0, each),
+};
+inline constexpr Row stageSensorModel[] = {
+    call<RvoSensorConfig_SetSensorTransMode>(RvoCoordinateMode_AffineYZX, each),
+    call<RvoSensorConfig_SetSensorType>(2737, each),
+};
+
+inline constexpr Row stageSensors[] = {
+    repeat(forEachSensor, stageSensor),
+    call<setSensorPoses<stageSensorPoses>>(),
+    call<RvoSensorConfig_SetSensorAxisDirectionA>(0, 90),
+    call<RvoSensorConfig_SetSensorAxisDirectionB>(0, 90),
+    call<RvoSensorConfig_SetSensorAxisDirectionA>(1, 90),
+    call<RvoSensorConfig_SetSensorAxisDirectionB>(1, 90),
+    call<RvoSensorConfig_SetSensorAxisDirectionA>(2, 90),
+    call<RvoSensorConfig_SetSensorAxisDirectionB>(2, 0),
+    call<RvoSensorConfig_SetSensorYReversed>(off, 0),
+    call<RvoSensorConfig_SetSensorYReversed>(on, 1),
+    call<RvoSensorConfig_SetSensorYReversed>(off, 2),
+};
+
+inline constexpr Row stageLinearAxis[] = {
+    // X and Y
+    call<RvoSensorConfig_SetAxisStartPosition>(each, -20),
+    call<RvoSensorConfig_SetAxisEndPosition>(each, 20),
+    call<RvoSensorConfig_SetAxisZeroPosition>(each, 0),
+    call<RvoSensorConfig_SetAxisStep>(each, 0.1),
+};
+inline constexpr Row stageAxes[] = {
+    repeat(2, stageLinearAxis),
+    call<RvoSensorConfig_SetAxisStartPosition>(RvoAxisSlot_R, -10),
+    call<RvoSensorConfig_SetAxisEndPosition>(RvoAxisSlot_R, 10),
+    call<RvoSensorConfig_SetAxisZeroPosition>(RvoAxisSlot_R, 0),
+    call<RvoSensorConfig_SetAxisStep>(RvoAxisSlot_R, 0.5),
+    call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_X, 90, 0),
+    call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Y, 90, 90),
+    call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Z, 0, 0),
+    call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_R, 180, 0),
+};
+
+// Files for the sensors' data, in the job's folder for temporary ones.
+inline zResult nameTemporaryFiles(RvoSensorConfig* config, RvoGlobalParams* params) {
+    return RvoSensorConfig_SetDefaultTempName(config, RvoGlobalParams_TempPath(params));
+}
