@@ -36,6 +36,9 @@ TEST(CatalogueTest, MakesTheItemsOfJobsWithoutValues) {
         {RvoCommand_CustomerTask, "Customer Specific Task", "7111"},
         {RvoCommand_CircularCuts, "Surface Circular Cut Contours", "7073"},
         {RvoCommand_SurfaceTransform, "Surface Transform", "7013(506)"},
+        {RvoCommand_DistortionResample, "Surface Distortion Resample", "7058(12501)"},
+        {RvoCommand_AxesCorrection, "X1X2Y Heightmap Correction",
+         "7034(8512(3511 3511) 8515(4507(502 502 502) 4507(502 502 502)))"},
     };
     for (const auto& [command, label, items] : cases) {
         MadeJob job;

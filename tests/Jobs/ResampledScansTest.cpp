@@ -1,0 +1,110 @@
+// Scans of robots, of turning parts, and of bands between the parts of a surface.
+#include "InfoManage/Items/PlanarContourItem.h"
+#include "Jobs/JobTruth.h"
+#include "Polygonizing/RoundScan.h"
+
+namespace {
+
+// ---- a slope under a sensor that a robot moves from (100, 50) to (100, 65.9). The map begins at the start.
+
+z64f slope(z64f x, z64f y) { return 0.3 * x + 0.15 * y; }
+
+void moveRobot(MadeJob& job, SimulatedScan& scan) {
+    scan.sensors[0].columns = 200, scan.sensors[0].rows = 160;
+    scan.sensors[0].startY = 0;
+    scan.add(Relief{slope});
+    constexpr z32s linear = 1;
+    RvoGlobalParams_SetRobotScanMode(job.params(), linear, 1);
+    const RvoCoordinate start = {.X = 100, .Y = 50, .Mode = RvoCoordinateMode_EulerZYX},
+                        end = {.X = 100, .Y = 65.9, .Mode = RvoCoordinateMode_EulerZYX};
+    RvoGlobalParams_SetRobotStartCoordinate(job.params(), &start);
+    RvoGlobalParams_SetRobotEndCoordinate(job.params(), &end);
+}
+
+// ---- a tire of 50 mm with a round profile of 12 mm, seen by three sensors around the profile
+
+void feedTire(MadeJob& job, SimulatedScan& scan) {
+    const auto round = std::make_shared<RoundScan>();
+    round->columns = 230, round->rows = 360;
+    round->scale = {0.1, 1, 0.001};
+    round->offset = {-11.5, 0, 0};
+    for (const z64f b : {25, 90, 155})
+        round->sensors.push_back({.X = 50, .B = b, .Mode = RvoCoordinateMode_AffineYZX});
+    round->feed(job, [&](zPoint3d64f from, zPoint3d64f up, z32s) {
+        z64f t = 30;
+        for (z32s i = 0; i < 200 && t > 0 && !scan.isEmpty(); ++i) {
+            const zPoint3d64f p = from + t * up;
+            const z64f distance = std::hypot(std::hypot(p.x, p.y) - 50, p.z) - 12;
+            if (distance < 1e-7) return t;
+            t -= distance;
+        }
+        return missed;
+    });
+    job.input = round;
+}
+void checkTire(MadeJob& job) {
+    const RvoOutputItem* output = nullptr;
+    for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(job.params()); ++i)
+        if (const auto* listed = RvoGlobalParams_SurfaceOutputItem(job.params(), i, 0);
+            listed->Type == RvoSurfaceOutputType_PointCloud && listed->Index >= 0)
+            output = listed;
+    ASSERT_TRUE(output);
+    const zPoint3d64f scale = RvoElement_OutputScale(job, output->Index),
+                      offset = RvoElement_OutputOffset(job, output->Index);
+    z32s count = 0;
+    z64f worst = 0;
+    for (const zPoint3d16s p : itemsOf<zPoint3d16s>(RvoElement_SurfaceOutputMap(job, output->Index))) {
+        if (p.z == SimulatedScan::noHeight) continue;
+        const z64f r = std::hypot(p.x * scale.x + offset.x, p.y * scale.y + offset.y);
+        worst = std::max(worst, std::abs(std::hypot(r - 50, p.z * scale.z + offset.z) - 12));
+        ++count;
+    }
+    EXPECT_GT(count, 100000);
+    EXPECT_LT(worst, 0.02);
+}
+
+// ---- bands of 1 mm at 0, 90 and 180 degrees; the outer parts are turned by 0.5 degrees and moved
+
+constexpr z64f axisDistance = 100, apart = 16;
+
+void placeBands(MadeJob& job, SimulatedScan& scan) {
+    scan.sensors.clear();
+    const RvoTransform3D motion = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 0.3, .Y = -0.2, .C = 0.5});
+    for (const z64f direction : {0, 90, 180}) {
+        const RvoTransform3D turned = aboutZ(direction * radiansPerDegree);
+        const auto place = [&](z64f distance, const RvoTransform3D& moved) {
+            const zPoint3d64f p = pointToOuter(moved, pointToOuter(turned, {distance, 0, 0}));
+            return RvoCoordinate{.X = p.x, .Y = p.y, .C = direction + (&moved == &motion ? 0.5 : 0)};
+        };
+        const zPoint3d64f middle = pointToOuter(turned, {axisDistance, 0, 0});
+        scan.sensors.push_back({.pose = {.X = middle.x, .Y = middle.y, .C = direction}});
+        scan.add(Box{1, 24, 2}, place(axisDistance - apart / 2, unitTransform));
+        scan.add(Box{1, 24, 2}, place(axisDistance + apart / 2, motion));
+    }
+    scan.add(Plane{}, {.Z = -4});
+    RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 0, 1);
+    RvoElementItem* const item = job.item(RvoItemType_Transform);
+    EXPECT_EQ(planarContourItem::fitsMotion.offer(item, 1), 1);
+    EXPECT_EQ(planarContourItem::distance.offer(item, apart), 1);
+    for (RvoElementItem* plane : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
+        if (plane->block.Type != RvoItemType_Plane) continue;
+        const z64f x = plane->block.SiblingIndex ? apart / 2 : -apart / 2;
+        const RvoRegion3d box = {{x - 0.4 * apart, -13, -30}, {0.8 * apart, 26, 60}};
+        EXPECT_EQ(RvoElementItem_SetRegionValue(referencesOf(*plane)[0], &box), 1);
+    }
+}
+void checkMotion(MadeJob& job) {
+    job.expect("X Movement", 0.3, 0.02);
+    job.expect("Y Movement", -0.2, 0.02);
+    EXPECT_NEAR(std::abs(job.value("Rotation Angle")), 0.5, 0.08);
+}
+
+const bool added = add({
+    {"Slope under a robot", RvoCommand_RobotInspection, moveRobot,
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, slope, 0.003, 0.02, 0.5); }},
+    {"Tire", RvoCommand_TireSurface, [](MadeJob&, SimulatedScan& scan) { scan.add(Plane{}); }, checkTire,
+     feedTire},
+    {"Bands", RvoCommand_AffineMapsExternal, placeBands, checkMotion},
+});
+
+}
