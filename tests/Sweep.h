@@ -169,7 +169,7 @@ inline const std::vector<Hardship>& allHardships() {
         // the scan
         {"strays", [](Scan& scan) { scan.outliers = 0.02, scan.outlierSize = 50 * scan.sensors[0].pitch.x; }},
         {"points between both sides of jumps", spoil(spoilJumps)},
-        {"smeared edges", spoil(smearEdges), 2},
+        {"smeared edges", spoil(smearEdges), 5},
         {"a fifth of the pixels missing", [](Scan& scan) { scan.missing = 0.2; }},
         {"clusters missing", spoil(spoilClusters)},
         {"every fifth row missing", spoilPixels([](const Sensor&, z32s, z32s row, z64f& height) {

@@ -26,7 +26,7 @@ public:
         wasOpen_ = isOpen();
         if (seen_ > 0) missing_ = std::min(z64f(gaps_) / z64f(seen_), 0.5);
         smeared_ = 0;
-        for (z64s count = widths_[0]; 5 * count < 2 * crossed_ && smeared_ + 1 < widest;)
+        for (z64s count = widths_[0]; 10 * count < 3 * crossed_ && smeared_ + 1 < widest;)
             count += widths_[++smeared_];
         std::fill_n(widths_, widest, 0);
         seen_ = gaps_ = open_ = crossed_ = 0;
@@ -59,7 +59,8 @@ public:
         const bool isOpen = solid - other > nearest;
         ++crossed_;
         open_ += isOpen;
-        isAtGap_ = isOpen;
+        constexpr z64f few = 0.02; // where hardly any pixel is missing by chance, each gap is a shadow
+        isAtGap_ = solid - other > (missing_ < few ? 1 : 2);
         z64s between = 0;
         while (between + 1 < widest && sampleAt(middle + towards * (other - between)) == -2) ++between;
         ++widths_[between];
@@ -80,7 +81,7 @@ private:
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;
     static constexpr z64s widest = 8;
     z64s widths_[widest] = {}; // how many edges have that many pixels between both sides
-    z64s smeared_ = 0;         // pixels between the sides of the sharper two fifths, in the last round
+    z64s smeared_ = 0;         // pixels between the sides of the sharpest 30 %, in the last round
     bool isAtGap_ = false, wasOpen_ = false, hasSeen_ = false;
     z64f missing_ = 0; // share of the pixels on the solid side, in the last round
 };

@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
+#include "Filtering/LabelGrowth.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "SurfaceGeometry/HeightLevels.h"
@@ -23,30 +24,115 @@ namespace {
 struct CircleRun {
     RegionMaps maps;
     HeightLevels levels;
-    z32s mode;           // RvoCircleKind
-    Buffer<z8u> isLevel; // by label; 0 for what only lies between two levels
+    z32s mode;             // RvoCircleKind
+    Owned<zArray2> slopes; // z16s: the level that a chamfer or a rounded edge belongs to; else 0 or less
+    Buffer<z32s> halfWay;  // for each level down to the next one, steps above the main plane
 
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
 
-// Where sensors smear an edge, and on walls that they see, heights lie between two levels that have far more
-// pixels. They belong to neither.
-zResult findRealLevels(CircleRun& run) {
-    constexpr z64s few = 5;
-    const Map<z16s> labels = mapOf<z16s>(run.levels.labels);
-    const z64s count = run.levels.count + 1;
-    Buffer<z64s> sizes, below; // the latter: the largest one below each level
+// Where sensors smear an edge, on walls that they see and on chamfers, heights lie between two levels that
+// have far more pixels, or far more at each height: these are no levels.
+zResult dropThinLevels(CircleRun& run) {
+    constexpr z64f few = 5, sparse = 20;
+    constexpr z64s enough = 4'000'000; // pixels
+    struct Size {
+        z64f pixels = 0, heights = 0, squares = 0;
+        z64f perHeight() const {
+            const z64f mean = pixels > 0 ? heights / pixels : 0;
+            return pixels / (1 + std::sqrt(std::max(pixels > 0 ? squares / pixels - mean * mean : 0, 0.0)));
+        }
+    };
+    const HeightLevels& levels = run.levels;
+    const Map<z16s> labels = mapOf<z16s>(levels.labels);
+    const z64s count = levels.count + 1;
+    Buffer<Size> sizes;
+    Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
+    Buffer<z8u> isThin;
     TRY(sizes.allocate(count));
     TRY(below.allocate(count));
-    TRY(run.isLevel.allocate(count));
-    for (z64s i = 0; i < labels.count(); ++i) ++sizes[labels.data[i]];
-    for (z64s i = 2; i < count; ++i) below[i] = std::max(below[i - 1], sizes[i - 1]);
-    z64s above = 0;
+    TRY(isThin.allocate(count));
+    for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
+        const HeightLevels::Row plane = levels.row(y);
+        for (z64s x = 0; x < labels.columns; ++x) {
+            Size& size = sizes[labels.at(y, x)];
+            const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
+            size.pixels += 1, size.heights += height, size.squares += height * height;
+        }
+    }
+    for (z64s i = 2; i < count; ++i)
+        below[i] = {std::max(below[i - 1].x, sizes[i - 1].pixels),
+                    std::max(below[i - 1].y, sizes[i - 1].perHeight())};
+    zPoint64f above = {};
     for (z64s i = count - 1; i > 0; --i) {
-        run.isLevel[i] = few * sizes[i] >= std::min(below[i], above);
-        above = std::max(above, sizes[i]);
+        isThin[i] = few * sizes[i].pixels < std::min(below[i].x, above.x) ||
+                    sparse * sizes[i].perHeight() < std::min(below[i].y, above.y);
+        above = {std::max(above.x, sizes[i].pixels), std::max(above.y, sizes[i].perHeight())};
+    }
+    TRY(runInBands(run.maps.queue, labels.count(), [&](z64s i) {
+        if (isThin[labels.data[i]]) labels.data[i] = 0;
+    }));
+    TRY(run.halfWay.allocate(count));
+    z64f last = -1e9;
+    for (z64s i = 1; i < count; ++i) {
+        if (isThin[i] || !(sizes[i].pixels > 0)) continue;
+        const z64f mean = sizes[i].heights / sizes[i].pixels;
+        run.halfWay[i] = toInt32((mean + last) / 2);
+        last = mean;
     }
     return 1;
+}
+
+// Chamfers and rounded edges belong to the level above them, down to half the way to the next one.
+zResult findSlopes(CircleRun& run) {
+    constexpr z64f steepest = 2, deviations = 4;
+    constexpr z32s widest = 60; // pixels
+    const HeightLevels& levels = run.levels;
+    const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
+    const Map<z32s> heights = run.maps.heights();
+    TRY(makeMap<z16s>(run.slopes, labels.rows, labels.columns));
+    const Map<z16s> slopes = mapOf<z16s>(run.slopes);
+    TRY(runInBands(run.maps.queue, slopes.rows, [&](z64s y) {
+        for (z64s x = 0; x < slopes.columns; ++x)
+            slopes.at(y, x) = mask.at(y, x) > 0 ? labels.at(y, x) : z16s(-1);
+    }));
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f slack = deviations * std::max(levels.deviation, 1.0);
+    const auto levelled = [&](z64s i) {
+        return z64f(levels.row(i / heights.columns).levelled(z32s(i % heights.columns), heights.data[i]));
+    };
+    // On the gentler side, and on the steeper one.
+    const auto slopesAt = [&](z64s i, z64s step, z64f pitch) {
+        zPoint64f slope = {1e30, 0};
+        for (const z64s other : {i - step, i + step}) {
+            if (other < 0 || other >= heights.count() || mask.data[other] <= 0) continue;
+            const z64f own = std::max(std::abs(levelled(other) - levelled(i)) - slack, 0.0) * scale.z / pitch;
+            slope = {std::min(slope.x, own), std::max(slope.y, own)};
+        }
+        return slope.x < 1e30 ? slope : zPoint64f{};
+    };
+    const auto isOn = [&](z16s own, z16s near, z64s to, z64s from) {
+        if (own != 0 || near <= 0) return false;
+        const z64f height = levelled(to);
+        return height < levels.ranges[near - 1].x && height >= run.halfWay[near] &&
+               levelled(from) - height > -slack;
+    };
+    LabelGrowth growth{.passes = widest};
+    TRY(growLabels(run.maps.queue, slopes, growth, [&](z16s own, z16s near, z64s to, z64s from) {
+        return isOn(own, near, to, from) &&
+               std::hypot(slopesAt(to, 1, scale.x).y, slopesAt(to, heights.columns, scale.y).y) < steepest;
+    }));
+    // Then the last pixel, where a wall begins. The first one of a wall beside the level looks like that,
+    // too.
+    growth.passes = 1;
+    TRY(growLabels(run.maps.queue, slopes, growth, [&](z16s own, z16s near, z64s to, z64s from) {
+        return isOn(own, near, to, from) && labels.data[from] == 0 &&
+               std::hypot(slopesAt(to, 1, scale.x).x, slopesAt(to, heights.columns, scale.y).x) < steepest;
+    }));
+    return runInBands(run.maps.queue, slopes.rows, [&](z64s y) {
+        for (z64s x = 0; x < slopes.columns; ++x)
+            if (labels.at(y, x) > 0) slopes.at(y, x) = 0;
+    });
 }
 
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
@@ -57,14 +143,15 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
     const HeightLevels::Row plane = run.levels.row(y);
     const z32s* const height = heights.row(y);
-    const z16s* const labels = mapOf<z16s>(run.levels.labels).row(y);
+    const z16s *const labels = mapOf<z16s>(run.levels.labels).row(y), *const slopes =
+                                                                          mapOf<z16s>(run.slopes).row(y);
     for (z32s x = 0; x < heights.columns; ++x) {
         const z32s levelled = plane.levelled(x, height[x]);
-        const z32s isInside = (levelled >= range.x) & (levelled < end);
+        const z32s isInside = ((levelled >= range.x) & (levelled < end)) | (slopes[x] == level) |
+                              ((slopes[x] > level) & (end > range.y));
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
-    for (z32s x = 0; x < heights.columns; ++x)
-        row[x] = row[x] < 0 && !run.isLevel[labels[x]] ? z8s(-2) : row[x];
+    for (z32s x = 0; x < heights.columns; ++x) row[x] = (row[x] < 0) & (labels[x] == 0) ? z8s(-2) : row[x];
 }
 
 RoundSearch searchFor(const CircleRun& run) {
@@ -226,7 +313,8 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;
-    TRY(findRealLevels(run));
+    TRY(dropThinLevels(run));
+    TRY(findSlopes(run));
     const RoundSearch search = searchFor(run);
     Buffer<RoundArea> circles;
     TRY(findRoundAreas(run.maps.queue, search, circles));

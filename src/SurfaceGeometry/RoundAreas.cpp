@@ -153,10 +153,10 @@ private:
         return true;
     }
 
-    // Whether points lie on it nearly all the way round, but for a third where data is missing, and all of it
-    // lies in the map.
+    // Whether points lie on it nearly all the way round, but for five twelfths where data is missing, and all
+    // of it lies in the map.
     bool isClosed(const Ellipse& e) const {
-        constexpr z32s sectors = 12, mostUnsure = 4;
+        constexpr z32s sectors = 12, mostUnsure = 5;
         if (e.centreX < e.halfWidth() || e.centreX + e.halfWidth() > z64f(samples_.columns - 1)) return false;
         if (e.centreY < e.halfHeight() || e.centreY + e.halfHeight() > z64f(samples_.rows - 1) * pitch_)
             return false;

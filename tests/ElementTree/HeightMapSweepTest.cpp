@@ -2,6 +2,7 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 
 namespace {
@@ -28,6 +29,53 @@ TEST(HeightMapSweep, Holes) {
         job.expect("diameter", circle, RvoElementItem_DimensionX, width, 0.02);
         job.expectAt("centre", circle, {0, 0, 0}, 0.02);
     });
+}
+
+// Of 60 and 40 pixels, with a chamfer of 4 pixels, and with a shadow beside them.
+TEST(HeightMapSweep, CirclesOfRealParts) {
+    const auto far = [](z64f x, z64f y) { return std::hypot(x - 0.23, y + 0.31); };
+    const struct {
+        const char* name;
+        z32s mode;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f diameter, z;
+    } cases[] = {
+        {"chamfered hole", RvoCircleKind_Hole,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 3 ? -4 : std::min(r - 3.4, 0.0);
+         },
+         6, 0},
+        {"stud", RvoCircleKind_Stud, [=](z64f x, z64f y) { return far(x, y) < 3 ? 2.0 : 0.0; }, 6, 2},
+        {"washer", RvoCircleKind_RingInside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 2 && r < 4 ? 1.0 : 0.0;
+         },
+         4, 1}};
+    const auto scanWith = [](const auto& heightAt) {
+        SimulatedScan scan = scanOf(Relief{heightAt});
+        scan.sensors[0].columns = 160, scan.sensors[0].rows = 140;
+        return scan;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Sweep sweep(scanWith(c.heightAt), scanWith([](z64f, z64f) { return 0.0; }));
+        if (c.mode == RvoCircleKind_Hole) {
+            for (const char* leaning : {"tilted by 25 about y", "a leaning sensor"})
+                sweep.excuse(leaning, "the bore is seen from the side, and begins below the face");
+            sweep.excuse("pixels 4 times as large", "the chamfer is a pixel wide");
+        }
+        sweep.run([&](SweptJob& job) {
+            RvoElementItem* const circle =
+                job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 12, 12)});
+            RvoElementItem_SetDetectionMode(circle, c.mode);
+            job.apply();
+            const z64f width = c.diameter * (1 + axisZ(job.place()).z) / 2; // as it is seen from above
+            job.expect("diameter", circle, RvoElementItem_DimensionX, width, 0.08);
+            job.expectAt("centre", circle, {0.23, -0.31, c.z}, 0.1);
+        });
+    }
 }
 
 // Two levels of a plate, and how far they are apart.
