@@ -30,7 +30,8 @@ zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
     TRY(findJoints());
     TRY(joinFacets());
     bool isFromCad = false;
-    TRY(isModel(isFromCad));
+    TRY(isScan(isFromCad));
+    if (isFromCad = !isFromCad; isFromCad) TRY(isModel(isFromCad));
     if (!isFromCad) {
         faces.clear();
         std::fill(faceOf.begin(), faceOf.end(), none);
@@ -115,6 +116,35 @@ zResult ModelFaces::joinFacets() {
         face.centre = 1 / face.area * face.centre;
         face.normal = normalized(face.normal);
     }
+    return 1;
+}
+
+// Scans have compact facets of about the same size. Where their heights are whole steps, many lie in one
+// plane by chance.
+zResult ModelFaces::isScan(bool& result) const {
+    constexpr z64s fewest = 200; // facets
+    constexpr z64f mostLonger = 7, mostLarger = 4;
+    Buffer<z64f> sizes; // of the compact ones
+    z64s count = 0;
+    for (z64s i = 0; i < areas_.size(); ++i) {
+        const z64f size = lengthOf(areas_[i]);
+        if (!(size > 0)) continue;
+        ++count;
+        const RvoBcdFacet& f = facets_[i];
+        const zPoint3d64f a = toDouble(vertices_[f.a]), b = toDouble(vertices_[f.b]),
+                          c = toDouble(vertices_[f.c]);
+        const z64f longest = std::max({lengthOf(b - a), lengthOf(c - b), lengthOf(a - c)});
+        if (longest * longest < mostLonger * 2 * size) TRY(sizes.append(size));
+    }
+    result = false;
+    if (count < fewest || sizes.empty()) return 1;
+    z64f* const middle = sizes.begin() + sizes.size() / 2;
+    std::nth_element(sizes.begin(), middle, sizes.end());
+    const z64f usual = *middle;
+    const z64s alike = std::count_if(sizes.begin(), sizes.end(), [=](z64f size) {
+        return size < mostLarger * usual && usual < mostLarger * size;
+    });
+    result = 10 * alike > 7 * count;
     return 1;
 }
 

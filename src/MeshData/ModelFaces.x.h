@@ -29,6 +29,7 @@ private:
     static bool isFlat(const Joint& joint) { return joint.b >= 0 && std::abs(joint.bend) < 0.06; }
     zResult findJoints();
     zResult joinFacets();
+    zResult isScan(bool& result) const;
     zResult isModel(bool& result) const;
     zResult markRound();
 

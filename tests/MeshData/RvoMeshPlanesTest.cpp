@@ -243,6 +243,25 @@ TEST(MeshPlanesTest, BearsWildPoints) {
     EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 1, 0.002);
 }
 
+// Heights are whole steps, in pixels; the noise before rounding is a share of them.
+TEST(MeshPlanesTest, FindsSlopesInSteps) {
+    for (const z64f noise : {0.3, 0.5, 1.})
+        for (const z64f step : {0.01, 0.2, 1., 2.})
+            for (const z64f slope : {0.3, 5., 20.}) {
+                std::mt19937 random(7);
+                std::normal_distribution<z64f> deviation(0, noise);
+                const z64f rise = std::tan(slope * radiansPerDegree);
+                const auto mesh = gridMesh(120, 120, [&](z32s x, z32s y) {
+                    return step * std::round((0.8 * x + 0.6 * y) * rise / step + deviation(random));
+                });
+                ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+                const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+                ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+                EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+                EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, slope, 0.1) << noise << " " << step;
+            }
+}
+
 TEST(MeshPlanesTest, FindsTheFacesOfModels) {
     const auto find = [](RvoGeomBcd* mesh, z8u direction) {
         auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, direction);
