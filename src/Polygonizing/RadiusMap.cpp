@@ -183,6 +183,13 @@ SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s 
     if (along.columns == 0 && along.rows == 0) along = {-across.rows, across.columns, 0};
     setSlopes(sample, {across.columns, across.rows, across.radius / unit},
               {along.columns, along.rows, along.radius / unit});
+    // On a wall, cells are wider than the way to the neighbours, but no higher.
+    z32f highest = 0;
+    for (const z64s near : {beside.last, beside.next, around.last, around.next})
+        highest = std::max(highest, 2 * std::abs(sensor.places[near].radius - place.radius));
+    const z32s most = z32s(highest / unit);
+    sample.slopeX = std::clamp(sample.slopeX, -most, most);
+    sample.slopeY = std::clamp(sample.slopeY, -most, most);
     if (std::max(std::abs(sample.slopeX), std::abs(sample.slopeY)) * unit > 3 * tolerance)
         sample.slopeX = sample.slopeY = 0; // a wall, or what noise makes of neighbours that nearly coincide
     return sample;

@@ -177,11 +177,10 @@ public:
         turned.tx = x0_, turned.ty = y0_;
         return turned;
     }
-    // Whether a part so high shows nothing of the way from the old axis to this one.
-    bool isSettled() const {
-        const z64f ends[] = {rows_[first_].z, rows_[last_].z};
-        return std::ranges::all_of(
-            ends, [&](z64f z) { return std::hypot(x0_ + slopeX_ * z, y0_ + slopeY_ * z) < finest() / 4; });
+    // How far the old axis lies off this one, within the part.
+    z64f way() const {
+        const auto wayAt = [&](z64f z) { return std::hypot(x0_ + slopeX_ * z, y0_ + slopeY_ * z); };
+        return std::max(wayAt(rows_[first_].z), wayAt(rows_[last_].z));
     }
     z64s first() const { return first_; }
     z64s last() const { return last_; }
@@ -330,8 +329,8 @@ zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder
         TRY(fitRows(part, search.outline, cylinder.rows));
         CentreLine line(part, search, cylinder);
         if (!line.find()) return 1;
-        if (line.isSettled() || round == rounds) {
-            isFound = true;
+        if (line.way() < part.spacing.z / 4 || round == rounds) {
+            isFound = line.way() < part.spacing.y / 5; // else it wanders
             measure(line, search.outline, cylinder);
             return 1;
         }

@@ -32,6 +32,8 @@ public:
     // sensors have poses.
     zResult readClouds(bool haveOneFrame);
 
+    // Turns the axis along the part, by its normals: those of its side and of its ends tell the same.
+    zResult findDirection();
     // Moves the axis to the middle that the outlines of all heights share best.
     zResult findCentre();
     zResult locate(); // the points alone, about the axis

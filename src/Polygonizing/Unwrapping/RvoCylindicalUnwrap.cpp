@@ -60,6 +60,7 @@ public:
             return refuse("Error: The Surface output mode did not find a suitable supported format.");
 
         TRY(read());
+        if (mode_ >= Measured) TRY(part_.findDirection());
         if (mode_ > Plain) TRY(part_.findCentre());
         TRY(mode_ >= Measured ? measure() : unroll());
         if (isPlaced_) TRY(measureFaces());
@@ -229,7 +230,7 @@ private:
             const z32f* const radii = part_.radiiOf(row);
             for (z64s column = 0; column < map.columnCount; ++column)
                 heights.at(row, column) =
-                    isOnCylinder(row) && radii[column] > 0
+                    isOnCylinder(row) && radii[column] > 0 && !isAtEnd(row, column)
                         ? z16s(clampAround0(roundInt32((radii[column] - reference) / part_.spacing.z), most))
                         : noHeight;
         }));
