@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr z32s recordingOnly = 5; // the recording state in which nothing is measured
-
 void linkToJob(RvoElement* element, RvoElementItem* item) {
     item->links = {element->SurfaceData, element->GlobalParams, element->SensorConfig};
 }
@@ -229,7 +227,7 @@ zResult RvoElement_Apply(RvoElement* element) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
-    if (RvoGlobalParams_ProfileRecordingState(params) == recordingOnly) return 1;
+    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;
     TRY(RvoElement_StartProcess(element));
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
     return debugMode == 1 || debugMode == 2 ? RvoGlobalParams_IncreaseDebugApplyIndex(params) : 1;

@@ -77,7 +77,8 @@ zResult setResampling(RvoGlobalParams* params, z64s points) {
     const z64f rate = std::max(std::sqrt(z64f(points) / pointsAtFullResolution), 1.0);
     TRY(RvoGlobalParams_SetWorkingResampleRate(params, rate,
                                                RvoGlobalParams_WorkingResampleRateEditable(params)));
-    return RvoGlobalParams_SetResampleMode(params, 0, RvoGlobalParams_ResampleModeEditable(params));
+    return RvoGlobalParams_SetResampleMode(params, RvoResolutionMode_Uniform,
+                                           RvoGlobalParams_ResampleModeEditable(params));
 }
 
 zResult start(RvoElement* element, z64s points, z32s resample) {

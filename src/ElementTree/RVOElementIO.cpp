@@ -118,7 +118,8 @@ zResult storeMeasuredAsTemplate(RvoElement* element) {
     }
     TRY(tellOfFile(element, RvoMessageKind_Info, fileSaved, path));
     TRY(RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now()));
-    TRY(RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params)));
+    TRY(RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None,
+                                            RvoGlobalParams_StoreBcdTemplateEditable(params)));
     if (!element->TemplateBcdFile.get()) {
         Owned<RvoGeomBcd> copy;
         TRY(RvoGeomBcd_Clone(measured, copy.out()));

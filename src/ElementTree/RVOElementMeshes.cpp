@@ -309,7 +309,7 @@ zResult RvoElement_DestroyBcdFile(RvoElement* element, z32s which) {
 
 zResult RvoElement_CleanUp(RvoElement* element) {
     CHECK(element);
-    if (RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > 1) return 1;
+    if (RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > RvoRecordingState_Ready) return 1;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
     if (element->MeasuredBcdFile.isOwned()) TRY(replaceMeasured(element, nullptr, false));
     if (element->TemplateBcdFile.isOwned()) TRY(replaceTemplate(element, nullptr, false));

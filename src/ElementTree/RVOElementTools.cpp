@@ -41,7 +41,8 @@ zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
         RvoGlobalParams_StoreConfigFile(params) != save)
         return 1;
     if (RvoElement_StoreSensorConfigration(element, withDatedCopy) != 1) return 1;
-    return RvoGlobalParams_SetStoreConfigFile(params, 0, RvoGlobalParams_StoreConfigFileEditable(params));
+    return RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_None,
+                                              RvoGlobalParams_StoreConfigFileEditable(params));
 }
 
 namespace {

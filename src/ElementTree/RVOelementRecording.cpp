@@ -135,7 +135,7 @@ z32s RvoElement_CheckRecording(RvoElement* element) {
                                   RvoCommand_PlaneLineTransform,
                                   RvoCommand_PlaneLineTransformMulti};
     const z32s task = RvoGlobalParams_ProfileRecordingMode(element->GlobalParams);
-    return RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > 0 ||
+    return RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > RvoRecordingState_None ||
            std::find(std::begin(replaying), std::end(replaying), task) != std::end(replaying);
 }
 

@@ -179,7 +179,7 @@ TEST_F(SurfaceSetupTest, TheHostsTableSaysWhereSensorsEnd) {
 
 TEST_F(SurfaceSetupTest, RefusesAnotherNumberOfSensorsThanConfigured) {
     useSensors(2);
-    RvoGlobalParams_SetInputSurfaceMode(params, 5, 0);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedClouds, 0);
     const Cloud cloud(3);
     cloud.handTo(surface, 0);
     EXPECT_EQ(RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0), -997);
@@ -216,7 +216,7 @@ TEST_F(SurfaceSetupTest, CutsSensorsOutOfASharedStream) {
         RvoSensorConfig_SetSensorStartX(config, 10, s);
         RvoSensorConfig_SetSensorXRange(config, 20.2, s);
     }
-    RvoGlobalParams_SetInputSurfaceMode(params, 4, 0);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedMap, 0);
     EXPECT_NE(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
     EXPECT_FALSE(surface->sensors[0].SensorUsed);
     EXPECT_TRUE(surface->sensors[1].SensorUsed);

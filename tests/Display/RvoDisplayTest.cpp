@@ -326,7 +326,7 @@ TEST_F(DisplayTest, ShadesFacesByTheirTilt) {
         clear();
         const Owned<RvoElementItem> plane =
             itemOf(RvoItemType_Plane, {0, 0, 0, tilt, 20}, {10, 10, 0}, 0xFFC86432);
-        RvoElementItem_SetDisplayMode(plane, 1);
+        RvoElementItem_SetDisplayMode(plane, RvoDisplayMode_Points);
         ASSERT_EQ(draw(plane), 1);
         const z64f factor = std::abs(std::cos(tilt * radiansPerDegree));
         const Colour seen = colourAt(100, 75);

@@ -41,10 +41,10 @@ protected:
 TEST_F(ContourItems, AreAlignedWithTheTemplate) {
     const std::vector<RvoElementItem*> contours = addContours(RvoCommand_ContourBand, 2, 8);
     ASSERT_EQ(contours.size(), 2u);
-    RvoGlobalParams_SetMatchingOption(job.params(), 1, 1); // create a template
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_CreateTemplate, 1); // create a template
     ASSERT_EQ(scanPlate(6, 4, 0), 1);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-    RvoGlobalParams_SetMatchingOption(job.params(), 2, 1); // refer to it
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1); // refer to it
     ASSERT_EQ(scanPlate(5, 3.7, 30), 1);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     for (RvoElementItem* contour : contours) {

@@ -217,7 +217,7 @@ TEST_F(GroupsTest, SomeKindsCanBeEmpty) {
 }
 
 TEST_F(GroupsTest, MatchingHidesItemsByKind) {
-    RvoGlobalParams_SetMatchingOption(job.params(), 0, 1);
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_NotUsed, 1);
     const auto hidden = [&] {
         std::string text;
         for (z32s i = 0; i < RvoElement_Count(job); ++i)

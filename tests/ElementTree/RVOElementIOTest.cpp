@@ -114,7 +114,7 @@ TEST_F(JobInputTest, NamesTheFileAfterTheMeasuringSystem) {
 
 TEST_F(JobInputTest, ATemplateRequestStaysUntilItIsDone) {
     RvoGlobalParams* const params = job.params();
-    RvoGlobalParams_SetStoreBcdTemplate(params, 0, 1); // makes the folder
+    RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None, 1); // makes the folder
     const auto request = [&](z32s number) {
         EXPECT_EQ(RvoElement_CheckSaveDeleteTemplateFile(job, number), 1);
         return RvoGlobalParams_StoreBcdTemplate(params);
@@ -146,7 +146,7 @@ TEST_F(JobInputTest, ATemplateRequestStaysUntilItIsDone) {
 TEST_F(JobInputTest, ATaskThatStoresItsTemplateUsesIt) {
     RvoGlobalParams* const params = job.params();
     RvoGlobalParams_SetProfileRecordingMode(params, RvoCommand_MeshTemplateMatching);
-    RvoGlobalParams_SetStoreBcdTemplate(params, 2, 1);
+    RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_Store, 1);
     RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "part");
     giveMesh();
     EXPECT_EQ(RvoElement_CheckStoreBcdTemplate(job), 1);
@@ -205,7 +205,7 @@ TEST_F(JobInputTest, BodiesHaveFilesInTheSettingsFolder) {
     EXPECT_EQ(RvoElement_StoreSidePyramidConfig(job), 1); // there is none
     ASSERT_EQ(RvoElement_CreateSidePyramid(job), 1);
     ASSERT_EQ(RvoElement_CreatePyramidGrid(job), 1);
-    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    RvoGlobalParams_SetStoreConfigFile(job.params(), RvoFileRequest_None, 1);
     EXPECT_EQ(RvoElement_StoreSidePyramidConfig(job), 1);
     EXPECT_EQ(RvoElement_StorePyramidGridConfig(job), 1);
     EXPECT_EQ(files("settings"), std::set<std::string>{"sidePyramidConfig.xml"});

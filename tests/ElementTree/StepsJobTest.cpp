@@ -76,7 +76,7 @@ protected:
         RvoGlobalParams* const params = job.params();
         RvoGlobalParams_SetSensorCountEdit(params, 1, 4, 1);
         RvoGlobalParams_SetFrameCount(params, 1, 4, 1);
-        RvoGlobalParams_SetResampleMode(params, 0, 1);
+        RvoGlobalParams_SetResampleMode(params, RvoResolutionMode_Uniform, 1);
         RvoGlobalParams_SetSmoothing(params, 0, 2, 1);
         job.addPlanes(2, [](RvoPlaneParams* planes) {
             RvoPlaneParams_SetTolerance(planes, 0.02, 1);
@@ -112,7 +112,7 @@ TEST_F(EditableJobTest, ARefreshKeepsWhatAProgramHasSet) {
     RvoGlobalParams* const params = job.params();
     RvoGlobalParams_SetSensorCount(params, 3);
     RvoGlobalParams_SetFrameCount(params, 3, 4, 1);
-    RvoGlobalParams_SetResampleMode(params, 1, 1);
+    RvoGlobalParams_SetResampleMode(params, RvoResolutionMode_Fine, 1);
     RvoGlobalParams_SetSmoothing(params, 1, 2, 1);
     RvoElementItem_SetStartAngle(plane(), 0.09);
     for (const z32s refresh : {1, 2}) {
@@ -139,7 +139,7 @@ TEST_F(EditableJobTest, AStoredJobKeepsItsSettings) {
     ASSERT_EQ(RvoGlobalParams_SetDefineChangeStatus(job.params(), 1), 1);
     ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
     RvoGlobalParams_SetBcdCoreFileName(job.params(), "mine");
-    RvoGlobalParams_SetMatchingOption(job.params(), 2, 0);
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 0);
     RvoElementItem_SetStartAngle(plane(), 0.09);
     ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
     const Scratch scratch;

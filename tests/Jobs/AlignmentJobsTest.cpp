@@ -39,10 +39,10 @@ const bool added = add({
      },
      [](MadeJob& job) { expectPose(job, {.X = -1.471, .Y = 0.852, .C = -2}, 0.01); },
      [](MadeJob& job, SimulatedScan& scan) {
-         RvoGlobalParams_SetMatchingOption(job.params(), 1, 1);
+         RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_CreateTemplate, 1);
          scan.feed(job);
          RvoElement_Apply(job);
-         RvoGlobalParams_SetMatchingOption(job.params(), 2, 1);
+         RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1);
          scan.part = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 1.5, .Y = -0.8, .C = 2});
          scan.feed(job);
      }},

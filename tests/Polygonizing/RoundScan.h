@@ -30,7 +30,7 @@ public:
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         const z32s count = z32s(sensors.size());
         RvoGlobalParams_SetSensorCountEdit(params, count, 16, 1);
-        RvoGlobalParams_SetInputSurfaceMode(params, 5, 0);
+        RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedClouds, 0);
         clouds.assign(sensors.size(), {});
         for (z32s s = 0; s < count; ++s) {
             RvoSensorConfig_SetSensorCoordinate(config, s, sensors[z64u(s)]);

@@ -91,7 +91,7 @@ TEST_F(ResampleAffineTest, UnusableInputIsRefused) {
     EXPECT_EQ(RvoResampleAffineHeightmap_Run(tool), -997);
     EXPECT_EQ(RvoResampleAffineHeightmap_RunMultiSensor(tool), 0);
     scanPart();
-    RvoResampleAffineHeightmap_SetResampleMode(tool, 0);
+    RvoResampleAffineHeightmap_SetResampleMode(tool, RvoResolutionMode_Uniform);
     RvoResampleAffineHeightmap_SetWorkingResampleRate(tool, 0);
     EXPECT_EQ(RvoResampleAffineHeightmap_Run(tool), -997);
 }

@@ -67,7 +67,7 @@ TEST_F(StitchOffsetTest, SlopesKeepTheirPlaceAtAnySpacing) {
                 scans.clear();
                 scan(0, 120, 150, {0.1, 0.1, step}, {-6, 0, 0});
                 feedMaps();
-                RVOElementSurfaceData_SetResampleMode(surface, 3);
+                RVOElementSurfaceData_SetResampleMode(surface, RvoResolutionMode_Original);
                 RVOElementSurfaceData_SetOutputResampleRate(surface, rate);
                 ASSERT_EQ(run(maps), 1);
                 const Result result = compare();

@@ -18,7 +18,7 @@ protected:
         ASSERT_EQ(RvoStitchOverlapHeitmap_Construct(tool.out(), nullptr), 1);
         RvoStitchOverlapHeitmap_SetSurface(tool, surface);
         RvoStitchOverlapHeitmap_SetSensorConfig(tool, config);
-        RvoGlobalParams_SetInputSurfaceMode(params, 5, 0);
+        RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedClouds, 0);
         RvoGlobalParams_SetWorkingScaleX(params, 0);
         RvoGlobalParams_SetWorkingScaleY(params, 0);
     }

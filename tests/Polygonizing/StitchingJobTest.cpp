@@ -91,7 +91,7 @@ TEST_F(StitchingJob, FramesOfAScanFollowEachOther) {
     RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
     RvoGlobalParams_SetOverlapEditable(job.params(), 1);
     RvoGlobalParams_SetOverlapMode(job.params(), 1);
-    RvoGlobalParams_SetResampleMode(job.params(), 4, 0);
+    RvoGlobalParams_SetResampleMode(job.params(), RvoResolutionMode_Customized, 0);
     job.add(transformItem, 7020);
     useSensors(2, 5);
     for (z32s frame = 0; frame < 3; ++frame) {
@@ -123,7 +123,7 @@ TEST_F(StitchingJob, FramesWithPosesGiveOneMap) {
 
 TEST_F(StitchingJob, RobotsMoveTheSensor) {
     RvoGlobalParams* const params = job.params();
-    RvoGlobalParams_SetInputSurfaceMode(params, 0, 0);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_Maps, 0);
     RvoGlobalParams_SetRobotScanMode(params, 1, 0);
     const RvoCoordinate start = {.Mode = RvoCoordinateMode_EulerZYX},
                         end = {.Y = (rows - 1) * scale.y, .Mode = RvoCoordinateMode_EulerZYX};

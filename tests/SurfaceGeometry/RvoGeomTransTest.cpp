@@ -27,7 +27,7 @@ class MovedPart {
 public:
     explicit MovedPart(const Scan& scan)
         : scan_(scan), transform_(add(RvoItemType_Transform, RvoCommand_FeatureMatching)) {
-        RvoElementItem_SetMatchingOption(transform_, 2);
+        RvoElementItem_SetMatchingOption(transform_, RvoMatchingOption_ReferToTemplate);
     }
     RvoElementItem* item() const { return transform_; }
 

@@ -179,7 +179,7 @@ TEST_F(AlignedScan, FollowsThePartToItsTemplate) {
     scan([](z64f x, z64f) { return 5 + 0.1 * x; });
     ASSERT_EQ(RvoElement_Apply(job), 1);
     RvoElement_SetElementReference(job);
-    RvoGlobalParams_SetMatchingOption(job.params(), 2, 1);
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1);
     scan([](z64f x, z64f y) { return 7 - 0.05 * x + 0.02 * y; });
     ASSERT_EQ(RvoElement_Apply(job), 1);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));

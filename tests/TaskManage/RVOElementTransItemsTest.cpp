@@ -198,7 +198,7 @@ TEST(PolynomialGroupTest, HasAnItemForEachSurface) {
     EXPECT_EQ(RvoElementItem_Sensitivity1(single), 4);
     EXPECT_FALSE(RvoElementItem_IsEditItemContentEnabled(single));
 
-    RvoGlobalParams_SetMatchingOption(job.params(), 0, 1);
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_NotUsed, 1);
     RvoPolynomialParams_SetCount(params, 2, 3);
     RvoPolynomialParams_SetOrder(params, 4, 1);
     RvoPolynomialParams_SetNegativeArea(params, 20, 1);

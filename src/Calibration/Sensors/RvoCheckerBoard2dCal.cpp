@@ -207,7 +207,7 @@ private:
             return 1;
         // The request stays when the file can't be written.
         if (RvoSensorConfig_StoreXmlFile(config_, RvoGlobalParams_CalibStoreFileName(params_)) != 1) return 1;
-        return RvoGlobalParams_SetStoreConfigFile(params_, 0,
+        return RvoGlobalParams_SetStoreConfigFile(params_, RvoFileRequest_None,
                                                   RvoGlobalParams_StoreConfigFileEditable(params_));
     }
 

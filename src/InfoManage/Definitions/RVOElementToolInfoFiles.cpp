@@ -191,7 +191,8 @@ zResult loadTemplate(RvoElement* element) {
     TRY(RvoElement_LoadTemplateBcdFile(element, RvoGlobalParams_BcdTemplateName(params)));
     if (!element->TemplateBcdFile.get()) return 1;
     TRY(RvoGlobalParams_SetUpdated(params, 1));
-    return RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params));
+    return RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None,
+                                               RvoGlobalParams_StoreBcdTemplateEditable(params));
 }
 
 zResult chooseTemplate(RvoElement* element, z32s index) {
@@ -217,7 +218,8 @@ zResult loadCalibration(RvoElement* element, z32s index) {
     if (RvoElement_OpenSensorConfigration(element, RvoGlobalParams_CalibFileName(params)) != 1) return 1;
     if (!RvoGlobalParams_Updated(params)) return 1;
     TRY(RvoGlobalParams_SetCalibFileIndex(params, index));
-    return RvoGlobalParams_SetStoreConfigFile(params, 0, RvoGlobalParams_StoreConfigFileEditable(params));
+    return RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_None,
+                                              RvoGlobalParams_StoreConfigFileEditable(params));
 }
 
 zResult chooseCalibration(RvoElement* element, z32s index) {

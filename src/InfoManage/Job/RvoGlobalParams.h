@@ -84,7 +84,8 @@ enum RvoInputSurfaceMode : z32s {
     RvoInputSurfaceMode_SharedClouds = 5, // streams of raw points that are split into sensors
     RvoInputSurfaceMode_StreamedMaps = 6, // a height map in each stream
     RvoInputSurfaceMode_Profiles = 7,
-    RvoInputSurfaceMode_RawProfiles = 8
+    RvoInputSurfaceMode_RawProfiles = 8,
+    RvoInputSurfaceMode_Images = 9 // of cameras alone
 };
 
 // How far apart the points of working maps lie.
@@ -123,7 +124,8 @@ enum RvoRecordingState : z32s {
     RvoRecordingState_None,
     RvoRecordingState_Ready,
     RvoRecordingState_Recording,
-    RvoRecordingState_Complete = 4
+    RvoRecordingState_Complete = 4,
+    RvoRecordingState_Only = 5 // nothing is measured
 };
 
 enum RvoSurfaceOutputType : z32s {

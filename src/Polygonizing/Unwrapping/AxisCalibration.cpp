@@ -53,7 +53,8 @@ public:
             state_.scans = index + 1;
         } while (allScans && state_.scans < scanCount_);
         if (!allScans && params_->message.Count == messages)
-            TRY(RvoGlobalParams_SetErrorMessage(params_, 1, "Scan %d of %d", state_.scans, scanCount_));
+            TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Info, "Scan %d of %d", state_.scans,
+                                                scanCount_));
         if (state_.isLost || state_.scans < scanCount_) return RvoElementItem_SetProcessStatus(item_, 1);
         return finish();
     }

@@ -130,5 +130,6 @@ zResult PartTemplate::storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams*
     TRY(zStrPrintf(name, sizeof(name), "%s_%s", "Template", now));
     TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, name));
     if (mesh) TRY(RvoGeomBcd_Store(mesh, RvoGlobalParams_BcdTemplateStoreName(params), 1));
-    return RvoGlobalParams_SetStoreBcdTemplate(params, 0, RvoGlobalParams_StoreBcdTemplateEditable(params));
+    return RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None,
+                                               RvoGlobalParams_StoreBcdTemplateEditable(params));
 }

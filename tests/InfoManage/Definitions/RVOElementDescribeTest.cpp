@@ -189,7 +189,7 @@ void DescribeTest::offerEverything() {
     RvoGlobalParams_SetFrameCount(params, 2, 2, 1);
     RvoGlobalParams_SetCameraCountEdit(params, 2, 2, 1);
     RvoGlobalParams_SetDistortionCorrectionUsed(params, 1);
-    RvoGlobalParams_SetProfileRecordingState(params, 1);
+    RvoGlobalParams_SetProfileRecordingState(params, RvoRecordingState_Ready);
     RvoGlobalParams_SetRobotLiveFrameInputUsed(params, 1);
     RvoSensorConfig_SetAllowedAxes(config, 0x7FF);
     RvoSensorConfig_SetUseX1X2Y_Axse(config, 1, 1);

@@ -139,7 +139,7 @@ TEST_F(FileSettingsTest, ATemplateCanBeReplaced) {
     RVOElementInputFiles_Setup(listFiles(job->TemplateFiles, bcd));
     z32s chosen = 0;
     for (const z32s waits : {0, 1}) {
-        RvoGlobalParams_SetStoreBcdTemplate(params, 0, waits);
+        RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None, waits);
         Owned<RvoElemDefine> request = makeDefinition(), file = choice(templateFile, chosen);
         RvoElemDefine_SetKey(request, -8);
         RvoElemDefine_SetIdent(request, 42);

@@ -90,7 +90,7 @@ TEST_F(VisibleSettingsTest, TheCallerHearsOfThreeSettings) {
     EXPECT_EQ(globalVisible, 1);
     ask(global, 96, 0, 0);
     EXPECT_EQ(globalVisible, 0);
-    RvoGlobalParams_SetProfileRecordingState(params, 2);
+    RvoGlobalParams_SetProfileRecordingState(params, RvoRecordingState_Recording);
     ask(global, 22, 0, 0);
     EXPECT_EQ(globalVisible, 1);
 }
@@ -209,7 +209,7 @@ TEST_F(VisibleSettingsTest, FramesShowTheirSensorsAndAxes) {
     EXPECT_EQ(shownOf(frames, 200, 268), "");
 
     // While the job records, every frame has three settings more.
-    RvoGlobalParams_SetProfileRecordingState(params, 1);
+    RvoGlobalParams_SetProfileRecordingState(params, RvoRecordingState_Ready);
     EXPECT_EQ(shownOf(-4, 0, 40), "0-22");
     EXPECT_FALSE(isShown(-4, 14 + 3 * 4)); // the host may still use this frame
     EXPECT_TRUE(isLeftAlone(-4, 14 + 3 * 5));

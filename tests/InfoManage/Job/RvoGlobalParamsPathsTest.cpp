@@ -108,9 +108,9 @@ TEST_F(GlobalPathsTest, MeasuredMeshesAreNumberedAndFewerWithAViewer) {
 TEST_F(GlobalPathsTest, ATemplateIsChosenByItsCoreName) {
     const std::string folder = inScratch("templates/");
     RvoGlobalParams_SetTemplatePath(params, folder.c_str());
-    RvoGlobalParams_SetStoreBcdTemplate(params, 1, 0);
+    RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_Load, 0);
     EXPECT_EQ(zDirectory_Exists(folder.c_str()), 0);
-    RvoGlobalParams_SetStoreBcdTemplate(params, 0, 1);
+    RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None, 1);
     EXPECT_EQ(zDirectory_Exists(folder.c_str()), 1);
     write((folder + "part.bcd").c_str());
     EXPECT_EQ(RvoGlobalParams_CheckTemplateFileExists(params, "part"), 1);

@@ -139,11 +139,11 @@ TEST_F(GlobalSettingsTest, DerivedSwitchesFollowTheirSettings) {
         EXPECT_EQ(RvoGlobalParams_IsGlobalVisible(params), s.visible);
     }
     RvoGlobalParams_SetStartProcessing(params, 0, 0);
-    RvoGlobalParams_SetProfileRecordingState(params, 2);
+    RvoGlobalParams_SetProfileRecordingState(params, RvoRecordingState_Recording);
     EXPECT_EQ(RvoGlobalParams_IsGlobalVisible(params), 0);
 
     for (const z32s editable : {1, 0}) {
-        RvoGlobalParams_SetMatchingOption(params, 1, editable);
+        RvoGlobalParams_SetMatchingOption(params, RvoMatchingOption_CreateTemplate, editable);
         RvoGlobalParams_SetUpdated(params, 0);
         EXPECT_EQ(RvoGlobalParams_MatchingOption(params), editable);
     }

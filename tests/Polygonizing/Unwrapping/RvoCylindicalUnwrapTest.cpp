@@ -32,8 +32,8 @@ protected:
         RvoGlobalParams_SetSurfaceOutputDiffUsed(job.params(), 1);
         RvoGlobalParams_SetSurfaceOutputCorrUsed(job.params(), 1);
         RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
-        RvoGlobalParams_SetInputSurfaceMode(job.params(), 4, 0);
-        RvoGlobalParams_SetResampleMode(job.params(), 3, 0);
+        RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_SharedMap, 0);
+        RvoGlobalParams_SetResampleMode(job.params(), RvoResolutionMode_Original, 0);
         RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_CylinderUnwrap);
         set(cylinderUnwrapItem::angleStep, 0.2);
         set(cylinderUnwrapItem::outlierShare, 0.3);
