@@ -159,6 +159,7 @@ SXL_API RvoSensorStep RvoElement_SetCameraCalibrationSensorConfig, RvoElement_Se
 
 // Volumes of meshes
 SXL_API RvoReadyJob RvoElement_SetMeshVolumeGlobalParams;
+
 // Bands between the parts of a surface
 SXL_API RvoReadyJob RvoElement_SetHeightMapAffinityCorrectionGlobalParams,
     RvoElement_SetHeightMapAffinityCorrectionParams;
@@ -173,3 +174,9 @@ SXL_API RvoReadyJob RvoElement_SetRobotSurfaceInspectionGlobalParams,
     RvoElement_SetRotationalTireSurfaceElementParams;
 SXL_API RvoSensorStep RvoElement_SetRobotSurfaceInspectionSensorConfig,
     RvoElement_SetSurfaceDistortionCorrectionSensorConfig, RvoElement_SetRotationalTireSurfaceSensorConfig;
+
+// Machines with five axes
+SXL_API RvoReadyJob RvoElement_Set5AxesMultiFrameGlobalParams, RvoElement_SetGluePath5AxesMeasureParams,
+    RvoElement_Set5AxesIxternalAlignParams;
+SXL_API RvoSensorStep RvoElement_Set5AxesMultiFrameSensorConfig, RvoElement_Set5AxesMultiFrameAxisConfig,
+    RvoElement_SetGluePathInitialConfig, RvoElement_SetExternalAlignInitialConfig;

@@ -9,8 +9,8 @@
 // What can't be placed leaves the item unmeasured, with status 1.
 zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, RvoElementItem* item);
 
-// A class that does it.
-#define DEFINE_ROBOT_STITCHING(Class)                                                                        \
+// A class that does it, or something of the same form.
+#define DEFINE_ROBOT_STITCHING(Class, stitch)                                                                \
     struct Class : zObject {                                                                                 \
         Owned<RvoRobotTrans> robot;                                                                          \
         RVOElementSurfaceData* surface = nullptr;                                                            \
@@ -27,5 +27,5 @@ zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, Rv
     }                                                                                                        \
     zResult Class##_Run(Class* tool, RvoElementItem* item) {                                                 \
         CHECK(tool);                                                                                         \
-        return stitchRobotScan(tool->robot, tool->surface, item);                                            \
+        return stitch(tool->robot, tool->surface, item);                                                     \
     }

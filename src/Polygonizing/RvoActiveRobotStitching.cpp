@@ -2,4 +2,4 @@
 
 #include "Polygonizing/RobotScan.h"
 
-DEFINE_ROBOT_STITCHING(RvoActiveRobotStitching)
+DEFINE_ROBOT_STITCHING(RvoActiveRobotStitching, stitchRobotScan)

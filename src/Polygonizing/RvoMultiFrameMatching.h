@@ -1,4 +1,5 @@
-// Joins the profiles of a line sensor on a robot, for jobs that keep the tool between runs.
+// Joins the frames of a machine with five axes into one mesh, each where the machine has scanned it. For
+// items without that command: the profiles of a line sensor on a robot.
 #pragma once
 
 #include "Platform/Declare.h"

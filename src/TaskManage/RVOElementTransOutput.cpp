@@ -184,8 +184,9 @@ zResult RvoElement_RunGluePath5AxesMeasure(RvoElement* element, RvoElementItem* 
         element->FiveAxesTool.reset(reinterpret_cast<zObject*>(tool.release()));
         element->FiveAxesToolCommand = command;
     }
-    return RvoMultiFrameMatching_Run(reinterpret_cast<RvoMultiFrameMatching*>(element->FiveAxesTool.get()),
-                                     item);
+    TRY(RvoMultiFrameMatching_Run(reinterpret_cast<RvoMultiFrameMatching*>(element->FiveAxesTool.get()),
+                                  item));
+    return RvoElementItem_IsMeasured(item) ? RvoElement_AttachElementMapToBcdFile(element) : 1;
 }
 
 zResult RvoElement_RunSurfaceCircularCutContours(RvoElement* element, RvoElementItem* item) {

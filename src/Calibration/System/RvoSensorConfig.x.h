@@ -70,6 +70,10 @@ struct RvoSensorConfig : zObject {
     OwnedWithItems<zArrayList> CameraCal; // of zArray1; null until it is loaded
 };
 
+// A calibration has measured the axes X, Y, Z, R and RY and the sensor on them: no job's nominal geometry may
+// take their place.
+bool isCalibratedMachine(RvoSensorConfig* config);
+
 void repairField(RvoSensorConfigCamera& record); // for a record that comes from outside
 
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use. The sensors

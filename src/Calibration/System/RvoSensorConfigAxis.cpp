@@ -353,6 +353,13 @@ RvoCoordinate RvoSensorConfig_UpdateAxisMoveCoordinate(RvoSensorConfig* config, 
     return RvoGeomCommon_SetCoordinateUseMode(moved, keepsMode ? pose->Mode : RvoCoordinateMode_Standard);
 }
 
+bool isCalibratedMachine(RvoSensorConfig* config) {
+    if (!RvoSensorConfig_CalibrationStatus(config)) return false;
+    for (const z32s axis : {RvoAxisSlot_X, RvoAxisSlot_Y, RvoAxisSlot_Z, RvoAxisSlot_R, RvoAxisSlot_RY})
+        if (!RvoSensorConfig_AxisUsed(config, axis)) return false;
+    return true;
+}
+
 // ---- the part as a sensor sees it
 
 RvoTransform3D RvoSensorConfig_SensorAxisPositionLocal(RvoSensorConfig* config, z32s sensor, z32s table) {
