@@ -37,6 +37,8 @@ TEST(CatalogueTest, MakesTheItemsOfJobsWithoutValues) {
         {RvoCommand_CircularCuts, "Surface Circular Cut Contours", "7073"},
         {RvoCommand_SurfaceTransform, "Surface Transform", "7013(506)"},
         {RvoCommand_DistortionResample, "Surface Distortion Resample", "7058(12501)"},
+        {RvoCommand_EndEffectorAlign, "End Effector Align",
+         "8546(10501 10501 10501 10501 10501 10501 10501 5501 10501 10501 5501 6001 5501), 7082"},
         {RvoCommand_AxesCorrection, "X1X2Y Heightmap Correction",
          "7034(8512(3511 3511) 8515(4507(502 502 502) 4507(502 502 502)))"},
     };
