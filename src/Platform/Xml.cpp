@@ -84,6 +84,7 @@ template <class T> zResult readNumber(pugi::xml_node node, T* value) {
     if (!node) return zFailure_NotFound;
     if (!value) return zFailure_BadArgument;
     std::string_view text = trim(node.text().get());
+    if (text.empty()) return zFailure_NotFound;
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
     const char* end = text.data() + text.size();
     T number;

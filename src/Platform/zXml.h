@@ -1,8 +1,8 @@
 // XML documents whose values are the texts of elements.
 //
 // A key is a path of element names with backslashes between them: "InputScale\X". Names may be any text; what
-// XML forbids in them is escaped in the file. Readers fail for a null item, a missing element and a text that
-// isn't a number of their kind, and leave the value as it was.
+// XML forbids in them is escaped in the file. Readers that fail leave the value as it was: zFailure_NotFound
+// for a missing or empty element, zFailure_BadFormat for a text that isn't a number of their kind.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -18,7 +18,8 @@ private:
     zText32 text_;
 };
 
-// After a failure both do nothing more.
+// After a failure both do nothing more. What isn't a number can't be written, and where a number should stand
+// it ends the reading.
 
 class XmlWriter {
 public:
@@ -52,8 +53,12 @@ private:
     zResult set(const char* name, z32s value) { return zXml_SetChild32s(xml_, item_, name, value); }
     zResult set(const char* name, z32u value) { return zXml_SetChild32u(xml_, item_, name, value); }
     zResult set(const char* name, z64s value) { return zXml_SetChild64s(xml_, item_, name, value); }
-    zResult set(const char* name, z32f value) { return zXml_SetChild32f(xml_, item_, name, value); }
-    zResult set(const char* name, z64f value) { return zXml_SetChild64f(xml_, item_, name, value); }
+    zResult set(const char* name, z32f value) {
+        return std::isfinite(value) ? zXml_SetChild32f(xml_, item_, name, value) : zFailure_BadArgument;
+    }
+    zResult set(const char* name, z64f value) {
+        return std::isfinite(value) ? zXml_SetChild64f(xml_, item_, name, value) : zFailure_BadArgument;
+    }
     zResult set(const char* name, const char* text) { return zXml_SetChildText(xml_, item_, name, text); }
 
     zXml* xml_;
@@ -70,9 +75,13 @@ public:
 
     template <class T> bool value(const char* name, T& value) { // whether it was there
         if (status != 1) return false;
-        const bool isRead = get(name, value) == 1;
-        if (!isRead) miss();
-        return isRead;
+        const zResult read = get(name, value);
+        if (read == 1) return true;
+        if (read == zFailure_BadFormat && !isNumber(zXml_Child(xml_, item_, name)))
+            status = read;
+        else
+            miss();
+        return false;
     }
     template <class Body> void element(const char* name, Body&& body) {
         elementAt(zXml_Child(xml_, item_, name), body);
@@ -84,8 +93,9 @@ public:
     }
     bool has(const char* name) { return first(name) != nullptr; }
     void secondValue(const char* name, z64f& value) {
-        if (zXmlItem* child = first(name); child && status == 1)
-            zXml_Item64f(xml_, next(child, name), &value);
+        zXmlItem* const child = first(name);
+        zXmlItem* const second = child && status == 1 ? next(child, name) : nullptr;
+        if (second && zXml_Item64f(xml_, second, &value) == zFailure_BadFormat) status = zFailure_BadFormat;
     }
 
     // By their places, whatever their names are; none when there are more or fewer.
@@ -109,6 +119,10 @@ private:
         XmlReader inner(xml_, child, missing_);
         body(inner);
         status = inner.status;
+    }
+    bool isNumber(zXmlItem* child) const { // of any kind
+        z64f number;
+        return zXml_Item64f(xml_, child, &number) == 1;
     }
     zXmlItem* first(const char* name) { return zXml_Child(xml_, item_, name); }
     zXmlItem* next(zXmlItem* child, const char* name) {

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -313,12 +314,7 @@ zResult applyCounts(RvoSensorConfig& config, const Counts& counts) {
     return 1;
 }
 
-}
-
-zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
-    CHECK(config);
-    CHECK(xml);
-    if (!item) return 0;
+zResult readSystem(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
     RvoSensorConfigBlock& block = config->block;
     RvoGlobalParams* params = config->GlobalParams;
     config->AxesOrderCount = 0;
@@ -350,6 +346,25 @@ zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem
     if (counts.frames < 1) counts.frames = frameCount;
     TRY(applyCounts(*config, counts));
     return RvoSensorConfig_ResetAxisPosition(config, 0);
+}
+
+}
+
+// A file with an unreadable number changes nothing.
+zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
+    CHECK(config);
+    CHECK(xml);
+    if (!item) return 0;
+    RvoGlobalParams* const params = config->GlobalParams;
+    Owned<RvoSensorConfig> before;
+    Owned<RvoGlobalParams> paramsBefore;
+    TRY(RvoSensorConfig_Clone(config, before.out()));
+    if (params) TRY(RvoGlobalParams_Clone(params, paramsBefore.out()));
+    const zResult status = readSystem(config, xml, item);
+    if (status != zFailure_BadFormat) return status;
+    if (params) TRY(RvoGlobalParams_Assign(params, paramsBefore));
+    TRY(RvoSensorConfig_Assign(config, before));
+    return status;
 }
 
 zResult RvoSensorConfig_WriteXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
@@ -391,9 +406,10 @@ zResult RvoSensorConfig_ReadLiveFrameXmlFile(RvoSensorConfig* config, zXml* xml,
     CHECK(config);
     CHECK(xml);
     if (!item) return 0;
-    config->LiveFrame = {};
+    const RvoSensorConfigFrame before = std::exchange(config->LiveFrame, {});
     XmlReader file(xml, item, Missing::EndsReading);
     describeLiveFrame(file, *config);
+    if (file.status == zFailure_BadFormat) config->LiveFrame = before;
     return file.status;
 }
 
@@ -450,8 +466,12 @@ zResult RvoSensorConfig_StoreXmlFile(RvoSensorConfig* config, const char* path) 
     Owned<zXml> xml;
     zXmlItem* root = nullptr;
     TRY(makeConfiguration(xml, &root));
-    TRY(RvoSensorConfig_WriteXmlFile(config, xml, root));
-    if (params) TRY(RvoGlobalParams_WriteXmlFile(params, xml, root));
+    zResult written = RvoSensorConfig_WriteXmlFile(config, xml, root);
+    if (params && written == 1) written = RvoGlobalParams_WriteXmlFile(params, xml, root);
+    if (written != 1) {
+        TRY(tellSaved(params, false, path));
+        return written;
+    }
     const zResult saved = zXml_Save(xml, path);
     return params ? tellSaved(params, saved == 1, path) : saved;
 }
@@ -472,7 +492,10 @@ zResult RvoSensorConfig_StoreLiveFrameXmlFile(RvoSensorConfig* config, const cha
     Owned<zXml> xml;
     zXmlItem* root = nullptr;
     TRY(makeConfiguration(xml, &root));
-    TRY(RvoSensorConfig_WriteLiveFrameXmlFile(config, xml, root));
+    if (const zResult written = RvoSensorConfig_WriteLiveFrameXmlFile(config, xml, root); written != 1) {
+        TRY(tellSaved(config->GlobalParams, false, path));
+        return written;
+    }
     TRY(zXml_Save(xml, path));
     zText256 name;
     TRY(zPath_BaseName(name, sizeof name, path));

@@ -276,6 +276,38 @@ TEST_F(ConfigFileTest, CountsAndNamesFromOtherHostsAreNotTrusted) {
     }
 }
 
+// One wrong character, and the sensor would stand elsewhere.
+TEST_F(ConfigFileTest, UnreadableNumbersChangeNothing) {
+    const std::string path = scratch.path("c.xml");
+    a.setCounts(1, 0, 1);
+    a.block().sensors[0].Pose.X = 5;
+    const auto load = [&](const std::string& x) {
+        scratch.write("c.xml", "<Configuration><Input><SensorCount>2</SensorCount></Input><Sensors><Sensor_1>"
+                               "<Affine><CenterY>9</CenterY></Affine><Pose><CenterX>" +
+                                   x + "</CenterX></Pose></Sensor_1></Sensors></Configuration>");
+        EXPECT_EQ(RvoSensorConfig_LoadXmlFile(a.config, path.c_str(), 0), 1);
+        return std::string(RvoGlobalParams_ErrorMessage(a.params)).find("successfully") != std::string::npos;
+    };
+    for (const char* text : {"7,q25", "seven", "nan", "7,25"}) {
+        EXPECT_FALSE(load(text)) << text;
+        EXPECT_EQ(a.block().sensors[0].Pose.X, 5) << text;
+        EXPECT_EQ(a.block().sensors[0].Affine.Y, 0) << text;
+        EXPECT_EQ(RvoGlobalParams_SensorCount(a.params), 1) << text;
+    }
+    EXPECT_TRUE(load(""));
+    EXPECT_EQ(a.block().sensors[0].Pose.X, 5);
+    EXPECT_TRUE(load(" 7.25 "));
+    EXPECT_EQ(a.block().sensors[0].Pose.X, 7.25);
+
+    // Nor does a pose that has become none reach a file.
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(a.config, path.c_str()), 1);
+    const std::string stored = scratch.read("c.xml");
+    a.block().sensors[0].Pose.X = std::numeric_limits<z64f>::quiet_NaN();
+    EXPECT_NE(RvoSensorConfig_StoreXmlFile(a.config, path.c_str()), 1);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(a.params)).find("failed"), std::string::npos);
+    EXPECT_EQ(scratch.read("c.xml"), stored);
+}
+
 TEST_F(ConfigFileTest, GlobalCountsStayWhenAFileHasTheSameOnes) {
     a.setCounts(2, 0, 1);
     RvoGlobalParams_SetActiveSensor(a.params, 1, 1);
