@@ -2,6 +2,7 @@
 #include "ElementTree/ItemGroups.h"
 
 #include "InfoManage/Items/ItemField.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Utilities/RVOElemUtilities.h"
@@ -9,7 +10,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 // ---- single items
 
@@ -81,8 +81,7 @@ zResult GroupBuild::hide(RvoElementItem* item, GroupPart part) const {
 }
 
 zResult checkRoomFor(RvoElement* element, z64s count) {
-    constexpr z64s mostItems = std::numeric_limits<z16s>::max(); // by their IDs
-    return count < mostItems - RvoElement_Count(element) ? 1 : zFailure_BadArgument;
+    return checkRoomFor(RvoElementMapIO_ElementMap(RvoElement_ElementMapIO(element)), count);
 }
 
 zResult GroupBuild::begin() {

@@ -86,6 +86,7 @@ zResult RvoElement_AddElementRegionGroup6Dof(RvoElement* element, RvoElementItem
     CHECK(item);
     CHECK(params);
     const z32s count = RvoRegionParams_Count(params), maxCount = RvoRegionParams_MaxCount(params);
+    TRY(checkRoomFor(element, maxCount));
     const bool isSingle = maxCount == 1;
     const char* const prefix = RvoRegionParams_UseRegion(params) == 2 ? nullptr : item->block.Label;
     for (z32s i = 0; i < maxCount; ++i) {
@@ -107,6 +108,7 @@ zResult RvoElement_AddElementRegionGroup(RvoElement* element, RvoElementItem* pa
     CHECK(element);
     CHECK(parent);
     RvoElementItem* region = nullptr;
+    TRY(checkRoomFor(element, maximum));
     if (maximum > 1) {
         for (z32s i = 1; i <= maximum; ++i)
             TRY(addRegion(element, &region, parent, parent->block.Label, label, i, command));
@@ -124,6 +126,7 @@ zResult RvoElement_AddDefineRegionGroup(RvoElement* element, RvoElementItem** gr
     CHECK(element);
     if (!group) return zFailure_BadArgument;
     *group = nullptr;
+    TRY(checkRoomFor(element, count));
     zText64 ownTitle, groupTitle, label;
     TRY(RVOElemUtilities_SetDefaultItemTitle(ownTitle, sizeof ownTitle, title, RvoItemType_Region));
     TRY(RVOElemUtilities_SetGroupeTitle(groupTitle, sizeof groupTitle, ownTitle, groupNumber));

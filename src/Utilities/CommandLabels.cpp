@@ -2,6 +2,7 @@
 #include "Utilities/RVOElemUtilities.h"
 
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 
 #include <algorithm>
 
@@ -278,7 +279,7 @@ zResult RVOElemUtilities_CommandLabel(char* text, z64u capacity, z32s command, z
     const char* label = labelOf(command);
     if (!label) return zStrPrintf(text, capacity, "%s %d", "Command", command);
     if (index < 0) return zStrCopy(text, capacity, label);
-    return zStrPrintf(text, capacity, "%s %d", label, index + 1);
+    return zStrPrintf(text, capacity, "%s %d", label, clampToInt32(index + 1.0));
 }
 
 z32s RVOElemUtilities_CommandLabelFromType(char* text, z64u capacity, z32s itemType, z32s n) {

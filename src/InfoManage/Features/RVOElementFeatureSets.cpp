@@ -3,6 +3,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 
 #include <algorithm>
 #include <iterator>
@@ -177,7 +178,8 @@ zResult RvoElement_AddFeatureSurfaceRoughness(RvoElement* element, RvoElementIte
     z32s type = RvoFeatureType_ArealRoughness;
     for (const auto& [name, unit] : arealParameters) {
         zText64 label;
-        TRY(zStrPrintf(label, sizeof label, unit == micrometre ? "%s%d(um)" : "%s%d", name, index + 1));
+        TRY(zStrPrintf(label, sizeof label, unit == micrometre ? "%s%d(um)" : "%s%d", name,
+                       clampToInt32(index + 1.0)));
         TRY(addFeature(element, item, label, type++, unit));
     }
     return 1;

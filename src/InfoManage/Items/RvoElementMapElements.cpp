@@ -27,6 +27,7 @@ struct Group {
 zResult createGroup(RvoElementMapIO* store, RvoElementItem** item, const Group& group, z32s childCount,
                     z32s intoMap) {
     zArrayList* target;
+    TRY(checkRoomFor(store->ElementMap, childCount));
     TRY(startCreation(store, intoMap, &target));
     z32s count;
     TRY(addElement(store, target, item, RvoItemType_Group, group.childType, group.command, &count, intoMap));

@@ -214,7 +214,7 @@ zResult forget(RvoElementMapIO* store, const Departing& departing) {
         }
     for (RvoElemFeature* feature : featuresIn(store->FeatureMap))
         if (feature) dropFrom(feature->RefTab, departing);
-    adoptOrphans(itemsIn(store->ElementMap));
+    adoptOrphans(itemsIn(store->ElementMap), departing);
     dropFrom(store->SelectedItems, departing);
     if (departing.has(store->ActiveElement)) store->ActiveElement = nullptr;
     return 1;

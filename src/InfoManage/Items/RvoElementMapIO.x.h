@@ -39,6 +39,11 @@ inline RvoElementItem* itemAt(Items<RvoElementItem*> items, z32s id) {
     return id >= 0 && id < items.count ? items[id] : nullptr;
 }
 
+// Fails when the map can't hold so many more items: their IDs have 16 bits.
+inline zResult checkRoomFor(const zArrayList* items, z64s count) {
+    return count < std::numeric_limits<z16s>::max() - zArrayList_Count(items) ? 1 : zFailure_BadArgument;
+}
+
 // Objects that are about to be destroyed.
 class Departing {
 public:
@@ -65,8 +70,8 @@ template <class T> zResult addOwned(zArrayList* list, Owned<T>& object) {
 
 // The steps from IDs, which are positions in the map, to links between the objects.
 zResult linkItems(Items<RvoElementItem*> items);
-// Gives items that have lost their parent the last one that refers to them.
-void adoptOrphans(Items<RvoElementItem*> items);
+// Gives items that have lost their parent the last one that refers to them and stays.
+void adoptOrphans(Items<RvoElementItem*> items, const Departing& departing);
 zResult linkFeatures(Items<RvoElementItem*> items, Items<RvoElemFeature*> features);
 
 // Features have their positions as IDs, except in jobs whose tools or drawings name features by ID: there an

@@ -100,9 +100,9 @@ zResult linkReferences(RvoElementItem* item, Items<RvoElementItem*> items) {
 
 }
 
-void adoptOrphans(Items<RvoElementItem*> items) {
+void adoptOrphans(Items<RvoElementItem*> items, const Departing& departing) {
     for (z64s i = items.count - 1; i >= 0; --i) {
-        if (!items[i]) continue;
+        if (!items[i] || departing.has(items[i])) continue;
         for (RvoElementItem* reference : referencesOf(*items[i])) {
             if (!reference || reference->ParentItem || isAbove(reference, items[i])) continue;
             reference->ParentItem = items[i];

@@ -76,6 +76,18 @@ TEST_F(ElementMapTest, DynamicItemsGoBeforeARun) {
     for (RvoElementItem* item : job.items()) EXPECT_EQ(RvoElementItem_IsMeasured(item), 0);
 }
 
+// A region that the host has drawn on a shaft which the last run has found.
+TEST_F(ElementMapTest, ChildrenOfDynamicItemsOutliveThem) {
+    RvoElementItem *group = job.add(RvoItemType_Group), *shaft = job.add(), *region = job.add();
+    RvoElementItem_AddChildItem(group, shaft);
+    RvoElementItem_AddChildItem(shaft, region);
+    RvoElementItem_SetDynamic(shaft, 1);
+    ASSERT_EQ(RvoElementMapIO_ClearDynamicItems(job), 1);
+    ASSERT_EQ(job.items().count, 2);
+    EXPECT_EQ(RvoElementItem_ParentItem(region), nullptr);
+    EXPECT_EQ(references(group).count, 0);
+}
+
 TEST_F(ElementMapTest, DiscardedNewItemsLeaveTheMapAsItWas) {
     RvoElementItem *group = job.add(), *source = job.add(), *made = nullptr;
     RvoElementItem_AddChildItem(group, source);
