@@ -202,6 +202,8 @@ private:
                 const EdgeCell& next = edges_.cells[y * edges_.columns + x];
                 const z32s turn = (next.sector - cell.sector) & 7;
                 if (next.isUsed || next.magnitude <= least || std::min(turn, 8 - turn) > mostTurn) continue;
+                const auto [weaker, stronger] = std::minmax(next.magnitude, cell.magnitude);
+                if (4 * weaker < stronger) continue; // noise beside an edge
                 *direction = {side * step.x, side * step.y};
                 return y * edges_.columns + x;
             }

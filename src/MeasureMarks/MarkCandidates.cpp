@@ -140,7 +140,7 @@ void dropNeighbours(Buffer<MarkCandidate>& candidates) {
 zResult findOutline(const MarkSettings& settings, const MarkImages& images, z64f room,
                     MarkCandidate& candidate) {
     OutlineFinder finder(images.clean, settings.leastRise);
-    PictureFit picture(images.seen);
+    PictureFit picture(images.seen, settings.noise);
     bool isFound = false;
     TRY(finder.find(candidate.outline, candidate.edges, &isFound));
     candidate.isValid = isFound && supportOf(candidate.edges, {}) >= leastLikeness;

@@ -19,6 +19,7 @@ struct MarkCandidate {
 
 struct MarkSettings {
     RvoJobQueue* queue = nullptr;
+    z64f noise = 0;       // of the image, in grey levels
     z64f leastRise = 8.6; // of an edge, from pixel to pixel
     z64s minimumArea = 50, maximumArea = 50000;
     z64f areaFactor = 1, scoreThreshold = 0.1;

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr z64s kernelReach = 4;
+constexpr z64f leastBlur = 0.3;    // pixels
 constexpr z64f usualLight = 0.002; // by which the brightness changes from pixel to pixel
 
 struct Bounds {
@@ -250,7 +251,7 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
     const z64f limit = std::min(1.0, 1 / std::max(*change, 1e-9));
     for (z64f& part : move) part *= limit;
     picture.move(move);
-    picture.blur = std::clamp(picture.blur, 0.3, 8.0);
+    picture.blur = std::clamp(picture.blur, leastBlur, 8.0);
     return picture.isEllipse();
 }
 
@@ -299,11 +300,14 @@ zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, boo
         for (z32s i = 0; i < 8 && change > (round == 0 ? 0.05 : 2e-3); ++i)
             if (!step(picture, &spread, &change)) return 1;
     }
-    *roughness = roughnessOf(picture, spread);
+    // What noise doesn't explain belongs to the surface: rough ones have no marks.
+    *roughness = roughnessOf(picture, std::min(spread, 1.5 * noise_ + 0.7));
+    constexpr z64f pixelSteps = 0.2; // of outlines that were drawn, which no lens has blurred
+    if (picture.blur <= leastBlur) *roughness -= pixelSteps;
     FittedConic fitted = picture.outline();
     fitted.centreX += outline.centreX;
     fitted.centreY += outline.centreY;
     outline = fitted;
-    *isFound = picture.step > 0;
+    *isFound = picture.step > 0 && spread <= 2 * noise_ + 0.1 * picture.step + 2;
     return 1;
 }

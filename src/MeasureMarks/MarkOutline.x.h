@@ -76,7 +76,7 @@ private:
 // is nearly right.
 class PictureFit {
 public:
-    explicit PictureFit(const Map<z8u>& image) : image_(image) {}
+    PictureFit(const Map<z8u>& image, z64f noise) : image_(image), noise_(noise) {}
 
     // Within `room` pixels there is nothing else. Tells how far the image's outline strays from the ellipse,
     // in pixels.
@@ -92,6 +92,7 @@ private:
     z64f roughnessOf(const Picture& picture, z64f spread) const;
 
     Map<z8u> image_;
+    z64f noise_; // of the image, in grey levels
     Buffer<Pixel> pixels_;
     Buffer<z32f> rests_;
 };

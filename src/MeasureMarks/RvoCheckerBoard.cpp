@@ -522,8 +522,9 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     if (!isWanted) return 1;
 
     board->queue = RVOElementSurfaceData_JobQueue(surface);
-    board->scale = RVOElementSurfaceData_Scale(surface, 0);
-    board->offset = RVOElementSurfaceData_Offset(surface, 0);
+    const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are
+    board->scale = RVOElementSurfaceData_Scale(surface, sensor);
+    board->offset = RVOElementSurfaceData_Offset(surface, sensor);
     board->sourceMask = nullptr;
     board->searchesMark = false;
     board->measuresWidth = true;

@@ -37,9 +37,9 @@ SXL_API z32s RvoCheckerBoardLine_ImageSizeX(RvoCheckerBoardLine* detector);
 SXL_API zResult RvoCheckerBoardLine_SetImageSizeY(RvoCheckerBoardLine* detector, z32s height);
 SXL_API z32s RvoCheckerBoardLine_ImageSizeY(RvoCheckerBoardLine* detector);
 
-// Both return 0 when there is no image, or no board with three lines each way in it. `findCentre` looks for a
-// round mark in one of the squares, too. A strict run leaves out corners that lie only little beside the
-// rest.
+// Both return 0 when there is no image, or no board in it: three lines each way have to cross at least 35
+// pixels from the image's border. `findCentre` looks for a round mark in one of the squares, too. A strict
+// run leaves out corners that lie only little beside the rest.
 SXL_API zResult RvoCheckerBoardLine_RunSurface2D(RvoCheckerBoardLine* detector, z32s camera, z32s frame,
                                                  zBool findCentre, z32s isStrict);
 SXL_API zResult RvoCheckerBoardLine_RunImport2D(RvoCheckerBoardLine* detector, zImage* image,

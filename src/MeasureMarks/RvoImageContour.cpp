@@ -1,6 +1,6 @@
 #include "MeasureMarks/RvoImageContour.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoImageConvert.h"
@@ -34,7 +34,9 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
 
     Owned<zArray1> points;
     z32s count = 0;
-    if (image) {
+    if (!image) { // pictures from files are only shown
+        refuseInput(surface);
+    } else {
         Owned<RvoMarksDetection> detector;
         TRY(RvoMarksDetection_Construct(detector.out(), nullptr));
         TRY(RvoMarksDetection_SetjobQueue(detector, RVOElementSurfaceData_JobQueue(surface)));

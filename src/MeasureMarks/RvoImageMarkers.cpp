@@ -1,6 +1,6 @@
 #include "MeasureMarks/RvoImageMarkers.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.h"
@@ -140,7 +140,10 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoImageConvert_SetSurface(converter, surface));
         TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
         TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
-        if (!image) return 1;
+        if (!image) { // pictures from files are only shown
+            refuseInput(surface);
+            return 1;
+        }
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));
     }
     return marks && zArrayList_Count(marks) > 0 ? writeResult(item, marks, isSensor ? &scale : nullptr) : 1;

@@ -166,16 +166,18 @@ zResult RvoJpegIO_ReadBuffer(RvoJpegIO* codec, zArray1* buffer, zImage* image) {
     return codec->image ? xzImage_Assign(image, codec->image) : 0;
 }
 
-// The stream is complete before the file is touched.
+// An old picture stays until the new one is complete.
 zResult RvoJpegIO_Save(RvoJpegIO* codec, const char* path, zImage* image) {
     CHECK(codec);
     if (!image) return 1;
     Buffer<z8u> stream;
     TRY(RvoJpegEncode_WriteImage(codec, image, stream));
-    Owned<zFile> file;
-    TRY(zFile_Construct(file.out(), path, zFileMode_Create, nullptr));
-    TRY(zStream_Write(file, stream.data(), z64u(stream.size())));
-    return zStream_Flush(file);
+    return renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zFile> file;
+        TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
+        TRY(zStream_Write(file, stream.data(), z64u(stream.size())));
+        return zStream_Flush(file);
+    });
 }
 
 zArray1* RvoJpegIO_WriteBuffer(RvoJpegIO* codec, z32s* size, zImage* image) {

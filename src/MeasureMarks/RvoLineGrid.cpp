@@ -161,9 +161,10 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     if (!heights || !fits(mask) || !fits(greys))
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Error, "Error: Unexpected input data, the operation cannot be performed.");
-    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
+    const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
 
-    TRY(searchPlane(heightMap, maskMap, scale, RVOElementSurfaceData_Offset(surface, 0)));
+    TRY(searchPlane(heightMap, maskMap, scale, RVOElementSurfaceData_Offset(surface, sensor)));
     TRY(widen(mask, largestGap, true, filled));
     TRY(widen(mask, border, false, eroded));
     TRY(trim(mask));

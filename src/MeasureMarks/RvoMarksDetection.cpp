@@ -67,6 +67,7 @@ zResult copyOf(const Map<z8u>& image, Buffer<z8u>& pixels, Map<z8u>* copy) {
 MarkSettings settingsOf(const RvoMarksDetection& detector, z64f noise) {
     const z64f usualRise = std::sqrt(std::clamp(3.0 * detector.threshold - 1, 0.0, 99.0));
     return {.queue = detector.jobQueue,
+            .noise = noise,
             .leastRise = std::min(3 * std::max(noise, 0.7), usualRise),
             .minimumArea = detector.minimumArea,
             .maximumArea = z64s(detector.minimumArea) * 1000,
@@ -119,7 +120,7 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     const z64f noise = noiseOf(images.seen);
     const MarkSettings settings = settingsOf(detector, noise);
     const BrightLimits limits{.contrast = std::clamp(detector.threshold, 0, 127),
-                              .leastStep = z32s(std::min(5 + 3.5 * noise, 30.0)),
+                              .leastStep = z32s(std::min(5 + 3.5 * noise, 90.0)),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
     BrightRegions found;

@@ -87,6 +87,7 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
                                                        zPixelFormat_Grey8, 0, 0, 0, 0);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), isBlank ? 2 : 3);
         EXPECT_EQ(marks().count, 0);
         EXPECT_EQ(outline().count, 0);
         EXPECT_EQ(RvoElementItem_RefItemCount(item), 0);

@@ -79,6 +79,32 @@ INSTANTIATE_TEST_SUITE_P(
                .noise = 2}}),
     [](const auto& scene) { return scene.param.name; });
 
+// The same board in the maps of the first sensor, and in those of another one with pixels of its own.
+TEST(CheckerBoardTest, EverySensorHasItsOwnPixels) {
+    const BoardView view{.rows = 500, .columns = 600, .square = 45, .turn = 20, .noise = 2};
+    for (const z32s sensor : {0, 1}) {
+        const CheckerScan scan(view);
+        RVOElementSurfaceData* const surface = scan.surface.data;
+        RvoGlobalParams_SetSensorCount(scan.job, 2);
+        if (sensor == 1) {
+            auto heights = rowsOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+            auto mask = rowsOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+            auto greys = rowsOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+            const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
+            RVOElementSurfaceData_SetScale(surface, {1.5 * scale.x, 1.5 * scale.y, scale.z});
+            ASSERT_EQ(RVOElementSurfaceData_SetSensorIndex(surface, 1), 1);
+            RVOElementSurfaceData_SetHeightMap(surface, mapOfRows(heights).release());
+            RVOElementSurfaceData_SetMaskMap(surface, mapOfRows(mask).release());
+            RVOElementSurfaceData_SetIntensityMap(surface, mapOfRows(greys).release());
+            RVOElementSurfaceData_SetScale(surface, scale);
+            RVOElementSurfaceData_SetOffset(surface, scan.offset);
+        }
+        ASSERT_EQ(run(scan), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(scan.item));
+        EXPECT_NEAR(RvoElementItem_Dimension(scan.item).z, 4.5, 0.002) << sensor;
+    }
+}
+
 TEST(CheckerBoardTest, TellsWhenThereIsNoBoard) {
     BoardView view{.rows = 400, .columns = 500};
     view.squaresX = view.squaresY = -5, view.clutter = 40, view.noise = 10;

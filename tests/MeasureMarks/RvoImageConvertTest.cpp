@@ -82,6 +82,36 @@ TEST_F(RvoImageConvertTest, WideSamplesAreStretched) {
     }
 }
 
+// Rows begin behind those before them, or a few bytes later.
+TEST_F(RvoImageConvertTest, RowsMayHaveGaps) {
+    constexpr int width = 21, height = 18;
+    const struct {
+        int format, bits, samplesInPixel;
+    } cases[] = {{1, 8, 1}, {2, 8, 1}, {5, 16, 1}, {6, 8, 3}, {9, 16, 3}, {13, 10, 1}, {14, 12, 1}};
+    std::mt19937 random(3);
+    for (const auto& [format, bits, samplesInPixel] : cases) {
+        std::vector<std::vector<z32f>> seen;
+        for (const int padding : {0, 1, 3}) {
+            random.seed(3);
+            std::string bytes;
+            std::vector<int> first; // of each row
+            for (int y = 0; y < height; ++y) {
+                std::vector<int> row;
+                for (int i = 0; i < width * samplesInPixel; ++i) row.push_back(int(random() >> (32 - bits)));
+                first.push_back(row[0]);
+                bytes += packed(row, bits) + std::string(size_t(padding), 'x');
+            }
+            setFrame(bytes, width, height, format, 1, 0, 0, padding);
+            const Map<zPoint3d32f> map = points(height, width);
+            seen.emplace_back();
+            for (z64s i = 0; i < map.count(); ++i) seen.back().push_back(map.data[i].z);
+            for (int y = 0; y < height && samplesInPixel == 1 && format != 2; ++y)
+                EXPECT_EQ(map.at(y, 0).z, z32f(first[size_t(y)])) << format;
+            EXPECT_EQ(seen.back(), seen.front()) << format << " " << padding;
+        }
+    }
+}
+
 TEST_F(RvoImageConvertTest, ColourFormats) {
     const struct {
         int format;

@@ -392,6 +392,12 @@ TEST_F(RvoJpegIOTest, FilesWithoutAPictureGiveNone) {
     EXPECT_EQ(Rvo_LoadJpegImage(scratch.path("new.jpg").c_str(), loaded.out(), nullptr), 1);
     ASSERT_EQ(zImage_Width(loaded), 40);
     EXPECT_NEAR(pixelsOf<z8u>(loaded).at(29, 10), 59, 1);
+
+    // An old picture stays when a new one can't be written.
+    const std::string old = scratch.read("new.jpg");
+    std::filesystem::create_directories(scratch.path("new.jpg.new") + "/in the way");
+    EXPECT_NE(Rvo_StoreJpegImage(scratch.path("new.jpg").c_str(), image, nullptr, 30, 0), 1);
+    EXPECT_EQ(scratch.read("new.jpg"), old);
 }
 
 TEST_F(RvoJpegIOTest, ProblemsAreReported) {

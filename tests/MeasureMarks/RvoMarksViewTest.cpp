@@ -91,6 +91,26 @@ TEST(MarksViewTest, RecognisesMarksByTheirDistances) {
             }
 }
 
+// Small plates with few marks look alike in a few places by chance.
+TEST(MarksViewTest, KeepsForeignPlatesApart) {
+    Owned<RvoMarksViewCompare> compare;
+    ASSERT_EQ(RvoMarksViewCompare_Construct(compare.out(), nullptr), 1);
+    std::mt19937 random(11);
+    std::uniform_real_distribution<z64f> place(0, 30);
+    z32s mistaken = 0;
+    for (z32s pair = 0; pair < 1000; ++pair) {
+        Points plates[2];
+        for (Points& plate : plates)
+            for (z32s i = 0; i < 9; ++i) plate.push_back({place(random), place(random), 0});
+        const auto view = viewOf(plates[0]), other = viewOf(plates[1]);
+        z64f tolerance = 0.02;
+        for (z32s i = 0; i <= 20 && !RvoGeomMarksView_TransformExists(other); ++i, tolerance *= 1.2)
+            ASSERT_EQ(RvoMarksViewCompare_Apply(compare, view, other, tolerance), 1);
+        mistaken += RvoGeomMarksView_TransformExists(other) != 0;
+    }
+    EXPECT_LE(mistaken, 2);
+}
+
 // Scans of one plate, which lies elsewhere each time.
 TEST(MarksPoolTest, TellsHowTheTargetLiesInALaterScan) {
     const Points plate = {{-9, -7, 0}, {-2, -8, 0}, {7, -6, 0}, {-6, 1, 0},
