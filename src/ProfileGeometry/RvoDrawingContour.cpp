@@ -179,22 +179,37 @@ zResult DrawingContour_UpdateMarkingContour(RvoElementItem* contour) {
             mustDraw(i) && outline.canDraw(outline.placeOf(points[i]), outline.placeOf(outline.next(i)));
     if (!hasNews) return 1;
 
+    // One stretch of a closed outline runs across the end of the samples. Where more do, control points have
+    // been numbered by samples that only lie close to them.
+    const auto firstOf = [&](z64s i) { return z64s(drawnPoint::firstSample.in(points[i]->block)); };
+    const auto endOf = [&](z64s i) { return z64s(drawnPoint::endSample.in(points[i]->block)); };
+    z32s wraps = 0;
+    for (z64s i = 0; i < outline.segmentCount(); ++i) wraps += endOf(i) < firstOf(i);
+    const z32s mostWraps = outline.isClosed;
+    Buffer<z32s> starts; // of the control points, in what is drawn
     for (z64s i = 0; i < outline.segmentCount(); ++i) {
-        const z64s first = drawnPoint::firstSample.in(points[i]->block),
-                   end = drawnPoint::endSample.in(points[i]->block);
-        if (mustDraw(i))
+        TRY(starts.append(z32s(outline.drawn.size())));
+        const z64s first = firstOf(i), end = endOf(i), count = outline.samples.count;
+        if (mustDraw(i) || (end < first && wraps > mostWraps))
             TRY(outline.draw(outline.placeOf(points[i]), outline.placeOf(outline.next(i))));
-        else // the last one ends where the samples do
-            TRY(outline.keep(first,
-                             end < first ? outline.samples.count : std::min(end, outline.samples.count)));
+        else
+            TRY(outline.keep(first, end < first ? end + count : std::min(end, count)));
     }
+    if (!outline.isClosed) TRY(starts.append(z32s(outline.drawn.size())));
     if (!outline.isClosed)
         TRY(outline.drawEnd(outline.placeOf(points[points.count - 2]),
                             outline.placeOf(points[points.count - 1])));
     outline.rememberPlaces();
     for (RvoElementItem* point : points)
         if (isChanged(point)) point->block.Command = RvoCommand_PointVertexPlaced;
-    return outline.commit();
+    TRY(outline.commit());
+    const z32s last = z32s(outline.samples.count) - 1;
+    for (z64s i = 0; i < points.count; ++i) {
+        drawnPoint::firstSample.in(points[i]->block) = std::min(starts[i], last);
+        drawnPoint::endSample.in(points[(i + points.count - 1) % points.count]->block) =
+            i == 0 && !outline.isClosed ? last : std::min(starts[i], last);
+    }
+    return 1;
 }
 
 zResult DrawingContour_UpdateDrawingContour(RvoElementItem* contour, z16s) {

@@ -21,8 +21,8 @@ public:
     z64f turn() const { return turn_; } // rows
 
     // Column, row and height of a vertex. False when it never passes.
-    bool place(zPoint3d32f vertex, bool isSecond, zPoint3d64f& at) const {
-        const zPoint3d64f p = pointToOuter(toAxis_, toDouble(vertex));
+    bool place(zPoint3d64f vertex, bool isSecond, zPoint3d64f& at) const {
+        const zPoint3d64f p = pointToOuter(toAxis_, vertex);
         const RvoTransform3D& s = toSensor_;
         const z64f u = s.r10 * p.x + s.r11 * p.y, w = s.r11 * p.x - s.r10 * p.y, d = s.r12 * p.z + s.ty;
         const z64f radius = std::hypot(u, w);
@@ -43,18 +43,100 @@ private:
     z64f turn_;
 };
 
+// A part of a facet, by the shares that the facet's vertices have in its corners.
+struct FacetPart {
+    z32s facet;
+    zPoint3d64f corners[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+};
+
 // Facets are flat in the frame of the axis, not in that of the angles: where the sensor's ray meets them is
-// told from their planes there.
+// told from their planes there. Numbers from that of the facets on stand for the parts.
 struct TurnedFacets {
     const RvoSimulatorSlot& slot;
     Items<zPoint3d32f> vertices;
     Items<RvoBcdFacet> facets;
+    Buffer<FacetPart> parts;
+
+    z64s facetOf(z64s index) const {
+        return index < facets.count ? index : parts[index - facets.count].facet;
+    }
+    zPoint3d64f cornerOf(const FacetPart& part, z32s i) const {
+        const RvoBcdFacet f = facets[part.facet];
+        const zPoint3d64f share = part.corners[i];
+        return share.x * toDouble(vertices[f.a]) + share.y * toDouble(vertices[f.b]) +
+               share.z * toDouble(vertices[f.c]);
+    }
 };
+
+// Corners far apart in the turn don't tell what lies between them. Such facets are cut at the middles of
+// their edges until the parts span little enough. Whether an edge is cut depends on nothing but the edge, so
+// that neighbours stay together.
+class FacetCutter {
+public:
+    FacetCutter(TurnedFacets& turned, const Crossings& crossings, bool isSecond)
+        : turned_(turned), crossings_(crossings), isSecond_(isSecond), shortest_(turned.slot.grid.pitch.x) {}
+
+    static constexpr z64f widestEdge = 0.2;                           // of a turn
+    bool areClose(const zPoint3d64f& a, const zPoint3d64f& b) const { // on the shorter way around
+        const z64f rows = std::abs(b.y - a.y);
+        return std::min(rows, crossings_.turn() - rows) <= widestEdge * crossings_.turn();
+    }
+
+    zResult cut(z32s facet) {
+        constexpr z64s mostParts = 1 << 16;
+        open_.clear();
+        TRY(open_.append({facet}));
+        for (z64s made = 0; !open_.empty() && made < mostParts; ++made) {
+            const FacetPart part = open_[open_.size() - 1];
+            TRY(open_.resize(open_.size() - 1));
+            const z32s edge = edgeToCut(part);
+            if (edge < 0) {
+                if (made > 0) TRY(turned_.parts.append(part)); // not the whole facet
+                continue;
+            }
+            const z32s next = (edge + 1) % 3;
+            const zPoint3d64f middle = 0.5 * (part.corners[edge] + part.corners[next]);
+            FacetPart first = part, second = part;
+            first.corners[next] = second.corners[edge] = middle;
+            TRY(open_.append(first));
+            TRY(open_.append(second));
+        }
+        return 1;
+    }
+
+private:
+    // The longest of those that have to be cut, or -1.
+    z32s edgeToCut(const FacetPart& part) const {
+        zPoint3d64f corners[3], places[3];
+        bool passes[3];
+        for (z32s i = 0; i < 3; ++i) {
+            corners[i] = turned_.cornerOf(part, i);
+            passes[i] = crossings_.place(corners[i], isSecond_, places[i]);
+        }
+        z32s found = -1;
+        z64f longest = shortest_;
+        for (z32s i = 0; i < 3; ++i) {
+            const z32s next = (i + 1) % 3;
+            const z64f length = lengthOf(corners[next] - corners[i]);
+            const bool isWide =
+                passes[i] && passes[next] ? !areClose(places[i], places[next]) : passes[i] != passes[next];
+            if (isWide && length > longest) longest = length, found = i;
+        }
+        return found;
+    }
+
+    TurnedFacets& turned_;
+    const Crossings& crossings_;
+    bool isSecond_;
+    z64f shortest_; // edge that is cut, mm
+    Buffer<FacetPart> open_;
+};
+
 class TurnedHeights {
 public:
-    TurnedHeights(z64s facet, const zPoint3d64f (&corners)[3], const TurnedFacets& turned)
+    TurnedHeights(z64s index, const zPoint3d64f (&corners)[3], const TurnedFacets& turned)
         : slot_(turned.slot) {
-        const RvoBcdFacet f = turned.facets[facet];
+        const RvoBcdFacet f = turned.facets[turned.facetOf(index)];
         const auto at = [&](z32s vertex) {
             return pointToOuter(slot_.bodyToAxis, toDouble(turned.vertices[vertex]));
         };
@@ -99,18 +181,34 @@ zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, con
     const z64s workers = simulator->jobQueue ? RvoJobQueue_ThreadCount(simulator->jobQueue) : 1;
     TRY(runInBands(simulator->jobQueue, workers, 0, vertices.count, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i)
-            if (!crossings.place(vertices[i], isSecond, places[i])) places[i].x = nowhere;
+            if (!crossings.place(toDouble(vertices[i]), isSecond, places[i])) places[i] = {nowhere, nowhere};
         return 1;
     }));
+    TurnedFacets turned{slot, vertices, facets, {}};
+    FacetCutter cutter(turned, crossings, isSecond);
+    const auto areClose = [&](z32s a, z32s b) {
+        return std::isnan(places[a].y) ? std::isnan(places[b].y) : cutter.areClose(places[a], places[b]);
+    };
+    for (z64s i = 0; i < facets.count; ++i) {
+        const RvoBcdFacet f = facets[i];
+        if (!isValid(f, z32s(vertices.count))) continue;
+        if (!areClose(f.a, f.b) || !areClose(f.b, f.c) || !areClose(f.c, f.a)) TRY(cutter.cut(z32s(i)));
+    }
 
     // Facets across the seam of the turn are drawn at both of its ends.
     const z64f turn = crossings.turn();
-    const auto cornersOf = [&](z64s facet, z64f shift, zPoint3d64f(&corners)[3]) {
-        const RvoBcdFacet f = facets[facet];
-        if (!isValid(f, z32s(vertices.count))) return false;
-        const z32s at[] = {f.a, f.b, f.c};
-        for (z32s i = 0; i < 3; ++i) corners[i] = places[at[i]];
-        if (std::isnan(corners[0].x + corners[1].x + corners[2].x)) return false;
+    const auto cornersOf = [&](z64s index, z64f shift, zPoint3d64f(&corners)[3]) {
+        if (index < facets.count) {
+            const RvoBcdFacet f = facets[index];
+            if (!isValid(f, z32s(vertices.count))) return false;
+            const z32s at[] = {f.a, f.b, f.c};
+            for (z32s i = 0; i < 3; ++i) corners[i] = places[at[i]];
+            if (std::isnan(corners[0].x + corners[1].x + corners[2].x)) return false;
+        } else {
+            const FacetPart& part = turned.parts[index - facets.count];
+            for (z32s i = 0; i < 3; ++i)
+                if (!crossings.place(turned.cornerOf(part, i), isSecond, corners[i])) return false;
+        }
         const auto rows = [&] { return std::minmax({corners[0].y, corners[1].y, corners[2].y}); };
         auto [first, last] = rows();
         if (last - first > turn / 2) {
@@ -119,14 +217,21 @@ zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, con
         } else if (shift > 0) {
             return false;
         }
-        return last - first <= turn / 5; // corners far apart don't tell what lies between them
+        return last - first <= FacetCutter::widestEdge * turn; // else it was cut
     };
     const MeshShading shading(scene, {}, -2, true);
-    const TurnedFacets turned{slot, vertices, facets};
+    const auto shadeOf = [&](z64s index) {
+        FacetShade shade = shading(turned.facetOf(index));
+        if (index < facets.count || shade.isEven) return shade;
+        const zPoint3d64f values = {shade.values[0], shade.values[1], shade.values[2]};
+        for (z32s i = 0; i < 3; ++i)
+            shade.values[i] = dot(values, turned.parts[index - facets.count].corners[i]);
+        return shade;
+    };
     for (const z64f shift : {0.0, turn})
         TRY(drawFacets<TurnedHeights>(
-            simulator->jobQueue, facets.count, map,
-            [&](z64s facet, zPoint3d64f(&corners)[3]) { return cornersOf(facet, shift, corners); }, shading,
+            simulator->jobQueue, facets.count + turned.parts.size(), map,
+            [&](z64s index, zPoint3d64f(&corners)[3]) { return cornersOf(index, shift, corners); }, shadeOf,
             turned));
     return 1;
 }
@@ -179,6 +284,7 @@ zResult scanRotary(ScanRun& run) {
     for (const z32s sensor : run.sensors) {
         run.currentSensor = sensor;
         TRY(scanSensor(run.simulator, sensor));
+        run.seesAnything |= !run.slotOf(sensor).isEmpty;
     }
     return 1;
 }

@@ -1,5 +1,6 @@
 // Calibration plates: the meshes of the bodies that describe them.
 #include "Calibration/Bodies/CalibrationBody.x.h"
+#include "Calibration/Bodies/RvoInclinedPyramid.x.h"
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
@@ -70,6 +71,25 @@ zResult RvoSimulator_InitSphereArrayPlate(RvoSimulator* simulator) {
     return makeOwn(simulator->sphereArrayPlate, RvoSphereArrayPlate_Construct);
 }
 
+// The vertices of the plate's mesh lie on a grid. Calibrations compare scans with the plate's own corners.
+static zResult useCorners(RvoInclinedPyramid* plate) {
+    constexpr z32f reach = 0.005f; // mm, of the grid
+    const Items<zPoint3d32f> nominal = itemsOf<zPoint3d32f>(plate->lists.NominalPoints.get()),
+                             corners = itemsOf<zPoint3d32f>(RvoInclinedPyramid_InputCmmPoints(plate));
+    Buffer<z64s> order; // by x
+    TRY(order.allocate(nominal.count));
+    for (z64s i = 0; i < order.size(); ++i) order[i] = i;
+    std::sort(order.begin(), order.end(), [&](z64s a, z64s b) { return nominal[a].x < nominal[b].x; });
+    for (zPoint3d32f& vertex : itemsOf<zPoint3d32f>(plate->lists.Vertex.get())) {
+        const zPoint3d32f seen = vertex;
+        const z64s* next = std::lower_bound(order.begin(), order.end(), seen.x - reach,
+                                            [&](z64s i, z32f x) { return nominal[i].x < x; });
+        for (; next != order.end() && nominal[*next].x < seen.x + reach; ++next)
+            if (lengthOf(toDouble(nominal[*next]) - toDouble(seen)) < reach) vertex = corners[*next];
+    }
+    return 1;
+}
+
 #define ADD_PLATE(Class, plate, factor)                                                                      \
     TRY(Class##_CreateMeshNetwork(plate));                                                                   \
     TRY(addPlate(simulator, Class##_Vertex(plate), Class##_Facet(plate),                                     \
@@ -97,8 +117,12 @@ zResult RvoSimulator_AddInclinedPyramidArray(RvoSimulator* simulator) {
     CHECK(simulator);
     if (!simulator->inclinedPyramidArray.get()) TRY(RvoSimulator_InitInclinedPyramidArray(simulator));
     RvoInclinedPyramid* const plate = simulator->inclinedPyramidArray.get();
-    ADD_PLATE(RvoInclinedPyramid, plate, 1000);
     TRY(RvoInclinedPyramid_SetUsingInputPoints(plate, 1));
+    TRY(RvoInclinedPyramid_CreateMeshNetwork(plate));
+    TRY(useCorners(plate));
+    const RvoInclinedPyramidParams& form = plate->settings.Parameter;
+    TRY(addPlate(simulator, plate->lists.Vertex, plate->lists.Facet,
+                 {form.PlateSizeX, form.PlateSizeY, form.PlateSizeZ}, 1000));
     return RvoSimulator_AddBottomPlane(simulator);
 }
 

@@ -40,6 +40,7 @@ zResult scanSensors(ScanRun& run, const RvoTransform3D& body) {
         TRY(setUpGrid(run.simulator, sensor, run.areAllOnAxes, slot.grid));
         setUpTransforms(run.simulator, sensor, body, slot);
         TRY(renderSensor(run.simulator, slot));
+        run.seesAnything |= !slot.isEmpty;
     }
     return 1;
 }
@@ -100,6 +101,18 @@ zResult scanOnAxes(ScanRun& run) {
     return 1;
 }
 
+// The scan before is none of this scene.
+zResult dropOldScan(const ScanRun& run) {
+    RVOElementSurfaceData* const surface = run.surface();
+    if (!surface) return 1;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    const z32s slot = findOutput(surface, run.wantsPoints() ? RvoSurfaceOutputType_PointCloud
+                                                            : RvoSurfaceOutputType_Transformed);
+    if (slot < 0) return 1;
+    TRY(RVOElementSurfaceData_SetSurfaceOutputMap(surface, nullptr, slot));
+    return RVOElementSurfaceData_SetOutputExists(surface, 0, slot);
+}
+
 }
 
 zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
@@ -108,7 +121,7 @@ zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
     RvoGeomBcd* const scene = simulator->bcdFile.get();
     RvoSensorConfig* const config = simulator->sensorConfig;
     RvoGlobalParams* const params = simulator->globalParams;
-    if (!scene || !config || !params) return RvoElementItem_SetProcessStatus(item, 1);
+    if (!config || !params) return RvoElementItem_SetProcessStatus(item, 1);
 
     const z32s body = RvoGlobalParams_CalibrationBodyType(params);
     const bool isDrawn =
@@ -123,7 +136,14 @@ zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
                 .areAllOnAxes = true};
     for (z32s sensor = 0; sensor < run.sensorCount; ++sensor)
         run.areAllOnAxes &= RvoSensorConfig_SensorAxisUsed(config, sensor) > 0;
-    if (!simulator->jobQueue) simulator->jobQueue = scene->JobQueue;
-    if (run.mode > RvoSimulatorMode_Mesh) TRY(run.areAllOnAxes ? scanOnAxes(run) : scanStatic(run));
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    if (!simulator->jobQueue && scene) simulator->jobQueue = scene->JobQueue;
+    if (scene && run.mode <= RvoSimulatorMode_Mesh) return RvoElementItem_SetMeasureStatus(item, 1);
+    const zResult status = !scene ? 1 : run.areAllOnAxes ? scanOnAxes(run) : scanStatic(run);
+    if (run.seesAnything && status == 1) return RvoElementItem_SetMeasureStatus(item, 1);
+    TRY(dropOldScan(run));
+    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                        "Error: The simulated sensors have seen nothing."));
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
+    TRY(RvoElementItem_SetProcessStatus(item, 1));
+    return status;
 }

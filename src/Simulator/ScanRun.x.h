@@ -33,6 +33,7 @@ struct ScanRun {
     bool areAllOnAxes;    // every sensor has an axis that carries it
     Buffer<z32s> sensors; // that scan now
     z32s currentSensor = 0, currentFrame = 0;
+    bool seesAnything = false;
 
     bool wantsPoints() const {
         return mode >= RvoSimulatorMode_PointsOfActive && mode <= RvoSimulatorMode_PointsOfAll;

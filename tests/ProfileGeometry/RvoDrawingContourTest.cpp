@@ -110,6 +110,17 @@ TEST_F(DrawingContourTest, AMovedPointChangesOnlyWhatIsBesideIt) {
     for (z64s i = 1; i < 50; ++i) EXPECT_EQ(samples()[samples().count - i].y, old[old.size() - size_t(i)].y);
     expectNumbered();
 
+    // The 5th point passes the 4th one: now two stretches run over the same places.
+    draw(RvoCommand_ContourClosed, {{0, 0}, {30, 0}, {30, 20}, {20, 20}, {15, 20}, {10, 20}, {0, 20}});
+    move(points()[4], 22, 20);
+    ASSERT_EQ(DrawingContour_UpdateMarkingContour(contour), 1);
+    for (z32s i = 1; i <= 7; ++i) {
+        move(points()[1], 30 + 0.01 * i, 0);
+        ASSERT_EQ(DrawingContour_UpdateMarkingContour(contour), 1);
+    }
+    EXPECT_NEAR(z64f(samples().count), 1040, 5);
+    expectNumbered();
+
     draw(RvoCommand_ContourOpen, {{0, 0}, {10, 0}, {10, 5.05}});
     EXPECT_NEAR(samples()[samples().count - 1].y, 5.05, 1e-5); // ends at the last point
     move(points()[0], 0, 1);

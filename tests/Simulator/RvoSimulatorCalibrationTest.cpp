@@ -1,5 +1,7 @@
 #include "Simulator/Scenes.h"
 
+#include "Calibration/Bodies/RvoInclinedPyramid.h"
+
 #include <numbers>
 
 namespace {
@@ -103,6 +105,21 @@ TEST_F(SceneTest, PlatesAreClosed) {
         const Solid solid = solidOf(scene());
         EXPECT_EQ(solid.openEdges, 0) << name;
         EXPECT_GT(solid.volume, 0) << name;
+    }
+}
+
+// Calibrations compare scans of the plate with these.
+TEST_F(SceneTest, InclinedPyramidsHaveTheCornersOfTheirBody) {
+    ASSERT_EQ(RvoSimulator_AddInclinedPyramidArray(simulator), 1);
+    std::vector<zPoint3d32f> vertices;
+    for (const zPoint3d32f& vertex : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(scene())))
+        vertices.push_back(vertex);
+    RvoInclinedPyramid* const plate = RvoSimulator_InclinedPyramidArray(simulator);
+    for (const zPoint3d32f& corner : itemsOf<zPoint3d32f>(RvoInclinedPyramid_InputCmmPoints(plate))) {
+        z64f nearest = 1;
+        for (const zPoint3d32f& vertex : vertices)
+            nearest = std::min(nearest, lengthOf(toDouble(vertex) - toDouble(corner)));
+        EXPECT_LT(nearest, 1e-5);
     }
 }
 

@@ -228,12 +228,15 @@ TEST_F(SimulatorScanTest, ReadersPutScansInPlace) {
         }
 }
 
-// A bar on an axis that lies below the sensor, at its zero or above it. Its facets are a millimetre wide.
+// A bar on an axis that lies below the sensor, at its zero or above it. Its facets are a millimetre wide, or
+// there are only twelve.
 TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
-    Owned<RvoGeomBcd> bar = boxMesh({7, 7, 7}, 4);
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 0);
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_R, 1);
-    for (const z64f axisZ : {-10.0, 0.0, 0.3})
+    for (const z64f axisZ : {-20.0, -10.0, 0.0, 0.3}) {
+        const bool isCoarse = axisZ == -20;
+        const zPoint3d32f half = isCoarse ? zPoint3d32f{21.5, 9, 9} : zPoint3d32f{7, 7, 7};
+        Owned<RvoGeomBcd> bar = boxMesh(half, isCoarse ? 0 : 4);
         for (const z64f step : {0.1, 0.35})
             for (const z64f start : {0.0, 360.0, 35.0}) {
                 SCOPED_TRACE(testing::Message()
@@ -247,7 +250,7 @@ TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
                 const RvoCoordinate body = {.Z = axisZ};
                 run(bar, body);
                 SimulatedScan truth;
-                truth.add(Box{14, 14, 14}, body);
+                truth.add(Box{2 * half.x, 2 * half.y, 2 * half.z}, body);
                 const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
                 const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0),
                                   offset = RVOElementSurfaceData_OutputOffset(surface, 0);
@@ -274,6 +277,7 @@ TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
                 EXPECT_EQ(missing + extra, 0);
                 EXPECT_GT(seen, 3000);
             }
+    }
 }
 
 // Seen from above, the axis is a line of sight. Only where it passes through a facet there is nothing.
@@ -450,6 +454,35 @@ TEST_F(SimulatorScanTest, StreamsHoldAllSensorsAndFrames) {
             return (a == -32768 ? 32767 : a) < (b == -32768 ? 32767 : b);
         });
         EXPECT_NEAR((stream ? -low : top) * scale.z, 10, 0.003) << stream;
+    }
+}
+
+TEST_F(SimulatorScanTest, NoOldScanStandsForANewOne) {
+    Owned<RvoGeomBcd> box = boxMesh({7, 7, 7});
+    const struct {
+        const char* name;
+        RvoGeomBcd* scene;
+        z64f z, length;
+    } cases[] = {
+        {"no scene", nullptr, 0, 20}, {"out of range", box, 1000, 20}, {"too few rows", box, 0, 0.5}};
+    for (const auto& [name, scene, z, length] : cases) {
+        SCOPED_TRACE(name);
+        usePoses({{}});
+        useAxis(-20, 20, 0.1);
+        run(box);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        ASSERT_TRUE(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+        RvoGlobalParams_ResetErrorMessage(params);
+
+        useAxis(-length, length, 0.1);
+        const RvoCoordinate body = {.Z = z};
+        RvoGlobalParams_SetBodyCoordinate(params, &body, 0);
+        RvoSimulator_SetGlobalParams(simulator, params);
+        RvoSimulator_SetBcdFile(simulator, scene);
+        RvoSimulator_Run(simulator, item);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RVOElementSurfaceData_SurfaceOutputMap(surface, 0), nullptr);
+        EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(params));
     }
 }
 

@@ -29,7 +29,7 @@ zResult RvoInclinedPyramid_OrderPlaneIndex(RvoInclinedPyramid* body, zArrayList*
 namespace {
 
 constexpr z32s leastCorners = 12, leastFaces = 10;
-constexpr z32s slantedSide = 2; // mode of a plane
+constexpr z32s bottom = 0, slantedSide = 2; // modes of planes
 
 zResult tell(RvoInclinedPyramid* body, const char* message, z32s value = 0) {
     RvoGlobalParams* const params = body->settings.GlobalParams;
@@ -149,13 +149,30 @@ zResult takeFaces(RvoInclinedPyramid* body, Items<const CmmFace> faces) {
         for (z64s k = 0; k < planes.count && corners[i].count == 2; ++k)
             if (slopes[k] && std::abs(dot(planes[k].normal, toDouble(places[i]) - planes[k].point)) < 0.001)
                 corners[i].add(slopes[k]->normal, slopes[k]->centre);
-    for (z64s i = 0; i < places.count; ++i) {
+    zPoint3d64f shift = {}; // the mean of all corners that were measured
+    z32s moved = 0;
+    const auto move = [&](z64s i) {
         zPoint3d64f place;
-        if (corners[i].count < 3 || !corners[i].sums.solve(&place)) continue;
+        if (corners[i].count < 3 || !corners[i].sums.solve(&place)) return false;
         const zPoint3d64f away = place - toDouble(places[i]);
-        if (std::max({std::abs(away.x), std::abs(away.y), std::abs(away.z)}) < topWidth / 2)
-            places[i] = toFloat(place);
-    }
+        if (std::max({std::abs(away.x), std::abs(away.y), std::abs(away.z)}) >= topWidth / 2) return false;
+        places[i] = toFloat(place);
+        shift += away;
+        ++moved;
+        return true;
+    };
+    Buffer<z8u> isOpen;
+    TRY(isOpen.allocate(places.count));
+    for (z64s i = 0; i < places.count; ++i) isOpen[i] = !move(i);
+    // The others go along, so that no face leans. While the plate stands on its bottom, that can't be
+    // reached.
+    if (moved > 0) shift = 1. / moved * shift;
+    for (const RvoCalibPlane& plane : planes)
+        for (const z32s i : plane.vertexIndex)
+            if (plane.mode == bottom && isOpen[i] && corners[i].count == 2)
+                corners[i].add(plane.normal, plane.point + shift);
+    for (z64s i = 0; i < places.count; ++i)
+        if (isOpen[i] && !move(i)) places[i] = toFloat(toDouble(places[i]) + shift);
     return useMeasured(body, points);
 }
 

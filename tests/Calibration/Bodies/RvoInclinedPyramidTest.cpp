@@ -160,6 +160,27 @@ TEST_F(InclinedPyramidTest, FilesBringTheMeasuredPointsBack) {
 
 // ---- measured bodies
 
+// The plate stands on its bottom, and half a millimetre beside its place in the machine.
+TEST_F(InclinedPyramidTest, SidesStayUprightWithoutTheBottom) {
+    build();
+    const RvoTransform3D machine = {1, 0, 0, 0.5, 0, 1, 0, 0, 0, 0, 1, 0};
+    CmmFile file;
+    for (const Plane& plane : planes()) {
+        if (plane.mode == 0) continue;
+        zPoint3d64f around[4];
+        for (z32s i = 0; i < 4; ++i)
+            around[i] = pointToOuter(machine, toDouble(points()[plane.vertexIndex[i]]));
+        file.addFace(around);
+    }
+    const std::vector<Plane> nominal(planes().begin(), planes().end());
+    scratch.write("faces.txt", file.text);
+    ASSERT_EQ(RvoInclinedPyramid_ImportPlans(plate, scratch.path("faces.txt").c_str(), 0), 1);
+    for (z64s i = 0; i < planes().count; ++i) {
+        expectNear(planes()[i].normal, nominal[size_t(i)].normal, 1e-4);
+        expectNear(planes()[i].point, nominal[size_t(i)].point + zPoint3d64f{0.5, 0, 0}, 1e-3);
+    }
+}
+
 TEST_F(InclinedPyramidTest, MeasuredCornersAndFacesReplaceNominalOnes) {
     const RvoCoordinate place = {.X = 300, .Y = -20, .Z = 50, .A = 30, .B = 60, .C = 110};
     const RvoTransform3D machine = RvoGeomCommon_Transform3d(place);
