@@ -175,7 +175,8 @@ zResult RVOElementSurfaceData_CheckDebugInput(RVOElementSurfaceData* surface) {
     case 1:
         return RVOElementSurfaceData_ExportHeightMapTozDat(surface);
     case 2:
-        return exportOmc(surface);
+        exportOmc(surface); // the input counts without its copy, too
+        return 1;
     case 16:
         return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
     case 17:

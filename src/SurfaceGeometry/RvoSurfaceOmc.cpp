@@ -94,8 +94,8 @@ zResult RvoSurfaceOmc_ConvertArray2(RvoSurfaceOmc* omc, const zArray2* map, z32s
     TRY(zArray2_Zero(omc->mask));
 
     HeightLimits limits;
-    const z32s doubleCode = code - firstDoubleCode;
-    if (doubleCode >= 0 && doubleCode < z32s(std::size(doubleComponents))) {
+    const z64s doubleCode = z64s(code) - firstDoubleCode;
+    if (doubleCode >= 0 && doubleCode < z64s(std::size(doubleComponents))) {
         const auto [step, index] = doubleComponents[doubleCode];
         if (zArray_ItemSize(map) != step * z64s(sizeof(z64f))) return zFailure_BadArgument;
         const z64f* const values = static_cast<const z64f*>(zArray_Data(map)) + index;

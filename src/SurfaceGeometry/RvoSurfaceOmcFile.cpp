@@ -117,16 +117,13 @@ zResult RvoSurfaceOmc_Save(RvoSurfaceOmc* omc, const char* path) {
     head.payloadSize = z32s(size);
     head.passes = z16s(passes);
 
-    bool isMade = false;
-    const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
+    return renewFile(path, [&](const char* newPath) -> zResult {
         Owned<zFile> file;
         TRY(zFile_Construct(file.out(), newPath, zFileMode_Create, nullptr));
-        isMade = true;
         TRY(zStream_Write(file, &head, sizeof head));
         TRY(zStream_Write(file, bytes.data(), z64u(size)));
         return zStream_Flush(file);
     });
-    return isMade ? status : 1;
 }
 
 zResult RvoSurfaceOmc_ReadFile(RvoSurfaceOmc* omc, const char* path) {

@@ -35,7 +35,7 @@ protected:
 
 TEST_F(VibrationTest, TakesTheWavesOffATiltedSurface) {
     const auto surface = [](z64s y, z64s x) { return 0.5 * z64f(x) - 0.3 * z64f(y) + 2000; };
-    for (const z32s mode : {0, 1, 3}) { // along x, along y, along x in two passes
+    for (const z32s mode : {0, 1, 3, 2'000'000'001}) { // along x, along y, along x in two and far more passes
         const auto wave = [&](z64s y, z64s x) {
             return mode == 1 ? vibration(z64f(y), z64f(x) / columns) : vibration(z64f(x), z64f(y) / rows);
         };

@@ -166,7 +166,7 @@ TEST_F(OmcFileTest, CopesWithoutFileOrFolder) {
     RvoSurfaceOmc* omc = nullptr;
     EXPECT_EQ(RvoSurfaceOmc_Load(&omc, path.c_str()), 0);
     EXPECT_EQ(omc, nullptr);
-    EXPECT_EQ(RvoSurfaceOmc_Save(omcFrom({{1}}), scratch.path("none/map.omc").c_str()), 1);
+    EXPECT_NE(RvoSurfaceOmc_Save(omcFrom({{1}}), scratch.path("none/map.omc").c_str()), 1);
     EXPECT_FALSE(std::filesystem::exists(scratch.path("none")));
     EXPECT_EQ(RvoSurfaceOmc_SaveArray2ToOmc(nullptr, path.c_str(), unitScale, 0), 1);
     const Owned<zArray2> wide = mapFrom<z16s>(1, 32768, [](z64s, z64s) { return 1; });

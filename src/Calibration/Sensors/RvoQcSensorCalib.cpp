@@ -61,17 +61,17 @@ zResult findGrid(RvoQcSensorCalib* tool, RvoElementItem* grid, RVOElementSurface
     return RvoElementItem_SetProcessStatus(grid, 1);
 }
 
-zResult writeMaps(RVOElementSurfaceData* surface, z32s frame) {
+// For whoever looks into them later: a run goes on when the folder isn't there.
+void writeMaps(RVOElementSurfaceData* surface, z32s frame) {
     zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
-    const auto write = [&](const zArray2* map, const char* name, z32s code) -> zResult {
-        if (!map) return 1;
+    const auto write = [&](const zArray2* map, const char* name, z32s code) {
         char path[64];
         zStrPrintf(path, sizeof path, name, frame);
-        return RvoSurfaceOmc_SaveArray2ToOmc(map, path, scale, code);
+        RvoSurfaceOmc_SaveArray2ToOmc(map, path, scale, code);
     };
-    TRY(write(RVOElementSurfaceData_HeightMap(surface), "c:\\temp\\Height_%d.omc", RvoArrayValueCode_32s));
+    write(RVOElementSurfaceData_HeightMap(surface), "c:\\temp\\Height_%d.omc", RvoArrayValueCode_32s);
     scale.z = 1;
-    return write(RVOElementSurfaceData_MaskMap(surface), "c:\\temp\\mask_%d.omc", RvoArrayValueCode_16s);
+    write(RVOElementSurfaceData_MaskMap(surface), "c:\\temp\\mask_%d.omc", RvoArrayValueCode_16s);
 }
 
 }
@@ -94,7 +94,9 @@ zResult RvoQcSensorCalib_Run(RvoQcSensorCalib* tool, RvoElementItem* item, z32s)
     RvoElementItem* const grid = RvoElementItem_ChildItemAfterCommand(item, RvoCommand_LineGrid, 0);
     const z32s kind = RvoElementItem_ReservedInt(item, index);
     if (!grid || kind < 0 || kind > 9) return 1;
-    return kind == 2 || kind == 3 ? findGrid(tool, grid, surface, params, frame) : writeMaps(surface, index);
+    if (kind == 2 || kind == 3) return findGrid(tool, grid, surface, params, frame);
+    writeMaps(surface, index);
+    return 1;
 }
 
 zResult RvoQcSensorCalib_RunFinal(RvoQcSensorCalib* tool) {
