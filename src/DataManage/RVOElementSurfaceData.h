@@ -184,7 +184,8 @@ SXL_API zResult RVOElementSurfaceData_SetRawSurfaceInputInfos(RVOElementSurfaceD
                                                               zPoint3d64f scale, zPoint3d64f offset,
                                                               RvoRegion3d region, z32u columns, z32u rows,
                                                               z32s stream);
-// With `addItem` each new working map is also kept as an item of the element map.
+// `addItem` makes items of the new maps, too. -997 when a sensor has nothing: with the others, the job can
+// run.
 SXL_API zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface,
                                                                       z32u addItem);
 SXL_API zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData* surface,

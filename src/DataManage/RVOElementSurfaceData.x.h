@@ -271,6 +271,9 @@ z32u timeStampNow(); // for RvoSurfaceDataFrame::TimeStamp
 zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);
 zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
 zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
+// Leaves an item unmeasured because nothing was seen, tells the user, and lets the job go on. Whoever runs a
+// tool without an item gets -997.
+zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item);
 
 // A map of this size, which may hold anything: one that has the size already is used again, since new memory
 // takes more time.
@@ -290,6 +293,8 @@ inline zResult blankOutput(RVOElementSurfaceData* surface, Owned<zArray2>& map, 
     TRY(fitMap<z16s>(map, rows, columns));
     return fillMap(surface, map, noHeight);
 }
+// Shows nothing in an output, neither what was there nor the scan itself.
+zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensor, z32s slot);
 // RVOElementSurfaceData_CreateWorkingMaps for a caller that writes every pixel.
 zResult fitWorkingMaps(RVOElementSurfaceData* surface);
 
@@ -322,7 +327,7 @@ zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor);
 // sees nothing, doesn't keep the others from getting their new scan: then the first failure is returned, with
 // its sensor selected. No sensor keeps the scan before.
 template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
-    bool any = false;
+    bool any = false, anyIsBuilt = false;
     zResult status = 1;
     z32s failing = 0;
     for (z32s s = 0; s < count; ++s) {
@@ -335,11 +340,17 @@ template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s
         any = true;
         const z32u before = frame.TimeStamp;
         const zResult built = build(s);
+        anyIsBuilt = anyIsBuilt || built == 1;
         if (built == 1) continue;
         if (frame.TimeStamp == before) frame.dropMaps();
         if (status == 1) status = built, failing = s;
     }
     surface->SensorIndex = failing;
+    if (status != 1 && anyIsBuilt)
+        RvoGlobalParams_SetErrorMessage(
+            surface->GlobalParams, RvoMessageKind_Warning,
+            "Sensor %d has no usable input data. The other sensors were taken, and the job can run.",
+            failing + 1);
     return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps

@@ -97,6 +97,7 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
     CHECK(surface);
     RvoSurfaceDataStream* stream = checked(surface->streams, index);
     if (!stream || !stream->RawInput) return 1;
+    constexpr z64f steepest = 3; // rise over run within a surface
     const zPoint3d64f scale = stream->RawScale;
     GridSteps sums;
     TRY(sumRows(
@@ -108,7 +109,9 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
                 if (Lateral::hasX(right)) {
                     const bool hasHeights = point.z != noHeight && right.z != noHeight;
                     const z32s dx = right.x - point.x, dz = hasHeights ? right.z - point.z : 0;
-                    steps.x.add(dx, std::sqrt(dx * scale.x * (dx * scale.x) + dz * scale.z * (dz * scale.z)));
+                    const z64f width = std::abs(dx * scale.x), rise = std::abs(dz * scale.z);
+                    const bool isJump = rise > steepest * width; // to a stray, or down a wall
+                    steps.x.add(dx, isJump ? width : std::sqrt(width * width + rise * rise));
                 }
                 if (Lateral::hasY(below[x])) steps.y.add(below[x].y - point.y);
             }

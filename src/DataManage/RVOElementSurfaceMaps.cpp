@@ -4,6 +4,14 @@
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPreFilter.h"
 
+zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotIndex) {
+    RvoSurfaceDataSensor& sensor = surface->sensors[sensorIndex];
+    RvoSurfaceDataSlot& slot = sensor.slots[slotIndex];
+    slot.IntensityMap.reset();
+    slot.Exists = 1;
+    return blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX);
+}
+
 zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();

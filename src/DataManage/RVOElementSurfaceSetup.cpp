@@ -25,6 +25,13 @@ zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
                   "The input data are empty, the operation cannot be performed.");
 }
 
+zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item) {
+    const zResult status = refuseEmptyInput(surface);
+    if (!item) return status;
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
 // ---- streams. The sensor with a stream's index shows most of its values at once.
 
 zResult RVOElementSurfaceData_SetUniformSurfaceInput(RVOElementSurfaceData* surface, const z16s* heights,

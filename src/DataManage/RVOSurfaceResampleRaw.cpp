@@ -555,7 +555,8 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             for (z64s x = 0; x < columns; ++x) {
                 const bool counts = (weights[x] > 1) & (least[x] > 0);
                 const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
-                const z32s height = clampToInt32(sign * (z64f(Height(sums[x])) + shift * weight) / weight);
+                const z64f mean = sign * (z64f(Height(sums[x])) + shift * weight) / weight;
+                const z32s height = clampToInt32(mean + std::copysign(0.5, mean));
                 valid[x] = counts;
                 heights[x] = height;
                 lowest = std::min(lowest, counts ? height : 32767);

@@ -168,6 +168,12 @@ template <RvoItemRun first, RvoItemRun second> zResult both(RvoElement* element,
     TRY(first(element, item));
     return second(element, item);
 }
+// A mesh may also come from a file; then there are no maps.
+zResult polygonView(RvoElement* element, RvoElementItem* item) {
+    TRY(RvoElement_QbPolygonizing(element, item));
+    const bool hasMaps = RVOElementSurfaceData_WorkingDataExists(item->links.Surface);
+    return RvoElementItem_IsMeasured(item) || !hasMaps ? RvoElement_RunTransformation(element, item) : 1;
+}
 // One map for the whole job, however many items ask for it.
 zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
@@ -249,7 +255,7 @@ constexpr Command transforms[] = {
     {RvoCommand_RadialMeshScan, RvoElement_PolygonizingOneRotationScan},
     {RvoCommand_AlignRingCube, RvoElement_RunCubeCalibration4Sensors},
     {RvoCommand_AlignWide, RvoElement_RunPyramidGridSensorCalibration},
-    {RvoCommand_MergeWide, both<RvoElement_RunHeightmapStitching, markMeasured>},
+    {RvoCommand_MergeWide, RvoElement_RunHeightmapStitching},
     {RvoCommand_AlignRing, RvoElement_RunCuboidGaugeQaS6YCalibration},
     {RvoCommand_MeshStitching, RvoElement_OffsetHeightmapToBcd},
     {RvoCommand_DoublePyramidAlign, RvoElement_RunDoublePyramidQaS4YCalibration},
@@ -306,8 +312,7 @@ constexpr Command transforms[] = {
     {range(RvoCommand_FreeContourAlign, RvoCommand_EllipseAlign), RvoElement_RunFreeContourTransform},
     {RvoCommand_PyramidGridAlign, RvoElement_RunPyramidGridSensorCalibration},
     {RvoCommand_PyramidPlateCalibration, RvoElement_RunPyramidGridSensorCalibration},
-    {range(RvoCommand_PolygonView, RvoCommand_PolygonProjection),
-     both<RvoElement_QbPolygonizing, RvoElement_RunTransformation>},
+    {range(RvoCommand_PolygonView, RvoCommand_PolygonProjection), polygonView},
     {RvoCommand_MeshFromMaps, pendingMesh},
     {RvoCommand_FeatureMatchingNominal, RvoElement_RunFeatureMatchingTransform},
     {RvoCommand_GlassThickness, RvoElement_RunGlassThickContour},

@@ -48,6 +48,14 @@ zResult nameCircle(zText64& name, const CutCircle& circle) {
     return zStrPrintf(name, sizeof name, "%s_%d", kind, circle.cut + 1);
 }
 
+// In the unit of the tables, which later runs append to. For concave circles they hold the limit beyond which
+// points were left out.
+static z64f reportedDeviation(const CutCircle& circle) {
+    constexpr z64f divisor = 1.8;
+    const bool isConcave = circle.kind == CutCircle::Concave;
+    return (isConcave ? flutePointLimit(circle.deviation) : circle.deviation) / divisor;
+}
+
 zResult reportCuts(CircularCuts& cuts, RvoGlobalParams* params, z32s run) {
     const char* const mode = run == 0 ? "wt" : "at";
     Owned<zTextFile> files[CutCircle::kindCount], summary;
@@ -56,7 +64,7 @@ zResult reportCuts(CircularCuts& cuts, RvoGlobalParams* params, z32s run) {
     TRY(openReport(summary, params, "ConcaveCircleB.txt", mode));
 
     zConsole_Printf("\n%d\t   Name   \t  D (mm)  \t  X (mm)  \t  Y (mm)  \t  Z (mm)  \t Dev (mm) \t  R (mm)  "
-                    "\tAngle(deg) \n\n",
+                    "\tAngle(mm) \n\n",
                     run);
     z64f lastAngle = 0;
     for (z64s i = 0; i < cuts.circles.size(); ++i) {
@@ -67,7 +75,7 @@ zResult reportCuts(CircularCuts& cuts, RvoGlobalParams* params, z32s run) {
         zText256 values;
         const z64f angle = -std::atan2(circle.z, circle.x) * degreesPerRadian;
         TRY(zStrPrintf(values, sizeof values, "%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f",
-                       2 * circle.radius, circle.x, circle.y, circle.z, circle.deviation,
+                       2 * circle.radius, circle.x, circle.y, circle.z, reportedDeviation(circle),
                        std::hypot(circle.x, circle.z), angle));
         if (zTextFile* const file = files[circle.kind])
             TRY(isConcave ? zTextFile_Printf(file, "%d\t%d\t%s\n", circle.cut, circle.flute, values)

@@ -124,8 +124,15 @@ zResult meshSensors(Meshing& run) {
     RvoJobQueue* const queue = run.surface->JobQueue;
     Buffer<MeshedMap> maps;
     Buffer<z16s> masks[surfaceSensors];
-    for (const Sensor sensor : run.sensors)
-        if (sensor.pixels > 0) TRY(maps.append(mapOfSensor(run, sensor.index)));
+    for (const Sensor sensor : run.sensors) {
+        if (sensor.pixels == 0) continue;
+        TRY(maps.append(mapOfSensor(run, sensor.index)));
+        const RvoTransform3D& m = maps[maps.size() - 1].toWorld;
+        run.tool->success =
+            std::isfinite(m.r00 + m.r01 + m.r02 + m.r10 + m.r11 + m.r12 + m.r20 + m.r21 + m.r22) &&
+            std::isfinite(m.tx + m.ty + m.tz);
+        if (!run.tool->success) return refuseSensors(run.surface->GlobalParams);
+    }
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
@@ -152,8 +159,11 @@ zResult makeSurface(Meshing& run, z32s sensorCount) {
     TRY(makeMesh(run));
     if (!run.tool->success) return 1;
     TRY(meshSensors(run));
+    if (!run.tool->success) return 1;
     run.tool->success = RvoGeomBcd_FacetCount(run.mesh) > 0;
-    return run.tool->success ? finish(run) : 1;
+    if (run.tool->success) return finish(run);
+    refuseEmptyInput(run.surface);
+    return 1;
 }
 
 // ---- settings

@@ -34,6 +34,7 @@ struct Resampling {
     RvoJobQueue* queue;
     z32s sensor;
     z64f rate;
+    bool isFromStream = false;    // the working maps have just been copied from there
     Owned<zArray2> heights, mask; // of the input, without what doesn't count
     StitchedSensor points;        // the same
     StitchGrid grid;
@@ -66,7 +67,7 @@ zResult readStream(const Resampling& run) {
     return RVOElementSurfaceData_CheckDebugInput(surface);
 }
 
-// Copies the working maps. A map that was just copied from the input has no mask: its heights tell.
+// Copies the working maps. Those that were just copied from the input have no mask: their heights tell.
 zResult readWorkingMaps(Resampling& run) {
     constexpr z64s fewestPixels = 5;
     TRY(select(run));
@@ -79,10 +80,9 @@ zResult readWorkingMaps(Resampling& run) {
     TRY(makeMap<z16s>(run.mask, source.rows, source.columns));
     const Map<z32s> heights = mapOf<z32s>(run.heights);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const bool hasMask = std::any_of(marks.data, marks.data + marks.count(), [](z16s m) { return m != 0; });
     for (z64s i = 0; i < heights.count(); ++i) {
         heights.data[i] = source.data[i];
-        mask.data[i] = hasMask ? marks.data[i] > 0 : source.data[i] > SensorPoints::missing;
+        mask.data[i] = run.isFromStream ? source.data[i] > SensorPoints::missing : marks.data[i] > 0;
     }
     SensorPoints& input = run.points.input;
     input.workingHeights = heights.data;
@@ -335,7 +335,8 @@ zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
                       .surface = tool->surface,
                       .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                       .sensor = tool->activeSensor,
-                      .rate = tool->workingResampleRate};
+                      .rate = tool->workingResampleRate,
+                      .isFromStream = true};
     TRY(readStream(run));
     return resample(run);
 }

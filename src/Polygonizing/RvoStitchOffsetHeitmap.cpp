@@ -32,6 +32,7 @@ struct Stitching {
     z32s count = 0;
     bool isBlended = true;    // as long as no sensor is tilted
     bool hasIntensity = true; // every sensor has one
+    bool seesAnything = false;
     zPoint3d64f inputScale = {};
     zPoint3d64f range = {}, centre = {}; // of what the map shows
     StitchGrid grid;
@@ -41,10 +42,7 @@ struct Stitching {
 
 // Where the sensor looks.
 void placeSensor(Stitching& run, z32s sensor) {
-    const RvoCoordinate coordinate = RvoSensorConfig_SensorCoordinate(run.config, sensor);
-    const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(run.config, sensor);
-    run.places[sensor].pose =
-        RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) * RvoGeomCommon_SetAffineMatrix(coordinate);
+    run.places[sensor].pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && run.places[sensor].input.intensities;
     run.places[sensor].setSteepest(run.inputScale);
@@ -153,16 +151,15 @@ zResult measureRows(const Stitching& run, const SensorPoints& input, Buffer<RowE
     });
 }
 
-// Leaves out the rows at the begin and the end that hold the outermost 0.01 % of the points. False when the
-// sensor sees nothing.
-zResult measureCloud(Stitching& run, StitchedSensor& sensor, PointBox& all, bool& hasPoints) {
+// Leaves out the rows at the begin and the end that hold the outermost 0.01 % of the points.
+zResult measureCloud(Stitching& run, StitchedSensor& sensor, PointBox& all) {
     SensorPoints& input = sensor.input;
     Buffer<RowExtent> rows;
     TRY(measureRows(run, input, rows));
     const z64s total = std::accumulate(rows.begin(), rows.end(), z64s(0),
                                        [](z64s sum, const RowExtent& row) { return sum + row.count; });
-    hasPoints = total > 0;
-    if (!hasPoints) return 1;
+    if (total == 0) return 1;
+    run.seesAnything = true;
     z64s first = 0, end = 0, count = 0;
     for (z64s i = 0; i < rows.size(); ++i) {
         count += rows[i].count;
@@ -205,13 +202,8 @@ zResult measureCloud(Stitching& run, StitchedSensor& sensor, PointBox& all, bool
 zResult measureClouds(Stitching& run) {
     constexpr z64f margin = 1.05;
     PointBox all;
-    bool anyHasPoints = false;
-    for (StitchedSensor& sensor : run.sensors()) {
-        bool hasPoints;
-        TRY(measureCloud(run, sensor, all, hasPoints));
-        anyHasPoints = anyHasPoints || hasPoints;
-    }
-    if (!anyHasPoints) return zFailure_NoInput;
+    for (StitchedSensor& sensor : run.sensors()) TRY(measureCloud(run, sensor, all));
+    if (!run.seesAnything) return 1;
     run.range = margin * all.size();
     run.centre = all.middle();
     return 1;
@@ -390,6 +382,8 @@ zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areCloud
         TRY(lookUpMaps(run.queue, run.sensors(), grid, heights, mapOf<z8u>(maps.intensities), maps.range));
     else
         TRY(spreadPoints(tool, run, areClouds, maps));
+    run.seesAnything = maps.range.count > 0;
+    if (!run.seesAnything) return 1;
 
     OutputMap output = {
         .intensities = std::move(maps.intensities), .scale = grid.scale, .offset = grid.offset};
@@ -426,13 +420,18 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
     case RvoInputSurfaceMode_SharedClouds:
         TRY(readClouds(run));
         TRY(measureClouds(run));
-        return stitch(tool, run, true);
+        if (run.seesAnything) TRY(stitch(tool, run, true));
+        break;
     case RvoInputSurfaceMode_SharedMap:
     case RvoInputSurfaceMode_StreamedMaps:
         TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == RvoInputSurfaceMode_SharedMap));
         measureMaps(run);
-        return stitch(tool, run, false);
+        TRY(stitch(tool, run, false));
+        break;
     default:
         return zFailure_NoInput;
     }
+    if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
+    TRY(emptyOutput(tool->surface, 0, 0));
+    return endWithoutInput(tool->surface, item);
 }

@@ -4,6 +4,7 @@
 #include "Polygonizing/RvoStitchOverlapHeitmap.h"
 
 #include "DataManage/OutputSlots.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Accessors.h"
@@ -91,9 +92,9 @@ zResult readSensors(RvoStitchOverlapHeitmap* tool) {
     for (z32s s = 0; s < tool->layout.sensorCount; ++s) {
         SensorPoints& input = tool->sensors[s].input;
         TRY(input.readRaw(tool->surface, s));
-        // Frames follow each other along y as it is.
+        // Frames follow each other along y as it is, and the first sensor says which way heights count.
         if (input.scale.y < 0) input.reverseY();
-        if (input.scale.z < 0) input.reverseZ();
+        if (RvoSensorConfig_SensorZReversed(tool->config, 0)) input.reverseZ();
         input.scale.y *= scaling;
         input.offset.y *= scaling;
         tool->hasIntensity = tool->hasIntensity && input.intensities;
@@ -332,6 +333,18 @@ zResult writeParts(RvoStitchOverlapHeitmap* tool) {
     return 1;
 }
 
+// Height maps can't be continued: that of a single sensor is the output, those of several can't be joined.
+zResult showMaps(RvoStitchOverlapHeitmap* tool, RvoElementItem* item) {
+    const bool isSingle = RvoSensorConfig_SensorCount(tool->config) <= 1;
+    if (!isSingle) {
+        TRY(emptyOutput(tool->surface, 0, 0));
+        refuseInput(tool->surface);
+    }
+    if (!item) return 1;
+    TRY(RvoElementItem_SetMeasureStatus(item, isSingle));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
 }
 
 // ---- the object
@@ -351,8 +364,7 @@ zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
     tool->layout = {.sensorCount = count};
     tool->isBlended = true;
     for (z32s s = 0; s < count; ++s) {
-        tool->sensors[s].pose =
-            RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s));
+        tool->sensors[s].pose = placeOfSensor(tool->config, s);
         tool->isBlended = tool->isBlended && hasStraightSeams(tool->config, s);
     }
     tool->isValid = false;
@@ -367,7 +379,7 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
     if (item) tool->hidesCovered = transformItem::hidesCovered.of(item);
     const z32s mode = RvoSensorConfig_InputSurfaceMode(tool->config);
     if (mode != RvoInputSurfaceMode_Clouds && mode != RvoInputSurfaceMode_SharedClouds)
-        return 1; // maps can't be continued
+        return showMaps(tool, item);
 
     tool->frameTime = z64f(z64u(RVOElementSurfaceData_FrameTime(tool->surface))) / 1000;
     if (!goesOn(tool)) TRY(RvoStitchOverlapHeitmap_SetUp(tool));
@@ -389,7 +401,7 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
     tool->previousTime = tool->frameTime;
     TRY(RvoGlobalParams_SetFrameIndex(tool->params(), tool->frameCount));
     ++tool->frameCount;
-    return 1;
+    return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
 }
 
 zResult RvoStitchOverlapHeitmap_Release(RvoStitchOverlapHeitmap* tool) {

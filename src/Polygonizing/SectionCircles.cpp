@@ -93,7 +93,6 @@ struct Run {
 void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
     constexpr z32s passes = 10, endPasses = 3;
     constexpr z64f fewest = 30;
-    constexpr z64f leastLimit = 0.001;
     const auto at = [&](z64s i) -> SectionPoint& { return points[(run.first + i) % points.count]; };
     constexpr z32s inFlute = useOf(SectionCircle::kindCount);
     z64s seen = 0;
@@ -123,7 +122,7 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
             ++count;
         }
         flute.deviation = std::sqrt(squares / count);
-        const z64f limit = 2.2 * flute.deviation + leastLimit;
+        const z64f limit = flutePointLimit(flute.deviation);
         if (count <= fewest) return;
 
         bool hasChanged = false;
@@ -150,6 +149,7 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
 zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise,
                    Buffer<Flute>& flutes) {
     constexpr z64s shortest = 31; // sections
+    constexpr z64f mostRadii = 10;
     const z64f depth = std::max(outer.band() / 2, noise);
     const z64s count = points.count;
     flutes.clear();
@@ -172,6 +172,7 @@ zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f 
         if (run.count >= shortest) {
             Flute flute;
             fitFlute(points, run, flute);
+            if (flute.round.radius > mostRadii * outer.round.radius) flute.isValid = false; // it is flat
             TRY(flutes.append(flute));
             // The one that holds section 0 comes last here, and is the first one.
             if (run.first < land || run.first + run.count > count)

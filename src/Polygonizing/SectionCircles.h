@@ -54,5 +54,7 @@ struct Flute {
     bool isSeen = false; // else there is a gap in the data, which may hide a flute
     bool isValid = false;
 };
+// Points that lie farther from a flute's circle don't belong to it.
+constexpr z64f flutePointLimit(z64f deviation) { return 2.2 * deviation + 0.001; }
 // All flutes and gaps, whether a circle could be fitted or not. `noise` is the least depth that counts.
 zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise, Buffer<Flute>& flutes);

@@ -7,9 +7,17 @@ z64f motionScaling(RvoSensorConfig* config) {
     return isScaled ? RvoSensorConfig_AxisScaling(config, motionAxis) : 1;
 }
 
+RvoTransform3D placeOfSensor(RvoSensorConfig* config, z32s sensor) {
+    const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(config, sensor);
+    return RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) *
+           RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
+           RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
+}
+
 bool hasStraightSeams(RvoSensorConfig* config, z32s sensor) {
+    const RvoCoordinate rigid = RvoSensorConfig_SensorRigidCoordinate(config, sensor);
     return std::abs(RvoSensorConfig_SensorCoordinate(config, sensor).B) < 5 &&
-           std::abs(RvoSensorConfig_PoseCoordinate(config, sensor).C) < 0.5;
+           std::abs(RvoSensorConfig_PoseCoordinate(config, sensor).C + rigid.C) < 0.5;
 }
 
 zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset) {
@@ -25,38 +33,61 @@ zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset) 
     return scale;
 }
 
+namespace {
+
+// Where a point lies along the direction that profiles have in the map, in cells from the map's edge.
+struct AlongProfile {
+    z64f x, y, z, constant;
+    z64s cells;    // across the map
+    z64f cellSize; // mm
+
+    AlongProfile(const RvoTransform3D& m, const StitchGrid& grid) {
+        const z64f length = std::hypot(m.r00, m.r10);
+        zPoint64f way = length > 0 ? zPoint64f{m.r00 / length, m.r10 / length} : zPoint64f{1, 0};
+        if (way.x < 0) way = {-way.x, -way.y};
+        const z64f columns = z64f(grid.columns) * way.x, rows = z64f(grid.rows) * way.y;
+        x = way.x * m.r00 + way.y * m.r10;
+        y = way.x * m.r01 + way.y * m.r11;
+        z = way.x * m.r02 + way.y * m.r12;
+        constant = way.x * m.tx + way.y * m.ty - std::min(rows, 0.0);
+        cells = std::max<z64s>(z64s(std::ceil(columns + std::abs(rows) - 1e-9)), 1);
+        cellSize = std::hypot(way.x * grid.scale.x, way.y * grid.scale.y);
+    }
+    z64f at(zPoint3d32s point) const { return x * point.x + y * point.y + z * point.z + constant; }
+};
+
+}
+
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach) {
-    constexpr z64f toleratedColumns = 10;
+    constexpr z64f toleratedCells = 10;
     constexpr z32s nothing = std::numeric_limits<z32s>::min();
     const SensorPoints& input = sensor.input;
-    const RvoTransform3D toCells = sensor.toCells(grid);
-    const z32s tolerance = std::min(clampToInt32(toleratedColumns * grid.scale.x / grid.scale.z), 32767);
+    const AlongProfile along(sensor.toCells(grid), grid);
+    const z32s tolerance = std::min(clampToInt32(toleratedCells * along.cellSize / grid.scale.z), 32767);
     const z32s upwards = input.scale.z < 0 ? -1 : 1;
     TRY(sensor.isHidden.allocate(input.rows * input.columns));
     return runInBands(queue, input.rows, [&](z64s begin, z64s end) -> zResult {
         Buffer<z32s> highest;
-        TRY(highest.allocate(grid.columns));
+        TRY(highest.allocate(along.cells));
         for (z64s row = begin; row < end; ++row) {
             z8u* const isHidden = sensor.isHidden.data() + row * input.columns;
             const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
-            // Calls work(height, column, index) for the points that land in the map.
+            // Calls work(height, cell, index) for the points that land in the map.
             const auto forEach = [&](auto&& work) {
                 input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
-                    const z64f column =
-                        toCells.r00 * point.x + toCells.r01 * point.y + toCells.r02 * point.z + toCells.tx;
-                    if (column >= 0 && column < z64f(grid.columns))
-                        work(point.z * upwards, z64s(column), index - first);
+                    const z64f cell = along.at(point);
+                    if (cell >= 0 && cell < z64f(along.cells))
+                        work(point.z * upwards, z64s(cell), index - first);
                 });
             };
             std::fill(highest.begin(), highest.end(), nothing);
-            forEach([&](z32s height, z64s column, z64s) {
-                const z64s last = std::min(column + reach, grid.columns - 1);
-                for (z64s i = std::max<z64s>(column - reach, 0); i <= last; ++i)
+            forEach([&](z32s height, z64s cell, z64s) {
+                const z64s last = std::min(cell + reach, along.cells - 1);
+                for (z64s i = std::max<z64s>(cell - reach, 0); i <= last; ++i)
                     highest[i] = std::max(highest[i], height);
             });
-            forEach([&](z32s height, z64s column, z64s i) {
-                isHidden[i] = height < highest[column] - tolerance;
-            });
+            forEach(
+                [&](z32s height, z64s cell, z64s i) { isHidden[i] = height < highest[cell] - tolerance; });
             if (input.firstColumn == 0) isHidden[0] = 1;
             if (input.firstColumn + input.columns == input.stride) isHidden[input.columns - 1] = 1;
         }
@@ -66,15 +97,13 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
 
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, z32s reach, Layers layers) {
-    constexpr z64f steepest = 3; // rise over run within a surface
     if (layers != Layers::Mixed) {
         for (StitchedSensor& sensor : sensors) {
             if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid, reach));
             TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
                                      sensor.samples(grid, true), reach - 1));
         }
-        const z64f width = std::max(grid.scale.x, grid.scale.y) / grid.scale.z * StitchGrid::heightParts;
-        TRY(spreader.keepToSurface(queue, clampToInt32(steepest * width) + 1));
+        TRY(spreader.keepToSurface(queue, clampToInt32(grid.steepest()) + 1));
     }
     for (StitchedSensor& sensor : sensors)
         TRY(spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));

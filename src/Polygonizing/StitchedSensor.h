@@ -22,6 +22,11 @@ struct StitchGrid {
         return {1 / scale.x, 0, 0, -offset.x / scale.x, 0, 1 / scale.y, 0, -offset.y / scale.y,
                 0,           0, z, -offset.z * z};
     }
+    // What a surface rises by at most from cell to cell; more is a wall.
+    z64f steepest() const {
+        constexpr z64f riseOverRun = 3;
+        return riseOverRun * std::max(scale.x, scale.y) / scale.z * heightParts;
+    }
 };
 
 // A sample's slopes from two ways along its surface, such as to the next points of its row and of its column,
@@ -62,8 +67,8 @@ struct StitchedSensor {
 
     // Gives the points of a part of a row to SampleSpreader; for its findSurface, heights will do.
     auto samples(const StitchGrid& grid, bool heightsOnly = false) const {
-        return [this, heightsOnly, m = toCells(grid), last = grid.columns - 1](z64s row, z64s begin, z64s end,
-                                                                               auto&& add) {
+        return [this, heightsOnly, m = toCells(grid), last = grid.columns - 1,
+                steepest = clampToInt32(grid.steepest())](z64s row, z64s begin, z64s end, auto&& add) {
             const z8u* const hidden = isHidden.empty() ? nullptr : isHidden.data() + row * input.columns;
             const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
             input.forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
@@ -74,6 +79,8 @@ struct StitchedSensor {
                 if (input.intensities) sample.intensity = input.intensities[index];
                 if (!shares.empty()) sample.share = shares[std::clamp<z64s>(nearest(place.x), 0, last)];
                 setSlopes(sample, m, input.stepAcross(row, index, point), input.stepAlong(row, index, point));
+                if (std::max(std::abs(sample.slopeX), std::abs(sample.slopeY)) > steepest)
+                    sample.slopeX = sample.slopeY = 0; // a wall, which a leaning sensor sees from the side
                 add(sample);
             });
         };
@@ -92,14 +99,16 @@ private:
 
 // What y of the raw points is multiplied by, when the motion's scale was corrected.
 z64f motionScaling(RvoSensorConfig* config);
+// From the sensor's own frame to the common one: its coordinate, then the rigid one, then the pose.
+RvoTransform3D placeOfSensor(RvoSensorConfig* config, z32s sensor);
 // Seams between tilted or turned sensors don't run along columns.
 bool hasStraightSeams(RvoSensorConfig* config, z32s sensor);
 // The output's scale that the user wants. It may be up to half of the input's; values up to `unset` are none.
 zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset);
 
-// Points of a row that lie much deeper than another one which lands in the same columns were seen beside an
-// edge, or through a part. What lies more than 10 columns' width below is hidden, and so is the first and the
-// last point of a row.
+// Points of a row that lie much deeper than another one which lands in the same cells along it were seen
+// beside an edge, or through a part. What lies more than the width of 10 cells below is hidden, and so is the
+// first and the last point of a row.
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach);
 
 // How surfaces that lie over one another are told apart.

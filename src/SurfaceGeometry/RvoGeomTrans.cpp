@@ -35,6 +35,7 @@ using ElementItems = Buffer<const RvoElementItem*>;
 struct Elements {
     ElementItems planes, lines, circles, points; // circles: with the points in a plane
     bool isOnePlane = false;                     // and no group
+    bool isComplete = true;                      // no member of a group is missing
 };
 
 enum class Kind { Other, Point, Line, Circle, Plane };
@@ -58,6 +59,11 @@ bool isPaired(const RvoElementItem* item) {
     return item && (item->block.Status & both) == both;
 }
 
+// Groups list what they find by size or place: when one is missing, the others take its place.
+bool isMissing(const RvoElementItem* member) {
+    return member && (member->block.Status & RvoItemStatus_Reference) && !isPaired(member);
+}
+
 zResult findElements(const RvoElementItem* item, Elements& elements) {
     for (RvoElementItem* reference : referencesOf(*item)) {
         if (!isUsed(reference)) continue;
@@ -65,8 +71,10 @@ zResult findElements(const RvoElementItem* item, Elements& elements) {
         const bool isGroup = reference->block.Type == RvoItemType_Group;
         ElementItems found;
         if (isGroup) {
-            for (const RvoElementItem* member : referencesOf(*reference))
+            for (const RvoElementItem* member : referencesOf(*reference)) {
                 if (isPaired(member)) TRY(found.append(member));
+                if (kind != Kind::Other && isMissing(member)) elements.isComplete = false;
+            }
         } else if (isPaired(reference)) {
             TRY(found.append(reference));
         } else {
@@ -283,6 +291,15 @@ zResult alignPlanes(Frames& frames, const Elements& elements) {
     return shiftToReference(frames, elements);
 }
 
+// False when planes were paired with others than their own.
+bool fits(const Frames& frames, const ElementItems& planes) {
+    constexpr z64f leastCosine = 0.9962; // 5 degrees
+    return std::all_of(planes.begin(), planes.end(), [&](const RvoElementItem* plane) {
+        const Pair normal = frames.vectorInside(normalOf(plane));
+        return dot(normal.measured, normal.reference) >= leastCosine;
+    });
+}
+
 // ---- points in space
 
 // The two points whose references lie farthest apart, when all others lie on their line; else false.
@@ -356,6 +373,12 @@ zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
         Frames frames;
         const bool isFound = elements.planes.empty() ? alignPoints(frames, elements.points) == 1
                                                      : alignPlanes(frames, elements) == 1;
+        if (!elements.isComplete || (isFound && !fits(frames, elements.planes))) {
+            RvoGlobalParams_SetErrorMessage(
+                item->links.GlobalParams, RvoMessageKind_Error,
+                "Error: \"%s\" has found other elements than those of its template.", item->block.Label);
+            return RvoElementItem_SetProcessStatus(item, 1);
+        }
         if (!isFound) return RvoElementItem_SetProcessStatus(item, 1);
         tool->transform = frames.reference * rigidInverse(frames.measured);
         motion = RvoGeomCommon_CoordinateParams(tool->transform);

@@ -121,6 +121,8 @@ zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
             TRY(RvoQbPolygonizing_SetBcdFileName(tool, path,
                                                  RvoGlobalParams_StoreBcdFile(element->GlobalParams)));
         TRY(RvoQbPolygonizing_Run(tool, item));
+        TRY(RvoElementItem_SetMeasureStatus(item, RvoQbPolygonizing_Success(tool)));
+        TRY(RvoElementItem_SetProcessStatus(item, 1));
         return RvoQbPolygonizing_Success(tool) ? RvoElement_AttachElementMapToBcdFile(element) : 1;
     });
 }

@@ -121,6 +121,11 @@ TEST_F(SurfaceSetupTest, MeasuresTheGridOfAPointCloud) {
         EXPECT_DOUBLE_EQ(scale.y, 1.5);
         EXPECT_DOUBLE_EQ(RVOElementSurfaceData_RawSensorInputScale(surface, 2).y, 1.5);
     }
+    Cloud strays(1);
+    for (size_t i = 0; i < strays.points.size(); i += 47) strays.points[i].z = 900;
+    strays.handTo(surface, 2);
+    ASSERT_EQ(RVOElementSurfaceData_CheckPointCloudInputScale(surface, 2), 1);
+    EXPECT_NEAR(RVOElementSurfaceData_UniformStreamInputScale(surface, 2).x, 2.25, 0.02);
     Cloud dark(1); // points without a height still have a place
     for (size_t i = 0; i < dark.points.size(); ++i) dark.points[i].z = i % 3 ? 0 : none;
     dark.handTo(surface, 2);
@@ -230,6 +235,21 @@ TEST_F(SurfaceSetupTest, CutsSensorsOutOfASharedStream) {
 
     RvoSensorConfig_SetSensorXRange(config, 2, 1); // 4 columns
     EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
+}
+
+TEST_F(SurfaceSetupTest, OneSensorThatSeesNothingDoesNotStopTheOthers) {
+    useSensors(2);
+    RvoGlobalParams_SetInputSurfaceMode(params, 6, 0);
+    const std::vector<z16s> seen(40 * 30, 5), nothing(40 * 30, none);
+    for (const z32s s : {0, 1}) {
+        RVOElementSurfaceData_SetUniformSurfaceInput(surface, (s == 0 ? nothing : seen).data(), nullptr, 0, 0,
+                                                     s);
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.5, 0.5, 0.001}, {}, 40, 30, s);
+    }
+    EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
+    EXPECT_TRUE(surface->sensors[1].frames[0].WorkingDataExists);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("Sensor 1"), std::string::npos);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("the job can run"), std::string::npos);
 }
 
 TEST_F(SurfaceSetupTest, SensorsWithoutAStreamAreLeftOut) {

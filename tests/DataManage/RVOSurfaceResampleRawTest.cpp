@@ -95,6 +95,33 @@ TEST_F(SurfaceResampleRawTest, PointsKeepTheirPlaceHoweverTheSensorLooks) {
     }
 }
 
+// Above and below zero alike: planes whose heights come in coarse steps keep their mean.
+TEST_F(SurfaceResampleRawTest, HeightsAreRounded) {
+    constexpr z64f step = 0.008, slope = 0.04;
+    for (const z64f level : {-0.8, -0.1, 0.1, 0.8}) {
+        Cloud cloud;
+        const auto heightAt = [&](z64f x, z64f y) { return level + slope * (x - 7.5) + 0.3 * slope * y; };
+        for (zPoint3d16s& point : cloud.points)
+            point.z = z16s(std::lround(heightAt(point.x * scale.x, point.y * scale.y) / step));
+        hand(cloud);
+        surface->sensor().CloudScale.z = step;
+        surface->sensor().CloudOffset = {};
+        ASSERT_EQ(resample(), 1);
+        const RvoSurfaceDataFrame& frame = surface->frame();
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        const auto mask = mapOf<z16s>(frame.MaskMap);
+        z64f error = 0, count = 0;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x) {
+                if (!mask.at(y, x)) continue;
+                error += heights.at(y, x) * step - heightAt(frame.Offset.x + z64f(x) * frame.Scale.x,
+                                                            frame.Offset.y + z64f(y) * frame.Scale.y);
+                ++count;
+            }
+        EXPECT_LT(std::abs(error / count), 0.0003) << level;
+    }
+}
+
 // The same, point by point.
 struct Slow {
     RVOElementSurfaceData* surface;
@@ -123,6 +150,10 @@ struct Slow {
         pass(1);
         pass(-1);
         RvoGeomCommon_ShrinkWeightMap(weights, 1, reachX, reachY);
+    }
+    z64s heightAt(z64s i) const { // halves away from zero
+        const z64s sum = heights[size_t(i)], weight = itemsOf<z32s>(weights.get())[i];
+        return (sum < 0 ? sum - weight / 2 : sum + weight / 2) / weight;
     }
     void pass(z32s sign) {
         const RvoSurfaceDataFrame& frame = surface->frame();
@@ -175,8 +206,7 @@ TEST_F(SurfaceResampleRawTest, CloudsWithoutIntensityMatchTheSlowWay) {
         const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
         EXPECT_EQ(*std::max_element(weights.begin(), weights.end()) > 65535, isHeaped);
         for (z64s i = 0; i < heights.count(); ++i)
-            ASSERT_EQ(heights.data[i],
-                      weights[i] > 1 ? slow.heights[size_t(i)] / weights[i] : surface->frame().ValidMinZ - 1)
+            ASSERT_EQ(heights.data[i], weights[i] > 1 ? slow.heightAt(i) : surface->frame().ValidMinZ - 1)
                 << i;
         surface->JobQueue = nullptr;
     }
@@ -203,7 +233,7 @@ TEST_F(SurfaceResampleRawTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
             const z32s weight = weights[i];
             const size_t pixel = size_t(i);
             ASSERT_EQ(mask[i], weight > 1) << i;
-            ASSERT_EQ(heights[i], weight > 1 ? slow.heights[pixel] / weight : frame.ValidMinZ - 1) << i;
+            ASSERT_EQ(heights[i], weight > 1 ? slow.heightAt(i) : frame.ValidMinZ - 1) << i;
             ASSERT_EQ(intensity[i], weight > 0 ? std::clamp<z64s>(slow.greys[pixel] / weight, 0, 255) : 0)
                 << i;
         }

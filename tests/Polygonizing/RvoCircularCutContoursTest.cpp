@@ -63,6 +63,30 @@ TEST(CircularCuts, PlainBarsHaveOneCircle) {
     }
 }
 
+// The tables hold a standard deviation over 1.8, for whoever has older ones.
+TEST(CircularCuts, ReportsShowHowRoundABarIs) {
+    CircularCutJob cuts;
+    cuts.scan.surround(4);
+    FlutedBar bar;
+    bar.frame = {10 / 10.01, 0, 0, 0, 0, 1, 0, 0, 0, 0, 10 / 9.99, 0}; // an oval
+    ASSERT_EQ(cuts.run(bar), 1);
+    ASSERT_EQ(cuts.circles(Kind::Cylinder).size(), 3u);
+    EXPECT_NEAR(cuts.circles(Kind::Cylinder)[1].deviation, 0.01 / std::sqrt(2) / 1.8, 0.0003);
+}
+
+TEST(CircularCuts, FlatsHaveNoCircle) {
+    CircularCutJob cuts;
+    cuts.scan.surround(4);
+    cuts.scan.noise = 0.002;
+    cuts.set(circularCutItem::fluteCount, 1);
+    FlutedBar bar;
+    bar.radius = 12;
+    bar.grooves = {{1e5 + 9.5, 0, 1e5}};
+    ASSERT_EQ(cuts.run(bar), 1);
+    expectCircles(cuts.circles(Kind::Circumscribed), 3, 12, 0, 0.01);
+    EXPECT_TRUE(cuts.circles(Kind::Concave).empty());
+}
+
 TEST(CircularCuts, WhatIsNotThereIsNotFound) {
     CircularCutJob cuts;
     cuts.scan.surround(4);

@@ -291,6 +291,14 @@ TEST_F(MapMeshing, JobsMeshTheirSensors) {
                               [](zPoint3d64f p) { return lengthOf(p) - 8; });
         EXPECT_EQ(check.borderEdges, 0) << command;
         EXPECT_NEAR(check.area, 4 * pi * 64, 2) << command;
+
+        // A sensor that stands nowhere can't be joined.
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(other), 1,
+                                                {.X = std::numeric_limits<z64f>::quiet_NaN()});
+        RvoGlobalParams_ResetErrorMessage(other.params());
+        RvoElement_Apply(other);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item)) << command;
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(other.params()), 3) << command;
     }
 }
 

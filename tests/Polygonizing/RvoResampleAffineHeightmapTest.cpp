@@ -87,6 +87,21 @@ TEST_F(ResampleAffineTest, AnIdentityChangesNothing) {
     }
 }
 
+TEST_F(ResampleAffineTest, WhatASensorDidNotSeeStaysEmpty) {
+    useSensors(2);
+    RvoResampleAffineHeightmap_SetSensorCount(tool, 2);
+    for (const z32s s : {0, 1}) scan(s, 200, 150, {0.1, 0.1, step}, {-10, 0, 0});
+    std::fill(scans[1].heights.begin(), scans[1].heights.end(), noHeight);
+    feedMaps();
+    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+    ASSERT_EQ(RvoResampleAffineHeightmap_RunMultiSensor(tool), 1);
+    for (const z32s s : {0, 1}) {
+        RVOElementSurfaceData_SetSensorIndex(surface, s);
+        const auto marks = valuesOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+        EXPECT_EQ(std::any_of(marks.begin(), marks.end(), [](z16s m) { return m > 0; }), s == 0);
+    }
+}
+
 TEST_F(ResampleAffineTest, UnusableInputIsRefused) {
     EXPECT_EQ(RvoResampleAffineHeightmap_Run(tool), -997);
     EXPECT_EQ(RvoResampleAffineHeightmap_RunMultiSensor(tool), 0);

@@ -148,6 +148,34 @@ TEST_F(StitchOffsetTest, PointsUnderOthersAreHidden) {
     EXPECT_LT(result.worst, 5) << result;
 }
 
+// Nor does anything hide what lies beside it, whichever way the profiles run in the map.
+TEST_F(StitchOffsetTest, TurnedSensorsSeeEverythingBesideHighPlaces) {
+    useSensors(1);
+    part = [](z64f x, z64f y) { return std::abs(x - 1) < 2.5 && std::abs(y + 2) < 2 ? 2.5 : 1; };
+    for (const z64f turn : {0, 37, 90, -90, 180}) {
+        place(0, {}, {.C = turn});
+        scans.clear();
+        scan(0, 240, 240, {0.1, 0.1, step}, {-12, -12, 0});
+        feedClouds();
+        ASSERT_EQ(run(clouds), 1);
+        EXPECT_GT(z64f(compare().count) * 0.01, 565) << turn;
+    }
+}
+
+// The rigid coordinate counts as it does elsewhere.
+TEST_F(StitchOffsetTest, SensorsStandWhereTheirRigidCoordinatesPutThem) {
+    placeInRows(1);
+    RvoSensorConfig_SetSensorRigidCoordinate(config, 0, {.X = 30});
+    scans.clear();
+    scan(0, 200, 150, {0.1, 0.1, step}, {0, 0, 0});
+    for (const z32s mode : {maps, clouds}) {
+        mode == maps ? feedMaps() : feedClouds();
+        ASSERT_EQ(run(mode), 1);
+        EXPECT_NEAR(compare().maxX, 50, 0.3) << mode;
+        EXPECT_LT(compare().worst, 2) << mode;
+    }
+}
+
 TEST_F(StitchOffsetTest, HeightsAreCorrectedAlongTheMotionWhateverIsReversed) {
     for (const bool isReversed : {false, true}) {
         useSensors(1);
@@ -174,6 +202,8 @@ TEST_F(StitchOffsetTest, UnusableInputIsRefused) {
     EXPECT_EQ(run(0), -997);
     placeInRows(2);
     for (Scan& scan : scans) std::fill(scan.heights.begin(), scan.heights.end(), noHeight);
+    feedMaps();
+    EXPECT_EQ(run(maps), -997);
     feedClouds();
     EXPECT_EQ(run(clouds), -997);
 }

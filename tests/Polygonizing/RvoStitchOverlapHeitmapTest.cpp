@@ -33,6 +33,7 @@ protected:
         scans.clear();
         for (z32s s = 0; s < RvoGlobalParams_SensorCount(params); ++s)
             scan(s, columns, frameRows, {spacing, spacing, step}, {-6, begin, 0});
+        for (z16s& height : scans.back().heights) height = z16s(isNegated ? -height : height);
         feedClouds();
         ASSERT_EQ(RvoStitchOverlapHeitmap_Run(tool, nullptr), 1);
         const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
@@ -49,7 +50,8 @@ protected:
     }
 
     std::function<z64f(z64f x, z64f y)> belt = [](z64f x, z64f y) { return 2 + 0.3 * x + 0.2 * y; };
-    z64f begin = 0; // what the sensors count y from
+    z64f begin = 0;         // what the sensors count y from
+    bool isNegated = false; // the last sensor's raw heights
     Owned<RvoStitchOverlapHeitmap> tool;
     std::vector<std::vector<z64f>> written;
     z64f originX = 0;
@@ -87,6 +89,37 @@ TEST_F(StitchOverlapTest, FramesJoinWithoutSeams) {
         EXPECT_EQ(holes, 0) << start;
         EXPECT_LT(worst, 2) << start;
         EXPECT_LT(std::abs(sum / z64f(count)), 0.1) << start;
+    }
+}
+
+// A box 16.4 mm wide, which each of the two sensors sees in part.
+TEST_F(StitchOverlapTest, SensorsStandWhereTheirCoordinatesPutThem) {
+    enum Placing { ByCoordinate, ByPose, ByRigidCoordinate, SecondIsReversed, BothAreReversed };
+    belt = [](z64f x, z64f) { return std::abs(x) < 8.2 ? 3 : 0; };
+    RvoGlobalParams_SetOverlapMode(params, 1);
+    for (const Placing placing :
+         {ByCoordinate, ByPose, ByRigidCoordinate, SecondIsReversed, BothAreReversed}) {
+        SCOPED_TRACE(placing);
+        useSensors(2);
+        for (const z32s s : {0, 1}) {
+            const z64f x = s == 0 ? -6 : 6;
+            const bool isMain = placing != ByPose && placing != ByRigidCoordinate;
+            RvoSensorConfig_SetSensorCoordinate(config, s, {.X = isMain ? x : 0, .Mode = 5});
+            RvoSensorConfig_SetSensorPoseCoordinate(config, s, {.X = placing == ByPose ? x : 0});
+            RvoSensorConfig_SetSensorRigidCoordinate(config, s, {.X = placing == ByRigidCoordinate ? x : 0});
+            const bool isReversed = placing == BothAreReversed || (placing == SecondIsReversed && s == 1);
+            RvoSensorConfig_SetSensorZReversed(config, isReversed, s);
+        }
+        isNegated = placing == SecondIsReversed;
+        RvoStitchOverlapHeitmap_Release(tool);
+        written.clear();
+        runFrame(0);
+        const std::vector<z64f>& row = written[frameRows / 2];
+        const z64s high =
+            std::count_if(row.begin(), row.end(), [](z64f z) { return std::abs(z - 3) < 0.01; });
+        const z64s low = std::count_if(row.begin(), row.end(), [](z64f z) { return std::abs(z) < 0.01; });
+        EXPECT_NEAR(z64f(high) * spacing, 16.4, 0.15);
+        EXPECT_NEAR(z64f(high + low) * spacing, 24, 0.6);
     }
 }
 

@@ -31,6 +31,7 @@ protected:
     virtual RvoTransform3D poseOf(z32s sensor) {
         const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(config, sensor);
         return RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) *
+               RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
                RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
     }
     // What stands above or below (x, y) of the sensor's frame.

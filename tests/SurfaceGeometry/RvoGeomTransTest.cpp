@@ -293,6 +293,24 @@ TEST(GeomTransTest, TakesWhatCounts) {
              part.addPlane({0, 0, 0}, {0, 0, 1})->block.Status = RvoItemStatus_Reference;
          },
          false, false},
+        // Groups list planes by size, so that the others take the place of one that is hidden.
+        {"a hidden plane of a group", shifted,
+         [](MovedPart& part) {
+             part.addGroup(planes);
+             part.addPlane({-4, 0, 2}, {0.2, 0.1, 1});
+             part.addPlane({5, 0, 2}, {-0.25, 0.05, 1});
+             part.addPlane({0, 6, 2}, {0.02, -0.3, 1})->block.Status = RvoItemStatus_Reference;
+         },
+         false, false},
+        {"planes in another order", shifted,
+         [](MovedPart& part) {
+             part.addGroup(planes);
+             RvoCoordinate& first = part.addPlane({-4, 0, 2}, {0.2, 0.1, 1})->block.Coordinate;
+             RvoCoordinate& second = part.addPlane({5, 0, 2}, {-0.25, 0.05, 1})->block.Coordinate;
+             part.addPlane({0, 6, 2}, {0.02, -0.3, 1});
+             std::swap(first, second);
+         },
+         false, false},
         {"a member without reference values", turned,
          [](MovedPart& part) {
              part.addPlane({0, 0, 0}, {0, 0, 1});
