@@ -10,6 +10,7 @@
 #include "Polygonizing/Unwrapping/BasePlane.h"
 #include "Polygonizing/Unwrapping/PartTemplate.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
+#include "Polygonizing/Unwrapping/StepMesh.h"
 #include "Utilities/PoseFit.h"
 
 #include <numeric>
@@ -69,6 +70,7 @@ private:
     // ---- one scan
 
     zResult measure(z32s index, z32s frame) {
+        constexpr z32s gapPairs = 5;
         PartMap part(surface_, SteppedPart::columns);
         TRY(part.readMaps(frame));
         if (index == 0) TRY(align(part));
@@ -85,8 +87,12 @@ private:
         TRY(part.unroll());
         SteppedPart shape;
         TRY(shape.fit(part, item_));
-        TRY(findShape(shape.signal(0), scan.upper));
-        TRY(findShape(shape.signal(1), scan.lower));
+        Buffer<ClosedContour> outlines; // too much for a stack
+        TRY(outlines.allocate(2));
+        TRY(findShape(shape.signal(0), outlines[0], scan.upper));
+        TRY(findShape(shape.signal(1), outlines[1], scan.lower));
+        if (!state_.isLost)
+            TRY(giveStepMesh(part, {outlines[0], outlines[1], gapPairs, 0}, scanCount_ > 1 && index == 0));
         TRY(findEdgeAndGap(part, 0.5, scan.edge));
         TRY(findRod(part, steppedPartItem::rodHeight.of(item_), 1, scan.rod));
         const z64s size = shape.signals.size();
@@ -100,17 +106,17 @@ private:
         }
         return 1;
     }
-    zResult findShape(const z64f* radii, OutlineShape& shape) {
-        Buffer<ClosedContour> contour; // too much for a stack
-        TRY(contour.allocate(1));
-        if (!contour[0].fit(radii)) return refuse(noFit, 1);
-        shape = {contour[0].ellipse, contour[0].deviation};
+    zResult findShape(const z64f* radii, ClosedContour& outline, OutlineShape& shape) {
+        if (!outline.fit(radii)) return refuse(noFit, 1);
+        shape = {outline.ellipse, outline.deviation};
         return 1;
     }
     // Puts the origin in the middle of the lower outline, at the height of the step, with x along its long
     // axis and z upright on the plane of the mark.
     zResult align(PartMap& part) {
         constexpr z32s rounds = 3;
+        Buffer<ClosedContour> outline;
+        TRY(outline.allocate(1));
         for (z32s round = 0; round < rounds; ++round) {
             bool isFound = false;
             TRY(standOnMark(part, baseMarkOf(item_), steppedPartItem::depth.of(item_), isFound));
@@ -118,7 +124,7 @@ private:
             SteppedPart shape;
             OutlineShape lower;
             TRY(shape.fit(part, item_));
-            TRY(findShape(shape.signal(1), lower));
+            TRY(findShape(shape.signal(1), outline[0], lower));
             if (state_.isLost) return 1;
             part.axis = part.axis * motionOf(lower.ellipse.centreX, lower.ellipse.centreY,
                                              lower.ellipse.angle * degreesPerRadian);

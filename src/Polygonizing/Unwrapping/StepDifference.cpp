@@ -7,6 +7,7 @@
 #include "Polygonizing/Unwrapping/BasePlane.h"
 #include "Polygonizing/Unwrapping/PartTemplate.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
+#include "Polygonizing/Unwrapping/StepMesh.h"
 
 namespace {
 
@@ -69,8 +70,17 @@ private:
     zResult findOutlines(const PartMap& part, bool& isFound) {
         SteppedPart shape;
         TRY(shape.fit(part, item_));
-        isFound = find(shape.signal(0), memory_[0].upper) && find(shape.signal(1), memory_[0].lower);
-        if (!isFound || !usesMarks()) return 1;
+        Buffer<ClosedContour> contours; // too much for a stack
+        TRY(contours.allocate(2));
+        isFound = contours[0].fit(shape.signal(0)) && contours[1].fit(shape.signal(1));
+        if (!isFound) return 1;
+        read(contours[0], memory_[0].upper);
+        read(contours[1], memory_[0].lower);
+        TRY(giveStepMesh(part,
+                         {contours[0], contours[1], steppedPartItem::gapPairs.of(item_),
+                          steppedPartItem::firstAngle.of(item_)},
+                         false));
+        if (!usesMarks()) return 1;
         PartMark edge, rod;
         TRY(findEdgeAndGap(part, template_.edge.height / 2, edge));
         TRY(findRod(part, template_.rod.height, 0.5, rod));
@@ -80,14 +90,11 @@ private:
         return 1;
     }
     bool usesMarks() const { return steppedPartItem::usesMarks.of(item_) == 1; }
-    bool find(const z64f* seen, Outline& outline) const {
-        Buffer<ClosedContour> contour; // too much for a stack
-        if (contour.allocate(1) != 1 || !contour[0].fit(seen)) return false;
-        const FittedConic& ellipse = contour[0].ellipse;
+    void read(const ClosedContour& contour, Outline& outline) const {
+        const FittedConic& ellipse = contour.ellipse;
         outline.x = ellipse.centreX, outline.y = ellipse.centreY;
         outline.angle = usesMarks() ? 0 : ellipse.angle;
-        moveOutline(contour[0].radii, 0, 0, outline.angle - ellipse.angle, outline.radii);
-        return true;
+        moveOutline(contour.radii, 0, 0, outline.angle - ellipse.angle, outline.radii);
     }
 
     // With h, the first wave of the difference, as the upper outline's place within its frame, the lower one

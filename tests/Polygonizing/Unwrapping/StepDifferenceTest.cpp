@@ -2,7 +2,11 @@
 #include "Polygonizing/Unwrapping/TurnedPart.h"
 #include "Scratch.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
+
 #include "InfoManage/Items/TransformItem.h"
+#include "MeshData/RvoGeomBcd.h"
+#include "Platform/zFile.h"
 #include "Utilities/RvoPolynomial.h"
 
 namespace {
@@ -110,6 +114,34 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
             job.expect(std::string(pair) + "After2", upperSize * lobedOval(a) - lobedOval(a), 0.01);
         }
     }
+}
+
+// On the part's mesh, as its user sees it: all gaps are the same where both outlines are alike.
+TEST_F(StepDifference, MarksTheOutlinesOnTheMesh) {
+    const Scratch folder;
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAlignExternal);
+    ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1), 1);
+    RvoGlobalParams_SetStoreBcdFile(job.params(), 1);
+    RvoGlobalParams_SetOutputPath(job.params(), (folder.path() + "/").c_str());
+    arrange({});
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    EXPECT_TRUE(zFile_Exists(RvoGlobalParams_CurrentBcdFileName(job.params())));
+    RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job));
+    ASSERT_TRUE(mesh);
+    EXPECT_GT(RvoGeomBcd_FacetCount(mesh), 100000);
+    z32s gaps = 0;
+    for (RvoElemFeature* gap :
+         itemsOf<RvoElemFeature*>(RvoElementMapIO_FeatureMap(RvoGeomBcd_ElementMapIO(mesh)))) {
+        RvoElementItem* const up = itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(gap))[0];
+        const RvoCoordinate at = RvoElementItem_Coordinate(up);
+        const z64f radius = lobedOval(std::atan2(at.Y, at.X));
+        EXPECT_NEAR(std::hypot(at.X, at.Y), upperSize * radius, 0.02) << RvoElemFeature_Label(gap);
+        EXPECT_NEAR(RvoElemFeature_Value(gap), (upperSize - 1) * radius, 0.02) << RvoElemFeature_Label(gap);
+        ++gaps;
+    }
+    EXPECT_EQ(gaps, 10);
 }
 
 // The settings keep them with the part that others are compared with.
