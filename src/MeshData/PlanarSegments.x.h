@@ -51,6 +51,7 @@ public:
         }
         TRY(useSound(isUsed));
         TRY(search());
+        TRY(joinTerraces());
         if (isMissingMuch()) {
             CoarseMesh coarse;
             PlanarSegments rough;
@@ -90,6 +91,9 @@ private:
     }
     zResult search();
     zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
+    zResult joinTerraces();
+    zResult findExact(Buffer<z8u>& isExact) const;
+    zResult joinTerrace(const Buffer<z32s>& members, z64f step);
     bool isMissingMuch() const;
     zResult take(const ModelFaces& model);
     zResult take(const PlanarSegments& rough, const CoarseMesh& coarse);

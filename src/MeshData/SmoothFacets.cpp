@@ -111,8 +111,8 @@ zResult SmoothFacets::smoothMiddles() {
 
 // How far vertices lie off the middles around them; the median leaves out edges.
 zResult SmoothFacets::findNoise() {
-    Buffer<z32f> distances;
-    TRY(distances.reserve(vertices.count));
+    Buffer<z32f> values;
+    TRY(values.reserve(vertices.count));
     for (z64s i = 0; i < vertices.count; ++i) {
         const zPoint3d64f own = toDouble(vertices[i]);
         zPoint3d64f sum = {}, normal = {};
@@ -124,13 +124,14 @@ zResult SmoothFacets::findNoise() {
         }
         if (uses == 0) continue;
         const z64f distance = std::abs(dot(sum, normalized(normal))) / z64f(2 * uses);
-        if (std::isfinite(distance)) TRY(distances.append(z32f(distance)));
+        if (std::isfinite(distance)) TRY(values.append(z32f(distance)));
     }
     constexpr z64f ofMedian = 1.4826, ofSixNeighbours = 1.0801; // sqrt(1 + 1 / 6)
-    noise = medianOf(distances) * ofMedian / ofSixNeighbours;
-    constexpr z64f most = 0.13; // distances between vertices
-    z64f area = 0;
-    for (const z32f own : areas) area += own;
-    isNoisy = noise > most * std::sqrt(2 * area / z64f(std::max<z64s>(facets.count, 1)));
+    noise = medianOf(values) * ofMedian / ofSixNeighbours;
+    values.clear();
+    for (const z32f area : areas)
+        if (area > 0) TRY(values.append(area));
+    spacing = std::sqrt(2 * medianOf(values));
+    isNoisy = noise > 0.13 * spacing;
     return 1;
 }

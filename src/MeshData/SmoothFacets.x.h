@@ -28,6 +28,7 @@ public:
     Buffer<z32f> areas;
     Buffer<z32f> turns;   // between a facet and that neighbour on its side of all edges that is turned most
     z32f usualTurn = 0;   // their median
+    z64f spacing = 0;     // of the vertices, mm
     z64f noise = 0;       // of the vertices along their normals, mm
     bool isNoisy = false; // low steps can't be told from noise; edges aren't kept sharp
 

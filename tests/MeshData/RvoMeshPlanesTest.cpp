@@ -245,9 +245,10 @@ TEST(MeshPlanesTest, BearsWildPoints) {
 
 // Heights are whole steps, in pixels; the noise before rounding is a share of them.
 TEST(MeshPlanesTest, FindsSlopesInSteps) {
-    for (const z64f noise : {0.3, 0.5, 1.})
+    for (const z64f noise : {0., 0.1, 0.3, 0.5, 1.})
         for (const z64f step : {0.01, 0.2, 1., 2.})
             for (const z64f slope : {0.3, 5., 20.}) {
+                if (noise < 0.3 && step >= 1 && slope < 5) continue; // a single terrace
                 std::mt19937 random(7);
                 std::normal_distribution<z64f> deviation(0, noise);
                 const z64f rise = std::tan(slope * radiansPerDegree);
@@ -260,6 +261,15 @@ TEST(MeshPlanesTest, FindsSlopesInSteps) {
                 EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
                 EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, slope, 0.1) << noise << " " << step;
             }
+    for (const z64f step : {0.2, 2.}) {
+        const auto roll = gridMesh(200, 120, [&](z32s x, z32s) {
+            return step * std::round(std::sqrt(9e4 - (x - 100) * (x - 100)) / step);
+        });
+        ASSERT_EQ(RvoGeomBcd_SetRange(roll), 1);
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(roll, plane, 1), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(plane)) << step;
+    }
 }
 
 TEST(MeshPlanesTest, FindsTheFacesOfModels) {
