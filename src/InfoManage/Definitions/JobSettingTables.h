@@ -12,6 +12,7 @@ struct SettingTable {
     JobSetting::Show show;
     JobSetting::Ask shown = nullptr; // null: always
     JobSetting::Ask count = nullptr; // null: 0
+    JobSetting::See seen = nullptr;  // the rows have a say only where this is `shown`, or null
 };
 
 extern const SettingTable unitSettings, filterSettings, simulatorSettings;
@@ -39,6 +40,16 @@ inline constexpr SettingKind position = {RvoDefineType_Float, slotOfAxis};
 inline constexpr SettingKind milliseconds = {RvoDefineType_Float, -1, 50};
 inline constexpr SettingKind unitless = {RvoDefineType_Float};
 
+constexpr SettingKind named(SettingKind kind, const char* name) {
+    kind.name = name;
+    return kind;
+}
+// A choice with its options. These must stand here or in a constant, never in a function's argument.
+#define OFFERS(...)                                                                                          \
+    { .type = RvoDefineType_Int, .options = __VA_ARGS__ }
+#define OFFERS_PLAIN(...)                                                                                    \
+    { .type = RvoDefineType_Int, .isStoredPlain = true, .options = __VA_ARGS__ }
+
 // ---- columns
 
 #define READ(...) [](const SettingPlace& at) -> SettingValue { return (void)at, __VA_ARGS__; }
@@ -47,6 +58,10 @@ inline constexpr SettingKind unitless = {RvoDefineType_Float};
 #define ASK(...) [](const SettingPlace& at) -> z32s { return (void)at, __VA_ARGS__; }
 #define ALWAYS ASK(1)
 #define NEVER ASK(0)
+#define SEEN(...) [](const SettingPlace& at) -> Sight { return (void)at, sight(__VA_ARGS__); }
+#define AS_BUILT SEEN(Sight::asBuilt)
+#define PARAM(Name) RvoGlobalParams_##Name(at.params)
+#define CONFIG_VALUE(Name) RvoSensorConfig_##Name(at.config)
 
 // A getter and a setter of the job's settings; with a flag, the setter takes it too, and it offers the
 // setting.

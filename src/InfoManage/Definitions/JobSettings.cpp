@@ -54,6 +54,23 @@ const JobSetting* findIn(const SettingTable& table, z32s number) {
     return nullptr;
 }
 
+struct FoundSetting {
+    const SettingTable* table;
+    const JobSetting* row;
+};
+FoundSetting findRow(z32s key, z32s ident) {
+    if (ident < 0) return {};
+    const z32s number = partsOf(key, ident).number;
+    for (const SettingTable* table : tables)
+        if (table->key == key)
+            if (const JobSetting* row = findIn(*table, number)) return {table, row};
+    const bool isShared = isSharedByBodies(key, ident);
+    for (const SettingTable& body : bodySettings())
+        if (body.key == key || (isShared && isSharedByBodies(body.key, ident)))
+            if (const JobSetting* row = findIn(body, number)) return {&body, row};
+    return {};
+}
+
 }
 
 SettingValue::operator z32s() const { return toInt32(number); }
@@ -62,17 +79,17 @@ SettingPlace placeOf(RvoElement* element, z32s key, z32s ident) {
     return {element, element->GlobalParams, element->SensorConfig, key, partsOf(key, ident).index};
 }
 
-const JobSetting* findSetting(z32s key, z32s ident) {
-    if (ident < 0) return nullptr;
-    const z32s number = partsOf(key, ident).number;
-    for (const SettingTable* table : tables)
-        if (table->key == key)
-            if (const JobSetting* row = findIn(*table, number)) return row;
-    const bool isShared = isSharedByBodies(key, ident);
-    for (const SettingTable& body : bodySettings())
-        if (body.key == key || (isShared && isSharedByBodies(body.key, ident)))
-            if (const JobSetting* row = findIn(body, number)) return row;
-    return nullptr;
+const JobSetting* findSetting(z32s key, z32s ident) { return findRow(key, ident).row; }
+
+Sight sightOf(RvoElement* element, z32s key, z32s ident) {
+    const auto [table, row] = findRow(key, ident);
+    if (!row || table->key != key) return Sight::asBuilt;
+    const SettingPlace at = placeOf(element, key, ident);
+    const Sight group = table->seen ? table->seen(at) : Sight::shown;
+    if (group != Sight::shown) return group;
+    if (row->seen) return row->seen(at);
+    const JobSetting::Ask shown = row->shown ? row->shown : table->shown;
+    return sight((!row->offered || row->offered(at)) && (!shown || shown(at)));
 }
 
 SettingValue valueOf(RvoElemDefine* definition, const SettingKind& kind) {

@@ -1,19 +1,35 @@
 // The settings of a job that the host sees as definitions, apart from those of its items: one table for each
 // group.
 //
-// A row says how a setting is read, written and shown. The list of definitions is built by the rows
-// (RVOElementDescribe), and refreshed and written back by the same ones (RVOElementToolInfo), so that a
-// definition which the host leaves alone never changes the job.
+// A row is all there is to know about a setting: its number, label and kind, how it is read and written, and
+// when the host sees it. The list of definitions is built by the rows (RVOElementDescribe), and refreshed and
+// written back by the same ones (RVOElementToolInfo), so that a definition which the host leaves alone never
+// changes the job.
 //
-//     {38, choice, EDIT(CmmCoordinate, CmmCoordinateEditable)},
-//     {94, choice, VALUE(SensorTopCount), IF(SensorCountEditable), HAS_TOP, BY(SensorMaxCount)},
+//     {RvoJobSetting_InvertY, "Invert Y Direction", toggle, EDIT(InvertY, InvertYEditable)},
+//     {RvoJobSetting_CameraCount, "Camera Count", OFFERS({.word = "Camera"}), VALUE(CameraCount),
+//      IF(CameraCountEditable), ALWAYS, IF(CameraMaxCount)},
 #pragma once
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
 
+#include <initializer_list>
 #include <span>
 
 struct RvoElement;
+
+// Settings of the measuring system that need more than their rows.
+enum SystemSetting : z32s {
+    SystemSetting_ShownSensor = 1,
+    SystemSetting_ShownAxis = 30,
+    SystemSetting_AxisUsed = 31,
+    SystemSetting_ShownFrame = 40,
+    SystemSetting_StreamOffset = 58,
+    SystemSetting_SensorModel = 62,
+    SystemSetting_AxisPosition = 63,
+    SystemSetting_SensorAxis = 68
+};
+enum CameraSetting : z32s { CameraSetting_ShownCamera = 0, CameraSetting_Calibrated = 3 };
 
 // Where a setting lies: the objects of the job, and which sensor, axis, frame or camera.
 struct SettingPlace {
@@ -22,7 +38,6 @@ struct SettingPlace {
     RvoSensorConfig* config; // null when the job has none
     z32s key;                // of the group
     z32s index;              // 0 for what there is only once
-    z32s number = 0;         // of the setting, where a rule stands for several
 };
 
 // A value in the job's own form: codes, millimetres, degrees, milliseconds.
@@ -40,12 +55,39 @@ struct SettingValue {
     const char* text = nullptr;
 };
 
+struct SettingOption {
+    static constexpr z32s noCode = -0x7FFFFFFF;
+    constexpr SettingOption(const char* label_, z32s code_ = noCode) : label(label_), code(code_) {}
+    const char* label;
+    z32s code;
+};
+
+struct SettingOptions {
+    std::initializer_list<SettingOption> list = {};
+    z32s offset = 0;            // what the first option stands for
+    z32s count = 0;             // of options that are numbers
+    const char* word = nullptr; // in front of each number
+    bool hasNoCodes = false;    // although the host is shown a list of codes
+};
+
 struct SettingKind {
     RvoDefineType type;
     z32s unitSlot = -1;         // of a number: the RvoUnitSlot whose unit the host sees
     z32s unit = 2;              // where no slot stands
     bool isStoredPlain = false; // a choice whose offset of options doesn't count
+    SettingOptions options = {};
+    const char* name = nullptr; // null: the group's word with the ident
 };
+
+// Whether the host sees a setting that is in its list.
+enum class Sight {
+    hidden,
+    shown,
+    evenDisabled, // shown, although its definition is disabled
+    asBuilt       // it stays as it was when the list was built
+};
+constexpr Sight sight(z32s isShown) { return isShown ? Sight::shown : Sight::hidden; }
+constexpr Sight sight(Sight is) { return is; }
 
 // Everything that the builders of definitions ask for.
 struct NewDefinition {
@@ -62,21 +104,28 @@ struct JobSetting {
     using Read = SettingValue (*)(const SettingPlace& at);
     using Write = zResult (*)(const SettingPlace& at, SettingValue value);
     using Ask = z32s (*)(const SettingPlace& at);
+    using See = Sight (*)(const SettingPlace& at);
     using Show = zResult (*)(const NewDefinition& made);
 
     z32s number; // the ident, without what the index adds to it
+    // "{axis}" stands for the word of an axis, "{number}" for that of a sensor, frame or camera, where there
+    // are several. Null: the builder finds it.
+    const char* label;
     SettingKind kind;
     Read read;
     Write write;           // null for what the host can't change
-    Ask offered = nullptr; // null: always
-    Ask shown = nullptr; // when the list is built; later the visibility pass decides. Null: as the table says
-    Ask count = nullptr; // or bits: what the options go by. Null: as the table says
-    Show show = nullptr; // the builder. Null: the table's
+    Ask offered = nullptr; // whether it gets into the list. Null: always
+    Ask shown = nullptr;   // in a new list. Null: as the table says
+    Ask count = nullptr;   // or bits: what the options go by. Null: as the table says
+    See seen = nullptr;    // from then on. Null: while it would be offered and shown in a new list
+    Show show = nullptr;   // the builder. Null: the table's
 };
 
 // The place and the row that a definition stands for; the row is null when no table has it.
 SettingPlace placeOf(RvoElement* element, z32s key, z32s ident);
 const JobSetting* findSetting(z32s key, z32s ident);
+// Of the settings that stand in the host's list.
+Sight sightOf(RvoElement* element, z32s key, z32s ident);
 
 // Between the job's own form of a value and that of a definition: a choice less the offset of its options, a
 // number in its unit.

@@ -1,10 +1,13 @@
 // The settings of the job as a whole: units, filters of the input, processing, outputs, files, the robot, the
 // simulator, and the polynomials against distortion.
-#include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/JobSettingTables.h"
+#include "InfoManage/Definitions/RvoElemDefineTables.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoPolynomial.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -67,18 +70,72 @@ z32s isMeshOutputOffered(RvoGlobalParams* params) {
            RvoGlobalParams_OutputElementSurfaceData(params) && RvoGlobalParams_CloneGenerticEditable(params);
 }
 
+bool isOneOf(z32s value, std::initializer_list<z32s> values) {
+    return std::ranges::find(values, value) != values.end();
+}
+
 // Scans along a line go from a start to an end, those along a circle around a centre too.
-constexpr z32s line = 1, circle = 2, curve = 3;
-z32s robotScans(RvoGlobalParams* params, z32s mode) { return RvoGlobalParams_RobotScanMode(params) == mode; }
+constexpr z32s live = 0, line = 1, circle = 2, curve = 3;
+bool robotScans(const SettingPlace& at, std::initializer_list<z32s> modes) {
+    return isOneOf(PARAM(RobotScanMode), modes);
+}
+bool isRobotShown(const SettingPlace& at) {
+    return RvoSensorConfig_AxisUsed(at.config, RvoAxisSlot_Robot) &&
+           (!RvoSensorConfig_DisplayAxisIndexEditable(at.config) ||
+            RvoSensorConfig_DisplayAxisIndex(at.config) == RvoAxisSlot_Robot);
+}
+
+// The host may choose a resolution of its own, which some settings go with.
+bool hasOwnResolution(RvoGlobalParams* params) {
+    return !RvoGlobalParams_ResampleModeEditable(params) ||
+           RvoGlobalParams_ResampleMode(params) == RvoResolutionMode_Customized;
+}
+bool isOutputSizeShown(RvoGlobalParams* params, z32s editable) {
+    if (!editable) return false;
+    if (RvoGlobalParams_ResampleModeEditable(params)) return hasOwnResolution(params);
+    return !choosesMode(params) || RvoGlobalParams_WorkingMode(params) == 0;
+}
+// Parts that pass by one after the other are told apart in these modes.
+bool isPartSizeShown(RvoGlobalParams* params) {
+    return RvoGlobalParams_MinimumHeightEditable(params) &&
+           isOneOf(RvoGlobalParams_OverlapMode(params), {3, 4}) && hasOwnResolution(params);
+}
+
+bool isViewerOffered(RvoGlobalParams* params) {
+    if (!RvoGlobalParams_UseBcdViewerEditable(params) || !RvoGlobalParams_BcdViewerExists(params))
+        return false;
+    return RvoGlobalParams_MeshOutputUsed(params) ||
+           !isOneOf(RvoGlobalParams_ProfileRecordingMode(params),
+                    {RvoCommand_CylinderUnwrap, RvoCommand_DistortionResample, RvoCommand_TireSurface});
+}
+
+bool isSensorSelected(const SettingPlace& at) {
+    const z32s sensor = RvoSensorConfig_DisplaySensorIndex(at.config);
+    return !RvoSensorConfig_DisplaySensorIndexEditable(at.config) ||
+           (sensor >= 0 && sensor < PARAM(SensorCount));
+}
+
+z32s isSimulatorShown(const SettingPlace& at) { return PARAM(UseSimulator) && PARAM(DisplaySimulatorParams); }
+bool isSimulatedBodyShown(const SettingPlace& at) {
+    return isSimulatorShown(at) && PARAM(CalibrationBodyType) > 0;
+}
 
 // ---- units and filters
 
-#define UNIT(slot)                                                                                           \
+// The options of each slot begin with the first of its unit codes.
+#define UNIT(slot, label, name_, ...)                                                                        \
     {                                                                                                        \
-        slot, choice, READ(RvoGlobalParams_UnitMode(at.params, slot)),                                       \
-            WRITE(setUnit(at.params, slot, value)), ASK(RvoGlobalParams_UnitModeEditable(at.params, slot))   \
+        slot, label, {.type = RvoDefineType_Int, .options = {{__VA_ARGS__}, 10 * slot}, .name = name_},      \
+            READ(RvoGlobalParams_UnitMode(at.params, slot)), WRITE(setUnit(at.params, slot, value)),         \
+            ASK(RvoGlobalParams_UnitModeEditable(at.params, slot))                                           \
     }
-constexpr JobSetting units[] = {UNIT(1), UNIT(2), UNIT(3), UNIT(4), UNIT(5)};
+constexpr JobSetting units[] = {
+    UNIT(1, "Length Units", "LengthUnits", "mm", "cm", "dm", "m", "um"),
+    UNIT(2, "Area Units", "AreaUnits", "mm2", "cm2", "dm2", "m2", "um2"),
+    UNIT(3, "Volume Units", "VolumeUnits", "mm3", "cm3", "dm3", "m3", "um3"),
+    UNIT(4, "Angle Units", "AngleUnits", "deg", "rad"),
+    UNIT(5, "Time Units", "TimeUnits", "ms", "us", "sec", "min", "h", "day"),
+};
 
 zResult showUnit(const NewDefinition& made) {
     return RvoElemDefine_SetEditUnit(made.definition, made.number, made.value);
@@ -88,116 +145,185 @@ zResult showUnit(const NewDefinition& made) {
 #define FILTER(Getter, Setter)                                                                               \
     READ(RvoGlobalParams_##Getter(at.params)), WRITE(RvoGlobalParams_Set##Setter(at.params, value))
 // clang-format off
+constexpr SettingKind window = {.type = RvoDefineType_Int, .unit = points, .options = numbers(1, 10)};
 constexpr JobSetting filters[] = {
-    {0, toggle, FILTER(SmoothingUsed, SmoothUsed), IF(SmoothingEditable), ALWAYS, {}, SHOW(FilteringUseSmmoth)},
-    {1, choice, FILTER(SmoothingWidth, SmoothWidth), IF(SmoothingEditable), IF(SmoothingUsed), {},
-     SHOW_IF_VISIBLE(FilteringSmmothWindow)},
-    {3, toggle, FILTER(GapsFillingUsed, GapsFillUsed), IF(GapsFillingEditable), ALWAYS, {},
-     SHOW(FilteringFillGaps)},
-    {4, choice, FILTER(GapsFillingWidth, GapsFillWidth), IF(GapsFillingEditable), IF(GapsFillingUsed), {},
-     SHOW_IF_VISIBLE(FilteringGapsWindow)},
-    {5, toggle, FILTER(OutlierEliminatingUsed, OutlierEliminateUsed), IF(OutlierEliminatingEditable), ALWAYS, {},
-     SHOW(FilteringUseOutlier)},
-    {6, choice, FILTER(OutlierEliminatingWidth, OutlierEliminateWidth), IF(OutlierEliminatingEditable),
-     IF(OutlierEliminatingUsed), {}, SHOW_IF_VISIBLE(FilteringOutlierWindow)},
-    {7, length, VALUE(OutlierTolerance), IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed), {},
+    {0, "Smoothing", named(toggle, "PerformSmoothing"), FILTER(SmoothingUsed, SmoothUsed),
+     IF(SmoothingEditable), ALWAYS, {}, AS_BUILT, SHOW(FilteringUseSmmoth)},
+    {1, "Smooth Window", named(window, "SmoothWindow"), FILTER(SmoothingWidth, SmoothWidth), IF(SmoothingEditable),
+     IF(SmoothingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringSmmothWindow)},
+    {3, "Fill Gaps", named(toggle, "FillGaps"), FILTER(GapsFillingUsed, GapsFillUsed), IF(GapsFillingEditable),
+     ALWAYS, {}, AS_BUILT, SHOW(FilteringFillGaps)},
+    {4, "Gaps Width", named(window, "GapWindow"), FILTER(GapsFillingWidth, GapsFillWidth), IF(GapsFillingEditable),
+     IF(GapsFillingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringGapsWindow)},
+    {5, "Outlier Removal", named(toggle, "EliminateOutlier"), FILTER(OutlierEliminatingUsed, OutlierEliminateUsed),
+     IF(OutlierEliminatingEditable), ALWAYS, {}, {}, SHOW(FilteringUseOutlier)},
+    {6, "Outlier Width", named(window, "OutlierWindow"), FILTER(OutlierEliminatingWidth, OutlierEliminateWidth),
+     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringOutlierWindow)},
+    {7, "Outlier Amplitude", named(length, "OutlierAmplutude"), VALUE(OutlierTolerance),
+     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed), {}, {},
      SHOW(FilteringOutlierAmplitude, made.unit, made.visible)},
 };
 
 // ---- processing
 
 constexpr JobSetting processing[] = {
-    {RvoJobSetting_StartProcessing, toggle, EDIT(StartProcessing, StartProcessingEditable)},
-    {RvoJobSetting_FrameReset, toggle, EDIT(FrameResetUsed, FrameResetEditable)},
-    {RvoJobSetting_Recording, toggle, READ(RvoGlobalParams_ProfileRecordingState(at.params) > RvoRecordingState_Ready), WRITE(setRecording(at.params, value)),
-     IF(ProfileRecordingState), {}, {}, showOff},
+    {RvoJobSetting_StartProcessing, "Enable Processing", toggle, EDIT(StartProcessing, StartProcessingEditable)},
+    {RvoJobSetting_FrameReset, "Reset On Start", toggle, EDIT(FrameResetUsed, FrameResetEditable)},
+    {RvoJobSetting_Recording, "Start Recording", toggle,
+     READ(RvoGlobalParams_ProfileRecordingState(at.params) > RvoRecordingState_Ready),
+     WRITE(setRecording(at.params, value)), IF(ProfileRecordingState), {}, {}, {}, showOff},
 };
 
 // ---- the job
 
 constexpr JobSetting ownMesh[] = {
-    {RvoJobSetting_CloneGeneric, toggle, READ(RvoGlobalParams_CloneGenerticEnabled(at.params)),
-     WRITE(RvoGlobalParams_SetCloneGenerticEnabled(at.params, value, RvoGlobalParams_CloneGenerticEditable(at.params))),
-     ASK(isMeshOutputOffered(at.params))},
+    {RvoJobSetting_CloneGeneric, "Output Own Mesh", toggle,
+     READ(RvoGlobalParams_CloneGenerticEnabled(at.params)),
+     WRITE(RvoGlobalParams_SetCloneGenerticEnabled(at.params, value, PARAM(CloneGenerticEditable))),
+     ASK(isMeshOutputOffered(at.params)), {}, {}, SEEN(PARAM(CloneGenerticEditable))},
 };
 
+constexpr SettingOptions fileRequests = {{"Normal", "Load", "Save", "Delete"}}; // RvoFileRequest
+
+// Options with a word are counts: "1 Sensor", "2 Sensors".
 constexpr JobSetting job[] = {
-    {RvoJobSetting_CmmCoordinate, choice, EDIT(CmmCoordinate, CmmCoordinateEditable)},
-    {RvoJobSetting_WorkingMode, choice, EDIT(WorkingMode, WorkingModeEditable)},
-    {RvoJobSetting_RotationCenter, toggle, EDIT(RotationCenterUsed, RotationCenterEditable)},
-    {RvoJobSetting_SensorCount, choice, VALUE(SensorCount), IF(SensorCountEditable), ALWAYS, IF(SensorMaxCount)},
-    {RvoJobSetting_SensorTopCount, choice, VALUE(SensorTopCount), IF(SensorCountEditable), ASK(RvoGlobalParams_SensorLayout(at.params) >= 2),
+    {RvoJobSetting_CmmCoordinate, "Coordinate Order",
+     OFFERS({{"X Y Z", "No. X Y Z", "(-Y) X Z", "No. (-Y) X Z"}}), EDIT(CmmCoordinate, CmmCoordinateEditable)},
+    {RvoJobSetting_WorkingMode, "Working Mode", OFFERS({{"Resampling", "Alignment"}}),
+     EDIT(WorkingMode, WorkingModeEditable)},
+    {RvoJobSetting_RotationCenter, "Rotation Center as Origin", toggle,
+     EDIT(RotationCenterUsed, RotationCenterEditable)},
+    {RvoJobSetting_SensorCount, "Sensor Count", OFFERS({.offset = 1, .word = "Sensor"}), VALUE(SensorCount),
+     IF(SensorCountEditable), ALWAYS, IF(SensorMaxCount)},
+    {RvoJobSetting_SensorTopCount, "Top Sensor Count", OFFERS({.offset = 1, .word = "Sensor"}),
+     VALUE(SensorTopCount), IF(SensorCountEditable), ASK(RvoGlobalParams_SensorLayout(at.params) >= 2),
      IF(SensorMaxCount)},
-    {RvoJobSetting_CameraCount, choice, VALUE(CameraCount), IF(CameraCountEditable), ALWAYS, IF(CameraMaxCount)},
-    {RvoJobSetting_FrameCount, choice, READ(RvoGlobalParams_FrameCount(at.params)),
-     WRITE(RvoGlobalParams_SetFrameCount(at.params, value, RvoGlobalParams_FrameMaxCount(at.params),
-                                         RvoGlobalParams_FrameCountEditable(at.params))),
+    {RvoJobSetting_CameraCount, "Camera Count", OFFERS({.word = "Camera"}), VALUE(CameraCount),
+     IF(CameraCountEditable), ALWAYS, IF(CameraMaxCount)},
+    {RvoJobSetting_FrameCount, "Frame Count", OFFERS({.offset = 1, .word = "Frame"}),
+     READ(RvoGlobalParams_FrameCount(at.params)),
+     WRITE(RvoGlobalParams_SetFrameCount(at.params, value, PARAM(FrameMaxCount), PARAM(FrameCountEditable))),
      IF(FrameCountEditable), ALWAYS, IF(FrameMaxCount)},
-    {RvoJobSetting_LiveFrameCount, choice, READ(RvoGlobalParams_LiveFrameCount(at.params)),
+    {RvoJobSetting_LiveFrameCount, "Live Frame Count", choice, READ(RvoGlobalParams_LiveFrameCount(at.params)),
      WRITE(RvoGlobalParams_SetLiveFrameCount(at.params, value, RvoGlobalParams_LiveFrameMaxCount(at.params),
                                              RvoGlobalParams_LiveFrameEditable(at.params))),
      IF(LiveFrameEditable)},
-    {RvoJobSetting_LiveFrameTimeOut, choice, EDIT(LiveFrameTimeOut, LiveFrameTimeOutEditable)},
-    {RvoJobSetting_ActiveSensor, choice, READ(RvoGlobalParams_ActiveSensor(at.params)),
+    {RvoJobSetting_LiveFrameTimeOut, "Live Frame Timeout", choice,
+     EDIT(LiveFrameTimeOut, LiveFrameTimeOutEditable)},
+    {RvoJobSetting_ActiveSensor, "Sensor Parameters", choice, READ(RvoGlobalParams_ActiveSensor(at.params)),
      WRITE(RvoGlobalParams_SetActiveSensor(at.params, value, RvoGlobalParams_ActiveSensorEditable(at.params))),
-     ASK(RvoGlobalParams_ActiveSensorEditable(at.params) && RvoGlobalParams_SensorMaxCount(at.params) >= 2), ALWAYS,
-     ASK(RvoGlobalParams_SensorMaxCount(at.params) - 1)},
-    {RvoJobSetting_IntensityEnabled, toggle, EDIT(IntensityEnabled, IntensityEditable)},
-    {RvoJobSetting_RotationMode, choice, EDIT(RotationMode, RotationModeEditable)},
-    {RvoJobSetting_ResampleMode, choice, EDIT(ResampleMode, ResampleModeEditable), ALWAYS, IF(WorkingScaleEditable)},
-    {RvoJobSetting_WorkingScaleX, length, READ(RvoGlobalParams_WorkingScale(at.params).x), WRITE(RvoGlobalParams_SetWorkingScaleX(at.params, value)),
-     IF(WorkingScaleEditable)},
-    {RvoJobSetting_WorkingScaleY, length, READ(RvoGlobalParams_WorkingScale(at.params).y), WRITE(RvoGlobalParams_SetWorkingScaleY(at.params, value)),
-     IF(WorkingScaleEditable)},
-    {RvoJobSetting_OverlapMode, choice, VALUE(OverlapMode), IF(OverlapEditable), NEVER},
-    {RvoJobSetting_OverlapLength, length, VALUE(OverlapLength), IF(OverlapEditable), NEVER},
-    {RvoJobSetting_OutputWidth, length, VALUE(OutputWidth), IF(OutputWidthEditable), NEVER},
-    {RvoJobSetting_OutputLength, length, VALUE(OutputLength), IF(OutputLengthEditable), NEVER},
-    {RvoJobSetting_ResetTimeLimit, milliseconds, VALUE(ResetTimeLimit), IF(ResetTimeLimitEditable), NEVER},
-    {RvoJobSetting_MinimumHeight, length, VALUE(MinimumHeight), IF(MinimumHeightEditable), NEVER},
-    {RvoJobSetting_Margin, length, VALUE(Margin), IF(MarginEditable), NEVER},
-    {RvoJobSetting_MaximumLength, length, VALUE(MaximumLength), IF(MaximumLengthEditable), NEVER},
-    {RvoJobSetting_WorkingResampleRate, number, EDIT(WorkingResampleRate, WorkingResampleRateEditable)},
-    {RvoJobSetting_OutputResampleRate, number, EDIT(OutputResampleRate, OutputResampleRateEditable)},
-    {RvoJobSetting_MatchingOption, choice, EDIT(MatchingOption, MatchingOptionEditable)},
-    {RvoJobSetting_TemplateId, choice, EDIT(TemplateId, TemplateIdEditable)},
-    {RvoJobSetting_StoreConfigFile, choice, READ(RvoGlobalParams_StoreConfigFile(at.params)), WRITE(RvoElement_UpdateCalibrationFiles(at.element, value)),
-     IF(StoreConfigFileEditable)},
-    {RvoJobSetting_CalibCoreName, text,   VALUE(CalibCoreName), IF(StoreConfigFileEditable), IF(StoreConfigFile)},
-    {RvoJobSetting_StoreBcdTemplate, choice, READ(RvoGlobalParams_StoreBcdTemplate(at.params)),
+     ASK(RvoGlobalParams_ActiveSensorEditable(at.params) && RvoGlobalParams_SensorMaxCount(at.params) >= 2),
+     ALWAYS, ASK(PARAM(SensorMaxCount) - 1), SEEN(PARAM(ActiveSensorEditable) && mayAlign(at.params))},
+    {RvoJobSetting_IntensityEnabled, "Using Intensity Image", toggle, EDIT(IntensityEnabled, IntensityEditable),
+     {}, {}, SEEN(PARAM(IntensityEditable) ? Sight::evenDisabled : Sight::hidden)},
+    {RvoJobSetting_RotationMode, "Orientation", OFFERS(orientations), EDIT(RotationMode, RotationModeEditable)},
+    {RvoJobSetting_ResampleMode, "Resolution Mode", OFFERS(resolutionModes, .name = "BaseScalingMode"),
+     EDIT(ResampleMode, ResampleModeEditable), ALWAYS, IF(WorkingScaleEditable)},
+    {RvoJobSetting_WorkingScaleX, "Scale X (0=estimating)", length,
+     READ(RvoGlobalParams_WorkingScale(at.params).x), WRITE(RvoGlobalParams_SetWorkingScaleX(at.params, value)),
+     IF(WorkingScaleEditable), {}, {}, SEEN(isOutputSizeShown(at.params, PARAM(WorkingScaleEditable)))},
+    {RvoJobSetting_WorkingScaleY, "Scale Y (0=original)", length,
+     READ(RvoGlobalParams_WorkingScale(at.params).y), WRITE(RvoGlobalParams_SetWorkingScaleY(at.params, value)),
+     IF(WorkingScaleEditable), {}, {}, SEEN(isOutputSizeShown(at.params, PARAM(WorkingScaleEditable)))},
+    {RvoJobSetting_OverlapMode, "Y Offset Buffering", OFFERS({{{"Disabled", 0}, {"Fixed Length", 2}}}),
+     VALUE(OverlapMode), IF(OverlapEditable), NEVER, {},
+     SEEN(PARAM(OverlapEditable) && hasOwnResolution(at.params))},
+    {RvoJobSetting_OverlapLength, "Overlap Length", length, VALUE(OverlapLength), IF(OverlapEditable), NEVER, {},
+     SEEN(PARAM(OverlapEditable) && PARAM(OverlapMode) == 2 && hasOwnResolution(at.params))},
+    {RvoJobSetting_OutputWidth, "Output Width", length, VALUE(OutputWidth), IF(OutputWidthEditable), NEVER, {},
+     SEEN(isOutputSizeShown(at.params, PARAM(OutputWidthEditable)))},
+    {RvoJobSetting_OutputLength, "Output Length", length, VALUE(OutputLength), IF(OutputLengthEditable), NEVER, {},
+     SEEN(isOutputSizeShown(at.params, PARAM(OutputLengthEditable)))},
+    {RvoJobSetting_ResetTimeLimit, "Reset Time Limit", milliseconds, VALUE(ResetTimeLimit),
+     IF(ResetTimeLimitEditable), NEVER, {},
+     SEEN(PARAM(ResetTimeLimitEditable) && PARAM(OverlapMode) > 0 && hasOwnResolution(at.params))},
+    {RvoJobSetting_MinimumHeight, "Height Threshold", length, VALUE(MinimumHeight), IF(MinimumHeightEditable),
+     NEVER, {}, SEEN(isPartSizeShown(at.params))},
+    {RvoJobSetting_Margin, "Padding Width", length, VALUE(Margin), IF(MarginEditable), NEVER, {},
+     SEEN(isPartSizeShown(at.params))},
+    {RvoJobSetting_MaximumLength, "Max Part Length", length, VALUE(MaximumLength), IF(MaximumLengthEditable),
+     NEVER, {}, SEEN(isPartSizeShown(at.params))},
+    {RvoJobSetting_WorkingResampleRate, "Resolution Reduction", number,
+     EDIT(WorkingResampleRate, WorkingResampleRateEditable)},
+    {RvoJobSetting_OutputResampleRate, "Resolution Reduction", number,
+     EDIT(OutputResampleRate, OutputResampleRateEditable), {}, {},
+     SEEN(PARAM(OutputResampleRateEditable) && !(PARAM(ResampleModeEditable) && hasOwnResolution(at.params)))},
+    {RvoJobSetting_MatchingOption, "Matching Option",
+     OFFERS({{"Not Used", "Create Template", "Refer to Template"}}),
+     EDIT(MatchingOption, MatchingOptionEditable)},
+    {RvoJobSetting_TemplateId, "Job ID", choice, EDIT(TemplateId, TemplateIdEditable)},
+    {RvoJobSetting_StoreConfigFile, "Operation", OFFERS(fileRequests, .name = "SystemConfigurationFile"),
+     READ(RvoGlobalParams_StoreConfigFile(at.params)),
+     WRITE(RvoElement_UpdateCalibrationFiles(at.element, value)), IF(StoreConfigFileEditable), {}, {},
+     SEEN(PARAM(StoreConfigFileEditable) && mayAlign(at.params))},
+    {RvoJobSetting_CalibCoreName, "Configuration Name", named(text, "SystemConfigurationName"),
+     VALUE(CalibCoreName), IF(StoreConfigFileEditable), IF(StoreConfigFile), {},
+     SEEN(PARAM(StoreConfigFile) == RvoFileRequest_Store)},
+    {RvoJobSetting_StoreBcdTemplate, "Operation", OFFERS(fileRequests, .name = "StoreBcdTemplate"),
+     READ(RvoGlobalParams_StoreBcdTemplate(at.params)),
      WRITE(RvoElement_CheckSaveDeleteTemplateFile(at.element, value)), IF(StoreBcdTemplateEditable)},
-    {RvoJobSetting_BcdTemplateStoreCoreName, text,   VALUE(BcdTemplateStoreCoreName), IF(StoreBcdTemplateEditable), IF(StoreBcdTemplate)},
-    {RvoJobSetting_UseSimulator, toggle, EDIT(UseSimulator, UseSimulatorEditable)},
-    {RvoJobSetting_InvertY, toggle, EDIT(InvertY, InvertYEditable)},
-    {RvoJobSetting_DebugMode, choice, EDIT(UseDebugMode, UseDebugModeEditable), ALWAYS, ASK(exportOptions(at.params))},
-    {RvoJobSetting_JobQueueCount, choice, EDIT(JobQueueCount, JobQueueCountEditable)},
-    {RvoJobSetting_IntensityOutputMode, choice, EDIT(IntensityOutputMode, IntensityOutputModeEditable)},
-    {RvoJobSetting_StoreBcdFile, toggle, VALUE(StoreBcdFile), IF(StoreBcdFileEditable)},
-    {RvoJobSetting_BcdCoreFileName, text,   VALUE(BcdCoreFileName), IF(StoreBcdFileEditable), IF(StoreBcdFile)},
-    {RvoJobSetting_UseBcdViewer, toggle, VALUE(UseBcdViewerEnabled), IF(UseBcdViewerEditable), IF(BcdViewerExists)},
-    {RvoJobSetting_StickMarkerRadius, length, EDIT(StickMarkerRadius, StickMarkerRadiusEditable)},
-    {RvoJobSetting_StickMarkerThick, length, EDIT(StickMarkerThick, StickMarkerThickEditable)},
-    {RvoJobSetting_StressTestCount, choice, READ(at.element->StressTestCount), WRITE_FIELD(at.element->StressTestCount), IF(StressTestEditable)},
-    {RvoJobSetting_StartStressTest, toggle, READ(at.element->StartStressTest), WRITE_FIELD(at.element->StartStressTest), IF(StressTestEditable)},
-    {RvoJobSetting_OutputTransMode, choice, EDIT(OutputTransMode, OutputTransModeEditable)},
-    {RvoJobSetting_InputTransMode, choice, EDIT(InputTransMode, InputTransModeEditable)},
-    {RvoJobSetting_DynamicMeasureUsed, toggle, VALUE(DynamicMeasureUsed), IF(DynamicMeasureEditable), {}, {}, showOff},
-    {RvoJobSetting_DynamicMeasureStart, choice, VALUE(DynamicMeasureStart), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
-    {RvoJobSetting_DynamicMeasureEnd, choice, VALUE(DynamicMeasureEnd), IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
-    {RvoJobSetting_DynamicSurfaceCount, choice, VALUE(DynamicSurfaceCount), IF(DynamicSurfaceEditable)},
-    {RvoJobSetting_DynamicFeatureCount, choice, VALUE(DynamicFeatureCount), IF(DynamicFeatureEditable)},
-    {RvoJobSetting_SurfaceOutputCorr, toggle, VALUE(SurfaceOutputCorrUsed), IF(SurfaceOutputCorrEditable)},
-    {RvoJobSetting_SurfaceOutputDiff, toggle, VALUE(SurfaceOutputDiffUsed), IF(SurfaceOutputDiffEditable)},
-    {RvoJobSetting_SurfaceOutputFunc, toggle, VALUE(SurfaceOutputFuncUsed), IF(SurfaceOutputFuncEditable)},
-    {RvoJobSetting_SurfaceOutputMask, toggle, VALUE(SurfaceOutputMaskUsed), IF(SurfaceOutputMaskEditable)},
-    {RvoJobSetting_PointCloudOutput, toggle, VALUE(PointCloudOutputUsed), IF(PointCloudOutputEditable)},
-    {RvoJobSetting_MeshOutput, toggle, VALUE(MeshOutputUsed), IF(MeshOutputEditable)},
-    {RvoJobSetting_GenericOutput, toggle, VALUE(GenericOutputUsed), IF(GenericOutputEditable)},
-    {RvoJobSetting_SurfaceOutputTrans, toggle, VALUE(SurfaceOutputTransUsed), IF(SurfaceOutputTransEditable)},
-    {RvoJobSetting_TemplateOutput, toggle, VALUE(TemplateOutputUsed), IF(TemplateOutputEditable)},
-    {RvoJobSetting_RobotScanMode, choice, EDIT(RobotScanMode, RobotScanModeEditable)},
-    {RvoJobSetting_LiveFrameInputName, text,   VALUE(LiveFrameInputName), IF(RobotLiveFrameInputUsed),
-     ASK(robotScans(at.params, 0) || robotScans(at.params, curve))},
+    {RvoJobSetting_BcdTemplateStoreCoreName, "File Name", named(text, "TemplateOutputFileName"),
+     VALUE(BcdTemplateStoreCoreName), IF(StoreBcdTemplateEditable), IF(StoreBcdTemplate), {},
+     SEEN(PARAM(StoreBcdTemplate) == RvoFileRequest_Store)},
+    {RvoJobSetting_UseSimulator, "Simulator used", toggle, EDIT(UseSimulator, UseSimulatorEditable)},
+    {RvoJobSetting_InvertY, "Invert Y Direction", toggle, EDIT(InvertY, InvertYEditable), {}, {},
+     SEEN(PARAM(InvertYEditable) && isSensorSelected(at))},
+    {RvoJobSetting_DebugMode, nullptr, choice, EDIT(UseDebugMode, UseDebugModeEditable), ALWAYS,
+     ASK(exportOptions(at.params))},
+    {RvoJobSetting_JobQueueCount, "Number of Threads", OFFERS({.word = "Thread"}),
+     EDIT(JobQueueCount, JobQueueCountEditable)},
+    {RvoJobSetting_IntensityOutputMode, "Output Texture Mode",
+     OFFERS({{"Not Used", "Measured Intensity", "Shadow Model"}}),
+     EDIT(IntensityOutputMode, IntensityOutputModeEditable)},
+    {RvoJobSetting_StoreBcdFile, "Store Bcd File", toggle, VALUE(StoreBcdFile), IF(StoreBcdFileEditable)},
+    {RvoJobSetting_BcdCoreFileName, "File Name", named(text, "BcdOutputFileName"), VALUE(BcdCoreFileName),
+     IF(StoreBcdFileEditable), IF(StoreBcdFile)},
+    {RvoJobSetting_UseBcdViewer, "Use Tervane Mesh Viewer", toggle, VALUE(UseBcdViewerEnabled),
+     IF(UseBcdViewerEditable), IF(BcdViewerExists), {}, SEEN(isViewerOffered(at.params))},
+    {RvoJobSetting_StickMarkerRadius, "Marker Radius", length, EDIT(StickMarkerRadius, StickMarkerRadiusEditable)},
+    {RvoJobSetting_StickMarkerThick, "Marker Thick", length, EDIT(StickMarkerThick, StickMarkerThickEditable)},
+    {RvoJobSetting_StressTestCount, nullptr, choice, READ(at.element->StressTestCount),
+     WRITE_FIELD(at.element->StressTestCount), IF(StressTestEditable)},
+    {RvoJobSetting_StartStressTest, "Start Stress Test", toggle, READ(at.element->StartStressTest),
+     WRITE_FIELD(at.element->StartStressTest), IF(StressTestEditable)},
+    {RvoJobSetting_OutputTransMode, "Transform Format", OFFERS(angleModes),
+     EDIT(OutputTransMode, OutputTransModeEditable)},
+    {RvoJobSetting_InputTransMode, "Transform Format", OFFERS(angleModes),
+     EDIT(InputTransMode, InputTransModeEditable)},
+    {RvoJobSetting_DynamicMeasureUsed, "Select measurements", toggle, VALUE(DynamicMeasureUsed),
+     IF(DynamicMeasureEditable), {}, {}, {}, showOff},
+    {RvoJobSetting_DynamicMeasureStart, "Start Number", choice, VALUE(DynamicMeasureStart),
+     IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
+    {RvoJobSetting_DynamicMeasureEnd, "End Number", choice, VALUE(DynamicMeasureEnd),
+     IF(DynamicMeasureEditable), IF(DynamicMeasureUsed)},
+    {RvoJobSetting_DynamicSurfaceCount, "Surface Number", choice, VALUE(DynamicSurfaceCount),
+     IF(DynamicSurfaceEditable)},
+    {RvoJobSetting_DynamicFeatureCount, "Feature Number", choice, VALUE(DynamicFeatureCount),
+     IF(DynamicFeatureEditable)},
+    {RvoJobSetting_SurfaceOutputCorr, "Output Processed Surface", toggle, VALUE(SurfaceOutputCorrUsed),
+     IF(SurfaceOutputCorrEditable)},
+    {RvoJobSetting_SurfaceOutputDiff, "Output Difference Surface", toggle, VALUE(SurfaceOutputDiffUsed),
+     IF(SurfaceOutputDiffEditable)},
+    {RvoJobSetting_SurfaceOutputFunc, "Output Functional Surface", toggle, VALUE(SurfaceOutputFuncUsed),
+     IF(SurfaceOutputFuncEditable)},
+    {RvoJobSetting_SurfaceOutputMask, "Output Segmentation Surface", toggle, VALUE(SurfaceOutputMaskUsed),
+     IF(SurfaceOutputMaskEditable)},
+    {RvoJobSetting_PointCloudOutput, "Output Point Cloud", toggle, VALUE(PointCloudOutputUsed),
+     IF(PointCloudOutputEditable)},
+    {RvoJobSetting_MeshOutput, "Output Mesh", toggle, VALUE(MeshOutputUsed), IF(MeshOutputEditable)},
+    {RvoJobSetting_GenericOutput, "Output Generic Object", toggle, VALUE(GenericOutputUsed),
+     IF(GenericOutputEditable)},
+    {RvoJobSetting_SurfaceOutputTrans, "Output Transformed Surface", toggle, VALUE(SurfaceOutputTransUsed),
+     IF(SurfaceOutputTransEditable)},
+    {RvoJobSetting_TemplateOutput, "Output Template Mesh", toggle, VALUE(TemplateOutputUsed),
+     IF(TemplateOutputEditable)},
+    {RvoJobSetting_RobotScanMode, "Robot Scan Mode",
+     OFFERS({{"Live Frame Mode", "Linear Interpolation", "Circle Interpolation", "Curve Interpolation"}}),
+     EDIT(RobotScanMode, RobotScanModeEditable), {}, {},
+     SEEN(PARAM(RobotScanModeEditable) && isRobotShown(at))},
+    {RvoJobSetting_LiveFrameInputName, "Live Frame Name", named(text, "LiveFrameInputFileName"),
+     VALUE(LiveFrameInputName), IF(RobotLiveFrameInputUsed), ASK(robotScans(at, {live, curve})), {},
+     SEEN(PARAM(RobotLiveFrameInputUsed) && isRobotShown(at) && robotScans(at, {live, curve}))},
 };
 
 // ---- the robot's frames
@@ -205,38 +331,53 @@ constexpr JobSetting job[] = {
 #define FRAME_PART(Frame, Part)                                                                              \
     READ(RvoGlobalParams_Robot##Frame##Coordinate(at.params).Part),                                          \
         WRITE(RvoGlobalParams_SetRobot##Frame##Coordinate##Part(at.params, value)), {},                      \
-        IF(EditRobot##Frame##Coord)
-#define ROBOT_FRAME(first, Frame, isUsed)                                                                    \
-    {first, toggle, VALUE(EditRobot##Frame##Coord), {}, isUsed},                                             \
-    {first + 1, length, FRAME_PART(Frame, X)}, {first + 2, length, FRAME_PART(Frame, Y)},                    \
-    {first + 3, length, FRAME_PART(Frame, Z)}, {first + 4, angle, FRAME_PART(Frame, A)},                     \
-    {first + 5, angle, FRAME_PART(Frame, B)}, {first + 6, angle, FRAME_PART(Frame, C)},                      \
-    {first + 7, choice, FRAME_PART(Frame, Mode)}
+        IF(EditRobot##Frame##Coord), {}, SEEN(PARAM(EditRobot##Frame##Coord) && isRobotShown(at))
+#define ROBOT_FRAME(first, Frame, ...)                                                                       \
+    {first, "Edit " #Frame " Frame", toggle, VALUE(EditRobot##Frame##Coord), {},                             \
+     ASK(robotScans(at, {__VA_ARGS__})), {}, SEEN(isRobotShown(at) && robotScans(at, {__VA_ARGS__}))},       \
+    {first + 1, #Frame " Position X", length, FRAME_PART(Frame, X)},                                         \
+    {first + 2, #Frame " Position Y", length, FRAME_PART(Frame, Y)},                                         \
+    {first + 3, #Frame " Position Z", length, FRAME_PART(Frame, Z)},                                         \
+    {first + 4, #Frame " Rotation X", angle, FRAME_PART(Frame, A)},                                          \
+    {first + 5, #Frame " Rotation Y", angle, FRAME_PART(Frame, B)},                                          \
+    {first + 6, #Frame " Rotation Z", angle, FRAME_PART(Frame, C)},                                          \
+    {first + 7, "Tramsform Mode", OFFERS(transformModes), FRAME_PART(Frame, Mode)}
 constexpr JobSetting robot[] = {
-    ROBOT_FRAME(RvoJobSetting_RobotStart, Start, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
-    ROBOT_FRAME(RvoJobSetting_RobotCenter, Center, ASK(robotScans(at.params, circle))),
-    ROBOT_FRAME(RvoJobSetting_RobotEnd, End, ASK(robotScans(at.params, line) || robotScans(at.params, circle))),
+    ROBOT_FRAME(RvoJobSetting_RobotStart, Start, line, circle),
+    ROBOT_FRAME(RvoJobSetting_RobotCenter, Center, circle),
+    ROBOT_FRAME(RvoJobSetting_RobotEnd, End, line, circle),
 };
 
 // ---- those that stand elsewhere in the list, or nowhere
 
 constexpr JobSetting body[] = {
-    {RvoJobSetting_CalibrationBodyType, choice, READ(RvoGlobalParams_CalibrationBodyType(at.params)),
-     WRITE(RvoGlobalParams_SetCalibrationBodyType(at.params, value, RvoGlobalParams_CalibrationBodyTypeEditable(at.params))),
+    {RvoJobSetting_CalibrationBodyType, "Alignment Target", OFFERS({{{"Not Used", 0}}}),
+     READ(RvoGlobalParams_CalibrationBodyType(at.params)),
+     WRITE(RvoGlobalParams_SetCalibrationBodyType(at.params, value, PARAM(CalibrationBodyTypeEditable))),
      ASK(RvoGlobalParams_CalibrationBodyTypeEditable(at.params) >= 1), ALWAYS, IF(CalibrationBodyTypeEditable)},
 };
 constexpr JobSetting usedTemplate[] = {
-    {RvoJobSetting_BcdTemplateCoreName, text, READ(RvoGlobalParams_BcdTemplateCoreName(at.params)),
-     WRITE(RvoGlobalParams_SetBcdTemplateCoreName(at.params, value, 1)), IF(UseTemplateFileName), NEVER},
+    {RvoJobSetting_BcdTemplateCoreName, "Template Name", named(text, "TemplateInputFileName"),
+     READ(RvoGlobalParams_BcdTemplateCoreName(at.params)),
+     WRITE(RvoGlobalParams_SetBcdTemplateCoreName(at.params, value, 1)), IF(UseTemplateFileName), NEVER, {},
+     AS_BUILT},
 };
 constexpr JobSetting outputFile[] = {
-    {RvoJobSetting_OutputFileDataName, text, VALUE(OutputFileDataName), IF(ExportFramesModeEditable), NEVER},
+    {RvoJobSetting_OutputFileDataName, "File Name", named(text, "OutputFileName"), VALUE(OutputFileDataName),
+     IF(ExportFramesModeEditable), NEVER, {},
+     SEEN(isSimulatorShown(at) && PARAM(ExportFramesModeEditable) && PARAM(ExportFramesMode) >= 1)},
 };
 constexpr JobSetting view[] = {
-    {RvoJobSetting_DisplayCoordX, length, VALUE(DisplayCoordX)}, {25, length, VALUE(DisplayCoordY)}, {26, length, VALUE(DisplayCoordZ)},
-    {RvoJobSetting_DisplayCoordA, angle, VALUE(DisplayCoordA)}, {28, angle, VALUE(DisplayCoordB)}, {29, angle, VALUE(DisplayCoordC)},
-    {RvoJobSetting_DisplayZoom, number, VALUE(DisplayZoom)},
-    {RvoJobSetting_WorkingScaleZ, length, READ(RvoGlobalParams_WorkingScale(at.params).z), WRITE(RvoGlobalParams_SetWorkingScaleZ(at.params, value))},
+    {RvoJobSetting_DisplayCoordX, "Center X", length, VALUE(DisplayCoordX)},
+    {RvoJobSetting_DisplayCoordY, "Center Y", length, VALUE(DisplayCoordY)},
+    {RvoJobSetting_DisplayCoordZ, "Center Z", length, VALUE(DisplayCoordZ)},
+    {RvoJobSetting_DisplayCoordA, "Pitch", angle, VALUE(DisplayCoordA)},
+    {RvoJobSetting_DisplayCoordB, "Roll", angle, VALUE(DisplayCoordB)},
+    {RvoJobSetting_DisplayCoordC, "Yaw", angle, VALUE(DisplayCoordC)},
+    {RvoJobSetting_DisplayZoom, "Zoom", number, VALUE(DisplayZoom)},
+    {RvoJobSetting_WorkingScaleZ, "Scale Z (0=original)", length,
+     READ(RvoGlobalParams_WorkingScale(at.params).z),
+     WRITE(RvoGlobalParams_SetWorkingScaleZ(at.params, value))},
 };
 
 // ---- simulator
@@ -244,56 +385,103 @@ constexpr JobSetting view[] = {
 #define BODY_POSE(Part)                                                                                      \
     READ(RvoGlobalParams_BodyCoordinate(at.params).Part),                                                    \
         WRITE(RvoGlobalParams_SetBodyCoordinate##Part(at.params, value)), IF(BodyCoordinateEditable)
-#define AS {}, {}
+#define IN_SIMULATOR {}, {}, SEEN(isSimulatorShown(at))
+#define WITH_BODY(...) {}, {}, SEEN(isSimulatedBodyShown(at) __VA_OPT__(&&) __VA_ARGS__)
+constexpr SettingKind pixels = {.type = RvoDefineType_Int, .unit = points};
+constexpr SettingKind plainSwitch = {.type = RvoDefineType_Bool, .unit = unstated};
+constexpr SettingKind exports = {.type = RvoDefineType_Int, .unit = unstated,
+                                 .options = {{"Not Used", "Conveyor Sections", "Moving Target", "Ball Array 2D"}},
+                                 .name = "ExportPartFrames"};
+constexpr SettingOptions simulatorFiles = {{"Use Current Settings", "Load From an XML File", "Store To an XML File"}};
 constexpr JobSetting simulator[] = {
-    {21, toggle, VALUE(DisplaySimulatorParams), {}, AS, SHOW_IF_VISIBLE(DisplySimulatorParams)},
-    {10, length, BODY_POSE(X), AS, SHOW_IN_UNIT(SimulationCoordinateX)},
-    {11, length, BODY_POSE(Y), AS, SHOW_IN_UNIT(SimulationCoordinateY)},
-    {12, length, BODY_POSE(Z), AS, SHOW_IN_UNIT(SimulationCoordinateZ)},
-    {13, angle,  BODY_POSE(A), AS, SHOW_IN_UNIT(SimulationCoordinateA)},
-    {14, angle,  BODY_POSE(B), AS, SHOW_IN_UNIT(SimulationCoordinateB)},
-    {15, angle,  BODY_POSE(C), AS, SHOW_IN_UNIT(SimulationCoordinateC)},
-    {20, toggle, EDIT(ResetCalibration, ResetCalibrationEditable),
-     ASK(RvoGlobalParams_UseSimulator(at.params) && RvoGlobalParams_DisplaySimulatorParams(at.params)), {},
+    {21, "Simulator Parameters", named(toggle, "SimulatorParameters"), VALUE(DisplaySimulatorParams), {}, {},
+     {}, SEEN(PARAM(UseSimulator)), SHOW_IF_VISIBLE(DisplySimulatorParams)},
+    {10, "Center X", named(length, "simulatorCenterX"), BODY_POSE(X), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateX)},
+    {11, "Center Y", named(length, "simulatorCenterY"), BODY_POSE(Y), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateY)},
+    {12, "Center Z", named(length, "simulatorCenterZ"), BODY_POSE(Z), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateZ)},
+    {13, "Tilt Angle", named(angle, "simulatorTiledAngle"), BODY_POSE(A), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateA)},
+    {14, "Direction Angle", named(angle, "simulatorDirectionAngle"), BODY_POSE(B), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateB)},
+    {15, "Rotation Angle", named(angle, "simulatorRotationAngle"), BODY_POSE(C), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationCoordinateC)},
+    {20, "Reset Alignment", named(toggle, "ResetCalibration"), EDIT(ResetCalibration, ResetCalibrationEditable),
+     isSimulatorShown, {}, SEEN(isSimulatorShown(at)),
      SHOW_IF_VISIBLE(ResetCalibration)},
-    {0,  length, EDIT(InputPixelPitch, InputPixelPitchEditable), AS, SHOW_IN_UNIT(SimulatorInputPixelPitch)},
-    {1,  length, EDIT(InputStepY, InputStepYEditable), AS, SHOW_IN_UNIT(SimulatorInputStepY)},
-    {2,  choice, EDIT(InputSizeX, InputSizeXEditable), AS, SHOW(InputSizeX)},
-    {3,  choice, EDIT(InputSizeY, InputSizeYEditable), AS, SHOW(InputSizeY)},
-    {4,  choice, EDIT(InputSourceType, InputSourceTypeEditable), AS, SHOW(InputSourceType)},
-    {6,  unitless, EDIT(BodyScale, BodyScaleEditable), AS, SHOW(SimulationBodyScaling)},
-    {16, angle,  EDIT(Misalignment, MisalignmentEditable), AS, SHOW(SensorMisalignment, made.unit, 1)},
-    {17, length, EDIT(DisplacementError, DisplacementErrorEditable), AS, SHOW(SensorDisplacementError, made.unit, 1)},
-    {5,  length, EDIT(NoiseLevel, NoiseLevelEditable), AS, SHOW_IN_UNIT(SimulationNoiseLevel)},
-    {9,  choice, EDIT(SettingOption, SettingOptionEditable), AS, SHOW(SimulationSettingOption)},
-    {18, angle,  EDIT(AxisErrorA, AxisErrorAEditable), AS, SHOW_IN_UNIT(SimulationAxisErrorA)},
-    {19, angle,  EDIT(AxisErrorB, AxisErrorBEditable), AS, SHOW_IN_UNIT(SimulationAxisErrorB)},
-    {7,  toggle, EDIT(InputSensorView, InputSensorViewEditable), AS, SHOW(SimulationInputSensorView)},
-    {8,  toggle, EDIT(OutputZdatFile, OutputZdatFileEditable), AS, SHOW(SimulationOutputZdatFile)},
-    {23, toggle, VALUE(SimulatorCheckBoardUsed), IF(CheckerBoardSpacingEditable), AS, SHOW(SimulationCheckerBoardUsed)},
-    {22, length, EDIT(CheckerBoardSpacing, CheckerBoardSpacingEditable), AS, SHOW_IN_UNIT(SimulationCheckerBoardSpacing)},
-    {24, toggle, EDIT(UseBottomPlane, UseBottomPlaneEditable), AS, SHOW(SimulationBottomPlaneUsed)},
-    {25, length, VALUE(BottomPlaneWidth), IF(UseBottomPlaneEditable), AS, SHOW_IN_UNIT(SimulationBottomPlaneWidth)},
-    {26, length, VALUE(BottomPlaneLength), IF(UseBottomPlaneEditable), AS, SHOW_IN_UNIT(SimulationBottomPlaneLength)},
-    {27, choice, EDIT(ExportFramesMode, ExportFramesModeEditable), AS, SHOW(SimulationExportFramesMode)},
+    {0, "Profile Resolution", named(length, "ProfileResolution"),
+     EDIT(InputPixelPitch, InputPixelPitchEditable), IN_SIMULATOR, SHOW_IN_UNIT(SimulatorInputPixelPitch)},
+    {1, "Motion Step", named(length, "MotionStep"), EDIT(InputStepY, InputStepYEditable), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulatorInputStepY)},
+    {2, "Image Width", named(pixels, "ImageWidth"), EDIT(InputSizeX, InputSizeXEditable), IN_SIMULATOR,
+     SHOW(InputSizeX)},
+    {3, "Image Length", named(pixels, "ImageLength"), EDIT(InputSizeY, InputSizeYEditable), IN_SIMULATOR,
+     SHOW(InputSizeY)},
+    {4, "Source Surface Type", OFFERS(surfaceSources, .name = "SourceSurfaceType"),
+     EDIT(InputSourceType, InputSourceTypeEditable), IN_SIMULATOR, SHOW(InputSourceType)},
+    {6, "Scale up/down", named(unitless, "BodyScaling"), EDIT(BodyScale, BodyScaleEditable), IN_SIMULATOR,
+     SHOW(SimulationBodyScaling)},
+    {16, "Sensor Misalignment", named(angle, "SensorMisalignment"), EDIT(Misalignment, MisalignmentEditable),
+     IN_SIMULATOR, SHOW(SensorMisalignment, made.unit, 1)},
+    {17, "Displacement Error", named(length, "SensorDisplacementError"),
+     EDIT(DisplacementError, DisplacementErrorEditable), IN_SIMULATOR,
+     SHOW(SensorDisplacementError, made.unit, 1)},
+    {5, "Simulator Noise", named(length, "SimulatorNoise"), EDIT(NoiseLevel, NoiseLevelEditable), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationNoiseLevel)},
+    {9, "Option", OFFERS(simulatorFiles, .name = "SettingOption"), EDIT(SettingOption, SettingOptionEditable),
+     IN_SIMULATOR, SHOW(SimulationSettingOption)},
+    {18, "Axis Error A", named(angle, "simulatorErrorA"), EDIT(AxisErrorA, AxisErrorAEditable), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationAxisErrorA)},
+    {19, "Axis Error B", named(angle, "simulatorErrorB"), EDIT(AxisErrorB, AxisErrorBEditable), IN_SIMULATOR,
+     SHOW_IN_UNIT(SimulationAxisErrorB)},
+    {7, "Export Sensor View", named(toggle, "ExportSensorView"), EDIT(InputSensorView, InputSensorViewEditable),
+     IN_SIMULATOR, SHOW(SimulationInputSensorView)},
+    {8, "Save zDat file to disk", named(toggle, "SavezDatFileToDisk"),
+     EDIT(OutputZdatFile, OutputZdatFileEditable), IN_SIMULATOR, SHOW(SimulationOutputZdatFile)},
+    {23, "Use Checkerboard Texture", named(plainSwitch, "UseCheckerboardTexture"),
+     VALUE(SimulatorCheckBoardUsed), IF(CheckerBoardSpacingEditable), WITH_BODY(),
+     SHOW(SimulationCheckerBoardUsed)},
+    {22, "Checkerboard Spacing", named(length, "CheckerboardSpacing"),
+     EDIT(CheckerBoardSpacing, CheckerBoardSpacingEditable), WITH_BODY(PARAM(SimulatorCheckBoardUsed)),
+     SHOW_IN_UNIT(SimulationCheckerBoardSpacing)},
+    {24, "Use Bottom Plane", named(plainSwitch, "UseBottomPlane"), EDIT(UseBottomPlane, UseBottomPlaneEditable),
+     WITH_BODY(), SHOW(SimulationBottomPlaneUsed)},
+    {25, "Width", named(length, "BottomPlaneWidth"), VALUE(BottomPlaneWidth), IF(UseBottomPlaneEditable),
+     WITH_BODY(PARAM(SimulatorBottomPlaneUsed)), SHOW_IN_UNIT(SimulationBottomPlaneWidth)},
+    {26, "Length", named(length, "BottomPlaneLength"), VALUE(BottomPlaneLength), IF(UseBottomPlaneEditable),
+     WITH_BODY(PARAM(SimulatorBottomPlaneUsed)), SHOW_IN_UNIT(SimulationBottomPlaneLength)},
+    {27, "Export Part Frames", exports, EDIT(ExportFramesMode, ExportFramesModeEditable), IN_SIMULATOR,
+     SHOW(SimulationExportFramesMode)},
 };
 
 // ---- polynomials
 
+// Where the host chooses between alignment and resampling, each has settings of its own.
+Sight sightOfPolynomial(RvoGlobalParams* params, bool isOfMode) {
+    return choosesMode(params) ? sight(RvoGlobalParams_DistortionCorrectionUsed(params) && isOfMode)
+                               : Sight::asBuilt;
+}
+#define IN_MODE(...)                                                                                         \
+    {}, {}, {}, SEEN(sightOfPolynomial(at.params, RvoGlobalParams_WorkingMode(at.params) __VA_ARGS__))
+constexpr SettingKind order = {
+    .type = RvoDefineType_Int, .unit = unstated, .options = numbers(0, 5), .name = "PolynomialOrder"};
 constexpr JobSetting polynomial[] = {
-    {0, toggle, VALUE(CalibrationPerformed), {}, NEVER},
-    {1, length, VALUE(PolynRangeX)},
-    {2, length, VALUE(PolynRangeY)},
-    {3, choice, VALUE(PolynOrder)},
-    {4, length, VALUE(PolynRadius), {}, NEVER},
-    {5, length, VALUE(BoardWidth)},
-    {6, length, VALUE(CalibDeviation)},
+    {0, "Aligned", named(plainSwitch, "PolynomialCalibration"), VALUE(CalibrationPerformed), {}, NEVER, {},
+     AS_BUILT},
+    {1, "Output Width", named(length, "PolynomialRangeX"), VALUE(PolynRangeX), IN_MODE(== 0)},
+    {2, "Output Length", named(length, "PolynomialRangeY"), VALUE(PolynRangeY), IN_MODE(== 0)},
+    {3, "Polynomial Order", order, VALUE(PolynOrder), IN_MODE(>= 1)},
+    {4, "Radius", named(length, "PolynomialRadius"), VALUE(PolynRadius), {}, NEVER, {}, AS_BUILT},
+    {5, "Checkerboard Width", named(length, "PolynomialFactor"), VALUE(BoardWidth), {}, {}, {}, AS_BUILT},
+    {6, "Uncertainty", named(length, "PolynomialBeta"), VALUE(CalibDeviation), {}, {}, {}, AS_BUILT},
 };
 
 // Not in the list.
 #define COEFFICIENT(number, Polynomial)                                                                      \
-    {number, unitless, READ(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index]),  \
-     WRITE_FIELD(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index])}
+    {number, nullptr, unitless, READ(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index]), \
+     WRITE_FIELD(RvoPolynomial_Coefficients(RvoGlobalParams_##Polynomial(at.params))[at.index]), {}, {}, {}, AS_BUILT}
 constexpr JobSetting coefficients[] = {COEFFICIENT(7, PolynCMX), COEFFICIENT(8, PolynCMY), COEFFICIENT(9, PolynCMZ)};
 // clang-format on
 
@@ -312,7 +500,8 @@ zResult showPolynomial(const NewDefinition& made) {
 
 }
 
-constinit const SettingTable unitSettings = {RvoSettingGroup_Units, units, showUnit};
+constinit const SettingTable unitSettings = {
+    RvoSettingGroup_Units, units, showUnit, nullptr, nullptr, AS_BUILT};
 constinit const SettingTable filterSettings = {RvoSettingGroup_Filters, filters, nullptr};
 constinit const SettingTable simulatorSettings = {RvoSettingGroup_Simulator, simulator, nullptr};
 constinit const SettingTable polynomialSettings = {RvoSettingGroup_Polynomials, polynomial, showPolynomial};
@@ -324,4 +513,5 @@ constinit const SettingTable robotSettings = {RvoSettingGroup_Job, robot, showJo
 constinit const SettingTable bodyChoice = {RvoSettingGroup_Job, body, showJobSetting};
 constinit const SettingTable templateName = {RvoSettingGroup_Job, usedTemplate, showJobSetting};
 constinit const SettingTable outputFileName = {RvoSettingGroup_Job, outputFile, showJobSetting};
-constinit const SettingTable viewSettings = {RvoSettingGroup_Job, view, showJobSetting};
+constinit const SettingTable viewSettings = {
+    RvoSettingGroup_Job, view, showJobSetting, nullptr, nullptr, AS_BUILT};

@@ -1,12 +1,14 @@
 // The settings of the measuring system: its sensors, motion axes, frames and cameras, and the stage with the
 // axes X1, X2 and Y.
 #include "InfoManage/Definitions/JobSettingTables.h"
+#include "InfoManage/Definitions/RvoElemDefineTables.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 
 #include "Platform/Class.h"
 
 namespace {
 
-// ---- which ones the host sees
+// ---- which ones the host sees: in a new list, and from then on
 
 z32s isSensorShown(const SettingPlace& at) {
     return RvoSensorConfig_DisplaySensorIndexEditable(at.config) &&
@@ -20,10 +22,26 @@ z32s isAxisShown(const SettingPlace& at) {
     return RvoSensorConfig_DisplayAxisIndexEditable(at.config) &&
            RvoSensorConfig_DisplayAxisIndex(at.config) == at.index;
 }
-z32s isFrameShown(const SettingPlace& at) { return RvoSensorConfig_DisplayFrameIndex(at.config) == at.index; }
+z32s isFrameShown(const SettingPlace& at) { return CONFIG_VALUE(DisplayFrameIndex) == at.index; }
 z32s isCameraShown(const SettingPlace& at) {
     return RvoSensorConfig_DisplayCameraIndexEditable(at.config) &&
            RvoSensorConfig_DisplayCameraIndex(at.config) == at.index;
+}
+
+bool staysSensorShown(const SettingPlace& at) {
+    return isSensorShown(at) && at.index < PARAM(SensorCount) && mayAlign(at.params);
+}
+bool isRawInput(const SettingPlace& at) {
+    constexpr z32s rawData = 5;
+    return PARAM(InputDataType) == rawData;
+}
+bool staysAxisShown(const SettingPlace& at) {
+    if (CONFIG_VALUE(DisplayAxisIndexEditable)) return at.index == CONFIG_VALUE(DisplayAxisIndex);
+    return CONFIG_VALUE(AxisUsedEditable) || RvoSensorConfig_AxisUsed(at.config, at.index);
+}
+bool isAxisOn(const SettingPlace& at) {
+    return at.index != RvoAxisSlot_Robot && staysAxisShown(at) &&
+           RvoSensorConfig_AxisUsed(at.config, at.index);
 }
 
 constexpr z32s axisCount = 11, correctionZ = 4;
@@ -44,44 +62,66 @@ z32s hasFramePositions(RvoSensorConfig* config, z32s axis) {
 
 // ---- sensors
 
-#define POSE_OF(first, Name, Edit)                                                                           \
-    {first, length, OF(Name##X), CONFIG_IF(Edit##X)}, {first + 1, length, OF(Name##Y), CONFIG_IF(Edit##Y)},  \
-    {first + 2, length, OF(Name##Z), CONFIG_IF(Edit##Z)}, {first + 3, angle, OF(Name##A), CONFIG_IF(Edit##A)},\
-    {first + 4, angle, OF(Name##B), CONFIG_IF(Edit##B)}, {first + 5, angle, OF(Name##C), CONFIG_IF(Edit##C)}
+#define POSE_OF(first, word, A_, B_, C_, Name, Edit)                                                         \
+    {first, word "Origin X {number}", length, OF(Name##X), CONFIG_IF(Edit##X)},                              \
+    {first + 1, word "Origin Y {number}", length, OF(Name##Y), CONFIG_IF(Edit##Y)},                          \
+    {first + 2, word "Origin Z {number}", length, OF(Name##Z), CONFIG_IF(Edit##Z)},                          \
+    {first + 3, word A_ " {number}", angle, OF(Name##A), CONFIG_IF(Edit##A)},                                \
+    {first + 4, word B_ " {number}", angle, OF(Name##B), CONFIG_IF(Edit##B)},                                \
+    {first + 5, word C_ " {number}", angle, OF(Name##C), CONFIG_IF(Edit##C)}
+#define ROTATIONS "Rotation X", "Rotation Y", "Rotation Z"
+#define POSE_ANGLES "Tilt Angle", "Direction Angle", "Rotation Angle"
+#define POSE(...) POSE_OF(__VA_ARGS__)
+#define RAW_IF(Flag) CONFIG_IF(Flag), {}, {}, SEEN(isRawInput(at) && CONFIG_VALUE(Flag))
+#define OWN_AXIS_IF(Flag)                                                                                    \
+    CONFIG_IF(Flag), isOwnAxisShown, {},                                                                     \
+        SEEN(RvoSensorConfig_SensorAxisUsed(at.config, at.index) == at.index + 1 && CONFIG_VALUE(Flag))
 
-constexpr JobSetting shownSensor[] = {{1, choice, CONFIG_EDIT(DisplaySensorIndex, DisplaySensorIndexEditable)}};
+constexpr SettingOptions arrangements = {
+    {"Top View  (1)", "Oblique View  (2)", "Top Bottom    (2)", "Triangle View (3)", "Ring 120 Deg (3)",
+     "Square View  (4)", "Ring 90 Deg  (4)", "Pyramid View (4)", "Ring 60 Deg  (6)", "Cube Corner   (8)",
+     "Multiple Scan (1)", "Multiple Sensors (?)"}};
+
+constexpr JobSetting shownSensor[] = {
+    {SystemSetting_ShownSensor, "Sensor Parameters", OFFERS({{}, -1}),
+     CONFIG_EDIT(DisplaySensorIndex, DisplaySensorIndexEditable), {}, {},
+     SEEN(CONFIG_VALUE(DisplaySensorIndexEditable) && mayAlign(at.params))},
+};
 constexpr JobSetting sensors[] = {
-    {62, choice, AT(SensorMode), CONFIG_IF(EditSensorType), {}, IF(SupportedSensorType)},
-    {29, choice, OF(SensorSeriesNumber), CONFIG_IF(SensorSeriesNumberEditable)},
+    {SystemSetting_SensorModel, "Sensor Model", OFFERS({{{"Not Used", 0}}}), AT(SensorMode),
+     CONFIG_IF(EditSensorType), {}, IF(SupportedSensorType)},
+    {29, "Camera ID", choice, OF(SensorSeriesNumber), CONFIG_IF(SensorSeriesNumberEditable)},
     // of all sensors together
-    {0,  choice, READ(RvoSensorConfig_SensorArrangement(at.config)),
-     WRITE(RvoSensorConfig_SetSensorArrangement(at.config, value, RvoSensorConfig_SensorArrangementEditable(at.config))),
+    {0, "Arrangement", OFFERS(arrangements), READ(RvoSensorConfig_SensorArrangement(at.config)),
+     WRITE(RvoSensorConfig_SetSensorArrangement(at.config, value, CONFIG_VALUE(SensorArrangementEditable))),
      ASK(at.index == 0 && RvoSensorConfig_SensorArrangementEditable(at.config)), ALWAYS},
-    {59, toggle, OF(SensorXReversed), CONFIG_IF(EditXReversed)},
-    {53, toggle, OF(SensorYReversed), CONFIG_IF(EditYReversed)},
-    {60, toggle, OF(SensorZReversed), CONFIG_IF(EditZReversed)},
-    POSE_OF(19, SensorPoseCoord, EditPoseCoord),
-    POSE_OF(12, SensorRigidCoord, EditRigidCoord),
-    POSE_OF(5, SensorCoord, EditCoord),
-    {56, choice, OF(SensorTransMode), CONFIG_IF(EditTransformMode)},
-    {2,  length, OF(SensorOffsetX), CONFIG_IF(EditOffsetX)},
-    {25, length, OF(SensorXRange), CONFIG_IF(EditXRange)},
-    {26, length, OF(SensorStartX), CONFIG_IF(EditXRange)},
-    {3,  length, OF(SensorOffsetY), CONFIG_IF(EditOffsetY)},
-    {27, length, OF(SensorYRange), CONFIG_IF(SensorYRangeEditable)},
-    {28, length, OF(SensorStartY), CONFIG_IF(SensorYRangeEditable)},
-    {61, length, OF(SensorOffsetZ), CONFIG_IF(EditOffsetZ)},
-    {68, storedPlain, AT(SensorAxisUsed), CONFIG_IF(SensorAxisUsedEditable)},
-    {69, length, AT(SensorAxisStartPosition), CONFIG_IF(SensorAxisStartEditable), isOwnAxisShown},
-    {70, length, AT(SensorAxisEndPosition), CONFIG_IF(SensorAxisEndEditable), isOwnAxisShown},
-    {71, length, AT(SensorAxisStep), CONFIG_IF(SensorAxisStepEditable), isOwnAxisShown},
-    {57, choice, AT(SensorStreamIndex), CONFIG_IF(SourceStreamEditable)},
-    {58, choice, AT(SensorStreamOffset), CONFIG_IF(SourceStreamEditable)},
+    {59, "X Reversed {number}", toggle, OF(SensorXReversed), CONFIG_IF(EditXReversed)},
+    {53, "Y Reversed {number}", toggle, OF(SensorYReversed), CONFIG_IF(EditYReversed)},
+    {60, "Z Reversed {number}", toggle, OF(SensorZReversed), CONFIG_IF(EditZReversed)},
+    POSE(19, "Pose ", POSE_ANGLES, SensorPoseCoord, EditPoseCoord),
+    POSE(12, "Rigid ", ROTATIONS, SensorRigidCoord, EditRigidCoord),
+    POSE(5, "", ROTATIONS, SensorCoord, EditCoord),
+    {56, "Tramsform Mode", OFFERS(transformModes), OF(SensorTransMode), CONFIG_IF(EditTransformMode)},
+    {2, "X Offset {number}", length, OF(SensorOffsetX), RAW_IF(EditOffsetX)},
+    {25, "X Field of View {number}", length, OF(SensorXRange), RAW_IF(EditXRange)},
+    {26, "X Start {number}", length, OF(SensorStartX), RAW_IF(EditXRange)},
+    {3, "Y Offset {number}", length, OF(SensorOffsetY), RAW_IF(EditOffsetY)},
+    {27, "Y Field of View {number}", length, OF(SensorYRange), RAW_IF(SensorYRangeEditable)},
+    {28, "Y Start {number}", length, OF(SensorStartY), RAW_IF(SensorYRangeEditable)},
+    {61, "Z Offset {number}", length, OF(SensorOffsetZ), RAW_IF(EditOffsetZ)},
+    {SystemSetting_SensorAxis, "Sensor Axis {number}", OFFERS_PLAIN({{{"Not Used", 0}}}), AT(SensorAxisUsed),
+     CONFIG_IF(SensorAxisUsedEditable)},
+    {69, "Start Value {number}", length, AT(SensorAxisStartPosition), OWN_AXIS_IF(SensorAxisStartEditable)},
+    {70, "End Value {number}", length, AT(SensorAxisEndPosition), OWN_AXIS_IF(SensorAxisEndEditable)},
+    {71, "Step Width {number}", length, AT(SensorAxisStep), OWN_AXIS_IF(SensorAxisStepEditable)},
+    {57, "Source Stream Type", OFFERS(streamSources), AT(SensorStreamIndex), RAW_IF(SourceStreamEditable)},
+    {SystemSetting_StreamOffset, "Source Stream Offset", choice, AT(SensorStreamOffset),
+     RAW_IF(SourceStreamEditable)},
 };
 
 // ---- axes. The positions of the rotary ones are angles.
 
-#define AXIS_IF(Flag) ASK(hasSettings(at) && RvoSensorConfig_##Flag(at.config))
+#define AXIS_IF(Flag) ASK(hasSettings(at) && CONFIG_VALUE(Flag)), {}, {}, SEEN(isAxisOn(at))
 #define AXIS_PART(Part)                                                                                      \
     READ(RvoSensorConfig_AxisCoordinate(at.config, at.index).Part),                                          \
         WRITE(RvoSensorConfig_SetAxisCoordinate##Part(at.config, at.index, value))
@@ -96,33 +136,42 @@ zResult setCorrection(const SettingPlace& at, z32s power, z64f value) {
         coefficients[power] = value;
     return 1;
 }
+bool correctsZ(const SettingPlace& at) {
+    return RvoSensorConfig_AxisCorrectionMode(at.config, at.index) == correctionZ;
+}
 #define CORRECTION(power)                                                                                    \
-    {73 + power, unitless, READ(correction(at, power)), WRITE(setCorrection(at, power, value)),              \
-     AXIS_IF(AxisCorrectionEditable),                                                                        \
-     ASK(isAxisShown(at) && RvoSensorConfig_AxisCorrectionMode(at.config, at.index) == correctionZ)}
+    {73 + power, "Coefficient[" #power "]", unitless, READ(correction(at, power)),                           \
+     WRITE(setCorrection(at, power, value)), ASK(hasSettings(at) && CONFIG_VALUE(AxisCorrectionEditable)),   \
+     ASK(isAxisShown(at) && correctsZ(at)), {}, SEEN(isAxisOn(at) && correctsZ(at))}
 
 constexpr JobSetting shownAxis[] = {
-    {30, choice, CONFIG_EDIT(DisplayAxisIndex, DisplayAxisIndexEditable), ALWAYS, CONFIG_IF(AllowedAxes)},
+    {SystemSetting_ShownAxis, "Axis Parameters", OFFERS({{{"Axis Selection", -1}}}),
+     CONFIG_EDIT(DisplayAxisIndex, DisplayAxisIndexEditable), ALWAYS, CONFIG_IF(AllowedAxes)},
 };
 constexpr JobSetting axes[] = {
-    {31, toggle, AT(AxisUsed), CONFIG_IF(AxisUsedEditable)},
-    {32, position, AT(AxisStartPosition), AXIS_IF(AxisStartPositionEditable)},
-    {33, position, AT(AxisEndPosition), AXIS_IF(AxisEndPositionEditable)},
-    {34, position, AT(AxisZeroPosition), AXIS_IF(AxisZeroPositionEditable)},
-    {63, position, AT(AxisCurrentPosition), AXIS_IF(AxisCurrentPositionEditable)},
-    {35, position, AT(AxisStep), AXIS_IF(AxisStepEditable)},
-    {36, angle,  AXIS_PART(A), AXIS_IF(AxisDirectionEditable)},
-    {37, angle,  AXIS_PART(B), AXIS_IF(AxisDirectionEditable)},
-    {65, length, AXIS_PART(X), AXIS_IF(AxisLocationXEditable)},
-    {66, length, AXIS_PART(Y), AXIS_IF(AxisLocationYEditable)},
-    {67, length, AXIS_PART(Z), AXIS_IF(AxisLocationZEditable)},
-    {38, toggle, AT(FitAxisPosition), AXIS_IF(FitAxisPositionEditable), {}, ASK(1)},
-    {72, storedPlain, AT(AxisCorrectionMode), AXIS_IF(AxisCorrectionEditable)},
+    {SystemSetting_AxisUsed, "{axis} Axis Used", toggle, AT(AxisUsed), CONFIG_IF(AxisUsedEditable), {}, {},
+     SEEN(staysAxisShown(at) && CONFIG_VALUE(AxisUsedEditable))},
+    {32, "{axis} Start Value", position, AT(AxisStartPosition), AXIS_IF(AxisStartPositionEditable)},
+    {33, "{axis} End Value", position, AT(AxisEndPosition), AXIS_IF(AxisEndPositionEditable)},
+    {34, "{axis} Zero Position", position, AT(AxisZeroPosition), AXIS_IF(AxisZeroPositionEditable)},
+    {SystemSetting_AxisPosition, "{AXIS} Position", position, AT(AxisCurrentPosition),
+     AXIS_IF(AxisCurrentPositionEditable)},
+    {35, "{AXIS} Step Width", position, AT(AxisStep), AXIS_IF(AxisStepEditable)},
+    {36, "{axis} Tilt Angle", angle,  AXIS_PART(A), AXIS_IF(AxisDirectionEditable)},
+    {37, "{axis} Direction Angle", angle,  AXIS_PART(B), AXIS_IF(AxisDirectionEditable)},
+    {65, "{axis} Location X", length, AXIS_PART(X), AXIS_IF(AxisLocationXEditable)},
+    {66, "{axis} Location Y", length, AXIS_PART(Y), AXIS_IF(AxisLocationYEditable)},
+    {67, "{axis} Location Z", length, AXIS_PART(Z), AXIS_IF(AxisLocationZEditable)},
+    {38, "Y Axis Correction", toggle, AT(FitAxisPosition), AXIS_IF(FitAxisPositionEditable)},
+    {72, "Axis Linearity", OFFERS_PLAIN({{{"Not Used", 0}, {"Z Correction", correctionZ}}}),
+     AT(AxisCorrectionMode), AXIS_IF(AxisCorrectionEditable)},
     CORRECTION(0), CORRECTION(1), CORRECTION(2), CORRECTION(3), CORRECTION(4),
-    {39, choice, AT(AxisOrderIndex), AXIS_IF(AxisOrderEditable)},
-    {64, unitless, AT(AxisScaling),
-     ASK(hasSettings(at) && (RvoSensorConfig_AxisScalingEditable(at.config) ||
-                             RvoSensorConfig_FitAxisPosition(at.config, at.index)))},
+    {39, "Axis Order", choice, AT(AxisOrderIndex), AXIS_IF(AxisOrderEditable)},
+    {64, "{axis} Scaling", unitless, AT(AxisScaling),
+     ASK(hasSettings(at) &&
+         (CONFIG_VALUE(AxisScalingEditable) || RvoSensorConfig_FitAxisPosition(at.config, at.index))),
+     {}, {},
+     SEEN(isAxisOn(at) && RvoSensorConfig_FitAxisPosition(at.config, at.index) && CONFIG_VALUE(AxisScalingEditable))},
 };
 
 // ---- the system
@@ -131,18 +180,19 @@ constexpr JobSetting axes[] = {
     READ(RvoSensorConfig_##Name(at.config).part), WRITE(RvoSensorConfig_Set##Name##Part(at.config, value))
 
 constexpr JobSetting wholeSystem[] = {
-    {42, length, SIZE_PART(OutputRange, X, x), CONFIG_IF(OutputSizeEditable)},
-    {43, length, SIZE_PART(OutputRange, Y, y), CONFIG_IF(OutputSizeEditable)},
-    {44, length, SIZE_PART(OutputScale, X, x), CONFIG_IF(OutputScaleEditable)},
-    {45, length, SIZE_PART(OutputScale, Y, y), CONFIG_IF(OutputScaleEditable)},
-    {47, toggle, CONFIG_EDIT(StitchAtScanning, StitchAtScanningEditable)},
-    {48, choice, CONFIG_EDIT(ScanMode, ScanModeEditable)},
-    {49, choice, CONFIG_EDIT(OutputMode, OutputModeEditable)},
-    {50, choice, CONFIG_EDIT(MergeMode, MergeModeEditable)},
-    {51, length, CONFIG_EDIT(MergeTolerance, MergeToleranceEditable)},
-    {52, choice, CONFIG_EDIT(MeshRepairMode, MeshRepairModeEditable)},
-    {54, toggle, CONFIG_EDIT(LoadSensorCalibFile, LoadFromFileEditable)},
-    {55, toggle, CONFIG_EDIT(StoreSensorCalibFile, StoreSensorCalibFileEditable)},
+    {42, "Output Image Size X", length, SIZE_PART(OutputRange, X, x), CONFIG_IF(OutputSizeEditable)},
+    {43, "Output Image Size Y", length, SIZE_PART(OutputRange, Y, y), CONFIG_IF(OutputSizeEditable)},
+    {44, "Output Pixel Pitch X", length, SIZE_PART(OutputScale, X, x), CONFIG_IF(OutputScaleEditable)},
+    {45, "Output Pixel Pitch Y", length, SIZE_PART(OutputScale, Y, y), CONFIG_IF(OutputScaleEditable)},
+    {47, "Stitch at Scanning", toggle, CONFIG_EDIT(StitchAtScanning, StitchAtScanningEditable)},
+    {48, "Scanning Mode", OFFERS(scanDirections), CONFIG_EDIT(ScanMode, ScanModeEditable)},
+    {49, "Output Mode", OFFERS({{"BCD File", "STL File"}}), CONFIG_EDIT(OutputMode, OutputModeEditable)},
+    {50, "Merge Mode", OFFERS({{"Mean Contour", "Maximum Contour", "Minimum Contour", "Re-Matching"}}),
+     CONFIG_EDIT(MergeMode, MergeModeEditable)},
+    {51, "Tolerance", length, CONFIG_EDIT(MergeTolerance, MergeToleranceEditable)},
+    {52, "Optimize Network", OFFERS(networkOptimizations), CONFIG_EDIT(MeshRepairMode, MeshRepairModeEditable)},
+    {54, "Load Alignment File", toggle, CONFIG_EDIT(LoadSensorCalibFile, LoadFromFileEditable)},
+    {55, "Save Alignment File", toggle, CONFIG_EDIT(StoreSensorCalibFile, StoreSensorCalibFileEditable)},
 };
 
 // ---- frames
@@ -150,32 +200,46 @@ constexpr JobSetting wholeSystem[] = {
 #define FRAME_PART(Name, Part, Flag)                                                                         \
     READ(RvoSensorConfig_##Name(at.config, at.index)->Part),                                                 \
         WRITE_FIELD(RvoSensorConfig_##Name(at.config, at.index)->Part), CONFIG_IF(Flag)
-#define FRAME_POSE(first, Name, Flag)                                                                        \
-    {first + 3, angle, FRAME_PART(Name, A, Flag)}, {first + 4, angle, FRAME_PART(Name, B, Flag)},            \
-    {first + 5, angle, FRAME_PART(Name, C, Flag)}, {first, length, FRAME_PART(Name, X, Flag)},               \
-    {first + 1, length, FRAME_PART(Name, Y, Flag)}, {first + 2, length, FRAME_PART(Name, Z, Flag)}
-#define FRAME_POSITION(setting, kind, axis, End)                                                             \
-    {setting, kind, READ(RvoSensorConfig_FrameProfile##End##Position(at.config, at.index, axis)),            \
+#define FRAME_POSE(first, X_, Y_, Z_, A_, B_, C_, Name, Flag)                                                \
+    {first + 3, A_ " {number}", angle, FRAME_PART(Name, A, Flag)},                                           \
+    {first + 4, B_ " {number}", angle, FRAME_PART(Name, B, Flag)},                                           \
+    {first + 5, C_ " {number}", angle, FRAME_PART(Name, C, Flag)},                                           \
+    {first, X_ " {number}", length, FRAME_PART(Name, X, Flag)},                                              \
+    {first + 1, Y_ " {number}", length, FRAME_PART(Name, Y, Flag)},                                          \
+    {first + 2, Z_ " {number}", length, FRAME_PART(Name, Z, Flag)}
+#define FRAME_POSITION(setting, word, kind, axis, End)                                                       \
+    {setting, "Axis " word " " #End " {number}", kind,                                                       \
+     READ(RvoSensorConfig_FrameProfile##End##Position(at.config, at.index, axis)),                           \
      WRITE(RvoSensorConfig_SetFrameProfile##End##Position(at.config, at.index, axis, value)),                \
-     ASK(hasFramePositions(at.config, axis) && RvoSensorConfig_FrameAxis##End##PositionEditable(at.config))}
-#define FRAME_AXIS(axis, kind)                                                                               \
-    FRAME_POSITION(49 + 2 * axis, kind, axis, Start), FRAME_POSITION(50 + 2 * axis, kind, axis, End)
+     ASK(hasFramePositions(at.config, axis) && RvoSensorConfig_FrameAxis##End##PositionEditable(at.config)), \
+     {}, {}, SEEN(RvoSensorConfig_AxisUsed(at.config, axis))}
+#define FRAME_AXIS(axis, word, kind)                                                                         \
+    FRAME_POSITION(49 + 2 * axis, word, kind, axis, Start), FRAME_POSITION(50 + 2 * axis, word, kind, axis, End)
+#define FRAME_IF(Flag) CONFIG_IF(Flag), {}, {}, SEEN(Sight::evenDisabled)
 
 constexpr JobSetting shownFrame[] = {
-    {40, choice, CONFIG_EDIT(DisplayFrameIndex, DisplayFrameIndexEditable), ALWAYS, IF(FrameMaxCount)},
+    {SystemSetting_ShownFrame, "Frame Parameters", OFFERS({{}, -1}),
+     CONFIG_EDIT(DisplayFrameIndex, DisplayFrameIndexEditable), ALWAYS, IF(FrameMaxCount)},
 };
 constexpr JobSetting frames[] = {
-    {67, choice, AT(FrameSensorGroup), CONFIG_IF(FrameSensorGroupEditable)},
-    {12, choice, AT(FrameProfileOffset), CONFIG_IF(ProfileOffsetEditable)},
-    {13, choice, AT(FrameProfileCount), CONFIG_IF(ProfileCountEditable)},
-    FRAME_POSE(0, FrameSensorCoordinate, FrameSensorCoordEditable),
-    {14, toggle, OF(FrameInvers), CONFIG_IF(FrameInversEditable)},
-    {15, storedPlain, OF(FrameScanMode), CONFIG_IF(EditFrameScanMode)},
-    FRAME_POSE(6, FramePoseCoordinate, FramePoseCoordEditable),
-    FRAME_AXIS(0, length), FRAME_AXIS(1, length), FRAME_AXIS(2, length), FRAME_AXIS(3, angle), FRAME_AXIS(4, angle),
-    FRAME_AXIS(5, angle), FRAME_AXIS(6, length), FRAME_AXIS(7, length), FRAME_AXIS(8, length),
+    {67, "Sensor Group (in Bit) {number}", choice, AT(FrameSensorGroup), FRAME_IF(FrameSensorGroupEditable)},
+    {12, "Profile Offset {number}", choice, AT(FrameProfileOffset), FRAME_IF(ProfileOffsetEditable)},
+    {13, "Profile Count {number}", choice, AT(FrameProfileCount), FRAME_IF(ProfileCountEditable)},
+    FRAME_POSE(0, "Local X", "Local Y", "Local Z", "Local A", "Local B", "Local C",
+               FrameSensorCoordinate, FrameSensorCoordEditable),
+    {14, "Invert Y Direction {number}", toggle, OF(FrameInvers), FRAME_IF(FrameInversEditable)},
+    {15, "Scan Mode {number}",
+     OFFERS_PLAIN({{"Linear Y Axis", "Linear Interpolation", "Circle Interpolation", "Curve Interpolation"}}),
+     OF(FrameScanMode), FRAME_IF(EditFrameScanMode)},
+    FRAME_POSE(6, "X Offset", "Y Offset", "Z Offset", "X Angle", "Y Angle", "Z Angle",
+               FramePoseCoordinate, FramePoseCoordEditable),
+    FRAME_AXIS(0, "X", length), FRAME_AXIS(1, "Y", length), FRAME_AXIS(2, "Z", length),
+    FRAME_AXIS(3, "R", angle), FRAME_AXIS(4, "Rx", angle), FRAME_AXIS(5, "Ry", angle),
+    FRAME_AXIS(6, "X1", length), FRAME_AXIS(7, "X2", length), FRAME_AXIS(8, "YY", length),
 };
-constexpr JobSetting lines[] = {{41, choice, CONFIG_EDIT(TotalLineCount, TotalLineCountEditable)}};
+constexpr JobSetting lines[] = {
+    {41, "Total Line Count", choice, CONFIG_EDIT(TotalLineCount, TotalLineCountEditable)},
+};
 
 // ---- cameras. What the host may edit of them stands in bits.
 
@@ -187,13 +251,14 @@ constexpr JobSetting lines[] = {{41, choice, CONFIG_EDIT(TotalLineCount, TotalLi
             record.Part = value;                                                                             \
             return RvoSensorConfig_Set##Name(at.config, at.index, record);                                   \
         }
-#define CAMERA_POSE(first, Name, Bits)                                                                       \
-    {first, length, CAMERA_PART(Name, X), EDIT_BIT(Bits, 1)},                                                \
-    {first + 1, length, CAMERA_PART(Name, Y), EDIT_BIT(Bits, 2)},                                            \
-    {first + 2, length, CAMERA_PART(Name, Z), EDIT_BIT(Bits, 4)},                                            \
-    {first + 3, angle, CAMERA_PART(Name, A), EDIT_BIT(Bits, 8)},                                             \
-    {first + 4, angle, CAMERA_PART(Name, B), EDIT_BIT(Bits, 16)},                                            \
-    {first + 5, angle, CAMERA_PART(Name, C), EDIT_BIT(Bits, 32)}
+#define CAMERA_POSE(first, word, A_, B_, C_, Name, Bits)                                                     \
+    {first, word "Origin X {number}", length, CAMERA_PART(Name, X), EDIT_BIT(Bits, 1)},                      \
+    {first + 1, word "Origin Y {number}", length, CAMERA_PART(Name, Y), EDIT_BIT(Bits, 2)},                  \
+    {first + 2, word "Origin Z {number}", length, CAMERA_PART(Name, Z), EDIT_BIT(Bits, 4)},                  \
+    {first + 3, word A_ " {number}", angle, CAMERA_PART(Name, A), EDIT_BIT(Bits, 8)},                        \
+    {first + 4, word B_ " {number}", angle, CAMERA_PART(Name, B), EDIT_BIT(Bits, 16)},                       \
+    {first + 5, word C_ " {number}", angle, CAMERA_PART(Name, C), EDIT_BIT(Bits, 32)}
+#define CAMERA(...) CAMERA_POSE(__VA_ARGS__)
 
 zResult showCamera(const NewDefinition& made) {
     if (made.type == RvoDefineType_Text)
@@ -213,48 +278,51 @@ zResult showCalibratedCameras(const NewDefinition& made) {
     return RvoElemDefine_UpdateCameraSerieNoList(made.definition, made.place.config);
 }
 // The host can't have these shown by itself.
-template <const char* const& label> zResult showCameraText(const NewDefinition& made) {
+zResult showCameraText(const NewDefinition& made) {
     TRY(showCamera(made));
-    TRY(RvoElemDefine_SetMode(made.definition, 0));
-    return RvoElemDefine_SetLabel(made.definition, label);
+    return RvoElemDefine_SetMode(made.definition, 0);
 }
-constexpr const char* identifier = "Camera ID";
-constexpr const char* status = "Status";
 
 constexpr JobSetting shownCamera[] = {
-    {0, choice, CONFIG_EDIT(DisplayCameraIndex, DisplayCameraIndexEditable)},
+    {CameraSetting_ShownCamera, "Camera Parameters", OFFERS({{}, -1}),
+     CONFIG_EDIT(DisplayCameraIndex, DisplayCameraIndexEditable), {}, {},
+     SEEN(CONFIG_VALUE(DisplayCameraIndexEditable) && PARAM(CameraCount) > 0)},
 };
 constexpr JobSetting cameras[] = {
-    {1, choice, AT(CameraMode), EDIT_BIT(EditCameraType, 1)},
-    {2, text, AT(CameraID), EDIT_BIT(EditCameraType, 2), NEVER, {}, showCameraText<identifier>},
+    {1, "Camera Model", OFFERS({{{"Customized", 0}}}), AT(CameraMode), EDIT_BIT(EditCameraType, 1)},
+    {2, "Camera ID", text, AT(CameraID), EDIT_BIT(EditCameraType, 2), NEVER, {},
+     SEEN(CONFIG_VALUE(EditCameraType) & 2), showCameraText},
     // a choice is taken over once; then none is chosen again
-    {3, choice, READ(-1), WRITE(RvoSensorConfig_SetCameraIDNumber(at.config, at.index, value)),
-     EDIT_BIT(EditCameraType, 4), {}, {}, showCalibratedCameras},
-    {4, text, READ(RvoSensorConfig_CameraDateTime(at.config, at.index)), nullptr, EDIT_BIT(EditCameraType, 8), NEVER, {},
-     showCameraText<status>},
-    {5, choice, AT(CameraSizeX), EDIT_BIT(EditCameraSize, 1)},
-    {6, choice, AT(CameraSizeY), EDIT_BIT(EditCameraSize, 2)},
-    {7, length, CAMERA_PART(CameraScale, x), EDIT_BIT(EditCameraScale, 1), {}, {}, showResolution},
-    {8, length, CAMERA_PART(CameraScale, y), EDIT_BIT(EditCameraScale, 2), {}, {}, showResolution},
-    {9, length, CAMERA_PART(CameraScale, z), EDIT_BIT(EditCameraScale, 4)},
-    {10, length, AT(CameraFocus), EDIT_BIT(EditCameraScale, 8)},
-    {11, toggle, AT(CameraReversedX), EDIT_BIT(EditCameraReverse, 1)},
-    {12, toggle, AT(CameraReversedY), EDIT_BIT(EditCameraReverse, 2)},
-    {13, toggle, AT(CameraReversedZ), EDIT_BIT(EditCameraReverse, 4)},
-    CAMERA_POSE(14, CameraCoord, EditCameraCoord),
-    CAMERA_POSE(20, CameraRigidCoord, EditCameraRigid),
-    CAMERA_POSE(26, CameraPoseCoord, EditCameraPose),
-    {32, length, CAMERA_PART(CameraDistortion, Xo), EDIT_BIT(EditDistortion, 1)},
-    {33, length, CAMERA_PART(CameraDistortion, Yo), EDIT_BIT(EditDistortion, 2)},
-    {34, number, CAMERA_PART(CameraDistortion, A1), EDIT_BIT(EditDistortion, 4)},
-    {35, number, CAMERA_PART(CameraDistortion, A2), EDIT_BIT(EditDistortion, 8)},
-    {36, number, CAMERA_PART(CameraDistortion, A3), EDIT_BIT(EditDistortion, 16)},
-    {37, number, CAMERA_PART(CameraDistortion, B1), EDIT_BIT(EditDistortion, 32)},
-    {38, number, CAMERA_PART(CameraDistortion, B2), EDIT_BIT(EditDistortion, 64)},
-    {39, number, CAMERA_PART(CameraDistortion, C1), EDIT_BIT(EditDistortion, 128)},
-    {40, number, CAMERA_PART(CameraDistortion, C2), EDIT_BIT(EditDistortion, 256)},
-    {41, text, AT(CameraDistorPolynString), EDIT_BIT(EditDistortion, 512), NEVER},
-    {42, text, AT(CameraCenterPolynString), EDIT_BIT(EditDistortion, 512), NEVER},
+    {CameraSetting_Calibrated, "Camera ID", OFFERS({{"Selection"}, -1}), READ(-1),
+     WRITE(RvoSensorConfig_SetCameraIDNumber(at.config, at.index, value)), EDIT_BIT(EditCameraType, 4), {}, {},
+     {}, showCalibratedCameras},
+    {4, "Status", text, READ(RvoSensorConfig_CameraDateTime(at.config, at.index)), nullptr,
+     EDIT_BIT(EditCameraType, 8), NEVER, {}, SEEN(CONFIG_VALUE(EditCameraType) & 8), showCameraText},
+    {5, "X Pixel Count", choice, AT(CameraSizeX), EDIT_BIT(EditCameraSize, 1)},
+    {6, "Y Pixel Count", choice, AT(CameraSizeY), EDIT_BIT(EditCameraSize, 2)},
+    {7, "X Resolution {number}", length, CAMERA_PART(CameraScale, x), EDIT_BIT(EditCameraScale, 1), {}, {}, {},
+     showResolution},
+    {8, "Y Resolution {number}", length, CAMERA_PART(CameraScale, y), EDIT_BIT(EditCameraScale, 2), {}, {}, {},
+     showResolution},
+    {9, "Camera Constant {number}", length, CAMERA_PART(CameraScale, z), EDIT_BIT(EditCameraScale, 4)},
+    {10, "Focal Length {number}", length, AT(CameraFocus), EDIT_BIT(EditCameraScale, 8)},
+    {11, "X Reversed {number}", toggle, AT(CameraReversedX), EDIT_BIT(EditCameraReverse, 1)},
+    {12, "Y Reversed {number}", toggle, AT(CameraReversedY), EDIT_BIT(EditCameraReverse, 2)},
+    {13, "Z Reversed {number}", toggle, AT(CameraReversedZ), EDIT_BIT(EditCameraReverse, 4)},
+    CAMERA(14, "", ROTATIONS, CameraCoord, EditCameraCoord),
+    CAMERA(20, "Rigid ", ROTATIONS, CameraRigidCoord, EditCameraRigid),
+    CAMERA(26, "Pose ", POSE_ANGLES, CameraPoseCoord, EditCameraPose),
+    {32, "Distortion Xo {number}", length, CAMERA_PART(CameraDistortion, Xo), EDIT_BIT(EditDistortion, 1)},
+    {33, "Distortion Yo {number}", length, CAMERA_PART(CameraDistortion, Yo), EDIT_BIT(EditDistortion, 2)},
+    {34, "Distortion A1 {number}", number, CAMERA_PART(CameraDistortion, A1), EDIT_BIT(EditDistortion, 4)},
+    {35, "Distortion A2 {number}", number, CAMERA_PART(CameraDistortion, A2), EDIT_BIT(EditDistortion, 8)},
+    {36, "Distortion A3 {number}", number, CAMERA_PART(CameraDistortion, A3), EDIT_BIT(EditDistortion, 16)},
+    {37, "Distortion B1 {number}", number, CAMERA_PART(CameraDistortion, B1), EDIT_BIT(EditDistortion, 32)},
+    {38, "Distortion B2 {number}", number, CAMERA_PART(CameraDistortion, B2), EDIT_BIT(EditDistortion, 64)},
+    {39, "Distortion C1 {number}", number, CAMERA_PART(CameraDistortion, C1), EDIT_BIT(EditDistortion, 128)},
+    {40, "Distortion C2 {number}", number, CAMERA_PART(CameraDistortion, C2), EDIT_BIT(EditDistortion, 256)},
+    {41, nullptr, text, AT(CameraDistorPolynString), EDIT_BIT(EditDistortion, 512), NEVER, {}, AS_BUILT},
+    {42, nullptr, text, AT(CameraCenterPolynString), EDIT_BIT(EditDistortion, 512), NEVER, {}, AS_BUILT},
 };
 
 // ---- stage. The host sees and sets the nominal values.
@@ -263,12 +331,12 @@ constexpr JobSetting cameras[] = {
     READ(RvoSensorConfig_X1X2Y_AxseTarget##Name(at.config, 1)),                                              \
         WRITE(RvoSensorConfig_SetX1X2Y_AxseTarget##Name(at.config, value)), {}, CONFIG_IF(DisplayAxseX1X2YParams)
 constexpr JobSetting stage[] = {
-    {0, toggle, CONFIG(DisplayAxseX1X2YParams)},
-    {1, length, NOMINAL(R)},
-    {2, angle,  NOMINAL(ThetaX1)},
-    {3, angle,  NOMINAL(ThetaX2)},
-    {4, angle,  NOMINAL(ThetaY)},
-    {5, length, CONFIG(X1X2Y_AxseOffsetZ), {}, CONFIG_IF(DisplayAxseX1X2YParams)},
+    {0, "Configure X1X2Y Axes", toggle, CONFIG(DisplayAxseX1X2YParams), {}, {}, {}, AS_BUILT},
+    {1, "Virtual Radius", length, NOMINAL(R)},
+    {2, "X1 Angle", angle,  NOMINAL(ThetaX1)},
+    {3, "X2 Angle", angle,  NOMINAL(ThetaX2)},
+    {4, "Y Angle", angle,  NOMINAL(ThetaY)},
+    {5, "Offset Z", length, CONFIG(X1X2Y_AxseOffsetZ), {}, CONFIG_IF(DisplayAxseX1X2YParams)},
 };
 // clang-format on
 
@@ -283,20 +351,30 @@ constexpr JobSetting::Show showFrame =
 
 constinit const SettingTable sensorChoice = {RvoSettingGroup_Sensors, shownSensor, showSensor, nullptr,
                                              IF(SensorMaxCount)};
-constinit const SettingTable sensorSettings = {RvoSettingGroup_Sensors, sensors, showSensor, isSensorShown,
-                                               IF(SensorMaxCount)};
+constinit const SettingTable sensorSettings = {
+    RvoSettingGroup_Sensors,   sensors, showSensor, isSensorShown, IF(SensorMaxCount),
+    SEEN(staysSensorShown(at))};
 constinit const SettingTable axisChoice = {RvoSettingGroup_Sensors, shownAxis, showSensor};
 constinit const SettingTable axisSettings = {RvoSettingGroup_Sensors, axes, showSensor, isAxisShown,
                                              ASK(axisCount)};
 constinit const SettingTable systemSettings = {RvoSettingGroup_Sensors, wholeSystem, showSensor};
 constinit const SettingTable frameChoice = {RvoSettingGroup_Sensors, shownFrame, showSensor};
 constinit const SettingTable lineCount = {RvoSettingGroup_Sensors, lines, showSensor};
-constinit const SettingTable frameSettings = {RvoSettingGroup_Frames, frames, showFrame, isFrameShown,
-                                              IF(FrameMaxCount)};
+constinit const SettingTable frameSettings = {
+    RvoSettingGroup_Frames,
+    frames,
+    showFrame,
+    isFrameShown,
+    IF(FrameMaxCount),
+    SEEN(CONFIG_VALUE(DisplayFrameIndexEditable) && isFrameShown(at) && at.index < CONFIG_VALUE(FrameCount))};
 constinit const SettingTable cameraChoice = {RvoSettingGroup_Cameras, shownCamera, showCamera, nullptr,
                                              IF(CameraMaxCount)};
-constinit const SettingTable cameraSettings = {RvoSettingGroup_Cameras, cameras, showCamera, isCameraShown,
-                                               IF(CameraMaxCount)};
+constinit const SettingTable cameraSettings = {RvoSettingGroup_Cameras,
+                                               cameras,
+                                               showCamera,
+                                               isCameraShown,
+                                               IF(CameraMaxCount),
+                                               SEEN(isCameraShown(at) && at.index < PARAM(CameraCount))};
 constinit const SettingTable stageSettings = {
     RvoSettingGroup_Stage, stage,
     showPlain<RvoElemDefine_SetAxesX1X2YConfigBool, RvoElemDefine_SetAxesX1X2YConfigFloat>};

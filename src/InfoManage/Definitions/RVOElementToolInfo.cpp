@@ -149,19 +149,8 @@ zResult readUnless(const z32s (&kept)[count], z32s setting, RvoElement* element,
 
 namespace {
 
-enum JobIdent : z32s {
-    sensorCount = 4,
-    processing = 7,
-    matchingOption = 17,
-    configurationRequest = 19,
-    recording = 22,
-    meshViewer = 32,
-    stressTest = 35,
-    templateRequest = 42,
-    templateName = 62,
-    cameraCount = 106
-};
-constexpr z32s keptOfJob[] = {processing, matchingOption, recording, stressTest};
+constexpr z32s keptOfJob[] = {RvoJobSetting_StartProcessing, RvoJobSetting_MatchingOption,
+                              RvoJobSetting_Recording, RvoJobSetting_StartStressTest};
 
 // The measurements that the host has selected may need sensors that are gone now.
 zResult writeCount(RvoElement* element, RvoElemDefine* definition, z32s (*count)(RvoGlobalParams*)) {
@@ -194,21 +183,21 @@ zResult RvoElement_SetGlobalConfigValue(RvoElement* element, RvoElemDefine* defi
     CHECK(definition);
     const z32s on = definition->block.BoolValue;
     switch (definition->block.Ident) {
-    case sensorCount:
+    case RvoJobSetting_SensorCount:
         return writeCount(element, definition, RvoGlobalParams_SensorCount);
-    case cameraCount:
+    case RvoJobSetting_CameraCount:
         return writeCount(element, definition, RvoGlobalParams_CameraCount);
-    case processing:
+    case RvoJobSetting_StartProcessing:
         TRY(RvoGlobalParams_SetStartProcessing(element->GlobalParams, on, 1));
         return on || !element->StitchOverlap ? 1 : RvoStitchOverlapHeitmap_Release(element->StitchOverlap);
-    case meshViewer:
+    case RvoJobSetting_UseBcdViewer:
         TRY(writeSetting(element, definition));
         return RvoElement_CheckUseBcdViewerModel(element);
-    case configurationRequest:
-    case templateRequest: // one that is done must not come again with the next refresh
+    case RvoJobSetting_StoreConfigFile:
+    case RvoJobSetting_StoreBcdTemplate: // one that is done must not come again with the next refresh
         TRY(writeSetting(element, definition));
         return readSetting(element, definition);
-    case templateName:
+    case RvoJobSetting_BcdTemplateCoreName:
         return writeTemplateName(element, definition);
     default:
         return writeSetting(element, definition);
@@ -260,10 +249,8 @@ zResult RvoElement_SetSimulatorConfigValue(RvoElement* element, RvoElemDefine* d
 
 namespace {
 
-enum SensorSetting : z32s { shownSensor = 1, sensorModel = 62, axisPosition = 63 };
-enum CameraSetting : z32s { shownCamera = 0, calibratedCamera = 3 };
 constexpr z32s rangesOfSensor[] = {2, 3, 25, 26, 27, 28, 61};
-constexpr z32s keptOfCamera[] = {calibratedCamera};
+constexpr z32s keptOfCamera[] = {CameraSetting_Calibrated};
 
 struct SystemIdent {
     explicit SystemIdent(const RvoElemDefine* definition)
@@ -335,9 +322,9 @@ zResult RvoElement_SetSensorConfigValue(RvoElement* element, RvoElemDefine* defi
     CHECK(definition);
     if (!element->SensorConfig) return 1;
     const SystemIdent ident(definition);
-    if (ident.setting == shownSensor) return showSensor(element, definition);
-    if (ident.setting == sensorModel) return chooseModel(element, definition, ident.index);
-    if (ident.setting == axisPosition) return moveAxis(element, definition, ident.index);
+    if (ident.setting == SystemSetting_ShownSensor) return showSensor(element, definition);
+    if (ident.setting == SystemSetting_SensorModel) return chooseModel(element, definition, ident.index);
+    if (ident.setting == SystemSetting_AxisPosition) return moveAxis(element, definition, ident.index);
     const bool isRange = std::ranges::find(rangesOfSensor, ident.setting) != std::end(rangesOfSensor);
     if (isRange && RvoSensorConfig_SensorTypeChanged(element->SensorConfig, ident.index))
         return readSetting(element, definition);
@@ -356,9 +343,9 @@ zResult RvoElement_SetCameraConfigValue(RvoElement* element, RvoElemDefine* defi
     CHECK(definition);
     if (!element->SensorConfig) return 1;
     switch (SystemIdent(definition).setting) {
-    case shownCamera:
+    case CameraSetting_ShownCamera:
         return showCamera(element, definition);
-    case calibratedCamera:
+    case CameraSetting_Calibrated:
         return chooseCamera(element, definition);
     default:
         return writeSetting(element, definition);

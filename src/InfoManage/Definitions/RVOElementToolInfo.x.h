@@ -24,6 +24,11 @@ zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputDir
 // Offers the templates that there are now, with the loaded one chosen.
 zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition);
 
+// Shows a definition, unless it is disabled.
+zResult showDefinition(RvoElemDefine* definition, bool isShown);
+// The same by what there is to choose among files and folders.
+zResult showFileSetting(RvoElement* element, RvoElemDefine* definition);
+
 // The value of a definition, and of all of a group's settings, as it stands in the job. Only what a run of
 // the job may change is read.
 zResult readGroupValue(RvoElement* element, RvoElemDefine* definition);

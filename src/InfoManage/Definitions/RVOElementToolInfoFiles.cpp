@@ -287,3 +287,43 @@ zResult RvoElement_SetInputFileValue(RvoElement* element, RvoElemDefine* definit
         return 1;
     }
 }
+
+// ---- which ones the host sees
+
+namespace {
+
+// Templates and configurations are loaded, stored or deleted; a job without the choice always loads them.
+bool loadsFile(z32s editable, z32s operation) {
+    return !editable || operation == RvoFileRequest_Load || operation == RvoFileRequest_Delete;
+}
+
+}
+
+zResult showFileSetting(RvoElement* element, RvoElemDefine* definition) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    const bool hasFolders = RVOElementInputDirs_DirCount(element->InputDirs) > 0;
+    switch (definition->block.Ident) {
+    case inputFile:
+        return showDefinition(definition, RVOElementInputFiles_FileCount(element->InputFiles, 0) > 0);
+    case templateFile:
+        return showDefinition(definition, element->TemplateFiles &&
+                                              loadsFile(RvoGlobalParams_StoreBcdTemplateEditable(params),
+                                                        RvoGlobalParams_StoreBcdTemplate(params)) &&
+                                              (!RvoGlobalParams_CalibDependencyUsed(params) ||
+                                               RvoGlobalParams_WorkingMode(params) == 1));
+    case calibrationFile:
+        return showDefinition(definition, element->CalibrationFiles &&
+                                              loadsFile(RvoGlobalParams_StoreConfigFileEditable(params),
+                                                        RvoGlobalParams_StoreConfigFile(params)) &&
+                                              mayAlign(params));
+    case calibrationDate:
+        return showDefinition(definition, RvoGlobalParams_SelectCalibFileEditable(params));
+    case inputFolder:
+        return showDefinition(definition, hasFolders);
+    case folderFileCount:
+        TRY(showDefinition(definition, hasFolders));
+        return RvoElement_GetInputFileValue(element, definition);
+    default:
+        return 1;
+    }
+}

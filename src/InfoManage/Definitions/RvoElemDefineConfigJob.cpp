@@ -19,92 +19,13 @@ constexpr z32s mostThreads = 32;
 constexpr z32s mostCommonExports = 19; // up to here it is a count of options, behind a command
 
 // clang-format off
-constexpr Setting texts[] = {
-    {{RvoJobSetting_BcdTemplateStoreCoreName}, "File Name", none, {}, "TemplateOutputFileName"},
-    {{RvoJobSetting_BcdCoreFileName}, "File Name", none, {}, "BcdOutputFileName"},
-    {{RvoJobSetting_BcdTemplateCoreName}, "Template Name", none, {}, "TemplateInputFileName"},
-    {{RvoJobSetting_CalibCoreName}, "Configuration Name", none, {}, "SystemConfigurationName"},
-    {{RvoJobSetting_LiveFrameInputName}, "Live Frame Name", none, {}, "LiveFrameInputFileName"},
-    {{RvoJobSetting_OutputFileDataName}, "File Name", none, {}, "OutputFileName"},
-};
-
-constexpr Setting switches[] = {
-    {{RvoJobSetting_StartProcessing}, "Enable Processing"},
-    {{RvoJobSetting_IntensityEnabled}, "Using Intensity Image"},
-    {{RvoJobSetting_UseSimulator}, "Simulator used"},
-    {{RvoJobSetting_Recording}, "Start Recording"},
-    {{RvoJobSetting_StoreBcdFile}, "Store Bcd File"},
-    {{RvoJobSetting_UseBcdViewer}, "Use Tervane Mesh Viewer"},
-    {{RvoJobSetting_StartStressTest}, "Start Stress Test"},
-    {{RvoJobSetting_InvertY}, "Invert Y Direction"},
-    {{RvoJobSetting_CloneGeneric}, "Output Own Mesh"},
-    {{RvoJobSetting_DynamicMeasureUsed}, "Select measurements"},
-    {{RvoJobSetting_SurfaceOutputCorr}, "Output Processed Surface"},
-    {{RvoJobSetting_SurfaceOutputDiff}, "Output Difference Surface"},
-    {{RvoJobSetting_SurfaceOutputFunc}, "Output Functional Surface"},
-    {{RvoJobSetting_SurfaceOutputMask}, "Output Segmentation Surface"},
-    {{RvoJobSetting_PointCloudOutput}, "Output Point Cloud"},
-    {{RvoJobSetting_MeshOutput}, "Output Mesh"},
-    {{RvoJobSetting_GenericOutput}, "Output Generic Object"},
-    {{RvoJobSetting_SurfaceOutputTrans}, "Output Transformed Surface"},
-    {{RvoJobSetting_TemplateOutput}, "Output Template Mesh"},
-    {{RvoJobSetting_RobotStart}, "Edit Start Frame"},
-    {{RvoJobSetting_RobotCenter}, "Edit Center Frame"},
-    {{RvoJobSetting_RobotEnd}, "Edit End Frame"},
-    {{RvoJobSetting_RotationCenter}, "Rotation Center as Origin"},
-    {{RvoJobSetting_FrameReset}, "Reset On Start"},
-};
 constexpr Setting meshProjectionSwitches[] = {{{RvoJobSetting_SurfaceOutputCorr}, "Back Surface"}, {{RvoJobSetting_SurfaceOutputTrans}, "Front Surface"}};
 
-constexpr Setting numbersOfJob[] = {
-    {{RvoJobSetting_WorkingResampleRate, RvoJobSetting_OutputResampleRate}, "Resolution Reduction"},
-    {{RvoJobSetting_DisplayCoordX}, "Center X"}, {{RvoJobSetting_DisplayCoordY}, "Center Y"}, {{RvoJobSetting_DisplayCoordZ}, "Center Z"},
-    {{RvoJobSetting_DisplayCoordA}, "Pitch"}, {{RvoJobSetting_DisplayCoordB}, "Roll"}, {{RvoJobSetting_DisplayCoordC}, "Yaw"}, {{RvoJobSetting_DisplayZoom}, "Zoom"},
-    {{RvoJobSetting_StickMarkerRadius}, "Marker Radius"}, {{RvoJobSetting_StickMarkerThick}, "Marker Thick"},
-    {{RvoJobSetting_WorkingScaleX}, "Scale X (0=estimating)"}, {{RvoJobSetting_WorkingScaleY}, "Scale Y (0=original)"}, {{RvoJobSetting_WorkingScaleZ}, "Scale Z (0=original)"},
-    {{RvoJobSetting_RobotStart + 1}, "Start Position X"}, {{RvoJobSetting_RobotStart + 2}, "Start Position Y"}, {{RvoJobSetting_RobotStart + 3}, "Start Position Z"},
-    {{RvoJobSetting_RobotStart + 4}, "Start Rotation X"}, {{RvoJobSetting_RobotStart + 5}, "Start Rotation Y"}, {{RvoJobSetting_RobotStart + 6}, "Start Rotation Z"},
-    {{RvoJobSetting_RobotCenter + 1}, "Center Position X"}, {{RvoJobSetting_RobotCenter + 2}, "Center Position Y"}, {{RvoJobSetting_RobotCenter + 3}, "Center Position Z"},
-    {{RvoJobSetting_RobotCenter + 4}, "Center Rotation X"}, {{RvoJobSetting_RobotCenter + 5}, "Center Rotation Y"}, {{RvoJobSetting_RobotCenter + 6}, "Center Rotation Z"},
-    {{RvoJobSetting_RobotEnd + 1}, "End Position X"}, {{RvoJobSetting_RobotEnd + 2}, "End Position Y"}, {{RvoJobSetting_RobotEnd + 3}, "End Position Z"},
-    {{RvoJobSetting_RobotEnd + 4}, "End Rotation X"}, {{RvoJobSetting_RobotEnd + 5}, "End Rotation Y"}, {{RvoJobSetting_RobotEnd + 6}, "End Rotation Z"},
-    {{RvoJobSetting_OverlapLength}, "Overlap Length"}, {{RvoJobSetting_OutputWidth}, "Output Width"}, {{RvoJobSetting_OutputLength}, "Output Length"},
-    {{RvoJobSetting_ResetTimeLimit}, "Reset Time Limit"}, {{RvoJobSetting_MinimumHeight}, "Height Threshold"}, {{RvoJobSetting_MaximumLength}, "Max Part Length"},
-    {{RvoJobSetting_Margin}, "Padding Width"},
-};
-
-// Options with a word are counts: "1 Sensor", "2 Sensors".
+// Those that no job has in its list.
 constexpr Setting choices[] = {
-    {{RvoJobSetting_SensorCount}, "Sensor Count", none, {.offset = 1, .word = "Sensor"}},
-    {{RvoJobSetting_FrameCount}, "Frame Count", none, {.offset = 1, .word = "Frame"}},
-    {{RvoJobSetting_ActiveSensor}, "Sensor Parameters"},
-    {{RvoJobSetting_RotationMode}, "Orientation", none, orientations},
-    {{RvoJobSetting_ResampleMode}, "Resolution Mode", none, resolutionModes, "BaseScalingMode"},
-    {{RvoJobSetting_JobQueueCount}, "Number of Threads", none, {.word = "Thread"}},
-    {{RvoJobSetting_IntensityOutputMode}, "Output Texture Mode", none, {{"Not Used", "Measured Intensity", "Shadow Model"}}},
-    {{RvoJobSetting_MatchingOption}, "Matching Option", none, {{"Not Used", "Create Template", "Refer to Template"}}},
-    {{RvoJobSetting_TemplateId}, "Job ID"},
-    {{RvoJobSetting_StoreConfigFile}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "SystemConfigurationFile"},
-    {{RvoJobSetting_CalibrationBodyType}, "Alignment Target", none, {{{"Not Used", 0}}}},
     {{RvoJobSetting_ExportBitmap}, "Export Bitmap", none,
      {{"Not used", "Surface Variation", "Template Surface", "Measured Surface"}}},
-    {{RvoJobSetting_CmmCoordinate}, "Coordinate Order", none, {{"X Y Z", "No. X Y Z", "(-Y) X Z", "No. (-Y) X Z"}}},
     {{RvoJobSetting_InternalInput}, "Internal Input"},
-    {{RvoJobSetting_LiveFrameCount}, "Live Frame Count"},
-    {{RvoJobSetting_LiveFrameTimeOut}, "Live Frame Timeout"},
-    {{RvoJobSetting_StoreBcdTemplate}, "Operation", none, {{"Normal", "Load", "Save", "Delete"}}, "StoreBcdTemplate"},
-    {{RvoJobSetting_OutputTransMode, RvoJobSetting_InputTransMode}, "Transform Format", none, angleModes},
-    {{RvoJobSetting_DynamicMeasureStart}, "Start Number"},
-    {{RvoJobSetting_DynamicMeasureEnd}, "End Number"},
-    {{RvoJobSetting_DynamicSurfaceCount}, "Surface Number"},
-    {{RvoJobSetting_DynamicFeatureCount}, "Feature Number"},
-    {{RvoJobSetting_RobotScanMode}, "Robot Scan Mode", none,
-     {{"Live Frame Mode", "Linear Interpolation", "Circle Interpolation", "Curve Interpolation"}}},
-    {{RvoJobSetting_RobotStart + 7, RvoJobSetting_RobotCenter + 7, RvoJobSetting_RobotEnd + 7}, "Tramsform Mode", none, transformModes},
-    {{RvoJobSetting_WorkingMode}, "Working Mode", none, {{"Resampling", "Alignment"}}},
-    {{RvoJobSetting_SensorTopCount}, "Top Sensor Count", none, {.offset = 1, .word = "Sensor"}},
-    {{RvoJobSetting_OverlapMode}, "Y Offset Buffering", none, {{{"Disabled", 0}, {"Fixed Length", 2}}}},
-    {{RvoJobSetting_CameraCount}, "Camera Count", none, {.word = "Camera"}},
 };
 
 // By the command of the job.
@@ -197,20 +118,19 @@ zResult addAllBodies(RvoElemDefine& definition) {
 
 zResult RvoElemDefine_SetGlobalConfigString(RvoElemDefine* definition, const char* text, z32s ident,
                                             z32s visible, z32s) {
-    return showText(definition, {RvoSettingGroup_Job, texts}, ident, text, visible);
+    return showText(definition, {RvoSettingGroup_Job}, ident, text, visible);
 }
 
 zResult RvoElemDefine_SetGlobalConfigBool(RvoElemDefine* definition, z32s value, z32s ident, z32s visible,
                                           z32s mode) {
-    TRY(showSwitch(definition, {RvoSettingGroup_Job, switches, jobWord}, ident, value, visible));
+    TRY(showSwitch(definition, {RvoSettingGroup_Job, {}, jobWord}, ident, value, visible));
     if (mode != RvoCommand_MeshProjection) return 1;
     return setTexts(*definition, nullptr, settingFor(meshProjectionSwitches, ident).label);
 }
 
 zResult RvoElemDefine_SetGlobalConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                            z32s visible) {
-    return showConverted(definition, {RvoSettingGroup_Job, numbersOfJob, jobWord}, ident, value, unit,
-                         visible);
+    return showConverted(definition, {RvoSettingGroup_Job, {}, jobWord}, ident, value, unit, visible);
 }
 
 zResult RvoElemDefine_SetGlobalConfigInt(RvoElemDefine* definition, z32s value, z32s extra, z32s ident,
@@ -228,7 +148,8 @@ zResult RvoElemDefine_SetGlobalConfigInt(RvoElemDefine* definition, z32s value, 
     case RvoJobSetting_CalibrationBodyType:
         return addOffered(*definition, bodies, extra, 1);
     }
-    const SettingOptions& options = settingFor(choices, ident).options;
+    const JobSetting* row = findSetting(RvoSettingGroup_Job, ident);
+    const SettingOptions options = row ? row->kind.options : SettingOptions();
     return options.word
                ? addCounts(*definition, options, ident == RvoJobSetting_JobQueueCount ? mostThreads : extra)
                : 1;

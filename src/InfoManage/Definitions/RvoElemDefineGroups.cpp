@@ -7,26 +7,9 @@
 namespace {
 
 // clang-format off
-// The options of each RvoUnitSlot begin with the first of its unit codes.
-constexpr Setting units[] = {
-    {{0}, "Demensionless Units", none, {{"Unknow", "To be Defined", "Constant", "%", "pts"}},
-     "DemensionlessUnits"},
-    {{1}, "Length Units", none, {{"mm", "cm", "dm", "m", "um"}, 10}, "LengthUnits"},
-    {{2}, "Area Units", none, {{"mm2", "cm2", "dm2", "m2", "um2"}, 20}, "AreaUnits"},
-    {{3}, "Volume Units", none, {{"mm3", "cm3", "dm3", "m3", "um3"}, 30}, "VolumeUnits"},
-    {{4}, "Angle Units", none, {{"deg", "rad"}, 40}, "AngleUnits"},
-    {{5}, "Time Units", none, {{"ms", "us", "sec", "min", "h", "day"}, 50}, "TimeUnits"},
-};
-
-constexpr Setting filters[] = {
-    {{0}, "Smoothing", none, {}, "PerformSmoothing"},
-    {{1}, "Smooth Window", points, numbers(1, 10), "SmoothWindow"},
-    {{3}, "Fill Gaps", none, {}, "FillGaps"},
-    {{4}, "Gaps Width", points, numbers(1, 10), "GapWindow"},
-    {{5}, "Outlier Removal", none, {}, "EliminateOutlier"},
-    {{6}, "Outlier Width", points, numbers(1, 10), "OutlierWindow"},
-    {{7}, "Outlier Amplitude", given, {}, "OutlierAmplutude"},
-};
+// The units of lengths, angles and so on stand with the job's settings.
+constexpr Setting plainUnits = {
+    {}, "Demensionless Units", none, {{"Unknow", "To be Defined", "Constant", "%", "pts"}}, "DemensionlessUnits"};
 
 constexpr Setting inputFiles[] = {
     {{0}, "External Files", none, {{}, -1}, "InputFileNameList"},
@@ -50,55 +33,6 @@ constexpr Setting recordings[] = {
     {{13}, "Save Surface to Disk", none, {}, "ProfileSaveToDisk"},
 };
 
-constexpr Setting simulations[] = {
-    {{0}, "Profile Resolution", given, {}, "ProfileResolution"},
-    {{1}, "Motion Step", given, {}, "MotionStep"},
-    {{2}, "Image Width", points, {}, "ImageWidth"},
-    {{3}, "Image Length", points, {}, "ImageLength"},
-    {{4}, "Source Surface Type", none, surfaceSources, "SourceSurfaceType"},
-    {{5}, "Simulator Noise", given, {}, "SimulatorNoise"},
-    {{6}, "Scale up/down", none, {}, "BodyScaling"},
-    {{7}, "Export Sensor View", none, {}, "ExportSensorView"},
-    {{8}, "Save zDat file to disk", none, {}, "SavezDatFileToDisk"},
-    {{9}, "Option", none, {{"Use Current Settings", "Load From an XML File", "Store To an XML File"}},
-     "SettingOption"},
-    {{10}, "Center X", given, {}, "simulatorCenterX"},
-    {{11}, "Center Y", given, {}, "simulatorCenterY"},
-    {{12}, "Center Z", given, {}, "simulatorCenterZ"},
-    {{13}, "Tilt Angle", given, {}, "simulatorTiledAngle"},
-    {{14}, "Direction Angle", given, {}, "simulatorDirectionAngle"},
-    {{15}, "Rotation Angle", given, {}, "simulatorRotationAngle"},
-    {{16}, "Sensor Misalignment", given, {}, "SensorMisalignment"},
-    {{17}, "Displacement Error", given, {}, "SensorDisplacementError"},
-    {{18}, "Axis Error A", given, {}, "simulatorErrorA"},
-    {{19}, "Axis Error B", given, {}, "simulatorErrorB"},
-    {{20}, "Reset Alignment", none, {}, "ResetCalibration"},
-    {{21}, "Simulator Parameters", none, {}, "SimulatorParameters"},
-    {{22}, "Checkerboard Spacing", given, {}, "CheckerboardSpacing"},
-    {{23}, "Use Checkerboard Texture", unstated, {}, "UseCheckerboardTexture"},
-    {{24}, "Use Bottom Plane", unstated, {}, "UseBottomPlane"},
-    {{25}, "Width", given, {}, "BottomPlaneWidth"},
-    {{26}, "Length", given, {}, "BottomPlaneLength"},
-    {{27}, "Export Part Frames", unstated,
-     {{"Not Used", "Conveyor Sections", "Moving Target", "Ball Array 2D"}}, "ExportPartFrames"},
-};
-
-// The ident is 21 times the setting, plus the number of the coefficient in its set.
-constexpr Setting polynomialSwitches[] = {
-    {{0}, "Aligned", unstated, {}, "PolynomialCalibration"},
-    {{}, nullptr, unstated},
-};
-constexpr Setting polynomialChoices[] = {
-    {{3}, "Polynomial Order", unstated, numbers(0, 5), "PolynomialOrder"},
-    {{}, nullptr, unstated},
-};
-constexpr Setting polynomialNumbers[] = {
-    {{1}, "Output Width", given, {}, "PolynomialRangeX"},
-    {{2}, "Output Length", given, {}, "PolynomialRangeY"},
-    {{4}, "Radius", given, {}, "PolynomialRadius"},
-    {{5}, "Checkerboard Width", given, {}, "PolynomialFactor"},
-    {{6}, "Uncertainty", given, {}, "PolynomialBeta"},
-};
 // In front of the ident of a coefficient.
 constexpr Setting coefficientWords[] = {
     {{7}, "PolynomialCmX"}, {{8}, "PolynomialCmY"}, {{9}, "PolynomialCmZ"},
@@ -108,11 +42,11 @@ constexpr Setting coefficientWords[] = {
 
 // clang-format on
 
-constexpr SettingGroup filter = {RvoSettingGroup_Filters, filters},
-                       input = {RvoSettingGroup_InputFiles, inputFiles},
+constexpr SettingGroup filter = {RvoSettingGroup_Filters}, input = {RvoSettingGroup_InputFiles, inputFiles},
                        recording = {RvoSettingGroup_Recording, recordings},
-                       simulator = {RvoSettingGroup_Simulator, simulations};
+                       simulator = {RvoSettingGroup_Simulator};
 
+// 21 times the setting, plus the number of the coefficient in its set.
 SettingIdent polynomialIdent(z32s setting, z32s coefficient) {
     return {z64s(setting) * 21 + coefficient, setting};
 }
@@ -220,21 +154,20 @@ zResult RvoElemDefine_SetAxisStep(RvoElemDefine* definition, z64f value, z32s un
 
 zResult RvoElemDefine_SetPolynomialParamsBool(RvoElemDefine* definition, z32s value, z32s setting,
                                               z32s visible) {
-    return showSwitch(definition, {RvoSettingGroup_Polynomials, polynomialSwitches},
-                      polynomialIdent(setting, 0), value, visible);
+    return showSwitch(definition, {RvoSettingGroup_Polynomials}, polynomialIdent(setting, 0), value, visible);
 }
 
 zResult RvoElemDefine_SetPolynomialParamsInt(RvoElemDefine* definition, z32s value, z32s setting, z32s index,
                                              z32s visible) {
-    return showChoice(definition, {RvoSettingGroup_Polynomials, polynomialChoices},
-                      polynomialIdent(setting, index), value, visible);
+    return showChoice(definition, {RvoSettingGroup_Polynomials}, polynomialIdent(setting, index), value,
+                      visible);
 }
 
 zResult RvoElemDefine_SetPolynomialParamsFloat(RvoElemDefine* definition, z64f value, z32s setting, z32s unit,
                                                z32s index, z32s visible) {
     const char* word = settingFor(coefficientWords, setting).label;
-    return showConverted(definition, {RvoSettingGroup_Polynomials, polynomialNumbers, word},
-                         polynomialIdent(setting, index), value, unit, visible);
+    return showConverted(definition, {RvoSettingGroup_Polynomials, {}, word}, polynomialIdent(setting, index),
+                         value, unit, visible);
 }
 
 // Leaves it to the caller whether the host sees it.
@@ -244,7 +177,8 @@ zResult RvoElemDefine_SetEditUnit(RvoElemDefine* definition, z32s slot, z32s cod
     block.Key = RvoSettingGroup_Units;
     block.Ident = slot;
     block.Optional = 1;
-    const Setting& setting = settingFor(units, slot);
-    TRY(setTexts(*definition, setting.name, setting.label));
-    return setChoice(*definition, code, none, setting.options);
+    const JobSetting* row = findSetting(RvoSettingGroup_Units, slot);
+    if (!row && slot != 0) return setChoice(*definition, code);
+    TRY(setTexts(*definition, row ? row->kind.name : plainUnits.name, row ? row->label : plainUnits.label));
+    return setChoice(*definition, code, none, row ? row->kind.options : plainUnits.options);
 }

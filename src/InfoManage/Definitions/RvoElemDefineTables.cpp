@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <string_view>
 
 namespace {
 
@@ -28,7 +29,37 @@ const Setting& firstRow(std::span<const Setting> table, z32s code, z32s otherCod
     return unlisted;
 }
 
-zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, SettingIdent ident, z32s visible) {
+// The text, the unit and the options: from the row of the setting, if it has one of this type.
+Setting textsOf(const SettingGroup& group, SettingIdent ident, RvoDefineType type) {
+    const Setting& own = settingFor(group.settings, ident.code);
+    if (own.label) return own;
+    const JobSetting* row = findSetting(group.key, ident.ident);
+    if (!row || row->kind.type != type) return own;
+    const SettingKind& kind = row->kind;
+    return {{}, row->label, type == RvoDefineType_Float ? given : kind.unit, kind.options, kind.name};
+}
+
+// "{axis} Tilt Angle", "Origin X {number}"
+zResult setLabel(RvoElemDefine& definition, std::string_view label, SettingIdent ident) {
+    constexpr std::string_view axis = "{axis} ", move = "{AXIS} ", number = " {number}";
+    constexpr const char* words[] = {"X", "Y", "Z", "R", "Rx", "Ry", "X1", "X2", "YY", "SY", "Robot"};
+    constexpr const char* moveWords[] = {"X", "Y", "Z", "R", "RX", "RY", "X1", "X2", "YY", "SY", "Robot"};
+    zText64& text = definition.block.Label;
+    const bool isMove = label.starts_with(move);
+    if (isMove || label.starts_with(axis)) {
+        label.remove_prefix(axis.size());
+        const bool isAxis = ident.index >= 0 && ident.index < z32s(std::size(words));
+        const char* word = isAxis ? (isMove ? moveWords : words)[ident.index] : "";
+        return zStrPrintf(text, sizeof text, "%s%s%s", word, isAxis ? " " : "", label.data());
+    }
+    if (!label.ends_with(number)) return RvoElemDefine_SetLabel(&definition, label.data());
+    const int length = int(label.size() - number.size());
+    return ident.count > 1 ? zStrPrintf(text, sizeof text, "%.*s %d", length, label.data(), ident.index + 1)
+                           : zStrPrintf(text, sizeof text, "%.*s", length, label.data());
+}
+
+zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, SettingIdent ident,
+                     const Setting& texts, z32s visible) {
     setPlace(definition, group.key, ident.ident, visible);
     if (group.word) {
         RvoElemDefineParams& block = definition.block;
@@ -36,8 +67,8 @@ zResult startSetting(RvoElemDefine& definition, const SettingGroup& group, Setti
         TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%d", group.word, z32s(number)));
         TRY(RvoElemDefine_SetLabel(&definition, block.Name));
     }
-    const Setting& setting = settingFor(group.settings, ident.code);
-    return setTexts(definition, setting.name, setting.label);
+    if (texts.name) TRY(RvoElemDefine_SetName(&definition, texts.name));
+    return texts.label ? setLabel(definition, texts.label, ident) : 1;
 }
 
 }
@@ -73,24 +104,26 @@ zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, co
 zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,
                    z32s visible) {
     CHECK(definition);
-    TRY(startSetting(*definition, group, ident, visible));
+    const Setting texts = textsOf(group, ident, RvoDefineType_Bool);
+    TRY(startSetting(*definition, group, ident, texts, visible));
     setSwitch(*definition, on);
-    definition->block.Unit = settingFor(group.settings, ident.code).unit;
+    definition->block.Unit = texts.unit;
     return 1;
 }
 
 zResult showChoice(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s value,
                    z32s visible) {
     CHECK(definition);
-    TRY(startSetting(*definition, group, ident, visible));
-    const Setting& setting = settingFor(group.settings, ident.code);
-    return setChoice(*definition, value, setting.unit, setting.options);
+    const Setting texts = textsOf(group, ident, RvoDefineType_Int);
+    TRY(startSetting(*definition, group, ident, texts, visible));
+    return setChoice(*definition, value, texts.unit, texts.options);
 }
 
 zResult showText(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, const char* text,
                  z32s visible) {
     CHECK(definition);
-    TRY(startSetting(*definition, group, ident, visible));
+    const Setting texts = textsOf(group, ident, RvoDefineType_Text);
+    TRY(startSetting(*definition, group, ident, texts, visible));
     RvoElemDefineParams& block = definition->block;
     block.Type = RvoDefineType_Text;
     return zStrCopy(block.StringValue, sizeof block.StringValue, text);
@@ -99,7 +132,8 @@ zResult showText(RvoElemDefine* definition, const SettingGroup& group, SettingId
 zResult showConverted(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
                       z32s unit, z32s visible) {
     CHECK(definition);
-    TRY(startSetting(*definition, group, ident, visible));
+    const Setting texts = textsOf(group, ident, RvoDefineType_Float);
+    TRY(startSetting(*definition, group, ident, texts, visible));
     RvoElemDefineParams& block = definition->block;
     block.Type = RvoDefineType_Float;
     block.Unit = unit;
@@ -110,9 +144,9 @@ zResult showConverted(RvoElemDefine* definition, const SettingGroup& group, Sett
 zResult showNumber(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z64f value,
                    z32s unit, z32s visible) {
     CHECK(definition);
-    TRY(startSetting(*definition, group, ident, visible));
-    const Setting& setting = settingFor(group.settings, ident.code);
-    setNumber(*definition, value, setting.unit == given ? unit : setting.unit);
+    const Setting texts = textsOf(group, ident, RvoDefineType_Float);
+    TRY(startSetting(*definition, group, ident, texts, visible));
+    setNumber(*definition, value, texts.unit == given ? unit : texts.unit);
     return 1;
 }
 

@@ -10,6 +10,7 @@
 //     {{}, "Other"},                                         the last row: every other code
 #pragma once
 
+#include "InfoManage/Definitions/JobSettings.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
@@ -50,20 +51,6 @@ inline constexpr CodeRange sphereGroups = range(RvoCommand_GroupSpheres, RvoComm
 inline constexpr CodeRange cylinderGroups = range(RvoCommand_GroupCylinders, RvoCommand_GroupCylindersFixed);
 inline constexpr CodeRange gears = range(RvoCommand_GroupGearFront, RvoCommand_GroupGearBack);
 
-struct SettingOption {
-    static constexpr z32s noCode = -0x7FFFFFFF;
-    constexpr SettingOption(const char* label_, z32s code_ = noCode) : label(label_), code(code_) {}
-    const char* label;
-    z32s code;
-};
-
-struct SettingOptions {
-    std::initializer_list<SettingOption> list = {};
-    z32s offset = 0;            // what the first option stands for
-    z32s count = 0;             // of options that are numbers
-    const char* word = nullptr; // in front of each number
-    bool hasNoCodes = false;    // although the host is shown a list of codes
-};
 constexpr SettingOptions numbers(z32s first, z32s last, const char* word = nullptr) {
     return {{}, first, last - first + 1, word};
 }
@@ -137,7 +124,7 @@ zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, co
 
 struct SettingGroup {
     z32s key;
-    std::span<const Setting> settings;
+    std::span<const Setting> settings; // those that no row of JobSettings stands for
     // Settings without a name or label of their own have this word and their ident: "SensorConfig219".
     const char* word = nullptr;
     bool isWordShared = false; // with other groups, so that the number is made of the ident and the key
@@ -146,8 +133,10 @@ struct SettingGroup {
 // The ident of a setting, and its code in the table. They differ when there are several of each setting.
 struct SettingIdent {
     constexpr SettingIdent(z32s only) : ident(only), code(only) {}
-    constexpr SettingIdent(z64s ident_, z32s code_) : ident(z32s(ident_)), code(code_) {}
+    constexpr SettingIdent(z64s ident_, z32s code_, z32s index_ = 0, z32s count_ = 0)
+        : ident(z32s(ident_)), code(code_), index(index_), count(count_) {}
     z32s ident, code;
+    z32s index = 0, count = 0; // which one, of how many: for labels that are numbered
 };
 
 zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,

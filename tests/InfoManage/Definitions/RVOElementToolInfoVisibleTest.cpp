@@ -203,9 +203,9 @@ TEST_F(VisibleSettingsTest, FramesShowTheirSensorsAndAxes) {
     RvoGlobalParams_SetFrameCount(params, 3, 5, 1);
     RvoSensorConfig_SetDisplayFrameIndex(config, 1, 1);
     RvoSensorConfig_SetAxisUsed(config, 8, 1);
-    EXPECT_EQ(shownOf(frames, 100, 168), "12-17 32-33 65-67");
+    EXPECT_EQ(shownOf(frames, 100, 168), "12-15 65-67");
     EXPECT_TRUE(isShown(frames, 112, 8));
-    EXPECT_FALSE(isShown(frames, 116, 8));
+    EXPECT_FALSE(isShown(frames, 165, 8));
     EXPECT_EQ(shownOf(frames, 200, 268), "");
 
     // While the job records, every frame has three settings more.
@@ -232,23 +232,23 @@ TEST_F(VisibleSettingsTest, TheSimulatorShowsWhatItsBodyHas) {
 TEST_F(VisibleSettingsTest, BodiesOfTheJobShowTheirDimensions) {
     const struct {
         z32s key, type;
-        const char* shown; // up to 60
+        const char* shown;
     } bodies[] = {
-        {-12, 1, "0-60"},     {-16, 2, "0-60"},       {-17, 3, "0-60"},  {-21, 4, "0-60"},
-        {-22, 5, "0-60"},     {-18, 6, "0-10 13-60"}, {-25, 7, "0-60"},  {-26, 8, "0-60"},
-        {-19, 9, "0 38-42"},  {-20, 10, "0 38-42"},   {-23, 14, "0-60"}, {-27, 15, "0 43-51"},
-        {-28, 16, "0 52-55"}, {-31, 20, "0-60"},      {-33, 21, "0-60"}, {-32, 22, "0-60"},
+        {-12, 1, "0-3"},      {-16, 2, "0 4-5"},    {-17, 3, "0 6"},      {-21, 4, "0 13-15"},
+        {-22, 5, "0 16-18"},  {-18, 6, "0 7-10"},   {-25, 7, "0 19-21"},  {-26, 8, "0 22-27"},
+        {-19, 9, "0 38-42"},  {-20, 10, "0 38-42"}, {-23, 14, "0 28-30"}, {-27, 15, "0 43-51"},
+        {-28, 16, "0 52-55"}, {-31, 20, "0 56-62"}, {-33, 21, "0 63-65"}, {-32, 22, "0 31-37"},
     };
     for (const auto& [key, type, shown] : bodies) {
         RvoGlobalParams_SetCalibrationBodyType(params, type, 1);
         RvoGlobalParams_SetDisplayCalibrationBody(params, type, 0);
-        EXPECT_EQ(shownOf(key, 0, 60), "0") << key;
+        EXPECT_EQ(shownOf(key, 0, 70), "0") << key;
         RvoGlobalParams_SetDisplayCalibrationBody(params, type, 1);
-        EXPECT_EQ(shownOf(key, 0, 60), shown) << key;
+        EXPECT_EQ(shownOf(key, 0, 70), shown) << key;
         RvoGlobalParams_SetCalibrationBodyType(params, type == 1 ? 2 : 1, 1);
-        EXPECT_EQ(shownOf(key, 0, 60), "") << key;
+        EXPECT_EQ(shownOf(key, 0, 70), "") << key;
         RvoGlobalParams_SetBaseCalibType(params, 1 << (type - 1));
-        EXPECT_EQ(shownOf(key, 0, 60), shown) << key;
+        EXPECT_EQ(shownOf(key, 0, 70), shown) << key;
         RvoGlobalParams_SetBaseCalibType(params, 0);
     }
     RvoGlobalParams_SetCalibrationBodyType(params, 6, 1);
@@ -265,7 +265,7 @@ TEST_F(VisibleSettingsTest, PlatesShowTheirDimensions) {
     } plates[] = {
         {-13, 13, RvoGlobalParams_SidePyramidParams(params)->DisplayParameter, "0-12 19-26"},
         {-29, 17, RvoGlobalParams_SphereArrayPlate(params)->DisplayParameter, "0-7 9-12 19-26 33-35"},
-        {-30, 18, RvoGlobalParams_InclinedPyramidArray(params)->DisplayParameter, "0-12 19-20 33-35"},
+        {-30, 18, RvoGlobalParams_InclinedPyramidArray(params)->DisplayParameter, "0-2 4-11 19-20 33-35"},
     };
     for (const auto& [key, type, isOpen, shown] : plates) {
         RvoGlobalParams_SetCalibrationBodyType(params, type, 1);
