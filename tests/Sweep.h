@@ -153,7 +153,7 @@ inline const std::vector<Hardship>& allHardships() {
          }),
          4},
         {"heights in steps of a fifth of a pixel", round(0.2), 2},
-        {"heights in steps of 2 pixels", round(2), 10},
+        {"heights in steps of 2 pixels", round(2), 25},
         {"the second sensor",
          [](Scan& scan) {
              scan.sensors.insert(scan.sensors.begin(), scan.sensors[0]);

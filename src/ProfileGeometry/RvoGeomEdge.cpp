@@ -139,8 +139,8 @@ void refineBorder(const EdgeRun& run, z64s pointCount, EdgeLine& line) {
 
 // ---- the middle of steps
 
-// Whether the heights rise by a slope along a direction. Those of the contour map also have lines of their
-// own 3 to 4 pixels beside a high step, where nothing does.
+// Whether the heights rise along a direction, by half of what they would on a slope: a step is narrower. The
+// contour map also has lines of its own 3 to 4 pixels beside a high step, where nothing rises.
 bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) {
     constexpr z64f reach = 2;
     const Map<z32s> heights = run.maps.heights();
@@ -149,7 +149,7 @@ bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) 
                steps = reach / std::max(std::abs(columns), std::abs(rows));
     const z64s dx = std::lround(columns * steps), dy = std::lround(rows * steps);
     const z64f rise = z64f(heights.at(y + dy, x + dx)) - heights.at(y - dy, x - dx);
-    return rise * scale.z > 2 * slope * std::hypot(z64f(dx) * scale.x, z64f(dy) * scale.y);
+    return rise * scale.z > slope * std::hypot(z64f(dx) * scale.x, z64f(dy) * scale.y);
 }
 
 zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* templateAngle) {

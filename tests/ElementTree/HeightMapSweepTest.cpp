@@ -154,24 +154,31 @@ TEST(HeightMapSweep, ShaftsInCoarseHeights) {
 
 // Where the line crosses the middle of the edge.
 TEST(HeightMapSweep, Edges) {
-    const auto step = [](z64f x, z64f y) { return x > 0.55 + 0.1 * y ? 2.0 : 0.0; };
-    const auto face = [](z64f, z64f) { return 0.0; };
-    Sweep sweep(scanOf(Relief{step}), scanOf(Relief{face}));
-    sweep.run([](SweptJob& job) {
-        constexpr z32s strongStep = 1;
-        RvoElementItem* const edge =
-            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 12, 12)});
-        RvoElementItem_SetDetectionMode(edge, strongStep);
-        job.apply();
-        const bool isWallSeen = axisX(job.place()).z < 0; // else the upper end hides it
-        const zPoint3d64f at = pointToOuter(job.place(), {0.55, 0, isWallSeen ? 1.0 : 2.0}),
-                          along = vectorToOuter(job.place(), {0.1, 1, 0});
-        const auto off = [&](RvoElementItem* item) {
-            const RvoCoordinate found = RvoElementItem_Coordinate(item);
-            return ((found.X - at.x) * along.y - (found.Y - at.y) * along.x) / std::hypot(along.x, along.y);
-        };
-        job.expect("place", edge, off, 0, 0.05);
-    });
+    constexpr struct {
+        z32s mode; // strong and weak steps
+        z64f height;
+    } cases[] = {{1, 2}, {3, 0.3}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.height);
+        const auto step = [&](z64f x, z64f y) { return x > 0.55 + 0.1 * y ? c.height : 0.0; };
+        const auto face = [](z64f, z64f) { return 0.0; };
+        Sweep sweep(scanOf(Relief{step}), scanOf(Relief{face}));
+        sweep.run([&](SweptJob& job) {
+            RvoElementItem* const edge =
+                job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 12, 12)});
+            RvoElementItem_SetDetectionMode(edge, c.mode);
+            job.apply();
+            const bool isWallSeen = axisX(job.place()).z < 0; // else the upper end hides it
+            const zPoint3d64f at = pointToOuter(job.place(), {0.55, 0, isWallSeen ? c.height / 2 : c.height}),
+                              along = vectorToOuter(job.place(), {0.1, 1, 0});
+            const auto off = [&](RvoElementItem* item) {
+                const RvoCoordinate found = RvoElementItem_Coordinate(item);
+                return ((found.X - at.x) * along.y - (found.Y - at.y) * along.x) /
+                       std::hypot(along.x, along.y);
+            };
+            job.expect("place", edge, off, 0, 0.05);
+        });
+    }
 }
 
 TEST(HeightMapSweep, Countersinks) {
@@ -237,6 +244,34 @@ TEST(HeightMapSweep, CharacteristicPoints) {
             return std::hypot(found.x - moved.x, found.y - moved.y);
         };
         job.expect("moved", point, off, 0, 0.1);
+    });
+}
+
+// The largest part on a table.
+TEST(HeightMapSweep, Parts) {
+    const auto face = [](z64f, z64f) { return 0.0; };
+    const auto box = [](z64f x, z64f y) { return std::abs(x - 1) < 3 && std::abs(y) < 2 ? 1.5 : 0.0; };
+    Sweep sweep(scanOf(Relief{box}), scanOf(Relief{face}));
+    for (const char* tilted :
+         {"tilted by 3 about y", "tilted by 10 about x", "tilted by 25 about y", "a leaning sensor"})
+        sweep.excuse(tilted, "heights count from the map's zero: a table that slants is aligned first");
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupSegmentation);
+        RvoElementItem_SetSensitivity1(group, 5);
+        RvoElementItem_SetSensitivity2(group, 5);
+        RvoElementItem_SetLowThreshold(group, 0.5);
+        RvoElementItem_SetHighThreshold(group, 20);
+        RvoElementItem_SetFilterWidth(group, 0.5);
+        job.apply();
+        std::optional<z64f> area, volume;
+        for (z32s i = 0; i < RvoElement_Count(job); ++i) {
+            RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
+            const RvoCoordinate found = RvoElementItem_Coordinate(item);
+            if (RvoElementItem_Type(item) == RvoItemType_Volume && (!area || found.A > *area))
+                area = found.A, volume = found.B;
+        }
+        job.expect("area", area, 24, 1);
+        job.expect("volume", volume, 36, 1.5);
     });
 }
 
