@@ -180,3 +180,7 @@ SXL_API RvoReadyJob RvoElement_Set5AxesMultiFrameGlobalParams, RvoElement_SetGlu
     RvoElement_Set5AxesIxternalAlignParams;
 SXL_API RvoSensorStep RvoElement_Set5AxesMultiFrameSensorConfig, RvoElement_Set5AxesMultiFrameAxisConfig,
     RvoElement_SetGluePathInitialConfig, RvoElement_SetExternalAlignInitialConfig;
+
+// Panes in their housings
+SXL_API RvoReadyJob RvoElement_SetRvoPlaneLineTransGlobalParams, RvoElement_SetRvoPlaneLineTransParams;
+SXL_API RvoSensorStep RvoElement_SetRvoPlaneLineTransSensorConfig;

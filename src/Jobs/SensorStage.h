@@ -9,12 +9,13 @@ inline constexpr z64f stageSensorPoses[][6] = {
 
 inline constexpr Row stageSensor[] = {
     // of every sensor that the job may have
-    call<RvoSensorConfig_SetSensorCoordX>(0, each),      call<RvoSensorConfig_SetSensorCoordY>(0, each),
-    call<RvoSensorConfig_SetSensorCoordZ>(0, each),      call<RvoSensorConfig_SetSensorCoordA>(0, each),
-    call<RvoSensorConfig_SetSensorCoordB>(0, each),      call<RvoSensorConfig_SetSensorCoordC>(0, each),
-    call<RvoSensorConfig_SetSensorRigidCoordX>(0, each), call<RvoSensorConfig_SetSensorRigidCoordY>(0, each),
-    call<RvoSensorConfig_SetSensorRigidCoordZ>(0, each), call<RvoSensorConfig_SetSensorRigidCoordA>(0, each),
-    call<RvoSensorConfig_SetSensorRigidCoordB>(0, each), call<RvoSensorConfig_SetSensorRigidCoordC>(0, each),
+    call<RvoSensorConfig_SetSensorCoordX>(0, each),
+    call<RvoSensorConfig_SetSensorCoordY>(0, each),
+    call<RvoSensorConfig_SetSensorCoordZ>(0, each),
+    call<RvoSensorConfig_SetSensorCoordA>(0, each),
+    call<RvoSensorConfig_SetSensorCoordB>(0, each),
+    call<RvoSensorConfig_SetSensorCoordC>(0, each),
+    shared(noRigidCoordinate),
 };
 inline constexpr Row stageSensorModel[] = {
     call<RvoSensorConfig_SetSensorTransMode>(RvoCoordinateMode_AffineYZX, each),
@@ -53,8 +54,3 @@ inline constexpr Row stageAxes[] = {
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Z, 0, 0),
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_R, 180, 0),
 };
-
-// Files for the sensors' data, in the job's folder for temporary ones.
-inline zResult nameTemporaryFiles(RvoSensorConfig* config, RvoGlobalParams* params) {
-    return RvoSensorConfig_SetDefaultTempName(config, RvoGlobalParams_TempPath(params));
-}

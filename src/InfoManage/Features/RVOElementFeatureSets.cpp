@@ -1,6 +1,6 @@
 // Sets of features that an item gets at once, of which its settings use some.
 #include "InfoManage/Features/RVOElementFeature.h"
-#include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Items/PaneItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"

@@ -80,12 +80,3 @@ inline constexpr ItemField isSliced = ITEM_FIELD(Decision1);
 inline constexpr ItemField isCustomized = ITEM_FIELD(Decision2);
 
 }
-
-// So do parts whose sides are measured by the gaps beside them.
-namespace planeLineItem {
-
-inline constexpr ItemField shortSideGaps = ITEM_FIELD(Sensitivity1);
-inline constexpr ItemField longSideGaps = ITEM_FIELD(Sensitivity2);
-inline constexpr ItemField firstGap = ITEM_FIELD(Sensitivity4); // the ID of its feature
-
-}

@@ -16,3 +16,4 @@ SXL_API zResult RvoPlaneLineRaw_SetSurface(RvoPlaneLineRaw* tool, RVOElementSurf
 SXL_API zResult RvoPlaneLineRaw_Run(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s useContourFile);
 // The same in steps: the tool keeps the contours from one to the next.
 SXL_API zResult RvoPlaneLineRaw_Run_MS(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s useContourFile);
+SXL_API zResult RvoPlaneLineRaw_Run_MSCalib(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s useContourFile);
