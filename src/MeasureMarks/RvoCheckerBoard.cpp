@@ -3,6 +3,7 @@
 // positions count in squares: lines lie at 0.5, 1.5 ..., the middles of squares at whole numbers.
 #include "MeasureMarks/RvoCheckerBoard.h"
 
+#include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/MarkItem.h"
@@ -29,6 +30,7 @@ struct RvoCheckerBoard : zObject {
     zPoint3d64f scale = {1, 1, 1}, offset = {};
     z64f squareWidth = 0;
     bool searchesMark = false, measuresWidth = false;
+    bool isTurning = false; // below the sensor: rows are angles
     bool hasMark = false;
     bool isReversed = false;
     Held<zArray2> gridPoints;
@@ -353,31 +355,38 @@ zResult BoardSearch::fitHeights() {
     return 1;
 }
 
-// From the slopes of both maps, along the board: it may lean. Also tells how straight the rows of the scan
-// are. False when the board covers less than a tenth of the rows or columns.
+// From the slopes of both maps, along the board: it may lean. On a turning table only those along the
+// sensor's line are in mm. Also tells how straight the rows of the scan are. False when the board covers less
+// than a tenth of the rows or columns.
 bool BoardSearch::measureWidth() {
     const PixelGrid grid = sampleGrid();
     PlaneSums u, v, h;
     const zPoint3d64f middle = {grid.x(labels_.columns / 2), grid.y(labels_.rows / 2), 0};
-    z64f bend = 0, bendCount = 0;
+    z64f bend = 0, bendCount = 0, weight = 0, weightedWidth = 0;
     z64s wideRows = 0;
     for (z64s row = 0; row < grid.y1; row += grid.stepY) {
         const z64f y = grid.y(row);
         const PolynomialRow alongU(u_, y), alongV(v_, y), alongH(height_, y);
-        z64f n = 0, sx = 0, su = 0, xx = 0, xu = 0, uu = 0;
-        const z64f start = alongU(middle.x);
+        z64f n = 0, sx = 0, su = 0, sv = 0, sh = 0, xx = 0, xu = 0, xv = 0, xh = 0, uu = 0;
+        const z64f startU = alongU(middle.x), startV = alongV(middle.x), startH = alongH(middle.x);
         for (z64s column = 0; column < grid.x1; column += grid.stepX) {
             if (labels_.at(row, column) != onBoard) continue;
-            const z64f x = grid.x(column), dx = x - middle.x, dy = y - middle.y, du = alongU(x) - start;
+            const z64f x = grid.x(column), dx = x - middle.x, dy = y - middle.y;
+            const z64f du = alongU(x) - startU, dv = alongV(x) - startV, dh = alongH(x) - startH;
             u.add({dx, dy, alongU(x)});
             v.add({dx, dy, alongV(x)});
             h.add({dx, dy, alongH(x)});
-            ++n, sx += dx, su += du, xx += dx * dx, xu += dx * du, uu += du * du;
+            ++n, sx += dx, su += du, sv += dv, sh += dh;
+            xx += dx * dx, xu += dx * du, xv += dx * dv, xh += dx * dh, uu += du * du;
         }
         if (n * z64f(grid.stepX) <= z64f(labels_.columns) / 10) continue;
         ++wideRows;
         const z64f spread = xx - sx * sx / n, product = xu - sx * su / n;
-        if (spread > 0) bend += std::max(uu - su * su / n - product * product / spread, 0.0), bendCount += n;
+        if (!(spread > 0)) continue;
+        bend += std::max(uu - su * su / n - product * product / spread, 0.0), bendCount += n;
+        weight += spread;
+        weightedWidth +=
+            spread * std::hypot(spread, xh - sx * sh / n) / std::hypot(product, xv - sx * sv / n);
     }
     if (wideRows * grid.stepY <= labels_.rows / 10) return false;
 
@@ -389,7 +398,7 @@ bool BoardSearch::measureWidth() {
         const z64f p = plane.slopeX, q = plane.slopeY, rise = a * p + b * q;
         sum += 1 / std::sqrt(p * p + q * q - rise * rise / (1 + a * a + b * b));
     }
-    board_.squareWidth = sum / 2;
+    board_.squareWidth = board_.isTurning ? weightedWidth / weight : sum / 2;
     quality.x = bendCount > 0 ? std::sqrt(bend / bendCount) / 2 * board_.squareWidth : 0;
     return std::isfinite(board_.squareWidth);
 }
@@ -528,6 +537,8 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     board->sourceMask = nullptr;
     board->searchesMark = false;
     board->measuresWidth = true;
+    RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
+    board->isTurning = config && RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R);
     TRY(copyGreys(board, greys));
     for (z16s& label : itemsOf<z16s>(mask)) label = label > 0 ? beside : z16s(0);
     closeGaps(labels, heights, mapOf<z8u>(board->greys));
@@ -575,6 +586,7 @@ zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams*
     board->scale = *scale;
     board->offset = *offset;
     board->squareWidth = squareWidth;
+    board->isTurning = false;
     board->searchesMark = centerSearch != 0;
     board->measuresWidth = measureWidth != 0;
     TRY(copyGreys(board, greys));
