@@ -169,6 +169,9 @@ struct SimulatedSensor {
     z64f turn = 0; // degrees a row
     RvoCoordinate table;
 
+    // Below the pose: how it stands askew on the way of the part, which is the pose's y axis.
+    RvoCoordinate main;
+
     zPoint3d64f offset() const {
         const auto start = [](z64f given, z32s count, z64f step) {
             return given < 1e29 ? given : -0.5 * (count - 1) * step;
@@ -182,7 +185,8 @@ struct SimulatedSensor {
             const RvoTransform3D axis = RvoGeomCommon_Transform3d(table);
             return axis * aboutZ(-row * turn * radiansPerDegree) * rigidInverse(axis) * sensor;
         }
-        return sensor * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, offset().y + row * pitch.y, 0, 0, 1, 0};
+        return sensor * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, offset().y + row * pitch.y, 0, 0, 1, 0} *
+               RvoGeomCommon_SetSensorAffineMatrix(main);
     }
 };
 

@@ -1,0 +1,58 @@
+// Aligns sensors that look from several sides at a gauge plate while it moves along Y.
+//
+// The common frame has its origin in the plate, and its Y axis is the way of the plate, which may lie askew
+// on it: two of its angles are found, too. The third one, about Y, is that of the frame.
+#pragma once
+
+#include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
+#include "Calibration/Runs/CalibrationTool.h"
+#include "Calibration/Runs/FaceMatch.h"
+#include "InfoManage/Job/CalibrationReport.h"
+
+struct PlateAlignmentTool : CalibrationTool {
+    RvoCuboidGaugePlate* plate = nullptr;
+};
+
+struct PlateAlignmentRules {
+    z64f mostDeviation;   // mm, for all sensors and for each
+    bool needsAllSensors; // that the job has
+    bool movesMain;       // the places go into the main coordinates, else into the poses
+};
+
+class PlateAlignment {
+public:
+    PlateAlignment(const PlateAlignmentTool& tool, const PlateAlignmentRules& rules, RvoElementItem* item);
+
+    // A refusal is a success that leaves the item unmeasured and the configuration as it was.
+    zResult run();
+
+private:
+    struct Coordinates {
+        RvoCoordinate main, pose;
+    };
+    zResult readFaces();
+    zResult findFaces();
+    const char* whatIsMissing();
+    RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
+    zResult fit();
+    RvoTransform3D plateAt(const z64f* values) const;
+    Coordinates coordinatesOf(const PointGroup& group, const z64f* values) const;
+    RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the plate
+    void printStep() const;
+    bool isGood() const;
+    zResult store();
+    zResult showLabels() const;
+    zResult showDeviations() const;
+
+    const PlateAlignmentTool& tool_;
+    const PlateAlignmentRules rules_;
+    RvoElementItem* const item_;
+    RVOElementSurfaceData* const surface_;
+    RvoSensorConfig* const config_;
+    CalibrationReport report_;
+    Buffer<BodyFace> faces_; // by the plate's own numbers, from 1
+    Buffer<SensorScan> scans_;
+    Buffer<RvoTransform3D> found_; // from each scan to the plate, roughly
+    Buffer<BodyPoint> points_;
+    PoseFit fit_;
+};

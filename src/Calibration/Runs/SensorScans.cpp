@@ -1,0 +1,81 @@
+#include "Calibration/Runs/SensorScans.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+
+namespace {
+
+zResult readScan(RVOElementSurfaceData* surface, RvoElementItem* item, Buffer<SensorScan>& scans) {
+    SensorScan scan = {
+        .sensor = RvoElementItem_SensorIndex(item), .frame = RvoElementItem_FrameIndex(item), .item = item};
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
+    if (!RVOElementSurfaceData_WorkingDataExists(surface)) return 1;
+    scan.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    scan.labels = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    scan.scale = RVOElementSurfaceData_Scale(surface, scan.sensor);
+    scan.offset = RVOElementSurfaceData_Offset(surface, scan.sensor);
+    const bool fits = scan.heights && scan.labels && scan.heights.rows == scan.labels.rows &&
+                      scan.heights.columns == scan.labels.columns;
+    return fits ? scans.append(scan) : 1;
+}
+
+}
+
+zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,
+                  Buffer<SensorScan>& scans) {
+    if (!group) return 1;
+    for (RvoElementItem* item : referencesOf(*group)) {
+        if (!isUsed(item)) continue;
+        if (item->block.Type == RvoItemType_Group) {
+            TRY(readScans(surface, sensorCount, item, itemType, scans));
+            continue;
+        }
+        const z32s sensor = RvoElementItem_SensorIndex(item);
+        if (item->block.Type == itemType && sensor >= 0 && sensor < sensorCount)
+            TRY(readScan(surface, item, scans));
+    }
+    return 1;
+}
+
+zResult FaceLabels::read(const SensorScan& scan) {
+    labels_ = scan.labels;
+    z64s most = 0;
+    for (const RvoPlaneRecord& record : scan.records()) most = std::max<z64s>(most, record.planeIndex);
+    TRY(faces_.allocate(most + 1));
+    std::fill(faces_.begin(), faces_.end(), z16s(-1));
+    for (const RvoPlaneRecord& record : scan.records())
+        if (record.planeIndex > 0) faces_[record.planeIndex] = record.planeId;
+    return 1;
+}
+
+zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoint>& points,
+                      Buffer<PointGroup>& groups) {
+    constexpr z64s rim = 2; // pixels, where sensors mix what lies on both sides of an edge
+    // Maps that were resampled have errors that repeat every few pixels, so the samples aren't lined up.
+    Buffer<z64s> ends;
+    for (const SensorScan& scan : scans) {
+        FaceLabels labels;
+        TRY(labels.read(scan));
+        const auto isWithin = [&](z64s row, z64s column, z32s face) {
+            return face >= 0 && face == labels.at(row - rim, column) &&
+                   face == labels.at(row + rim, column) && face == labels.at(row, column - rim) &&
+                   face == labels.at(row, column + rim);
+        };
+        for (z64s y = 0; y * step < scan.labels.rows; ++y)
+            for (z64s x = 0; x * step < scan.labels.columns; ++x) {
+                const z64s row = y * step + x * 5 % step, column = x * step + y * 3 % step;
+                if (row < rim || row >= scan.labels.rows - rim || column < rim ||
+                    column >= scan.labels.columns - rim)
+                    continue;
+                if (const z32s face = labels.at(row, column); isWithin(row, column, face))
+                    TRY(points.append({.place = toFloat(scan.pointAt(row, column)), .surface = face}));
+            }
+        TRY(ends.append(points.size()));
+    }
+    z64s begin = 0;
+    for (z64s i = 0; i < scans.size(); begin = ends[i++])
+        TRY(groups.append({.points = {points.data() + begin, z64u(ends[i] - begin)},
+                           .sensor = scans[i].sensor,
+                           .frame = scans[i].frame}));
+    return 1;
+}

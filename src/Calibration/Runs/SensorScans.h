@@ -1,0 +1,49 @@
+// What each sensor saw of a calibration body in each frame: its map, and the planes and balls that its item
+// has found there.
+#pragma once
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/RvoElementItem.h"
+#include "Platform/Class.h"
+#include "Utilities/PoseFit.h"
+#include "Utilities/RvoPlaneRecord.h"
+
+struct SensorScan {
+    z32s sensor = 0, frame = 0;
+    RvoElementItem* item = nullptr;
+    Map<z32s> heights;
+    Map<z16s> labels; // which record each pixel belongs to, see RvoPlaneRecord::planeIndex
+    zPoint3d64f scale = {}, offset = {};
+
+    Items<RvoPlaneRecord> records() const { // in the sensor's frame
+        return itemsOf<RvoPlaneRecord>(RvoElementItem_ExtraParams(item));
+    }
+    zPoint3d64f pointAt(z64s row, z64s column) const {
+        return {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
+                offset.z + heights.at(row, column) * scale.z};
+    }
+};
+
+// The scans that are there, with or without records, of all items of a type below the group: a group of
+// groups is searched, too. Each item says which sensor and frame it belongs to.
+zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,
+                  Buffer<SensorScan>& scans);
+
+// The number of the body's face that each pixel belongs to, or -1. It holds as long as the scan's records.
+class FaceLabels {
+public:
+    zResult read(const SensorScan& scan);
+    z32s at(z64s row, z64s column) const {
+        const z16s label = labels_.at(row, column);
+        return label > 0 && label < faces_.size() ? faces_[label] : -1;
+    }
+
+private:
+    Map<z16s> labels_;
+    Buffer<z16s> faces_;
+};
+
+// One of step x step pixels where these lie well within a face, and a group of points for each scan, in the
+// same order.
+zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoint>& points,
+                      Buffer<PointGroup>& groups);

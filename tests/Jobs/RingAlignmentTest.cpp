@@ -1,0 +1,191 @@
+// Sensors around a gauge plate, whose places are known.
+#include "Jobs/JobTruth.h"
+
+#include <cstring>
+
+namespace {
+
+// The plate of the jobs: a frustum of 64 to 100 mm on each side, 18 mm high.
+struct GaugePlate {
+    z64f size = 100, half = 7, height = 18;
+
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        const z64f edge = size / 2;
+        part.clip(p.x, up.x, edge);
+        part.clip(p.y, up.y, edge);
+        part.clip(p.z, up.z, half + height);
+        for (const z64f side : {-1, 1}) {
+            part.clip(p.x + side * p.z, up.x + side * up.z, edge + half);
+            part.clip(p.y + side * p.z, up.y + side * up.z, edge + half);
+        }
+        return part.top();
+    }
+};
+
+// Poses look at the plate from an angle about Y; the main coordinates say how the sensors stand askew.
+constexpr z64f distance = 70;
+SimulatedSensor sensorAt(z64f angle, RvoCoordinate main) {
+    const zPoint3d64f away = vectorToOuter(aboutY(angle * radiansPerDegree), {3, 0, distance});
+    SimulatedSensor sensor = {.pose = {.X = away.x, .Y = main.Y, .Z = away.z, .A = std::abs(angle)},
+                              .columns = 500,
+                              .rows = 440,
+                              .pitch = {0.25, 0.3, 0.013}};
+    sensor.pose.B = angle < 0 ? 180 : 0;
+    main.Y = 0;
+    sensor.main = main;
+    return sensor;
+}
+
+void arrangeRing(SimulatedScan& scan, std::initializer_list<z64f> angles) {
+    scan.part = aboutX(0.5 * radiansPerDegree) * aboutZ(-0.7 * radiansPerDegree);
+    scan.noise = 0.013;
+    scan.sensors.clear();
+    z32s i = 0;
+    for (const z64f angle : angles) {
+        const z64f side = i++ % 2 ? -1 : 1;
+        scan.sensors.push_back(
+            sensorAt(angle, {.Y = 2 * side, .A = 1.5 * side, .B = -1.1, .C = 0.4 + 0.8 * side}));
+    }
+}
+
+// The job knows roughly from where its sensors look, and nothing of their places.
+using Sensors = std::vector<SimulatedSensor>;
+void feedClouds(MadeJob& job, SimulatedScan& scan) {
+    if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
+    const Sensors& sensors = *static_cast<const Sensors*>(job.input.get());
+    RvoGlobalParams_SetInvertY(job.params(), 0, 1);
+    scan.feed(job, true);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+        RvoCoordinate pose = sensors[z64u(s)].pose;
+        pose.X = pose.Y = pose.Z = 0;
+        ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, pose), 1);
+        ASSERT_EQ(RvoSensorConfig_SetSensorCoordinate(config, s, {.Mode = RvoCoordinateMode_AffineYZX}), 1);
+    }
+}
+
+RvoTransform3D configured(const MadeJob& job, z32s sensor) {
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    return RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
+           RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
+}
+// How far the worst corner of the plate would lie off.
+z64f errorOf(const MadeJob& job) {
+    z64f worst = 0;
+    z32s s = 0;
+    for (const SimulatedSensor& sensor : *static_cast<const Sensors*>(job.input.get())) {
+        const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(RvoGeomCommon_Transform3d(sensor.pose) *
+                                                               RvoGeomCommon_SetAffineMatrix(sensor.main));
+        for (const z64f x : {-50, 50})
+            for (const z64f y : {-50, 50})
+                worst = std::max(
+                    worst, lengthOf(pointToOuter(configured(job, s), pointToOuter(toSensor, {x, y, 7})) -
+                                    zPoint3d64f{x, y, 7}));
+        ++s;
+    }
+    return worst;
+}
+
+void checkRing(MadeJob& job) {
+    EXPECT_LT(errorOf(job), 0.03) << job.message();
+    job.expect("Uncertainty", 0.01, 0.01);
+    job.expect("Origin Y2", -2, 0.03);
+    job.expectMap(
+        RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.02, 0.3, 0.3);
+}
+template <RvoCommand command> JobTruth ring(const char* name) {
+    return {name, command,
+            [](MadeJob& job, SimulatedScan& scan) {
+                arrangeRing(scan, {45, -45, 135, -135});
+                scan.add(GaugePlate{});
+                RvoGlobalParams_SetSensorCount(job.params(), 4);
+                RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+            },
+            checkRing, feedClouds};
+}
+const bool added =
+    add({ring<RvoCommand_DoublePyramidAlign>("Double pyramid"), ring<RvoCommand_AlignRing>("Gauge plate")});
+
+// ---- scans that must not move a sensor
+
+class RingAlignment : public testing::TestWithParam<z32s> {};
+
+TEST_P(RingAlignment, IsRightOrAbsent) {
+    const struct {
+        const char* name;
+        void (*arrange)(SimulatedScan& scan);
+        bool isRefused;
+    } cases[] = {
+        {"only the top in view",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.sensors[1].columns = 40, scan.sensors[1].rows = 60;
+         },
+         true},
+        {"a larger plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.size = 104}); }, true},
+        {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 15}); }, true},
+        {"swapped sensors",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             std::swap(scan.sensors[0].pose, scan.sensors[1].pose);
+         },
+         true},
+        {"a table below",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.add(Box{300, 300, 4}, {.Z = -27});
+         },
+         true},
+        {"a ridge without ends",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             for (SimulatedSensor& sensor : scan.sensors) sensor.rows = 180;
+         },
+         true},
+        {"one sensor without a scan",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.sensors[2].pose.X += 500;
+         },
+         true},
+        {"a clamp at the side",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3});
+         },
+         false},
+    };
+    for (const auto& [name, arrange, isRefused] : cases) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
+        arrangeRing(scan, {45, -45, 135, -135});
+        job.input = std::make_shared<Sensors>(scan.sensors);
+        arrange(scan);
+        RvoGlobalParams_SetSensorCount(job.params(), 4);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        job.start();
+        feedClouds(job, scan);
+        std::vector<RvoTransform3D> before;
+        for (z32s s = 0; s < 4; ++s) before.push_back(configured(job, s));
+        RvoElement_Apply(job);
+        const bool isMeasured = job.value("Uncertainty") != notMeasured;
+        if (isMeasured) {
+            EXPECT_FALSE(isRefused);
+            EXPECT_LT(errorOf(job), 0.03);
+            continue;
+        }
+        EXPECT_NE(job.message(), "");
+        EXPECT_EQ(job.value("Origin X1"), notMeasured);
+        for (z32s s = 0; s < 4; ++s) {
+            const RvoTransform3D after = configured(job, s);
+            EXPECT_EQ(std::memcmp(&after, &before[z64u(s)], sizeof after), 0) << "sensor " << s;
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, RingAlignment,
+                         testing::Values(RvoCommand_DoublePyramidAlign, RvoCommand_AlignRing));
+
+}
