@@ -175,6 +175,16 @@ SXL_API RvoReadyJob RvoElement_SetRobotSurfaceInspectionGlobalParams,
 SXL_API RvoSensorStep RvoElement_SetRobotSurfaceInspectionSensorConfig,
     RvoElement_SetSurfaceDistortionCorrectionSensorConfig, RvoElement_SetRotationalTireSurfaceSensorConfig;
 
+// Machines with five axes
+SXL_API RvoReadyJob RvoElement_Set5AxesMultiFrameGlobalParams, RvoElement_SetGluePath5AxesMeasureParams,
+    RvoElement_Set5AxesIxternalAlignParams;
+SXL_API RvoSensorStep RvoElement_Set5AxesMultiFrameSensorConfig, RvoElement_Set5AxesMultiFrameAxisConfig,
+    RvoElement_SetGluePathInitialConfig, RvoElement_SetExternalAlignInitialConfig;
+
+// Panes in their housings
+SXL_API RvoReadyJob RvoElement_SetRvoPlaneLineTransGlobalParams, RvoElement_SetRvoPlaneLineTransParams;
+SXL_API RvoSensorStep RvoElement_SetRvoPlaneLineTransSensorConfig;
+
 // Rings of sensors, aligned with a gauge plate
 SXL_API RvoReadyJob RvoElement_SetCuboidGaugeQaCalibGlobalParams,
     RvoElement_SetCuboidGaugeQaCalibElementParams, RvoElement_SetDoublePyramidQaS4YCalibGlobalParams,
