@@ -122,10 +122,11 @@ void feedTable(MadeJob& job, SimulatedScan& scan) {
 
 constexpr z64f axisDistance = 100, apart = 16;
 
-void placeBands(MadeJob& job, SimulatedScan& scan) {
+template <z32s sensors> void placeBands(MadeJob& job, SimulatedScan& scan) {
     scan.sensors.clear();
     const RvoTransform3D motion = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 0.3, .Y = -0.2, .C = 0.5});
-    for (const z64f direction : {0, 90, 180}) {
+    for (z32s sensor = 0; sensor < sensors; ++sensor) {
+        const z64f direction = 90 * sensor;
         const RvoTransform3D turned = aboutZ(direction * radiansPerDegree);
         const auto place = [&](z64f distance, const RvoTransform3D& moved) {
             const zPoint3d64f p = pointToOuter(moved, pointToOuter(turned, {distance, 0, 0}));
@@ -173,7 +174,16 @@ const bool added = add({
              0.0035, 0.25);
      },
      feedTable},
-    {"Bands", RvoCommand_AffineMapsExternal, placeBands, checkMotion},
+    {"Bands", RvoCommand_AffineMapsExternal, placeBands<3>, checkMotion},
+    {"Bands below one sensor", RvoCommand_AffineMaps,
+     [](MadeJob& job, SimulatedScan& scan) {
+         placeBands<1>(job, scan);
+         EXPECT_EQ(transformItem::isFinalStep.offer(job.item(RvoItemType_Transform), 1), 1);
+     },
+     [](MadeJob& job) {
+         job.expect("X Movement", 0.3, 0.02);
+         job.expect("Y Movement", 0, 0.02); // a single band doesn't show it
+     }},
 });
 
 }

@@ -1,4 +1,4 @@
-// Jobs that move a mesh by a fixed pose.
+// Jobs that move a map or a mesh by a fixed pose.
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/JobTruth.h"
 #include "MeshData/Meshes.h"
@@ -11,10 +11,12 @@
 namespace {
 
 void setPose(MadeJob& job) {
-    RvoElementItem* const item = job.item(RvoItemType_Transform);
-    EXPECT_EQ(transformItem::usesPose.offer(item, 1), 1);
-    item->block.Coordinate.X = 3;
-    item->block.Coordinate.Z = 2;
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
+        if (item->block.Type != RvoItemType_Transform) continue;
+        EXPECT_EQ(transformItem::usesPose.offer(item, 1), 1);
+        item->block.Coordinate.X = 3;
+        item->block.Coordinate.Z = 2;
+    }
 }
 void feedMesh(MadeJob& job, SimulatedScan&) {
     if (job.part) RvoElement_SetInputMeshBcd(job, job.part.release(), 0);
@@ -42,7 +44,19 @@ void chooseFile(MadeJob& job, const Scratch& folder) {
     ASSERT_EQ(RVOElementInputFiles_SetCurrentFileIndex(RvoElement_InputFiles(job, 0), 0), 1);
 }
 
+z64f dune(z64f x, z64f y) { return 0.1 * x + std::cos(y / 5); }
+
 const bool added = add({
+    {"Moved map", RvoCommand_SurfaceTransform,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Relief{dune});
+         setPose(job);
+     },
+     [](MadeJob& job) {
+         job.expectMap(
+             RvoSurfaceOutputType_Transformed, [](z64f x, z64f y) { return dune(x + 3, y) - 2; }, 0.002,
+             0.01);
+     }},
     {"Moved slope", RvoCommand_ImportTransform, [](MadeJob&, SimulatedScan& scan) { scan.add(Plane{}); },
      [](MadeJob& job) {
          expectBox(job, {-23, -20, -2}, {17, 20, 2});
