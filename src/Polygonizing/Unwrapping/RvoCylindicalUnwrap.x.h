@@ -9,6 +9,7 @@
 struct RvoCylindicalUnwrap : zObject {
     zText256 reportFileName = "";
     AxisCalibrationState axes;
+    z32s stepDifferences = 0; // so far, for the console
 };
 
 struct RvoGeomBcd;

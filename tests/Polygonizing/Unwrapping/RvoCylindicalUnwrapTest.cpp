@@ -292,7 +292,8 @@ TEST(CylinderUnwrapSweep, MeasuresShafts) {
     for (const z64f direction : {-90, 30, 150})
         scan.sensors.push_back(
             {.pose = besideAxis(direction), .columns = 400, .rows = 100, .pitch = {0.1, 0.1, 0.001}});
-    scan.add(TurnedPart{.radius = shaft, .low = -4.5, .high = 4.5, .largest = 18}, {.X = 0.4, .A = 0.3});
+    scan.add(Cylinder{15, 5.5}, {.X = 0.4, .Z = -1.75});
+    scan.add(Cylinder{17, 3.5}, {.X = 0.4, .Z = 2.75});
     Sweep sweep{scan};
     sweep.excuse("pixels 4 times as large", "a step lower than five rows belongs to the form");
     for (const char* rough : {"heights in steps of 2 pixels", "shaking rows", "a sensor that bends"})
