@@ -26,6 +26,7 @@ static void defineJob(RvoElement* job) {
     RvoPlaneParams_SetDetectionMode(planes, 0, 1);
     RvoPlaneParams_SetTrimBorder(planes, 0, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
+    RvoPlaneParams_SetUseEditBox(planes, 0); // else these are hidden until the user ticks "Plane Parameters"
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding a plane", job);
     xzObject_DestroyImpl(planes);
     check(RvoElement_CreatDescribeMap(job), "Listing the settings", job);
