@@ -1,4 +1,5 @@
 #include "ElementTree/RVOElementBatch.h"
+#include "ElementTree/FileLoading.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
@@ -116,7 +117,7 @@ zResult RvoElement_LoadInputZDatFiles(RvoElement* element, zArrayList* files, z3
         zText256 path;
         Recording recording;
         TRY(pathAt(files, i, path));
-        TRY(recording.load(path));
+        TRY(loadFile(element, path, [&] { return recording.load(path); }));
         constexpr z32s heightMap = 0;
         if (!hasSensor(element, recording.sensor) || recording.format != heightMap) continue;
         TRY(copyToFrame(element->SurfaceData, recording, 0));

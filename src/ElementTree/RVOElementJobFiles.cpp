@@ -1,4 +1,5 @@
 // Job files: unpacked from archives, stored without their meshes, and merged.
+#include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -97,7 +98,7 @@ zResult RvoElement_MergeJobFileItems(RvoElement* element, const char* path) {
     CHECK(element);
     Owned<RvoElementMapIO> stored;
     TRY(RvoElementMapIO_Construct(stored.out(), nullptr));
-    TRY(RvoElementMapIO_Load(stored, path));
+    TRY(loadFile(element, path, [&] { return RvoElementMapIO_Load(stored, path); }));
     return RvoElementMapIO_MergeJobFileItems(element->ElementMapIO, stored);
 }
 
@@ -110,5 +111,6 @@ zResult RvoElement_ExportPointsTxtFile(RvoElement* element, const char* path) {
 
 zResult RvoElement_ImportPointsTxtFile(RvoElement* element, const char* path) {
     CHECK(element);
-    return RvoElementMapIO_ImportPointsTxtFile(element->ElementMapIO, path);
+    return loadFile(element, path,
+                    [=] { return RvoElementMapIO_ImportPointsTxtFile(element->ElementMapIO, path); });
 }

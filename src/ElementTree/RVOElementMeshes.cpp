@@ -1,5 +1,6 @@
 // The two meshes of a job: the measured one, which tools work on, and the template that it is compared with.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
@@ -189,8 +190,10 @@ zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s re
                  zResult (*load)(RvoGeomBcd**, const char*, z32s)) {
     TRY(prepareInput(element));
     Owned<RvoGeomBcd> mesh;
-    TRY(load(mesh.out(), path, refine));
-    if (!mesh) return 1;
+    TRY(loadFile(element, path, [&]() -> zResult {
+        TRY(load(mesh.out(), path, refine));
+        return mesh != nullptr;
+    }));
     if (asTemplate) {
         TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
         return replaceTemplate(element, mesh.release(), true);
