@@ -27,16 +27,16 @@ zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
         const zPoint3d64f area = 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
         if (std::isfinite(lengthOf(area))) areas_[i] = area;
     }
+    TRY(faceOf.allocate(facets.count));
+    std::fill(faceOf.begin(), faceOf.end(), none);
+    bool isOther = false;
+    TRY(isScan(isOther));
+    if (isOther) return 1;
     TRY(findJoints());
-    TRY(joinFacets());
     bool isFromCad = false;
-    TRY(isScan(isFromCad));
-    if (isFromCad = !isFromCad; isFromCad) TRY(isModel(isFromCad));
-    if (!isFromCad) {
-        faces.clear();
-        std::fill(faceOf.begin(), faceOf.end(), none);
-        return 1;
-    }
+    TRY(isModel(isFromCad));
+    if (!isFromCad) return 1;
+    TRY(joinFacets());
     return markRound();
 }
 
@@ -55,15 +55,9 @@ zResult ModelFaces::findJoints() {
     std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) {
         return std::tie(a.low, a.high, a.facet) < std::tie(b.low, b.high, b.facet);
     });
-    const auto isSame = [](const Side& a, const Side& b) { return a.low == b.low && a.high == b.high; };
-    for (z64s i = 0; i < sides.size(); ++i) {
-        const Side& side = sides[i];
-        if (i == 0 || !isSame(side, sides[i - 1])) {
-            if (i + 1 == sides.size() || !isSame(side, sides[i + 1]))
-                TRY(joints_.append({side.facet, none, side.low, side.high, 0, false}));
-            continue;
-        }
-        const Side& other = sides[i - 1];
+    for (z64s i = 1; i < sides.size(); ++i) {
+        const Side &side = sides[i], &other = sides[i - 1];
+        if (side.low != other.low || side.high != other.high) continue;
         const zPoint3d64f from = toDouble(vertices_[side.low]), to = toDouble(vertices_[side.high]);
         const zPoint3d64f a = normalized(areas_[side.facet]), b = normalized(areas_[other.facet]);
         // Long thin facets have rounded normals: their corners tell better whether they lie in the plane.
@@ -83,7 +77,7 @@ zResult ModelFaces::findJoints() {
         z64f bend = std::atan2(lengthOf(cross(a, b)), dot(a, b)) * degreesPerRadian;
         const bool isExact = std::abs(rise) < rounding && dot(a, b) > 0;
         if (isExact) bend = 0;
-        TRY(joints_.append({side.facet, other.facet, side.low, side.high, rise > 0 ? -bend : bend, isExact}));
+        TRY(joints_.append({side.facet, other.facet, rise > 0 ? -bend : bend, isExact}));
     }
     return 1;
 }
@@ -94,8 +88,6 @@ zResult ModelFaces::joinFacets() {
     TRY(parts.setUp(z32s(facets_.count)));
     for (const Joint& joint : joints_)
         if (isFlat(joint)) parts.join({joint.a, joint.b, joint.b});
-    TRY(faceOf.allocate(facets_.count));
-    std::fill(faceOf.begin(), faceOf.end(), none);
     for (z32s i = 0; i < facets_.count; ++i) { // a root comes before its others
         const z64f area = lengthOf(areas_[i]);
         if (!(area > 0)) continue;
@@ -148,50 +140,22 @@ zResult ModelFaces::isScan(bool& result) const {
     return 1;
 }
 
-// Most of it belongs to flat faces whose points are corners. Scans without noise are flat, too, but full of
-// points within faces and along edges.
+// Most of it belongs to flat faces.
 zResult ModelFaces::isModel(bool& result) const {
     constexpr z64s mostOfSmall = 1000; // facets of models whose faces may be single ones
     Buffer<z8u> isPlain;
     TRY(isPlain.allocate(facets_.count));
     std::fill(isPlain.begin(), isPlain.end(), facets_.count <= mostOfSmall);
     for (const Joint& joint : joints_)
-        if (joint.b != none && !joint.isExact && std::abs(joint.bend) < sharp)
-            isPlain[joint.a] = isPlain[joint.b] = 0;
+        if (!joint.isExact && std::abs(joint.bend) < sharp) isPlain[joint.a] = isPlain[joint.b] = 0;
     for (const Joint& joint : joints_)
         if (joint.isExact) isPlain[joint.a] = isPlain[joint.b] = 1;
-
     z64f plain = 0, all = 0;
     for (z64s i = 0; i < facets_.count; ++i) {
         all += lengthOf(areas_[i]);
         plain += isPlain[i] ? lengthOf(areas_[i]) : 0;
     }
-    struct Edges { // that end at a vertex
-        zPoint3d64f directions;
-        z32s count;
-    };
-    Buffer<Edges> edges;
-    TRY(edges.allocate(vertices_.count));
-    for (const Joint& joint : joints_) {
-        if (joint.b != none && faceOf[joint.a] == faceOf[joint.b]) continue;
-        const zPoint3d64f way = normalized(toDouble(vertices_[joint.to]) - toDouble(vertices_[joint.from]));
-        edges[joint.from].directions += way;
-        edges[joint.to].directions += -1 * way;
-        ++edges[joint.from].count;
-        ++edges[joint.to].count;
-    }
-    Buffer<z8u> isUsed;
-    TRY(isUsed.allocate(vertices_.count));
-    for (z64s i = 0; i < facets_.count; ++i)
-        if (faceOf[i] != none)
-            for (const auto corner : facetCorners) isUsed[facets_[i].*corner] = 1;
-    z64s used = 0, needless = 0;
-    for (z64s i = 0; i < vertices_.count; ++i) {
-        used += isUsed[i];
-        const bool isStraight = edges[i].count == 2 && lengthOf(edges[i].directions) < 1e-3;
-        needless += isUsed[i] && (edges[i].count == 0 || isStraight);
-    }
-    result = 2 * plain > all && 5 * needless < used;
+    result = 2 * plain > all;
     return 1;
 }
 
@@ -204,7 +168,7 @@ zResult ModelFaces::markRound() {
     };
     Buffer<Fold> folds;
     for (const Joint& joint : joints_) {
-        if (joint.b == none || std::abs(joint.bend) >= sharp) continue;
+        if (std::abs(joint.bend) >= sharp) continue;
         const z32s a = faceOf[joint.a], b = faceOf[joint.b];
         if (a == b) continue;
         TRY(folds.append({a, b, joint.bend}));

@@ -1,5 +1,5 @@
-// The faces of a model: of a mesh from CAD, whose points all lie on edges. Flat faces are exactly flat there,
-// and round ones are strips.
+// The faces of a model: of a mesh from CAD, which may have points on its edges only. Flat faces are exactly
+// flat there, and round ones are strips.
 #pragma once
 
 #include "MeshData/RvoGeomBcd.x.h"
@@ -20,13 +20,12 @@ public:
     Buffer<z32s> faceOf; // of each facet, or -1
 
 private:
-    struct Joint {     // of two facets, or the border of one
-        z32s a, b;     // b may be -1
-        z32s from, to; // vertices
-        z64f bend;     // degrees; positive where the surface bulges
-        bool isExact;  // both lie in one plane, as far as coordinates tell
+    struct Joint { // of two facets
+        z32s a, b;
+        z64f bend;    // degrees; positive where the surface bulges
+        bool isExact; // both lie in one plane, as far as coordinates tell
     };
-    static bool isFlat(const Joint& joint) { return joint.b >= 0 && std::abs(joint.bend) < 0.06; }
+    static bool isFlat(const Joint& joint) { return std::abs(joint.bend) < 0.06; }
     zResult findJoints();
     zResult joinFacets();
     zResult isScan(bool& result) const;

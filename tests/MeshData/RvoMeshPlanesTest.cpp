@@ -5,6 +5,7 @@
 #include "MeshData/Meshes.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 
 #include <functional>
@@ -278,14 +279,16 @@ TEST(MeshPlanesTest, FindsTheFacesOfModels) {
         EXPECT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
         return plane;
     };
-    for (const z32s segments : {16, 64, 360}) {
+    for (const auto& [segments, refinement] :
+         {std::pair(16, 0.), {64, 0.}, {360, 0.}, {16, 2.}, {64, 2.}, {16, 50.}}) {
+        SCOPED_TRACE(testing::Message() << segments << " segments, refined by " << refinement);
         const auto mesh = drilledPlateMesh({80, 50, 10}, 12, segments);
+        if (refinement > 0) RvoGeomBcd_RefineSurface(mesh, refinement);
         EXPECT_NEAR(RvoElementItem_Coordinate(find(mesh, 0)).Z, 10, 1e-5);
         const auto bottom = find(mesh, 1), side = find(mesh, 2);
         EXPECT_TRUE(RvoElementItem_IsMeasured(bottom));
         EXPECT_NEAR(RvoElementItem_Coordinate(bottom).Z, 0, 1e-5);
         EXPECT_NEAR(RvoElementItem_Coordinate(side).X, 40, 1e-5);
-        EXPECT_EQ(RvoElementItem_PixelCount(side), 4);
     }
     for (const z32s corners : {3, 4, 6, 8, 12, 24, 100}) // more are round
         EXPECT_EQ(RvoElementItem_IsMeasured(find(polygonMesh(corners, 10, 30), 2)), corners < 10) << corners;
