@@ -260,7 +260,7 @@ zResult RvoElement_LoadCMM_TextFile(RvoElement* element, const char* path) {
     {
         Owned<RvoCmmImport> import;
         TRY(makeCmmImport(element, import));
-        TRY(loadFile(element, path, [&] { return RvoCmmImport_Run(import, path); }));
+        TRY(loadFile(element, path, [&] { return zFile_Exists(path) ? RvoCmmImport_Run(import, path) : 0; }));
     }
     return RvoElement_ImportCalibrationParams(element, path, 128); // the body's points, if it has some
 }
@@ -269,7 +269,9 @@ zResult RvoElement_Import2DContour(RvoElement* element, const char* path, z32s v
     CHECK(element);
     Owned<RvoCmmImport> import;
     TRY(makeCmmImport(element, import));
-    return loadFile(element, path, [&] { return RvoCmmImport_Run2DContour(import, path, variant); });
+    return loadFile(element, path, [&] {
+        return zFile_Exists(path) ? RvoCmmImport_Run2DContour(import, path, variant) : 0;
+    });
 }
 
 // ---- the measuring system
