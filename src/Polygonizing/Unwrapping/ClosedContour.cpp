@@ -39,7 +39,7 @@ void moveOutline(const z64f* seen, z64f x, z64f y, z64f angle, z64f* radii) {
 
 bool ClosedContour::fit(const z64f* seen) {
     constexpr z32s rounds = 6;
-    constexpr z64f rate = 5, roundest = 1e-3; // mm between the axes of what still counts as round
+    constexpr z64f rate = 5, roundest = 0.02; // mm between the semi-axes of what counts as round
     z64f x = 0, y = 0, limit = std::numeric_limits<z64f>::max();
     ellipse = {};
     for (z32s round = 0; round < rounds; ++round) { // seen from its own middle, all sides count alike
@@ -55,7 +55,8 @@ bool ClosedContour::fit(const z64f* seen) {
         FittedConic found;
         if (sums.weight() < columns / 4 || !sums.solve(&found)) return false;
         x += found.centreX, y += found.centreY;
-        if (found.major - found.minor < roundest) found.angle = 0;
+        isRound = found.major - found.minor < roundest;
+        if (isRound) found.angle = 0;
         ellipse = found;
         z64f squares = 0, count = 0;
         for (z64s i = 0; i < columns; ++i) {

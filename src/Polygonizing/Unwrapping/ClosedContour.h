@@ -7,7 +7,8 @@
 struct ClosedContour {
     static constexpr z64s columns = 2048; // of a full turn
 
-    FittedConic ellipse;      // its angle is 0 for a round outline
+    FittedConic ellipse;
+    bool isRound = false;     // the ellipse tells no direction: its angle is 0
     z64f deviation = 0;       // of the outline from the ellipse, mm
     z64f radii[columns] = {}; // from the long axis on; gaps are filled
 

@@ -77,8 +77,9 @@ private:
         isFound = contours[0].fit(shape.signal(0)) && contours[1].fit(shape.signal(1));
         if (!isFound) return 1;
         upper_ = contours[0].ellipse, lower_ = contours[1].ellipse;
-        read(contours[0], memory_[0].upper);
-        read(contours[1], memory_[0].lower);
+        const bool haveAngles = !usesMarks() && !contours[0].isRound && !contours[1].isRound;
+        read(contours[0], haveAngles, memory_[0].upper);
+        read(contours[1], haveAngles, memory_[0].lower);
         TRY(giveStepMesh(part,
                          {contours[0], contours[1], steppedPartItem::gapPairs.of(item_),
                           steppedPartItem::firstAngle.of(item_)},
@@ -92,10 +93,10 @@ private:
         return 1;
     }
     bool usesMarks() const { return steppedPartItem::usesMarks.of(item_) == 1; }
-    void read(const ClosedContour& contour, Outline& outline) const {
+    static void read(const ClosedContour& contour, bool hasAngle, Outline& outline) {
         const FittedConic& ellipse = contour.ellipse;
         outline.x = ellipse.centreX, outline.y = ellipse.centreY;
-        outline.angle = usesMarks() ? 0 : ellipse.angle;
+        outline.angle = hasAngle ? ellipse.angle : 0;
         moveOutline(contour.radii, 0, 0, outline.angle - ellipse.angle, outline.radii);
     }
 

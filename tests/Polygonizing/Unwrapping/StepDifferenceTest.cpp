@@ -17,6 +17,7 @@ constexpr z64f upperSize = 0.97;
 struct Halves {
     RvoTransform3D lower = unitTransform, upper = unitTransform;
     z64f rod = 30, gap = 90, thickness = 3; // degrees in the halves' own frames, mm
+    Outline outline = lobedOval;            // of the lower one
 };
 
 class StepDifference : public testing::Test {
@@ -45,8 +46,8 @@ protected:
     }
     static z64f angleOf(const RvoTransform3D& pose) { return std::atan2(pose.r10, pose.r00); }
     void arrange(const Halves& halves) {
-        const auto outline = [](const RvoTransform3D& at, z64f size) {
-            return outlineAt([=](z64f a) { return size * lobedOval(a); }, at.tx, at.ty, angleOf(at));
+        const auto outline = [&](const RvoTransform3D& at, z64f size) {
+            return outlineAt([&](z64f a) { return size * halves.outline(a); }, at.tx, at.ty, angleOf(at));
         };
         const z64f gap = halves.gap * radiansPerDegree + angleOf(halves.upper);
         scan.clear();
@@ -86,8 +87,11 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
 
     const RvoTransform3D lower =
         RvoGeomCommon_Transform3d({.X = 1.5, .Y = -0.8}) * aboutZ(25 * radiansPerDegree);
-    for (const auto& [x, y, turn, byMarks] :
-         {std::tuple(0.3, 0.1, 2.0, false), {-0.2, 0.3, -1.0, false}, {0.3, 0.1, 2.0, true}}) {
+    const Outline round = [](z64f) { return 18; };
+    for (const auto& [x, y, turn, outline, byMarks] : {std::tuple(0.3, 0.1, 2.0, Outline(lobedOval), false),
+                                                       {-0.2, 0.3, -1.0, lobedOval, false},
+                                                       {0.3, 0.1, 0.0, round, false},
+                                                       {0.3, 0.1, 2.0, lobedOval, true}}) {
         SCOPED_TRACE(byMarks ? "by rod and gap" : "by the outlines");
         const RvoTransform3D upper =
             lower * RvoGeomCommon_Transform3d({.X = x, .Y = y}) * aboutZ(turn * radiansPerDegree);
@@ -95,7 +99,7 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
         make(job, RvoCommand_FreeFormAssembly);
         set(job, steppedPartItem::usesMarks, byMarks);
         ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
-        arrange({.lower = lower, .upper = upper});
+        arrange({.lower = lower, .upper = upper, .outline = outline});
         scan.feed(job);
         ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1); // the feed sets other poses
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
@@ -105,13 +109,13 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
         job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.0005);
         job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.0005);
         job.expect("Rotation Angle", turn, byMarks ? 0.25 : 0.01);
-        if (byMarks) continue;
+        if (byMarks || turn == 0) continue; // a round part has no front
         const RvoTransform3D below = rigidInverse(upper) * lower;
-        const Outline before = outlineAt(lobedOval, below.tx, below.ty, angleOf(below));
+        const Outline before = outlineAt(outline, below.tx, below.ty, angleOf(below));
         for (const auto& [pair, angle] : {std::pair("Front Gap ", 45), {"Reverse Gap ", 225}}) {
             const z64f a = angle * radiansPerDegree;
-            job.expect(std::string(pair) + "Before2", upperSize * lobedOval(a) - before(a), 0.01);
-            job.expect(std::string(pair) + "After2", upperSize * lobedOval(a) - lobedOval(a), 0.01);
+            job.expect(std::string(pair) + "Before2", upperSize * outline(a) - before(a), 0.01);
+            job.expect(std::string(pair) + "After2", (upperSize - 1) * outline(a), 0.01);
         }
     }
 }
