@@ -1,4 +1,5 @@
 #include "InfoManage/Items/Items.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
