@@ -193,3 +193,8 @@ SXL_API RvoSensorStep RvoElement_SetCuboidGaugeQaCalibSensorConfig,
     RvoElement_SetCuboidGaugeQaCalibBodyConfig, RvoElement_SetDoublePyramidQaS4YCalibSensorConfig,
     RvoElement_SetDoublePyramidQaS4YCalibBodyConfig;
 SXL_API RvoItemsBuilder RvoElement_AddCuboidGaugeQaCalibration, RvoElement_AddDoublePyramidQaS4YCalibration;
+SXL_API RvoReadyJob RvoElement_SetSurfaceRigidAlignRingGlobalParams,
+    RvoElement_SetSurfaceRigidAlignRingElementParams;
+SXL_API RvoSensorStep RvoElement_SetSurfaceRigidAlignRingSensorConfig,
+    RvoElement_SetSurfaceRigidAlignRingCalibBodyConfig;
+SXL_API zResult RvoElement_SetDefaultQbSensorSettings(RvoElement* element, z32s model, z32s transformMode);

@@ -107,6 +107,67 @@ template <RvoCommand command> JobTruth ring(const char* name) {
 const bool added =
     add({ring<RvoCommand_DoublePyramidAlign>("Double pyramid"), ring<RvoCommand_AlignRing>("Gauge plate")});
 
+// ---- area sensors around a column with six sides, and a ball above it
+
+struct HexColumn {
+    z64f radius = 7, height = 5;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.z, up.z, height / 2);
+        for (const z64f degrees : {0, 60, 120}) {
+            const z64f c = std::cos(degrees * radiansPerDegree), s = std::sin(degrees * radiansPerDegree);
+            part.clip(c * p.x + s * p.y, c * up.x + s * up.y, radius * std::sqrt(0.75));
+        }
+        return part.top();
+    }
+};
+
+void arrangeColumn(MadeJob& job, SimulatedScan& scan) {
+    scan.noise = 0.002;
+    scan.sensors.clear();
+    constexpr zPoint3d64f angles[] = {{90, -90, -90}, {90, 30, 30}, {90, 150, 150}};
+    z64f off = 12;
+    for (const zPoint3d64f& a : angles) {
+        // Turned about all its axes, 20 mm away from the column.
+        RvoTransform3D pose = RvoGeomCommon_Transform3d(RvoCoordinate{0, 0, 0, a.x, a.y, a.z}) *
+                              aboutX(off * radiansPerDegree) * aboutY(-0.7 * off * radiansPerDegree) *
+                              aboutZ(0.4 * off * radiansPerDegree);
+        const zPoint3d64f away = 20 * axisZ(pose) + zPoint3d64f{0.3, -0.2, 3};
+        pose.tx = away.x, pose.ty = away.y, pose.tz = away.z;
+        scan.sensors.push_back({.pose = RvoGeomCommon_CoordinateParams(pose),
+                                .columns = 400,
+                                .rows = 400,
+                                .pitch = {0.06, 0.06, 0.002}});
+        off = -off + 3;
+    }
+    scan.add(HexColumn{});
+    scan.add(Sphere{5}, {.X = 0.05, .Y = -0.03, .Z = 6});
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+}
+void feedColumn(MadeJob& job, SimulatedScan& scan) {
+    if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoCoordinate nominal[3];
+    for (z32s s = 0; s < 3; ++s) nominal[s] = RvoSensorConfig_SensorPoseCoordinate(config, s);
+    scan.feed(job, true);
+    for (z32s s = 0; s < 3; ++s) RvoSensorConfig_SetSensorPoseCoordinate(config, s, nominal[s]);
+}
+void checkColumn(MadeJob& job) {
+    const Sensors& sensors = *static_cast<const Sensors*>(job.input.get());
+    zPoint3d64f middle = {};
+    for (const SimulatedSensor& sensor : sensors) middle += 1. / 3 * positionOf(sensor.pose);
+    z64f worst = 0;
+    for (z32s s = 0; s < 3; ++s) {
+        const RvoTransform3D truth = RvoGeomCommon_Transform3d(sensors[z64u(s)].pose);
+        for (const zPoint3d64f& p : {zPoint3d64f{6, 0, 2}, {-3, 5, -2}, {0, 0, 11}})
+            worst = std::max(worst,
+                             lengthOf(pointToOuter(configured(job, s), pointToInner(truth, p)) + middle - p));
+    }
+    EXPECT_LT(worst, 0.005) << job.message();
+    job.expect("Uncertainty", 0.002, 0.002);
+}
+const bool addedColumn = add({{"Column", RvoCommand_RigidAlign, arrangeColumn, checkColumn, feedColumn}});
+
 // ---- scans that must not move a sensor
 
 class RingAlignment : public testing::TestWithParam<z32s> {};
@@ -183,6 +244,65 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
             const RvoTransform3D after = configured(job, s);
             EXPECT_EQ(std::memcmp(&after, &before[z64u(s)], sizeof after), 0) << "sensor " << s;
         }
+    }
+}
+
+// The same for the column and its ball.
+TEST(ColumnAlignment, IsRightOrAbsent) {
+    const struct {
+        const char* name;
+        void (*arrange)(SimulatedScan& scan);
+        bool isRefused;
+    } cases[] = {
+        {"no ball", [](SimulatedScan& scan) { scan.add(HexColumn{}); }, true},
+        {"another ball",
+         [](SimulatedScan& scan) {
+             scan.add(HexColumn{});
+             scan.add(Sphere{5.4}, {.Z = 6});
+         },
+         true},
+        {"a thicker column",
+         [](SimulatedScan& scan) {
+             scan.add(HexColumn{.radius = 7.5});
+             scan.add(Sphere{5}, {.Z = 6});
+         },
+         true},
+        {"one face in view",
+         [](SimulatedScan& scan) {
+             scan.add(HexColumn{});
+             scan.add(Sphere{5}, {.Z = 6});
+             for (const z64f x : {-1, 1}) scan.add(Box{8, 8, 6}, {.X = x * 5, .Y = -8.5, .Z = -3.2});
+         },
+         true},
+        {"a beam beside the column",
+         [](SimulatedScan& scan) {
+             scan.add(HexColumn{});
+             scan.add(Sphere{5}, {.Z = 6});
+             scan.add(Box{4, 4, 30}, {.X = 10, .Y = -3});
+         },
+         false},
+    };
+    for (const auto& [name, arrange, isRefused] : cases) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        scan.clear();
+        arrange(scan);
+        job.start();
+        const RvoTransform3D before = configured(job, 1);
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        if (job.value("Uncertainty") != notMeasured) {
+            EXPECT_FALSE(isRefused);
+            checkColumn(job);
+            continue;
+        }
+        EXPECT_NE(job.message(), "");
+        EXPECT_EQ(job.value("Origin X2"), notMeasured);
+        const RvoTransform3D after = configured(job, 1);
+        EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
     }
 }
 INSTANTIATE_TEST_SUITE_P(, RingAlignment,

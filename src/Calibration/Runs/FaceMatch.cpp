@@ -28,6 +28,8 @@ z64f BodyFace::distanceBeside(zPoint3d64f place) const {
 
 namespace {
 
+bool isBall(const RvoPlaneRecord& record) { return record.mode == RvoPlaneMode_Sphere; }
+
 struct FaceSearch {
     Items<RvoPlaneRecord> records;
     std::span<const BodyFace> faces;
@@ -44,7 +46,7 @@ struct FaceSearch {
         Choice best;
         for (z32s i = 0; i < z32s(faces.size()); ++i) {
             const BodyFace& face = faces[z64u(i)];
-            if (face.edges == 0) continue;
+            if (isBall(record) ? face.radius == 0 : face.edges == 0) continue;
             const z64f distance =
                 std::hypot(lengthOf(place - face.middle), size * lengthOf(normal - face.normal));
             if (distance < best.distance) best = {i, distance};
@@ -71,7 +73,7 @@ struct FaceSearch {
             for (const zPoint3d64f& axis : {zPoint3d64f{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
                 const zPoint3d64f lever = cross(place, axis), turn = cross(normal, axis);
                 fit.add({axis.x, axis.y, axis.z, lever.x, lever.y, lever.z}, dot(axis, face.middle - place),
-                        weight * besides);
+                        weight * (isBall(record) ? 1 : besides));
                 fit.add({0, 0, 0, size * turn.x, size * turn.y, size * turn.z},
                         size * dot(axis, face.normal - normal), weight);
             }
@@ -101,17 +103,21 @@ struct FaceSearch {
         return sum;
     }
 
-    // The middle of the records onto that of the faces that look at the sensor.
+    // A ball onto that of the body; or the middle of the records onto that of the faces that look at the
+    // sensor.
     RvoTransform3D centred(RvoTransform3D start) const {
         constexpr z64f leastSlope = 0.3;
         zPoint3d64f seen = {}, expected = {};
         z64f area = 0, count = 0;
+        const bool hasBall = std::any_of(records.begin(), records.end(), isBall);
         for (const RvoPlaneRecord& record : records) {
+            if (hasBall && !isBall(record)) continue;
             seen += record.regionSize * pointToOuter(start, record.point);
             area += record.regionSize;
         }
         for (const BodyFace& face : faces)
-            if (dot(face.normal, normalized(axisZ(start))) > leastSlope) expected += face.middle, ++count;
+            if (hasBall ? face.radius > 0 : dot(face.normal, normalized(axisZ(start))) > leastSlope)
+                expected += face.middle, ++count;
         if (!(area > 0) || count == 0) return start;
         const zPoint3d64f shift = 1 / count * expected - 1 / area * seen;
         start.tx += shift.x, start.ty += shift.y, start.tz += shift.z;
@@ -122,7 +128,8 @@ struct FaceSearch {
 }
 
 z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody) {
-    constexpr z64f leastCosine = 0.95, farthest = 0.1; // the latter as a share of the size
+    constexpr z64f leastCosine = 0.95, farthest = 0.1; // a share of the size
+    constexpr z64f mostOfRadius = 0.03;                // by which balls may differ
     FaceSearch search = {.records = scan.records(), .faces = faces};
     for (RvoPlaneRecord& record : search.records) {
         record.planeId = record.matchIndex = -1;
@@ -139,13 +146,17 @@ z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTran
     z32s count = 0;
     for (RvoPlaneRecord& record : search.records) {
         const FaceSearch::Choice choice = search.choose(record);
-        if (choice.face < 0) return 0;
+        if (choice.face < 0) continue;
         const BodyFace& face = faces[z64u(choice.face)];
         const zPoint3d64f place = pointToOuter(toBody, record.point);
         record.matchWeight = choice.distance;
-        if (!(dot(face.normal, vectorToOuter(toBody, record.normal)) > leastCosine) ||
-            !(std::hypot(face.heightOf(place), face.distanceBeside(place)) < farthest * search.size))
-            continue;
+        const bool isNear =
+            isBall(record)
+                ? choice.distance < farthest * search.size &&
+                      std::abs(record.radius - face.radius) < mostOfRadius * face.radius
+                : dot(face.normal, vectorToOuter(toBody, record.normal)) > leastCosine &&
+                      std::hypot(face.heightOf(place), face.distanceBeside(place)) < farthest * search.size;
+        if (!isNear) continue;
         // Of several, the one that fits best stays.
         const auto other = std::find_if(search.records.begin(), search.records.end(),
                                         [&](const RvoPlaneRecord& r) { return r.planeId == choice.face; });

@@ -1,4 +1,4 @@
-// Which face of a calibration body each plane is that a sensor has measured.
+// Which face or ball of a calibration body each plane and ball is that a sensor has measured.
 //
 // Sensors see clamps, tables and beams, too, and only parts of faces. Whether a match was right shows after
 // the fit: then each point has to lie within the borders of its face.
@@ -8,13 +8,14 @@
 
 #include <span>
 
-struct BodyFace { // without edges there is none of that number
+struct BodyFace { // or a ball; without edges and radius there is none of that number
     static constexpr z32s mostEdges = 12;
 
     zPoint3d64f normal = {}, middle = {}; // out of the body
     zPoint3d64f outwards[mostEdges] = {}; // from the middle across each edge of its convex hull
     z64f reach[mostEdges] = {};           // how far the face goes there
     z32s edges = 0;
+    z64f radius = 0; // of a ball, which has no normal
 
     void setCorners(std::span<const zPoint3d64f> corners); // in order around the face
     z64f heightOf(zPoint3d64f place) const { return dot(normal, place - middle); }
