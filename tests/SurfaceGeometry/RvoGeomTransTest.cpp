@@ -2,6 +2,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
 
 #include <memory>
