@@ -1,4 +1,5 @@
 #include "MeshData/Meshes.h"
+#include "Scratch.h"
 
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/View/RvoGeomBcdView.h"
@@ -75,6 +76,14 @@ TEST_F(MeshDrawTest, IsPlottedWithTheScaleOfItsValues) {
     }
     EXPECT_GE(ticks, 5);
     EXPECT_NEAR(zero, bar.rectangles->x + bar.rectangles->width / 2, 0.01 * bar.rectangles->width);
+}
+
+TEST_F(MeshDrawTest, SaysWhenItsHeightsCannotBeStored) {
+    const Scratch scratch;
+    show(gridMesh(30, 20, [](z32s x, z32s) { return 0.1 * x; }));
+    draw();
+    EXPECT_EQ(RvoGeomBcd_ExportViewHeightmap(mesh, scratch.path("view.omc").c_str()), 1);
+    EXPECT_NE(RvoGeomBcd_ExportViewHeightmap(mesh, scratch.path("none/view.omc").c_str()), 1);
 }
 
 // A tilted plane seen at an angle: every picked point lies on the plane and comes back to its pixel.
