@@ -2,6 +2,9 @@
 // whole is a plane. Where pieces hang together, as behind slight folds or in noise, a plane grows from the
 // flattest facet that is left, over neighbours that face its way and lie in it within the noise. It is fitted
 // again and again on the way. What planes leave along edges joins them afterwards by its corners.
+//
+// Models have exact faces (ModelFaces). Where much of a scan belongs to no plane, noise may hide it: then a
+// coarse copy of the mesh is searched as well (CoarseMesh).
 #include "MeshData/PlanarSegments.x.h"
 
 #include "MeshData/MeshParts.x.h"
