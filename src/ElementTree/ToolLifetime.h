@@ -36,6 +36,10 @@ zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3
 // The points of the surface data's mesh, in the output for them.
 zResult renewPointCloud(RVOElementSurfaceData* surface);
 
+// Takes over the mesh that a tool made of the maps. If it made none, that of an earlier run goes; one that
+// the host gave stays.
+zResult takeMeshOfMaps(RvoElement* element, zBool isMade);
+
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy);

@@ -148,7 +148,7 @@ zResult RvoElement_OffsetHeightmapToBcd(RvoElement* element, RvoElementItem* ite
         TRY(RvoOffsetHeightToBcd_SetElementMapIO(tool, element->ElementMapIO));
         return RvoOffsetHeightToBcd_Run(tool, item);
     }));
-    TRY(RvoElement_AttachElementMapToBcdFile(element));
+    TRY(takeMeshOfMaps(element, RvoElementItem_IsMeasured(item)));
     return element->HeightmapsToBcdPending ? 1 : RvoElement_DisplayMultiSensorOutput(element);
 }
 
@@ -171,7 +171,7 @@ zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
         TRY(RvoQbPolygonizing_RepairMode(tool, 1)); // overlapping maps become one layer
         TRY(RvoQbPolygonizing_SetTolerance(tool, 0.3));
         TRY(RvoQbPolygonizing_Run(tool, item));
-        return RvoQbPolygonizing_Success(tool) ? RvoElement_AttachElementMapToBcdFile(element) : 1;
+        return takeMeshOfMaps(element, RvoQbPolygonizing_Success(tool));
     });
 }
 

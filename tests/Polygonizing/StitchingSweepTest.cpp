@@ -19,6 +19,12 @@ SimulatedScan blockOnPlane() {
     return scan;
 }
 
+SimulatedScan nothing() {
+    SimulatedScan scan = blockOnPlane();
+    scan.clear();
+    return scan;
+}
+
 // What 95 % of the points are off by at most, and the share of those that are far off. None without points.
 struct Misses {
     std::vector<z64f> all;
@@ -70,7 +76,7 @@ Misses missesOfMesh(SweptJob& job) {
 
 TEST(StitchingSweep, MapsOfSeveralSensors) {
     for (const bool asClouds : {false, true}) {
-        Sweep sweep(blockOnPlane());
+        Sweep sweep(blockOnPlane(), nothing());
         if (!asClouds) {
             sweep.excuse("strays", "maps show what the sensors saw; the job's filters take strays out");
             sweep.excuse("other items around", "the plane behind writes to the same output");
@@ -92,7 +98,7 @@ TEST(StitchingSweep, MapsOfSeveralSensors) {
 }
 
 TEST(StitchingSweep, MeshesOfSeveralSensors) {
-    Sweep sweep(blockOnPlane());
+    Sweep sweep(blockOnPlane(), nothing());
     sweep.excuse("strays", "meshes show what the sensors saw; the job's filters take strays out");
     sweep.run([](SweptJob& job) {
         RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_MeshStitching);
