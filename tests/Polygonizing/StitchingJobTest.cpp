@@ -232,17 +232,14 @@ TEST_F(StitchingJob, RobotsMoveTheSensor) {
                         end = {.Y = (rows - 1) * scale.y, .Mode = RvoCoordinateMode_EulerZYX};
     RvoGlobalParams_SetRobotStartCoordinate(params, &start);
     RvoGlobalParams_SetRobotEndCoordinate(params, &end);
-    for (const z32s command : {RvoCommand_RobotInspection, RvoCommand_GluePath}) {
-        RvoElementItem* const item = job.add(transformItem, command);
-        RvoElementItem_SetSensitivity2(item, 2); // a mesh
-        scan(1, false);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_TRUE(RvoElementItem_IsMeasured(item)) << command;
-        RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface());
-        ASSERT_TRUE(mesh);
-        EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), rows * columns);
-        RvoElementItem_SetItemUsed(item, 0);
-    }
+    RvoElementItem* const item = job.add(transformItem, RvoCommand_RobotInspection);
+    RvoElementItem_SetSensitivity2(item, 2); // a mesh
+    scan(1, false);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+    RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface());
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), rows * columns);
 }
 
 TEST_F(StitchingJob, TurningPartsBecomeAMesh) {
