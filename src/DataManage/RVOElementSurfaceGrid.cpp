@@ -97,7 +97,7 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
     CHECK(surface);
     RvoSurfaceDataStream* stream = checked(surface->streams, index);
     if (!stream || !stream->RawInput) return 1;
-    constexpr z64f steepest = 3; // rise over run within a surface
+    constexpr z64f steepest = 10; // rise over run within a surface
     const zPoint3d64f scale = stream->RawScale;
     GridSteps sums;
     TRY(sumRows(

@@ -87,8 +87,19 @@ void keepReversals(RvoSensorConfig* config) {
     for (z32s sensor = 0; sensor < mostSensors; ++sensor)
         kept |= (RvoSensorConfig_SensorYReversed(config, sensor) != 0) << sensor;
 }
-zResult giveBackReversals(RvoSensorConfig* config) {
+static void removeMachine(RvoSensorConfig* config) {
+    if (!RvoSensorConfig_AxisUsed(config, RvoAxisSlot_RY)) return; // only those with five axes have it
+    static const RvoSensorConfigBlock without;
+    std::ranges::copy(without.frames, config->block.frames);
+    if (isCalibratedMachine(config)) return;
+    std::ranges::copy(without.axes, config->block.axes);
+    config->block.BodyOrderIndex = without.BodyOrderIndex;
+    for (RvoSensorConfigSensor& sensor : config->block.sensors)
+        sensor.OrderIndex = without.sensors[0].OrderIndex;
+}
+zResult giveBackSensors(RvoSensorConfig* config) {
     if (!RvoSensorConfig_InitDone(config)) return 1;
+    removeMachine(config);
     for (z32s sensor = 0; sensor < mostSensors; ++sensor)
         TRY(RvoSensorConfig_SetSensorYReversed(config, config->state.OwnYReversals >> sensor & 1, sensor));
     return 1;
