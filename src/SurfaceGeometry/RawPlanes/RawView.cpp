@@ -23,8 +23,9 @@ struct Sample {
 
 class Course {
 public:
-    // Drops samples that lie far off. False when too few are left.
-    zResult run(Buffer<Sample>& samples, z32s degree, bool* isFound) {
+    // Drops samples that lie farther off than they do usually, and than their accuracy. Nothing is found when
+    // few are left.
+    zResult run(Buffer<Sample>& samples, z32s degree, z64f accuracy, bool* isFound) {
         constexpr z64s rounds = 5;
         constexpr z64f deviations = 3;
         const z64s all = samples.size();
@@ -40,7 +41,7 @@ public:
             for (const Sample& sample : samples) TRY(misses.append(std::abs(sample.value - at(sample.y))));
             deviation = medianOf(misses) / 0.6745;
             const auto isFar = [&](const Sample& sample) {
-                return !(std::abs(sample.value - at(sample.y)) <= deviations * deviation + 1e-6);
+                return !(std::abs(sample.value - at(sample.y)) <= std::max(deviations * deviation, accuracy));
             };
             const z64s kept = std::remove_if(samples.begin(), samples.end(), isFar) - samples.begin();
             if (kept == samples.size()) break;
@@ -216,34 +217,23 @@ zResult RawView::findAreas(z64f step) {
     return 1;
 }
 
-// The long one whose width comes closest. From above, the rim comes first: behind it there may be a strip of
-// its support or of the pane.
-const RawView::Area* RawView::chooseBand(const BandKind& kind, bool isFromAbove) const {
-    constexpr z64f narrowest = 0.08, shortest = 0.12, aboutAsLong = 0.8, near = 6;
+// Long ones that may pass for a band, those first whose width comes closest.
+zResult RawView::findBands(const BandKind& kind, Buffer<const Area*>& bands) const {
+    constexpr z64f narrowest = 0.08, shortest = 0.12, aboutAsLong = 0.8;
+    z64f longest = shortest * kind.length;
     const auto isNarrow = [&](const Area& area) { // what the view cuts off may be wider
         return area.openRows < area.rows / 2 && area.width > narrowest * kind.width &&
-               area.width < kind.widest * kind.width && area.length() > shortest * kind.length;
+               area.width < kind.widest * kind.width;
     };
-    z64f longest = 0;
     for (const Area& area : areas_)
         if (isNarrow(area)) longest = std::max(longest, area.length());
-    const auto isCandidate = [&](const Area& area) {
-        return isNarrow(area) && area.length() >= aboutAsLong * longest;
-    };
-    const auto isSupport = [&](const Area& area) {
-        return std::any_of(areas_.begin(), areas_.end(), [&](const Area& rim) {
-            const z64f above = (rim.z - area.z) / kind.depth, behind = area.x - rim.x;
-            return isCandidate(rim) && above > 0.5 && above < 1.5 && behind > 0 && behind < near * kind.width;
-        });
-    };
-    const auto missOf = [&](const Area& area) { return std::abs(area.width - kind.width); };
-    const Area* best = nullptr;
-    for (const Area& area : areas_) {
-        if (!isCandidate(area) || (isFromAbove && isSupport(area))) continue;
-        const bool areAlike = best && isFromAbove && std::max(missOf(*best), missOf(area)) < kind.width / 2;
-        if (!best || (areAlike ? area.x < best->x : missOf(area) < missOf(*best))) best = &area;
-    }
-    return best;
+    for (const Area& area : areas_)
+        if (isNarrow(area) && area.length() >= aboutAsLong * longest) TRY(bands.append(&area));
+    const auto missOf = [&](const Area* area) { return std::abs(area->width - kind.width); };
+    std::sort(bands.begin(), bands.end(), [&](const Area* a, const Area* b) {
+        return missOf(a) != missOf(b) ? missOf(a) < missOf(b) : a->index < b->index;
+    });
+    return 1;
 }
 
 // ---- the band
@@ -251,6 +241,7 @@ const RawView::Area* RawView::chooseBand(const BandKind& kind, bool isFromAbove)
 // Where its middle lies in each row: a line across, a smooth course in height.
 zResult RawView::followBand(const Area& area, const BandKind& kind, bool* isFound) {
     constexpr z32s heightDegree = 5;
+    constexpr z64f accuracy = 0.002;
     const z64f middle = (area.low + area.high) / 2;
     Buffer<Sample> places, lines, heights;
     Buffer<z64f> rowHeights;
@@ -288,9 +279,9 @@ zResult RawView::followBand(const Area& area, const BandKind& kind, bool* isFoun
 
     Course place, across, height;
     bool areFound[3];
-    TRY(place.run(places, 1, &areFound[0]));
-    TRY(across.run(lines, 1, &areFound[1]));
-    TRY(height.run(heights, heightDegree, &areFound[2]));
+    TRY(place.run(places, 1, pitch_.y / 2, &areFound[0]));
+    TRY(across.run(lines, 1, kind.width / 10, &areFound[1]));
+    TRY(height.run(heights, heightDegree, accuracy, &areFound[2]));
     if (!(areFound[0] && areFound[1] && areFound[2])) return 1;
     *isFound = true;
     TRY(course_.allocate(rows_));
@@ -442,15 +433,32 @@ zResult RawView::findRimEdge(const BandKind& kind) {
 
 zResult RawView::findFromAbove(const BandKind& kind) {
     TRY(findAreas(kind.depth / 4));
-    bool isFound = false;
-    const Area* const rim = chooseBand(kind, true);
-    if (rim) TRY(followBand(*rim, kind, &isFound));
-    if (isFound) TRY(findFlat(kind, rim->width, &isFound));
-    if (isFound) {
+    Buffer<const Area*> bands;
+    TRY(findBands(kind, bands));
+    // Ledges, and strips of the support and of the pane, look like the rim: but behind it alone is the
+    // support.
+    const Area* rim = nullptr;
+    const auto measure = [&](const Area& area, bool* isFound) -> zResult {
+        band = support = pane = {};
+        TRY(followBand(area, kind, isFound));
+        if (*isFound) TRY(findFlat(kind, area.width, isFound));
+        if (!*isFound) return 1;
         TRY(fitBand());
-        TRY(findRimEdge(kind));
-        TRY(keepEdge(kind, &zPoint3d64f::x, 1.5 * pitch_.x));
+        return findRimEdge(kind);
+    };
+    bool isFound = false;
+    z64s most = -1;
+    for (const Area* area : bands) {
+        TRY(measure(*area, &isFound));
+        const z64s rows =
+            isFound ? std::count_if(course_.begin(), course_.end(), [](const Row& row) { return row.isSeen; })
+                    : -1;
+        if (rows <= most) continue;
+        most = rows;
+        rim = area;
     }
+    if (rim && rim != bands[bands.size() - 1]) TRY(measure(*rim, &isFound));
+    if (rim) TRY(keepEdge(kind, &zPoint3d64f::x, 1.5 * pitch_.x));
     return forget();
 }
 
@@ -480,9 +488,10 @@ zResult RawView::findFromSide(const BandKind& kind) {
     TRY(findAreas(kind.depth / 4));
     TRY(findWall(kind));
     bool isFound = false;
-    const Area* const side = chooseBand(kind, false);
-    if (side) TRY(followBand(*side, kind, &isFound));
-    if (isFound) TRY(findFlat(kind, side->width, &isFound));
+    Buffer<const Area*> bands;
+    TRY(findBands(kind, bands));
+    if (!bands.empty()) TRY(followBand(*bands[0], kind, &isFound));
+    if (isFound) TRY(findFlat(kind, bands[0]->width, &isFound));
     if (isFound) {
         TRY(fitBand());
         TRY(keepEdge(kind, &zPoint3d64f::z, accuracy));
@@ -524,7 +533,7 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
         TRY(samples.append({course_[kept[i]].edge.y, offset(course_[kept[i]])}));
     Course middle;
     bool isFound;
-    TRY(middle.run(samples, 2, &isFound));
+    TRY(middle.run(samples, 2, accuracy, &isFound));
     if (!isFound) return 1;
     const auto isOff = [&](z64s i) {
         const Row& row = course_[kept[i]];

@@ -60,7 +60,7 @@ private:
     };
 
     zResult findAreas(z64f step);
-    const Area* chooseBand(const BandKind& kind, bool isFromAbove) const;
+    zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult followBand(const Area& area, const BandKind& kind, bool* isFound);
     zResult findFlat(const BandKind& kind, z64f bandWidth, bool* isFound);
     zResult fitBand();
