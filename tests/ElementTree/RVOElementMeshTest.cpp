@@ -311,7 +311,7 @@ TEST_F(MeshFilesOfJobTest, FilesWithoutAMeshCountAsUnread) {
         const bool isObj = strstr(name, "obj") != nullptr;
         EXPECT_EQ((isObj ? RvoElement_LoadOBJFile : RvoElement_LoadSTLFile)(job, path(name), 0), 0);
         EXPECT_EQ(RvoGeomBcd_VertexCount(job->MeasuredBcdFile.get()), 12);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
+        EXPECT_TRUE(strstr(RvoGlobalParams_ErrorMessage(job.params()), name));
     }
     scratch.write("points.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\n");
     EXPECT_EQ(RvoElement_LoadOBJFile(job, path("points.obj"), 0), 1);
