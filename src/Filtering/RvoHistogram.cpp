@@ -7,6 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/ConnectedAreas.h"
 
 #include <cmath>
 
@@ -50,35 +51,26 @@ zResult prepare(RvoHistogram* histogram, zArray2* map, zArray2* mask, Surface& s
 
 // ---- connected areas
 
-// Gives every labelled pixel of a row the largest label of itself and its neighbours in the row `next`, first
-// from the right, then from the left.
-void spreadLabels(const Surface& surface, z64s y, z64s next) {
-    z32s* row = surface.labels.row(y);
-    const z32s* other = surface.labels.row(next);
-    for (z64s x = surface.region.x1 - 1; x >= surface.region.x0; --x)
-        if (row[x] > 0) row[x] = std::max({row[x], row[x + 1], other[x], other[x + 1]});
-    for (z64s x = surface.region.x0; x < surface.region.x1; ++x)
-        if (row[x] > 0) row[x] = std::max({row[x], row[x - 1], other[x], other[x - 1]});
-}
-
-// Joins the labels of connected pixels, all below `labelCount`, and numbers the areas from 1 that have at
-// least a fifth of the largest one's pixels; the others lose their label. With a count below 10 the labels
-// stay as they are, and there are no areas.
-zResult keepLargeAreas(const Surface& surface, z32s labelCount, z32s sweeps, z32s* areas) {
+// Numbers the connected areas of labelled pixels from 1 that have at least a fifth of the largest one's
+// pixels; the others lose their label. With a count below 10 the labels stay as they are, and there are no
+// areas.
+zResult keepLargeAreas(const Surface& surface, z32s labelCount, z32s* areas) {
     const MapRegion& region = surface.region;
+    const Map<z32s>& labels = surface.labels;
     *areas = 0;
     if (labelCount < 10) return 1;
-    for (z32s sweep = 0; sweep < sweeps; ++sweep) {
-        for (z64s y = region.y1; y >= region.y0; --y) spreadLabels(surface, y, y + 1);
-        for (z64s y = region.y0; y <= region.y1; ++y) spreadLabels(surface, y, y - 1);
-    }
-    Buffer<z32s> sizes;
-    TRY(sizes.allocate(labelCount));
-    surface.forEachPixel([&](z64s y, z64s x) { ++sizes[surface.labels.at(y, x)]; });
-    sizes[0] = 0;
-    const z32s fewest = std::max(z32s(*std::max_element(sizes.begin(), sizes.end()) * 0.2), 1);
-    for (z32s& size : sizes) size = size >= fewest ? ++*areas : 0;
-    surface.forEachPixel([&](z64s y, z64s x) { surface.labels.at(y, x) = sizes[surface.labels.at(y, x)]; });
+    ConnectedAreas found;
+    TRY(found.find(region.height(), region.width(),
+                   [&](z64s y, z64s x) { return z32s(labels.at(region.y0 + y, region.x0 + x) > 0); }));
+    z64s largest = 0;
+    for (z64s i = 0; i < found.count(); ++i) largest = std::max(largest, found.size(i));
+    const z64s fewest = std::max<z64s>(largest / 5, 1);
+    Buffer<z32s> numbers;
+    TRY(numbers.allocate(found.count()));
+    for (z64s i = 0; i < found.count(); ++i) numbers[i] = found.size(i) >= fewest ? ++*areas : 0;
+    found.forEachStretch(0, region.height(), [&](z64s y, z64s begin, z64s end, z64s area) {
+        std::fill_n(labels.row(region.y0 + y) + region.x0 + begin, end - begin, numbers[area]);
+    });
     return 1;
 }
 
@@ -264,7 +256,7 @@ zResult selectBowl(const Surface& surface, const zPoint3d64f& scale, z64s depth,
     const z32s reachX = std::clamp(toInt32(margin / scale.x), 5, 1 << 24);
     const z32s reachY = std::clamp(toInt32(margin / scale.y), 5, 1 << 24);
     z32s areas;
-    TRY(keepLargeAreas(surface, label, 1, &areas));
+    TRY(keepLargeAreas(surface, label, &areas));
     TRY(widenAreas(surface, reachX, reachY));
     for (z64s i = 0; i < surface.mask.count(); ++i) {
         z16s& mark = surface.mask.data[i];
@@ -374,7 +366,7 @@ zResult RvoHistogram_UpdateMaskMapUsedRange(RvoHistogram* histogram, zArray2* ma
         if (bin >= first && bin <= last) surface.labels.at(y, x) = label++;
     });
     z32s areas;
-    TRY(keepLargeAreas(surface, label + 1, 2, &areas));
+    TRY(keepLargeAreas(surface, label + 1, &areas));
     if (areas > 0) growAreas(surface, range.step);
     TRY(judgePixels(surface, spikes, isCandidate));
 

@@ -4,6 +4,7 @@
 #include "MeasureMarks/BrightRegions.x.h"
 
 #include "Utilities/BandSums.h"
+#include "Utilities/ConnectedAreas.h"
 
 #include <algorithm>
 #include <array>
@@ -89,7 +90,7 @@ zResult markRows(const Map<z8u>& image, z32s leastValue, z32s leastStep, z64s be
     return 1;
 }
 
-// Calls visit(begin, end) for every run of a row.
+// Calls visit(begin, end, 1) for every run of a row.
 template <class Visit> void eachRun(const z8u* row, z64s columns, Visit&& visit) {
     for (z64s x = 0; x < columns;) {
         const void* next =
@@ -98,60 +99,18 @@ template <class Visit> void eachRun(const z8u* row, z64s columns, Visit&& visit)
         const z64s begin = static_cast<const z8u*>(next) - row;
         z64s end = begin + 1;
         while (end < columns && row[end]) ++end;
-        visit(z32s(begin), z32s(end));
+        visit(z32s(begin), z32s(end), 1);
         x = end;
     }
 }
 
-zResult collectRuns(RvoJobQueue* queue, const Map<z8u>& bright, Buffer<BrightRun>& runs) {
-    Buffer<z64s> starts;
-    TRY(starts.allocate(bright.rows + 1));
-    const auto count = [&](z64s y) {
-        eachRun(bright.row(y), bright.columns, [&](z32s, z32s) { ++starts[y + 1]; });
-    };
-    TRY(runInBands(queue, bright.rows, count));
-    std::partial_sum(starts.begin(), starts.end(), starts.begin());
-    TRY(runs.allocate(starts[bright.rows]));
-    return runInBands(queue, bright.rows, [&](z64s y) {
-        BrightRun* next = runs.data() + starts[y];
-        eachRun(bright.row(y), bright.columns, [&](z32s begin, z32s end) {
-            *next++ = {z32s(y), begin, end};
-        });
-    });
-}
-
-// For each run the last one of its region. Regions hang together across corners, too.
-class RunForest {
-public:
-    zResult join(const Buffer<BrightRun>& runs) {
-        TRY(parents_.allocate(runs.size()));
-        std::iota(parents_.begin(), parents_.end(), z32s(0));
-        z64s above = 0;
-        for (z64s i = 0; i < runs.size(); ++i) {
-            const BrightRun& run = runs[i];
-            while (runs[above].y < run.y - 1 || (runs[above].y == run.y - 1 && runs[above].end < run.begin))
-                ++above;
-            for (z64s j = above; runs[j].y == run.y - 1 && runs[j].begin <= run.end; ++j)
-                parents_[lastOf(z32s(j))] = lastOf(z32s(i));
-        }
-        return 1;
-    }
-    z32s lastOf(z32s run) {
-        while (parents_[run] != run) run = parents_[run] = parents_[parents_[run]];
-        return run;
-    }
-
-private:
-    Buffer<z32s> parents_;
-};
-
 // The area from which on about 1000 regions stay.
-zResult leastArea(const Buffer<z64s>& areas, const BrightLimits& limits, z64s* least) {
-    *least = limits.minimumArea;
+zResult leastArea(const ConnectedAreas& areas, const BrightLimits& limits, z64s* least) {
+    *least = std::max<z64s>(limits.minimumArea, 1);
     Buffer<z64s> fitting;
-    for (const z64s area : areas)
-        if (area >= std::max<z64s>(limits.minimumArea, 1) && area <= limits.maximumArea)
-            TRY(fitting.append(area));
+    for (z64s i = 0; i < areas.count(); ++i)
+        if (areas.size(i) >= *least && areas.size(i) <= limits.maximumArea)
+            TRY(fitting.append(areas.size(i)));
     if (fitting.size() < mostRegions) return 1;
     z64s* last = fitting.begin() + mostRegions - 1;
     std::nth_element(fitting.begin(), last, fitting.end(), std::greater());
@@ -159,35 +118,31 @@ zResult leastArea(const Buffer<z64s>& areas, const BrightLimits& limits, z64s* l
     return 1;
 }
 
-zResult joinRuns(const Buffer<BrightRun>& runs, const BrightLimits& limits, BrightRegions& found) {
-    RunForest forest;
-    TRY(forest.join(runs));
-    Buffer<z64s> areas, numbers; // by the region's last run
-    TRY(areas.allocate(runs.size()));
-    TRY(numbers.allocate(runs.size()));
-    for (z64s i = 0; i < runs.size(); ++i) areas[forest.lastOf(z32s(i))] += runs[i].end - runs[i].begin;
+zResult takeRegions(const ConnectedAreas& areas, z64s rows, const BrightLimits& limits,
+                    BrightRegions& found) {
     z64s least = 0;
     TRY(leastArea(areas, limits, &least));
-
-    for (z64s i = 0; i < runs.size(); ++i) {
-        const bool fits = areas[i] > 0 && areas[i] >= least && areas[i] <= limits.maximumArea;
+    Buffer<z64s> numbers; // of the areas' regions; -1 for none
+    TRY(numbers.allocate(areas.count()));
+    for (z64s i = 0; i < areas.count(); ++i) {
+        const bool fits = areas.size(i) >= least && areas.size(i) <= limits.maximumArea;
         numbers[i] = fits ? found.regions.size() : -1;
-        if (fits) TRY(found.regions.append({.pixels = areas[i]}));
+        if (fits) TRY(found.regions.append({.pixels = areas.size(i)}));
     }
-    const auto regionOf = [&](z64s run) {
-        const z64s number = numbers[forest.lastOf(z32s(run))];
-        return number < 0 ? nullptr : &found.regions[number];
+    const auto forEachRun = [&](auto&& visit) {
+        areas.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+            if (numbers[area] >= 0) visit(found.regions[numbers[area]], {z32s(y), z32s(begin), z32s(end)});
+        });
     };
-    for (z64s i = 0; i < runs.size(); ++i)
-        if (BrightRegion* region = regionOf(i)) ++region->runCount;
+    forEachRun([](BrightRegion& region, BrightRun) { ++region.runCount; });
     z64s first = 0;
     for (BrightRegion& region : found.regions) {
         region.firstRun = first;
         first += std::exchange(region.runCount, 0);
     }
     TRY(found.runs.allocate(first));
-    for (z64s i = 0; i < runs.size(); ++i)
-        if (BrightRegion* region = regionOf(i)) found.runs[region->firstRun + region->runCount++] = runs[i];
+    forEachRun(
+        [&](BrightRegion& region, BrightRun run) { found.runs[region.firstRun + region.runCount++] = run; });
     return 1;
 }
 
@@ -235,7 +190,8 @@ zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const Brigh
     TRY(runInBands(queue, image.rows, [&](z64s begin, z64s end) {
         return markRows(image, leastValue, limits.leastStep, begin, end, bright);
     }));
-    Buffer<BrightRun> runs;
-    TRY(collectRuns(queue, bright, runs));
-    return runs.size() > 0 ? joinRuns(runs, limits, found) : 1;
+    ConnectedAreas areas;
+    TRY(areas.join(image.rows, queue,
+                   [&](z64s y, auto&& visit) { eachRun(bright.row(y), bright.columns, visit); }));
+    return takeRegions(areas, image.rows, limits, found);
 }

@@ -1,38 +1,57 @@
-// Connected areas of a map: pixels of one class that touch each other, corners included. Exact for any shape.
+// Connected areas of a map: pixels of one class that touch each other. Exact for any shape.
 //
-//     ConnectedAreas areas;
-//     TRY(areas.find(rows, columns, [&](z64s y, z64s x) { return mask.at(y, x); })); // 0: in no area
-//     for (z64s area = 0; area < areas.count(); ++area) ... areas.size(area) ...
-//     areas.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s area) {...});
+//     ConnectedAreas areas; // or areas{Corners::Apart}: pixels that touch only at a corner don't hang
+//     together TRY(areas.find(rows, columns, [&](z64s y, z64s x) { return mask.at(y, x); })); // 0: in no
+//     area for (z64s area = 0; area < areas.count(); ++area) ... areas.size(area) ... areas.forEachStretch(0,
+//     rows, [&](z64s y, z64s begin, z64s end, z64s area) {...});
 //
-// Areas are numbered in the order of their last pixels. Rows are kept as stretches of pixels.
+// Areas are numbered in the order of their last pixels. Rows are kept as stretches of pixels. With a queue,
+// these are looked for in bands.
 #pragma once
 
 #include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <numeric>
 
+enum class Corners { Touch, Apart };
+
 class ConnectedAreas {
 public:
-    template <class ClassAt> zResult find(z64s rows, z64s columns, ClassAt&& classAt) {
-        stretches_.clear();
-        TRY(rows_.allocate(rows + 1));
-        for (z64s y = 0; y < rows; ++y) {
-            z64s above = y > 0 ? rows_[y - 1] : 0;
+    ConnectedAreas(Corners corners = Corners::Touch) : reach_(corners == Corners::Touch) {}
+
+    template <class ClassAt>
+    zResult find(z64s rows, z64s columns, ClassAt&& classAt, RvoJobQueue* queue = nullptr) {
+        return join(rows, queue, [&](z64s y, auto&& visit) {
             z32s value = columns > 0 ? classAt(y, 0) : 0;
             for (z32s begin = 0, end; begin < columns; begin = end) {
                 const z32s own = value;
                 for (end = begin + 1; end < columns && (value = classAt(y, end)) == own;) ++end;
-                if (!own) continue;
-                const z32s index = z32s(stretches_.size());
-                TRY(stretches_.append({begin, end, index, 0, own}));
-                while (above < rows_[y] && stretches_[above].end < begin) ++above;
-                for (z64s i = above; i < rows_[y] && stretches_[i].begin <= end; ++i)
-                    if (stretches_[i].value == own) stretches_[lastOf(i)].next = index;
+                if (own) visit(begin, end, own);
             }
-            rows_[y + 1] = stretches_.size();
-        }
+        });
+    }
+
+    // The same with stretches that the caller finds: stretchesOf(y, visit) calls visit(begin, end, class)
+    // from left to right.
+    template <class StretchesOf> zResult join(z64s rows, RvoJobQueue* queue, StretchesOf&& stretchesOf) {
+        TRY(rows_.allocate(rows + 1));
+        TRY(runInBands(queue, rows, [&](z64s y) {
+            z64s count = 0;
+            stretchesOf(y, [&](z32s, z32s, z32s) { ++count; });
+            rows_[y + 1] = count;
+        }));
+        std::partial_sum(rows_.begin(), rows_.end(), rows_.begin());
+        TRY(stretches_.allocate(rows_[rows]));
+        TRY(runInBands(queue, rows, [&](z64s y) {
+            z64s index = rows_[y];
+            stretchesOf(y, [&](z32s begin, z32s end, z32s value) {
+                stretches_[index] = {begin, end, value, z32s(index)};
+                ++index;
+            });
+        }));
+        for (z64s y = 1; y < rows; ++y) joinToRowAbove(y);
         return number();
     }
 
@@ -55,42 +74,60 @@ public:
     template <class Visit> void forEachStretch(z64s first, z64s last, Visit&& visit) const {
         for (z64s y = first; y < last; ++y)
             for (z64s i = rows_[y]; i < rows_[y + 1]; ++i)
-                visit(y, z64s(stretches_[i].begin), z64s(stretches_[i].end),
-                      z64s(stretches_[stretches_[i].next].area));
+                visit(y, z64s(stretches_[i].begin), z64s(stretches_[i].end), z64s(stretches_[i].area));
     }
 
 private:
     struct Stretch {
         z32s begin, end;
-        z32s next; // a later one of its area; the last one has itself
-        z32s area; // of the last one
         z32s value;
+        z32s area; // until they are numbered: an earlier stretch of the same area; the first one has itself
     };
     struct Area {
         z64s size;
         z32s value;
     };
 
-    z64s lastOf(z64s index) {
-        while (stretches_[index].next != index)
-            index = stretches_[index].next = stretches_[stretches_[index].next].next;
+    void joinToRowAbove(z64s y) {
+        z64s above = rows_[y - 1];
+        for (z64s index = rows_[y]; index < rows_[y + 1]; ++index) {
+            const Stretch own = stretches_[index];
+            while (above < rows_[y] && stretches_[above].end + reach_ <= own.begin) ++above;
+            for (z64s i = above; i < rows_[y] && stretches_[i].begin < own.end + reach_; ++i) {
+                if (stretches_[i].value != own.value) continue;
+                const z32s a = firstOf(z32s(i)), b = firstOf(z32s(index));
+                stretches_[std::max(a, b)].area = std::min(a, b);
+            }
+        }
+    }
+
+    z32s firstOf(z32s index) {
+        while (stretches_[index].area != index)
+            index = stretches_[index].area = stretches_[stretches_[index].area].area;
         return index;
     }
 
     zResult number() {
-        areas_.clear();
-        for (z64s i = stretches_.size() - 1; i >= 0; --i)
-            stretches_[i].next = stretches_[stretches_[i].next].next; // that is the last one already
+        z32s count = 0;
         for (z64s i = 0; i < stretches_.size(); ++i) {
-            if (stretches_[i].next != i) continue;
-            stretches_[i].area = z32s(areas_.size());
-            TRY(areas_.append({0, stretches_[i].value}));
+            count += stretches_[i].area == i;
+            stretches_[i].area = stretches_[stretches_[i].area].area; // that is the first one already
         }
-        for (const Stretch& stretch : stretches_)
-            areas_[stretches_[stretch.next].area].size += stretch.end - stretch.begin;
+        Buffer<z32s> numbers; // from 1, by the first stretch
+        TRY(numbers.allocate(stretches_.size()));
+        TRY(areas_.allocate(count));
+        for (z64s i = stretches_.size() - 1; i >= 0; --i) {
+            Stretch& stretch = stretches_[i];
+            z32s& number = numbers[stretch.area];
+            if (!number) number = count--;
+            stretch.area = number - 1;
+            Area& area = areas_[stretch.area];
+            area = {area.size + stretch.end - stretch.begin, stretch.value};
+        }
         return 1;
     }
 
+    z32s reach_; // 1 when stretches that touch at a corner hang together
     Buffer<Stretch> stretches_;
     Buffer<z64s> rows_; // the first stretch of each
     Buffer<Area> areas_;
