@@ -4,6 +4,7 @@
 #include "MeasureMarks/RvoMarksViewCompare.h"
 
 #include "Platform/Class.h"
+#include "Utilities/PointBox.h"
 #include "Utilities/RigidFit.h"
 
 #include <algorithm>
@@ -182,13 +183,10 @@ private:
         const auto logChoices = [](z64f n, z64f m) {
             return std::lgamma(n + 1) - std::lgamma(m + 1) - std::lgamma(n - m + 1);
         };
-        zPoint3d64f low = first_[0], high = low;
-        for (const zPoint3d64f& p : first_) {
-            low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-            high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-        }
+        PointBox box;
+        for (const zPoint3d64f& p : first_) box.include(p);
         const z64f m = z64f(match.count);
-        const z64f share = 4 * std::max(match.meanDistance, tolerance_ / 10) / lengthOf(high - low);
+        const z64f share = 4 * std::max(match.meanDistance, tolerance_ / 10) / lengthOf(box.size());
         return std::exp(logChoices(z64f(first_.size()), m) + logChoices(z64f(second_.size()), m) +
                         std::lgamma(m + 1) + (2 * m - 3) * std::log(std::min(share, 1.0)));
     }

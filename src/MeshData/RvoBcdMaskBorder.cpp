@@ -6,6 +6,7 @@
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/SurfaceFill.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
+#include "Utilities/PointBox.h"
 
 #include <algorithm>
 
@@ -131,18 +132,12 @@ zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer
 
 // Of the facets in a place.
 zPoint3d64f sizeOf(const Records& records, const Buffer<Place>& places, Place place) {
-    z64s count = 0;
-    zPoint3d32f low = {}, high = {};
-    for (z64s i = 0; i < places.size(); ++i) {
-        if (places[i] != place) continue;
-        for (const auto corner : facetCorners) {
-            const zPoint3d32f p = records.vertices[records.facets[i].*corner];
-            if (count++ == 0) low = high = p;
-            low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-            high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-        }
-    }
-    return toDouble(high) - toDouble(low);
+    PointBox box;
+    for (z64s i = 0; i < places.size(); ++i)
+        if (places[i] == place)
+            for (const auto corner : facetCorners)
+                box.include(toDouble(records.vertices[records.facets[i].*corner]));
+    return box.isEmpty() ? zPoint3d64f{} : box.size();
 }
 
 // ---- segments

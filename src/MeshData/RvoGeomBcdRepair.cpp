@@ -4,6 +4,7 @@
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/HolePatch.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
+#include "Utilities/PointBox.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
@@ -46,13 +47,9 @@ Hole measure(const MeshBorders& borders, const MeshBorder& border, Items<zPoint3
     hole.area = lengthOf(normal) / 2;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
     hole.frame = transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), centre);
-    zPoint3d64f low = {}, high = {};
-    for (z64s i = 0; i < border.count; ++i) {
-        const zPoint3d64f p = pointToInner(hole.frame, at(i));
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
-    hole.size = high - low;
+    PointBox box = {{}, {}};
+    for (z64s i = 0; i < border.count; ++i) box.include(pointToInner(hole.frame, at(i)));
+    hole.size = box.size();
     return hole;
 }
 
@@ -118,16 +115,15 @@ public:
     // nearest older one that is near enough, and what lies between two of them becomes a patch.
     zResult sew(z32s firstNew, z32s endNew, z64f reach) {
         Buffer<Stitch> older;
-        zPoint3d64f low = {1e30, 1e30, 1e30}, high = -low;
+        PointBox box;
         for (const MeshBorder& border : borders.borders)
             for (z64s i = border.begin; i < border.begin + border.count; ++i) {
                 if (borders.vertices[i] >= firstNew) continue;
                 const zPoint3d64f p = at(i);
-                low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-                high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+                box.include(p);
                 TRY(older.append({p, i, border}));
             }
-        const zPoint3d64f size = high - low;
+        const zPoint3d64f size = box.size();
         const Axis axis = size.x >= std::max(size.y, size.z) ? &zPoint3d64f::x
                           : size.y >= size.z                 ? &zPoint3d64f::y
                                                              : &zPoint3d64f::z;

@@ -10,6 +10,7 @@
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "Platform/Class.h"
+#include "Utilities/PointBox.h"
 
 #include <cmath>
 
@@ -53,36 +54,23 @@ private:
     const Map<z16s> mask_;
 };
 
-struct Box {
-    zPoint3d64f low, high;
-
-    bool isEmpty() const { return low.x > high.x; }
-    void add(const Box& box) {
-        low = {std::min(low.x, box.low.x), std::min(low.y, box.low.y), std::min(low.z, box.low.z)};
-        high = {std::max(high.x, box.high.x), std::max(high.y, box.high.y), std::max(high.z, box.high.z)};
-    }
-};
-constexpr z64f farAway = std::numeric_limits<z32f>::max();
-constexpr Box emptyBox = {{farAway, farAway, farAway}, {-farAway, -farAway, -farAway}};
-
-zResult findBox(RVOElementSurfaceData* surface, const Points& points, Box& box) {
-    Buffer<Box> boxes; // of the rows
+zResult findBox(RVOElementSurfaceData* surface, const Points& points, PointBox& box) {
+    Buffer<PointBox> boxes; // of the rows
     TRY(boxes.allocate(points.rows()));
     TRY(runInBands(surface->JobQueue, points.rows(), [&](z64s begin, z64s end) -> zResult {
         Buffer<zPoint3d32f> row;
         TRY(row.allocate(points.columns()));
         for (z64s y = begin; y < end; ++y) {
-            boxes[y] = emptyBox;
+            boxes[y] = {};
             points.fillRow(y, row.data());
             for (const zPoint3d32f& p : row) {
-                const zPoint3d64f point = {p.x, p.y, p.z};
-                if (p.x != nowhere) boxes[y].add({point, point});
+                if (p.x != nowhere) boxes[y].include(toDouble(p));
             }
         }
         return 1;
     }));
-    box = emptyBox;
-    for (const Box& row : boxes) box.add(row);
+    box = {};
+    for (const PointBox& row : boxes) box += row;
     return 1;
 }
 
@@ -102,7 +90,7 @@ struct Grid {
     Axis x, y;
 };
 
-zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Box box, Grid& grid) {
+zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, PointBox box, Grid& grid) {
     constexpr z64f mostHeights = 65500, margin = 2;
     const zPoint3d64f scale = surface->frame().Scale;
     if (!(box.low.z < box.high.z)) { // level: heights count from 0 if they can
@@ -264,7 +252,7 @@ zResult evenOut(RVOElementSurfaceData* surface, const Map<z16s>& map, z32s toler
 zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, const RvoTransform3D& frame,
                      z32s slot) {
     const Points points(surface->frame(), window, frame);
-    Box box;
+    PointBox box;
     TRY(findBox(surface, points, box));
     if (box.isEmpty()) return zFailure_NoInput;
     Grid grid;

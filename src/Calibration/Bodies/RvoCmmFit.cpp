@@ -6,6 +6,7 @@
 #include "Calibration/Bodies/RvoCmmImport.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
+#include "Utilities/PointBox.h"
 #include "Utilities/RvoGeomMath.x.h"
 
 zPoint3d64f centreOf(Items<RvoCmmVertex> points) {
@@ -118,16 +119,12 @@ Rectangle enclose(const Buffer<zPoint3d64f>& points) {
     z64f smallest = 4 * best.halfSize.x * best.halfSize.y;
     for (z32s degrees = 0; degrees < 95; ++degrees) {
         const z64f angle = degrees * radiansPerDegree, c = std::cos(angle), s = std::sin(angle);
-        zPoint3d64f low = {}, high = {};
-        for (const zPoint3d64f& p : points) {
-            const z64f x = p.x * c + p.y * s, y = p.y * c - p.x * s;
-            low = {std::min(low.x, x), std::min(low.y, y), 0};
-            high = {std::max(high.x, x), std::max(high.y, y), 0};
-        }
-        const zPoint3d64f size = high - low;
+        PointBox box = {{}, {}};
+        for (const zPoint3d64f& p : points) box.include({p.x * c + p.y * s, p.y * c - p.x * s, 0});
+        const zPoint3d64f size = box.size();
         if (!(size.x * size.y < smallest)) continue;
         smallest = size.x * size.y;
-        best = {angle, 0.5 * (low + high), 0.5 * size};
+        best = {angle, box.middle(), 0.5 * size};
     }
     return best;
 }

@@ -10,6 +10,7 @@
 
 #define FIELD(kind, ...) DEFINE_##kind(RvoSensorConfig, block.sensors, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigSensor.fields.h"
+#include "Utilities/PointBox.h"
 
 DEFINE_SET_AT(RvoSensorConfig, sensorStates, checked, z64f, SensorCurrentPosition, CurrentPosition)
 DEFINE_GET_AT(RvoSensorConfig, sensorStates, checked, zText256, TempName, TempName)
@@ -226,18 +227,18 @@ static void placeFrames(RvoSensorConfigBlock& block, z32s frameCount) {
     RvoSensorConfigAxis& axis = block.axes[RvoAxisSlot_X];
     axis.Transform = RvoGeomCommon_Transform3d(axis.Coordinate);
     const RvoTransform3D first = block.sensors[0].AffineTransformation;
-    zPoint64f low = {first.tx, first.ty}, high = low;
+    PointBox box;
+    box.include({first.tx, first.ty, 0});
     for (z32s f = 1; f < frameCount; ++f) {
         RvoTransform3D& placed = block.sensors[f].AffineTransformation;
         placed = axis.Used
                      ? RvoGeomCommon_Matrix_AxB(RvoGeomCommon_AxisMove(axis.Transform, f * axis.Step), first)
                      : first;
-        low = {std::min(low.x, placed.tx), std::min(low.y, placed.ty)};
-        high = {std::max(high.x, placed.tx), std::max(high.y, placed.ty)};
+        box.include({placed.tx, placed.ty, 0});
     }
     for (z32s f = 0; f < frameCount; ++f) {
-        block.sensors[f].AffineTransformation.tx -= (low.x + high.x) / 2;
-        block.sensors[f].AffineTransformation.ty -= (low.y + high.y) / 2;
+        block.sensors[f].AffineTransformation.tx -= box.middle().x;
+        block.sensors[f].AffineTransformation.ty -= box.middle().y;
     }
 }
 
