@@ -79,18 +79,18 @@ zResult RvoElementMapIO_ImportPointsTxtFile(RvoElementMapIO* store, const char* 
     zText256 line;
     z32s number = 0, first = 0, last = 0;
     zPoint3d64f position = {}; // a short line keeps the rest of the one before
-    bool hasPoints = false;
     for (bool isFirst = true; zTextFile_ReadLine(file, line, sizeof line) == 1; isFirst = false) {
-        if (zStrScanf(line, "%d,%lf,%lf,%lf", &number, &position.x, &position.y, &position.z) < 1) break;
+        if (zStrScanf(line, "%d,%lf,%lf,%lf", &number, &position.x, &position.y, &position.z) < 1) {
+            if (isFirst) return 0; // another kind of text
+            break;
+        }
         if (isFirst) first = number;
         const bool startsGroup = number == first || number < last;
         if (!startsGroup && number == last) continue;
         if (startsGroup) TRY(import.startGroup());
         TRY(import.addPoint(position));
-        hasPoints = true;
         last = number;
     }
-    if (!hasPoints) return 0;
     return RvoGlobalParams_SetDefineChangeStatus(store->GlobalParams, 1); // the new items have settings too
 }
 
