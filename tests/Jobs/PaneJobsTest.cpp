@@ -254,6 +254,11 @@ TEST(PaneJobsTest, LeaveOutWhatNoSensorShows) {
         EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
     }
 
+    PaneJob lost({});
+    lost.scan.sensors[2].pose = {};
+    scanEdges(lost, lost.scan);
+    EXPECT_NE(lost.message().find("The pose of sensor 3"), std::string::npos) << lost.message();
+
     PaneJob job({.pane = {.X = 0.05, .Z = 4}});
     for (const size_t sensor : {7, 5, 3, 1}) job.scan.sensors.erase(job.scan.sensors.begin() + z64s(sensor));
     scanEdges(job, job.scan);
@@ -294,6 +299,14 @@ TEST(PaneJobsTest, KeepEdgesInFileBetweenSingleRuns) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     job.expectNothing();
     EXPECT_NE(job.message(), "");
+}
+
+TEST(PaneJobsTest, MeasureAllSidesInOneSingleRun) {
+    const PaneScene scene = {.name = "single run", .pane = {.X = 0.06, .Z = 4}};
+    PaneJob job(scene, RvoCommand_PlaneLineTransform);
+    scanEdges(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, scene);
 }
 
 // ---- frames in which axis Z stands below 0 compare the housing's sides with what the others have seen

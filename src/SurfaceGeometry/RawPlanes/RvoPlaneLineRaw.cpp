@@ -176,7 +176,7 @@ void View::place(RvoSensorConfig* config) {
 
 zResult View::read(const PaneRun& run) {
     place(run.config);
-    hasPoints = side >= 0 && input.readRaw(run.tool.surface, slot) == 1;
+    hasPoints = input.readRaw(run.tool.surface, slot) == 1;
     if (!hasPoints) return 1;
     // The points were turned round as the sensor of that number needs it.
     const auto isReversed = [&](auto flag, z32s index) { return flag(run.config, index) != 0; };
@@ -250,6 +250,10 @@ zResult measureViews(PaneRun& run, bool takesAll) {
     for (z32s i = 0; i < count; ++i) {
         TRY(views[i].read(run));
         if (!views[i].hasPoints) continue;
+        if (views[i].side < 0)
+            return run.tell(RvoMessageKind_Warning,
+                            "The pose of sensor %d doesn't say at which side of the housing it looks.",
+                            views[i].sensor + 1);
         ++seen;
         TRY(exportPoints(run, views[i],
                          takesAll ? run.tool.frame : RvoGlobalParams_DebugApplyIndex(run.params)));
