@@ -60,8 +60,10 @@ void CameraResult::findPose(bool hasFreeBoards) {
         distance_ = lengthOf(originOf(pose_));
         return;
     }
+    z64f count = 0;
     for (const BoardPicture& picture : pictures_)
-        distance_ += picture.planeDistance() / z64f(pictures_.size());
+        if (!picture.isForeign) distance_ += picture.planeDistance(), ++count;
+    distance_ /= count;
     const RvoCoordinate board = boardCoordinate(first);
     const RvoTransform3D turn =
         hasFreeBoards ? unitTransform : RvoGeomCommon_Transform3d({0, 0, 0, board.A, board.B - board.C, 0});
@@ -127,6 +129,9 @@ zResult CameraResult::store(RvoSensorConfig* config, z32s camera, const Calibrat
     RvoCoordinate coordinate = RvoGeomCommon_ZeroTransformCoordinate();
     coordinate.Z = distance_;
     const z64f constant = fit_.lens.constant;
+    TRY(RvoSensorConfig_SetCameraSizeX(config, camera, view_.width));
+    TRY(RvoSensorConfig_SetCameraSizeY(config, camera, view_.height));
+    TRY(RvoSensorConfig_SetCameraFocus(config, camera, view_.focalLength));
     TRY(RvoSensorConfig_SetCameraCoord(config, camera, coordinate));
     TRY(RvoSensorConfig_SetCameraRigidCoord(
         config, camera, RvoGeomCommon_SetCoordinateUseMode(pose_, RvoCoordinateMode_Standard)));

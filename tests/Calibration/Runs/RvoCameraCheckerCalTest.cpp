@@ -203,6 +203,10 @@ TEST_F(CameraCalibration, LeavesOutAnotherBoard) {
     ASSERT_EQ(run(1, boards), 1);
     EXPECT_NEAR(constantOff(), 0, 0.05);
     EXPECT_LT(item->block.Deviation, 0.05);
+    z64f distance = 0; // of the others, along the camera's axis
+    for (const z64u i : {0, 1, 3})
+        distance += dot(axisZ(boards[i].pose), originOf(boards[i].pose)) / boards[i].pose.r22 / 3;
+    EXPECT_NEAR(RvoSensorConfig_CameraCenterR(config, 0), distance, 2);
 }
 
 // They lie square to the camera. A given focal length is taken for true then.
@@ -214,6 +218,7 @@ TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 1);
 
     setFocalLength(0);
+    RvoSensorConfig_SetCameraSizeX(config, 0, 1000);
     const std::vector<z32f> old(RvoSensorConfig_CameraDistortionX(config, 0),
                                 RvoSensorConfig_CameraDistortionX(config, 0) + 21);
     EXPECT_EQ(run(1, boards), 0);
@@ -222,6 +227,8 @@ TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     EXPECT_EQ(RvoElementItem_IsMeasured(item), 0);
     EXPECT_EQ(RvoSensorConfig_CameraScale(config, 0).z, 12); // the old calibration stays
     EXPECT_TRUE(std::equal(old.begin(), old.end(), RvoSensorConfig_CameraDistortionX(config, 0)));
+    EXPECT_EQ(RvoSensorConfig_CameraSizeX(config, 0), 1000); // which its distortion is for
+    EXPECT_NE(scratch.read("report.csv").find("Error: The initial values"), std::string::npos);
 }
 
 TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
@@ -253,11 +260,14 @@ TEST_F(CameraCalibration, RefusesAnAxisThatContradictsThePictures) {
     };
     std::vector<SceneBoard> lost = boardsOnAxis({400, 420, 440}, 0);
     lost[1].square = 1; // too small to be seen
+    std::vector<SceneBoard> small = boardsOnAxis({400, 420}, 0);
+    for (SceneBoard& board : small) board.squares = {7, 7}, board.mark = {3.5, 2.5};
     const Scene scenes[] = {{2, boardsOnAxis({400}, 0), "At least two parallel planes"},
                             {2, boardsOnAxis({400, 400}, 0), "too small for a reliable"},
                             {2, boardsOnAxis({400, 440}, 0, 10), "do not appear to be parallel"},
                             {2, lost, "does not appear to be properly detected"},
-                            {3, lost, "does not appear to be properly detected"}};
+                            {3, lost, "does not appear to be properly detected"},
+                            {3, small, "does not appear to be properly detected"}};
     setTravel(40);
     for (const Scene& scene : scenes) {
         SCOPED_TRACE(scene.message);
@@ -269,7 +279,8 @@ TEST_F(CameraCalibration, RefusesAnAxisThatContradictsThePictures) {
     EXPECT_EQ(run(2, boardsOnAxis({400, 440}, 0)), 0);
 }
 
-// Each run brings one picture; the last one calibrates, and the next one begins anew.
+// Each run brings one picture; the last one calibrates, and the next one begins anew. All are of the camera
+// that was active at first.
 TEST_F(CameraCalibration, CollectsPicturesOverSeveralRuns) {
     const std::vector<SceneBoard> boards = boardsAnywhere(3, 45);
     RvoGlobalParams_SetFrameCount(params, 3, 100, 1);
@@ -282,8 +293,11 @@ TEST_F(CameraCalibration, CollectsPicturesOverSeveralRuns) {
                   1);
         EXPECT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
     };
+    RvoGlobalParams_SetCameraCountEdit(params, 2, 4, 1);
     for (z32s round = 0; round < 2; ++round)
         for (z32s i = 0; i < 3; ++i) {
+            RvoGlobalParams_SetActiveCamera(params, i == 0 ? 0 : 50, 1);
+            RvoCameraCheckerCal_SetCameraCount(tool, 100);
             show(boards[z64u(i)]);
             EXPECT_EQ(RvoCameraCheckerCal_IsCalibSuccess(tool), i == 2);
             EXPECT_EQ(RvoGlobalParams_FrameIndex(params), i + 1);
