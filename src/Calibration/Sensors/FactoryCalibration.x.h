@@ -44,8 +44,9 @@ template <class Block> struct FactoryCalibration : zObject {
     RvoJobQueue* queue = nullptr;
     z32u sensor = 0;
 
-    Owned<zArray1> bytes;    // of the block
-    bool isComplete = false; // the file that was read last has all that a calibration needs
+    Owned<zArray1> bytes;      // of the block
+    bool isComplete = false;   // the file that was read last has all that a calibration needs
+    bool isCalculated = false; // and was condensed into the block
 
     Block& block() { return *static_cast<Block*>(zArray_Data(bytes)); }
     zResult init() { return makeArray<z8u>(bytes, sizeof(Block)); }
@@ -68,13 +69,16 @@ template <class Block> struct FactoryCalibration : zObject {
         return 1;
     }
     zResult addToPool() {
-        if (!pool || !isComplete) return 1;
+        if (!pool || !isComplete || !isCalculated) return 1;
         TRY(RvoSystemPool_SetFileName(pool, RvoGlobalParams_SystemFileName(params)));
         block().SensorType = z32u(model());
         block().Id = z32u(serial());
         return RvoSystemPool_AddSensorCalibration(pool, bytes, model());
     }
-    zResult copyToConfig() { return RvoSensorConfig_CopyCalibrationParams(config, bytes, z32s(sensor)); }
+    zResult copyToConfig() {
+        isCalculated = true;
+        return RvoSensorConfig_CopyCalibrationParams(config, bytes, z32s(sensor));
+    }
 
     // Shows a map as a frame of the surface data. heightAt(row, column) gives mm, `step` is that of the
     // heights; a mask, when there is one, says what counts.

@@ -126,7 +126,8 @@ zResult makeTable(RvoQaSensorParams& params, RvoQaCalibParams& block, const Lase
 }
 
 // What is missing makes the calibration incomplete, what contradicts itself makes the file a damaged one.
-// Then nothing changes.
+// Then nothing changes. The first line makes the table, and the last one tells whether the factory was done;
+// lines between them may be missing.
 zResult readSensorCal(RvoQaSensorParams& params, const zDataTree* tree, zDataItem* root) {
     RvoQaCalibParams block = {};
     z32u type = 0;
@@ -136,24 +137,28 @@ zResult readSensorCal(RvoQaSensorParams& params, const zDataTree* tree, zDataIte
     block.Width = z32s(block.WindowWidth), block.Height = z32s(block.WindowHeight);
     bool isComplete = attributes.status == 1 && window.status == 1 && type == 0 && block.LineCount > 0 &&
                       block.SliceCount > 0;
-    for (z32u i = 0; isComplete && i < block.LineCount; ++i) {
+    const z32u lines = isComplete ? block.LineCount : 0;
+    bool hasTable = false;
+    for (z32u i = 0; i < lines; ++i) {
         LaserLine line;
         line.isCalibrated = 2; // as long as the file hasn't said anything
         TreeReader reader(tree, root);
         describeLine(reader, i, line, block.SliceCount);
         if (reader.status == zFailure_BadFormat || line.isCalibrated == 2) return 0;
         isComplete = reader.status == 1 && line.isCalibrated;
-        if (!isComplete) break;
+        if (!isComplete) continue;
         for (const Map<z64f>& map : {line.toX.map(), line.toY.map(), line.toZ.map()})
             block.CentreColumns = std::max(block.CentreColumns, z32s(map.columns));
-        if (i == 0 && makeTable(params, block, line) != 1) return 0;
+        if (i > 0) continue;
+        if (makeTable(params, block, line) != 1) return 0;
+        hasTable = true;
     }
     const z32s sensor = z32s(params.sensor);
     if (attributes.status == 1)
         TRY(RvoSensorConfig_SetSensorCameraSizeX(params.config, z32s(block.SliceCount), sensor));
     if (window.status == 1) TRY(RvoSensorConfig_SetSensorCameraSizeY(params.config, block.Height, sensor));
     params.block() = block;
-    params.isComplete = isComplete;
+    params.isComplete = isComplete && hasTable;
     return 1;
 }
 
@@ -407,7 +412,7 @@ zResult makeLine(RvoQaSensorParams& params, const RvoQaCalibParams& block, Laser
 
 zResult RvoQaSensorParams_Import(RvoQaSensorParams* params, const char* path) {
     CHECK(params);
-    params->isComplete = false;
+    params->isComplete = params->isCalculated = false;
     Owned<zDataTree> tree;
     const zResult status = loadObject(tree, path);
     if (status == zFailure_BadFormat) return 0;

@@ -13,7 +13,7 @@ DEFINE_FACTORY_CALIBRATION(RvoQbSensorParams)
 // What the file doesn't say comes from the configuration.
 zResult RvoQbSensorParams_Import(RvoQbSensorParams* params, const char* path) {
     CHECK(params);
-    params->isComplete = false;
+    params->isComplete = params->isCalculated = false;
     StereoFile file;
     TRY(file.load(path));
     const z32s sensor = z32s(params->sensor);
@@ -31,6 +31,12 @@ zResult RvoQbSensorParams_Import(RvoQbSensorParams* params, const char* path) {
     params->file = std::move(file);
     params->isComplete = true;
     return 1;
+}
+
+zResult RvoQbSensorParams_LoadSensorCalInConfigPool(RvoQbSensorParams* params, z32u model, z32u serial,
+                                                    z32u exact) {
+    CHECK(params);
+    return params->findInPool(z32s(model), z32s(serial), exact != 0);
 }
 
 zResult RvoQbSensorParams_CalculateConfig(RvoQbSensorParams* params) {

@@ -27,6 +27,8 @@ SXL_API zResult RvoQbSensorParams_Export(RvoQbSensorParams* params, const char* 
 // Takes the sensor's calibration from the pool, or, unless `exact`, that of another sensor of the same model.
 // 0 when there is none.
 SXL_API z32u RvoQbSensorParams_CheckInConfigPool(RvoQbSensorParams* params, z32u exact);
+SXL_API zResult RvoQbSensorParams_LoadSensorCalInConfigPool(RvoQbSensorParams* params, z32u model,
+                                                            z32u serial, z32u exact);
 SXL_API zResult RvoQbSensorParams_CalculateConfig(RvoQbSensorParams* params);
 SXL_API zResult RvoQbSensorParams_AddToConfigPool(RvoQbSensorParams* params);
 SXL_API zResult RvoQbSensorParams_DrawLutMaps(RvoQbSensorParams* params); // into the surface data

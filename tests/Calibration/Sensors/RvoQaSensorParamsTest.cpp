@@ -224,6 +224,38 @@ TEST_F(LineSensor, ANewCalibrationReplacesTheOldOne) {
     EXPECT_LT(worstOfExport({32}), 0.001);
 }
 
+// Only the first line counts, but the factory calibrates the last one at the end.
+TEST_F(LineSensor, LinesBetweenTheFirstAndTheLastMayBeMissing) {
+    writeFactoryFile({30});
+    changeFile([](zDataTree* tree, zDataItem* root) {
+        zDataTree_SetChild32u(tree, root, "Attributes\\LineCount", 3);
+        zDataTree_SetChild32u(tree, root, "Entries\\Line 1\\Calibrated", 0);
+        zDataTree_SetChild32u(tree, root, "Entries\\Line 2\\Calibrated", 1);
+        for (const std::string name : {"CentreBegin", "CentreEnd", "CentreToX", "CentreToY", "CentreToZ"}) {
+            Owned<zObject> values;
+            ASSERT_EQ(
+                zDataTree_ChildData(tree, root, ("Entries\\Line 0\\" + name).c_str(), values.out(), nullptr),
+                1);
+            zDataTree_SetChildData(tree, root, ("Entries\\Line 2\\" + name).c_str(), values);
+        }
+    });
+    ASSERT_EQ(registerSensor(), 1);
+    EXPECT_LT(worstOfExport({30}), 0.001);
+}
+
+// The pool gives out the last calibration of a sensor: one without a camera would hide the good one.
+TEST_F(LineSensor, WhatCouldntBeCalculatedStaysOutOfThePool) {
+    writeFactoryFile({30});
+    ASSERT_EQ(registerSensor(), 1);
+    writeFactoryFile({32}, "2024.09.14");
+    RvoSensorConfig_SetSensorCameraScale(config, {0.044, 0.044, 0}, 0, 0);
+    renew();
+    ASSERT_EQ(RvoQaSensorParams_Import(sensor, path().c_str()), 1);
+    EXPECT_EQ(RvoQaSensorParams_CalculateConfig(sensor), 0);
+    EXPECT_EQ(RvoQaSensorParams_AddToConfigPool(sensor), 1);
+    EXPECT_LT(worstOfExport({30}), 0.001);
+}
+
 TEST_F(LineSensor, DamagedFilesLeaveTheOldCalibration) {
     writeFactoryFile({30});
     ASSERT_EQ(registerSensor(), 1);
