@@ -92,7 +92,7 @@ constexpr ProfileParameter profileParameters[] = {
     {"Rmc(um)", perKind, micrometre},
     {"Rdc(um)", perKind, micrometre},
     {"Rmr(Rz/4)", common},
-    {"Rtp(um)", perKind, micrometre},
+    {"Rtp(um)", perKind}, // percent, whatever it is called
     {"Htp(um)", common, micrometre},
     {"Rmr_JIS", common},
     // 221 to 238

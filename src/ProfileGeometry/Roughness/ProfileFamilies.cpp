@@ -19,11 +19,16 @@ EvaluatedPart::EvaluatedPart(const ProfileSettings& settings, z64s samples)
     constexpr z64f rounding = 0.01; // spacings are often kept with seven digits
     constexpr z32s most = 201;
     const z64f available = end - begin;
-    if (!(available >= 1) || !(length > 0)) return;
+    if (!(available >= 1)) return;
+    if (settings.isOneLength) {
+        count = 1;
+        length = available;
+    }
+    if (settings.isOneLength || !(length > 0)) return;
     const z32s fitting = toInt32(std::min(available / length + rounding, 1e6));
     count = settings.lengthCount > 0 ? std::min(settings.lengthCount, fitting) : fitting;
     count = std::min(count, most);
-    if (settings.isOneLength || (count == 0 && available >= length / 2)) {
+    if (count == 0 && available >= length / 2) {
         count = 1;
         length = available;
     }
@@ -58,13 +63,10 @@ struct Heights {
     z64f shown = unknown; // of one of them
 };
 
-// The measured heights of a range. Few of them don't stand for it.
 zResult takeMeasured(const z32f* profile, const z16s* mask, SampleRange range, Buffer<z32f>& heights) {
-    constexpr z64f least = 0.1;
     heights.clear();
     for (z64s i = range.begin; i < range.end; ++i)
         if (mask[i] > 0) TRY(heights.append(profile[i]));
-    if (!(z64f(heights.size()) >= least * z64f(range.end - range.begin))) heights.clear();
     return 1;
 }
 
@@ -108,7 +110,8 @@ zResult findTenPointHeight(const ProfileHeights& profile, SampleRange range, z64
 
 zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settings, const EvaluatedPart& part,
                     Heights& found) {
-    const z64f zero = 0; // heights count from the mean line
+    constexpr z64f leastMeasured = 0.1; // fewer heights don't stand for a sampling length
+    const z64f zero = 0;                // heights count from the mean line
     Buffer<z32f> measured;
     Mean average, square, skewness, kurtosis, tenPoint, peak, valley, height;
     const auto addAverages = [&](const HeightValues& values) {
@@ -121,7 +124,8 @@ zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settin
     for (z32s i = 0; i < part.count; ++i) {
         const SampleRange range = part.at(i);
         TRY(takeMeasured(profile.evaluated, profile.mask, range, measured));
-        if (measured.empty()) continue;
+        if (measured.empty() || z64f(measured.size()) < leastMeasured * z64f(range.end - range.begin))
+            continue;
         const HeightValues values = heightValues(measured.data(), measured.size(), &zero);
         if (!settings.isWhole) addAverages(values);
         z64f found10 = unknown;
@@ -555,5 +559,7 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
         for (z32s i = familyBegins[family]; i < familyBegins[family + 1]; ++i)
             values[i] = parameters[i](found);
     }
+    constexpr z32s ofMotifRatio = 5; // the last ones, from Trc on
+    if (found.motifRatio.count() == 0) std::fill_n(std::end(values) - ofMotifRatio, ofMotifRatio, unknown);
     return 1;
 }

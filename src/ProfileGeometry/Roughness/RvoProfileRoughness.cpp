@@ -108,7 +108,9 @@ zResult fillOutputs(RvoProfileRoughness* tool, RvoElementItem* group) {
         zArray1* profile = nullptr;
         TRY(give(tool->profiles, &profile));
         TRY(RVOElementSurfaceData_SetProfileOutputMap(surface, profile, slot));
-        TRY(RVOElementSurfaceData_SetOutputOffset(surface, tool->profiles->offset, slot));
+        zPoint3d64f offset = tool->profiles->offset;
+        if (mode != RvoSurfaceOutputType_DifferenceProfile) offset.z += tool->profiles->rows.level * scale.z;
+        TRY(RVOElementSurfaceData_SetOutputOffset(surface, offset, slot));
         TRY(RVOElementSurfaceData_SetOutputScale(surface, scale, slot));
         return RVOElementSurfaceData_SetOutputExists(surface, 1, slot);
     });

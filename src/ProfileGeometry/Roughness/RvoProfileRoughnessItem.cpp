@@ -286,6 +286,8 @@ zResult removeForm(const Run& run, z64s row) {
     const z32s order = !roughnessItem::removesForm.of(run.contour) ? 0
                        : method == polynomial                      ? roughnessItem::formOrder.of(run.contour)
                                                                    : 1;
+    if (row == rows.shown && !roughnessItem::removesForm.of(run.contour))
+        rows.level = samples.mean / run.tool->scale.z;
     const bool isCircle = order > 0 && (method == circle || method == nominalCircle);
     if (!isCircle || !subtractCircle(run, samples, row, radius, working))
         subtractPolynomial(run, samples, row, order, working);
@@ -505,7 +507,9 @@ zResult printNumber(zTextFile* file, z64f value) {
 zResult writeStatistics(const Run& run, const Statistic* statistics) {
     constexpr z32s writesFile = 3;
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.contour);
-    if (!run.tool->element || !params || run.rows.count < 2 ||
+    constexpr z64s fewestRows = 3; // of the height map
+    if (!run.tool->element || !params ||
+        mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface)).rows < fewestRows ||
         roughnessGroupItem::combination.of(run.group) != writesFile)
         return 1;
     zText256 name, path;

@@ -27,8 +27,8 @@ SXL_API z64f RvoProfileRoughnessItem_SA(RvoProfileRoughnessItem* tool); // the m
 SXL_API z64f RvoProfileRoughnessItem_SQ(RvoProfileRoughnessItem* tool); // the mean Rq
 SXL_API z32s RvoProfileRoughnessItem_Count(RvoProfileRoughnessItem* tool); // of profiles that have values
 
-// New arrays of z16s in height steps: the profile that was filtered, its waviness and its roughness. They are
-// null when nothing was measured. The caller owns them.
+// New arrays of z16s in height steps: the profile that was filtered, its waviness and its roughness. All
+// count from the profile's mean or form. They are null when nothing was measured. The caller owns them.
 SXL_API zResult RvoProfileRoughnessItem_OriginalProfile(RvoProfileRoughnessItem* tool, zArray1** profile);
 SXL_API zResult RvoProfileRoughnessItem_FormRemovedProfile(RvoProfileRoughnessItem* tool, zArray1** profile);
 SXL_API zResult RvoProfileRoughnessItem_FilteredProfile(RvoProfileRoughnessItem* tool, zArray1** profile);

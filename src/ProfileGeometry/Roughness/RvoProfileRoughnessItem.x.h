@@ -10,6 +10,7 @@ enum class ProfileStage { Working, Waviness, Roughness };
 struct ProfileRows {
     z64s count = 0, length = 0;
     z64s shown = 0; // the one that the host sees
+    z64f level = 0; // from which its heights count, when its form stays
     Buffer<z64f> heights;
     Buffer<z16s> mask;                              // 1 where something was measured
     Buffer<z32f> working, primary, waviness, rough; // without gaps

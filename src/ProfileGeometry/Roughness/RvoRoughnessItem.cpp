@@ -364,11 +364,11 @@ zResult evaluate(RvoRoughnessItem* tool, RvoJobQueue* queue, Evaluation& found) 
     return RvoElementItem_SetExtraParams(found.area, list.release());
 }
 
-// The mean surface is uncertain near the ends. With fewer cut-offs, heights would be more than 3 % off.
+// As with profiles: what is smaller holds too little of the waves that the cut-off leaves.
 bool isTooSmall(RvoElementItem* area, const MapRegion& window, zPoint3d64f scale) {
-    constexpr z64f fewestCutOffs = 3, rounding = 1e-6;
+    constexpr z64f fewestCutOffs = 0.5;
     if (!roughnessItem::removesWaviness.of(area)) return false;
-    const z64f least = fewestCutOffs * roughnessItem::cutOff.of(area) * (1 - rounding);
+    const z64f least = fewestCutOffs * roughnessItem::cutOff.of(area);
     return z64f(window.width()) * scale.x < least || z64f(window.height()) * scale.y < least;
 }
 

@@ -173,7 +173,7 @@ TEST(ElementFeatureTest, LabelsRoughnessParameters) {
     } cases[] = {{185, 0, "Ra(um)", 14},  {193, 1, "Wz(JIS)(um)", 14}, {233, 2, "Pvk/Pk", 2},
                  {234, 1, "Rpq(um)", 14}, {234, 2, "Ppq(um)", 14},     {217, 1, "Rmr(Rz/4)", 2},
                  {212, 3, "Rdl", 10},     {273, -1, "Rvke(um)", 14},   {184, 0, "old", 2},
-                 {274, 0, "old", 2}};
+                 {274, 0, "old", 2},      {218, 0, "Rtp(um)", 2}};
     for (const auto& [type, kind, label, unit] : cases) {
         char text[64] = "old";
         z32s givenUnit = 2;

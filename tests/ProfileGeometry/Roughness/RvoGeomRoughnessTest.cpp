@@ -64,6 +64,9 @@ TEST_F(GeomRoughness, LearnsFromAMirrorAndAStandard) {
     EXPECT_NEAR(RvoElementItem_FilterWidth(group), 2, 0.02);
     run({5, 3, 0, 0});
     EXPECT_NEAR(square(0), 2 * 4 * squareOfSine, 0.05);
+    RvoElementItem_SetFilterWidth(group, 0); // never set
+    run({5, 3, 0, 0});
+    EXPECT_NEAR(square(0), 4 * squareOfSine, 0.02);
 }
 
 // One area's maps go out, when it was measured.

@@ -214,6 +214,53 @@ TEST(ProfileRoughness, LeavesOutShortProfiles) {
     EXPECT_EQ(RvoElementItem_ExtraParams(scene.contours[0]), nullptr);
 }
 
+// One sampling length out of twelve was measured: it tells all, whatever the averages are taken over.
+TEST(ProfileRoughness, MeasuresWhatIsThere) {
+    enum : z32s { iso21920, iso4287 };
+    for (const z32s standard : {iso21920, iso4287}) {
+        ProfileScene scene;
+        RvoElementItem_SetThreshold(scene.group, standard);
+        scene.make(3, 9600, [](z64f x, z64f) { return um * sine(x, 0.05); });
+        const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(scene.surface()));
+        for (z64s i = 0; i < mask.count(); ++i)
+            if (const z64s x = i % mask.columns; x >= 800 && x < mask.columns - 1) mask.data[i] = 0;
+        scene.run();
+        scene.expectValues(
+            {{Ra, 2 / std::numbers::pi * um}, {Rq, um / std::numbers::sqrt2}, {Rk, 1.775 * um}}, 0.05);
+    }
+}
+
+// Without peaks there are no motifs, nor anything below their envelope.
+TEST(ProfileRoughness, LeavesOutMotifsOfPlainProfiles) {
+    enum : z32s { Trc = 269, Rke = 271, primary = 2 };
+    ProfileScene scene(0); // primary profiles need no cut-off
+    RvoElementItem_SetReservedInt(scene.contours[0], primary, 15);
+    scene.measure([](z64f x, z64f) { return 0.01 * std::abs(x - 2); });
+    scene.expectValues({{Ra, 0.005}});
+    for (const z32s parameter : {z32s(R), z32s(W), z32s(Trc), z32s(Rke)})
+        EXPECT_TRUE(std::isnan(scene.value(parameter))) << parameter;
+}
+
+// A profile whose form stays is shown where it lies.
+TEST(ProfileRoughness, ShowsProfilesAtTheirHeight) {
+    for (const bool removesForm : {false, true}) {
+        ProfileScene scene;
+        RvoElementItem_SetDecision(scene.contours[0], removesForm);
+        scene.make(3, 4000, [](z64f x, z64f) { return 2 + um * sine(x, 0.05); });
+        RVOElementSurfaceData* const surface = scene.surface();
+        RVOElementSurfaceData_SetSurfaceOutCount(surface, 1);
+        RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_TransformedProfile, 0);
+        RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0);
+        scene.run();
+        const Items<z16s> steps = itemsOf<z16s>(RVOElementSurfaceData_ProfileOutputMap(surface, 0));
+        ASSERT_EQ(steps.count, 4000);
+        const z64f highest =
+            *std::max_element(steps.begin(), steps.end()) * RVOElementSurfaceData_OutputScale(surface, 0).z +
+            RVOElementSurfaceData_OutputOffset(surface, 0).z;
+        EXPECT_NEAR(highest, (removesForm ? 0 : 2) + um, 0.02 * um);
+    }
+}
+
 TEST(ProfileRoughness, BearsAnyCutOff) {
     enum : z32s { gaussian, spline, robust, robustCurve = 4, marginsOfBoth = 6 };
     for (const z32s filter : {gaussian, spline, robust, robustCurve})

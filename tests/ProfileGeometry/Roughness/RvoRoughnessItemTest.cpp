@@ -186,7 +186,10 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     const auto message = [&] { return std::string(RvoGlobalParams_ErrorMessage(scene.params())); };
     EXPECT_TRUE(measureIn(0.2, 0.3));
     EXPECT_EQ(itemsOf<zPoint64f>(RvoElementItem_ProfileData(region)).count, 360);
-    EXPECT_FALSE(measureIn(0.2, 0.12)); // below three cut-offs
+    EXPECT_TRUE(measureIn(0.2, 0.06)); // hardly larger than its cut-off
+    EXPECT_NEAR(areaValue(area, RvoFeatureType_Sq), 0.01 / std::numbers::sqrt2 * (1 - std::exp2(-25. / 9)),
+                0.0003);
+    EXPECT_FALSE(measureIn(0.2, 0.02)); // below half of it
     EXPECT_NE(message().find("too small"), std::string::npos);
     EXPECT_EQ(RvoElementItem_ExtraParams(area), nullptr);
     EXPECT_TRUE(measureIn(0.2, 0.3));
