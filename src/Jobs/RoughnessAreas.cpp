@@ -1,5 +1,6 @@
 #include "Jobs/RoughnessAreas.h"
 
+#include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RegionItem.h"
@@ -209,8 +210,10 @@ zResult RvoElement_StoreRoughnessConfig(RvoElement* element, const char* path) {
 }
 
 zResult RvoElement_LoadRoughnessConfig(RvoElement* element, const char* path) {
+    CHECK(element);
     Buffer<RvoRoughnessParams> areas;
-    if (!path || readFile(path, areas) != 1 ||
+    const auto read = [&] { return zResult(path && readFile(path, areas) == 1); };
+    if (loadFile(element, path, read) != 1 ||
         RvoElement_SetRoughnessAreaCount(element, z32s(areas.size())) != 1)
         return 0;
     for (z32s i = 0; i < z32s(areas.size()); ++i)

@@ -95,6 +95,7 @@ TEST_F(RoughnessAreas, StoreAndLoad) {
     scratch.write("other.bin", std::string(whole.size(), 'x'));
     for (const char* spoiled : {"cut.bin", "other.bin", "none.bin"}) {
         EXPECT_EQ(RvoElement_LoadRoughnessConfig(job, scratch.path(spoiled).c_str()), 0) << spoiled;
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(job.params()), spoiled));
         EXPECT_EQ(RvoElement_GetRoughnessAreaCount(job), 4);
         expectSame(areaAt(2), changed);
     }

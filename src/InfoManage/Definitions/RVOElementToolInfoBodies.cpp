@@ -4,6 +4,7 @@
 // which follows each change.
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 
+#include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/JobSettings.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
@@ -122,7 +123,8 @@ zResult importCuboidPlate(RvoElement* element, const char* path) {
     RvoCuboidGaugePlate* const body = element->CuboidPlate;
     if (!body) return 1;
     TRY(RvoCuboidGaugePlate_SetGlobalParams(body, element->GlobalParams));
-    TRY(RvoCuboidGaugePlate_ImportCmmPoints(body, path)); // changes the job's settings itself
+    // changes the job's settings itself
+    TRY(loadFile(element, path, [=] { return RvoCuboidGaugePlate_ImportCmmPoints(body, path); }));
     return storeBody(element, body, RvoCuboidGaugePlate_StoreXmlFile, "CuboidPlateConfig.xml");
 }
 
@@ -131,8 +133,8 @@ zResult importSidePyramid(RvoElement* element, const char* path, z32s fileType) 
     if (!body) return 1;
     zText256 report;
     TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), report, sizeof report));
-    TRY(RvoSidePyramid_ImportVertex(body, path, fileType,
-                                    RvoGlobalParams_CmmCoordinate(element->GlobalParams)));
+    const z32s order = RvoGlobalParams_CmmCoordinate(element->GlobalParams);
+    TRY(loadFile(element, path, [=] { return RvoSidePyramid_ImportVertex(body, path, fileType, order); }));
     TRY(RvoSidePyramid_SetReportFileName(body, report));
     return RvoElement_StoreSidePyramidConfig(element);
 }
@@ -143,7 +145,7 @@ zResult importSphereArray(RvoElement* element, const char* path) {
     zText256 report;
     TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), report, sizeof report));
     TRY(RvoSphereArrayPlate_SetReportFileName(body, report));
-    TRY(RvoSphereArrayPlate_ImportCmmPoints(body, path));
+    TRY(loadFile(element, path, [=] { return RvoSphereArrayPlate_ImportCmmPoints(body, path); }));
     TRY(adopt(element->GlobalParams, body)); // where the plate lies may have changed
     return storeBody(element, body, RvoSphereArrayPlate_StoreXmlFile, "BallArrayPlateConfig.xml");
 }
@@ -177,11 +179,13 @@ zResult RvoElement_LoadCmmCalibrationParams(RvoElement* element, const char* pat
     switch (bodyOfTask(element)) {
     case MeasuredBody::CuboidPlate:
         if (!element->CuboidPlate) return 1;
-        TRY(RvoCuboidGaugePlate_LoadXmlFile(element->CuboidPlate, path));
+        TRY(loadFile(element, path,
+                     [=] { return RvoCuboidGaugePlate_LoadXmlFile(element->CuboidPlate, path); }));
         return adopt(element->GlobalParams, element->CuboidPlate);
     case MeasuredBody::SphereArray:
         if (!element->SphereArrayPlate) return 1;
-        TRY(RvoSphereArrayPlate_LoadXmlFile(element->SphereArrayPlate, path));
+        TRY(loadFile(element, path,
+                     [=] { return RvoSphereArrayPlate_LoadXmlFile(element->SphereArrayPlate, path); }));
         return adopt(element->GlobalParams, element->SphereArrayPlate);
     default:
         return 1;
