@@ -376,35 +376,42 @@ GET(z64s, TotalTime, times.TotalTime)
 
 namespace {
 
+RvoVolumeCheckValveAlg* valveAt(RvoVolumeCheckAlg* alg, z32u index) {
+    return index < alg->settings.ValveCount ? alg->valves[index].get() : nullptr;
+}
 RvoVolumeCheckValveAlg* openValve(RvoVolumeCheckAlg* alg, z32u index) {
-    if (index >= alg->settings.ValveCount || !alg->valves[index]) return nullptr;
-    return alg->valves[index]->ValveHoleExists ? alg->valves[index].get() : nullptr;
+    RvoVolumeCheckValveAlg* const valve = valveAt(alg, index);
+    return valve && valve->ValveHoleExists ? valve : nullptr;
+}
+// For some results the last valve stands for those beyond it.
+z32u upToLast(RvoVolumeCheckAlg* alg, z32u index) {
+    return std::min(index, std::max(alg->settings.ValveCount, 1u) - 1);
 }
 
 }
 
-#define GET_OF_VALVE(Type, Name, field)                                                                      \
+#define GET_OF_VALVE(Type, Name, field, found)                                                               \
     Type RvoVolumeCheckAlg_##Name(RvoVolumeCheckAlg* alg, z32u index) {                                      \
         CHECK(alg);                                                                                          \
-        const RvoVolumeCheckValveAlg* const valve = openValve(alg, index);                                   \
+        const RvoVolumeCheckValveAlg* const valve = found;                                                   \
         return valve ? Type(valve->field) : noSetting<Type>();                                               \
     }
-GET_OF_VALVE(zBool, ValveHoleExists, ValveHoleExists)
-GET_OF_VALVE(zPoint3d64f, ActualValveCenter, ActualValveCenter)
-GET_OF_VALVE(zPoint3d64f, NominalValveCenter, hole.Center)
-GET_OF_VALVE(z64f, ValveRingGaps, ValveRingGaps)
-GET_OF_VALVE(z64f, ValveAveDifference, ValveAveDifference)
-GET_OF_VALVE(z64f, ValveActualZposition, ActualZposition)
-GET_OF_VALVE(z64f, ValveNominalRadius, hole.Diameter / 2)
+GET_OF_VALVE(zBool, ValveHoleExists, ValveHoleExists, openValve(alg, index))
+GET_OF_VALVE(zPoint3d64f, ActualValveCenter, ActualValveCenter, openValve(alg, index))
+GET_OF_VALVE(zPoint3d64f, NominalValveCenter, hole.Center, openValve(alg, index))
+GET_OF_VALVE(z64f, ValveRingGaps, ValveRingGaps, openValve(alg, index))
+GET_OF_VALVE(z64f, ValveAveDifference, ValveAveDifference, openValve(alg, index))
+GET_OF_VALVE(z64f, ValveActualZposition, ActualZposition, openValve(alg, upToLast(alg, index)))
+GET_OF_VALVE(z64f, ValveNominalRadius, hole.Diameter / 2, valveAt(alg, upToLast(alg, index)))
 #undef GET_OF_VALVE
 
 zResult RvoVolumeCheckAlg_SetupValveProfile(RvoVolumeCheckAlg* alg, z32u index) {
     CHECK(alg);
-    return RvoVolumeCheckValveAlg_SetupSeatRingProfile(openValve(alg, index)); // 0 for none
+    return RvoVolumeCheckValveAlg_SetupSeatRingProfile(openValve(alg, upToLast(alg, index))); // 0 for none
 }
 zArrayList* RvoVolumeCheckAlg_ValveProfile(RvoVolumeCheckAlg* alg, z32u index, z32s which) {
     CHECK(alg);
-    return RvoVolumeCheckValveAlg_SeatRingProfile(openValve(alg, index), which);
+    return RvoVolumeCheckValveAlg_SeatRingProfile(openValve(alg, upToLast(alg, index)), which);
 }
 zResult RvoVolumeCheckAlg_ValveSeatRingMap64f(RvoVolumeCheckAlg* alg, zImage** image, z32u index, z32s asSeen,
                                               RvoRegion3d* region) {

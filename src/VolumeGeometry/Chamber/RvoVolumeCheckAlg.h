@@ -59,6 +59,7 @@ SXL_API zPoint3d64f RvoVolumeCheckAlg_ActualValveCenter(RvoVolumeCheckAlg* alg, 
 SXL_API zPoint3d64f RvoVolumeCheckAlg_NominalValveCenter(RvoVolumeCheckAlg* alg, z32u index);
 SXL_API z64f RvoVolumeCheckAlg_ValveRingGaps(RvoVolumeCheckAlg* alg, z32u index);
 SXL_API z64f RvoVolumeCheckAlg_ValveAveDifference(RvoVolumeCheckAlg* alg, z32u index);
+// Beyond the last valve these are its own.
 SXL_API z64f RvoVolumeCheckAlg_ValveActualZposition(RvoVolumeCheckAlg* alg, z32u index);
 SXL_API z64f RvoVolumeCheckAlg_ValveNominalRadius(RvoVolumeCheckAlg* alg, z32u index);
 SXL_API zResult RvoVolumeCheckAlg_SetupValveProfile(RvoVolumeCheckAlg* alg, z32u index);

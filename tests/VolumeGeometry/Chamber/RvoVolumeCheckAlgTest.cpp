@@ -104,7 +104,12 @@ TEST_F(ChamberCheck, ClosesValvesAndPlugsOfATiltedChamber) {
         if (std::abs(point.x - 15) < 0.4) { // a cone of 45 degrees
             EXPECT_NEAR(point.y, point.x - 15.1, 0.01);
         }
-    EXPECT_EQ(RvoVolumeCheckAlg_SetupValveProfile(alg, 2), 0);
+
+    // The last valve stands for those beyond it, but for its own place.
+    EXPECT_EQ(RvoVolumeCheckAlg_SetupValveProfile(alg, 2), 1);
+    EXPECT_EQ(RvoVolumeCheckAlg_ValveProfile(alg, 2, 2), RvoVolumeCheckAlg_ValveProfile(alg, 1, 2));
+    EXPECT_EQ(RvoVolumeCheckAlg_ValveNominalRadius(alg, 7), 13);
+    EXPECT_FALSE(RvoVolumeCheckAlg_ValveHoleExists(alg, 2));
 }
 
 TEST_F(ChamberCheck, TakesScansOfAnyType) {
