@@ -198,3 +198,10 @@ SXL_API RvoReadyJob RvoElement_SetSurfaceRigidAlignRingGlobalParams,
 SXL_API RvoSensorStep RvoElement_SetSurfaceRigidAlignRingSensorConfig,
     RvoElement_SetSurfaceRigidAlignRingCalibBodyConfig;
 SXL_API zResult RvoElement_SetDefaultQbSensorSettings(RvoElement* element, z32s model, z32s transformMode);
+
+// Sensors side by side, aligned with a plate of pyramids
+SXL_API RvoReadyJob RvoElement_SetPryamidMultiSensorOffsetAlignGlobalParams,
+    RvoElement_SetPryamidMultiSensorOffsetAlignParams;
+SXL_API RvoSensorStep RvoElement_SetPryamidMultiSensorOffsetAlignSensorConfig,
+    RvoElement_SetPryamidMultiSensorOffsetAlignPyramidConfig;
+SXL_API RvoItemsBuilder RvoElement_AddPryamidGridPlanesCalibration;

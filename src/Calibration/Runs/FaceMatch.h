@@ -29,5 +29,36 @@ z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTran
 // Whether the faces that were found tell where the body lies: three of them meet in a point.
 bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
 
-// Whether the points of the scan lie within the borders of their faces: all but a few, which may be smeared.
-bool staysWithinFaces(const PointGroup& group, std::span<const BodyFace> faces, const RvoTransform3D& toBody);
+// Whether the points of the scan lie on their faces and within their borders: all but a few, which may be
+// smeared. A small face that doesn't fit would hide among large ones, so each has to be better than the
+// limit, in mm. distanceOf(point, place) tells how far off its face a point is.
+class FaceCheck {
+public:
+    FaceCheck(std::span<const BodyFace> faces, z64f limit);
+    template <class DistanceOf>
+    bool fits(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf) {
+        if (sums_.allocate(z64s(faces_.size())) != 1) return false;
+        z64f outside = 0, count = 0;
+        for (const BodyPoint& point : group.points) {
+            if (point.surface < 0) continue;
+            const zPoint3d64f place = pointToOuter(toBody, toDouble(point.place));
+            const z64f distance = distanceOf(point, place);
+            sums_[point.surface].squares += distance * distance;
+            ++sums_[point.surface].count;
+            outside += faces_[z64u(point.surface)].distanceBeside(place) > margin_;
+            ++count;
+        }
+        return outside <= mostOutside * count && isEachFaceGood();
+    }
+
+private:
+    static constexpr z64f mostOutside = 0.02; // of the points
+    struct Sum {
+        z64f squares, count;
+    };
+    bool isEachFaceGood() const;
+
+    std::span<const BodyFace> faces_;
+    z64f limit_, margin_ = 0; // mm
+    Buffer<Sum> sums_;
+};

@@ -152,9 +152,12 @@ void PlateAlignment::printStep() const {
 
 // One bad sensor could hide among good ones.
 bool PlateAlignment::isGood() const {
+    FaceCheck check({faces_.data(), z64u(faces_.size())}, rules_.mostDeviation);
     return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
         return fit_.deviationOf(group.sensor) < rules_.mostDeviation &&
-               staysWithinFaces(group, {faces_.data(), z64u(faces_.size())}, placeOf(group, fit_.values));
+               check.fits(group, placeOf(group, fit_.values), [&](const BodyPoint& point, zPoint3d64f place) {
+                   return faces_[point.surface].heightOf(place);
+               });
     });
 }
 

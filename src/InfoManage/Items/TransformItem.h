@@ -15,7 +15,10 @@ inline constexpr ItemField originMode =
 inline constexpr ItemField cameraMode = ITEM_FIELD(Sensitivity2); // how the boards lie that cameras see
 inline constexpr ItemField meshRepair = ITEM_FIELD(Sensitivity2); // of what is joined or unrolled
 inline constexpr ItemField outputForm = ITEM_FIELD(Sensitivity2); // 0: height map, 1: point cloud, 2: mesh
-inline constexpr ItemField pixelStep = ITEM_FIELD(Sensitivity3);  // as a power of 2
+inline constexpr ItemField frameMode = ITEM_FIELD(Sensitivity2);  // of a calibration: what its frame follows
+inline constexpr ItemField offsetMode =
+    ITEM_FIELD(Sensitivity4); // in which directions the item's place counts
+inline constexpr ItemField pixelStep = ITEM_FIELD(Sensitivity3); // as a power of 2
 inline constexpr ItemField usesDistance =
     ITEM_FIELD(Decision); // of a ball bar: only balls at the nominal distance count
 inline constexpr ItemField nominalDistance = ITEM_FIELD(LowThreshold);    // mm
