@@ -165,6 +165,7 @@ private:
     // The detector looks at the frames of the surface data, so the picture is one while it is measured. A
     // file that can't be read is a picture without a board.
     zResult takeFile(z32s camera, z32s index) {
+        TRY(RvoGlobalParams_SetJpgInfo(tool_.params, {})); // only JPEG files bring one
         if (!RVOElementInputDirs_ReadImgage(tool_.folders, index, 0)) return 1;
         zImage* const image = RVOElementSurfaceData_CameraOutputImage(tool_.surface, 0);
         if (!image) return 1;

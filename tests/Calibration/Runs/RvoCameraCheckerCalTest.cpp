@@ -11,6 +11,7 @@
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "MeasureMarks/RvoJpegIO.h"
+#include "Platform/zDataTree.h"
 #include "Utilities/RvoPolynomial.h"
 
 namespace {
@@ -331,6 +332,10 @@ TEST_F(CameraCalibration, ReadsThePicturesOfAFolder) {
         ASSERT_EQ(zImage_Wrap(image.out(), typeOf<z8u>(), camera.width, camera.height, camera.width,
                               pixels.data(), nullptr),
                   1);
+        if (i == 0) {
+            ASSERT_EQ(zSave5(image, scratch.path("boards/0.zdat").c_str()), 1);
+            continue;
+        }
         ASSERT_EQ(RvoJpegIO_Construct(codec.out(), nullptr), 1);
         RvoJpegIO_SetImageQuality(codec, 95);
         ASSERT_EQ(RvoJpegIO_Save(codec, scratch.path("boards/" + std::to_string(i) + ".jpg").c_str(), image),
@@ -342,11 +347,13 @@ TEST_F(CameraCalibration, ReadsThePicturesOfAFolder) {
     RVOElementInputDirs_SetGlobalParams(folders, params);
     RVOElementInputDirs_SetSurface(folders, surface);
     RVOElementInputDirs_SetDataPath(folders, scratch.path().c_str());
-    RVOElementInputDirs_SetInputFileType(folders, RvoInputFileType_Jpg);
+    RVOElementInputDirs_SetInputFileType(folders, RvoInputFileType_Jpg | RvoInputFileType_Zdat);
     ASSERT_EQ(RVOElementInputDirs_Setup(folders), 1);
     ASSERT_EQ(RVOElementInputDirs_SetCurrentDirIndex(folders, 0), 1);
     RvoGlobalParams_SetFrameCount(params, 5, 100, 1);
     transformItem::cameraMode.in(item->block) = 1;
+    // Of a picture that was read before.
+    RvoGlobalParams_SetJpgInfo(params, {.pixelSize = 0.05, .flags = RvoJpgInfo_PixelSize});
     RvoCameraCheckerCal_SetExternalDirectory(tool, folders);
     ASSERT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
     EXPECT_TRUE(RvoCameraCheckerCal_IsCalibSuccess(tool));
