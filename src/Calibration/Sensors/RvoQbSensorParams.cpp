@@ -162,6 +162,7 @@ zResult RvoQbSensorParams_DrawLutMaps(RvoQbSensorParams* params) {
     if (!params->surface) return 1;
     const RvoQbCalibrationParams& b = params->block();
     const StereoCamera &first = b.cameras[0], &second = b.cameras[1];
+    if (!first.hasPicture()) return 0;
     const DrawnMap maps[] = {
         {"Residual Distortion X 1", points, &first.residualX, nullptr},
         {"Residual Distortion Y 1", points, &first.residualY, nullptr},

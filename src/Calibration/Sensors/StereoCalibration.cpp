@@ -99,7 +99,7 @@ zResult StereoFile::load(const char* path) {
     block.phaseMin = z32s(phases.low);
     block.phaseLevels = z32u(phases.count(block.PhasePStep));
     for (StereoCamera& camera : block.cameras) camera.width = z32s(width), camera.height = z32s(height);
-    return 1;
+    return block.cameras[0].hasPicture();
 }
 
 zResult StereoFile::save(const char* path) {

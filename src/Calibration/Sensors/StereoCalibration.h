@@ -20,6 +20,12 @@ struct StereoCamera {
     z64f deviation; // of the fit, mm on the sensor
     // Over places on the sensor, in mm: what the lens leaves over, and where the rays meet the plane z = 0.
     StoredPolynomial residualX, residualY, planeX, planeY;
+
+    // Files and pools may say anything, and maps of this size are made.
+    bool hasPicture() const {
+        constexpr z64s mostPixels = z64s(1) << 26;
+        return width > 0 && height > 0 && z64s(width) * height <= mostPixels;
+    }
 };
 static_assert(sizeof(StereoCamera) == 888 && offsetof(StereoCamera, residualX) == 168);
 

@@ -131,9 +131,11 @@ zResult fillStereoFile(RvoJobQueue* queue, StereoFile& file) {
          {block.DisparityXStep, block.DisparityYStep, block.DisparityDStep, block.PhasePStep})
         if (step < 1 || step > INT16_MAX) return zFailure_BadFormat;
     if (!(block.heightMax > block.heightMin) || block.disparityLevels < 1) return zFailure_BadFormat;
-    constexpr z32u mostPixels = 1 << 16;
     const z32u rows = block.ProjectionYCount, columns = block.ProjectionXCount;
-    if (rows < 1 || columns < 1 || rows > mostPixels || columns > mostPixels) return zFailure_BadFormat;
+    const StereoCamera& first = block.cameras[0];
+    if (!first.hasPicture() || rows < 1 || columns < 1 || rows > z32u(first.height) ||
+        columns > z32u(first.width))
+        return zFailure_BadFormat;
 
     for (z32s camera = 0; camera < 2; ++camera) {
         TRY(file.projectionX[camera].make(rows, columns));

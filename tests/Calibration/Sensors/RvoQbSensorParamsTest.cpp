@@ -304,7 +304,15 @@ TEST_F(StereoSensor, DamagedFilesLeaveTheOldCalibration) {
         ASSERT_EQ(zSave5(tree, path().c_str()), 1);
         expectRefusal(name);
     }
-    Owned<zDataTree> tree; // cells with more levels than there are points
+    Owned<zDataTree> tree; // pictures that would fill the memory
+    scratch.write("factory.zdat", file);
+    ASSERT_EQ(loadObject(tree, path().c_str()), 1);
+    for (const char* name : {"Attributes\\ProjectionXStep", "Attributes\\ProjectionYStep"})
+        zDataTree_SetChild32u(tree, zDataTree_Root(tree), name, 800);
+    ASSERT_EQ(zSave5(tree, path().c_str()), 1);
+    EXPECT_EQ(RvoQbSensorParams_Import(sensor, path().c_str()), 0);
+    expectRefusal("pictures");
+    // Cells with more levels than there are points.
     scratch.write("factory.zdat", file);
     ASSERT_EQ(loadObject(tree, path().c_str()), 1);
     StoredMap<zPoint32s> cells;
