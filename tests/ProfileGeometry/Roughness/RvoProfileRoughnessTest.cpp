@@ -324,6 +324,14 @@ TEST(ProfileRoughness, CombinesRows) {
               "      Name,   Average, Deviation,   Minimum,   Maximum,     Range,     Count\r\n"
               "    Ra(um),     2.224,    0.7104,     1.272,     3.178,     1.906,         4\r\n");
 
+    RvoElementItem_SetSearchMode(scene.group, 0); // a single row has its file, too
+    scene.measure(surface, 4000, 6);
+    EXPECT_NE(
+        scratch.read("output.csv").find("2.542,    0.0000,     2.542,     2.542,    0.0000,         1\r\n"),
+        std::string::npos)
+        << scratch.read("output.csv");
+    RvoElementItem_SetSearchMode(scene.group, 2);
+
     RvoElementItem_SetDetectionOrder(scene.group, mean);
     const auto alternating = [](z64f x, z64f y) {
         return (std::lround(y / um) % 2 ? 3 : -1) * um * sine(x, 0.05);
