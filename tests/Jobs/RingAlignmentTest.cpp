@@ -305,6 +305,29 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
     }
 }
+// From the side, a sensor sees nothing inclined along Y. Only the ends of the plate tell its place there.
+TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
+    for (const z32s rows : {440, 350}) { // all of the plate, and not quite
+        SCOPED_TRACE(rows);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
+        arrangeRing(scan, {45, -45, 135, -135, 90});
+        scan.add(GaugePlate{});
+        scan.sensors[4].main = {};
+        scan.sensors[4].startY = -60;
+        scan.sensors[4].rows = rows;
+        RvoGlobalParams_SetSensorCount(job.params(), 5);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        if (rows == 440)
+            EXPECT_LT(errorOf(job), 0.4) << job.message();
+        else
+            EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+    }
+}
 INSTANTIATE_TEST_SUITE_P(, RingAlignment,
                          testing::Values(RvoCommand_DoublePyramidAlign, RvoCommand_AlignRing));
 

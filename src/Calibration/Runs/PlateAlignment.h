@@ -16,7 +16,9 @@ struct PlateAlignmentTool : CalibrationTool {
 struct PlateAlignmentRules {
     z64f mostDeviation;   // mm, for all sensors and for each
     bool needsAllSensors; // that the job has
-    bool movesMain;       // the places go into the main coordinates, else into the poses
+    // A sensor that sees nothing inclined along Y keeps its angles A and C; the ends of the plate tell its Y.
+    bool allowsOpenWay;
+    bool movesMain; // the places go into the main coordinates, else into the poses
 };
 
 class PlateAlignment {
@@ -33,6 +35,7 @@ private:
     zResult readFaces();
     zResult findFaces();
     const char* whatIsMissing();
+    bool findWay(z64s scan);                   // from the ends of a face
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
     zResult fit();
     RvoTransform3D plateAt(const z64f* values) const;
@@ -52,7 +55,8 @@ private:
     CalibrationReport report_;
     Buffer<BodyFace> faces_; // by the plate's own numbers, from 1
     Buffer<SensorScan> scans_;
-    Buffer<RvoTransform3D> found_; // from each scan to the plate, roughly
+    Buffer<RvoTransform3D> found_;                   // from each scan to the plate, roughly
+    bool isOpen_[CalibrationTool::mostSensors] = {}; // scans that tell nothing of the way
     Buffer<BodyPoint> points_;
     PoseFit fit_;
 };
