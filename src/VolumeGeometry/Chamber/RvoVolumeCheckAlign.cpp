@@ -194,13 +194,17 @@ zResult RvoVolumeCheckAlign_SetInputData(RvoVolumeCheckAlign* align, const zArra
     if (!scan) return 0;
     const zType* const type = zArray_ItemType(scan);
     zResult (*read)(RvoVolumeCheckAlign*, const zArray2*, z64f, z64f, z32s) = nullptr;
+    bool isScaled = true; // as far as the type needs it
     const auto look = [&]<class Cell>(Cell) {
-        if (type == typeOf<Cell>()) read = convert<Cell>;
+        if (type != typeOf<Cell>()) return;
+        read = convert<Cell>;
+        isScaled = (isPoint<Cell> || pitch > 0) &&
+                   (std::is_floating_point_v<decltype(heightOf(Cell()))> || step > 0);
     };
     look(z16s()), look(z32s()), look(z32f()), look(z64f());
     look(zPoint3d16s()), look(zPoint3d32s()), look(zPoint3d32f()), look(zPoint3d64f());
     if (!read) return zFailure_NoInput;
-    if (!(pitch > 0 && step > 0)) return zFailure_BadArgument;
+    if (!isScaled) return zFailure_BadArgument;
     TRY(makeMap<zPoint3d32s>(align->Scan, zArray_Length(scan, 0), zArray_Length(scan, 1)));
     TRY(read(align, scan, pitch, step, turn));
     align->spacing = spacingOf(mapOf<zPoint3d32s>(align->Scan.get()));

@@ -132,8 +132,11 @@ TEST_F(ChamberCheck, TakesScansOfAnyType) {
         const z32f z = isSeen(h) ? h * 0.001f : std::numeric_limits<z32f>::lowest();
         return zPoint3d32f{300 + z32f(x) * 0.2f, z32f(y) * 0.2f, z};
     });
+    RvoVolumeCheckAlg_SetInputScale(alg, {}); // these points have it
     expectTruth();
     EXPECT_NEAR(RvoVolumeCheckAlg_Center(alg).x, -300, 0.5);
+    give<z16s>([](z16s h, z64s, z64s) { return h; });
+    EXPECT_EQ(RvoVolumeCheckAlg_SetInputData(alg, map), zFailure_BadArgument);
     give<z8u>([](z16s, z64s, z64s) { return z8u(1); });
     EXPECT_EQ(RvoVolumeCheckAlg_SetInputData(alg, map), zFailure_NoInput);
 }
