@@ -23,6 +23,7 @@ DEFINE_FACTORY_CALIBRATION(RvoQaSensorParams)
 namespace {
 
 constexpr z64f none = std::numeric_limits<z64f>::lowest();
+constexpr z32u longestSide = 65535; // of an image sensor, in pixels
 
 // ---- the file
 
@@ -91,15 +92,14 @@ struct RowPolynomial {
 };
 
 zResult makeTable(RvoQaSensorParams& params, RvoQaCalibParams& block, const LaserLine& line) {
-    constexpr z64f lastRow = 65535;
     constexpr z64s mostPixels = z64s(1) << 25, fewestColumns = 2;
     const z64s rows = block.Height, columns = block.SliceCount;
     const Map<z64f> toX = line.toX.map(), toY = line.toY.map(), toZ = line.toZ.map();
-    if (rows < 1 || rows > lastRow || rows * columns > mostPixels) return zFailure_BadFormat;
+    if (rows < 1 || rows * columns > mostPixels) return zFailure_BadFormat;
     if (std::min({toX.columns, toY.columns, toZ.columns}) < fewestColumns) return zFailure_BadFormat;
     const Items<z64f> begin = line.begin.items(), end = line.end.items();
     for (const z64f row : end)
-        if (!(row <= lastRow)) return zFailure_BadFormat;
+        if (!(row <= longestSide)) return zFailure_BadFormat;
 
     TRY(params.table.make(rows, columns));
     TRY(params.seen.make(rows, columns));
@@ -134,6 +134,8 @@ zResult readSensorCal(RvoQaSensorParams& params, const zDataTree* tree, zDataIte
     TreeReader attributes(tree, root), window(tree, root);
     describeAttributes(attributes, block, type);
     describeWindow(window, block);
+    for (const z32u side : {block.SliceCount, block.WindowWidth, block.WindowHeight})
+        if (side > longestSide) return 0;
     block.Width = z32s(block.WindowWidth), block.Height = z32s(block.WindowHeight);
     bool isComplete = attributes.status == 1 && window.status == 1 && type == 0 && block.LineCount > 0 &&
                       block.SliceCount > 0;

@@ -284,6 +284,11 @@ TEST_F(LineSensor, DamagedFilesLeaveTheOldCalibration) {
          [](zDataTree* tree, zDataItem* root) {
              zDataTree_SetChild32u(tree, root, "Attributes\\SliceCount", 4000000000u);
          }},
+        {"the same before it was calibrated",
+         [](zDataTree* tree, zDataItem* root) {
+             zDataTree_SetChild32u(tree, root, "Attributes\\SliceCount", 4000000000u);
+             zDataTree_SetChild32u(tree, root, "Attributes\\CalibrationType", 1);
+         }},
         {"more rows than a sensor has",
          [](zDataTree* tree, zDataItem* root) {
              zDataTree_SetChild32u(tree, root, "Window\\Height", 4000000000u);
