@@ -53,6 +53,8 @@ inline constexpr ItemField referenceHeight = ITEM_FIELD(AngleMin);     // mm
 inline constexpr ItemField nominalRadius = ITEM_FIELD(AngleMax);       // mm
 inline constexpr ItemField tolerance = ITEM_FIELD(HighThreshold);      // mm, between what two sensors see
 inline constexpr ItemField outlierShare = ITEM_FIELD(VerifyIndicator); // percent at either end
+inline constexpr ItemField valueCount = ITEM_FIELD(MaxCount);          // features for a list of values
+inline constexpr ItemField firstValue = ITEM_FIELD(SearchMode);        // the ID of the first one
 
 }
 

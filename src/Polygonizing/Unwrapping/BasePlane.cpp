@@ -1,11 +1,14 @@
 #include "Polygonizing/Unwrapping/BasePlane.h"
 
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/CalibrationReport.h"
 #include "SurfaceGeometry/MainPlane.h"
 
 #include <bitset>
 
 namespace {
+
+enum class BaseMark { None, DarkLine, Step, StepAndLine };
 
 // A point of the mark lies between these heights: rows of a scan tell no more of a sharp edge.
 struct MarkPoint {
@@ -129,7 +132,7 @@ zResult findDarkLine(const PartMap& part, z64s first, z64s last, Buffer<MarkPoin
 
 // Starts from the plane that most points lie on. Then it moves no further than it needs to run between the
 // limits of all points.
-zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, PartFace& plane, bool& isFound) {
+zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, MarkPlane& plane, bool& isFound) {
     constexpr z32s rounds = 200;
     constexpr z64f rate = 3, settled = 1e-7; // mm
     MainPlane start;
@@ -154,11 +157,20 @@ zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, PartFace& plane, b
         isFound = fit.solve(found);
         if (!isFound || (round > 20 && std::abs(found[0] - last) < settled)) break;
     }
-    plane = {found[0], normalized({-found[1], -found[2], 1})};
+    plane = {{found[0], normalized({-found[1], -found[2], 1})}};
+    z64f squares = 0;
+    for (const MarkPoint& p : points) {
+        const z64f z = found[0] + found[1] * p.x + found[2] * p.y, off = (p.low + p.high) / 2 - z;
+        if (z < p.low - limit || z > p.high + limit) continue;
+        plane.centre += {p.x, p.y, z}, squares += off * off, ++plane.count;
+    }
+    const z64f count = std::max(plane.count, 1);
+    plane.centre = 1 / count * plane.centre;
+    plane.deviation = std::sqrt(squares / count);
     return 1;
 }
 
-zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, PartFace& plane, bool& isFound) {
+zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, MarkPlane& plane, bool& isFound) {
     constexpr z64s directions = 180, fewestDirections = 45;
     const z64s first = std::max<z64s>(z64s(std::ceil(part.rowOf(-reach))), 0);
     const z64s last = std::min(z64s(std::floor(part.rowOf(reach))), part.map.rowCount - 1);
@@ -176,17 +188,19 @@ zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, PartFace& plan
     return fitPlane(points, part.spacing.y, plane, isFound);
 }
 
-}
-
 BaseMark baseMarkOf(const RvoElementItem* item) {
     constexpr BaseMark marks[] = {BaseMark::None, BaseMark::DarkLine, BaseMark::Step, BaseMark::StepAndLine};
     const z32s choice = steppedPartItem::baseMark.of(item);
     return choice >= 0 && choice < z32s(std::size(marks)) ? marks[choice] : BaseMark::None;
 }
 
-zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound) {
+}
+
+zResult standOnMark(PartMap& part, const RvoElementItem* item, z32s run, MarkPlane& plane, bool& isFound) {
     constexpr z32s rounds = 4;
     constexpr z64f finest = 1e-5; // of the tilt, and mm
+    const CalibrationReport console("", RVOElementSurfaceData_GlobalParams(part.surface));
+    BaseMark mark = baseMarkOf(item);
     isFound = true;
     TRY(part.unroll());
     if (mark == BaseMark::None) return 1;
@@ -196,10 +210,15 @@ zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound) {
             "The required intensity image is missing, the processing is not carried out"));
         mark = BaseMark::Step;
     }
+    console.print("\n%d\tBase Plane Alignment\tMode: %d\n\n\tNo.  \tDeviation\tCenter X\tCenter Y\tCenter Z\t"
+                  "Normal X\tNormal Y\tNormal Z\tCount\n",
+                  run, steppedPartItem::baseMark.of(item));
     for (z32s round = 0; round < rounds; ++round) {
-        PartFace plane;
-        TRY(findPlane(part, mark, reach, plane, isFound));
+        TRY(findPlane(part, mark, steppedPartItem::depth.of(item), plane, isFound));
         if (!isFound) return 1;
+        const zPoint3d64f &c = plane.centre, &n = plane.normal;
+        console.print("\t%d\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%10.4f\t%d\n", round,
+                      plane.deviation, c.x, c.y, c.z, n.x, n.y, n.z, plane.count);
         RvoTransform3D upright =
             RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
         upright.tz = plane.height;

@@ -3,10 +3,13 @@
 
 #include "Polygonizing/Unwrapping/PartFaces.h"
 
-enum class BaseMark { None, DarkLine, Step, StepAndLine };
-BaseMark baseMarkOf(const RvoElementItem* item);
+struct MarkPlane : PartFace {
+    zPoint3d64f centre = {}; // of the points on it
+    z64f deviation = 0;      // of these, mm
+    z32s count = 0;
+};
 
-// Turns the part's axis square to the plane of the mark, whose height becomes 0, and unrolls the part. Looks
-// up to `reach` millimetres above and below height 0; for a dark line alone, all over the part. Without a
-// mark the axis stays.
-zResult standOnMark(PartMap& part, BaseMark mark, z64f reach, bool& isFound);
+// Turns the part's axis square to the plane of the mark that the item names, whose height becomes 0, and
+// unrolls the part. Looks up to the item's depth above and below height 0; for a dark line alone, all over
+// the part. Without a mark the axis stays. `plane` is the last one found, `run` a number for the console.
+zResult standOnMark(PartMap& part, const RvoElementItem* item, z32s run, MarkPlane& plane, bool& isFound);

@@ -9,8 +9,11 @@
 struct RvoCylindicalUnwrap : zObject {
     zText256 reportFileName = "";
     AxisCalibrationState axes;
-    z32s stepDifferences = 0; // so far, for the console
+    z32s runs = 0; // measurements and calibrations so far, for the console
 };
+
+// Fills the features for a list of values. No tool puts any into it: it has 0 values, and none is measured.
+zResult writeValueList(const RvoElementItem* item);
 
 struct RvoGeomBcd;
 struct RvoGlobalParams;

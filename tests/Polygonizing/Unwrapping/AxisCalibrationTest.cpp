@@ -108,6 +108,31 @@ TEST_F(AxisCalibration, FindsTheAxesByAPartOfAnyShape) {
     }
 }
 
+TEST_F(AxisCalibration, PrintsWhereThePartLay) {
+    const Outline upper = outlineAt(lobedOval, 0.2, 0.1, 0.01), lower = outlineAt(lobedOval, 0, 0, 0);
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAlignExternal);
+    ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 2, 7, 1), 1);
+    RvoGlobalParams_SetUseDebugMode(job.params(), printingDebugMode, 1);
+    for (const z32s frame : {0, 1})
+        feed(
+            job, machine.moved(moves[frame][0], 0, 0), frame, [&](z64f a) { return upper(a) - 0.4; }, lower);
+    testing::internal::CaptureStdout();
+    const zResult status = RvoElement_Apply(job);
+    const std::string text = testing::internal::GetCapturedStdout();
+    ASSERT_EQ(status, 1) << job.message();
+    z64f x = 0, scaling = 0;
+    const size_t pose = text.find("\n1\t"), way = text.find("\nX   \t");
+    ASSERT_TRUE(pose != text.npos && way != text.npos) << text;
+    EXPECT_EQ(sscanf(text.c_str() + pose, "%*d %lf", &x), 1);
+    EXPECT_EQ(sscanf(text.c_str() + way, " X %*f %*f %*f %*f %*f %*f %lf", &scaling), 1);
+    EXPECT_NEAR(std::abs(x), machine.scaling, 0.002) << text;
+    EXPECT_NEAR(scaling, machine.scaling, 0.002) << text;
+    for (const char* table : {"Frame\tMove X (mm)", "\nFrame\t\tEdge Height", "\nAverage\t\t", "\nUp\t1\t"})
+        EXPECT_EQ(text.find(table), text.rfind(table)) << table;
+    EXPECT_EQ(text.find("Protocol"), text.npos); // that goes to its file
+}
+
 // Nothing on a round part shows a turn.
 TEST_F(AxisCalibration, RefusesTurnsOfARoundPart) {
     MadeJob job;

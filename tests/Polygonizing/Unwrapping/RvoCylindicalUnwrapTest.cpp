@@ -365,4 +365,27 @@ TEST_F(CylinderUnwrap, CloudsAndMeshesLieWhereThePartDoes) {
     EXPECT_NEAR(highest, 0, 0.04);
 }
 
+// A host may ask for a list of values, which no part has, and for gaps between halves.
+TEST_F(CylinderUnwrap, ClaimsNoValuesThatItDoesNotMeasure) {
+    constexpr z32s listed = 0, beyond = 1;
+    set(cylinderUnwrapItem::mode, 2);
+    RvoElemFeature* const count = feature(RvoFeatureType_UnwrapValueCount);
+    RvoElemFeature* const value = feature(RvoFeatureType_UnwrapValue);
+    RvoElemFeature* const gap = feature(RvoFeatureType_FrontGapBefore);
+    for (const z32s index : {beyond, listed}) {
+        set(cylinderUnwrapItem::firstValue, RvoElemFeature_ID(value) - index);
+        set(cylinderUnwrapItem::valueCount, 1);
+        for (RvoElemFeature* asked : {count, value, gap}) {
+            RvoElemFeature_SetUseStatus(asked, 1);
+            RvoElemFeature_SetValue(asked, 7);
+        }
+        ASSERT_EQ(run(ring), 1);
+        EXPECT_EQ(RvoElemFeature_Value(count), 0);
+        EXPECT_TRUE(RvoElemFeature_IsMeasured(count));
+        EXPECT_EQ(RvoElemFeature_Value(value), index == beyond ? 7 : 0);
+        EXPECT_FALSE(RvoElemFeature_IsMeasured(value));
+        EXPECT_FALSE(RvoElemFeature_IsUsed(gap));
+    }
+}
+
 }

@@ -9,6 +9,8 @@
 #include "Platform/zFile.h"
 #include "Utilities/RvoPolynomial.h"
 
+#include <sstream>
+
 namespace {
 
 constexpr z64f upperSize = 0.97;
@@ -117,6 +119,64 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
             job.expect(std::string(pair) + "Before2", upperSize * outline(a) - before(a), 0.01);
             job.expect(std::string(pair) + "After2", (upperSize - 1) * outline(a), 0.01);
         }
+    }
+}
+
+// The job's ID asks for all tables and maps.
+TEST_F(StepDifference, TellsThoseWhoLookForFaultsMore) {
+    constexpr z32s all = 31, radiiSlot = 1, valueSlot = 4;
+    const Scratch scratch;
+    const std::string file = scratch.path("calibration.xml");
+    MadeJob calibration;
+    calibrate(calibration, {});
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const RvoTransform3D upper =
+        RvoGeomCommon_Transform3d({.X = 0.3, .Y = 0.1}) * aboutZ(2 * radiansPerDegree);
+    for (const bool prints : {true, false}) {
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAssembly);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+        arrange({.upper = upper});
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+        RvoGlobalParams_SetJobID(job.params(), all);
+        RvoGlobalParams_SetUseDebugMode(job.params(), prints ? printingDebugMode : 0, 1);
+        testing::internal::CaptureStdout();
+        const zResult status = RvoElement_Apply(job);
+        const std::string text = testing::internal::GetCapturedStdout();
+        ASSERT_EQ(status, 1) << job.message();
+
+        const auto numbersAfter = [&](const char* title) {
+            std::vector<z64f> numbers;
+            const size_t at = text.find(title);
+            if (at == text.npos) return numbers;
+            std::istringstream line(
+                text.substr(at + strlen(title), text.find('\n', at) - at - strlen(title)));
+            for (std::string word; line >> word;) numbers.push_back(std::strtod(word.c_str(), nullptr));
+            return numbers;
+        };
+        const std::vector<z64f> alignment = numbersAfter("Alignment:"), plane = numbersAfter("\tCount\n\t0");
+        EXPECT_EQ(alignment.size(), prints ? 12u : 0u) << text;
+        if (prints && alignment.size() == 12) {
+            EXPECT_NEAR(alignment[2], 0, 0.02);  // the step's height
+            EXPECT_NEAR(alignment[8], -8, 0.01); // the rod's
+            EXPECT_NEAR(alignment[10], 0, 0.11); // the edge against that of the calibration
+            EXPECT_NEAR(alignment[11], 0, 0.01);
+            EXPECT_NE(text.find("\n0\tBase Plane Alignment\tMode: 2\n"), text.npos) << text;
+        }
+
+        RVOElementSurfaceData_SetSurfaceOutCount(RvoElement_SurfaceData(job), valueSlot + 1);
+        EXPECT_EQ(mapOf<z16s>(RvoElement_SurfaceOutputMap(job, radiiSlot)).columns, 2048);
+        const Map<z64f> values = mapOf<z64f>(RvoElement_SurfaceOutputMap(job, valueSlot));
+        ASSERT_EQ(values.rows, 144);
+        ASSERT_EQ(values.columns, 144);
+        EXPECT_EQ(values.data[0], 1);
+        EXPECT_NEAR(values.data[3], 1, 1e-4); // the base plane lies flat
+        EXPECT_NEAR(values.data[21] / values.data[15], upperSize, 0.001);
+        EXPECT_EQ(values.data[25], 2048);
+        const z64f* const last = values.data + 26 + 8 * 2048 + 2 * 512; // a quarter turn on the upper outline
+        EXPECT_NEAR(last[0], 0, 1e-9);
+        EXPECT_NEAR(last[1], upperSize * lobedOval(std::numbers::pi / 2), 0.05);
     }
 }
 
