@@ -82,6 +82,14 @@ TEST_P(ReadyJobs, SurviveStoring) {
     truth.check(loaded);
 }
 
+TEST(ReadyJobsTest, StandStillAfterTurningParts) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
+    job.startOver();
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_PlaneLineTransformMulti), 1);
+    EXPECT_EQ(RvoSensorConfig_FrameProfileEndPosition(RvoElement_SensorConfig(job), 0, RvoAxisSlot_R), 0);
+}
+
 // ---- scans that show nothing, or something else
 
 TEST_P(ReadyJobs, SayWhatIsMissing) {
