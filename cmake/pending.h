@@ -19,7 +19,10 @@ struct Pending {
     int told;
 };
 
+const char* sxlPendingName = nullptr; // of the last one that was called
+
 void sxlPendingTell(Pending* pending) {
+    __atomic_store_n(&sxlPendingName, pending->name, __ATOMIC_RELAXED);
     if (!__atomic_exchange_n(&pending->told, 1, __ATOMIC_RELAXED))
         std::fprintf(stderr, "pending: %s\n", pending->name);
 }
