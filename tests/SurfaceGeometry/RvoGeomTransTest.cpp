@@ -1,5 +1,4 @@
 #include "InfoManage/Items/Items.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
