@@ -31,7 +31,7 @@ protected:
         std::fill(bytes.begin(), bytes.end(), filling);
         std::memcpy(bytes.data + 4, &model, 4);
         std::memcpy(bytes.data + 8, &serial, 4);
-        const size_t timeStamp = size == qaSize ? 1156 : 15344;
+        const size_t timeStamp = model < 3000 ? 1156 : 15344;
         std::memcpy(bytes.data + timeStamp, time, 32);
         return made;
     }
