@@ -19,9 +19,9 @@
 
 struct RowArc {
     z32s row, begin, end; // its pixels, `end` excluded; gaps and strays are among them
+    z32s surface;         // its index, or -1
     z64f x, z, radius;    // mm, as the sensor sees them; the radius of a hollow is below 0
     z64f deviation;       // of its pixels, root mean square, mm
-    z32s surface;         // its index, or -1
 
     z64f distance(z64f px, z64f pz) const { return std::hypot(px - x, pz - z) - std::abs(radius); }
 };
@@ -34,7 +34,8 @@ struct RoundSurface {
     z64f top, x, z, radius;
     z64f bend, slopeX, slopeZ, bendX, bendZ;
 
-    // Whether it can be a ball of that radius. `way` is how far the part moves a row, mm; 0 on a table.
+    // Whether it can be a ball of that radius. `way` is how far the part moves a row, mm; 0 on a table,
+    // where a ball on the axis can't be told from a shaft.
     bool isBall(z64f nominal, z64f way) const;
 };
 

@@ -91,10 +91,15 @@ private:
         equations.set(n, 0, [&](z32s r, z32s c) { return matrix[r][c] + (r == c ? 1e-13 * extent : 0); });
         std::fill_n(vector, n, 1.0);
         for (z32s step = 0; step < steps; ++step) {
-            equations.solve(vector);
-            z64f length = 0;
-            for (const z64f component : vector) length = std::hypot(length, component);
-            for (z64f& component : vector) component /= length;
+            z64f next[n], length = 0, change = 0;
+            std::copy_n(vector, n, next);
+            equations.solve(next);
+            for (const z64f component : next) length = std::hypot(length, component);
+            for (z32s i = 0; i < n; ++i) {
+                change = std::max(change, std::abs(next[i] / length - vector[i]));
+                vector[i] = next[i] / length;
+            }
+            if (change < 1e-14) return;
         }
     }
 
