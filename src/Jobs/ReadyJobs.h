@@ -179,7 +179,14 @@ SXL_API RvoSensorStep RvoElement_SetRobotSurfaceInspectionSensorConfig,
 SXL_API RvoReadyJob RvoElement_Set5AxesMultiFrameGlobalParams, RvoElement_SetGluePath5AxesMeasureParams,
     RvoElement_Set5AxesIxternalAlignParams;
 SXL_API RvoSensorStep RvoElement_Set5AxesMultiFrameSensorConfig, RvoElement_Set5AxesMultiFrameAxisConfig,
-    RvoElement_SetGluePathInitialConfig, RvoElement_SetExternalAlignInitialConfig;
+    RvoElement_SetGluePathInitialConfig, RvoElement_SetExternalAlignInitialConfig,
+    RvoElement_SetBallPlate5AxesCalibFrameConfig, RvoElement_SetBallPlate5AxesCalibSpherePlateConfig;
+SXL_API RvoReadyJob RvoElement_SetBallPlate5AxesCalibParams; // the same as SetMultiFrameCalibParams
+
+// Scans in several frames: a group for each sensor, with a plane item for each frame
+SXL_API RvoReadyJob RvoElement_SetMultiFrameCalibParams;
+SXL_API zResult RvoElement_AddCgAssemblyPlanesCalibration(RvoElement* element, RvoElementParams* params,
+                                                          z32s command); // that of the set counts
 
 // Panes in their housings
 SXL_API RvoReadyJob RvoElement_SetRvoPlaneLineTransGlobalParams, RvoElement_SetRvoPlaneLineTransParams;

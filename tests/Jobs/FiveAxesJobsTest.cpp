@@ -123,4 +123,20 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
         }
 }
 
+TEST(FiveAxesJobsTest, PlateHasAPlaneForEachFrame) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FiveAxesAlign), 1);
+    RvoElementItem* const alignment = job.item(RvoItemType_Transform);
+    ASSERT_TRUE(alignment);
+    RvoElementItem* const sensor = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(alignment))[0];
+    RvoElementItem* const group = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(sensor))[0];
+    EXPECT_STREQ(RvoElementItem_Label(sensor), "Sensor 1");
+    const Items<RvoElementItem*> planes = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(group));
+    ASSERT_EQ(planes.count, 16);
+    EXPECT_EQ(RvoElementItem_FrameIndex(planes[11]), 11);
+    EXPECT_STREQ(RvoElementItem_Label(planes[11]), "Plane 12");
+    EXPECT_EQ(RvoElementItem_Command(planes[11]), RvoCommand_PlaneBodyFace);
+    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+}
+
 }
