@@ -212,3 +212,7 @@ SXL_API RvoReadyJob RvoElement_SetPryamidMultiSensorOffsetAlignGlobalParams,
 SXL_API RvoSensorStep RvoElement_SetPryamidMultiSensorOffsetAlignSensorConfig,
     RvoElement_SetPryamidMultiSensorOffsetAlignPyramidConfig;
 SXL_API RvoItemsBuilder RvoElement_AddPryamidGridPlanesCalibration;
+
+// Sensors on robots
+SXL_API RvoReadyJob RvoElement_SetRobotEyeHandCalibGlobalParams;
+SXL_API RvoSensorStep RvoElement_SetRobotEyeHandCalibSensorConfig;

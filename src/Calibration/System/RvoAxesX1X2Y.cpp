@@ -9,10 +9,13 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Utilities/NormalEquations.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomMath.h"
 
+#include <algorithm>
 #include <array>
+#include <limits>
 
 namespace {
 
@@ -124,10 +127,7 @@ zResult makeParts(const RvoAxesX1X2Y& stage, Parts& parts) {
     return 1;
 }
 
-Contact contactAt(z64f degrees) {
-    const z64f angle = degrees * radiansPerDegree;
-    return {angle, std::cos(angle), std::sin(angle)};
-}
+Contact contactAt(z64f angle) { return {angle, std::cos(angle), std::sin(angle)}; }
 
 }
 
@@ -136,9 +136,9 @@ zResult RvoAxesX1X2Y_Setup(RvoAxesX1X2Y* axes) {
     RvoSensorConfig* config = axes->SensorConfig;
     CHECK(config);
     axes->radius = RvoSensorConfig_X1X2Y_AxseTargetR(config, 0);
-    axes->x1 = contactAt(RvoSensorConfig_X1X2Y_AxseTargetThetaX1(config, 0));
-    axes->x2 = contactAt(RvoSensorConfig_X1X2Y_AxseTargetThetaX2(config, 0));
-    axes->y = contactAt(RvoSensorConfig_X1X2Y_AxseTargetThetaY(config, 0));
+    axes->x1 = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaX1(config, 0));
+    axes->x2 = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaX2(config, 0));
+    axes->y = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaY(config, 0));
     axes->offsetZ = RvoSensorConfig_X1X2Y_AxseOffsetZ(config);
     Parts parts;
     TRY(makeParts(*axes, parts));
@@ -238,5 +238,118 @@ zResult RvoAxesX1X2Y_CurrentTransformParams(RvoAxesX1X2Y* axes, zPoint3d64f* pos
                RvoSensorConfig_AxisCurrentPosition(config, RvoAxisSlot_X2),
                RvoSensorConfig_AxisCurrentPosition(config, RvoAxisSlot_YY)};
     *pose = RvoAxesX1X2Y_X1X2Y_To_XYR(axes, *drives);
+    return 1;
+}
+
+// ---- calibration of the radius and the contacts' angles, by targets that the plate carries
+
+namespace {
+
+constexpr z32s unknownCount = 4;
+struct Geometry {
+    z64f values[unknownCount]; // the radius, and the angles of the contacts X1, X2 and Y
+};
+
+void apply(const Geometry& geometry, RvoAxesX1X2Y& stage) {
+    stage.radius = geometry.values[0];
+    stage.x1 = contactAt(geometry.values[1]);
+    stage.x2 = contactAt(geometry.values[2]);
+    stage.y = contactAt(geometry.values[3]);
+}
+
+// How x, y and rotation of the solved pose follow each of the unknowns while the drives stand still.
+bool findSlopes(const RvoAxesX1X2Y& stage, zPoint3d64f (&slopes)[unknownCount]) {
+    const z64f turn = stage.rotation, r = stage.radius, cosine = std::cos(turn), tangent = std::tan(turn);
+    const z64f sideX = stage.poseX / (cosine * cosine), sideY = stage.poseY / (cosine * cosine);
+    z64f drives[9], byPose[9], byRadius[3], byAngle[3];
+    z32s row = 0;
+    for (const Contact* contact : {&stage.x1, &stage.x2, &stage.y}) {
+        const z64f c = std::cos(contact->angle - turn), s = std::sin(contact->angle - turn);
+        const bool isY = contact == &stage.y;
+        const z64f way = isY ? contact->sine - s : contact->cosine - c;
+        drives[3 * row] = isY ? -tangent : 1;
+        drives[3 * row + 1] = isY ? 1 : tangent;
+        drives[3 * row + 2] = r * (way * tangent + (isY ? c : -s)) / cosine + (isY ? -sideX : sideY);
+        byRadius[row] = way / cosine;
+        byAngle[row++] = r * (isY ? contact->cosine - c : s - contact->sine) / cosine;
+    }
+    if (RvoGeomMath_Inverse3(drives, byPose) != 1) return false;
+    const auto column = [&](z32s i) { return zPoint3d64f{byPose[i], byPose[3 + i], byPose[6 + i]}; };
+    slopes[0] = -(byRadius[0] * column(0) + byRadius[1] * column(1) + byRadius[2] * column(2));
+    for (z32s i = 0; i < 3; ++i) slopes[i + 1] = -byAngle[i] * column(i);
+    return true;
+}
+
+struct Sightings {
+    Map<zPoint3d64f> seen; // a row for each position of the stage, a column for each target
+    Items<zPoint3d64f> targets, drives;
+    z64s positions, targetCount;
+
+    static bool isMissing(zPoint3d64f point) { return point.z == std::numeric_limits<z64f>::lowest(); }
+
+    // Whether the plate turns enough to tell where the contacts are.
+    bool turns(RvoAxesX1X2Y& stage) const {
+        constexpr z64f leastTurn = radiansPerDegree;
+        z64f least = HUGE_VAL, most = -HUGE_VAL;
+        for (z64s i = 0; i < positions; ++i) {
+            solvePose(stage, drives[i]);
+            least = std::min(least, stage.rotation), most = std::max(most, stage.rotation);
+        }
+        return most - least >= leastTurn;
+    }
+
+    LinearFit<unknownCount> compare(RvoAxesX1X2Y& stage) const {
+        LinearFit<unknownCount> fit;
+        for (z64s i = 0; i < positions; ++i) {
+            zPoint3d64f slopes[unknownCount];
+            solvePose(stage, drives[i]);
+            if (!findSlopes(stage, slopes)) continue;
+            const z64f c = std::cos(stage.rotation), s = std::sin(stage.rotation);
+            for (z64s j = 0; j < targetCount; ++j) {
+                const zPoint3d64f point = seen.at(i, j), target = targets[j];
+                if (isMissing(point) || isMissing(target)) continue;
+                const z64f x = point.x * c - point.y * s, y = point.x * s + point.y * c; // from the centre
+                z64f termsX[unknownCount], termsY[unknownCount];
+                for (z32s k = 0; k < unknownCount; ++k) {
+                    termsX[k] = slopes[k].x - y * slopes[k].z;
+                    termsY[k] = slopes[k].y + x * slopes[k].z;
+                }
+                fit.add(termsX, x + stage.poseX - target.x);
+                fit.add(termsY, y + stage.poseY - target.y);
+            }
+        }
+        return fit;
+    }
+};
+
+}
+
+// Steps that don't make it better are shortened.
+zResult RvoAxesX1X2Y_Calibration(RvoAxesX1X2Y* axes, zArray2* measuredPoints, zArray1* referencePoints,
+                                 zArray1* drivePositions) {
+    CHECK(axes);
+    constexpr z64s leastCount = 6; // of positions and of targets
+    Sightings sightings = {mapOf<zPoint3d64f>(measuredPoints), itemsOf<zPoint3d64f>(referencePoints),
+                           itemsOf<zPoint3d64f>(drivePositions), 0, 0};
+    sightings.positions = std::min(sightings.seen.rows, sightings.drives.count);
+    sightings.targetCount = std::min(sightings.seen.columns, sightings.targets.count);
+    if (std::min(sightings.positions, sightings.targetCount) < leastCount || !sightings.turns(*axes))
+        return 1;
+
+    Geometry best = {{axes->radius, axes->x1.angle, axes->x2.angle, axes->y.angle}}, next = best;
+    z64f step[unknownCount] = {}, deviation = HUGE_VAL;
+    for (z32s pass = 0; pass < 100 && deviation > 1e-12; ++pass) {
+        apply(next, *axes);
+        LinearFit<unknownCount> fit = sightings.compare(*axes);
+        if (fit.weight() > 0 && fit.rms() < deviation) {
+            best = next;
+            deviation = fit.rms();
+            if (!fit.solve(step)) break;
+        } else {
+            for (z64f& part : step) part /= 4;
+        }
+        for (z32s k = 0; k < unknownCount; ++k) next.values[k] = best.values[k] - step[k];
+    }
+    apply(best, *axes);
     return 1;
 }

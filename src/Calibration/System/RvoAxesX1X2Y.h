@@ -34,3 +34,11 @@ SXL_API zResult RvoAxesX1X2Y_CurrentTransformParams(RvoAxesX1X2Y* axes, zPoint3d
 // The body stays where it is: these give the identity and do nothing.
 SXL_API RvoTransform3D RvoAxesX1X2Y_BodyTransform(RvoAxesX1X2Y* axes);
 SXL_API zResult RvoAxesX1X2Y_UpdateBodyTransform(RvoAxesX1X2Y* axes);
+
+// Fits the radius and the angles of the contacts until the next Setup. Six or more targets, zPoint3d64f, are
+// seen at six or more positions of the stage: `measuredPoints` has a row for each position, in the plate's
+// frame, `drivePositions` its drives, `referencePoints` where each target lies in the fixed frame. Points
+// whose z is the lowest number are missing. What can't tell the stage, such as a plate that hardly turns,
+// changes nothing.
+SXL_API zResult RvoAxesX1X2Y_Calibration(RvoAxesX1X2Y* axes, zArray2* measuredPoints,
+                                         zArray1* referencePoints, zArray1* drivePositions);

@@ -92,3 +92,54 @@ TEST_F(AxesX1X2YTest, ACopyOutlivesItsSource) {
     ASSERT_EQ(RvoAxesX1X2Y_Construct(unlinked.out(), nullptr), 1);
     EXPECT_NE(RvoAxesX1X2Y_Setup(unlinked), 1);
 }
+
+// The plate carries targets. A stage that isn't built as planned moves them elsewhere.
+TEST_F(AxesX1X2YTest, FindsItsContactsByTargetsOnThePlate) {
+    constexpr z64f turns[] = {0, 3, -3, 1, 2, -1, -2, 0.5};
+    constexpr z32s positions = 8, targets = 6;
+    Owned<zArray2> seen;
+    Owned<zArray1> places, drives;
+    ASSERT_EQ(makeMap<zPoint3d64f>(seen, positions, targets), 1);
+    ASSERT_EQ(makeArray<zPoint3d64f>(places, targets), 1);
+    ASSERT_EQ(makeArray<zPoint3d64f>(drives, positions), 1);
+    const auto scan = [&](z64f turning, z64f noise) {
+        setContacts(135, 225, 45);
+        for (z32s i = 0; i < targets; ++i)
+            itemsOf<zPoint3d64f>(places.get())[i] = {60.0 * (i % 3) - 60, 80.0 * (i / 3) - 40, 0};
+        for (z32s p = 0; p < positions; ++p) {
+            const zPoint3d64f pose = {5.0 * (p % 3) - 5, 4.0 * (p % 4) - 6, turning * turns[p]};
+            itemsOf<zPoint3d64f>(drives.get())[p] = RvoAxesX1X2Y_XYR_To_X1X2Y(stage, pose);
+            const z64f c = std::cos(pose.z * radiansPerDegree), s = std::sin(pose.z * radiansPerDegree);
+            for (z32s i = 0; i < targets; ++i) {
+                const zPoint3d64f way =
+                    itemsOf<zPoint3d64f>(places.get())[i] - zPoint3d64f{pose.x, pose.y, 0};
+                const z64f error = noise * ((p * 7 + i * 5) % 11 - 5) / 5;
+                mapOf<zPoint3d64f>(seen).at(p, i) = {way.x * c + way.y * s + error,
+                                                     way.y * c - way.x * s - error, 0};
+            }
+        }
+        mapOf<zPoint3d64f>(seen).at(2, 3) = {999, 999, std::numeric_limits<z64f>::lowest()};
+    };
+    const zPoint3d64f pose = {4, -3, 2.5};
+    const auto errorAfter = [&] {
+        setContacts(135, 225, 45);
+        const zPoint3d64f truth = RvoAxesX1X2Y_XYR_To_X1X2Y(stage, pose);
+        setContacts(134.2, 225.9, 46); // as the configuration has it
+        EXPECT_EQ(RvoAxesX1X2Y_Calibration(stage, seen, places, drives), 1);
+        return lengthOf(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, truth) - pose);
+    };
+    const auto errorBefore = [&] {
+        setContacts(135, 225, 45);
+        const zPoint3d64f truth = RvoAxesX1X2Y_XYR_To_X1X2Y(stage, pose);
+        setContacts(134.2, 225.9, 46);
+        return lengthOf(RvoAxesX1X2Y_X1X2Y_To_XYR(stage, truth) - pose);
+    };
+    scan(1, 0);
+    EXPECT_LT(errorAfter(), 1e-8);
+    scan(1, 0.005);
+    EXPECT_LT(errorAfter(), 0.005);
+    const z64f before = errorBefore();
+    EXPECT_GT(before, 0.05);
+    scan(0.1, 0.005); // the plate hardly turns
+    EXPECT_EQ(errorAfter(), before);
+}

@@ -1,0 +1,58 @@
+// Finds out where a sensor sits on the robot that carries it. The host runs the job once for each frame, with
+// the scan of a ball bar and where the robot stands; the last frame gives the result.
+#include "Calibration/Runs/RvoMatrixAX_XB.h"
+#include "Calibration/System/RvoSensorConfig.h"
+#include "ElementTree/ToolLifetime.h"
+#include "Utilities/RvoCommand.h"
+
+namespace {
+
+// Pairs the scan with where the robot stands. A frame without a ball bar counts, too: the next scan belongs
+// to the next frame.
+zResult addFrame(RvoElement* element, RvoElementItem* item, z32s frame) {
+    RvoMatrixAX_XB* const solver = element->HandEyeSolver;
+    TRY(RvoElement_RunBallBarPlaneTransform(element, item));
+    TRY(RvoMatrixAX_XB_AddFrameIndex(solver));
+    if (!RvoElementItem_IsMeasured(item)) return 1;
+    const RvoTransform3D body = RvoGeomCommon_Transform3d(item->block.Coordinate);
+    const RvoTransform3D robot =
+        RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FrameRobotCoordinate(element->SensorConfig, frame));
+    TRY(RvoMatrixAX_XB_AddMatirx(solver, &body, &robot));
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
+    TRY(RvoElementItem_SetProcessStatus(item, 0));
+    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Info, "Scan %d of %d",
+                                           frame + 1, RvoGlobalParams_FrameCount(element->GlobalParams));
+}
+
+// The user reads it at the items that measure nothing themselves.
+zResult showResult(RvoElement* element) {
+    const RvoCoordinate place =
+        RvoGeomCommon_CoordinateParams(RvoMatrixAX_XB_MatrixEffector(element->HandEyeSolver));
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(element))) {
+        if (!item || item->block.Type != RvoItemType_Transform ||
+            item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count > 0)
+            continue;
+        item->block.Coordinate = place;
+        TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    }
+    return 1;
+}
+
+}
+
+zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    if (referencesOf(*item).count == 0) return 1; // an item for the result
+    Owned<RvoMatrixAX_XB>& solver = element->HandEyeSolver;
+    TRY(keepTool(solver, RvoMatrixAX_XB_Construct));
+    const z32s frame = RvoMatrixAX_XB_FrameIndex(solver),
+               frameCount = RvoGlobalParams_FrameCount(element->GlobalParams);
+    if (frame < frameCount) TRY(addFrame(element, item, frame));
+    if (RvoMatrixAX_XB_FrameIndex(solver) != frameCount) return 1;
+
+    TRY(RvoMatrixAX_SetSensorConfig(solver, element->SensorConfig));
+    TRY(RvoMatrixAX_XB_Run(solver, item));
+    if (RvoElementItem_IsMeasured(item)) TRY(showResult(element));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}

@@ -1,0 +1,110 @@
+// A sensor on a robot scans a ball bar from several sides and finds out where it sits.
+#include "Jobs/JobTruth.h"
+#include "Scratch.h"
+
+#include "Calibration/System/RvoSensorConfig.h"
+
+#include <functional>
+
+namespace {
+
+constexpr z32s frameCount = 6;
+
+class EyeHandTest : public testing::Test {
+protected:
+    void SetUp() override {
+        scan.sensors[0].columns = 500, scan.sensors[0].rows = 300;
+        scan.sensors[0].pitch = {0.35, 0.35, 0.005};
+        scan.noise = 0.005;
+        makeJob();
+    }
+    void makeJob() {
+        ASSERT_GT(RvoElement_CreateBuildInTree(job, RvoCommand_EyeHandAlign), 0);
+        ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), frameCount, 16, 1), 1);
+    }
+
+    // The robot looks at the bar from another side, and the host runs the job.
+    void takeFrame(z32s frame) {
+        constexpr z64f tilts[][2] = {{0, 0}, {25, 0}, {0, 25}, {-25, 5}, {5, -25}, {18, 18}};
+        const auto& [a, b] = tilts[frame];
+        scan.part = RvoGeomCommon_GetZYX_Trans({3.0 * frame, -5, -20, a, b, 10.0 * frame + 5});
+        scan.clear();
+        scan.add(Plane{});
+        if (frame != emptyFrame)
+            for (const z64f x : {-50, 50}) scan.add(Sphere{12.7}, {.X = x, .Z = 12.7});
+
+        RvoCoordinate pose =
+            RvoGeomCommon_GetZYX_Coord(body * rigidInverse(scan.part) * rigidInverse(sensor));
+        spoil(frame, pose);
+        ASSERT_EQ(RvoSensorConfig_SetFrameRobotCoordinate(RvoElement_SensorConfig(job), frame, &pose), 1);
+        scan.feed(job);
+        job.start();
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+    }
+    void expectMessage(const std::string& text) const {
+        EXPECT_NE(job.message().find(text), std::string::npos) << job.message();
+    }
+    void expectStored(RvoElement* element) const {
+        const RvoTransform3D stored = RvoGeomCommon_Transform3d(
+            RvoSensorConfig_RobotParams(RvoElement_SensorConfig(element)).EffectorPose);
+        EXPECT_LT(lengthOf(originOf(stored) - originOf(sensor)), 0.1);
+        EXPECT_LT(lengthOf(axisX(stored) - axisX(sensor)) + lengthOf(axisZ(stored) - axisZ(sensor)), 0.001);
+    }
+
+    MadeJob job;
+    SimulatedScan scan;
+    RvoTransform3D sensor = RvoGeomCommon_GetZYX_Trans({60, -25, 120, 5, -8, 90}); // on the flange
+    RvoTransform3D body = RvoGeomCommon_GetZYX_Trans({500, 40, 30, 0, 2, 15});     // for the robot
+    z32s emptyFrame = -1;
+    std::function<void(z32s frame, RvoCoordinate& robot)> spoil = [](z32s, RvoCoordinate&) {};
+};
+
+}
+
+TEST_F(EyeHandTest, FindsTheSensorWithTheLastFrame) {
+    for (z32s frame = 0; frame < frameCount; ++frame) {
+        job.expectNothing();
+        takeFrame(frame);
+        expectMessage("Scan " + std::to_string(frame + 1) + " of 6");
+    }
+    job.expect("X Origin", sensor.tx, 0.1);
+    job.expect("Y Origin", sensor.ty, 0.1);
+    job.expect("Z Origin", sensor.tz, 0.1);
+    job.expect("Tilt Angle", std::acos(sensor.r22) / radiansPerDegree, 0.02);
+    expectStored(job);
+
+    const z64f x = job.value("X Origin");
+    ASSERT_EQ(RvoElement_Apply(job), 1); // over the same frames
+    EXPECT_EQ(job.value("X Origin"), x);
+
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    ASSERT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), path.c_str()), 1);
+    MadeJob loaded;
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    expectStored(loaded);
+}
+
+TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
+    emptyFrame = 2;
+    spoil = [](z32s frame, RvoCoordinate& robot) {
+        if (frame == 4) robot.Y += 30;
+    };
+    for (z32s frame = 0; frame < frameCount; ++frame) {
+        takeFrame(frame);
+        if (frame == emptyFrame) expectMessage("was not found");
+    }
+    expectMessage("1 of 5 robot poses don't fit the others and were left out.");
+    expectStored(job);
+
+    job.startOver();
+    makeJob();
+    emptyFrame = -1;
+    RvoCoordinate last;
+    spoil = [&](z32s, RvoCoordinate& robot) { std::swap(robot, last); }; // one frame late
+    for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
+    expectMessage("Error: Alignment could not complete due to high uncertainty");
+    job.expectNothing();
+    expectStored(job); // the old pose
+}
