@@ -7,6 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/Fourier.h"
 #include "Utilities/Interpolation.h"
 
@@ -161,10 +162,13 @@ public:
             std::memcpy(row + s * group, strip(s) + y * group, group * sizeof(z32f));
     }
 
-    void filter(const Weights& weights) {
-        for (z64s s = 0; s < strips_; ++s) transformColumns(strip(s));
-        for (z64s t = 0; t < tiles_; ++t) filterRows(weights, t);
-        for (z64s s = 0; s < strips_; ++s) restoreColumns(strip(s));
+    [[gnu::flatten]] WIDE_LOOPS void filter(const Weights& weights) {
+        z64s tiles = 0; // those behind them become zero
+        while (tiles < tiles_ && weights.low.y[tiles * lanes] != 0) ++tiles;
+        const z64s bins = std::min(tiles * lanes, n_ / 2 + 1);
+        for (z64s s = 0; s < strips_; ++s) transformColumns(strip(s), bins);
+        for (z64s t = 0; t < tiles; ++t) filterRows(weights, t);
+        for (z64s s = 0; s < strips_; ++s) restoreColumns(strip(s), bins);
     }
 
 private:
@@ -172,10 +176,10 @@ private:
 
     // Sixteen columns make eight complex signals: column l the real and column l + 8 the imaginary part. The
     // spectra of the two are told apart by their symmetry.
-    void transformColumns(z32f* strip) {
+    void transformColumns(z32f* strip, z64s bins) {
         std::copy_n(strip, n_ * group, work_.data());
         transform(true);
-        for (z64s f = 0; f <= n_ / 2; ++f) {
+        for (z64s f = 0; f < bins; ++f) {
             const z32f *a = &work_[f * group], *b = &work_[(n_ - f) % n_ * group];
             z32f* first = strip + f / lanes * tileSize + f % lanes;
             for (z64s l = 0; l < lanes; ++l, first += group) {
@@ -187,8 +191,9 @@ private:
             }
         }
     }
-    void restoreColumns(z32f* strip) {
-        for (z64s f = 0; f <= n_ / 2; ++f) {
+    void restoreColumns(z32f* strip, z64s bins) {
+        std::fill(work_.begin() + bins * group, work_.begin() + std::max(n_ - bins + 1, bins) * group, 0.0f);
+        for (z64s f = 0; f < bins; ++f) {
             z32f *a = &work_[f * group], *b = &work_[(n_ - f) % n_ * group];
             const z32f* first = strip + f / lanes * tileSize + f % lanes;
             for (z64s l = 0; l < lanes; ++l, first += group) {
@@ -206,10 +211,6 @@ private:
     void filterRows(const Weights& weights, z64s tile) {
         const z64s y = tile * lanes;
         const auto tileOf = [&](z64s s) { return strip(s) + tile * tileSize; };
-        if (weights.low.y[y] == 0) { // and so are all weights from here on
-            for (z64s s = 0; s < strips_; ++s) std::fill_n(tileOf(s), tileSize, 0.0f);
-            return;
-        }
         for (z64s s = 0; s < strips_; ++s) std::copy_n(tileOf(s), tileSize, &work_[s * tileSize]);
         transform(true);
         const z32f factor = 0.5f / (z32f(n_) * z32f(n_)); // columns were added in pairs
@@ -260,7 +261,7 @@ z32f meanOf(const Map<z32s>& map) {
 constexpr z32s highPass = 1, lowPass = 2;
 
 // Takes the window to the grid.
-zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y, Grid& grid) {
+[[gnu::flatten]] WIDE_LOOPS zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y, Grid& grid) {
     Buffer<z32f> column, values;
     TRY(column.allocate(map.columns));
     TRY(values.allocate(grid.rowSize()));
@@ -274,7 +275,7 @@ zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y, Grid
 }
 
 // Takes the grid, which has n rows, back to the part of the window that lies in the map.
-zResult store(const Grid& grid, z64s n, z64f mean, const Axis& x, const Axis& y, const Map<z32s>& map,
+[[gnu::flatten]] WIDE_LOOPS zResult store(const Grid& grid, z64s n, z64f mean, const Axis& x, const Axis& y, const Map<z32s>& map,
               z64s x0, z64s y0) {
     Buffer<z32f> column, values, memory;
     TRY(column.allocate(n));

@@ -6,6 +6,7 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
+#include "Platform/WideLoops.h"
 
 namespace {
 
@@ -64,22 +65,32 @@ zPoint3d32f cornerNormals(const Surface& s, const RvoBcdFacet& facet) {
     return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
 }
 
-zResult addFacetNormals(RvoGeomBcd* mesh, const Surface& s) {
-    return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, s.allFacets(), s.vertexCount,
-                      [&](z32s vertex, z32s, z32s, z64s facet) {
-                          s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
-                      });
+zResult prepareCorners(RvoGeomBcd* mesh, const Surface& s, FacetCorners& corners) {
+    return corners.prepare(queueWhen(mesh->ParallelSorted, mesh), mesh, s.allFacets(), s.vertexCount);
 }
 
-zResult normaliseVertexNormals(RvoGeomBcd* mesh, const Surface& s) {
-    return runInBands(
-        mesh->JobQueue, mesh->JobQueueCount, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
-            for (z64s i = begin; i < end; ++i) {
-                const z64f length = lengthOf(toDouble(s.vertexNormals[i]));
-                s.vertexNormals[i] = length > 0 ? divided(s.vertexNormals[i], length) : zPoint3d32f{};
-            }
-            return 1;
-        });
+// To length 1, several side by side. Vectors without a length become zero.
+WIDE_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
+    constexpr z64s lanes = 16;
+    constexpr z64f least = std::numeric_limits<z64f>::min();
+    z64f x[lanes] = {}, y[lanes] = {}, z[lanes] = {};
+    for (z64s first = 0; first < count; first += lanes, vectors += lanes) {
+        const z64s used = std::min(lanes, count - first);
+        for (z64s i = 0; i < used; ++i) x[i] = vectors[i].x, y[i] = vectors[i].y, z[i] = vectors[i].z;
+        for (z64s i = 0; i < lanes; ++i) {
+            const z64f length = std::max(std::sqrt(x[i] * x[i] + y[i] * y[i] + z[i] * z[i]), least);
+            x[i] /= length;
+            y[i] /= length;
+            z[i] /= length;
+        }
+        for (z64s i = 0; i < used; ++i) vectors[i] = {z32f(x[i]), z32f(y[i]), z32f(z[i])};
+    }
+}
+
+void addNormals(const Surface& s, auto&& eachCorner) {
+    eachCorner([&](z32s vertex, z32s, z32s, z64s facet) {
+        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
+    });
 }
 
 // ---- facets
@@ -141,37 +152,46 @@ void turnOpposedFacets(const Surface& s) {
     }
 }
 
-zResult smooth(RvoGeomBcd* mesh, const Surface& s) {
-    TRY(normaliseVertexNormals(mesh, s));
+// From normals of length 1 to smoother ones.
+zResult smooth(RvoGeomBcd* mesh, const Surface& s, const FacetCorners& corners) {
     TRY(runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, s.facetCount,
                    [&](z64s begin, z64s end) -> zResult {
-                       for (z64s f = begin; f < end; ++f) {
-                           if (!isValid(s.facets[f], s.vertexCount)) continue;
-                           const zPoint3d32f mean = sum(s.normals[f], cornerNormals(s, s.facets[f]));
-                           const z64f length = lengthOf(toDouble(mean));
-                           s.normals[f] = length > 0 ? divided(mean, length) : mean;
-                       }
+                       for (z64s f = begin; f < end; ++f)
+                           if (isValid(s.facets[f], s.vertexCount))
+                               s.normals[f] = sum(s.normals[f], cornerNormals(s, s.facets[f]));
+                       normalise(s.normals + begin, end - begin);
                        return 1;
                    }));
-    return addFacetNormals(mesh, s);
+    return corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
+        addNormals(s, eachCorner);
+        normalise(s.vertexNormals + begin, end - begin);
+    });
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitVertexNormal(mesh));
-    if (!mesh->Core->FacetNormal || !mesh->FacetNormalState) TRY(RvoGeomBcd_SetFaceNormal(mesh));
+    const bool hasNormals = mesh->Core->FacetNormal && mesh->FacetNormalState;
+    if (!hasNormals) TRY(RvoGeomBcd_SetFaceNormal(mesh)); // takes invalid facets out of use
     Surface s;
     TRY(surfaceOf(mesh, s, true));
-    TRY(zArray1_Zero(mesh->Core->VertexNormal));
-    for (z64s f = 0; f < s.facetCount; ++f)
+    for (z64s f = 0; hasNormals && f < s.facetCount; ++f)
         if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
-    TRY(addFacetNormals(mesh, s));
-    if (repair && mesh->OrientationCheck) {
+    FacetCorners corners;
+    TRY(prepareCorners(mesh, s, corners));
+    const bool turns = repair && mesh->OrientationCheck;
+    TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
+        std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
+        addNormals(s, eachCorner);
+        if (!turns) normalise(s.vertexNormals + begin, end - begin);
+    }));
+    if (turns) {
         turnOpposedFacets(s);
         mesh->OrientationCheck = 0;
+        normalise(s.vertexNormals, s.vertexCount);
     }
-    for (z32s pass = 0; passes > 1 && pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s));
-    TRY(normaliseVertexNormals(mesh, s));
+    for (z32s pass = 0; passes > 1 && pass < std::min(passes, mostMeshPasses); ++pass)
+        TRY(smooth(mesh, s, corners));
     mesh->VertexNormalState = 1;
     return 1;
 }
@@ -216,8 +236,10 @@ zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes) {
     if (!hasData(*mesh->Core)) return 1;
     Surface s;
     TRY(surfaceOf(mesh, s, true));
-    for (z32s pass = 0; pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s));
-    return normaliseVertexNormals(mesh, s);
+    FacetCorners corners;
+    TRY(prepareCorners(mesh, s, corners));
+    for (z32s pass = 0; pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s, corners));
+    return 1;
 }
 
 zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {

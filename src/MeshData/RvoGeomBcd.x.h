@@ -218,22 +218,79 @@ template <class Work> zResult runInSlices(RvoJobQueue* queue, RvoGeomBcd* mesh, 
     });
 }
 
-// Calls use(vertex, next, last, facet) for all corners of valid facets, by ascending facet. Each job takes a
-// range of vertices and looks at all facets, so sums at the vertices don't depend on the number of jobs.
-template <class Use>
-zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
-                   Use&& use) {
-    return runInBands(queue, mesh->JobQueueCount, 0, vertexCount, [&](z64s begin, z64s end) -> zResult {
+// Goes through the corners of all facets to sum up something at the vertices. Each job takes a range of
+// vertices, and all facets that may use them in ascending order, so the sums don't depend on the number of
+// jobs. Meshes keep neighbours together: the lowest and highest vertex of every 256 facets tell which of them
+// a job can leave out.
+class FacetCorners {
+public:
+    zResult prepare(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount) {
+        queue_ = queue;
+        jobs_ = queue ? mesh->JobQueueCount : 1;
+        facets_ = facets;
+        vertexCount_ = vertexCount;
+        if (jobs_ < 2) return 1;
+        TRY(blocks_.allocate((facets.count + blockSize - 1) / blockSize));
+        return runInBands(queue_, jobs_, 0, blocks_.size(), [&](z64s begin, z64s end) -> zResult {
+            for (z64s i = begin; i < end; ++i) blocks_[i] = rangeOfBlock(i);
+            return 1;
+        });
+    }
+
+    // Calls work(begin, end, eachCorner) for each range of vertices. eachCorner(use) then calls
+    // use(vertex, next, last, facet) for the corners there of valid facets.
+    template <class Work> zResult run(Work&& work) const {
+        return runInBands(queue_, jobs_, 0, vertexCount_, [&](z64s begin, z64s end) -> zResult {
+            work(begin, end, [&](auto&& use) {
+                if (jobs_ < 2) return eachIn(0, facets_.count, begin, end, use);
+                for (z64s i = 0; i < blocks_.size(); ++i)
+                    if (blocks_[i].high >= begin && blocks_[i].low < end)
+                        eachIn(i * blockSize, endOfBlock(i), begin, end, use);
+            });
+            return 1;
+        });
+    }
+
+private:
+    static constexpr z64s blockSize = 256;
+    struct Range {
+        z32s low, high;
+    };
+
+    z64s endOfBlock(z64s block) const { return std::min((block + 1) * blockSize, facets_.count); }
+    Range rangeOfBlock(z64s block) const {
+        Range range = {std::numeric_limits<z32s>::max(), std::numeric_limits<z32s>::min()};
+        for (z64s i = block * blockSize; i < endOfBlock(block); ++i) {
+            const RvoBcdFacet f = facets_[i];
+            range = {std::min({range.low, f.a, f.b, f.c}), std::max({range.high, f.a, f.b, f.c})};
+        }
+        return range;
+    }
+    template <class Use>
+    void eachIn(z64s firstFacet, z64s lastFacet, z64s begin, z64s end, Use&& use) const {
         const z32u first = z32u(begin), count = z32u(end - begin);
-        for (z64s i = 0; i < facets.count; ++i) {
-            const RvoBcdFacet f = facets[i];
+        for (z64s i = firstFacet; i < lastFacet; ++i) {
+            const RvoBcdFacet f = facets_[i];
             const bool a = z32u(f.a) - first < count, b = z32u(f.b) - first < count,
                        c = z32u(f.c) - first < count;
-            if (!(a | b | c) || !isValid(f, z32s(vertexCount))) continue;
+            if (!(a | b | c) || !isValid(f, z32s(vertexCount_))) continue;
             if (a) use(f.a, f.b, f.c, i);
             if (b) use(f.b, f.c, f.a, i);
             if (c) use(f.c, f.a, f.b, i);
         }
-        return 1;
-    });
+    }
+
+    RvoJobQueue* queue_ = nullptr;
+    z64s jobs_ = 1, vertexCount_ = 0;
+    Items<RvoBcdFacet> facets_ = {};
+    Buffer<Range> blocks_;
+};
+
+// Calls use(vertex, next, last, facet) for all corners.
+template <class Use>
+zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
+                   Use&& use) {
+    FacetCorners corners;
+    TRY(corners.prepare(queue, mesh, facets, vertexCount));
+    return corners.run([&](z64s, z64s, auto&& each) { each(use); });
 }

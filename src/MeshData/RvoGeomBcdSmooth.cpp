@@ -102,7 +102,8 @@ template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s normalP
 zResult repeatFast(RvoGeomBcd* mesh, z32s passes, z32s normalPasses) {
     TRY(RvoGeomBcd_InitVertexMap(mesh));
     return repeat(mesh, passes, normalPasses, [&]() -> zResult {
-        TRY(zArray1_Zero(mesh->VertexMap));
+        const Items<RvoBcdVertexRecord> records = itemsOf<RvoBcdVertexRecord>(mesh->VertexMap.get());
+        TRY(runInBands(mesh->JobQueue, records.count, [&](z64s i) { records[i] = {}; }));
         TRY(RvoGeomBcd_NormalDeviationRms(mesh));
         return RvoGeomBcd_SmoothVertexStep(mesh);
     });
