@@ -261,7 +261,8 @@ z32f meanOf(const Map<z32s>& map) {
 constexpr z32s highPass = 1, lowPass = 2;
 
 // Takes the window to the grid.
-[[gnu::flatten]] WIDE_LOOPS zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y, Grid& grid) {
+[[gnu::flatten]] WIDE_LOOPS zResult load(const Map<z32s>& map, z32f mean, const Axis& x, const Axis& y,
+                                         Grid& grid) {
     Buffer<z32f> column, values;
     TRY(column.allocate(map.columns));
     TRY(values.allocate(grid.rowSize()));
@@ -275,8 +276,8 @@ constexpr z32s highPass = 1, lowPass = 2;
 }
 
 // Takes the grid, which has n rows, back to the part of the window that lies in the map.
-[[gnu::flatten]] WIDE_LOOPS zResult store(const Grid& grid, z64s n, z64f mean, const Axis& x, const Axis& y, const Map<z32s>& map,
-              z64s x0, z64s y0) {
+[[gnu::flatten]] WIDE_LOOPS zResult store(const Grid& grid, z64s n, z64f mean, const Axis& x, const Axis& y,
+                                          const Map<z32s>& map, z64s x0, z64s y0) {
     Buffer<z32f> column, values, memory;
     TRY(column.allocate(n));
     TRY(values.allocate(x.cells.size()));

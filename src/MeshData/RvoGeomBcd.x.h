@@ -266,8 +266,7 @@ private:
         }
         return range;
     }
-    template <class Use>
-    void eachIn(z64s firstFacet, z64s lastFacet, z64s begin, z64s end, Use&& use) const {
+    template <class Use> void eachIn(z64s firstFacet, z64s lastFacet, z64s begin, z64s end, Use&& use) const {
         const z32u first = z32u(begin), count = z32u(end - begin);
         for (z64s i = firstFacet; i < lastFacet; ++i) {
             const RvoBcdFacet f = facets_[i];

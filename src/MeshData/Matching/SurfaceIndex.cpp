@@ -1,14 +1,16 @@
+// The facets are sorted along a curve that fills space: a cube after the other, each cut in eight. So every
+// eight that follow each other lie close together, and so do every eight such groups. Their boxes are a tree,
+// and a search compares eight of them at a time.
 #include "MeshData/Matching/SurfaceIndex.x.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Platform/WideLoops.h"
+#include "Utilities/DigitSort.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
-
-constexpr z32s mostInLeaf = 4;
-constexpr z32s deepest = 64;
 
 zPoint3d64f nearestOnEdge(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b) {
     const zPoint3d64f edge = b - a;
@@ -31,83 +33,160 @@ zPoint3d64f nearestOnTriangle(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoin
     return best;
 }
 
-z64f distanceToBox(zPoint3d64f p, zPoint3d32f low, zPoint3d32f high) { // squared
-    const z64f x = std::max({low.x - p.x, p.x - high.x, 0.0}), y = std::max({low.y - p.y, p.y - high.y, 0.0}),
-               z = std::max({low.z - p.z, p.z - high.z, 0.0});
-    return x * x + y * y + z * z;
+// ---- the order of the facets
+
+constexpr z32s cellBits = 10; // for each axis
+constexpr z32u noPlace = z32u(1) << (3 * cellBits);
+
+z32u spread(z32u cell) { // its bits to every third place
+    cell = (cell | cell << 16) & 0x030000FF;
+    cell = (cell | cell << 8) & 0x0300F00F;
+    cell = (cell | cell << 4) & 0x030C30C3;
+    return (cell | cell << 2) & 0x09249249;
+}
+
+zPoint3d64f areaOf(zPoint3d32f a, zPoint3d32f b, zPoint3d32f c) {
+    return cross(toDouble(b) - toDouble(a), toDouble(c) - toDouble(a));
 }
 
 }
 
-void SurfaceIndex::measure(Node& node, z32s first, z32s count) const {
-    node = {triangles_[first].a, triangles_[first].a, first, count};
-    for (z32s i = first; i < first + count; ++i)
-        for (const zPoint3d32f& p : {triangles_[i].a, triangles_[i].b, triangles_[i].c}) {
-            node.low = {std::min(node.low.x, p.x), std::min(node.low.y, p.y), std::min(node.low.z, p.z)};
-            node.high = {std::max(node.high.x, p.x), std::max(node.high.y, p.y), std::max(node.high.z, p.z)};
-        }
-}
-
-zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
+// Facets without an area are left out.
+zResult SurfaceIndex::sortTriangles(RvoGeomBcd* mesh) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    triangles_.clear();
-    nodes_.clear();
-    TRY(triangles_.reserve(facets.count));
-    for (z64s i = 0; i < facets.count; ++i) {
-        if (!isValid(facets[i], z32s(vertices.count))) continue;
-        const zPoint3d32f a = vertices[facets[i].a], b = vertices[facets[i].b], c = vertices[facets[i].c];
-        const zPoint3d64f area = cross(toDouble(b) - toDouble(a), toDouble(c) - toDouble(a));
-        if (const z64f length = lengthOf(area); length > 0)
-            TRY(triangles_.append({a, b, c, toFloat(1 / length * area), z32s(i)}));
-    }
-    if (triangles_.empty()) return 1;
+    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
+    const zPoint3d64f low = {r.minimumX, r.minimumY, r.minimumZ};
+    const zPoint3d64f size = zPoint3d64f{r.maximumX, r.maximumY, r.maximumZ} - low;
+    extent_ = lengthOf(size);
+    const z64f cells = ((1 << cellBits) - 1) / std::max({size.x, size.y, size.z, 1e-30});
 
-    // Level by level: each box is cut in two halves of as many triangles, across its longest side.
-    TRY(nodes_.reserve(triangles_.size()));
-    TRY(nodes_.resize(1));
-    measure(nodes_[0], 0, z32s(triangles_.size()));
-    for (z64s level = 0, end = 1; level < end; level = std::exchange(end, nodes_.size())) {
-        for (z64s i = level; i < end; ++i) {
-            if (nodes_[i].count <= mostInLeaf) continue;
-            const z32s below = z32s(nodes_.size()), half = nodes_[i].count / 2;
-            TRY(nodes_.resize(below + 2));
-            nodes_[below].first = nodes_[i].first;
-            nodes_[below].count = half;
-            nodes_[below + 1].first = nodes_[i].first + half;
-            nodes_[below + 1].count = nodes_[i].count - half;
-        }
-        z64s next = end; // the halves lie in the order of their boxes
-        Buffer<z64s> halves;
-        TRY(halves.allocate(end - level));
-        for (z64s i = level; i < end; ++i)
-            if (nodes_[i].count > mostInLeaf) halves[i - level] = std::exchange(next, next + 2);
-        TRY(runInBands(mesh->JobQueue, end - level, [&](z64s i) {
-            if (halves[i] > 0) divide(nodes_[level + i], z32s(halves[i]));
+    struct Entry {
+        z32u place; // along the curve
+        z32s facet;
+    };
+    Buffer<Entry> entries, scratch;
+    TRY(entries.allocate(facets.count));
+    TRY(scratch.allocate(facets.count));
+    TRY(runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
+        entries[i] = {noPlace, z32s(i)};
+        const RvoBcdFacet f = facets[i];
+        if (!isValid(f, z32s(vertices.count))) return;
+        const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
+        if (!(lengthOf(areaOf(a, b, c)) > 0)) return;
+        const auto cellOf = [&](z64f sum, z64f least) {
+            return spread(z32u(std::clamp((sum / 3 - least) * cells, 0.0, (1 << cellBits) - 1.0)));
+        };
+        entries[i].place = cellOf(z64f(a.x) + b.x + c.x, low.x) | cellOf(z64f(a.y) + b.y + c.y, low.y) << 1 |
+                           cellOf(z64f(a.z) + b.z + c.z, low.z) << 2;
+    }));
+    TRY(sortByDigits(mesh->JobQueue, entries, scratch, noPlace,
+                     [](const Entry& entry) { return entry.place; }));
+    z64s count = entries.size();
+    while (count > 0 && entries[count - 1].place == noPlace) --count;
+
+    TRY(triangles_.allocate(count));
+    return runInBands(mesh->JobQueue, count, [&](z64s i) {
+        const RvoBcdFacet f = facets[entries[i].facet];
+        const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
+        const zPoint3d64f area = areaOf(a, b, c);
+        triangles_[i] = {a, b, c, toFloat(1 / lengthOf(area) * area), entries[i].facet};
+    });
+}
+
+zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
+    z64s count = triangles_.size(), total = 0;
+    levelCount_ = 0;
+    do {
+        count = (count + lanes - 1) / lanes;
+        levels_[levelCount_++] = total;
+        total += count;
+    } while (count > 1);
+    TRY(boxes_.allocate(total));
+
+    constexpr z32f far = std::numeric_limits<z32f>::infinity();
+    constexpr z32f zPoint3d32f::*axes[] = {&zPoint3d32f::x, &zPoint3d32f::y, &zPoint3d32f::z};
+    for (z32s level = 0; level < levelCount_; ++level) {
+        const z64s first = levels_[level], end = level + 1 < levelCount_ ? levels_[level + 1] : total;
+        TRY(runInBands(queue, end - first, [&](z64s i) {
+            for (z32s lane = 0; lane < lanes; ++lane) {
+                const z64s below = i * lanes + lane;
+                for (z32s axis = 0; axis < 3; ++axis) {
+                    z32f low = far, high = -far;
+                    if (level > 0 && levels_[level - 1] + below < first) {
+                        const Boxes& boxes = boxes_[levels_[level - 1] + below];
+                        for (z32s k = 0; k < lanes; ++k) {
+                            low = std::min(low, boxes.low[axis][k]);
+                            high = std::max(high, boxes.high[axis][k]);
+                        }
+                    } else if (level == 0 && below < triangles_.size()) {
+                        const Triangle& t = triangles_[below];
+                        std::tie(low, high) =
+                            std::minmax({t.a.*axes[axis], t.b.*axes[axis], t.c.*axes[axis]});
+                    }
+                    boxes_[first + i].low[axis][lane] = low;
+                    boxes_[first + i].high[axis][lane] = high;
+                }
+            }
         }));
     }
     return 1;
 }
 
-void SurfaceIndex::divide(Node& node, z32s halves) {
-    const zPoint3d32f size = {node.high.x - node.low.x, node.high.y - node.low.y, node.high.z - node.low.z};
-    const auto axis = size.x >= size.y && size.x >= size.z ? &zPoint3d32f::x
-                      : size.y >= size.z                   ? &zPoint3d32f::y
-                                                           : &zPoint3d32f::z;
-    Triangle* const first = triangles_.data() + node.first;
-    std::nth_element(
-        first, first + node.count / 2, first + node.count, [=](const Triangle& p, const Triangle& q) {
-            const z32f a = p.a.*axis + p.b.*axis + p.c.*axis, b = q.a.*axis + q.b.*axis + q.c.*axis;
-            return a != b ? a < b : p.facet < q.facet;
-        });
-    for (const z32s half : {halves, halves + 1})
-        measure(nodes_[half], nodes_[half].first, nodes_[half].count);
-    node.first = halves;
-    node.count = 0;
+zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
+    triangles_.clear();
+    boxes_.clear();
+    if (facetsOf(mesh).count == 0) return 1;
+    TRY(sortTriangles(mesh));
+    return triangles_.empty() ? 1 : makeBoxes(mesh->JobQueue);
 }
 
-bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place,
-                        NearestPoint* nearest) const {
+// Calls look(triangle) for all whose boxes are within the limit, the nearest first; look may lower it.
+template <class Look>
+void SurfaceIndex::eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look) const {
+    const z32f at[] = {z32f(p.x), z32f(p.y), z32f(p.z)};
+    // Boxes are compared in floats: none may be missed for that.
+    const z64f slack = 1e-6 * (extent_ + lengthOf(p));
+    const auto reachOf = [slack](z64f squared) {
+        const z64f limit = std::sqrt(squared) + slack;
+        return z32f(std::min(1.000001 * limit * limit, 1e38));
+    };
+    struct Waiting {
+        z32f distance; // squared
+        z32s level;    // of the boxes; -1 is a triangle
+        z32s index;
+    } waiting[lanes * mostLevels];
+    z32s count = 0;
+    z32f reach = reachOf(squaredLimit);
+    waiting[count++] = {0, levelCount_ - 1, 0};
+    while (count > 0) {
+        const Waiting next = waiting[--count];
+        if (next.distance > reach) continue;
+        if (next.level < 0) {
+            look(next.index);
+            reach = reachOf(squaredLimit);
+            continue;
+        }
+        const Boxes& boxes = boxes_[levels_[next.level] + next.index];
+        Lanes distances = {};
+        for (z32s axis = 0; axis < 3; ++axis) {
+            const Lanes below = boxes.low[axis] - at[axis], above = at[axis] - boxes.high[axis];
+            const Lanes outside = below > above ? below : above;
+            distances += outside > 0 ? outside * outside : Lanes{};
+        }
+        const z32s first = count; // the nearest one comes last, and is looked at first
+        for (z32s lane = 0; lane < lanes; ++lane) {
+            if (!(distances[lane] <= reach)) continue;
+            z32s place = count++;
+            for (; place > first && waiting[place - 1].distance < distances[lane]; --place)
+                waiting[place] = waiting[place - 1];
+            waiting[place] = {distances[lane], next.level - 1, next.index * lanes + lane};
+        }
+    }
+}
+
+[[gnu::flatten]] WIDE_LOOPS bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place,
+                                                    NearestPoint* nearest) const {
     if (empty()) return false;
     constexpr z64f leastCosine = 0.5;
     const bool anyNormal = dot(normal, normal) == 0;
@@ -125,51 +204,20 @@ bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s plac
         *nearest = {on, own, distance, t.facet, i};
     };
     if (place >= 0 && place < triangles_.size()) look(place);
-
-    struct Waiting {
-        z32s node;
-        z64f distance;
-    } waiting[deepest];
-    z32s count = 0;
-    waiting[count++] = {0, distanceToBox(p, nodes_[0].low, nodes_[0].high)};
-    while (count > 0) {
-        const Waiting next = waiting[--count];
-        if (next.distance > least) continue;
-        const Node& node = nodes_[next.node];
-        if (node.count > 0) {
-            for (z32s i = node.first; i < node.first + node.count; ++i) look(i);
-            continue;
-        }
-        Waiting a = {node.first, distanceToBox(p, nodes_[node.first].low, nodes_[node.first].high)},
-                b = {node.first + 1,
-                     distanceToBox(p, nodes_[node.first + 1].low, nodes_[node.first + 1].high)};
-        if (a.distance < b.distance) std::swap(a, b); // the nearer one comes first
-        if (a.distance <= least) waiting[count++] = a;
-        if (b.distance <= least) waiting[count++] = b;
-    }
+    eachNear(p, least, look);
     return isFound;
 }
 
 // Visits the normals of the facets that meet in a point of the surface.
 template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) const {
-    const Node& all = nodes_[0];
-    const z64f extent = lengthOf(toDouble(all.high) - toDouble(all.low)) + lengthOf(p);
+    const z64f extent = extent_ + lengthOf(p);
     const z64f least = 1e-12 * extent * extent; // floats are that exact
-    z32s waiting[deepest] = {0}, count = 1;
-    while (count > 0) {
-        const Node& node = nodes_[waiting[--count]];
-        if (distanceToBox(p, node.low, node.high) > least) continue;
-        if (node.count == 0) {
-            waiting[count++] = node.first;
-            waiting[count++] = node.first + 1;
-        }
-        for (z32s i = node.first; i < node.first + node.count; ++i) {
-            const Triangle& t = triangles_[i];
-            const zPoint3d64f normal = toDouble(t.normal);
-            const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), normal);
-            if (dot(on - p, on - p) <= least) visit(normal);
-        }
-    }
+    eachNear(p, least, [&](z32s i) {
+        const Triangle& t = triangles_[i];
+        const zPoint3d64f normal = toDouble(t.normal);
+        const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), normal);
+        if (dot(on - p, on - p) <= least) visit(normal);
+    });
 }
 
 // Across from an edge or a corner, the way to the point is a sum of the normals around, all with a positive

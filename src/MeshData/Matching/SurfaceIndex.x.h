@@ -1,10 +1,11 @@
-// Finds the nearest point on the facets of a mesh: a tree of boxes around them.
+// Finds the nearest point on the facets of a mesh.
 #pragma once
 
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 
 struct RvoGeomBcd;
+struct RvoJobQueue;
 
 struct NearestPoint {
     zPoint3d64f point;
@@ -28,20 +29,24 @@ public:
     z32s sideOf(zPoint3d64f p, const NearestPoint& nearest) const;
 
 private:
+    static constexpr z32s lanes = 8, mostLevels = 12;
     struct Triangle {
         zPoint3d32f a, b, c, normal;
         z32s facet;
     };
-    struct Node {
-        zPoint3d32f low, high;
-        z32s first; // triangle, or the first of two nodes
-        z32s count; // 0 for a node with others below it
+    using Lanes [[gnu::vector_size(lanes * sizeof(z32f)), gnu::aligned(sizeof(z32f))]] = z32f;
+    struct Boxes { // around eight triangles, or around eight such groups; missing ones are endlessly far away
+        Lanes low[3], high[3];
     };
 
+    zResult sortTriangles(RvoGeomBcd* mesh);
+    zResult makeBoxes(RvoJobQueue* queue);
+    template <class Look> void eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look) const;
     template <class Visit> void eachAt(zPoint3d64f p, Visit&& visit) const;
-    void measure(Node& node, z32s first, z32s count) const;
-    void divide(Node& node, z32s halves); // two nodes whose triangles are counted already
 
-    Buffer<Triangle> triangles_;
-    Buffer<Node> nodes_;
+    Buffer<Triangle> triangles_; // those that lie close together follow each other
+    Buffer<Boxes> boxes_;        // from those around triangles to the one around all
+    z64s levels_[mostLevels] = {};
+    z32s levelCount_ = 0;
+    z64f extent_ = 0; // the mesh's diagonal
 };
