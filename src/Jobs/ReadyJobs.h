@@ -216,6 +216,7 @@ SXL_API RvoItemsBuilder RvoElement_AddPryamidGridPlanesCalibration;
 // Sensors on robots
 SXL_API RvoReadyJob RvoElement_SetRobotEyeHandCalibGlobalParams;
 SXL_API RvoSensorStep RvoElement_SetRobotEyeHandCalibSensorConfig;
+
 // Sensors around a turning table
 SXL_API RvoReadyJob RvoElement_SetSquareBarQaRadialGlobalParams,
     RvoElement_SetSquareBarQaRadialCalibElementParams;

@@ -18,6 +18,12 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     z64f radius = 0; // of a ball, which has no normal
 
     void setCorners(std::span<const zPoint3d64f> corners); // in order around the face
+    void addEdges(zPoint3d64f direction, z64f half) {      // on both sides of the middle
+        for (const z64f sign : {-1, 1}) {
+            outwards[edges] = sign * direction;
+            reach[edges++] = half;
+        }
+    }
     z64f heightOf(zPoint3d64f place) const { return dot(normal, place - middle); }
     z64f distanceBeside(zPoint3d64f place) const; // 0 within its borders
 };

@@ -7,8 +7,9 @@
 
 namespace {
 
-struct Outline {
-    z64f halfWidth, halfLength;
+struct Outline { // a rectangle, or a circle
+    z64f halfWidth = 0, halfLength = 0, radius = 0;
+
     z64f meanRadius() const {
         constexpr z32s steps = 720;
         z64f sum = 0;
@@ -16,10 +17,11 @@ struct Outline {
             const z64f angle = (i + 0.5) * 360 / steps * radiansPerDegree;
             sum += std::min(halfWidth / std::abs(std::cos(angle)), halfLength / std::abs(std::sin(angle)));
         }
-        return sum / steps;
+        return radius + sum / steps;
     }
-    z64f distance(zPoint64f p) const {
-        return std::abs(std::max(std::abs(p.x) - halfWidth, std::abs(p.y) - halfLength));
+    z64f distance(z64f x, z64f y) const {
+        return std::abs(radius > 0 ? std::hypot(x, y) - radius
+                                   : std::max(std::abs(x) - halfWidth, std::abs(y) - halfLength));
     }
 };
 
@@ -65,20 +67,16 @@ z64f missOf(const Buffer<RowPoint>& points, const Outline& bar, const Start& sta
     z64f sum = 0;
     for (const auto& [distance, cosine, sine] : points) {
         const z64f r = start.sensorX + distance, x = r * cosine - start.barX, y = -r * sine - start.barY;
-        sum += std::min(bar.distance({c * x + s * y, c * y - s * x}), most);
+        sum += std::min(bar.distance(c * x + s * y, c * y - s * x), most);
     }
     return sum / z64f(points.size());
 }
 
-}
-
-zResult findSquareBar(const SensorScan& scan, z64f width, z64f length, TurningBody& body) {
-    if (!(width > 0) || !(length > 0)) return 0;
+zResult findOutline(const SensorScan& scan, const Outline& bar, TurningBody& body) {
+    body.missing = calibrationError::badStart;
     z64f slope = 0;
     TRY(findSlope(scan, slope));
-    const z64f b = std::atan(slope) + std::numbers::pi / 2;
-    const Outline bar = {width / 2, length / 2};
-    const z64f meanRadius = bar.meanRadius();
+    const z64f b = std::atan(slope) + std::numbers::pi / 2, meanRadius = bar.meanRadius();
     Buffer<RowPoint> points;
     Start best;
     constexpr z64s columns = 9;
@@ -93,25 +91,34 @@ zResult findSquareBar(const SensorScan& scan, z64f width, z64f length, TurningBo
         }
     }
     if (best.miss == 1e300) return 0;
-
     RvoCoordinate sensor = RvoGeomCommon_SetAffineCoordinate(body.sensor);
     sensor.X = best.sensorX, sensor.B = b * degreesPerRadian;
     body.sensor = RvoGeomCommon_SetAffineMatrix(sensor);
     body.partCount = 1;
     body.parts[0] = {.place = aboutZ(best.turn), .held = TurningPart::alongZ};
     body.parts[0].place.tx = best.barX, body.parts[0].place.ty = best.barY;
+    return 1;
+}
+
+}
+
+zResult findSquareBar(const SensorScan& scan, z64f width, z64f length, TurningBody& body) {
+    TRY(findOutline(scan, {.halfWidth = width / 2, .halfLength = length / 2}, body));
     const z64f rim = 0.05 * std::min(width, length); // its edges aren't sharp
     for (z32s side = 0; side < 4; ++side) {
         const bool isAlongX = side % 2 == 0;
-        const z64f sign = side < 2 ? 1 : -1, half = isAlongX ? bar.halfWidth : bar.halfLength;
+        const z64f sign = side < 2 ? 1 : -1;
         BodyFace face = {.normal = {isAlongX ? sign : 0, isAlongX ? 0 : sign, 0}};
-        face.middle = half * face.normal;
-        face.edges = 2;
-        for (z32s edge : {0, 1}) {
-            face.outwards[edge] = (edge ? 1. : -1.) * zPoint3d64f{face.normal.y, face.normal.x, 0};
-            face.reach[edge] = (isAlongX ? bar.halfLength : bar.halfWidth) - rim;
-        }
+        face.middle = (isAlongX ? width : length) / 2 * face.normal;
+        face.addEdges({face.normal.y, face.normal.x, 0}, (isAlongX ? length : width) / 2 - rim);
         body.add({.face = face});
     }
+    return 1;
+}
+
+zResult findCylinder(const SensorScan& scan, z64f radius, TurningBody& body) {
+    TRY(findOutline(scan, {.radius = radius}, body));
+    body.parts[0].held |= TurningPart::aboutZ;
+    body.add({.face = {.normal = {0, 0, 1}, .radius = radius}});
     return 1;
 }

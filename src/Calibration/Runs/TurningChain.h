@@ -1,0 +1,35 @@
+// Brings sensors around a turning table into one frame. Each knows its place beside the table, but neither
+// its angle about the axis nor its height along it: these follow from what several sensors have seen.
+#pragma once
+
+#include "Calibration/Runs/TurningBody.h"
+
+struct AlignedSensor {
+    SensorScan scan;
+    TurningBody body;
+    z64f deviation = 0;
+    bool isLinked = false; // its frame is the common one
+
+    void link(const RvoTransform3D& motion) {
+        body.move(motion);
+        isLinked = true;
+    }
+};
+
+// The sensor that stands most like the others.
+z64s middleSensor(std::span<const AlignedSensor> sensors);
+
+// By the middles of the two balls.
+zPoint3d64f ballAt(const TurningBody& body, z32s ball);
+void linkByBalls(std::span<AlignedSensor> sensors, z64s reference);
+
+// By bright marks on a bar or cylinder, to the first sensor. `symmetry` is the angle by which a bar looks the
+// same again, 0 for a cylinder.
+zResult linkByMarks(RVOElementSurfaceData* surface, std::span<AlignedSensor> sensors, z64f symmetry);
+
+// In which direction about the axis a sensor looks back, in radians; 0 for one that looks along it.
+z64f directionOf(const RvoTransform3D& sensor);
+
+// Those that have seen nothing together with the reference keep the angles between them that are configured,
+// as exactly as a bar tells them.
+void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference, z64f symmetry);
