@@ -222,3 +222,8 @@ SXL_API RvoReadyJob RvoElement_SetSquareBarQaRadialGlobalParams,
     RvoElement_SetSquareBarQaRadialCalibElementParams;
 SXL_API RvoSensorStep RvoElement_SetSquareBarQaRadialCalibSensorConfig;
 SXL_API RvoItemsBuilder RvoElement_AddCylinderQaRxyCalibration;
+
+// Sensors around a stage, aligned with a plate of balls
+SXL_API RvoReadyJob RvoElement_SetCgAssemblyCalibGlobalParams;
+SXL_API RvoSensorStep RvoElement_SetCgAssemblyCalibSensorConfig, RvoElement_SetCgAssemblyCalibPyramidConfig,
+    RvoElement_SetCgAssemblyCalibSpherePlateConfig;

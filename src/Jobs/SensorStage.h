@@ -22,6 +22,16 @@ inline constexpr Row stageSensorModel[] = {
     call<RvoSensorConfig_SetSensorType>(2737, each),
 };
 
+inline constexpr Row slantingSensor[] = {
+    // one that looks from the side of the stage
+    shared(stageSensor),
+    call<RvoSensorConfig_SetSensorCoordA>(-15, each),
+    call<RvoSensorConfig_SetSensorTransMode>(RvoCoordinateMode_AffineYZX, each),
+    call<RvoSensorConfig_SetSensorType>(2725, each),
+    call<RvoSensorConfig_SetSensorXReversed>(off, each),
+    call<RvoSensorConfig_SetSensorYReversed>(off, each),
+};
+
 inline constexpr Row stageSensors[] = {
     repeat(forEachSensor, stageSensor),
     call<setSensorPoses<stageSensorPoses>>(),

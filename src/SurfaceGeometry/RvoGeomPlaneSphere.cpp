@@ -169,7 +169,9 @@ zResult searchSpheres(const RvoGeomPlaneSphere* tool, PlaneSphereRun& run, Buffe
     const SphereSearch wanted{.minRadius = run.minRadius,
                               .maxRadius = run.maxRadius,
                               .most = tool->maxSpheres,
-                              .fewestPixels = tool->minRadius > 0 ? toInt64(leastArea) : fewestPixels};
+                              .fewestPixels = tool->minRadius > 0 ? toInt64(leastArea) : fewestPixels,
+                              // Who knows the radius looks for balls; else countersinks would count, too.
+                              .isSlanting = tool->minRadius > 0};
     return findSpheres(run.queue, run.heightMap, outsidePlanes, run.scale, wanted, spheres,
                        mapOf<z16s>(sphereMap));
 }

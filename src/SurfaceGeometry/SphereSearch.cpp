@@ -313,7 +313,7 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
         ball.radius = std::copysign(fitted.radius, ball.radius);
         if (!(fitted.radius < 2 * wanted_.maxRadius)) return 1;
         band = std::max(deviations * sums.deviation(), scale.z);
-        if (band > widest * fitted.radius + 2 * scale.x) return 1;
+        if (!wanted_.isSlanting && band > widest * fitted.radius + 2 * scale.x) return 1;
     }
     const z64f size = std::abs(ball.radius);
     *sphere = {.centre = ball.centre,
@@ -324,10 +324,12 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
                .coverage = sums.area / (4 * std::numbers::pi * size * size)};
     band_ = band;
     constexpr z64f roughest = 3, unround = 0.002, shaken = 0.3; // times the noise; of the radius; of a pixel
+    constexpr z64f squeezed = 0.027, coarse = 2.2;              // of the radius; of a pixel
     const z64f noise = std::max(sums.noise(), scale.z / 2);
+    z64f limit = std::max(roughest * noise + unround * size, shaken * scale.x);
+    if (wanted_.isSlanting) limit = std::max({limit, squeezed * size, coarse * scale.x});
     *found = size > wanted_.minRadius && size < wanted_.maxRadius &&
-             sphere->coverage >= wanted_.leastCoverage &&
-             sphere->deviation < std::max(roughest * noise + unround * size, shaken * scale.x);
+             sphere->coverage >= wanted_.leastCoverage && sphere->deviation < limit;
     return 1;
 }
 

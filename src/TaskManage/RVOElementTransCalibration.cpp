@@ -4,6 +4,7 @@
 #include "Calibration/Runs/RvoAlignSplineShaft.h"
 #include "Calibration/Runs/RvoCameraCheckerAlign.h"
 #include "Calibration/Runs/RvoCameraCheckerCal.h"
+#include "Calibration/Runs/RvoCgAssemblyCalib.h"
 #include "Calibration/Runs/RvoCheckerBoardTopQaRCal.h"
 #include "Calibration/Runs/RvoCubeCal4S.h"
 #include "Calibration/Runs/RvoCuboidGaugeCal6S.h"
@@ -192,20 +193,55 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
     return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed());
 }
 
-// ---- rings of area sensors
+// ---- tools that note the calibration themselves
+
+static zResult storePerformed(RvoElement* element) {
+    return RvoGlobalParams_CalibrationPerformed(element->GlobalParams) ? storeRequestedConfig(element, 1) : 1;
+}
 
 zResult RvoElement_RunQbRingCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
-    RvoGlobalParams* const params = element->GlobalParams;
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
-    TRY(RvoGlobalParams_SetCalibrationPerformed(params, 0));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
     TRY(withTool(RvoQbRingCalib_Construct, [&](RvoQbRingCalib* tool) -> zResult {
         TRY(RvoQbRingCalib_SetSurface(tool, item->links.Surface));
         TRY(setReport(element, tool, RvoQbRingCalib_SetReportFileName));
         return RvoQbRingCalib_Run(tool, item);
     }));
-    return RvoGlobalParams_CalibrationPerformed(params) ? storeRequestedConfig(element, 1) : 1;
+    return storePerformed(element);
+}
+
+static zResult alignAssembly(RvoElement* element, RvoElementItem* item,
+                             zResult (*run)(RvoCgAssemblyCalib* tool, RvoElementItem* item, z32s keepResults),
+                             zBool keepResults) {
+    TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
+    return withTool(RvoCgAssemblyCalib_Construct, [=](RvoCgAssemblyCalib* tool) -> zResult {
+        TRY(RvoCgAssemblyCalib_SetElement(tool, element));
+        TRY(RvoCgAssemblyCalib_SetSurface(tool, item->links.Surface));
+        TRY(RvoCgAssemblyCalib_SetPyramidPlate(tool, element->SidePyramid));
+        TRY(RvoCgAssemblyCalib_SetInclinedPyramid(tool, element->InclinedPyramid));
+        TRY(RvoCgAssemblyCalib_SetSphereArrayPlate(tool, element->SphereArrayPlate));
+        TRY(setReport(element, tool, RvoCgAssemblyCalib_SetReportFileName));
+        return run(tool, item, keepResults);
+    });
+}
+
+// One frame, or with the item's decision the alignment with all that were measured before.
+zResult RvoElement_RunCgAssemblyPlanesCalibration(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    if (RvoGlobalParams_FrameIndex(element->GlobalParams) < 0) return 1;
+    const zBool isOneOfSeveral = RvoGlobalParams_SensorCount(element->GlobalParams) > 1;
+    TRY(alignAssembly(element, item, RvoCgAssemblyCalib_Run, isOneOfSeveral));
+    return transformItem::isFinalStep.in(item->block) ? storePerformed(element) : 1;
+}
+zResult RvoElement_RunCgAssemblyPlanesCalibrationM(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    TRY(alignAssembly(element, item, RvoCgAssemblyCalib_Run_MS, 1));
+    return storePerformed(element);
 }
 
 // ---- tools that collect scans or images from one run to the next

@@ -2,23 +2,25 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
-namespace {
-
-zResult readScan(RVOElementSurfaceData* surface, RvoElementItem* item, Buffer<SensorScan>& scans) {
-    SensorScan scan = {
-        .sensor = RvoElementItem_SensorIndex(item), .frame = RvoElementItem_FrameIndex(item), .item = item};
-    TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
-    TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
+zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan) {
+    scan.heights = {};
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
     if (!RVOElementSurfaceData_WorkingDataExists(surface)) return 1;
-    scan.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
     scan.labels = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
-    scan.scale = RVOElementSurfaceData_Scale(surface, scan.sensor);
-    scan.offset = RVOElementSurfaceData_Offset(surface, scan.sensor);
-    const bool fits = scan.heights && scan.labels && scan.heights.rows == scan.labels.rows &&
-                      scan.heights.columns == scan.labels.columns;
-    return fits ? scans.append(scan) : 1;
+    scan.scale = RVOElementSurfaceData_Scale(surface, sensor);
+    scan.offset = RVOElementSurfaceData_Offset(surface, sensor);
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    if (heights && scan.labels && heights.rows == scan.labels.rows && heights.columns == scan.labels.columns)
+        scan.heights = heights;
+    return 1;
 }
 
+static zResult readScan(RVOElementSurfaceData* surface, RvoElementItem* item, Buffer<SensorScan>& scans) {
+    SensorScan scan = {
+        .sensor = RvoElementItem_SensorIndex(item), .frame = RvoElementItem_FrameIndex(item), .item = item};
+    TRY(openScan(surface, scan.sensor, scan.frame, scan));
+    return scan.heights ? scans.append(scan) : 1;
 }
 
 zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,

@@ -24,6 +24,9 @@ struct SensorScan {
     }
 };
 
+// The maps that a sensor has in the surface data; `heights` stays empty when there are none.
+zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan);
+
 // The scans that are there, with or without records, of all items of a type below the group: a group of
 // groups is searched, too. Each item says which sensor and frame it belongs to.
 zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,

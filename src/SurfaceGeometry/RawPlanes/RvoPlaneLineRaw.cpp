@@ -7,7 +7,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/PaneItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "InputManage/RvoDebugSurfaceIO.h"
+#include "InputManage/ScanSlots.h"
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/RawPlanes/NominalLines.h"
 #include "Utilities/RvoJobQueue.h"
@@ -87,17 +87,9 @@ struct PaneRun {
 // Below that, the pane is held away from the housing, and the sides of the housing are compared instead.
 bool comparesNominalLines(const PaneRun& run) { return run.height < -0.5; }
 
-z32s chooseFrame(const PaneRun& run, bool takesJobsFrame) {
-    const z32s ofJob = RvoGlobalParams_FrameIndex(run.params);
-    if (takesJobsFrame) return std::max(ofJob, 0);
-    for (const z32s frame : {run.tool.frame, RvoSensorConfig_DisplayFrameIndex(run.config), ofJob,
-                             RvoGlobalParams_DebugApplyIndex(run.params)})
-        if (frame >= 0 && frame < RvoGlobalParams_FrameCount(run.params)) return frame;
-    return 0;
-}
-
 void PaneRun::prepare(bool takesJobsFrame) {
-    const z32s index = tool.frame = chooseFrame(*this, takesJobsFrame);
+    const z32s index = tool.frame = takesJobsFrame ? std::max(RvoGlobalParams_FrameIndex(params), 0)
+                                                   : findFrame(tool.surface, tool.frame);
     const auto middleOf = [&](z32s axis) {
         return (RvoSensorConfig_FrameProfileStartPosition(config, index, axis) +
                 RvoSensorConfig_FrameProfileEndPosition(config, index, axis)) /
@@ -190,64 +182,18 @@ zResult View::read(const PaneRun& run) {
     return 1;
 }
 
-// A job for single runs gets the points of the sensor that the host shows, and of those that share its axis,
-// one after the other. When all sensors have delivered, each has its own place.
-z32s chooseSensors(const PaneRun& run, bool takesAll, View (&views)[mostViews]) {
-    const z32s known = RvoGlobalParams_SensorCount(run.params);
-    const z32s given = RvoGlobalParams_ActualSensorCount(run.params);
-    const z32s shown = RvoSensorConfig_DisplaySensorIndex(run.config);
-    const bool isOneShown = shown >= 0 && shown < known;
-    const auto axisOf = [&](z32s sensor) { return RvoSensorConfig_SensorAxisUsed(run.config, sensor); };
-    z32s count = 0;
-    const auto add = [&](z32s slot, z32s sensor) {
-        if (count == mostViews) return;
-        views[count].slot = slot;
-        views[count++].sensor = sensor;
-    };
-    if (takesAll || given >= known) {
-        for (z32s s = 0; s < RVOElementSurfaceData_SensorCount(run.tool.surface); ++s)
-            if (takesAll || !isOneShown || s == shown || (axisOf(s) > 0 && axisOf(s) == axisOf(shown)))
-                add(s, s);
-        return count;
-    }
-    const z32s first = isOneShown ? shown : 0;
-    add(0, first);
-    for (z32s s = 0; s < known && count < given; ++s)
-        if (s != first && axisOf(s) > 0 && axisOf(s) == axisOf(first)) add(count, s);
-    return count;
-}
-
-// The points as they came, when the host asks for them.
-zResult exportPoints(const PaneRun& run, const View& view, z32s number) {
-    constexpr z32s anyFormat = 0x100000;
-    const z32s debugMode = RvoGlobalParams_UseDebugMode(run.params);
-    if (debugMode != 1 && debugMode != 15) return 1;
-    const SensorPoints& input = view.input;
-    Owned<zArray2> cloud;
-    TRY(makeMap<zPoint3d16s>(cloud, input.rows, input.columns));
-    const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(cloud);
-    for (z64s row = 0; row < input.rows; ++row)
-        std::copy_n(input.points + (input.firstRow + row) * input.stride + input.firstColumn, input.columns,
-                    points.row(row));
-    zText256 name = "", path = "";
-    TRY(zPath_StripExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(run.params)));
-    TRY(zStrPrintf(path, sizeof path, "%s%s_%d_%d.pcfs", RvoGlobalParams_OutputPath(run.params), name,
-                   view.sensor, number));
-    return RvoDebugSurfaceIO_ExportPointCloudToPcfs(
-        cloud, nullptr, anyFormat, 0, 0, 1,
-        RVOElementSurfaceData_RawSensorPCScale(run.tool.surface, view.slot),
-        RVOElementSurfaceData_RawSensorPCOffset(run.tool.surface, view.slot), {}, path);
-}
-
 zResult measureViews(PaneRun& run, bool takesAll) {
     const RvoElementItemParams& block = run.item->block;
     const z64f depth = planeLineItem::supportDepth.in(block),
                smoothing = planeLineItem::smoothWidth.in(block), reach = 1.2,
                cutoff = planeLineItem::cutoffDepth.in(block);
+    Buffer<ScanSlot> slots;
+    TRY(findScanSlots(run.tool.surface, takesAll, slots));
     View views[mostViews];
-    const z32s count = chooseSensors(run, takesAll, views);
+    const z32s count = z32s(std::min<z64s>(slots.size(), mostViews));
     z32s seen = 0;
     for (z32s i = 0; i < count; ++i) {
+        views[i].slot = slots[i].slot, views[i].sensor = slots[i].sensor;
         TRY(views[i].read(run));
         if (!views[i].hasPoints) continue;
         if (views[i].side < 0)
@@ -255,7 +201,7 @@ zResult measureViews(PaneRun& run, bool takesAll) {
                             "The pose of sensor %d doesn't say at which side of the housing it looks.",
                             views[i].sensor + 1);
         ++seen;
-        TRY(exportPoints(run, views[i],
+        TRY(exportPoints(run.tool.surface, slots[i], views[i].input,
                          takesAll ? run.tool.frame : RvoGlobalParams_DebugApplyIndex(run.params)));
     }
     if (seen == 0) return 1;
