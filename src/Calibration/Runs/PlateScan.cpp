@@ -101,6 +101,7 @@ zResult PlateScan::run(PlateStep& step) {
         TRY(fit(step));
     else if (byBalls == 0)
         return 0;
+    if (!keepsBalls()) return 0;
     FaceCheck check(faces_, limit);
     return check.fits(fit_.groups[0], step.toPlate(), [&](const BodyPoint& point, zPoint3d64f place) {
         return missOf(faces_[z64u(point.surface)], place).distance;
@@ -132,14 +133,13 @@ zResult PlateScan::fit(PlateStep& step) {
     const zPoint3d64f at = originOf(step.pose.transform);
     fit_.groups[0].movedBy[0] =
         fit_.add({turn.A, turn.B, turn.C, at.x, at.y, at.z, step.main.coordinate.C, step.main.coordinate.A});
-    fit_.outlierRate = outlierRate, fit_.outlierRounds = 4;
     const PlateStep start = step;
     const auto place = [&](const PointGroup&, const z64f* values) { return stepAt(start, values).toPlate(); };
     const auto missOfPoint = [&](const BodyPoint& point, zPoint3d64f at, Miss* miss) {
         *miss = missOf(faces_[z64u(point.surface)], at);
         return 1;
     };
-    return fit_.run(queue_, place, missOfPoint, [&] {
+    const auto report = [&] {
         step = stepAt(start, fit_.values);
         measure(step);
         const RvoCoordinate &body = step.body.coordinate, &pose = step.pose.coordinate,
@@ -148,6 +148,48 @@ zResult PlateScan::fit(PlateStep& step) {
                       fit_.step, step.deviation, step.planeDeviation, step.ballDeviation, body.A, body.B,
                       body.C, pose.X, pose.Y, pose.Z, main.B, main.C, main.A);
         return zResult(1);
+    };
+    constexpr z32s mostRounds = 4;
+    for (z32s round = 0;; ++round) {
+        TRY(fit_.run(queue_, place, missOfPoint, report));
+        if (round == mostRounds || !dropStrays(step)) return 1;
+    }
+}
+
+// Balls are less even than planes.
+bool PlateScan::dropStrays(const PlateStep& step) {
+    const RvoTransform3D toPlate = step.toPlate();
+    bool any = false;
+    for (BodyPoint& point : points_) {
+        if (point.surface < 0) continue;
+        const BodyFace& face = faces_[z64u(point.surface)];
+        const z64f deviation = face.radius > 0 ? step.ballDeviation : step.planeDeviation;
+        if (std::abs(missOf(face, pointToOuter(toPlate, toDouble(point.place))).distance) <=
+            outlierRate * deviation)
+            continue;
+        point.surface = -1 - point.surface;
+        any = true;
+    }
+    return any;
+}
+
+// A ball that stands elsewhere is made of strays, and what is left fits well.
+bool PlateScan::keepsBalls() const {
+    constexpr z64f mostStrays = 0.3;
+    struct Count {
+        z64s points, strays;
+    };
+    Buffer<Count> counts;
+    if (counts.allocate(z64s(faces_.size())) != 1) return false;
+    for (const BodyPoint& point : points_) {
+        const bool isStray = point.surface < 0;
+        const z32s face = isStray ? -1 - point.surface : point.surface;
+        if (!(faces_[z64u(face)].radius > 0)) continue;
+        ++counts[face].points;
+        counts[face].strays += isStray;
+    }
+    return std::all_of(counts.begin(), counts.end(), [](const Count& count) {
+        return z64f(count.strays) <= mostStrays * z64f(count.points);
     });
 }
 

@@ -87,6 +87,8 @@ public:
 
 private:
     zResult fit(PlateStep& step);
+    bool dropStrays(const PlateStep& step); // says whether there were any
+    bool keepsBalls() const;
     void measure(PlateStep& step) const;
 
     const SensorScan& scan_;
