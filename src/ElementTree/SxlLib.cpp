@@ -32,7 +32,7 @@ zAssembly* xxSxlLib_assembly = nullptr;
     CLASS(RvoSidePyramidSensorCal) CLASS(RvoResampleAffineHeightmap) CLASS(RvoPlanarContour)                 \
     CLASS(RvoSeparateParallelContour) CLASS(RvoCuboidGaugeCal6S) CLASS(RvoOffsetHeightToBcd)                 \
     CLASS(RvoGeomObjIO) CLASS(RvoBcdNormHisto) CLASS(RvoBcdBoundingBox) CLASS(RvoBcdBBoxNew)                 \
-    CLASS(RvoMeshMatching) CLASS(RvoMeshDifference) CLASS(RvoBcdJobFiles)               \
+    CLASS(RvoMeshMatching) CLASS(RvoMeshDifference) CLASS(RvoMeshParams) CLASS(RvoBcdJobFiles)               \
     CLASS(RvoCoarseMatching) CLASS(RvoStitchProfiles) CLASS(RvoAxesControl) CLASS(RvoSurfaceOmc)             \
     CLASS(RvoJobQueue) CLASS(RvoPolarProfiles) CLASS(RvoExternContour) CLASS(RvoPassiveRobotStitching)       \
     CLASS(RvoTopBottonProfiles) CLASS(RvoAxesX1X2Y) CLASS(RvoRobotKinematics) CLASS(RvoDrawingContour)       \

@@ -5,6 +5,8 @@
 #include "MeshData/RvoGeomBcdCore.x.h"
 #include "Platform/Class.h"
 
+struct RvoMeshParams;
+
 // The mesh's element is edited in the view as a window over it. Frames map the element's frame to the mesh.
 struct RvoBcdEditState {
     RvoTransform3D EditTransform = {};
@@ -146,9 +148,8 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     RvoCoordinate ProfileAxisCoordinate;
 
     // ---- deviations
-    Owned<zArray1> DeviationHistogram; // zPoint3d32f: value, vertices, percentage up to it
-    Owned<zArray1> DrawStates;
-    z32s DrawMapIndex = 0;
+    Owned<zArray1> DeviationHistogram;    // zPoint3d32f: value, vertices, percentage up to it
+    RvoMeshParams* MatchParams = nullptr; // the host's
 };
 
 // The items in use. Counts that come from outside may be too large.

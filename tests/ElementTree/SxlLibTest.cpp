@@ -103,6 +103,7 @@ constexpr const char* classes[] = {"RvoElement",
                                    "RvoBcdBBoxNew",
                                    "RvoMeshMatching",
                                    "RvoMeshDifference",
+                                   "RvoMeshParams",
                                    "RvoBcdJobFiles",
                                    "RvoCoarseMatching",
                                    "RvoStitchProfiles",
@@ -172,7 +173,7 @@ constexpr const char* classes[] = {"RvoElement",
                                    "RvoExternalAlign",
                                    "RvoCameraCheckerAlign",
                                    "RvoImageContour"};
-static_assert(std::size(classes) == 167);
+static_assert(std::size(classes) == 168);
 
 TEST(SxlLibTest, KnowsItsClassesByName) {
     for (const char* name : classes) {
