@@ -43,6 +43,9 @@ zResult takeMeshOfMaps(RvoElement* element, zBool isMade);
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy);
+inline zResult storePerformed(RvoElement* element) { // after tools that note the calibration themselves
+    return RvoGlobalParams_CalibrationPerformed(element->GlobalParams) ? storeRequestedConfig(element, 1) : 1;
+}
 
 // Gives a calibration tool, or one that writes a similar report, the path of a new one.
 template <class Tool>

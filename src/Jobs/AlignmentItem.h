@@ -1,9 +1,12 @@
-// The item of jobs that align sensors: addAlignmentItem, a row of their trees.
+// What jobs that align sensors have in common: addAlignmentItem is a row of their trees.
 #pragma once
 
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/JobTable.h"
+
+// Of a mask of the bodies that a job offers.
+constexpr z32s bodyBit(RvoCalibrationBodyType body) { return 1 << (body - 1); }
 
 // It may refer to an item for each sensor or frame that the job may have.
 inline zResult addAlignmentItem(RvoElement* element, RvoElementItem** made, RvoElementItem* parent,

@@ -4,11 +4,10 @@
 
 namespace {
 
-constexpr z32s bit(RvoCalibrationBodyType body) { return 1 << (body - 1); }
-constexpr z32s bodies = bit(RvoCalibrationBodyType_SquareBar) | bit(RvoCalibrationBodyType_Cylinder) |
-                        bit(RvoCalibrationBodyType_BallBar) | bit(RvoCalibrationBodyType_PolygonSphere) |
-                        bit(RvoCalibrationBodyType_CubeSpheres) |
-                        bit(RvoCalibrationBodyType_FoldingCheckerboard);
+constexpr z32s bodies =
+    bodyBit(RvoCalibrationBodyType_SquareBar) | bodyBit(RvoCalibrationBodyType_Cylinder) |
+    bodyBit(RvoCalibrationBodyType_BallBar) | bodyBit(RvoCalibrationBodyType_PolygonSphere) |
+    bodyBit(RvoCalibrationBodyType_CubeSpheres) | bodyBit(RvoCalibrationBodyType_FoldingCheckerboard);
 
 zResult setBodies(RvoGlobalParams* params) {
     constexpr zPoint3d64f size = {40, 40, 17};

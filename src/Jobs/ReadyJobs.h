@@ -227,3 +227,10 @@ SXL_API RvoItemsBuilder RvoElement_AddCylinderQaRxyCalibration;
 SXL_API RvoReadyJob RvoElement_SetCgAssemblyCalibGlobalParams;
 SXL_API RvoSensorStep RvoElement_SetCgAssemblyCalibSensorConfig, RvoElement_SetCgAssemblyCalibPyramidConfig,
     RvoElement_SetCgAssemblyCalibSpherePlateConfig;
+
+// Sensors that look at a checker board from above
+SXL_API RvoReadyJob RvoElement_SetCheckerBoardQaCalibGlobalParams,
+    RvoElement_SetCheckerBoardQaCalibElementParams, RvoElement_SetCheckerBoardQaRobotCalibGlobalParams,
+    RvoElement_SetCheckerBoardQaRobotCalibElementParams;
+SXL_API RvoSensorStep RvoElement_SetCheckerBoardQaCalibSensorConfig,
+    RvoElement_SetCheckerBoardQaRobotCalibSensorConfig;

@@ -195,10 +195,6 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
 
 // ---- tools that note the calibration themselves
 
-static zResult storePerformed(RvoElement* element) {
-    return RvoGlobalParams_CalibrationPerformed(element->GlobalParams) ? storeRequestedConfig(element, 1) : 1;
-}
-
 zResult RvoElement_RunQbRingCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);

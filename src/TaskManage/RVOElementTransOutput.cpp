@@ -12,7 +12,6 @@
 #include "Platform/Class.h"
 #include "Polygonizing/RvoActiveRobotStitching.h"
 #include "Polygonizing/RvoCircularCutContours.h"
-#include "Polygonizing/RvoMultiFrameMatching.h"
 #include "Polygonizing/RvoQbPolygonizing.h"
 #include "Polygonizing/RvoRotationalTireSurface.h"
 #include "Simulator/RvoSimulator.h"
@@ -182,25 +181,6 @@ zResult RvoElement_RunRobotSurfaceInspection(RvoElement* element, RvoElementItem
         TRY(RvoActiveRobotStitching_SetSurface(tool, item->links.Surface));
         return RvoActiveRobotStitching_Run(tool, item);
     });
-}
-
-// The tool stays with the element until an item with another command needs its place.
-zResult RvoElement_RunGluePath5AxesMeasure(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
-    const z32s command = RvoElementItem_Command(item);
-    if (!element->FiveAxesTool || element->FiveAxesToolCommand != command) {
-        element->FiveAxesTool.reset();
-        Owned<RvoMultiFrameMatching> tool;
-        TRY(RvoMultiFrameMatching_Construct(tool.out(), nullptr));
-        TRY(RvoElement_UpdateSurfaceDataConfig(element));
-        TRY(RvoMultiFrameMatching_SetSurface(tool, item->links.Surface));
-        element->FiveAxesTool.reset(reinterpret_cast<zObject*>(tool.release()));
-        element->FiveAxesToolCommand = command;
-    }
-    TRY(RvoMultiFrameMatching_Run(reinterpret_cast<RvoMultiFrameMatching*>(element->FiveAxesTool.get()),
-                                  item));
-    return RvoElementItem_IsMeasured(item) ? RvoElement_AttachElementMapToBcdFile(element) : 1;
 }
 
 zResult RvoElement_RunSurfaceCircularCutContours(RvoElement* element, RvoElementItem* item) {

@@ -1,4 +1,5 @@
-// Aligns sensors that look from above with a checker board.
+// The place of sensors that look at a checker board from above. There is no method for it yet: a run changes
+// nothing, and its item stays without a result.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -17,4 +18,5 @@ SXL_API zResult RvoCheckerBoardTopQaRCal_SetSensorConfig(RvoCheckerBoardTopQaRCa
 SXL_API zResult RvoCheckerBoardTopQaRCal_SetReportFileName(RvoCheckerBoardTopQaRCal* tool, const char* path);
 SXL_API zResult RvoCheckerBoardTopQaRCal_SetSensorCount(RvoCheckerBoardTopQaRCal* tool, z32s count);
 SXL_API zResult RvoCheckerBoardTopQaRCal_SetStep(RvoCheckerBoardTopQaRCal* tool, z32s step);
+SXL_API zResult RvoCheckerBoardTopQaRCal_SetMarginX(RvoCheckerBoardTopQaRCal* tool, z32s margin);
 SXL_API zResult RvoCheckerBoardTopQaRCal_Run(RvoCheckerBoardTopQaRCal* tool, RvoElementItem* item);

@@ -58,10 +58,17 @@ zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoi
     for (const SensorScan& scan : scans) {
         FaceLabels labels;
         TRY(labels.read(scan));
+        // A few pixels around may be missing, but not a whole side.
         const auto isWithin = [&](z64s row, z64s column, z32s face) {
-            return face >= 0 && face == labels.at(row - rim, column) &&
-                   face == labels.at(row + rim, column) && face == labels.at(row, column - rim) &&
-                   face == labels.at(row, column + rim);
+            constexpr z32s fewestAround = 6; // of 8
+            z32s around = -1;
+            for (const z64s y : {row - rim, row, row + rim})
+                for (const z64s x : {column - rim, column, column + rim}) {
+                    const z32s other = labels.at(y, x);
+                    if (other >= 0 && other != face) return false;
+                    around += other == face;
+                }
+            return face >= 0 && around >= fewestAround;
         };
         for (z64s y = 0; y * step < scan.labels.rows; ++y)
             for (z64s x = 0; x * step < scan.labels.columns; ++x) {
