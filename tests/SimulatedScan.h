@@ -169,6 +169,10 @@ struct SimulatedSensor {
     z64f turn = 0; // degrees a row
     RvoCoordinate table;
 
+    // It counts these coordinates the other way round, and the job knows.
+    bool isXReversed = false, isYReversed = false, isZReversed = false;
+    bool isBlind = false; // sees nothing
+
     // Below the pose: how it stands askew on the way of the part, which is the pose's y axis.
     RvoCoordinate main;
 
@@ -246,7 +250,7 @@ public:
                 if (steps && steps[i] != std::numeric_limits<z32s>::min())
                     height = std::max<z64f>(height, steps[i] * sensor.pitch.z);
                 const z64u pixel = z64u(index) << 40 | i;
-                if (height < missed / 2 || randomAt(seed, 4 * pixel) < missing) continue;
+                if (sensor.isBlind || height < missed / 2 || randomAt(seed, 4 * pixel) < missing) continue;
                 height += noise * normalAt(2 * pixel + 1);
                 if (const z64f chance = randomAt(seed + 1, 4 * pixel); chance < outliers)
                     height += outlierSize * (2 * chance / outliers - 1);
@@ -273,8 +277,12 @@ public:
         for (z32s s = 0; s < count; ++s) {
             const SimulatedSensor& sensor = sensors[z64u(s)];
             ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, sensor.pose), 1);
-            const std::vector<z16s>& heights = heights_.emplace_back(heightsOf(s));
-            const std::vector<z8u>& greys = greys_.emplace_back(greysOf(sensor, heights));
+            std::vector<z16s>& heights = heights_.emplace_back(heightsOf(s));
+            std::vector<z8u>& greys = greys_.emplace_back(greysOf(sensor, heights));
+            const zPoint3d64f offset = reverse(sensor, heights, greys);
+            if (sensor.isXReversed) RvoSensorConfig_SetSensorXReversed(config, 1, s);
+            if (sensor.isYReversed) RvoSensorConfig_SetSensorYReversed(config, 1, s);
+            if (sensor.isZReversed) RvoSensorConfig_SetSensorZReversed(config, 1, s);
             const z8u* const intensity = grey ? greys.data() : nullptr;
             const z32u columns = z32u(sensor.columns), rows = z32u(sensor.rows);
             const zPoint3d64f scale = {sensor.pitch.x, sensor.turn != 0 ? sensor.turn : sensor.pitch.y,
@@ -283,8 +291,8 @@ public:
                 ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), intensity,
                                                                        !!grey, 0, s),
                           1);
-                ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, sensor.offset(),
-                                                                            columns, rows, s),
+                ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, offset, columns,
+                                                                            rows, s),
                           1);
                 continue;
             }
@@ -296,16 +304,39 @@ public:
             ASSERT_EQ(
                 RVOElementSurfaceData_SetRawSurfaceInput(surface, points.data(), intensity, nullptr, 0, s),
                 1);
-            ASSERT_EQ(RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, scale, sensor.offset(), {},
-                                                                    columns, rows, s),
-                      1);
+            ASSERT_EQ(
+                RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, scale, offset, {}, columns, rows, s),
+                1);
         }
         const zResult status = asPoints ? RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0)
                                         : RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
-        ASSERT_TRUE(status == 1 || isEmpty()) << status; // an empty scene may be refused
+        const bool isPartBlind = std::ranges::any_of(sensors, &SimulatedSensor::isBlind);
+        ASSERT_TRUE(status == 1 || isEmpty() || isPartBlind) << status; // empty scans may be refused
     }
 
 private:
+    // To how the sensor counts. Returns its offset.
+    static zPoint3d64f reverse(const SimulatedSensor& sensor, std::vector<z16s>& heights,
+                               std::vector<z8u>& greys) {
+        zPoint3d64f offset = sensor.offset();
+        const auto mirrorRows = [&](auto& values) {
+            for (auto row = values.begin(); row != values.end(); row += sensor.columns)
+                std::reverse(row, row + sensor.columns);
+        };
+        if (sensor.isXReversed) {
+            mirrorRows(heights), mirrorRows(greys);
+            offset.x = -(offset.x + (sensor.columns - 1) * sensor.pitch.x);
+        }
+        if (sensor.isYReversed) { // all pixels the other way round, and each row back
+            std::ranges::reverse(heights), std::ranges::reverse(greys);
+            mirrorRows(heights), mirrorRows(greys);
+            offset.y = -(offset.y + (sensor.rows - 1) * sensor.pitch.y);
+        }
+        for (z16s& height : heights)
+            if (sensor.isZReversed && height != noHeight) height = z16s(-height);
+        return offset;
+    }
+
     struct PlacedMesh {
         RvoGeomBcd* mesh;
         RvoTransform3D frame;

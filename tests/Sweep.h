@@ -93,6 +93,12 @@ inline void spoilPatches(const SimulatedSensor& sensor, Heights& heights) {
                    b * ((1 - a) * evenAt(below) + a * evenAt(below + 1)));
     });
 }
+// Shows the left half on the right, too.
+inline void spoilTwin(const SimulatedSensor& sensor, Heights& heights) {
+    const z32s half = sensor.columns / 2;
+    for (auto row = heights.begin(); row != heights.end(); row += sensor.columns)
+        std::copy_n(row, half, row + half);
+}
 
 // ---- the list
 
@@ -145,6 +151,14 @@ inline const std::vector<Hardship>& allHardships() {
         {"turned by 90", turn(aboutZ, 90)},
         {"moved by half a field",
          [](Scan& scan) { scan.part.tx = 0.5 * scan.sensors[0].columns * scan.sensors[0].pitch.x; }},
+        {"an equal part beside it",
+         [](Scan& scan) {
+             for (Sensor& sensor : scan.sensors) {
+                 sensor.startX = sensor.offset().x;
+                 sensor.columns *= 2;
+             }
+             scan.spoil = spoilTwin;
+         }},
         // the sensors
         {"rows 1.5 times as far apart", rowsApart(1.5), 1.5},
         {"rows 3 times as far apart", rowsApart(3), 3},
@@ -166,6 +180,14 @@ inline const std::vector<Hardship>& allHardships() {
                                                           aboutY(25 * radiansPerDegree));
          })},
         {"a cloud of points", [](Scan&) {}, 2, false, 0, true},
+        {"x reversed", sensors([](Sensor& sensor) { sensor.isXReversed = true; })},
+        {"y reversed", sensors([](Sensor& sensor) { sensor.isYReversed = true; })},
+        {"z reversed", sensors([](Sensor& sensor) { sensor.isZReversed = true; })},
+        {"another sensor that sees nothing",
+         [](Scan& scan) {
+             scan.sensors.push_back(scan.sensors[0]);
+             scan.sensors.back().isBlind = true;
+         }},
         // the scan
         {"strays", [](Scan& scan) { scan.outliers = 0.02, scan.outlierSize = 50 * scan.sensors[0].pitch.x; }},
         {"points between both sides of jumps", spoil(spoilJumps)},

@@ -52,6 +52,11 @@ struct SensorPoints {
         offset = RVOElementSurfaceData_RawSensorPCOffset(surface, sensor);
         if (!(scale.x >= smallestScale && scale.y >= smallestScale && scale.z >= smallestScale))
             return zFailure_NoInput;
+        return reverseAsSet(surface, sensor);
+    }
+    // Turns the axes round that the sensor counts backwards. Selects the sensor.
+    zResult reverseAsSet(RVOElementSurfaceData* surface, z32s sensor) {
+        TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
         RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
         if (RvoSensorConfig_SensorXReversed(config, sensor)) reverseX();
         if (RVOElementSurfaceData_InvertY(surface)) reverseY();

@@ -280,6 +280,7 @@ TEST(HeightMapSweep, Bowls) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 25 - 1, 0.0); };
     Sweep sweep(scanOf(Relief{bowl}), scanOf(Relief{face}));
     sweep.excuse("a sensor that bends", "the bend of the face has a volume, too");
+    sweep.excuse("an equal part beside it", "the volume is that of both bowls");
     sweep.run([](SweptJob& job) {
         RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect);
         RvoElementItem* const volume = job.add(RvoItemType_Volume, RvoCommand_VolumeBowl);

@@ -44,8 +44,9 @@ void applyOnMesh(SweptJob& job, Owned<RvoGeomBcd> model = {}) {
         if (model) RvoElement_SetTemplateBcdFile(job, model.release(), 1);
         const z32s sensors = z32s(job.scan.sensors.size());
         RvoGlobalParams_SetSensorCount(job.params(), sensors);
+        const z32s seeing = job.scan.sensors.back().isBlind ? sensors - 2 : sensors - 1;
         ASSERT_EQ(RVOElementSurfaceData_SetBcdFile(RvoElement_SurfaceData(job),
-                                                   meshOfScan(job.scan, sensors - 1).release(), 1),
+                                                   meshOfScan(job.scan, seeing).release(), 1),
                   1);
         ASSERT_EQ(RvoElement_AttachElementMapToBcdFile(job), 1);
     });
@@ -120,6 +121,7 @@ TEST(MeshSweep, BoundingBox) {
     Sweep sweep(noisyBlock());
     sweep.excuse("strays", "the box holds them, too");
     sweep.excuse("moved by half a field", "the box is that of what is seen");
+    sweep.excuse("an equal part beside it", "the box holds both");
     sweep.run([](SweptJob& job) {
         RvoElementItem* const box = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
         applyOnMesh(job);

@@ -295,6 +295,7 @@ TEST(CylinderUnwrapSweep, MeasuresShafts) {
     scan.add(Cylinder{15, 5.5}, {.X = 0.4, .Z = -1.75});
     scan.add(Cylinder{17, 3.5}, {.X = 0.4, .Z = 2.75});
     Sweep sweep{scan};
+    sweep.excuse("an equal part beside it", "two shafts aren't one");
     sweep.excuse("pixels 4 times as large", "a step lower than five rows belongs to the form");
     for (const char* rough : {"heights in steps of 2 pixels", "shaking rows", "a sensor that bends"})
         sweep.excuse(rough, "to a turned part each sensor's errors are errors of its form");
