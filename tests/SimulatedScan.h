@@ -173,7 +173,8 @@ struct SimulatedSensor {
     bool isXReversed = false, isYReversed = false, isZReversed = false;
     bool isBlind = false; // sees nothing
 
-    // Below the pose: how it stands askew on the way of the part, which is the pose's y axis.
+    // Below the pose: how it stands askew on the way of the part, which is the pose's y axis; at a turntable,
+    // its main coordinate.
     RvoCoordinate main;
 
     zPoint3d64f offset() const {
@@ -187,7 +188,8 @@ struct SimulatedSensor {
         const RvoTransform3D sensor = RvoGeomCommon_Transform3d(pose);
         if (turn != 0) {
             const RvoTransform3D axis = RvoGeomCommon_Transform3d(table);
-            return axis * aboutZ(-row * turn * radiansPerDegree) * rigidInverse(axis) * sensor;
+            return axis * aboutZ(-row * turn * radiansPerDegree) * rigidInverse(axis) * sensor *
+                   RvoGeomCommon_SetSensorAffineMatrix(main);
         }
         return sensor * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, offset().y + row * pitch.y, 0, 0, 1, 0} *
                RvoGeomCommon_SetSensorAffineMatrix(main);

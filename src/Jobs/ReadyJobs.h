@@ -222,6 +222,8 @@ SXL_API RvoReadyJob RvoElement_SetSquareBarQaRadialGlobalParams,
     RvoElement_SetSquareBarQaRadialCalibElementParams;
 SXL_API RvoSensorStep RvoElement_SetSquareBarQaRadialCalibSensorConfig;
 SXL_API RvoItemsBuilder RvoElement_AddCylinderQaRxyCalibration;
+SXL_API RvoReadyJob RvoElement_SetQaRxyzCalibGlobalParams, RvoElement_SetCylinderQaRxyCalibElementParams;
+SXL_API RvoSensorStep RvoElement_SetQaRxyzCalibSensorConfig;
 
 // Sensors around a stage, aligned with a plate of balls
 SXL_API RvoReadyJob RvoElement_SetCgAssemblyCalibGlobalParams;

@@ -29,6 +29,7 @@ struct RowArc {
 // Rows are counted from `top`: where a ball is widest, which may lie beyond the rows that were seen, or the
 // middle of what is none. At row top + t the centre is x + slopeX t + bendX t^2 (z alike), and the square of
 // the radius is radius^2 + bend t^2. On a turning table, a ball's (bendX, bendZ) points to the axis.
+// A shaft that slants by more than some 10 degrees falls into two, side by side.
 struct RoundSurface {
     z32s firstRow, lastRow, arcs;
     z64f top, x, z, radius;

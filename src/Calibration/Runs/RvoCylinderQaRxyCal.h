@@ -15,5 +15,7 @@ SXL_API zResult RvoCylinderQaRxyCal_SetSensorConfig(RvoCylinderQaRxyCal* tool, R
 SXL_API zResult RvoCylinderQaRxyCal_SetReportFileName(RvoCylinderQaRxyCal* tool, const char* path);
 SXL_API zResult RvoCylinderQaRxyCal_SetSensorCount(RvoCylinderQaRxyCal* tool, z32s count);
 SXL_API zResult RvoCylinderQaRxyCal_SetFrameCount(RvoCylinderQaRxyCal* tool, z32s count);
+// So many valid columns at both ends of each profile don't count; 16 if not set.
+SXL_API zResult RvoCylinderQaRxyCal_SetMarginX(RvoCylinderQaRxyCal* tool, z32s columns);
 SXL_API zResult RvoCylinderQaRxyCal_SetStep(RvoCylinderQaRxyCal* tool, z32s step);
 SXL_API zResult RvoCylinderQaRxyCal_Run(RvoCylinderQaRxyCal* tool, RvoElementItem* item);

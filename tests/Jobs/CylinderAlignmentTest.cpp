@@ -1,0 +1,202 @@
+// A sensor beside a turning table, whose place is known.
+#include "Jobs/JobTruth.h"
+#include "Polygonizing/MeshCheck.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr z64f radius = 31.75;
+
+struct Rig {
+    RvoCoordinate main = {8, 0.7, 0, -1.4, 92.2, 2.6}; // of the sensor
+    zPoint3d64f axisX = {1, 0.006, 0.003}, axisY = {0, 1, -0.003};
+    RvoCoordinate body = {1.8, -2.4, 0, 1, 70};
+    z32s columns = 200, rows = 240;
+    z32s movedFrame = -1;
+    z64f moved = 0;  // of the body in that frame
+    z64f xError = 0; // of the axis in frame 3
+};
+
+void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const RvoCoordinate before = RvoSensorConfig_SensorPoseCoordinate(config, 0);
+    for (z32s frame = 0; frame < RvoGlobalParams_FrameCount(job.params()); ++frame) {
+        RvoCoordinate body = rig.body;
+        if (frame == rig.movedFrame) body.X += rig.moved;
+        scan.part = RvoGeomCommon_Transform3d(body);
+        constexpr z64f places[][2] = {
+            {0, 0}, {0, -16.375}, {0, 16.375}, {-23.37333333333333, 0}, {23.35333333333333, 0}};
+        const auto [x, y] = places[frame];
+        const zPoint3d64f shift =
+            (x + (frame == 3 ? rig.xError : 0)) * normalized(rig.axisX) + y * normalized(rig.axisY);
+        scan.sensors = {{.pose = {.X = shift.x, .Y = shift.y, .Z = shift.z},
+                         .columns = rig.columns,
+                         .rows = rig.rows,
+                         .pitch = {60. / rig.columns, 0.3, 0.002},
+                         .turn = 360. / rig.rows,
+                         .main = rig.main}};
+        ++scan.seed;
+        scan.feed(job, false, frame);
+    }
+    RvoSensorConfig_SetSensorPoseCoordinate(config, 0, before);
+}
+
+RvoCoordinate mainOf(const MadeJob& job) {
+    return RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
+}
+// How far apart two sensors see the ends of a profile.
+z64f distanceOf(const RvoCoordinate& a, const RvoCoordinate& b) {
+    const RvoTransform3D first = RvoGeomCommon_SetAffineMatrix(a), second = RvoGeomCommon_SetAffineMatrix(b);
+    z64f worst = 0;
+    for (const z64f x : {-30, 30})
+        for (const z64f z : {10, 40})
+            worst =
+                std::max(worst, lengthOf(pointToOuter(first, {x, 0, z}) - pointToOuter(second, {x, 0, z})));
+    return worst;
+}
+
+// Eight discs around the cylinder; one of them passes the first row in some of the frames.
+z8u marks(zPoint3d64f p) {
+    z64f nearest = 1e9;
+    for (z32s m = 0; m < 8; ++m) {
+        const z64f around = std::remainder(std::atan2(p.y, p.x) - 0.78 * m - 0.1, 2 * std::numbers::pi);
+        nearest = std::min(nearest, std::hypot(radius * around, p.z - 10 * std::sin(2. * m)));
+    }
+    return z8u(40 + 160 / (1 + std::exp((nearest - 4) / 0.1)));
+}
+
+void arrange(MadeJob& job, SimulatedScan& scan) {
+    scan.noise = 0.002;
+    scan.add(Cylinder{radius, 80});
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+}
+void check(MadeJob& job) {
+    EXPECT_LT(distanceOf(mainOf(job), Rig().main), 0.01) << job.message();
+    job.expect("Uncertainty", 0.002, 0.0005);
+    job.expect("Radius", radius, 0);
+    job.expect("Center X", Rig().body.X, 0.005);
+    job.expect("Center Y", Rig().body.Y, 0.005);
+    job.expectMap(
+        RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.003, 0.03, 0.8);
+}
+const bool added = add({{"Turning cylinder", RvoCommand_RadialAlignment, arrange, check,
+                         [](MadeJob& job, SimulatedScan& scan) { feed(job, scan, {}); }}});
+
+TEST(CylinderAlignment, IsRightOrAbsent) {
+    const struct {
+        const char* name;
+        void (*arrange)(MadeJob& job, SimulatedScan& scan, Rig& rig);
+        z64f tolerance; // 0: refused
+    } cases[] = {
+        {"marks",
+         [](MadeJob&, SimulatedScan& scan, Rig& rig) {
+             scan.grey = marks;
+             rig.columns = 300, rig.rows = 720;
+         },
+         0.001},
+        {"strays and gaps",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.noise = 0.005, scan.missing = 0.2, scan.outliers = 0.02, scan.outlierSize = 5;
+         },
+         0.02},
+        {"a chuck and a clamp in view",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.add(Cylinder{36, 20}, {.Z = -25});
+             scan.add(Box{8, 10, 80}, {.X = 33});
+         },
+         0.01},
+        {"a sensor far askew", [](MadeJob&, SimulatedScan&, Rig& rig) { rig.main = {1, -4, 0, 6, 84, -6}; },
+         0.01},
+        {"an axis that stands elsewhere", [](MadeJob&, SimulatedScan&, Rig& rig) { rig.xError = 0.2; }, 0.01},
+        {"three frames",
+         [](MadeJob& job, SimulatedScan&, Rig&) { RvoGlobalParams_SetFrameCount(job.params(), 3, 7, 1); },
+         0.01},
+        {"an unknown radius",
+         [](MadeJob& job, SimulatedScan& scan, Rig&) {
+             scan.clear();
+             scan.add(Cylinder{36, 80});
+             RvoGlobalParams_SetCalibrationBodyType(job.params(), 0, 0);
+             RvoElementItem_SetDecision(job.item(RvoItemType_Cylinder), 0);
+         },
+         0.01},
+        {"another cylinder",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.clear();
+             scan.add(Cylinder{radius + 0.1, 80});
+         },
+         0},
+        {"a cylinder that moved",
+         [](MadeJob&, SimulatedScan&, Rig& rig) { rig.movedFrame = 2, rig.moved = 0.05; }, 0},
+        {"a square bar",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.clear();
+             scan.add(Box{45, 45, 80});
+         },
+         0},
+        {"no cylinder",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.clear();
+             scan.add(Box{400, 4, 400}, {.X = -5, .C = 90});
+         },
+         0},
+    };
+    for (const auto& [name, change, tolerance] : cases) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        SimulatedScan scan;
+        Rig rig;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        arrange(job, scan);
+        change(job, scan, rig);
+        job.start();
+        feed(job, scan, rig);
+        const RvoCoordinate before = mainOf(job);
+        RvoElement_Apply(job);
+        const RvoCoordinate found = mainOf(job);
+        if (tolerance == 0) {
+            EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+            EXPECT_EQ(job.value("Radius"), notMeasured);
+            EXPECT_NE(job.message(), "");
+            EXPECT_EQ(std::memcmp(&before, &found, sizeof found), 0);
+            continue;
+        }
+        ASSERT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_LT(distanceOf(found, rig.main), tolerance);
+        RvoElement_Apply(job); // the second run has nothing to mend
+        EXPECT_LT(distanceOf(found, mainOf(job)), 0.0002);
+    }
+}
+
+// A single turn doesn't tell from where the sensor looks. Distances from the axis are right all the same.
+TEST(CylinderAlignment, MeasuresAfterASingleTurn) {
+    MadeJob job;
+    SimulatedScan scan;
+    const Rig rig = {.main = {8, 0, 0, 0, 92.2, 2.6}, .rows = 720};
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    arrange(job, scan);
+    RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1);
+    job.start();
+    feed(job, scan, rig);
+    RvoElement_Apply(job);
+    ASSERT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+
+    const RvoCoordinate found = mainOf(job);
+    job.startOver();
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
+    RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, found);
+    job.start();
+    scan.clear();
+    scan.add(Cylinder{12, 80}); // lies as the other did
+    feed(job, scan, rig);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    const RvoTransform3D body = RvoGeomCommon_Transform3d(rig.body);
+    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)), [&](zPoint3d64f p) {
+        const zPoint3d64f at = pointToInner(body, p);
+        return std::hypot(at.x, at.y) - 12;
+    });
+    EXPECT_GT(mesh.facets, 10000);
+    EXPECT_LT(mesh.worst, 0.02) << mesh;
+}
+
+}
