@@ -206,6 +206,10 @@ SXL_API RvoSensorStep RvoElement_SetSurfaceRigidAlignRingSensorConfig,
     RvoElement_SetSurfaceRigidAlignRingCalibBodyConfig;
 SXL_API zResult RvoElement_SetDefaultQbSensorSettings(RvoElement* element, z32s model, z32s transformMode);
 
+// Sensors and cameras, aligned with one of several bodies
+SXL_API RvoReadyJob RvoElement_SetAlignRingAdvancedGlobalParams, RvoElement_SetAlignRingAdvancedParams;
+SXL_API RvoSensorStep RvoElement_SetAlignRingAdvancedSensorConfig;
+
 // Sensors side by side, aligned with a plate of pyramids
 SXL_API RvoReadyJob RvoElement_SetPryamidMultiSensorOffsetAlignGlobalParams,
     RvoElement_SetPryamidMultiSensorOffsetAlignParams;

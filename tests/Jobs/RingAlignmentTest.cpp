@@ -1,75 +1,10 @@
 // Sensors around a gauge plate, whose places are known.
-#include "Jobs/JobTruth.h"
+#include "Jobs/RingScene.h"
 
 #include <cstring>
 
 namespace {
 
-// The plate of the jobs: a frustum of 64 to 100 mm on each side, 18 mm high.
-struct GaugePlate {
-    z64f size = 100, half = 7, height = 18;
-
-    z64f top(zPoint3d64f p, zPoint3d64f up) const {
-        LinePart part;
-        const z64f edge = size / 2;
-        part.clip(p.x, up.x, edge);
-        part.clip(p.y, up.y, edge);
-        part.clip(p.z, up.z, half + height);
-        for (const z64f side : {-1, 1}) {
-            part.clip(p.x + side * p.z, up.x + side * up.z, edge + half);
-            part.clip(p.y + side * p.z, up.y + side * up.z, edge + half);
-        }
-        return part.top();
-    }
-};
-
-// Poses look at the plate from an angle about Y; the main coordinates say how the sensors stand askew.
-constexpr z64f distance = 70;
-SimulatedSensor sensorAt(z64f angle, RvoCoordinate main) {
-    const zPoint3d64f away = vectorToOuter(aboutY(angle * radiansPerDegree), {3, 0, distance});
-    SimulatedSensor sensor = {.pose = {.X = away.x, .Y = main.Y, .Z = away.z, .A = std::abs(angle)},
-                              .columns = 500,
-                              .rows = 440,
-                              .pitch = {0.25, 0.3, 0.013}};
-    sensor.pose.B = angle < 0 ? 180 : 0;
-    main.Y = 0;
-    sensor.main = main;
-    return sensor;
-}
-
-void arrangeRing(SimulatedScan& scan, std::initializer_list<z64f> angles) {
-    scan.part = aboutX(0.5 * radiansPerDegree) * aboutZ(-0.7 * radiansPerDegree);
-    scan.noise = 0.013;
-    scan.sensors.clear();
-    z32s i = 0;
-    for (const z64f angle : angles) {
-        const z64f side = i++ % 2 ? -1 : 1;
-        scan.sensors.push_back(
-            sensorAt(angle, {.Y = 2 * side, .A = 1.5 * side, .B = -1.1, .C = 0.4 + 0.8 * side}));
-    }
-}
-
-// The job knows roughly from where its sensors look, and nothing of their places.
-using Sensors = std::vector<SimulatedSensor>;
-void feedClouds(MadeJob& job, SimulatedScan& scan) {
-    if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
-    const Sensors& sensors = *static_cast<const Sensors*>(job.input.get());
-    RvoGlobalParams_SetInvertY(job.params(), 0, 1);
-    scan.feed(job, true);
-    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
-        RvoCoordinate pose = sensors[z64u(s)].pose;
-        pose.X = pose.Y = pose.Z = 0;
-        ASSERT_EQ(RvoSensorConfig_SetSensorPoseCoordinate(config, s, pose), 1);
-        ASSERT_EQ(RvoSensorConfig_SetSensorCoordinate(config, s, {.Mode = RvoCoordinateMode_AffineYZX}), 1);
-    }
-}
-
-RvoTransform3D configured(const MadeJob& job, z32s sensor) {
-    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-    return RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
-           RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
-}
 // How far the worst corner of the plate would lie off.
 z64f errorOf(const MadeJob& job) {
     z64f worst = 0;
@@ -108,19 +43,6 @@ const bool added =
     add({ring<RvoCommand_DoublePyramidAlign>("Double pyramid"), ring<RvoCommand_AlignRing>("Gauge plate")});
 
 // ---- area sensors around a column with six sides, and a ball above it
-
-struct HexColumn {
-    z64f radius = 7, height = 5;
-    z64f top(zPoint3d64f p, zPoint3d64f up) const {
-        LinePart part;
-        part.clip(p.z, up.z, height / 2);
-        for (const z64f degrees : {0, 60, 120}) {
-            const z64f c = std::cos(degrees * radiansPerDegree), s = std::sin(degrees * radiansPerDegree);
-            part.clip(c * p.x + s * p.y, c * up.x + s * up.y, radius * std::sqrt(0.75));
-        }
-        return part.top();
-    }
-};
 
 void arrangeColumn(MadeJob& job, SimulatedScan& scan) {
     scan.noise = 0.002;

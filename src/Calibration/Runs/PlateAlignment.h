@@ -32,7 +32,6 @@ private:
     struct Coordinates {
         RvoCoordinate main, pose;
     };
-    zResult readFaces();
     zResult findFaces();
     const char* whatIsMissing();
     bool findWay(z64s scan);                   // from the ends of a face

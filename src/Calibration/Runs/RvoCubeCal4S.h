@@ -1,10 +1,14 @@
-// Aligns the sensors of a system with one scan of a body that all of them see.
+// Aligns line sensors, and the system's cameras, with one scan of a body that all of them see: a gauge plate,
+// a column with a ball, balls on a bar with a plate, or folded checker boards. The job's settings say which.
+//
+// The common frame has its origin amid the sensors, and its Y axis is the way of the body.
 #pragma once
 
 #include "Platform/Declare.h"
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;
+struct RvoPolygonSphere;
 struct RVOElementSurfaceData;
 struct RvoSensorConfig;
 
@@ -13,8 +17,13 @@ SXL_CLASS(RvoCubeCal4S);
 SXL_API zResult RvoCubeCal4S_Construct(RvoCubeCal4S** tool, zAlloc* allocator);
 SXL_API zResult RvoCubeCal4S_SetSurface(RvoCubeCal4S* tool, RVOElementSurfaceData* surface);
 SXL_API zResult RvoCubeCal4S_SetSensorConfig(RvoCubeCal4S* tool, RvoSensorConfig* config);
+// Both are borrowed. Without a column, the tool makes the one of the settings.
 SXL_API zResult RvoCubeCal4S_SetPlate(RvoCubeCal4S* tool, RvoCuboidGaugePlate* plate);
+SXL_API zResult RvoCubeCal4S_SetPolySphare(RvoCubeCal4S* tool, RvoPolygonSphere* column);
 SXL_API zResult RvoCubeCal4S_SetReportFileName(RvoCubeCal4S* tool, const char* path);
+// The job's settings count instead of these two.
 SXL_API zResult RvoCubeCal4S_SetSensorCount(RvoCubeCal4S* tool, z32s count);
 SXL_API zResult RvoCubeCal4S_SetStep(RvoCubeCal4S* tool, z32s step);
+
+// Returns 0 when there is no result, with a message for the user.
 SXL_API zResult RvoCubeCal4S_Run(RvoCubeCal4S* tool, RvoElementItem* item);

@@ -1,6 +1,7 @@
 #include "Calibration/Runs/SensorScans.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "SurfaceGeometry/RvoGeomPlaneSphere.h"
 
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan) {
     scan.heights = {};
@@ -39,12 +40,31 @@ zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementIt
     return 1;
 }
 
+zResult findShapes(RvoElementItem* item, z32s sensor, const BodyShapes& wanted) {
+    TRY(RvoElementItem_SetSensorIndex(item, sensor));
+    TRY(RvoElementItem_SetFrameIndex(item, 0));
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
+    Owned<RvoGeomPlaneSphere> detector;
+    TRY(RvoGeomPlaneSphere_Construct(detector.out(), nullptr));
+    if (wanted.radius > 0) {
+        TRY(RvoGeomPlaneSphere_SetMinRadius(detector, wanted.radius / 2));
+        TRY(RvoGeomPlaneSphere_SetMaxRadius(detector, wanted.radius * 2));
+    }
+    TRY(RvoGeomPlaneSphere_SetMaxSphereCount(detector, wanted.balls));
+    TRY(RvoGeomPlaneSphere_SetMaxPlaneCount(detector, wanted.planes));
+    const zResult status = RvoGeomPlaneSphere_Run(detector, item);
+    if (status != 0) TRY(status); // 0: there is no map
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
 zResult FaceLabels::read(const SensorScan& scan) {
     labels_ = scan.labels;
-    z64s most = 0;
+    z64s most = scan.faceCount;
     for (const RvoPlaneRecord& record : scan.records()) most = std::max<z64s>(most, record.planeIndex);
     TRY(faces_.allocate(most + 1));
     std::fill(faces_.begin(), faces_.end(), z16s(-1));
+    for (z32s face = 0; face < scan.faceCount; ++face) faces_[face + 1] = z16s(face);
+    if (scan.faceCount > 0) return 1;
     for (const RvoPlaneRecord& record : scan.records())
         if (record.planeIndex > 0) faces_[record.planeIndex] = record.planeId;
     return 1;

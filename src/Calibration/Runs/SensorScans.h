@@ -12,7 +12,8 @@ struct SensorScan {
     z32s sensor = 0, frame = 0;
     RvoElementItem* item = nullptr;
     Map<z32s> heights;
-    Map<z16s> labels; // which record each pixel belongs to, see RvoPlaneRecord::planeIndex
+    Map<z16s> labels;   // which record each pixel belongs to, see RvoPlaneRecord::planeIndex
+    z32s faceCount = 0; // when it is known, the labels are the numbers of the body's faces plus 1
     zPoint3d64f scale = {}, offset = {};
 
     Items<RvoPlaneRecord> records() const { // in the sensor's frame
@@ -31,6 +32,14 @@ zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, Sensor
 // groups is searched, too. Each item says which sensor and frame it belongs to.
 zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,
                   Buffer<SensorScan>& scans);
+
+// Looks for the faces and balls of a body in a sensor's scan, and leaves them as records of its item, which
+// finds nothing by itself: what to look for depends on the body.
+struct BodyShapes {
+    z32s planes, balls = 0;
+    z64f radius = 0; // of the balls
+};
+zResult findShapes(RvoElementItem* item, z32s sensor, const BodyShapes& wanted);
 
 // The number of the body's face that each pixel belongs to, or -1. It holds as long as the scan's records.
 class FaceLabels {

@@ -1,0 +1,15 @@
+// A gauge plate as the sensors around it see it while it moves along its Y axis.
+#pragma once
+
+#include "Calibration/Runs/FaceMatch.h"
+
+struct RvoCuboidGaugePlate;
+
+// Builds the plate. Faces have its own numbers, from 1.
+zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces);
+
+// For a sensor that sees nothing inclined along Y: its place there, from the ends of the longest face that
+// was matched. `askew` is how it stands on the way. False when the scan doesn't show both ends, or when its
+// faces don't hold the sensor across the way either.
+bool findPlaceOnWay(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& askew,
+                    z64f& y);

@@ -1,0 +1,209 @@
+// Sensors around one of several bodies, whose places in relation to each other are known.
+#include "Jobs/RingScene.h"
+
+#include <cstring>
+
+namespace {
+
+// How far apart two sensors show the same point of a body, `size` away from its middle.
+z64f errorOf(const MadeJob& job, z64f size) {
+    const Sensors& sensors = *static_cast<const Sensors*>(job.input.get());
+    const auto shownBy = [&](z32s s, zPoint3d64f p) {
+        const SimulatedSensor& sensor = sensors[z64u(s)];
+        const RvoTransform3D truth =
+            RvoGeomCommon_Transform3d(sensor.pose) * RvoGeomCommon_SetAffineMatrix(sensor.main);
+        return pointToOuter(configured(job, s), pointToOuter(RvoGeomCommon_Affine_T(truth), p));
+    };
+    z64f worst = 0;
+    for (z32s s = 1; s < z32s(sensors.size()); ++s)
+        for (const zPoint3d64f& p : {zPoint3d64f{size, 0, 0}, {0, size, 0}, {0, 0, size}, {-size, -size, 0}})
+            worst = std::max(worst, lengthOf(shownBy(s, p) - shownBy(0, p)));
+    return worst;
+}
+
+struct Body {
+    RvoCalibrationBodyType type;
+    z64f size;                                          // mm
+    std::vector<std::pair<z32s, zPoint3d64f>> settings; // by their keys
+    std::initializer_list<z64f> sensors;                // degrees around it
+    zPoint3d64f pitch;
+    void (*add)(SimulatedScan& scan);
+
+    void arrange(MadeJob& job, SimulatedScan& scan) const {
+        RvoGlobalParams_SetCalibrationBodyType(job.params(), type, 0);
+        for (const auto& [key, values] : settings)
+            RvoGlobalParams_SetCalibrationBody(job.params(), &values, key);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        arrangeRing(scan, sensors);
+        for (SimulatedSensor& sensor : scan.sensors) sensor.pitch = pitch;
+        scan.noise = pitch.z;
+        add(scan);
+    }
+};
+
+constexpr z32s ballCentre = 29, plateThickness = 28;
+constexpr RvoCoordinate lying = {.A = 90, .B = 90};
+constexpr std::initializer_list<z64f> fourSides = {45, -45, 135, -135};
+
+void addBar(SimulatedScan& scan, z64f radius = 10, z64f thickness = 10) {
+    scan.add(Sphere{radius}, {.Y = -50});
+    scan.add(Sphere{radius}, {.Y = 50});
+    scan.add(Cylinder{4, 100}, lying);
+    scan.add(Box{50, 50, thickness});
+}
+void addColumn(SimulatedScan& scan, z64f radius = 25, z64f ball = 15) {
+    scan.add(HexColumn{radius, 30}, lying);
+    scan.add(Sphere{ball}, {.X = 0.3, .Y = 28, .Z = -0.2});
+}
+
+const Body plate = {
+    RvoCalibrationBodyType_CubiodGauge, 50, {}, fourSides, {0.25, 0.3, 0.013}, [](SimulatedScan& scan) {
+        scan.add(GaugePlate{});
+    }};
+const Body column = {RvoCalibrationBodyType_PolygonSphere,
+                     25,
+                     {{RvoCalibrationBodyType_PolygonSphere, {15, 25, 30}}, {ballCentre, {0, 0, 28}}},
+                     fourSides,
+                     {0.15, 0.2, 0.005},
+                     [](SimulatedScan& scan) { addColumn(scan); }};
+const Body bar = {RvoCalibrationBodyType_BallBar,
+                  50,
+                  {{RvoCalibrationBodyType_BallBar, {20, 8, 100}}, {plateThickness, {0, 0, 10}}},
+                  fourSides,
+                  {0.2, 0.3, 0.005},
+                  [](SimulatedScan& scan) { addBar(scan); }};
+const Body oneBall = {RvoCalibrationBodyType_BallBar,
+                      50,
+                      {{RvoCalibrationBodyType_BallBar, {40, 8, 10}}, {plateThickness, {0, 0, 10}}},
+                      {0, 180},
+                      {0.2, 0.3, 0.005},
+                      [](SimulatedScan& scan) {
+                          scan.add(Sphere{20}, {.Y = -40});
+                          scan.add(Box{50, 50, 10}, {.Y = 20});
+                      }};
+
+struct Calibration {
+    MadeJob job;
+    SimulatedScan scan;
+    std::vector<RvoTransform3D> before;
+
+    // `spoil` comes after the truth is known.
+    void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&)) {
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
+        body.arrange(job, scan);
+        job.input = std::make_shared<Sensors>(scan.sensors);
+        spoil(scan);
+        RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Maps, 0);
+        job.start();
+        feedRing(job, scan, false);
+        for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+            const auto random = [&](z64u n) { return startError * (2 * randomAt(1, 10 * z64u(s) + n) - 1); };
+            RvoSensorConfig_SetSensorCoordinate(
+                RvoElement_SensorConfig(job), s,
+                {0, 0, 0, random(0), random(1), random(2), RvoCoordinateMode_AffineYZX});
+            before.push_back(configured(job, s));
+        }
+        RvoElement_Apply(job);
+    }
+    bool isMeasured() const { return job.value("Uncertainty") != notMeasured; }
+};
+
+void unspoilt(SimulatedScan&) {}
+
+TEST(CubeAlignment, IsRightFromBadStarts) {
+    const struct {
+        const char* name;
+        void (*spoil)(SimulatedScan&);
+    } hardships[] = {
+        {"strays", [](SimulatedScan& scan) { scan.outliers = 0.02, scan.outlierSize = 3; }},
+        {"gaps", [](SimulatedScan& scan) { scan.missing = 0.1; }},
+        {"clamp",
+         [](SimulatedScan& scan) {
+             scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3});
+         }},
+    };
+    for (const Body* body : {&plate, &column, &bar, &oneBall})
+        for (const auto& [name, spoil] : hardships) {
+            SCOPED_TRACE(testing::Message() << "body " << body->type << ", " << name);
+            Calibration calibration;
+            calibration.run(*body, body == &column ? 10 : 20, spoil);
+            ASSERT_TRUE(calibration.isMeasured()) << calibration.job.message();
+            EXPECT_LT(errorOf(calibration.job, body->size), 0.04);
+        }
+}
+
+TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
+    const struct {
+        const char* name;
+        const Body& body;
+        void (*spoil)(SimulatedScan&);
+    } scenes[] = {
+        {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 104}); }},
+        {"flatter plate", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 15}); }},
+        {"swapped sensors", plate,
+         [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }},
+        {"a sensor that looks elsewhere", plate,
+         [](SimulatedScan& scan) {
+             scan.sensors[2].pose.X += 500;
+             scan.add(Box{40, 40, 40}, {.X = 500});
+         }},
+        {"other ball on the column", column,
+         [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25, 15.5); }},
+        {"thicker column", column, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 26); }},
+        {"column without a ball", column,
+         [](SimulatedScan& scan) {
+             scan.clear(), scan.add(HexColumn{25, 30}, lying);
+         }},
+        {"larger balls", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10.3); }},
+        {"thicker plate", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10, 11); }},
+        {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
+    };
+    for (const auto& [name, body, spoil] : scenes) {
+        SCOPED_TRACE(name);
+        Calibration calibration;
+        calibration.run(body, 1, spoil);
+        MadeJob& job = calibration.job;
+        EXPECT_FALSE(calibration.isMeasured()) << errorOf(job, body.size);
+        EXPECT_NE(job.message(), "");
+        EXPECT_EQ(job.value("Origin X1"), notMeasured);
+        for (z32s s = 0; s < 4; ++s) {
+            const RvoTransform3D after = configured(job, s);
+            EXPECT_EQ(std::memcmp(&after, &calibration.before[z64u(s)], sizeof after), 0) << "sensor " << s;
+        }
+    }
+}
+
+TEST(CubeAlignment, MovesNothingTheSecondTime) {
+    for (const Body* body : {&plate, &column, &bar}) {
+        SCOPED_TRACE(body->type);
+        Calibration calibration;
+        calibration.run(*body, 5, unspoilt);
+        ASSERT_TRUE(calibration.isMeasured());
+        RvoSensorConfig* const config = RvoElement_SensorConfig(calibration.job);
+        std::vector<RvoCoordinate> first;
+        for (z32s s = 0; s < 4; ++s) first.push_back(RvoSensorConfig_SensorCoordinate(config, s));
+        calibration.scan.feed(calibration.job);
+        for (z32s s = 0; s < 4; ++s) RvoSensorConfig_SetSensorPoseCoordinate(config, s, {});
+        RvoElement_Apply(calibration.job);
+        for (z32s s = 0; s < 4; ++s) {
+            const RvoCoordinate now = RvoSensorConfig_SensorCoordinate(config, s);
+            EXPECT_NEAR(now.X, first[z64u(s)].X, 0.001);
+            EXPECT_NEAR(now.Y, first[z64u(s)].Y, 0.001);
+            EXPECT_NEAR(now.B, first[z64u(s)].B, 0.001);
+        }
+    }
+}
+
+const bool added =
+    add({{"Any body", RvoCommand_AlignRingCube,
+          [](MadeJob& job, SimulatedScan& scan) { plate.arrange(job, scan); },
+          [](MadeJob& job) {
+              EXPECT_LT(errorOf(job, plate.size), 0.1) << job.message();
+              job.expect("Uncertainty", 0.01, 0.01);
+              job.expectMap(
+                  RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.03, 0.3, 0.3);
+          },
+          feedClouds}});
+
+}
