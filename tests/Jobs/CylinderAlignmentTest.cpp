@@ -16,6 +16,7 @@ struct Rig {
     z32s movedFrame = -1;
     z64f moved = 0;  // of the body in that frame
     z64f xError = 0; // of the axis in frame 3
+    bool hasClouds = false;
 };
 
 void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
@@ -37,7 +38,7 @@ void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
                          .turn = 360. / rig.rows,
                          .main = rig.main}};
         ++scan.seed;
-        scan.feed(job, false, frame);
+        scan.feed(job, rig.hasClouds, frame);
     }
     RvoSensorConfig_SetSensorPoseCoordinate(config, 0, before);
 }
@@ -95,6 +96,12 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
              rig.columns = 300, rig.rows = 720;
          },
          0.001},
+        {"point clouds",
+         [](MadeJob&, SimulatedScan&, Rig& rig) {
+             rig.columns = 800, rig.rows = 360;
+             rig.hasClouds = true;
+         },
+         0.01},
         {"strays and gaps",
          [](MadeJob&, SimulatedScan& scan, Rig&) {
              scan.noise = 0.005, scan.missing = 0.2, scan.outliers = 0.02, scan.outlierSize = 5;

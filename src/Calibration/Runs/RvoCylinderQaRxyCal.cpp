@@ -101,10 +101,12 @@ private:
                     frame.positions[axis] = (positionAt(axis, RvoSensorConfig_FrameProfileStartPosition) +
                                              positionAt(axis, RvoSensorConfig_FrameProfileEndPosition)) /
                                             2;
-            frame.offset.y = positionAt(RvoAxisSlot_R, RvoSensorConfig_FrameProfileStartPosition);
-            frame.scale.y =
-                stepOf(positionAt(RvoAxisSlot_R, RvoSensorConfig_FrameProfileEndPosition) - frame.offset.y,
-                       frame.heights.rows);
+            if (!isCloud()) { // their points know their angles
+                const z64f start = positionAt(RvoAxisSlot_R, RvoSensorConfig_FrameProfileStartPosition),
+                           end = positionAt(RvoAxisSlot_R, RvoSensorConfig_FrameProfileEndPosition);
+                frame.offset.y = start;
+                frame.scale.y = stepOf(end - start, frame.heights.rows);
+            }
             TRY(fit_.frames.append(frame));
         }
         return 1;
@@ -112,6 +114,10 @@ private:
     zResult select(z32s frame) {
         TRY(RVOElementSurfaceData_SetSensorIndex(surface_, sensor));
         return RVOElementSurfaceData_SetFrameIndex(surface_, frame);
+    }
+    bool isCloud() const {
+        return !RVOElementSurfaceData_UniformStreamInput(surface_, 0) &&
+               RVOElementSurfaceData_RawStreamInput(surface_, 0);
     }
     // A turn ends with its last profile, or where another one would follow: the axis knows its step.
     z64f stepOf(z64f turn, z64s rows) const {
