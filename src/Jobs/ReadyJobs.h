@@ -240,3 +240,11 @@ SXL_API RvoReadyJob RvoElement_SetCheckerBoardQaCalibGlobalParams,
     RvoElement_SetCheckerBoardQaRobotCalibElementParams;
 SXL_API RvoSensorStep RvoElement_SetCheckerBoardQaCalibSensorConfig,
     RvoElement_SetCheckerBoardQaRobotCalibSensorConfig;
+
+// Sensors around a stage, aligned with a plate that has pyramids at its sides
+SXL_API RvoReadyJob RvoElement_SetSidePryamidMultiSensorCalibGlobalParams,
+    RvoElement_SetSidePryamidMultiSensorCalibParams;
+SXL_API RvoSensorStep RvoElement_SetSidePryamidMultiSensorCalibSensorConfig,
+    RvoElement_SetSidePryamidX1X2YCalibSensorConfig, RvoElement_SetSidePryamidMultiSensorCalibPyramidConfig;
+SXL_API zResult RvoElement_AddSidePryamidPlanesCalibration(RvoElement* element, RvoElementParams* params,
+                                                           z32s command);

@@ -10,5 +10,6 @@ struct SensorResult {
     z32s sensor;
     RvoCoordinate main, pose;
     RvoElementItem* item; // gets the sensor's place in the common frame; or null
+    RvoCoordinate rigid = {};
 };
 zResult storeSensor(RvoSensorConfig* config, const SensorResult& result);

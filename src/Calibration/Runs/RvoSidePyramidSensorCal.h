@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Platform/Declare.h"
+#include "Utilities/Vector.h"
 
 struct RvoElementItem;
 struct RVOElementSurfaceData;
@@ -27,3 +28,10 @@ SXL_API zResult RvoSidePyramidSensorCal_RunFinal(RvoSidePyramidSensorCal* tool, 
 SXL_API z32s RvoSidePyramidSensorCal_IsFinal(RvoSidePyramidSensorCal* tool); // it has done that step
 // All sensors, and the final step.
 SXL_API zResult RvoSidePyramidSensorCal_RunMultiSensor(RvoSidePyramidSensorCal* tool, RvoElementItem* item);
+// The same for a stage that the drives X1, X2 and Y move.
+SXL_API zResult RvoSidePyramidSensorCal_RunMultiSensorX1X2Y(RvoSidePyramidSensorCal* tool,
+                                                            RvoElementItem* item);
+
+// Where such a stage stands: X, Y and its rotation in degrees, and the drives X1, X2 and Y.
+SXL_API zPoint3d64f RvoSidePyramidSensorCal_XYR_To_X1X2Y(RvoSidePyramidSensorCal* tool, zPoint3d64f pose);
+SXL_API zPoint3d64f RvoSidePyramidSensorCal_X1X2Y_To_XYR(RvoSidePyramidSensorCal* tool, zPoint3d64f drives);

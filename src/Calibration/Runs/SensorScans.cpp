@@ -72,31 +72,15 @@ zResult FaceLabels::read(const SensorScan& scan) {
 
 zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoint>& points,
                       Buffer<PointGroup>& groups) {
-    constexpr z64s rim = 2; // pixels, where sensors mix what lies on both sides of an edge
     // Maps that were resampled have errors that repeat every few pixels, so the samples aren't lined up.
     Buffer<z64s> ends;
     for (const SensorScan& scan : scans) {
         FaceLabels labels;
         TRY(labels.read(scan));
-        // A few pixels around may be missing, but not a whole side.
-        const auto isWithin = [&](z64s row, z64s column, z32s face) {
-            constexpr z32s fewestAround = 6; // of 8
-            z32s around = -1;
-            for (const z64s y : {row - rim, row, row + rim})
-                for (const z64s x : {column - rim, column, column + rim}) {
-                    const z32s other = labels.at(y, x);
-                    if (other >= 0 && other != face) return false;
-                    around += other == face;
-                }
-            return face >= 0 && around >= fewestAround;
-        };
         for (z64s y = 0; y * step < scan.labels.rows; ++y)
             for (z64s x = 0; x * step < scan.labels.columns; ++x) {
                 const z64s row = y * step + x * 5 % step, column = x * step + y * 3 % step;
-                if (row < rim || row >= scan.labels.rows - rim || column < rim ||
-                    column >= scan.labels.columns - rim)
-                    continue;
-                if (const z32s face = labels.at(row, column); isWithin(row, column, face))
+                if (const z32s face = labels.within(row, column); face >= 0)
                     TRY(points.append({.place = toFloat(scan.pointAt(row, column)), .surface = face}));
             }
         TRY(ends.append(points.size()));

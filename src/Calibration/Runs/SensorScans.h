@@ -49,6 +49,24 @@ public:
         const z16s label = labels_.at(row, column);
         return label > 0 && label < faces_.size() ? faces_[label] : -1;
     }
+    // The same for pixels well within it: sensors mix what lies on both sides of an edge. A few pixels around
+    // may be missing, but not a whole side.
+    z32s within(z64s row, z64s column) const {
+        constexpr z64s rim = 2;
+        constexpr z32s fewestAround = 6; // of 8
+        if (row < rim || row >= labels_.rows - rim || column < rim || column >= labels_.columns - rim)
+            return -1;
+        const z32s face = at(row, column);
+        if (face < 0) return -1;
+        z32s around = -1;
+        for (const z64s y : {row - rim, row, row + rim})
+            for (const z64s x : {column - rim, column, column + rim}) {
+                const z32s other = at(y, x);
+                if (other >= 0 && other != face) return -1;
+                around += other == face;
+            }
+        return around >= fewestAround ? face : -1;
+    }
 
 private:
     Map<z16s> labels_;

@@ -1,11 +1,8 @@
-// With the plate turned by R and moved by (X, Y), the drive along x at contact angle a has moved the edge by
-//
-//     r (cos a - cos(a - R)) / cos R + X + Y tan R
-//
-// and the one along y by r (sin a - sin(a - R)) / cos R - X tan R + Y. The way back is solved by iteration.
+// The elements that show the stage, and its calibration.
 #include "Calibration/System/RvoAxesX1X2Y.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
+#include "Calibration/System/StageDrives.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -22,20 +19,16 @@ namespace {
 constexpr z32s partCount = 12;
 using Parts = std::array<Owned<RvoElementItem>, partCount>;
 
-struct Contact {
-    z64f angle = 0, cosine = 1, sine = 0;
-};
+using Contact = StageDrives::Contact;
 
 }
 
 struct RvoAxesX1X2Y : zObject {
     RvoSensorConfig* SensorConfig = nullptr;
     Parts parts; // the plate and its references
-    z64f radius = 0;
-    Contact x1, x2, y;
+    StageDrives drives;
     z64f offsetZ = 0;
-    z64f poseX = 0, poseY = 0; // as solved last
-    z64f rotation = 0;         // as solved or given last, in radians
+    zPoint3d64f pose = {}; // as solved last; the rotation also as given
 };
 DEFINE_CLASS(RvoAxesX1X2Y)
 
@@ -103,7 +96,8 @@ zResult makePart(const Part& part, z32s id, Owned<RvoElementItem>& item) {
 // The plate, the region on it, the target circle, and for each drive the edge that it pushes, its pin and the
 // mark of the contact.
 zResult makeParts(const RvoAxesX1X2Y& stage, Parts& parts) {
-    const z64f length = 2.1 * stage.radius, thickness = length / 20, width = length / 40;
+    const StageDrives& drives = stage.drives;
+    const z64f length = 2.1 * drives.radius, thickness = length / 20, width = length / 40;
     const z64f middle = stage.offsetZ - thickness / 2, above = stage.offsetZ + 0.05 * thickness;
     z32s count = 0;
     const auto add = [&](const Part& part) -> zResult {
@@ -115,10 +109,10 @@ zResult makeParts(const RvoAxesX1X2Y& stage, Parts& parts) {
     TRY(add({RvoItemType_Box, 0xFF008000, {0, 0, middle}, {length, length, thickness}}));
     TRY(add(
         {RvoItemType_Region, 0xFFFFFF00, {0, 0, middle}, {0.98 * length, 0.98 * length, 0.98 * thickness}}));
-    TRY(add({RvoItemType_Circle, 0xFFFFFFE0, {0, 0, above}, {2 * stage.radius, 2 * stage.radius, 0}}));
-    for (const Contact* contact : {&stage.x1, &stage.x2, &stage.y}) {
-        const z64f x = stage.radius * contact->cosine, y = stage.radius * contact->sine;
-        const zPoint3d64f edge = contact == &stage.y ? zPoint3d64f{length - 2 * std::abs(x), width, 0}
+    TRY(add({RvoItemType_Circle, 0xFFFFFFE0, {0, 0, above}, {2 * drives.radius, 2 * drives.radius, 0}}));
+    for (const Contact* contact : {&drives.x1, &drives.x2, &drives.y}) {
+        const z64f x = drives.radius * contact->cosine, y = drives.radius * contact->sine;
+        const zPoint3d64f edge = contact == &drives.y ? zPoint3d64f{length - 2 * std::abs(x), width, 0}
                                                      : zPoint3d64f{width, length - 2 * std::abs(y), 0};
         TRY(add({RvoItemType_Rectangle, 0xFF808000, {x, y, above}, edge}));
         TRY(add({RvoItemType_Cylinder, 0xFF808080, {x, y, middle}, {width, width, 1.4 * thickness}}));
@@ -127,18 +121,13 @@ zResult makeParts(const RvoAxesX1X2Y& stage, Parts& parts) {
     return 1;
 }
 
-Contact contactAt(z64f angle) { return {angle, std::cos(angle), std::sin(angle)}; }
-
 }
 
 zResult RvoAxesX1X2Y_Setup(RvoAxesX1X2Y* axes) {
     CHECK(axes);
     RvoSensorConfig* config = axes->SensorConfig;
     CHECK(config);
-    axes->radius = RvoSensorConfig_X1X2Y_AxseTargetR(config, 0);
-    axes->x1 = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaX1(config, 0));
-    axes->x2 = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaX2(config, 0));
-    axes->y = contactAt(radiansPerDegree * RvoSensorConfig_X1X2Y_AxseTargetThetaY(config, 0));
+    axes->drives = StageDrives(config);
     axes->offsetZ = RvoSensorConfig_X1X2Y_AxseOffsetZ(config);
     Parts parts;
     TRY(makeParts(*axes, parts));
@@ -148,86 +137,16 @@ zResult RvoAxesX1X2Y_Setup(RvoAxesX1X2Y* axes) {
 
 // ---- poses and drives
 
-namespace {
-
-zPoint3d64f drivesOf(const RvoAxesX1X2Y& stage, z64f x, z64f y, z64f rotation) {
-    const z64f cosine = std::cos(rotation), tangent = std::sin(rotation) / cosine, r = stage.radius;
-    const auto alongX = [&](const Contact& contact) {
-        return r * (contact.cosine - std::cos(contact.angle - rotation)) / cosine + x + y * tangent;
-    };
-    return {alongX(stage.x1), alongX(stage.x2),
-            r * (stage.y.sine - std::sin(stage.y.angle - rotation)) / cosine - x * tangent + y};
-}
-
-// The rotation for which a t^2 + b t is the difference of the two drives along x, with t = tan R: their
-// equations without X and Y, but for terms of higher order. Contacts of the same height tell nothing about
-// it.
-bool estimateRotation(RvoAxesX1X2Y& stage, zPoint3d64f drives) {
-    const z64f a = (stage.x2.cosine - stage.x1.cosine) * stage.radius / 2;
-    const z64f b = (stage.x1.sine - stage.x2.sine) * stage.radius;
-    const z64f c = drives.x - drives.y;
-    const z64f square = b * b, discriminant = square - 4 * a * c;
-    constexpr z64f sameHeight = 1e-12;
-    if (!(discriminant > 0 && std::abs(b) > sameHeight * stage.radius)) return false;
-    const z64f tangent =
-        discriminant > 0.99 * square ? -c / b : (-b + std::copysign(std::sqrt(discriminant), b)) / (2 * a);
-    stage.rotation = std::atan(tangent);
-    return true;
-}
-
-// The pose as far as the iteration gets. Without an estimate it stays as it was.
-void solvePose(RvoAxesX1X2Y& stage, zPoint3d64f drives) {
-    if (!estimateRotation(stage, drives)) return;
-    z64f &x = stage.poseX, &y = stage.poseY, &rotation = stage.rotation;
-    z64f cosine = std::cos(rotation), sine = std::sin(rotation);
-    // What is left without the rotation's own share is X + Y tan R along x and Y - X tan R along y.
-    const zPoint3d64f moved = drives - drivesOf(stage, 0, 0, rotation);
-    const z64f u = (moved.x + moved.y) / 2, v = moved.z;
-    x = (u * cosine - v * sine) * cosine;
-    y = (u * sine + v * cosine) * cosine;
-
-    constexpr z64f tolerance = 1e-11, damping = 0.3;
-    zPoint3d64f missing = drives - drivesOf(stage, x, y, rotation);
-    for (z32s pass = 0; pass < 100 && lengthOf(missing) > tolerance; ++pass) {
-        cosine = std::cos(rotation);
-        const z64f tangent = std::sin(rotation) / cosine, r = stage.radius;
-        const auto turnX = [&](const Contact& contact) {
-            const z64f angle = contact.angle - rotation;
-            return -r * (std::sin(angle) + (contact.cosine - std::cos(angle)) * tangent) / cosine;
-        };
-        const z64f angleY = stage.y.angle - rotation;
-        const z64f turnY = r * (std::cos(angleY) - (stage.y.sine - std::sin(angleY)) * tangent) / cosine;
-        const z64f matrix[] = {1,        -tangent, turnX(stage.x1), //
-                               1,        -tangent, turnX(stage.x2), //
-                               -tangent, 1,        turnY};
-        z64f inverse[9];
-        if (RvoGeomMath_Inverse3(matrix, inverse) != 1) return;
-        const auto step = [&](const z64f* row) {
-            return damping * (row[0] * missing.x + row[1] * missing.y + row[2] * missing.z);
-        };
-        x += step(inverse);
-        y += step(inverse + 3);
-        rotation += step(inverse + 6);
-        missing = drives - drivesOf(stage, x, y, rotation);
-    }
-}
-
-zPoint3d64f poseOf(const RvoAxesX1X2Y& stage) {
-    return {stage.poseX, stage.poseY, stage.rotation / radiansPerDegree};
-}
-
-}
-
 zPoint3d64f RvoAxesX1X2Y_XYR_To_X1X2Y(RvoAxesX1X2Y* axes, zPoint3d64f pose) {
     CHECK(axes);
-    axes->rotation = pose.z * radiansPerDegree;
-    return drivesOf(*axes, pose.x, pose.y, axes->rotation);
+    axes->pose.z = pose.z * radiansPerDegree;
+    return axes->drives.drivesAt({pose.x, pose.y, axes->pose.z});
 }
 
 zPoint3d64f RvoAxesX1X2Y_X1X2Y_To_XYR(RvoAxesX1X2Y* axes, zPoint3d64f drives) {
     CHECK(axes);
-    solvePose(*axes, drives);
-    return poseOf(*axes);
+    axes->drives.findPose(drives, axes->pose);
+    return {axes->pose.x, axes->pose.y, axes->pose.z / radiansPerDegree};
 }
 
 zResult RvoAxesX1X2Y_CurrentTransformParams(RvoAxesX1X2Y* axes, zPoint3d64f* pose, zPoint3d64f* drives) {
@@ -250,22 +169,23 @@ struct Geometry {
     z64f values[unknownCount]; // the radius, and the angles of the contacts X1, X2 and Y
 };
 
-void apply(const Geometry& geometry, RvoAxesX1X2Y& stage) {
-    stage.radius = geometry.values[0];
-    stage.x1 = contactAt(geometry.values[1]);
-    stage.x2 = contactAt(geometry.values[2]);
-    stage.y = contactAt(geometry.values[3]);
+void apply(const Geometry& geometry, StageDrives& drives) {
+    drives.radius = geometry.values[0];
+    drives.x1 = Contact(geometry.values[1]);
+    drives.x2 = Contact(geometry.values[2]);
+    drives.y = Contact(geometry.values[3]);
 }
 
 // How x, y and rotation of the solved pose follow each of the unknowns while the drives stand still.
 bool findSlopes(const RvoAxesX1X2Y& stage, zPoint3d64f (&slopes)[unknownCount]) {
-    const z64f turn = stage.rotation, r = stage.radius, cosine = std::cos(turn), tangent = std::tan(turn);
-    const z64f sideX = stage.poseX / (cosine * cosine), sideY = stage.poseY / (cosine * cosine);
+    const StageDrives& geometry = stage.drives;
+    const z64f turn = stage.pose.z, r = geometry.radius, cosine = std::cos(turn), tangent = std::tan(turn);
+    const z64f sideX = stage.pose.x / (cosine * cosine), sideY = stage.pose.y / (cosine * cosine);
     z64f drives[9], byPose[9], byRadius[3], byAngle[3];
     z32s row = 0;
-    for (const Contact* contact : {&stage.x1, &stage.x2, &stage.y}) {
+    for (const Contact* contact : {&geometry.x1, &geometry.x2, &geometry.y}) {
         const z64f c = std::cos(contact->angle - turn), s = std::sin(contact->angle - turn);
-        const bool isY = contact == &stage.y;
+        const bool isY = contact == &geometry.y;
         const z64f way = isY ? contact->sine - s : contact->cosine - c;
         drives[3 * row] = isY ? -tangent : 1;
         drives[3 * row + 1] = isY ? 1 : tangent;
@@ -292,8 +212,8 @@ struct Sightings {
         constexpr z64f leastTurn = radiansPerDegree;
         z64f least = HUGE_VAL, most = -HUGE_VAL;
         for (z64s i = 0; i < positions; ++i) {
-            solvePose(stage, drives[i]);
-            least = std::min(least, stage.rotation), most = std::max(most, stage.rotation);
+            stage.drives.findPose(drives[i], stage.pose);
+            least = std::min(least, stage.pose.z), most = std::max(most, stage.pose.z);
         }
         return most - least >= leastTurn;
     }
@@ -302,9 +222,9 @@ struct Sightings {
         LinearFit<unknownCount> fit;
         for (z64s i = 0; i < positions; ++i) {
             zPoint3d64f slopes[unknownCount];
-            solvePose(stage, drives[i]);
+            stage.drives.findPose(drives[i], stage.pose);
             if (!findSlopes(stage, slopes)) continue;
-            const z64f c = std::cos(stage.rotation), s = std::sin(stage.rotation);
+            const z64f c = std::cos(stage.pose.z), s = std::sin(stage.pose.z);
             for (z64s j = 0; j < targetCount; ++j) {
                 const zPoint3d64f point = seen.at(i, j), target = targets[j];
                 if (isMissing(point) || isMissing(target)) continue;
@@ -314,8 +234,8 @@ struct Sightings {
                     termsX[k] = slopes[k].x - y * slopes[k].z;
                     termsY[k] = slopes[k].y + x * slopes[k].z;
                 }
-                fit.add(termsX, x + stage.poseX - target.x);
-                fit.add(termsY, y + stage.poseY - target.y);
+                fit.add(termsX, x + stage.pose.x - target.x);
+                fit.add(termsY, y + stage.pose.y - target.y);
             }
         }
         return fit;
@@ -336,10 +256,11 @@ zResult RvoAxesX1X2Y_Calibration(RvoAxesX1X2Y* axes, zArray2* measuredPoints, zA
     if (std::min(sightings.positions, sightings.targetCount) < leastCount || !sightings.turns(*axes))
         return 1;
 
-    Geometry best = {{axes->radius, axes->x1.angle, axes->x2.angle, axes->y.angle}}, next = best;
+    StageDrives& stage = axes->drives;
+    Geometry best = {{stage.radius, stage.x1.angle, stage.x2.angle, stage.y.angle}}, next = best;
     z64f step[unknownCount] = {}, deviation = HUGE_VAL;
     for (z32s pass = 0; pass < 100 && deviation > 1e-12; ++pass) {
-        apply(next, *axes);
+        apply(next, stage);
         LinearFit<unknownCount> fit = sightings.compare(*axes);
         if (fit.weight() > 0 && fit.rms() < deviation) {
             best = next;
@@ -350,6 +271,6 @@ zResult RvoAxesX1X2Y_Calibration(RvoAxesX1X2Y* axes, zArray2* measuredPoints, zA
         }
         for (z32s k = 0; k < unknownCount; ++k) next.values[k] = best.values[k] - step[k];
     }
-    apply(best, *axes);
+    apply(best, stage);
     return 1;
 }
