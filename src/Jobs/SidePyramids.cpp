@@ -69,7 +69,7 @@ constexpr Row beforeModels[] = {
 constexpr Row ownAxis[] = {call<RvoSensorConfig_SetSensorAxisUsed>(each, each + 1)};
 
 // X, Y, Z and R: the plate goes to the corners of a square, then down, and turns there.
-constexpr z64f framePositions[][4] = {{},         {2.5, -2},    {2.5, 2},       {-1.5, 2},
+constexpr z64f framePositions[][4] = {{},         {2.5, -2},    {2.5, 2},          {-1.5, 2},
                                       {-1.5, -2}, {0, 0, -0.4}, {0, 0, -0.4, 2.3}, {0, 0, -0.4, -2.3}};
 
 constexpr Row afterAxes[] = {

@@ -71,7 +71,8 @@ zResult findDirection(const Buffer<Face>& faces, const Segment& largest, zPoint3
     for (const Face& face : faces) // all sides of a pyramid, or it leans to one of them
         if (std::abs(face.segment->normal.z - tilts.mean()) <= std::max(band, narrow))
             sum += z64f(face.segment->pixels) * face.segment->normal;
-    *direction = normalized(sum);
+    // The mean may lie between two tilts, where nothing is.
+    *direction = lengthOf(sum) > 0 ? normalized(sum) : largest.normal;
     if (dot(*direction, largest.normal) >= tilted) *direction = largest.normal;
     return 1;
 }

@@ -39,6 +39,9 @@ TEST(CatalogueTest, MakesTheItemsOfJobsWithoutValues) {
         {RvoCommand_DistortionResample, "Surface Distortion Resample", "7058(12501)"},
         {RvoCommand_EndEffectorAlign, "End Effector Align",
          "8546(10501 10501 10501 10501 10501 10501 10501 5501 10501 10501 5501 6001 5501), 7082"},
+        {RvoCommand_AxesAlign, "Side Pyramid X1X2Y Alignment",
+         "7032(8513(4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 4504 "
+         "4504))"},
         {RvoCommand_AxesCorrection, "X1X2Y Heightmap Correction",
          "7034(8512(3511 3511) 8515(4507(502 502 502) 4507(502 502 502)))"},
     };

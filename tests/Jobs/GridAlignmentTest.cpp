@@ -117,7 +117,10 @@ TEST(GridAlignment, IsRightOrAbsent) {
          [](SimulatedScan& scan) {
              scan.add(Box{90, 90, 5});
          }},
-        {"higher pyramids", [](SimulatedScan& scan) { addPlate(scan, {12, 5, 6}); }},
+        {"higher pyramids",
+         [](SimulatedScan& scan) {
+             addPlate(scan, {12, 5, 6});
+         }},
         {"a sensor one pyramid off",
          [](SimulatedScan& scan) {
              addPlate(scan);

@@ -44,11 +44,13 @@ public:
     PoseFit fit;               // with groups whose sensor and frame are numbers in the stage and in `frames`
     Buffer<StageFrame> frames; // that of number 0 is the one from which others have moved
     z64f leastMotion = 0.05;   // mm and degrees
-    bool knowsTurn = false;    // else the stage may turn either way, and the turns get the sign that fits
+    // The stage may turn either way. With a larger deviation in mm the other sense is tried, too, and all
+    // turns get the sign that fits.
+    z64f satisfactory = 1e300;
 
     // Starts with the stage as it is, and improves it. Returns 0 when the points don't determine it.
     zResult run(RvoJobQueue* queue);
-    bool isGood(z64f limit) const; // of the deviation in mm: for each sensor, and each face that it sees
+    bool isGood(z64f limit); // of the deviation in mm: for each sensor, and each face that it sees
 
 private:
     bool isSeen(z64s frame) const;
@@ -58,7 +60,9 @@ private:
     StageSensor sensorAt(const z64f* values, z32s sensor) const;
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
+    void takeOutliersBack();
     zResult solve(RvoJobQueue* queue);
+    void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
 
     Stage& stage_;
     const std::span<const BodyFace> faces_;

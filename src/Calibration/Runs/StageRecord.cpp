@@ -30,7 +30,8 @@ template <class Tree> void describe(Tree& tree, StageRecord& record) {
         }
     };
     const auto transform = [&](const char* block, RvoTransform3D& pose) {
-        constexpr const char* names[] = {"xx", "xy", "xz", "xt", "yx", "yy", "yz", "yt", "zx", "zy", "zz", "zt"};
+        constexpr const char* names[] = {"xx", "xy", "xz", "xt", "yx", "yy",
+                                         "yz", "yt", "zx", "zy", "zz", "zt"};
         values(block, "Transform", names, &pose.r00);
     };
     const auto pose = [&](const char* block, StagePose& pose) {

@@ -5,7 +5,7 @@
 #include "Calibration/Runs/StageFit.h"
 #include "Utilities/TreeRecords.h"
 
-struct FaceCell { // the mean of neighbouring points on a face
+struct FaceCell {              // the mean of neighbouring points on a face
     zPoint3d64f place = {};    // as the sensor sees it
     zPoint3d64f straight = {}; // with the sensor no longer askew
     zPoint3d64f facePoint = {}, faceNormal = {};
@@ -15,7 +15,7 @@ struct FaceCell { // the mean of neighbouring points on a face
     z16s reserved2 = 0;
     z32s count = 0;
     z32s reserved3 = 0;
-    z64f axes[4] = {};  // X, Y, Z and the turn
+    z64f axes[4] = {}; // X, Y, Z and the turn
     z64f distance = 0; // from the face, mm
 
     StageFrame stageFrame() const { return {{axes[0], axes[1], axes[2]}, axes[3], clamping}; }
@@ -34,17 +34,18 @@ struct StagePose {
 };
 
 struct StageRecord {
-    z64s time = 0;    // when it was stored
-    StagePose main;   // how the sensor stands askew
-    StagePose rigid;  // how the sensor is turned against its nominal pose
-    StagePose axes;   // the stage's frame, as the plate sees it; the place is that of the axis that turns
-    StagePose sensor; // in the stage's frame
+    z64s time = 0;     // when it was stored
+    StagePose main;    // how the sensor stands askew
+    StagePose rigid;   // how the sensor is turned against its nominal pose
+    StagePose axes;    // the stage's frame, as the plate sees it; the place is that of the axis that turns
+    StagePose sensor;  // in the stage's frame
     StagePose nominal; // as it was configured; the coordinate has the place that was found
     StagePose plates[2];
     RvoTransform3D directions = unitTransform; // of the axes X, Y and Z
     StoredArray<FaceCell> cells;
 
     void set(const Stage& stage, const StageSensor& found); // all but the time and the cells
+    z64f lean() const { return std::atan2(directions.r01, directions.r11) * degreesPerRadian; }
     bool hasMovedPlate() const { // that of the second clamping
         const Items<FaceCell> all = cells.items();
         return std::any_of(all.begin(), all.end(), [](const FaceCell& cell) { return cell.clamping == 1; });

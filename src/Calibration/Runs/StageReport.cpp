@@ -94,8 +94,9 @@ void StageReport::printResult(const Stage& stage, z64f deviation, const char* no
     if (step_ != StageStep::All) {
         report_.print("\nDate:\t%s\nDeviation\t%9.4f\n\n", now, deviation);
         printSensor(records_[sensor_]);
-        report_.print(step_ == StageStep::Axes ? "\n\nThe calibration is done.\n\nRunning time (ms):\t%9.3f\n\n"
-                                               : "\nThe calibration is done.\n\nRunning time (s):\t%9.3f\n\n",
+        report_.print(step_ == StageStep::Axes
+                          ? "\n\nThe calibration is done.\n\nRunning time (ms):\t%9.3f\n\n"
+                          : "\nThe calibration is done.\n\nRunning time (s):\t%9.3f\n\n",
                       step_ == StageStep::Axes ? milliseconds : milliseconds / 1000);
         return;
     }
@@ -125,9 +126,8 @@ void StageReport::printSensor(const StageRecord& record) const {
     const struct {
         const char* title;
         const StagePose& pose;
-    } blocks[] = {{"Sensor Affine", record.main}, {"Sensor Rigid", record.rigid},
-                  {"Axes", record.axes},          {"Machine", record.sensor},
-                  {"Pose", record.nominal},       {"Body1", record.plates[0]},
+    } blocks[] = {{"Sensor Affine", record.main}, {"Sensor Rigid", record.rigid}, {"Axes", record.axes},
+                  {"Machine", record.sensor},     {"Pose", record.nominal},       {"Body1", record.plates[0]},
                   {"Body2", record.plates[1]}};
     for (const auto& [title, pose] : blocks) {
         const RvoCoordinate& at = pose.coordinate;

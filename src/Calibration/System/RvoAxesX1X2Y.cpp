@@ -113,7 +113,7 @@ zResult makeParts(const RvoAxesX1X2Y& stage, Parts& parts) {
     for (const Contact* contact : {&drives.x1, &drives.x2, &drives.y}) {
         const z64f x = drives.radius * contact->cosine, y = drives.radius * contact->sine;
         const zPoint3d64f edge = contact == &drives.y ? zPoint3d64f{length - 2 * std::abs(x), width, 0}
-                                                     : zPoint3d64f{width, length - 2 * std::abs(y), 0};
+                                                      : zPoint3d64f{width, length - 2 * std::abs(y), 0};
         TRY(add({RvoItemType_Rectangle, 0xFF808000, {x, y, above}, edge}));
         TRY(add({RvoItemType_Cylinder, 0xFF808080, {x, y, middle}, {width, width, 1.4 * thickness}}));
         TRY(add({RvoItemType_Circle, 0xFF00FF00, {x, y, above}, {0.8 * width, 0.8 * width, 0}}));
