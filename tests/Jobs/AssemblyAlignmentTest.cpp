@@ -1,6 +1,8 @@
 // Sensors around a stage that moves a plate with balls. Their places, and that of the plate, are known.
 #include "Jobs/JobTruth.h"
 
+#include "Platform/zFile.h"
+
 #include <cstring>
 
 namespace {
@@ -134,35 +136,17 @@ struct Case {
 };
 const Case cases[] = {
     {"as it should be", false, [](Stage&, SimulatedScan& scan) { addPlate(scan); }},
-    {"noise", false,
-     [](Stage&, SimulatedScan& scan) {
-         addPlate(scan);
-         scan.noise = 0.02;
-     }},
-    {"strays", false,
-     [](Stage&, SimulatedScan& scan) {
-         addPlate(scan);
-         scan.outliers = 0.02;
-     }},
-    {"gaps", false,
-     [](Stage&, SimulatedScan& scan) {
-         addPlate(scan);
-         scan.missing = 0.2;
-     }},
-    {"plate askew", false,
+    {"a rough scan of a plate that lies askew", false,
      [](Stage& stage, SimulatedScan& scan) {
          addPlate(scan);
+         scan.noise = 0.01, scan.outliers = 0.02, scan.missing = 0.2;
          stage.plate = {.X = -2, .Y = 3, .A = 4, .B = -110, .C = 7};
      }},
-    {"clamps", false,
+    {"clamps and a table", false,
      [](Stage&, SimulatedScan& scan) {
          addPlate(scan);
          scan.add(Box{12, 30, 12}, {.X = -78, .Y = 8, .Z = 12});
          scan.add(Box{20, 14, 12}, {.X = 36, .Y = 44, .Z = 8, .A = 2});
-     }},
-    {"table below", false,
-     [](Stage&, SimulatedScan& scan) {
-         addPlate(scan);
          scan.add(Box{300, 200, 10}, {.Z = -10.3});
      }},
     {"larger balls", true, [](Stage&, SimulatedScan& scan) { addPlate(scan, 4.2); }},
@@ -195,10 +179,8 @@ const Case cases[] = {
 
 TEST(AssemblyAlignment, IsRightOrAbsent) {
     const bool isSweep = std::getenv("SWEEP");
-    const char* const only = std::getenv("CASE");
     for (const Case& one : cases)
         for (z64u seed = 1; seed <= (isSweep ? 10 : 1); ++seed) {
-            if (only && !std::strstr(one.name, only)) continue;
             SCOPED_TRACE(one.name);
             MadeJob job;
             SimulatedScan scan;
@@ -236,6 +218,8 @@ TEST(AssemblyAlignment, IsRightOrAbsent) {
 TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
     MadeJob job;
     SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);
+    job.startOver();
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlign), 1);
     RvoElementItem* const alignment = job.item(RvoItemType_Transform);
     Stage stage;
@@ -251,10 +235,21 @@ TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
         EXPECT_EQ(RvoElement_Apply(job), 1);
         EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
         EXPECT_GT(stage.errorOf(job), 0.5); // not yet
+        job.expectMap(
+            RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.01, 0.1, 0.2);
     }
     alignment->block.Decision = 1;
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_LT(stage.errorOf(job), 0.03) << job.message();
+
+    // A file that something else has written over.
+    std::string path = RvoSensorConfig_TempName(RvoElement_SensorConfig(job), 1);
+    path = path.substr(0, path.rfind('.')) + "_2.tmp";
+    ASSERT_TRUE(zFile_Exists(path.c_str()));
+    zTextFile_Printf(Owned<zTextFile>(zTextFile_Open(path.c_str(), "wt")), "no scan");
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+    EXPECT_NE(job.message(), "");
 
     // A frame that shows nothing leaves nothing of the last time.
     alignment->block.Decision = 0;

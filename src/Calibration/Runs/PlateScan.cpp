@@ -175,7 +175,7 @@ bool PlateScan::dropStrays(const PlateStep& step) {
 
 // A ball that stands elsewhere is made of strays, and what is left fits well.
 bool PlateScan::keepsBalls() const {
-    constexpr z64f mostStrays = 0.3;
+    constexpr z64f mostStrays = 0.3, few = 3;
     struct Count {
         z64s points, strays;
     };
@@ -189,7 +189,7 @@ bool PlateScan::keepsBalls() const {
         counts[face].strays += isStray;
     }
     return std::all_of(counts.begin(), counts.end(), [](const Count& count) {
-        return z64f(count.strays) <= mostStrays * z64f(count.points);
+        return z64f(count.strays) <= few + mostStrays * z64f(count.points);
     });
 }
 

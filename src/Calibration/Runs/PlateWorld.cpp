@@ -172,10 +172,9 @@ zResult PlateWorld::store() const {
 // ---- the protocol
 
 void PlateWorld::printStep() const {
-    const RvoCoordinate plate = PoseFit::poseAt(fit_.values, plate_);
+    const RvoCoordinate at = plate();
     report_.print("%9d;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f\n", fit_.step, deviations_.all(),
-                  deviations_.planes(), deviations_.balls(), plate.A, plate.B, plate.C, plate.X, plate.Y,
-                  plate.Z);
+                  deviations_.planes(), deviations_.balls(), at.A, at.B, at.C, at.X, at.Y, at.Z);
 }
 
 void PlateWorld::printSensor(const Sensor& sensor, const PlateFrame& plate) const {
@@ -207,7 +206,7 @@ void PlateWorld::printSensor(const Sensor& sensor, const PlateFrame& plate) cons
 }
 
 void PlateWorld::printResult() const {
-    const RvoCoordinate at = PoseFit::poseAt(fit_.values, plate_);
+    const RvoCoordinate at = plate();
     report_.print("\nDeviation\t%9.4f\t%9.4f\t%9.4f\n\n", deviations_.all(), deviations_.planes(),
                   deviations_.balls());
     report_.print("Body \t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n\n", at.A, at.B, at.C, at.X, at.Y, at.Z);

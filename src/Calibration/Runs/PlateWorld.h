@@ -28,6 +28,7 @@ public:
     // Stores all sensors or none. 0, after a message, when the moves of the stage don't show how the plate
     // lies there; other refusals are a success that leaves the item unmeasured.
     zResult run();
+    RvoCoordinate plate() const { return PoseFit::poseAt(fit_.values, plate_); } // on the stage
 
 private:
     struct Sensor {

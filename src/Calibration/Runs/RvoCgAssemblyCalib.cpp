@@ -9,6 +9,7 @@
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
 #include "SurfaceGeometry/RvoGeomPlaneSphere.h"
+#include "Utilities/RvoDebug.h"
 
 struct RvoCgAssemblyCalib : CalibrationTool {
     RvoElement* element = nullptr; // kept for hosts
@@ -55,6 +56,7 @@ private:
 
     zResult prepare();
     zResult align();
+    zResult logResult(const RvoCoordinate& plate) const;
     zResult refuse() const;
     zResult makePath(z32s sensor, z32s frame, zText256& path) const;
     zResult dropResult(z32s sensor, z32s frame) const;
@@ -179,7 +181,11 @@ zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame,
     TRY(detected);
 
     PlateStep step = configured(from.sensor, frame);
-    PlateScan plate(scan, spanOf(faces_), pixelStep_, surface_, report_);
+    // Coarse maps have few pixels on a ball.
+    constexpr z64f fewestAcross = 12;
+    const z64f finest = radius_ / (fewestAcross * std::max(scan.scale.x, scan.scale.y));
+    const z32s pixelStep = std::clamp(toInt32(finest), 1, pixelStep_);
+    PlateScan plate(scan, spanOf(faces_), pixelStep, surface_, report_);
     const zResult result = plate.run(step);
     if (result == 0) return 1;
     TRY(result);
@@ -264,6 +270,36 @@ zResult AssemblyAlignment::runAllFrames(bool keepsResults) {
     return isGood ? align() : refuse();
 }
 
+zResult AssemblyAlignment::align() {
+    PlateWorld world(steps_, spanOf(faces_), item_, surface_, report_);
+    TRY(world.run());
+    return logResult(world.plate());
+}
+
+// For those who look for faults: the configuration as it is now.
+zResult AssemblyAlignment::logResult(const RvoCoordinate& plate) const {
+    if (RvoGlobalParams_UseDebugMode(params_) != printingDebugMode) return 1;
+    const auto log = [](const char* name, RvoCoordinate at) {
+        return RvoDebug_WriteLog(0, "%s\t%f\t%f\t%f\t%f\t%f\t%f", name, at.X, at.Y, at.Z, at.A, at.B, at.C);
+    };
+    const auto logSensors = [&](const char* name, auto&& coordinateOf) -> zResult {
+        for (z32s sensor = 0; sensor < sensorCount_; ++sensor) {
+            zText64 numbered;
+            TRY(zStrPrintf(numbered, sizeof numbered, "%s%d", name, sensor));
+            TRY(log(numbered, coordinateOf(sensor)));
+        }
+        return 1;
+    };
+    TRY(log("Body", plate));
+    TRY(logSensors("AffineYZX", [&](z32s s) { return RvoSensorConfig_SensorCoordinate(config_, s); }));
+    TRY(logSensors("PoseABC", [&](z32s s) { return RvoSensorConfig_SensorPoseCoordinate(config_, s); }));
+    return logSensors("PoseZYX", [&](z32s s) {
+        RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(config_, s);
+        RvoGeomCommon_ChangeCoordinateFormat(&pose, RvoCoordinateMode_EulerZYX);
+        return pose;
+    });
+}
+
 zResult AssemblyAlignment::runFinal() {
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
     TRY(prepare());
@@ -281,10 +317,6 @@ zResult AssemblyAlignment::runFinal() {
             TRY(steps_.append(sensor, frame, step));
         }
     return align();
-}
-
-zResult AssemblyAlignment::align() {
-    return PlateWorld(steps_, spanOf(faces_), item_, surface_, report_).run();
 }
 
 // ---- pictures for the host
