@@ -3,6 +3,9 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 
+// Takes a facet out. RvoGeomBcd_Cleanup drops what has no area.
+inline void remove(RvoBcdFacet& facet) { facet.b = facet.c = facet.a; }
+
 class MeshParts {
 public:
     zResult setUp(z32s vertexCount) {

@@ -12,8 +12,6 @@
 
 namespace {
 
-void remove(RvoBcdFacet& facet) { facet.b = facet.c = facet.a; }
-
 // ---- shapes
 
 // The vertices as the item sees them.
@@ -54,6 +52,24 @@ zResult cutReferenced(RvoGeomBcd* mesh, RvoElementItem* item, z32s shape, z32s i
     CHECK(item);
     const RvoElementItem* const found = RvoElementItem_FirstReferenceItem(item, shape, 0);
     return found ? cutShape(mesh, found, inside != 0) : 0;
+}
+
+// Drops what lies beyond one side of the box around the origin.
+zResult cropToBox(RvoGeomBcd* mesh, Items<zPoint3d32f> local, zPoint3d64f size) {
+    const zPoint3d32f half = toFloat(0.5 * size);
+    for (RvoBcdFacet& facet : facetsOf(mesh)) {
+        if (!isValid(facet, z32s(local.count))) continue;
+        const auto isBeyond = [&](z32f zPoint3d32f::*axis) {
+            bool all = true;
+            for (const auto corner : facetCorners)
+                all = all && std::abs(local[facet.*corner].*axis) > half.*axis;
+            return all;
+        };
+        if (isBeyond(&zPoint3d32f::x) || isBeyond(&zPoint3d32f::y) || isBeyond(&zPoint3d32f::z))
+            remove(facet);
+    }
+    TRY(RvoGeomBcd_Cleanup(mesh));
+    return RvoGeomBcd_SetVertexNormalState(mesh, 1);
 }
 
 // ---- limits
@@ -260,20 +276,13 @@ zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item
     CHECK(item);
     Buffer<zPoint3d32f> local;
     TRY(toLocal(mesh, RvoGeomCommon_Transform3d(item->block.Coordinate), local));
-    const zPoint3d32f half = toFloat(0.5 * item->block.Dimension);
-    for (RvoBcdFacet& facet : facetsOf(mesh)) {
-        if (!isValid(facet, z32s(local.size()))) continue;
-        const auto isBeyond = [&](z32f zPoint3d32f::*axis) {
-            bool all = true;
-            for (const auto corner : facetCorners)
-                all = all && std::abs(local[facet.*corner].*axis) > half.*axis;
-            return all;
-        };
-        if (isBeyond(&zPoint3d32f::x) || isBeyond(&zPoint3d32f::y) || isBeyond(&zPoint3d32f::z))
-            remove(facet);
-    }
-    TRY(RvoGeomBcd_Cleanup(mesh));
-    return RvoGeomBcd_SetVertexNormalState(mesh, 1);
+    return cropToBox(mesh, {local.data(), local.size()}, item->block.Dimension);
+}
+zResult RvoGeomMesh_CutRegion(RvoGeomBcd* mesh, const zPoint3d64f* size) {
+    CHECK(mesh);
+    if (!size) return zFailure_BadArgument;
+    const auto local = inUse<zPoint3d32f>(mesh->VertexBack, mesh->Core->VertexCount);
+    return local.count > 0 ? cropToBox(mesh, local, *size) : 0;
 }
 
 zResult RvoGeomMesh_CutSurfaceBelowPlane(RvoGeomBcd* mesh, RvoElementItem* item) {

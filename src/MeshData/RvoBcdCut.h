@@ -16,7 +16,7 @@ SXL_API zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command);
 // Crops the mesh to the item's region when that is in use, and drops isolated parts when the item says so.
 SXL_API zResult RvoElement_RunCutMeshSurface(RvoGeomBcd* mesh, RvoElementItem* item);
 
-// ---- the cuts. All but the last two leave the facets that they take in the mesh, without an area:
+// ---- the cuts. The first six leave the facets that they take in the mesh, without an area:
 // RvoGeomBcd_Cleanup drops them.
 
 // Parts with less than a fiftieth of the vertices of the largest one.
@@ -32,6 +32,22 @@ SXL_API zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* i
 SXL_API zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted);
 // What lies beyond one side of the item's box.
 SXL_API zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item);
+// The same with the backup of the vertices, which holds them as the box sees them. 0 without one.
+SXL_API zResult RvoGeomMesh_CutRegion(RvoGeomBcd* mesh, const zPoint3d64f* size);
 // What lies below the first plane that the item refers to. 0 when there is none.
 SXL_API zResult RvoGeomMesh_CutSurfaceBelowPlane(RvoGeomBcd* mesh, RvoElementItem* item);
 SXL_API zResult RvoGeomMesh_CutSurfaceZminZmax(RvoGeomBcd* mesh, z64f minimum, z64f maximum);
+
+// ---- isolated parts, step by step. Facets and view points keep their labels in State: numbers of facets,
+// and one number for all of a part in the end. In Value they have classes, which keep touching parts apart.
+
+SXL_API zResult RvoGeomMesh_ResetVertexMask(RvoGeomBcd* mesh, z32s label, z32s value);
+// Gives each facet its own number, and its corners the highest one around them. Values become 0.
+SXL_API zResult RvoGeomMesh_SetContinuousVertexMask(RvoGeomBcd* mesh);
+// Spreads the highest label over all facets that hang together by their vertices. Facets take part with a
+// value of 0 or more that their corners have, too.
+SXL_API zResult RvoGeomMesh_DyeSurface(RvoGeomBcd* mesh);
+// Adds the vertices of each label to the value of the facet with that number.
+SXL_API zResult RvoGeomMesh_SegmentAfterSurfaceSize(RvoGeomBcd* mesh);
+// Takes out the parts with less than this share of the vertices of the largest one.
+SXL_API zResult RvoGeomMesh_EliminateLittelSurface(RvoGeomBcd* mesh, z64f share);

@@ -108,9 +108,8 @@ zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3
     const zPoint3d64f scale = {std::max<z64f>(settings.scale.x, leastScale),
                                std::max<z64f>(settings.scale.y, leastScale),
                                std::max<z64f>(settings.scale.z, leastScale)};
-    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
-    TRY(RvoGeomBcd_InitVertexMap(mesh));
-    TRY(RvoGeomBcd_SetVertexMapViewScale(mesh, &scale));
+    mesh->HeightMapScale = scale;
+    TRY(RvoGeomMesh_SetVertexMapAffineSurface(mesh, nullptr));
     TRY(RvoGeomBcd_DeleteVertexMap(mesh)); // only its range is needed
     chooseGrid(mesh, scale);
 

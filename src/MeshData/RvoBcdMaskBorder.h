@@ -9,6 +9,7 @@
 
 struct RvoElementItem;
 struct RvoGeomBcd;
+struct RvoProfilePoint;
 
 SXL_API zResult RvoGeomBcd_SetAllMask(RvoGeomBcd* mesh, z32u mark);
 // What a surface item describes. Its pixel count becomes the number of facets.
@@ -35,3 +36,17 @@ SXL_API zResult RvoGeomBcd_CreateSurfaceFromPoint(RvoGeomBcd* mesh);
 // Gives a contour item the borders of the active surface. Two of similar length, as around a ring, become
 // contours of their own below it.
 SXL_API zResult RvoGeomBcd_CreateSurfaceBorderContour(RvoGeomBcd* mesh, RvoElementItem* item);
+// Means of the points' normals over their neighbours, `passes` times two; then at length 1. The ends of an
+// open contour keep theirs. The work space isn't used.
+SXL_API zResult RvoGeomBcd_SmoothContourNormal(RvoProfilePoint* points, zPoint3d32f* work, z32u count,
+                                               z32u isClosed, z32u passes);
+// Of one component alone, 0 to 2, whose length stays as it comes out.
+SXL_API zResult RvoGeomBcd_SmoothContourNormalComponent(RvoProfilePoint* points, zPoint3d32f* work,
+                                                        z32u count, z32u component, z32u isClosed,
+                                                        z32u passes);
+
+// For walks over a surface: the facets around each vertex, in ascending order. The view point of a vertex has
+// in X where they begin among the link facets (z32s), and in Y and Z how many there are. Selections are
+// cleared. 0 below 10 vertices, which have no view points.
+SXL_API zResult RvoGeomBcd_InitSurfaceVertexLinkMap(RvoGeomBcd* mesh);
+SXL_API zArray1* RvoGeomBcd_VertexLinkFacets(RvoGeomBcd* mesh); // null before it

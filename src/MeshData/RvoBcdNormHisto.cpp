@@ -3,8 +3,9 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/RvoMeshPlanes.x.h"
+#include "Platform/Accessors.h"
 #include "Utilities/NormalEquations.h"
 
 #include <algorithm>
@@ -12,6 +13,11 @@
 struct RvoBcdNormHisto : zObject {
     z32s segmentLevel = 2;
     z32s segmentCount = 0;
+    z32s searchDirection = FacetSide::any;
+    zPoint3d64f inputDirection = {0, 0, 1};
+    z32s usesMask = 0;
+    z32s planeDetectionMode = 0;
+    z32s histogramCount = 20480;
 };
 DEFINE_CLASS(RvoBcdNormHisto)
 
@@ -176,11 +182,31 @@ private:
 
 // ---- segments, as the values of the facets
 
-zResult splitIntoPlanes(RvoGeomBcd* mesh, z32s level, z32s* count) {
+FacetSide sideOf(const RvoBcdNormHisto* tool) {
+    constexpr zPoint3d64f axes[] = {{0, 0, 1}, {0, 0, -1}, {1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}};
+    const z32s order = tool->searchDirection;
+    const bool isAxis = order >= 0 && z64u(order) < std::size(axes);
+    return {order, isAxis ? axes[order] : normalized(tool->inputDirection)};
+}
+
+// None for search directions that there aren't.
+zResult selectFacets(const RvoBcdNormHisto* tool, RvoGeomBcd* mesh, Buffer<z8u>& facets) {
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), mesh->Core->FacetCount);
+    const bool isKnown = tool->searchDirection >= 0 && tool->searchDirection <= FacetSide::any;
+    TRY(facets.allocate(records.count));
+    for (z64s i = 0; i < records.count; ++i)
+        facets[i] = isKnown && (!tool->usesMask || records[i].State & RvoBcdFlag_Marked);
+    return 1;
+}
+
+zResult splitIntoPlanes(const RvoBcdNormHisto* tool, RvoGeomBcd* mesh, z32s* count) {
     PlanarSegments planes;
-    const z64f leastShare = 0.025 * (level - 1);
+    Buffer<z8u> isUsed;
+    TRY(selectFacets(tool, mesh, isUsed));
+    const FacetSide side = sideOf(tool);
+    const z64f leastShare = 0.025 * (tool->segmentLevel - 1);
     TRY(planes.find(
-        mesh, [](z64s, zPoint3d64f) { return true; }, leastShare));
+        mesh, [&](z64s facet, zPoint3d64f normal) { return isUsed[facet] && side(normal); }, leastShare));
     *count = z32s(planes.segments.size());
     const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), mesh->Core->FacetCount);
     for (z64s i = 0; i < records.count; ++i) {
@@ -276,7 +302,8 @@ zResult RvoBcdNormHisto_Apply(RvoBcdNormHisto* tool, RvoGeomBcd* mesh) {
     if (!hasData(*mesh->Core)) return 1;
     const z32s level = tool->segmentLevel;
     Buffer<RvoBcdSegmentParams> shapes;
-    TRY((level < firstEdgeLevel ? splitIntoPlanes : splitAtEdges)(mesh, level, &tool->segmentCount));
+    TRY(level < firstEdgeLevel ? splitIntoPlanes(tool, mesh, &tool->segmentCount)
+                               : splitAtEdges(mesh, level, &tool->segmentCount));
     TRY(SegmentShapes(mesh, shapes).measure(tool->segmentCount));
     return addItems(mesh, shapes, level);
 }
@@ -291,11 +318,73 @@ zResult RvoBcdNormHisto_Run(RvoBcdNormHisto* tool, RvoGeomBcd* mesh, RvoElementI
     tool->segmentCount = 0;
     Buffer<RvoBcdSegmentParams> shapes;
     if (hasData(*mesh->Core)) {
-        TRY(splitIntoPlanes(mesh, tool->segmentLevel, &tool->segmentCount));
+        TRY(splitIntoPlanes(tool, mesh, &tool->segmentCount));
         TRY(SegmentShapes(mesh, shapes).measure(tool->segmentCount));
     }
     return store(item, shapes, templateMode != 0);
 }
+
+zResult RvoBcdNormHisto_RunOnePlaneSegement(RvoBcdNormHisto* tool, RvoGeomBcd* mesh, RvoElementItem* item) {
+    CHECK(tool);
+    if (!mesh || !item) return 1;
+    MeshPlane plane;
+    Buffer<z8u> isInPlane;
+    bool isFound = false;
+    tool->segmentCount = 0;
+    if (hasData(*mesh->Core)) {
+        const bool isOutermost = tool->planeDetectionMode == 1 || tool->planeDetectionMode == 2;
+        const auto choice = isOutermost ? PlaneChoice(tool->planeDetectionMode) : PlaneChoice::Largest;
+        TRY(selectFacets(tool, mesh, isInPlane));
+        TRY(selectPlane(mesh, choice, sideOf(tool), isInPlane, plane, isFound));
+    }
+    if (!isFound) return RvoElementItem_SetMeasureStatus(item, 0);
+    tool->segmentCount = 1;
+
+    constexpr z32u mark = 256 | RvoBcdFlag_Marked;
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(isInPlane.size()));
+    for (z64s i = 0; i < records.count; ++i) {
+        records[i].Value = isInPlane[i] ? 0 : -1;
+        records[i].State = isInPlane[i] ? mark : 0;
+    }
+    Buffer<RvoBcdSegmentParams> shapes;
+    TRY(SegmentShapes(mesh, shapes).measure(1));
+    // The plane keeps away from its border, and from outliers.
+    const zPoint3d64f x = axisX(RvoGeomCommon_Transform3d(shapes[0].coordinate)), z = plane.normal;
+    const zPoint3d64f centre = positionOf(shapes[0].coordinate), y = normalized(cross(z, x));
+    const RvoTransform3D frame = transformOf(cross(y, z), y, z, centre - plane.above(centre) * z);
+    TRY(RvoElementItem_SetDimension(item, {shapes[0].size.x, shapes[0].size.y, 0}));
+    TRY(RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame)));
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+// ---- settings
+
+DEFINE_SETTER(RvoBcdNormHisto, SearchDirection, z32s, searchDirection);
+DEFINE_SETTER(RvoBcdNormHisto, UseSurfaceMask, z32s, usesMask);
+DEFINE_SETTER(RvoBcdNormHisto, PlaneDetectionMode, z32s, planeDetectionMode);
+zResult RvoBcdNormHisto_SetInputDirection(RvoBcdNormHisto* tool, const zPoint3d64f* direction) {
+    CHECK(tool);
+    if (!direction) return zFailure_BadArgument;
+    tool->inputDirection = *direction;
+    return 1;
+}
+zResult RvoBcdNormHisto_SetHistoCount(RvoBcdNormHisto* tool, z32s count) {
+    CHECK(tool);
+    tool->histogramCount = 80;
+    for (z32s rest = count / 80; rest > 1; rest /= 4) tool->histogramCount *= 4;
+    return 1;
+}
+z32s RvoBcdNormHisto_HistoCount(RvoBcdNormHisto* tool) {
+    CHECK(tool);
+    return tool->histogramCount;
+}
+zResult RvoBcdNormHisto_SetSmoothNormalRepeatMaximum(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
+zResult RvoBcdNormHisto_SetMaxExpandRepeatMaximum(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
+zResult RvoBcdNormHisto_SetShowResult(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
+zResult RvoBcdNormHisto_Setup(RvoBcdNormHisto* tool) { return tool != nullptr; }
+zResult RvoBcdNormHisto_DebugFacemapCount(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
+
+// ---- alone
 
 zResult RvoGeomMesh_ApplySegmentation(RvoGeomBcd* mesh, z32s segmentLevel, z32s) {
     return runOnce([&](RvoBcdNormHisto* tool) -> zResult {

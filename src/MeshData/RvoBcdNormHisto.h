@@ -43,3 +43,31 @@ SXL_API z32s RvoBcdNormHisto_SegmentCount(RvoBcdNormHisto* tool); // of the last
 SXL_API zResult RvoBcdNormHisto_Apply(RvoBcdNormHisto* tool, RvoGeomBcd* mesh);
 SXL_API zResult RvoBcdNormHisto_Run(RvoBcdNormHisto* tool, RvoGeomBcd* mesh, RvoElementItem* item,
                                     z32s templateMode);
+
+// ---- which facets take part. Runs above level 4 without an item take all.
+
+// 0 to 5: those that face z, -z, x, -x, y or -y most; 6: those that face the input direction, up to 36.9
+// degrees off; 7, as it is first: all. None for other values.
+SXL_API zResult RvoBcdNormHisto_SetSearchDirection(RvoBcdNormHisto* tool, z32s direction);
+SXL_API zResult RvoBcdNormHisto_SetInputDirection(RvoBcdNormHisto* tool, const zPoint3d64f* direction);
+SXL_API zResult RvoBcdNormHisto_SetUseSurfaceMask(RvoBcdNormHisto* tool, z32s use); // 1: only marked ones
+
+// ---- one plane
+
+// 1: the highest plane along the search direction, or along the input direction; 2: the lowest; else the
+// largest.
+SXL_API zResult RvoBcdNormHisto_SetPlaneDetectionMode(RvoBcdNormHisto* tool, z32s mode);
+// Gives the item the plane's pose and size. The plane's facets get the value 0 and the mark 260, all others
+// -1 and none. Without a plane the item isn't measured, and the mesh stays as it is.
+SXL_API zResult RvoBcdNormHisto_RunOnePlaneSegement(RvoBcdNormHisto* tool, RvoGeomBcd* mesh,
+                                                    RvoElementItem* item);
+
+// ---- kept for hosts. The search finds its own numbers, and needs no preparation.
+
+SXL_API zResult RvoBcdNormHisto_SetHistoCount(RvoBcdNormHisto* tool, z32s count); // becomes 80, 320, 1280 ...
+SXL_API z32s RvoBcdNormHisto_HistoCount(RvoBcdNormHisto* tool);
+SXL_API zResult RvoBcdNormHisto_SetSmoothNormalRepeatMaximum(RvoBcdNormHisto* tool, z32s passes);
+SXL_API zResult RvoBcdNormHisto_SetMaxExpandRepeatMaximum(RvoBcdNormHisto* tool, z32s passes);
+SXL_API zResult RvoBcdNormHisto_SetShowResult(RvoBcdNormHisto* tool, z32s show);
+SXL_API zResult RvoBcdNormHisto_Setup(RvoBcdNormHisto* tool);
+SXL_API zResult RvoBcdNormHisto_DebugFacemapCount(RvoBcdNormHisto* tool, z32s index); // see facetCount above

@@ -106,3 +106,31 @@ zResult RvoGeomBcd_CreateSurfaceFromPoint(RvoGeomBcd* mesh) {
     TRY(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked));
     return finishMarkings(mesh);
 }
+
+// ---- for hosts
+
+zResult RvoGeomBcd_InitSurfaceVertexLinkMap(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), mesh->Core->VertexCount);
+    if (points.count == 0) return 0;
+    for (RvoBcdFacetDev& record : inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count)))
+        record = {.Value = 0, .State = 0, .Index = 0, .Area = record.Area};
+    VertexFacets around;
+    TRY(around.setUp(facets, z32s(points.count)));
+    TRY(makeArray<z32s>(mesh->VertexLinkFacets, around.size()));
+    const auto links = itemsOf<z32s>(mesh->VertexLinkFacets.get());
+    z32s next = 0;
+    for (z32s i = 0; i < points.count; ++i) {
+        const Items<const z32s> found = around.of(i);
+        std::copy(found.begin(), found.end(), links.data + next);
+        points[i] = {.Value = 0, .X = next, .Y = z32s(found.count), .Z = z32s(found.count), .State = -1};
+        next += z32s(found.count);
+    }
+    return 1;
+}
+
+zArray1* RvoGeomBcd_VertexLinkFacets(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    return mesh->VertexLinkFacets;
+}

@@ -1,7 +1,10 @@
 #include "MeshData/RvoGeomBcdProjection.h"
 
+#include "MeshData/LaserCrossings.x.h"
 #include "MeshData/MeshHeights.x.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
+#include "Utilities/RvoGeomSegment.h"
 
 #include <cmath>
 
@@ -78,6 +81,27 @@ zResult RvoGeomBcd_SetVertexMapViewScale(RvoGeomBcd* mesh, const zPoint3d64f* sc
     return 1;
 }
 
+zResult RvoGeomBcd_TransRotationVertexMap32f(RvoGeomBcd* mesh, const RvoTransform3D* toSensor,
+                                             const RvoTransform3D* toAxis, const zPoint3d64f* scale,
+                                             const zPoint3d64f* offset) {
+    CHECK(mesh);
+    if (!toSensor || !toAxis || !scale || !offset || !(scale->x > 0 && scale->y > 0 && scale->z > 0))
+        return zFailure_BadArgument;
+    if (!hasData(*mesh->Core)) return 1;
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
+    TRY(RvoGeomBcd_InitVertexMap(mesh));
+    const LaserCrossings crossings(*toAxis, *toSensor, *offset, *scale);
+    const bool isSecond = crossings.isSecondHigher();
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdVertexRecord> records = itemsOf<RvoBcdVertexRecord>(mesh->VertexMap);
+    return runInBands(mesh->JobQueue, std::min(vertices.count, records.count), [&](z64s i) {
+        zPoint3d64f at;
+        records[i] = crossings.place(toDouble(vertices[i]), isSecond, at)
+                         ? RvoBcdVertexRecord{0, z32f(at.x), z32f(at.y), z32f(at.z), 1}
+                         : RvoBcdVertexRecord{0, -1, -1, 0, -2};
+    });
+}
+
 // ---- height maps
 
 MeshShading::MeshShading(RvoGeomBcd* mesh, zPoint3d64f viewer, z32f limit, bool useColours)
@@ -139,4 +163,38 @@ zResult drawVertexMap(RvoGeomBcd* mesh, const MeshHeightMap& map, zPoint3d64f vi
     };
     const MeshShading shading(mesh, viewer, limit, mesh->MaskIntensityUsed);
     return drawFacets(mesh->JobQueue, facets.count, map, cornersOf, shading);
+}
+
+// ---- points
+
+zResult RvoGeomBcd_DrawLocalVertexHeightMap(RvoGeomBcd* mesh, const RvoTransform3D* pose, z32s columns,
+                                            z32s rows, const zPoint3d64f* scale, z32s first, z32s end) {
+    CHECK(mesh);
+    if (!pose || !scale || !(scale->x > 0 && scale->y > 0) || columns < 1 || rows < 1)
+        return zFailure_BadArgument;
+    if (!hasData(*mesh->Core)) return 1;
+    mesh->HeightMapScale = *scale;
+    mesh->HeightMapSize = {columns, rows};
+    for (Owned<zArray2>* const map : {&mesh->HeightMap2, &mesh->MaskMap1, &mesh->MaskMap2}) map->reset();
+    TRY(makeMap<z32f>(mesh->HeightMap, rows, columns));
+    TRY(makeMap<z32s>(mesh->HeightMap1, rows, columns));
+    TRY(makeMap<z16s>(mesh->MaskMap, rows, columns));
+    const auto heights = mapOf<z32f>(mesh->HeightMap);
+    const auto numbers = mapOf<z32s>(mesh->HeightMap1);
+    const auto mask = mapOf<z16s>(mesh->MaskMap);
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(vertices.count));
+    for (z64s i = std::max(first, 0); i < std::min<z64s>(end, vertices.count); ++i) {
+        const zPoint3d64f p = pointToInner(*pose, toDouble(vertices[i]));
+        const z32s column = roundInt32(p.x / scale->x + columns / 2),
+                   row = roundInt32(p.y / scale->y + rows / 2);
+        if (column < 1 || column >= columns - 1 || row < 1 || row >= rows - 1) continue;
+        if (numbers.at(row, column) > 0 && !(z32f(p.z) > heights.at(row, column))) continue;
+        heights.at(row, column) = z32f(p.z);
+        numbers.at(row, column) = z32s(i - first);
+        mask.at(row, column) = i < points.count ? z16s(points[i].State) : z16s(0);
+    }
+    const z32f step = z32f(50 * std::sqrt(scale->x * scale->y));
+    return RvoGeomCommon_ExpandHeightIndexMask32f(mesh->HeightMap, mesh->HeightMap1, mesh->MaskMap, step,
+                                                  std::min(std::max(mesh->StepX, mesh->StepY) + 1, 4));
 }

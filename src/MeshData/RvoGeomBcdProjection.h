@@ -13,6 +13,16 @@ SXL_API zResult RvoGeomBcd_TransformVertexMap32f(RvoGeomBcd* mesh, const RvoTran
 // Fills the map that there is by the view transform, in units of the scale, and measures its range. 0 without
 // a map.
 SXL_API zResult RvoGeomBcd_SetVertexMapViewScale(RvoGeomBcd* mesh, const zPoint3d64f* scale);
+// The same with a new map, in steps of the mesh's height map; 0 when it has none. The last argument isn't
+// read.
+SXL_API zResult RvoGeomMesh_SetVertexMapAffineSurface(RvoGeomBcd* mesh, void* unused);
+// Of a part that turns under a line sensor: columns, rows as angles and heights in steps of the scale, from
+// the offset on. `toAxis` leads to the frame whose z axis is that of the turn, `toSensor` from there to the
+// sensor. Angles are degrees. Of the two that each vertex passes the sensor at, it gets the one where it lies
+// higher.
+SXL_API zResult RvoGeomBcd_TransRotationVertexMap32f(RvoGeomBcd* mesh, const RvoTransform3D* toSensor,
+                                                     const RvoTransform3D* toAxis, const zPoint3d64f* scale,
+                                                     const zPoint3d64f* offset);
 
 // Draws the mesh by its vertex map of columns, rows and heights in steps, which is used up. The highest facet
 // wins. Heights (z32s) keep their values where nothing is drawn; the mask (z16s) is 0 there. Elsewhere it is
@@ -41,3 +51,46 @@ SXL_API zResult RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(RvoGeomBcd* mesh, zA
                                                             z64f* largestRadius);
 // Replaces x and y of such points by the radius's slope along the columns and along the rows.
 SXL_API zResult RvoGeomBcd_CylindricalSurfaceDerivation(zArray2* points, const zPoint64f* step);
+
+// ---- points around a pose
+
+// Drops the vertices from `first` to before `end` into the mesh's first maps around the pose, seen along its
+// z axis: heights in mm (z32f), and in the second map the vertices' numbers from `first` on (z32s). The mask
+// has the lower half of their view points' State. Small gaps are closed.
+SXL_API zResult RvoGeomBcd_DrawLocalVertexHeightMap(RvoGeomBcd* mesh, const RvoTransform3D* pose,
+                                                    z32s columns, z32s rows, const zPoint3d64f* scale,
+                                                    z32s first, z32s end);
+
+// ---- what of a mesh faces the view, and what faces away
+
+// Makes the vertex map in steps of the mesh's height map. After a projection with `segment`, the facets'
+// State then is 1 in the largest surface that faces the view, 2 in the largest one that faces away, and 0
+// elsewhere.
+SXL_API zResult RvoGeomMesh_SegmentVertexMapProjectSurface(RvoGeomBcd* mesh);
+// The four steps of it, for a vertex map that there is.
+SXL_API zResult RvoGeomMesh_SetProjectionVertexMapMask(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomMesh_DyeVertexMapProjectionSurface(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomMesh_SegmentVertexMapSurfaceSize(RvoGeomBcd* mesh);
+SXL_API zResult RvoGeomMesh_EliminateVertexMapSurface(RvoGeomBcd* mesh);
+
+// ---- for hosts that draw facets themselves: the corners of one, by ascending column. 0: it isn't to be
+// drawn. The facet's numbers aren't checked.
+
+enum RvoBcdFacetCheck : z32s {
+    RvoBcdFacetCheck_None = 0,
+    RvoBcdFacetCheck_Map = 1, // not outside of the map, and no corner without a place
+    RvoBcdFacetCheck_Seam = 2 // the columns close on themselves; corners move by a turn, in the map, too
+};
+SXL_API z32s RvoGeomCommon_OrderVertexMapTriangle(RvoBcdVertexRecord* a, RvoBcdVertexRecord* b,
+                                                  RvoBcdVertexRecord* c, RvoBcdVertexRecord* map,
+                                                  const RvoBcdFacet* facet, z32s firstColumn, z32s firstRow,
+                                                  z32s endColumn, z32s endRow, z32s check);
+SXL_API z32s RvoGeomCommon_OrderVertexMapTriangleWithTexture(
+    RvoBcdVertexRecord* a, RvoBcdVertexRecord* b, RvoBcdVertexRecord* c, zRgb* colourA, zRgb* colourB,
+    zRgb* colourC, const zRgb* colours, const RvoBcdVertexRecord* map, const RvoBcdFacet* facet,
+    z32s firstColumn, z32s firstRow, z32s endColumn, z32s endRow, z32s check);
+// With columns that close on themselves; the map stays as it is.
+SXL_API z32s RvoGeomCommon_OrderCylinderVertexMapTriangle(RvoBcdVertexRecord* a, RvoBcdVertexRecord* b,
+                                                          RvoBcdVertexRecord* c,
+                                                          const RvoBcdVertexRecord* map,
+                                                          const RvoBcdFacet* facet, z32s columns);

@@ -6,9 +6,9 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Matching/RvoMeshDeviation.h"
-#include "MeshData/PlanarSegments.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/RvoMeshPlanes.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Numbers.h"
 #include "Utilities/PlaneFit.h"
@@ -22,7 +22,6 @@ DEFINE_CLASS(RvoMeshPlanes)
 namespace {
 
 enum Choice : z32s { largest, highest, lowest, withoutOutliers, withAll };
-constexpr z32s anyDirection = 7;
 constexpr z64f everything = std::numeric_limits<z64f>::infinity();
 
 struct MeasuredPlane {
@@ -213,7 +212,7 @@ zResult findOutermost(const PlanarSegments& planes, Counts&& counts, zPoint3d64f
 
 // Of the planes among the area's facets for which faces(normal) holds.
 template <class Faces>
-zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, Faces&& faces,
+zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection& area, Faces&& faces,
                   MeasuredPlane& found) {
     PlanarSegments planes;
     TRY(planes.find(
@@ -230,7 +229,6 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
                 groups[i] = first;
         areas[groups[i]] += planes.segments[i].area;
     }
-    const z32s choice = planeItem::choice.of(item);
     const z64s searched = std::count(area.facets.begin(), area.facets.end(), 1);
     const auto counts = [&](z32s i) {
         const PlanarSegment& segment = planes.segments[i];
@@ -238,7 +236,7 @@ zResult findPlane(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area,
     };
     z32s best = -1;
     if (choice == highest || choice == lowest)
-        TRY(findOutermost(planes, counts, (choice == highest ? 1 : -1) * directionOf(item), best));
+        TRY(findOutermost(planes, counts, (choice == highest ? 1 : -1) * outwards, best));
     else
         for (z32s i = 0; i < groups.size(); ++i)
             if (counts(i) && (best < 0 || areas[i] > areas[best])) best = i;
@@ -326,17 +324,12 @@ zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     Selection area;
     if (hasData(*mesh->Core)) {
         TRY(selectArea(mesh, region, surface, area));
-        const zPoint3d64f direction = directionOf(item);
-        const auto faces = [&](zPoint3d64f n) { // named directions share out all normals
-            const z64f along = dot(n, direction);
-            return order == anyDirection ||
-                   along >=
-                       (order < 6 ? std::max({std::abs(n.x), std::abs(n.y), std::abs(n.z)}) - 1e-6 : 0.8);
-        };
-        if (choice == withAll || (choice == withoutOutliers && (region || surface || order == anyDirection)))
+        const FacetSide side = {order, directionOf(item)};
+        if (choice == withAll ||
+            (choice == withoutOutliers && (region || surface || order == FacetSide::any)))
             TRY(fitArea(mesh, item, area, found));
         else
-            TRY(findPlane(mesh, item, area, faces, found));
+            TRY(findPlane(mesh, choice, side.direction, area, side, found));
     }
     if (found.count > 0) TRY(showPlane(mesh, item, area, found));
     return store(mesh, item, surface, found);
@@ -351,7 +344,8 @@ zResult runDirectionPlane(RvoGeomBcd* mesh, RvoElementItem* item) {
         const zPoint3d64f direction = directionOf(item);
         TRY(selectArea(mesh, nullptr, nullptr, area));
         TRY(findPlane(
-            mesh, item, area, [&](zPoint3d64f n) { return dot(n, direction) > leastCosine; }, found));
+            mesh, planeItem::choice.of(item), direction, area,
+            [&](zPoint3d64f n) { return dot(n, direction) > leastCosine; }, found));
     }
     if (found.count > 0) TRY(showPlane(mesh, item, area, found));
     return store(mesh, item, nullptr, found);
@@ -369,6 +363,18 @@ zResult runMaxBorderPlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     return store(mesh, item, nullptr, found);
 }
 
+}
+
+zResult selectPlane(RvoGeomBcd* mesh, PlaneChoice choice, const FacetSide& side, Buffer<z8u>& facets,
+                    MeshPlane& plane, bool& isFound) {
+    Selection area;
+    area.facets = std::move(facets);
+    MeasuredPlane found;
+    TRY(findPlane(mesh, z32s(choice), side.direction, area, side, found));
+    facets = std::move(area.facets);
+    plane = found.plane;
+    isFound = found.count > 0;
+    return 1;
 }
 
 zResult RvoMeshPlanes_Construct(RvoMeshPlanes** planes, zAlloc* allocator) {
@@ -415,7 +421,7 @@ zResult RvoGeomMesh_ApplyOnePlane(RvoGeomBcd* mesh, z32s command) {
     TRY(RvoGeomBcd_CreatePlaneElement(mesh, &plane, source, command, 1));
     if (!plane) return 1;
     planeItem::choice.in(plane->block) = withAll;
-    planeItem::searchDirection.in(plane->block) = anyDirection;
+    planeItem::searchDirection.in(plane->block) = FacetSide::any;
     return runOnePlane(mesh, plane);
 }
 

@@ -22,6 +22,8 @@ public:
         return {facets_.data() + starts_[vertex], starts_[vertex + 1] - starts_[vertex]};
     }
 
+    z64s size() const { return facets_.size(); } // of all vertices together
+
 private:
     Buffer<z64s> starts_; // of each vertex, in facets_
     Buffer<z32s> facets_;

@@ -1,3 +1,4 @@
+#include "MeshData/LaserCrossings.x.h"
 #include "MeshData/MeshHeights.x.h"
 #include "Simulator/ScanRun.x.h"
 #include "Simulator/SensorScan.x.h"
@@ -8,40 +9,6 @@
 // laser plane at two angles. All facets are drawn with the first ones, then with the second ones, and each
 // pixel keeps the highest point that lies below the camera.
 namespace {
-
-class Crossings {
-public:
-    Crossings(const RvoSimulatorSlot& slot)
-        : toAxis_(slot.bodyToAxis),
-          toSensor_(rigidInverse(slot.sensorToAxis)),
-          start_(slot.grid.start),
-          pitch_(slot.grid.pitch),
-          turn_(360 / slot.grid.pitch.y) {}
-
-    z64f turn() const { return turn_; } // rows
-
-    // Column, row and height of a vertex. False when it never passes.
-    bool place(zPoint3d64f vertex, bool isSecond, zPoint3d64f& at) const {
-        const zPoint3d64f p = pointToOuter(toAxis_, vertex);
-        const RvoTransform3D& s = toSensor_;
-        const z64f u = s.r10 * p.x + s.r11 * p.y, w = s.r11 * p.x - s.r10 * p.y, d = s.r12 * p.z + s.ty;
-        const z64f radius = std::hypot(u, w);
-        if (radius < std::abs(d) || radius < std::numeric_limits<z32f>::min()) return false;
-        const z64f half = std::acos(-d / radius);
-        const z64f angle = std::atan2(w, u) + (isSecond ? -half : half);
-        const z64f c = std::cos(angle), sn = std::sin(angle);
-        const zPoint3d64f turned = {c * p.x - sn * p.y, sn * p.x + c * p.y, p.z};
-        const zPoint3d64f seen = pointToOuter(s, turned);
-        const z64f row = (angle * degreesPerRadian - start_.y) / pitch_.y;
-        at = {(seen.x - start_.x) / pitch_.x, row - turn_ * std::floor(row / turn_), seen.z / pitch_.z};
-        return true;
-    }
-
-private:
-    RvoTransform3D toAxis_, toSensor_;
-    zPoint3d64f start_, pitch_;
-    z64f turn_;
-};
 
 // A part of a facet, by the shares that the facet's vertices have in its corners.
 struct FacetPart {
@@ -73,7 +40,7 @@ struct TurnedFacets {
 // that neighbours stay together.
 class FacetCutter {
 public:
-    FacetCutter(TurnedFacets& turned, const Crossings& crossings, bool isSecond)
+    FacetCutter(TurnedFacets& turned, const LaserCrossings& crossings, bool isSecond)
         : turned_(turned), crossings_(crossings), isSecond_(isSecond), shortest_(turned.slot.grid.pitch.x) {}
 
     static constexpr z64f widestEdge = 0.2;                           // of a turn
@@ -126,7 +93,7 @@ private:
     }
 
     TurnedFacets& turned_;
-    const Crossings& crossings_;
+    const LaserCrossings& crossings_;
     bool isSecond_;
     z64f shortest_; // edge that is cut, mm
     Buffer<FacetPart> open_;
@@ -174,7 +141,8 @@ zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, con
     RvoGeomBcd* const scene = simulator->bcdFile.get();
     const Items<zPoint3d32f> vertices = verticesOf(scene);
     const Items<RvoBcdFacet> facets = facetsOf(scene);
-    const Crossings crossings(slot);
+    const LaserCrossings crossings(slot.bodyToAxis, rigidInverse(slot.sensorToAxis),
+                                   {slot.grid.start.x, slot.grid.start.y, 0}, slot.grid.pitch);
     Buffer<zPoint3d64f> places;
     TRY(places.allocate(vertices.count));
     constexpr z64f nowhere = std::numeric_limits<z64f>::quiet_NaN();

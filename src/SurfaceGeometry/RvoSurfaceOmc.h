@@ -80,6 +80,8 @@ SXL_API zResult RvoSurfaceOmc_SetValidRange(RvoSurfaceOmc* omc, z32s low, z32s h
 // ---- pictures. Ranges are in millimetres; one that is narrower than two heights stands for the middle 90 %
 // of the map's own.
 
+// Makes that range the view's.
+SXL_API zResult RvoSurfaceOmc_SetViewDepthRange(RvoSurfaceOmc* omc);
 // A new image of zArgb in 256 colours of z32u. With `flip` the first row is the lowest.
 SXL_API zResult RvoSurfaceOmc_UpdateViewImage(RvoSurfaceOmc* omc, zImage** image, const zArray1* colours,
                                               z64f low, z64f high, z32s flip);

@@ -7,6 +7,10 @@
 #include <algorithm>
 #include <limits>
 
+struct DepthRange {
+    z64f low = 0, high = 0; // mm
+};
+
 struct RvoSurfaceOmc : zObject {
     Owned<zArray2> heights; // z32s
     Owned<zArray2> mask;    // z16s
@@ -17,6 +21,7 @@ struct RvoSurfaceOmc : zObject {
     z32s minZ = 0;                  // the height limits
     z32s maxZ = 0;
     z32s validCount = 0;
+    DepthRange viewRange;               // that the colours of the last picture cover
     Owned<RvoSubPixEllipseLut> weights; // made when pixels are spread for the first time
 
     // The maps as kernels need them. Both are empty when they don't fit each other.

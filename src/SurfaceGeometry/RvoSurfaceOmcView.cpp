@@ -12,13 +12,6 @@ namespace {
 
 constexpr z64s colourCount = 256;
 
-struct DepthRange {
-    z64f low, high; // millimetres
-
-    z32s lowHeight(const RvoSurfaceOmc* omc) const { return toInt32(low / omc->scale.z); }
-    z32s highHeight(const RvoSurfaceOmc* omc) const { return toInt32(high / omc->scale.z); }
-};
-
 // From the 5 % to the 95 % point of the valid heights, with a margin, but within the height limits.
 DepthRange automaticRange(const RvoSurfaceOmc* omc) {
     constexpr z64s binCount = 2560;
@@ -50,8 +43,8 @@ DepthRange automaticRange(const RvoSurfaceOmc* omc) {
     return toRange(std::max(heightOf(first - margin), low), std::min(heightOf(last + margin), high));
 }
 
-// Makes the picture and returns the range that its colours cover.
-zResult draw(RvoSurfaceOmc* omc, Owned<zImage>& image, const zArray1* colours, DepthRange& range, bool flip) {
+// Makes the picture. The view's range is what its colours cover.
+zResult draw(RvoSurfaceOmc* omc, Owned<zImage>& image, const zArray1* colours, DepthRange range, bool flip) {
     const auto words = itemsOf<z32u>(colours);
     if (words.count < colourCount) return zFailure_BadArgument;
     zArgb table[colourCount];
@@ -61,9 +54,12 @@ zResult draw(RvoSurfaceOmc* omc, Owned<zImage>& image, const zArray1* colours, D
     TRY(zImage_Construct(image.out(), xxzArgb_type, maps.heights.columns, maps.heights.rows, nullptr));
     constexpr z64f finestHeight = 1e-9;
     omc->scale.z = std::max(omc->scale.z, finestHeight);
-    if (z64s(range.highHeight(omc)) - range.lowHeight(omc) < 2) range = automaticRange(omc);
+    const auto heightOf = [=](z64f depth) { return z64s(toInt32(depth / omc->scale.z)); };
+    omc->viewRange = range;
+    if (heightOf(range.high) - heightOf(range.low) < 2) TRY(RvoSurfaceOmc_SetViewDepthRange(omc));
 
-    const z64s low = range.lowHeight(omc), span = std::max<z64s>(range.highHeight(omc) - low + 1, 1);
+    const z64s low = heightOf(omc->viewRange.low),
+               span = std::max<z64s>(heightOf(omc->viewRange.high) - low + 1, 1);
     const z64f colourFactor = z64f(colourCount) / z64f(span);
     const Map<zArgb> pixels = pixelsOf<zArgb>(image);
     for (z64s y = 0; y < pixels.rows; ++y) {
@@ -80,13 +76,18 @@ zResult draw(RvoSurfaceOmc* omc, Owned<zImage>& image, const zArray1* colours, D
 
 }
 
+zResult RvoSurfaceOmc_SetViewDepthRange(RvoSurfaceOmc* omc) {
+    CHECK(omc);
+    omc->viewRange = automaticRange(omc);
+    return 1;
+}
+
 zResult RvoSurfaceOmc_UpdateViewImage(RvoSurfaceOmc* omc, zImage** image, const zArray1* colours, z64f low,
                                       z64f high, z32s flip) {
     CHECK(omc);
     if (!image) return zFailure_BadArgument;
     Owned<zImage> drawn;
-    DepthRange range = {low, high};
-    TRY(draw(omc, drawn, colours, range, flip != 0));
+    TRY(draw(omc, drawn, colours, {low, high}, flip != 0));
     *image = drawn.release();
     return 1;
 }
@@ -121,9 +122,8 @@ zResult RvoSurfaceOmc_PlotViewImage(RvoSurfaceOmc* omc, zPlot** plot, const zArr
     Owned<zPlot> made;
     Owned<zImage> image;
     Owned<zGraphic> picture;
-    DepthRange range = {low, high};
     TRY(zPlot_Construct(made.out(), nullptr));
-    TRY(draw(omc, image, colours, range, flip != 0));
+    TRY(draw(omc, image, colours, {low, high}, flip != 0));
     TRY(zGraphic_Construct(picture.out(), nullptr));
 
     const z64s width = zImage_Width(image), height = zImage_Height(image);
@@ -139,7 +139,7 @@ zResult RvoSurfaceOmc_PlotViewImage(RvoSurfaceOmc* omc, zPlot** plot, const zArr
         TRY(zGraphic_DrawImage32f(picture, bar, place));
         TRY(zGraphic_Construct(scale.out(), nullptr));
         RvoScaleRange ticks;
-        fitScaleRange(ticks, range.low, range.high, unit, unitLabels);
+        fitScaleRange(ticks, omc->viewRange.low, omc->viewRange.high, unit, unitLabels);
         TRY(drawPlotScale(scale, {place, pixelX, pixelY, 20, 3}, ticks));
         TRY(addLayer(made, "image", picture));
         TRY(addLayer(made, "scale", scale));

@@ -158,3 +158,12 @@ TEST_F(CutTest, PaintAndIsolatedParts) {
     EXPECT_NEAR(areaAfter(RvoCommand_CutIsolated, nullptr), 60 * 38, 1e-3);
     EXPECT_TRUE(isMeasured);
 }
+
+TEST_F(CutTest, HostsCropToABox) {
+    const zPoint3d64f size = {20.5, 10.5, 100};
+    EXPECT_EQ(RvoGeomMesh_CutRegion(mesh, &size), 0); // no backup yet
+    RvoGeomBcd_SetViewTransform(mesh, transformOf({0, 1, 0}, {-1, 0, 0}, {0, 0, 1}, {30, 20, 0}));
+    ASSERT_EQ(RvoGeomBcd_VertexTransform(mesh, 1), 1);
+    ASSERT_EQ(RvoGeomMesh_CutRegion(mesh, &size), 1);
+    EXPECT_NEAR(area(), 22 * 12, 0.001); // with the facets on the box
+}

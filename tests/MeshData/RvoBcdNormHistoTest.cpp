@@ -169,3 +169,83 @@ TEST(MeshSegmentationTest, AddsASurfaceForEachSegment) {
         EXPECT_NEAR(facets, RvoGeomBcd_FacetCount(mesh), 100);
     }
 }
+
+// ---- as a tool of hosts
+
+namespace {
+
+Owned<RvoBcdNormHisto> newTool() {
+    Owned<RvoBcdNormHisto> tool;
+    EXPECT_EQ(RvoBcdNormHisto_Construct(tool.out(), nullptr), 1);
+    return tool;
+}
+
+}
+
+TEST(MeshSegmentationTest, KeepsToASide) {
+    const auto mesh = blockMesh(blockSize, 1, 0, 0, unitTransform);
+    const zPoint3d64f slanted = {0.1, 0, -0.9};
+    const struct {
+        z32s direction, count;
+        zPoint3d64f normal;
+    } cases[] = {{0, 1, {0, 0, 1}},  {1, 1, {0, 0, -1}}, {2, 1, {1, 0, 0}}, {5, 1, {0, -1, 0}},
+                 {6, 1, {0, 0, -1}}, {7, 6, {}},         {8, 0, {}},        {-1, 0, {}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.direction);
+        const auto tool = newTool();
+        const auto item = newItem();
+        RvoBcdNormHisto_SetSearchDirection(tool, c.direction);
+        RvoBcdNormHisto_SetInputDirection(tool, &slanted);
+        ASSERT_EQ(RvoBcdNormHisto_Run(tool, mesh, item, 0), 1);
+        const auto found = itemsOf<RvoBcdSegmentParams>(RvoElementItem_ExtraParams(item));
+        ASSERT_EQ(found.count, c.count);
+        EXPECT_EQ(RvoBcdNormHisto_SegmentCount(tool), c.count);
+        if (c.count != 1) continue;
+        EXPECT_GT(dot(axisZ(RvoGeomCommon_Transform3d(found[0].coordinate)), c.normal), 0.9999);
+    }
+}
+
+// Stairs with treads at 0, 3, 6 and 9 mm, the third one wide.
+TEST(MeshSegmentationTest, FindsOnePlane) {
+    const auto treadOf = [](z32s x) { return x < 20 ? 0 : x < 40 ? 1 : x < 90 ? 2 : 3; };
+    const auto stairs = gridMesh(110, 60, [&](z32s x, z32s) { return 3 * treadOf(x); });
+    const auto tool = newTool();
+    const auto item = newItem();
+    const auto run = [&](z32s mode) {
+        RvoBcdNormHisto_SetPlaneDetectionMode(tool, mode);
+        EXPECT_EQ(RvoBcdNormHisto_RunOnePlaneSegement(tool, stairs, item), 1);
+        return RvoElementItem_IsMeasured(item) ? RvoElementItem_CoordinateZ(item) : -1;
+    };
+    const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(stairs));
+    EXPECT_NEAR(run(1), 9, 1e-4);
+    EXPECT_NEAR(run(2), 0, 1e-4);
+    EXPECT_NEAR(run(0), 6, 1e-4);
+    EXPECT_NEAR(RvoElementItem_DimensionX(item), 59, 1);
+    EXPECT_NEAR(RvoElementItem_DimensionY(item), 49, 1);
+    EXPECT_NEAR(RvoElementItem_CoordinateX(item), 64.5, 0.6);
+    z32s marked = 0;
+    for (z32s i = 0; i < RvoGeomBcd_FacetCount(stairs); ++i) {
+        ASSERT_EQ(records[i].State, records[i].Value == 0 ? 260u : 0u);
+        marked += records[i].Value == 0;
+    }
+    EXPECT_NEAR(marked, 2 * 49 * 59, 200);
+
+    // Only in the marked part, which is the second tread.
+    const auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(stairs));
+    for (z32s i = 0; i < RvoGeomBcd_FacetCount(stairs); ++i)
+        records[i].State = treadOf(facets[i].a % 110) == 1 ? 260 : 0;
+    RvoBcdNormHisto_SetUseSurfaceMask(tool, 1);
+    EXPECT_NEAR(run(1), 3, 1e-4);
+    RvoBcdNormHisto_SetSearchDirection(tool, 1); // nothing faces down
+    EXPECT_EQ(run(0), -1);
+    EXPECT_EQ(RvoBcdNormHisto_SegmentCount(tool), 0);
+}
+
+TEST(MeshSegmentationTest, KeepsTheNumberOfBins) {
+    const auto tool = newTool();
+    EXPECT_EQ(RvoBcdNormHisto_HistoCount(tool), 20480);
+    for (const auto& [asked, given] : {std::pair(1000, 1280), {640, 1280}, {400, 320}, {100, 80}, {-5, 80}}) {
+        EXPECT_EQ(RvoBcdNormHisto_SetHistoCount(tool, asked), 1);
+        EXPECT_EQ(RvoBcdNormHisto_HistoCount(tool), given);
+    }
+}

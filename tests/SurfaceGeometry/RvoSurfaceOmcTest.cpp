@@ -402,6 +402,17 @@ protected:
 
 }
 
+TEST_F(OmcViewTest, FindsTheRangeOfMostHeights) {
+    std::vector<z32s> heights(1000);
+    for (z32s i = 0; i < 1000; ++i) heights[size_t(i)] = i < 20 ? 0 : i >= 980 ? 100000 : 40000 + 10 * i;
+    const Owned<RvoSurfaceOmc> omc = omcFrom({heights});
+    RvoSurfaceOmc_UpdateValidRange(omc);
+    ASSERT_EQ(RvoSurfaceOmc_SetViewDepthRange(omc), 1);
+    const z64f step = RvoSurfaceOmc_Scale(omc).z; // 5 to 95 %, and 15 % of that on both sides
+    EXPECT_NEAR(omc->viewRange.low / step, 40500 - 0.15 * 9000, 100);
+    EXPECT_NEAR(omc->viewRange.high / step, 49500 + 0.15 * 9000, 100);
+}
+
 TEST_F(OmcViewTest, ColoursHeights) {
     const Owned<RvoSurfaceOmc> omc = omcFrom({{0, 64, none}, {255, 300, -5}});
     EXPECT_EQ(view(omc, 0, 255, 0), (Rows<z32s>{{0, 64, 0}, {255, 255, 0}}));

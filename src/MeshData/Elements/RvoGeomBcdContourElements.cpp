@@ -62,23 +62,49 @@ zResult followSource(RvoElementItem* contour, RvoElementItem* source) {
     return RvoElementItem_SetDimension(contour, source->block.Dimension);
 }
 
-zResult smoothNormals(RvoProfilePoint* points, z64s count, bool isClosed, z64s rounds) {
-    Buffer<zPoint3d64f> now, next;
-    TRY(now.allocate(count));
+// Replaces values by the mean of themselves and both neighbours, again and again.
+template <class T> static zResult smooth(Buffer<T>& now, bool isClosed, z64s rounds) {
+    const z64s count = now.size();
+    Buffer<T> next;
     TRY(next.allocate(count));
-    for (z64s i = 0; i < count; ++i) now[i] = {points[i].nx, points[i].ny, points[i].nz};
     for (z64s round = 0; round < rounds && count > 2; ++round) {
         for (z64s i = 1; i + 1 < count; ++i) next[i] = 1. / 3 * (now[i - 1] + now[i] + now[i + 1]);
         next[0] = isClosed ? 1. / 3 * (now[count - 1] + now[0] + now[1]) : now[0];
         next[count - 1] = isClosed ? 1. / 3 * (now[count - 2] + now[count - 1] + now[0]) : now[count - 1];
         std::swap(now, next);
     }
+    return 1;
+}
+
+zResult smoothNormals(RvoProfilePoint* points, z64s count, bool isClosed, z64s rounds) {
+    Buffer<zPoint3d64f> normals;
+    TRY(normals.allocate(count));
+    for (z64s i = 0; i < count; ++i) normals[i] = {points[i].nx, points[i].ny, points[i].nz};
+    TRY(smooth(normals, isClosed, rounds));
     for (z64s i = 0; i < count; ++i) {
-        const zPoint3d32f normal = toFloat(normalized(now[i]));
+        const zPoint3d32f normal = toFloat(normalized(normals[i]));
         points[i].nx = normal.x;
         points[i].ny = normal.y;
         points[i].nz = normal.z;
     }
+    return 1;
+}
+
+zResult RvoGeomBcd_SmoothContourNormal(RvoProfilePoint* points, zPoint3d32f*, z32u count, z32u isClosed,
+                                       z32u passes) {
+    return points ? smoothNormals(points, count, isClosed != 0, 2 * z64s(passes)) : zFailure_BadArgument;
+}
+zResult RvoGeomBcd_SmoothContourNormalComponent(RvoProfilePoint* points, zPoint3d32f*, z32u count,
+                                                z32u component, z32u isClosed, z32u passes) {
+    constexpr z32f RvoProfilePoint::*components[] = {&RvoProfilePoint::nx, &RvoProfilePoint::ny,
+                                                     &RvoProfilePoint::nz};
+    if (!points || component >= std::size(components)) return zFailure_BadArgument;
+    const auto value = components[component];
+    Buffer<z64f> values;
+    TRY(values.allocate(count));
+    for (z64s i = 0; i < count; ++i) values[i] = points[i].*value;
+    TRY(smooth(values, isClosed != 0, 2 * z64s(passes)));
+    for (z64s i = 0; i < count; ++i) points[i].*value = z32f(values[i]);
     return 1;
 }
 
