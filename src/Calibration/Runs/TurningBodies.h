@@ -20,3 +20,11 @@ zResult findBarWithBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQ
                          TurningBody& body);
 // From then on the balls are one part, as far apart as that.
 void joinBalls(const BallsOnBar& size, TurningBody& body);
+
+// One or two checker boards at an angle to each other.
+struct TurningBoards {
+    Buffer<TurningCorner> corners;
+    bool hasMark[2] = {}; // at the origin of the board; else that is any of its corners
+};
+zResult findBoards(const SensorScan& scan, const Map<z8u>& greys, z64f squareWidth, RvoJobQueue* queue,
+                   TurningBoards& boards, TurningBody& body);

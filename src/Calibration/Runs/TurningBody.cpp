@@ -69,39 +69,40 @@ zResult TurningFit::start(const TurningBody& body) {
 }
 
 // The points of a row and a part are a group.
-zResult TurningFit::gather(const TurningBody& body, z64f reach) {
+zResult TurningFit::gather(const TurningBody& body, z64f reach, bool isRough) {
+    constexpr z64f roughly = 20000; // pixels are enough on the way
     struct Range {
         z32s row, part;
         z64s begin, end;
     };
+    if (!body.corners.empty()) return gatherCorners(body);
+    z64s step = step_;
+    if (isRough) step *= std::max<z64s>(z64s(std::sqrt(z64f(scan_.labels.count()) / roughly) / step_), 1);
     Buffer<Range> ranges;
     points_.clear();
+    angles_.clear();
     seen_ = 0;
-    for (z64s row = 0; row < scan_.labels.rows; row += step_) {
+    for (z64s row = 0; row < scan_.labels.rows; row += step) {
         const z64f angle = scan_.offset.y + z64f(row) * scan_.scale.y;
         RvoTransform3D toParts[TurningBody::mostParts];
         for (z32s i = 0; i < partCount_; ++i) toParts[i] = body.toPart(i, angle);
         row_.clear();
-        for (z64s column = row / step_ * 3 % step_; column < scan_.labels.columns; column += step_) {
+        for (z64s column = row / step * 3 % step; column < scan_.labels.columns; column += step) {
             if (scan_.labels.at(row, column) <= 0) continue;
             ++seen_;
             zPoint3d64f place = scan_.pointAt(row, column);
             place.y = 0;
-            BodyPoint point = {.place = toFloat(place)};
-            if (body.boardLabels) {
-                point.surface = body.boardLabels.at(row, column) - 1;
-                point.onBoard = body.boardPlaces.at(row, column);
-            } else {
-                point.surface = body.surfaceAt(toParts, place, reach);
-            }
-            if (point.surface >= 0) TRY(row_.append(point));
+            const z32s surface = body.surfaceAt(toParts, place, reach);
+            if (surface >= 0) TRY(row_.append({.place = toFloat(place), .surface = surface}));
         }
         for (z32s part = 0; part < partCount_; ++part) {
             const z64s begin = points_.size();
             for (const BodyPoint& point : row_)
                 if (body.surfaces[point.surface].part == part) TRY(points_.append(point));
-            if (points_.size() > begin) TRY(ranges.append({z32s(row), part, begin, points_.size()}));
+            if (points_.size() > begin)
+                TRY(ranges.append({z32s(angles_.size()), part, begin, points_.size()}));
         }
+        TRY(angles_.append(angle));
     }
     fit_.groups.clear();
     for (const Range& range : ranges)
@@ -113,13 +114,33 @@ zResult TurningFit::gather(const TurningBody& body, z64f reach) {
     return 1;
 }
 
+// Corners lie between the rows: each is a group of its own.
+zResult TurningFit::gatherCorners(const TurningBody& body) {
+    points_.clear();
+    angles_.clear();
+    seen_ = z64s(body.corners.size());
+    for (const TurningCorner& corner : body.corners) {
+        TRY(angles_.append(corner.angle));
+        TRY(points_.append({toFloat(corner.seen), corner.board, corner.place}));
+    }
+    fit_.groups.clear();
+    for (z64s i = 0; i < points_.size(); ++i) {
+        const z32s part = body.surfaces[points_[i].surface].part;
+        TRY(fit_.groups.append({.points = {&points_[i], 1},
+                                .sensor = scan_.sensor,
+                                .row = z32s(i),
+                                .body = part,
+                                .movedBy = {sensor_, faults_, motions_[part]}}));
+    }
+    return 1;
+}
+
 RvoTransform3D TurningFit::partAt(const z64f* values, z32s part) const {
     return starts_[part] * RvoGeomCommon_GetZYX_Trans(PoseFit::poseAt(values, motions_[part]));
 }
 
 RvoTransform3D TurningFit::placeOf(const PointGroup& group, const z64f* values) const {
-    const z64f angle = scan_.offset.y + group.row * scan_.scale.y;
-    return rigidInverse(partAt(values, group.body)) * aboutZ(-angle * radiansPerDegree) *
+    return rigidInverse(partAt(values, group.body)) * aboutZ(-angles_[group.row] * radiansPerDegree) *
            RvoGeomCommon_SetAffineMatrix(PoseFit::poseAt(values, sensor_));
 }
 
@@ -127,9 +148,11 @@ z32s TurningFit::missesOf(const TurningBody& body, const BodyPoint& point, zPoin
                           Miss* misses) const {
     const TurningSurface& surface = body.surfaces[point.surface];
     if (surface.isBoard) {
-        misses[0] = {.distance = place.x - point.onBoard.x, .away = {1, 0, 0}};
-        misses[1] = {.distance = place.y - point.onBoard.y, .away = {0, 1, 0}};
-        misses[2] = {.distance = place.z, .away = {0, 0, 1}};
+        constexpr z64f reach = 50; // mm from the origin, where growth counts
+        const z64f x = point.onBoard.x, y = point.onBoard.y, growth = fit_.values[faults_.first] / reach;
+        misses[0] = {place.x - x * (1 + growth), {1, 0, 0}, faults_, {-x / reach}};
+        misses[1] = {place.y - y * (1 + growth), {0, 1, 0}, faults_, {-y / reach}};
+        misses[2] = {place.z, {0, 0, 1}};
         return 3;
     }
     *misses = body.missAt(point.surface, place);
@@ -188,13 +211,13 @@ zResult TurningFit::judge(const TurningBody& body) {
         drifts += count > 0 ? sum * sum / count - fit_.deviation * fit_.deviation : 0;
         rows += count;
     }
-    quality.drift = std::sqrt(std::max(drifts, 0.) / std::max(rows, 1.));
+    if (body.corners.empty()) quality.drift = std::sqrt(std::max(drifts, 0.) / std::max(rows, 1.));
     for (z32s i = 0; i < body.surfaceCount; ++i)
         if (quality.counts[i] > 0)
             quality.deviations[i] = std::sqrt(quality.deviations[i] / z64f(quality.counts[i]));
 
     if (std::any_of(body.surfaces, body.surfaces + body.surfaceCount,
-                    [](const TurningSurface& surface) { return surface.showsSize && !surface.isBoard; })) {
+                    [](const TurningSurface& surface) { return surface.showsSize; })) {
         fit_.isHeld[faults_.first] = false;
         const zResult result = runFit(body, [] { return zResult(1); });
         if (result != 0) TRY(result);
@@ -202,7 +225,7 @@ zResult TurningFit::judge(const TurningBody& body) {
         if (result == 1 && std::abs(growth) > blur) quality.growth = growth - std::copysign(blur, growth);
     }
     const z64f onBody = z64f(points_.size());
-    TRY(gather(body, besideBody));
+    TRY(gather(body, besideBody, false));
     quality.fitting = onBody / z64f(points_.size());
     return 1;
 }

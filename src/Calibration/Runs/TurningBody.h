@@ -22,8 +22,15 @@ struct TurningPart {
 struct TurningSurface {
     BodyFace face; // of its part. One with a normal and a radius is a cylinder along the normal.
     z32s part = 0;
-    bool isBoard = false;  // points also have a place on it; it lies at z = 0
+    bool isBoard = false;  // its corners have places on it; it lies at z = 0
     bool showsSize = true; // unless its size only shifts its part
+};
+
+struct TurningCorner { // of a checker board
+    z64f angle;        // of the table, degrees
+    zPoint3d64f seen;  // by the sensor, with y = 0
+    zPoint32f place;   // on the board
+    z32s board;        // its surface
 };
 
 struct TurningBody {
@@ -33,9 +40,7 @@ struct TurningBody {
     TurningPart parts[mostParts];
     TurningSurface surfaces[mostSurfaces];
     z32s partCount = 0, surfaceCount = 0;
-    // Which board each pixel lies on, counted from 1, and where: for bodies with boards.
-    Map<z16s> boardLabels;
-    Map<zPoint32f> boardPlaces;
+    std::span<const TurningCorner> corners;           // borrowed; of bodies with boards
     const char* missing = calibrationError::badStart; // in a scan that doesn't show the body
 
     TurningSurface& add(const TurningSurface& surface) { return surfaces[surfaceCount++] = surface; }
@@ -68,8 +73,9 @@ public:
         TRY(start(body));
         for (const z64f reach : {4., 2., 1., 0.5, 0.3}) {
             const bool isLast = reach < 0.4;
-            TRY(gather(body, reach));
-            if (points_.size() < fewestPoints) return 0;
+            if (!body.corners.empty() && !isLast) continue; // they know where they belong
+            TRY(gather(body, reach, !isLast));
+            if (points_.size() < (body.corners.empty() ? fewestPoints : fewestCorners)) return 0;
             fit_.outlierRounds = isLast ? 3 : 0;
             const zResult result = runFit(body, report);
             if (result != 0 || isLast) TRY(result);
@@ -99,10 +105,11 @@ public:
     } quality;
 
 private:
-    static constexpr z64s fewestPoints = 200;
+    static constexpr z64s fewestPoints = 200, fewestCorners = 12;
 
     zResult start(const TurningBody& body);
-    zResult gather(const TurningBody& body, z64f reach);
+    zResult gather(const TurningBody& body, z64f reach, bool isRough);
+    zResult gatherCorners(const TurningBody& body);
     template <class Report> zResult runFit(const TurningBody& body, const Report& report) {
         return fit_.run(
             queue_, [&](const PointGroup& group, const z64f* values) { return placeOf(group, values); },
@@ -127,4 +134,5 @@ private:
     z32s partCount_ = 0;
     z64s seen_ = 0;
     Buffer<BodyPoint> points_, row_;
+    Buffer<z64f> angles_; // of the table, degrees, for the rows of the groups
 };

@@ -2,13 +2,17 @@
 // its angle about the axis nor its height along it: these follow from what several sensors have seen.
 #pragma once
 
-#include "Calibration/Runs/TurningBody.h"
+#include "Calibration/Runs/TurningBodies.h"
+
+#include <optional>
 
 struct AlignedSensor {
     SensorScan scan;
     TurningBody body;
     z64f deviation = 0;
+    bool isGood = false;   // enough to be stored
     bool isLinked = false; // its frame is the common one
+    bool hasMark[2] = {};  // of its boards
 
     void link(const RvoTransform3D& motion) {
         body.move(motion);
@@ -27,9 +31,13 @@ void linkByBalls(std::span<AlignedSensor> sensors, z64s reference);
 // same again, 0 for a cylinder.
 zResult linkByMarks(RVOElementSurfaceData* surface, std::span<AlignedSensor> sensors, z64f symmetry);
 
+// By the boards that they have seen, one after the other. Returns the sensor from which that started.
+z64s linkByBoards(std::span<AlignedSensor> sensors);
+
 // In which direction about the axis a sensor looks back, in radians; 0 for one that looks along it.
 z64f directionOf(const RvoTransform3D& sensor);
 
 // Those that have seen nothing together with the reference keep the angles between them that are configured,
-// as exactly as a bar tells them.
-void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference, z64f symmetry);
+// or those that a body along the axis tells. That has a symmetry, as above.
+void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,
+                 std::optional<z64f> symmetry);
