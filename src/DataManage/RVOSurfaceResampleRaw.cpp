@@ -9,6 +9,7 @@
 // what falls there. Short pieces of the cloud with known limits tell which points that can be. The sums take
 // most of the time, and memory that is touched first costs as much: so they are small, and those of the
 // heights stand in the height map.
+#include "DataManage/CloudEdges.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -406,6 +407,8 @@ public:
     zResult removeOutliers(z64s mostDistance);
     // Writes heights, mask and intensities.
     zResult divide();
+    // Then gives pixels at jumps the height of their side.
+    zResult sharpen();
 
 private:
     using Sum = typename Grid<Height, Weight>::Sum;
@@ -580,6 +583,30 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     return 1;
 }
 
+template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
+    const zPoint3d64f scale = surface_->frame().Scale;
+    CloudEdges edges;
+    TRY(edges.find(surface_->JobQueue, map_, mapOf<z16s>(surface_->frame().MaskMap), kernels_.reachX,
+                   kernels_.reachY, clampToInt32(std::max(scale.x, scale.y) / scale.z)));
+    if (edges.empty()) return 1;
+    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
+        const z64s reachX = kernels_.reachX, reachY = kernels_.reachY, width = 2 * reachX + 1;
+        forEachSample(begin, end, [&](const Sample& sample, z64s) {
+            const z64s height = projection_.signZ * (z64s(sample.height) + projection_.shiftZ);
+            const z16s* const kernel = kernels_.weights + sample.kernel * kernels_.size();
+            for (z64s y = std::max(sample.row - reachY, begin); y < std::min(sample.row + reachY + 1, end);
+                 ++y)
+                for (z64s x = 0; x < width; ++x) {
+                    const z64s pixel = y * map_.columns + sample.column - reachX + x;
+                    if (edges.isEdge(pixel))
+                        edges.add(pixel, height, kernel[(y - sample.row + reachY) * width + x]);
+                }
+        });
+        return 1;
+    }));
+    return edges.store(surface_->JobQueue);
+}
+
 // `fits` is false when the sums need more digits.
 template <class Height, class Weight>
 zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
@@ -590,7 +617,8 @@ zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kerne
     TRY(sums.add(fits));
     if (!*fits) return 1;
     TRY(sums.removeOutliers(z64s(std::min(tenPixels, 65536.0)))); // heights have 16 bits
-    return sums.divide();
+    TRY(sums.divide());
+    return sums.sharpen();
 }
 
 // The columns of the cloud that other tools read for this sensor.

@@ -155,6 +155,18 @@ struct Slow {
         const z64s sum = heights[size_t(i)], weight = itemsOf<z32s>(weights.get())[i];
         return (sum < 0 ? sum - weight / 2 : sum + weight / 2) / weight;
     }
+    // Where the surface jumps, pixels show one side instead of the mean.
+    bool isOneSide(z64s i, z32s height) const {
+        const Items<z32s> all = itemsOf<z32s>(weights.get());
+        z64s low = 1 << 20, high = -low;
+        for (z64s y = -2 * reachY; y <= 2 * reachY; ++y)
+            for (z64s x = -2 * reachX; x <= 2 * reachX; ++x) {
+                const z64s at = i + y * width + x;
+                if (at < 0 || at >= all.count || all[at] <= 1) continue;
+                low = std::min(low, heightAt(at)), high = std::max(high, heightAt(at));
+            }
+        return height >= low && height <= high && 3 * std::min(height - low, high - height) <= high - low;
+    }
     void pass(z32s sign) {
         const RvoSurfaceDataFrame& frame = surface->frame();
         const z64f farthest = std::trunc(std::max(frame.Scale.x, frame.Scale.y) / frame.Scale.z * 10);
@@ -205,9 +217,14 @@ TEST_F(SurfaceResampleRawTest, CloudsWithoutIntensityMatchTheSlowWay) {
         const auto weights = itemsOf<z32s>(slow.weights.get());
         const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
         EXPECT_EQ(*std::max_element(weights.begin(), weights.end()) > 65535, isHeaped);
-        for (z64s i = 0; i < heights.count(); ++i)
-            ASSERT_EQ(heights.data[i], weights[i] > 1 ? slow.heightAt(i) : surface->frame().ValidMinZ - 1)
-                << i;
+        z64s valid = 0, same = 0;
+        for (z64s i = 0; i < heights.count(); ++i) {
+            const z64s mean = weights[i] > 1 ? slow.heightAt(i) : surface->frame().ValidMinZ - 1;
+            ASSERT_TRUE(heights.data[i] == mean || slow.isOneSide(i, heights.data[i])) << i;
+            valid += weights[i] > 1;
+            same += weights[i] > 1 && heights.data[i] == mean;
+        }
+        EXPECT_GT(same, 0.8 * z64f(valid));
         surface->JobQueue = nullptr;
     }
 }
@@ -233,7 +250,8 @@ TEST_F(SurfaceResampleRawTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
             const z32s weight = weights[i];
             const size_t pixel = size_t(i);
             ASSERT_EQ(mask[i], weight > 1) << i;
-            ASSERT_EQ(heights[i], weight > 1 ? slow.heightAt(i) : frame.ValidMinZ - 1) << i;
+            const z64s mean = weight > 1 ? slow.heightAt(i) : frame.ValidMinZ - 1;
+            ASSERT_TRUE(heights[i] == mean || slow.isOneSide(i, heights[i])) << i;
             ASSERT_EQ(intensity[i], weight > 0 ? std::clamp<z64s>(slow.greys[pixel] / weight, 0, 255) : 0)
                 << i;
         }

@@ -292,4 +292,23 @@ TEST(HeightMapSweep, Bowls) {
     });
 }
 
+// Whether pixels lie on the points or between them: shallow and deep holes of any size, anywhere.
+TEST(HeightMapSweep, HolesInClouds) {
+    const Hardship asPoints{.name = "a cloud of points", .asPoints = true};
+    for (const z32s side : {260, 301}) // points
+        for (z64u i = 0; i < 8; ++i) {
+            const z64f radius = 3.5 + 1.5 * randomAt(1, i), depth = i % 2 ? 2 : 12;
+            const z64f x0 = 0.1 * randomAt(2, i), y0 = 0.1 * randomAt(3, i);
+            SimulatedScan scan;
+            scan.sensors[0].columns = scan.sensors[0].rows = side;
+            scan.add(
+                Relief{[=](z64f x, z64f y) { return std::hypot(x - x0, y - y0) < radius ? -depth : 0.0; }});
+            SweptJob job(asPoints, scan, nullptr);
+            RvoElementItem* const hole =
+                job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 16, 16)});
+            job.apply();
+            EXPECT_NEAR(RvoElementItem_DimensionX(hole), 2 * radius, 0.035) << side << ' ' << i;
+        }
+}
+
 }
