@@ -1,6 +1,7 @@
 // A machine with five axes scans a plate with balls. Its true geometry lies beside the one that the job
 // expects.
 #include "Jobs/JobTruth.h"
+#include "Scratch.h"
 
 #include <cstring>
 
@@ -162,6 +163,7 @@ struct Scene {
     void (*change)(SimulatedScan& scan, Plate& plate, z64f& off);
 };
 constexpr Scene scenes[] = {
+    {"no noise", [](SimulatedScan& scan, Plate&, z64f&) { scan.noise = 0; }},
     {"noise", [](SimulatedScan& scan, Plate&, z64f&) { scan.noise = 0.02; }},
     {"strays and gaps", [](SimulatedScan& scan, Plate&, z64f&) { scan.outliers = 0.02, scan.missing = 0.2; }},
     {"far off", [](SimulatedScan&, Plate&, z64f& off) { off = 1.6; }},
@@ -247,6 +249,15 @@ TEST_F(FramesOneByOne, LastOneCalibrates) {
     EXPECT_LT(error, 0.02) << job.message();
 
     const Machine found = Machine::of(RvoElement_SensorConfig(job));
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    MadeJob loaded;
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    EXPECT_EQ(errorOf(loaded, found), 0);
+    ASSERT_EQ(RvoElement_AddItemWithCommand(loaded, RvoCommand_GluePath), 1); // which measures with it
+    EXPECT_EQ(errorOf(loaded, found), 0);
+
     for (z32s frame = 0; frame < 12; ++frame) EXPECT_EQ(run(frame, scan), 1);
     EXPECT_LT(errorOf(job, found), 0.001); // nothing moves
     EXPECT_NEAR(RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0).C, 178.3, 2);
@@ -264,6 +275,10 @@ TEST(FiveAxesAlignment, RefusesWhatItCantTell) {
         {"a plate that has slipped", 12,
          [](Plate& plate, z32s frame) { plate.place.X += frame == 7 ? 0.5 : 0; }},
         {"a plate that slips on", 12, [](Plate& plate, z32s frame) { plate.place.Y += 0.05 * frame; }},
+        {"frames mixed up", 12,
+         [](Plate& plate, z32s frame) {
+             plate.place.C += frame == 2 ? 180 : 0, plate.place.X += frame == 2 ? 2 : 0;
+         }},
         {"a plate that lies across", 12, [](Plate& plate, z32s) { plate.place.C = 90; }},
     };
     for (const auto& [name, frames, spoil] : cases) {
