@@ -1,6 +1,6 @@
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Maps.h"
 #include "Scratch.h"
+#include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
 #include "Platform/Pixels.h"
 #include "Utilities/RvoArrayValue.h"
