@@ -1,6 +1,8 @@
 // Sensors around a gauge plate, whose places are known.
 #include "Jobs/RingScene.h"
 
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+
 #include <cstring>
 
 namespace {
@@ -250,6 +252,44 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
             EXPECT_EQ(job.value("Uncertainty"), notMeasured);
     }
 }
+// Stickers that a neighbour sees as well tell it better.
+TEST(RingOfFive, TakesTheWayFromMarks) {
+    constexpr zPoint3d64f stickers[] = {
+        {41, -31, 16}, {43, -14, 14}, {40, 4, 17}, {42, 22, 15}, {39, 33, 18}};
+    for (const z32s rows : {440, 300}) { // with the ends of the plate, and without
+        SCOPED_TRACE(rows);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
+        Owned<RvoCircleParams> circles;
+        ASSERT_EQ(RvoCircleParams_Construct(circles.out(), nullptr), 1);
+        RvoCircleParams_SetCount(circles, 5, 5);
+        RvoCircleParams_SetCommand(circles, RvoCommand_CircleMarker);
+        ASSERT_EQ(RvoElement_AddElementMarkerGroup(job, job.item(RvoItemType_Transform), nullptr, nullptr,
+                                                   circles, 0),
+                  1);
+        arrangeRing(scan, {45, -45, 135, -135, 90});
+        scan.add(GaugePlate{});
+        scan.grey = [&](zPoint3d64f place) {
+            z64f nearest = 100;
+            for (const zPoint3d64f& sticker : stickers)
+                nearest = std::min(nearest, lengthOf(place - sticker));
+            return z8u(40 + 160 / (1 + std::exp((nearest - 4) / 0.25)));
+        };
+        scan.sensors[4].main = {};
+        scan.sensors[4].rows = rows;
+        RvoGlobalParams_SetSensorCount(job.params(), 5);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_LT(errorOf(job), 0.05) << job.message();
+        RvoElementItem* const mark = job.item(RvoItemType_StickMarker, 2);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(mark));
+        EXPECT_LT(lengthOf(positionOf(RvoElementItem_Coordinate(mark)) - stickers[2]), 0.1);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, RingAlignment,
                          testing::Values(RvoCommand_DoublePyramidAlign, RvoCommand_AlignRing));
 

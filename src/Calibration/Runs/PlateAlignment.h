@@ -7,6 +7,7 @@
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
 #include "Calibration/Runs/CalibrationTool.h"
 #include "Calibration/Runs/FaceMatch.h"
+#include "Calibration/Runs/PlateMarks.h"
 #include "InfoManage/Job/CalibrationReport.h"
 
 struct PlateAlignmentTool : CalibrationTool {
@@ -18,7 +19,8 @@ struct PlateAlignmentRules {
     bool needsAllSensors; // that the job has
     // A sensor that sees nothing inclined along Y keeps its angles A and C; the ends of the plate tell its Y.
     bool allowsOpenWay;
-    bool movesMain; // the places go into the main coordinates, else into the poses
+    bool usesMarks = false; // where they tell it better, if the job has items for marks
+    bool movesMain;         // the places go into the main coordinates, else into the poses
 };
 
 class PlateAlignment {
@@ -33,10 +35,13 @@ private:
         RvoCoordinate main, pose;
     };
     zResult findFaces();
+    zResult findMarks();
     const char* whatIsMissing();
     bool findWay(z64s scan);                   // from the ends of a face
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
     zResult fit();
+    zResult placeByMarks(); // 0 when a sensor's place stays open
+    zResult storeMarks();
     RvoTransform3D plateAt(const z64f* values) const;
     Coordinates coordinatesOf(const PointGroup& group, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the plate
@@ -54,8 +59,12 @@ private:
     CalibrationReport report_;
     Buffer<BodyFace> faces_; // by the plate's own numbers, from 1
     Buffer<SensorScan> scans_;
-    Buffer<RvoTransform3D> found_;                   // from each scan to the plate, roughly
-    bool isOpen_[CalibrationTool::mostSensors] = {}; // scans that tell nothing of the way
+    Buffer<RvoTransform3D> found_;                    // from each scan to the plate, roughly
+    bool isOpen_[CalibrationTool::mostSensors] = {};  // scans whose faces tell nothing of the way
+    bool hasEnds_[CalibrationTool::mostSensors] = {}; // but the ends of the plate do
+    RvoElementItem* markItems_ = nullptr;
+    Buffer<PlateMark> seen_[CalibrationTool::mostSensors];
+    PlateMarks marks_;
     Buffer<BodyPoint> points_;
     PoseFit fit_;
 };

@@ -8,8 +8,11 @@ struct RvoCuboidGaugePlate;
 // Builds the plate. Faces have its own numbers, from 1.
 zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces);
 
+// Whether the faces that were matched tell a sensor's place across that way.
+bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
+
 // For a sensor that sees nothing inclined along Y: its place there, from the ends of the longest face that
 // was matched. `askew` is how it stands on the way. False when the scan doesn't show both ends, or when its
-// faces don't hold the sensor across the way either.
+// faces don't hold it across the way either.
 bool findPlaceOnWay(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& askew,
                     z64f& y);

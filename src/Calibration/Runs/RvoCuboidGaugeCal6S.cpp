@@ -20,10 +20,13 @@ zResult RvoCuboidGaugeCal6S_Run(RvoCuboidGaugeCal6S* tool, RvoElementItem* item)
         const RvoCuboidGaugePlateParams& plate = *RvoCuboidGaugePlate_PlateParameter(tool->plate);
         size = plate.PlateSizeX + plate.PlateSizeY;
     }
-    TRY(PlateAlignment(
-            *tool,
-            {.mostDeviation = size / 500, .needsAllSensors = true, .allowsOpenWay = true, .movesMain = true},
-            item)
+    TRY(PlateAlignment(*tool,
+                       {.mostDeviation = size / 500,
+                        .needsAllSensors = true,
+                        .allowsOpenWay = true,
+                        .usesMarks = true,
+                        .movesMain = true},
+                       item)
             .run());
     return RvoElementItem_SetProcessStatus(item, 1);
 }
