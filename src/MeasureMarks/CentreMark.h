@@ -9,6 +9,8 @@ struct CentreMark {
     z32s row = 0, column = 0; // of the corner before the square
     FittedConic outline;      // pixels
     z64f radius = 0;          // squares
+
+    bool isSure() const { return isFound && radius > 0.0841; } // smaller ones are specks
 };
 
 // A mark has the other colour than its square and a radius of 0.06 to 0.4 squares. The largest one counts;

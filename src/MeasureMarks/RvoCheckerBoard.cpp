@@ -405,11 +405,10 @@ bool BoardSearch::measureWidth() {
 
 // From squares to mm, and to the origin.
 zResult BoardSearch::scaleMaps() {
-    constexpr z64f leastRadius = 0.0841; // squares: smaller ones are specks
     const z64f width = board_.squareWidth;
     CentreMark mark;
     if (board_.searchesMark) TRY(findCentreMark(board_.queue, greys_, grid_, mark));
-    board_.hasMark = mark.isFound && mark.radius > leastRadius;
+    board_.hasMark = mark.isSure();
     const zPoint64f origin = board_.hasMark ? zPoint64f{mark.column + 1.0, mark.row + 1.0}
                                             : zPoint64f{RvoPolynomial_Offset(u_), RvoPolynomial_Offset(v_)};
     const auto move = [&](RvoPolynomial* polynomial, z64f start) {

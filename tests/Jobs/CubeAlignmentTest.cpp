@@ -82,6 +82,76 @@ const Body oneBall = {RvoCalibrationBodyType_BallBar,
                           scan.add(Box{50, 50, 10}, {.Y = 20});
                       }};
 
+// Two boards that lean by 30 degrees from a fold along the way, with squares of 6 mm.
+constexpr z64f square = 6, lean = 30;
+z8u greyOnBoards(zPoint3d64f place) {
+    constexpr z64f soft = 0.15; // mm, at the edges of the squares
+    const zPoint3d64f at = vectorToInner(aboutY((place.x > 0 ? lean : -lean) * radiansPerDegree), place);
+    const auto wave = [&](z64f along) {
+        return std::clamp(std::sin(along * std::numbers::pi / square) * square / std::numbers::pi / soft,
+                          -1.0, 1.0);
+    };
+    return z8u(std::lround(120 + 80 * wave(at.x) * wave(at.y)));
+}
+void addBoards(SimulatedScan& scan) {
+    scan.add(Relief{[](z64f x, z64f y) {
+        return std::abs(x) > 40 || std::abs(y) > 45 ? missed
+                                                    : -std::abs(x) * std::tan(lean * radiansPerDegree);
+    }});
+    scan.grey = greyOnBoards;
+}
+const Body boards = {RvoCalibrationBodyType_FoldingCheckerboard,
+                     40,
+                     {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}}},
+                     {-20, -5, 5, 20},
+                     {0.22, 0.22, 0.005},
+                     addBoards};
+
+// With marks, sensors may stand as far along the way as they like.
+z8u greyWithMarks(zPoint3d64f place) {
+    const zPoint3d64f at = vectorToInner(aboutY((place.x > 0 ? lean : -lean) * radiansPerDegree), place);
+    const bool isMark = std::hypot(std::abs(at.x) - 2.5 * square, at.y - 0.5 * square) < 0.25 * square;
+    return isMark ? z8u(at.x > 0 ? 40 : 200) : greyOnBoards(place);
+}
+const Body markedBoards = {RvoCalibrationBodyType_FoldingCheckerboard,
+                           40,
+                           {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}}},
+                           {-15, 15},
+                           {0.22, 0.22, 0.005},
+                           [](SimulatedScan& scan) {
+                               addBoards(scan);
+                               scan.grey = greyWithMarks;
+                               scan.sensors[1].pose.Y += 14;
+                           }};
+
+// The same as plates with squares on both sides, and a ball at their end.
+constexpr z64f boardThickness = 4;
+z8u greyOnBothSides(zPoint3d64f place) {
+    const zPoint3d64f at = vectorToInner(aboutY((place.x > 0 ? lean : -lean) * radiansPerDegree), place);
+    if (std::abs(at.z) < 0.1) return greyOnBoards(place);
+    const zPoint3d64f turned = vectorToInner(aboutZ(0.5 * radiansPerDegree), at);
+    return greyOnBoards(vectorToOuter(aboutY((place.x > 0 ? lean : -lean) * radiansPerDegree),
+                                      {turned.x + 1.7, turned.y - 2.1, 0}));
+}
+void addPlates(SimulatedScan& scan) {
+    for (const z64f side : {-1, 1}) {
+        const zPoint3d64f middle =
+            vectorToOuter(aboutY(side * lean * radiansPerDegree), {side * 20.5, 0, -boardThickness / 2});
+        scan.add(Box{40, 80, boardThickness},
+                 {.X = middle.x, .Y = middle.y, .Z = middle.z, .A = lean, .B = side < 0 ? 180. : 0});
+    }
+    scan.add(Sphere{9}, {.Y = 52, .Z = -5});
+    scan.grey = greyOnBothSides;
+}
+const Body plates = {RvoCalibrationBodyType_FoldingCheckerboard,
+                     40,
+                     {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}},
+                      {30, {0, boardThickness, 120}},
+                      {19, {0, 0, 9}}},
+                     {-10, 10, 170, -170},
+                     {0.22, 0.26, 0.005},
+                     addPlates};
+
 struct Calibration {
     MadeJob job;
     SimulatedScan scan;
@@ -100,7 +170,7 @@ struct Calibration {
             const auto random = [&](z64u n) { return startError * (2 * randomAt(1, 10 * z64u(s) + n) - 1); };
             RvoSensorConfig_SetSensorCoordinate(
                 RvoElement_SensorConfig(job), s,
-                {0, 0, 0, random(0), random(1), random(2), RvoCoordinateMode_AffineYZX});
+                {0, 0, 0, random(0) / 10, random(1), random(2) / 10, RvoCoordinateMode_AffineYZX});
             before.push_back(configured(job, s));
         }
         RvoElement_Apply(job);
@@ -122,7 +192,7 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
              scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3});
          }},
     };
-    for (const Body* body : {&plate, &column, &bar, &oneBall})
+    for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates})
         for (const auto& [name, spoil] : hardships) {
             SCOPED_TRACE(testing::Message() << "body " << body->type << ", " << name);
             Calibration calibration;
@@ -157,6 +227,11 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
          }},
         {"larger balls", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10.3); }},
         {"thicker plate", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10, 11); }},
+        {"larger squares", boards,
+         [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f p) { return greyOnBoards(0.93 * p); }; }},
+        {"one board in view", boards, [](SimulatedScan& scan) { scan.sensors[0].pose.X -= 45; }},
+        {"boards without squares", boards,
+         [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f) { return z8u(100); }; }},
         {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
     };
     for (const auto& [name, body, spoil] : scenes) {
@@ -175,7 +250,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
 }
 
 TEST(CubeAlignment, MovesNothingTheSecondTime) {
-    for (const Body* body : {&plate, &column, &bar}) {
+    for (const Body* body : {&plate, &column, &bar, &plates}) {
         SCOPED_TRACE(body->type);
         Calibration calibration;
         calibration.run(*body, 5, unspoilt);

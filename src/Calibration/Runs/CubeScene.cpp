@@ -42,11 +42,13 @@ zResult CubeScene::run() {
     TRY(findSensors());
     TRY(findBody());
     TRY(addSensors());
-    step_ = firstStep();
+    step_ = boards_.empty() ? firstStep() : lastStep();
     TRY(align("Iterative alignment of sensors"));
-    TRY(expand());
-    step_ = lastStep();
-    TRY(align("Expand surface segments"));
+    if (boards_.empty()) {
+        TRY(expand());
+        step_ = lastStep();
+        TRY(align("Expand surface segments"));
+    }
     TRY(showResult());
     return store();
 }
@@ -92,6 +94,8 @@ zResult CubeScene::findBody() {
         return findColumn();
     case RvoCalibrationBodyType_BallBar:
         return findBallBar();
+    case RvoCalibrationBodyType_FoldingCheckerboard:
+        return findBoards();
     }
     return refuse(calibrationError::noBody);
 }
@@ -159,7 +163,27 @@ Miss CubeScene::missAt(const BodyPoint& point, zPoint3d64f place) const {
     return {.distance = length - face.radius, .away = length > 0 ? 1 / length * arm : zPoint3d64f{0, 0, 1}};
 }
 
-// The points of each scan, part by part.
+z32s CubeScene::missesAt(const BodyPoint& point, zPoint3d64f place, Miss* misses) const {
+    if (boards_.empty() || faces_[point.surface].radius > 0) {
+        misses[0] = missAt(point, place);
+        return 1;
+    }
+    misses[0] = {.distance = place.x - point.onBoard.x, .away = {1, 0, 0}};
+    misses[1] = {.distance = place.y - point.onBoard.y, .away = {0, 1, 0}};
+    misses[2] = {.distance = place.z, .away = {0, 0, 1}};
+    return 3;
+}
+
+zResult CubeScene::addGroup(z64s scan, z32s part, std::span<BodyPoint> points) {
+    const z32s carrier = parts_[part].carrier;
+    return fit_.groups.append({.points = points,
+                               .sensor = scans_[scan].sensor,
+                               .body = part,
+                               .movedBy = {sensors_[scan], parts_[part].motion,
+                                           carrier < 0 ? Unknowns{} : parts_[carrier].motion}});
+}
+
+// The points of each scan, part by part. Of checker boards, the corners do.
 zResult CubeScene::addGroups() {
     Buffer<PointGroup> ofScans;
     TRY(collectPoints(scans_, step_, points_, ofScans));
@@ -169,15 +193,14 @@ zResult CubeScene::addGroups() {
         for (z32s part = 0; part < parts_.size(); ++part) {
             const auto end = std::stable_partition(
                 begin, points.end(), [&](const BodyPoint& p) { return partOf_[p.surface] == part; });
-            if (begin == end) continue;
-            const z32s carrier = parts_[part].carrier;
-            TRY(fit_.groups.append({.points = {begin, end},
-                                    .sensor = scans_[i].sensor,
-                                    .body = part,
-                                    .movedBy = {sensors_[i], parts_[part].motion,
-                                                carrier < 0 ? Unknowns{} : parts_[carrier].motion}}));
+            const bool isBoard = !boards_.empty() && begin != end && faces_[begin->surface].radius == 0;
+            if (begin != end && !isBoard) TRY(addGroup(i, part, {begin, end}));
             begin = end;
         }
+    }
+    for (const Board& board : boards_) {
+        const std::span corners(corners_.data() + board.firstCorner, z64u(board.cornerCount));
+        TRY(addGroup(board.scan, partOf_[corners[0].surface], corners));
     }
     return 1;
 }
@@ -193,6 +216,8 @@ zResult CubeScene::addSensors() {
         TRY(sensors_.append(sensor));
         if (isOpen_[i])
             for (const z32s open : {1, 3, 5}) fit_.hold({sensor.first + open, 1}); // Y, A and C
+        if (i == reference_)
+            for (const z32s known : {0, 1, 2, 4}) fit_.hold({sensor.first + known, 1}); // but not A and C
     }
     return 1;
 }
@@ -210,9 +235,8 @@ zResult CubeScene::fit() {
     return fit_.run(
         RVOElementSurfaceData_JobQueue(surface_),
         [&](const PointGroup& group, const z64f* values) { return placeOf(group, values); },
-        [&](const BodyPoint& point, zPoint3d64f place, Miss* miss) {
-            *miss = missAt(point, place);
-            return 1;
+        [&](const BodyPoint& point, zPoint3d64f place, Miss* misses) {
+            return missesAt(point, place, misses);
         },
         [&] {
             printStep();
@@ -296,7 +320,11 @@ bool CubeScene::isGood() const {
     FaceCheck check(faces(), limit);
     return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
         const auto distanceOf = [&](const BodyPoint& point, zPoint3d64f place) {
-            return missAt(point, place).distance;
+            Miss misses[3];
+            const z32s count = missesAt(point, place, misses);
+            z64f squares = 0;
+            for (const Miss& miss : std::span(misses, z64u(count))) squares += miss.distance * miss.distance;
+            return std::sqrt(squares);
         };
         return check.fits(group, placeOf(group, fit_.values), distanceOf) && isRadiusRight(group, limit);
     });

@@ -57,6 +57,7 @@ private:
     zResult findPlate();
     zResult findColumn();
     zResult findBallBar();
+    zResult findBoards();
     bool turnToSides(z32s sides, z64f firstSide);
     zResult keepMask(z32s sensor);
     zResult searchScans(const BodyShapes& wanted);
@@ -70,11 +71,14 @@ private:
     zResult fit();
     zResult addSensors();
     zResult addGroups();
+    zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
     zResult expand();
     void expandRow(z64s scan, z64s row, const Buffer<FaceView>& views) const;
     RvoTransform3D partAt(z32s part, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the part
-    Miss missAt(const BodyPoint& point, zPoint3d64f place) const;
+    Miss missAt(const BodyPoint& point, zPoint3d64f place) const;              // from the face
+    z32s missesAt(const BodyPoint& point, zPoint3d64f place,
+                  Miss* misses) const; // from the place on a board, too
     void printHeader(const char* title);
     void printStep() const;
 
@@ -105,6 +109,12 @@ private:
     z64f bodySize_ = 0;   // mm; the larger, the more may points be off
     BallMode ballMode_ = noBalls;
     Buffer<BodyPoint> points_;
+    Buffer<BodyPoint> corners_; // of checker boards
+    struct Board {
+        z64s scan, firstCorner, cornerCount;
+    };
+    Buffer<Board> boards_;
+    z32s reference_ = -1; // the scan of a sensor that stays where it is configured
     PoseFit fit_;
     Buffer<Unknowns> sensors_; // their poses, in mode 5
 };
