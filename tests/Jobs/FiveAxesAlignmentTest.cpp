@@ -232,6 +232,28 @@ protected:
     SimulatedScan scan;
 };
 
+TEST_F(FramesOneByOne, ShowThePlateBesideTheScan) {
+    EXPECT_EQ(run(0, scan), 1);
+    const RvoOutputItem* output = nullptr;
+    for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(job.params()); ++i)
+        if (const auto* listed = RvoGlobalParams_SurfaceOutputItem(job.params(), i, 0);
+            listed->Type == RvoSurfaceOutputType_Difference)
+            output = listed;
+    ASSERT_TRUE(output);
+    const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, output->Index));
+    ASSERT_TRUE(map);
+    const z64s half = map.columns / 2;
+    z64f sum = 0, count = 0;
+    for (z64s y = 0; y < map.rows; ++y)
+        for (z64s x = 0; x < half; ++x) {
+            const z16s plate = map.at(y, x), seen = map.at(y, half + x);
+            if (plate == scan.noHeight || seen == scan.noHeight) continue;
+            sum += std::abs(plate - seen) * 0.0025, ++count;
+        }
+    EXPECT_GT(count, 0.5 * z64f(half * map.rows));
+    EXPECT_LT(sum / count, 0.3);
+}
+
 TEST_F(FramesOneByOne, LastOneCalibrates) {
     constexpr z32s bad = 1;
     SimulatedScan table;
