@@ -229,6 +229,34 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
     }
 }
+// What was seen, and below it the plate as it should look there, side by side for all sensors.
+void checkPictures(const MadeJob& job) {
+    const auto mapOfSlot = [&](RvoSurfaceOutputType type) {
+        for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(job.params()); ++i)
+            if (const auto* output = RvoGlobalParams_SurfaceOutputItem(job.params(), i, 0);
+                output->Type == type && output->Index >= 0)
+                return std::pair(output->Index, mapOf<z16s>(RvoElement_SurfaceOutputMap(job, output->Index)));
+        return std::pair(-1, Map<z16s>{});
+    };
+    const auto [maskSlot, faces] = mapOfSlot(RvoSurfaceOutputType_Mask);
+    const auto [slot, heights] = mapOfSlot(RvoSurfaceOutputType_Processed);
+    ASSERT_TRUE(faces && heights);
+    ASSERT_EQ(heights.rows, faces.rows);
+    const z64f step = RvoElement_OutputScale(job, slot).z;
+    z64s both = 0, same = 0, near = 0;
+    for (z64s row = 0; row < faces.rows / 2; ++row)
+        for (z64s column = 0; column < faces.columns; ++column) {
+            const z64s below = row + faces.rows / 2;
+            if (faces.at(row, column) < 0 || faces.at(below, column) < 0) continue;
+            ++both;
+            same += faces.at(row, column) == faces.at(below, column);
+            near += std::abs(heights.at(row, column) - heights.at(below, column)) * step < 2;
+        }
+    EXPECT_GT(z64f(both), 0.2 * z64f(faces.count() / 2));
+    EXPECT_GT(z64f(same), 0.95 * z64f(both));
+    EXPECT_GT(z64f(near), 0.95 * z64f(both));
+}
+
 // From the side, a sensor sees nothing inclined along Y. Only the ends of the plate tell its place there.
 TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
     for (const z32s rows : {440, 350}) { // all of the plate, and not quite
@@ -284,6 +312,7 @@ TEST(RingOfFive, TakesTheWayFromMarks) {
         feedClouds(job, scan);
         RvoElement_Apply(job);
         EXPECT_LT(errorOf(job), 0.05) << job.message();
+        checkPictures(job);
         RvoElementItem* const mark = job.item(RvoItemType_StickMarker, 2);
         EXPECT_TRUE(RvoElementItem_IsMeasured(mark));
         EXPECT_LT(lengthOf(positionOf(RvoElementItem_Coordinate(mark)) - stickers[2]), 0.1);

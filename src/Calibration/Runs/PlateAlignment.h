@@ -10,6 +10,8 @@
 #include "Calibration/Runs/PlateMarks.h"
 #include "InfoManage/Job/CalibrationReport.h"
 
+struct ScanMosaic;
+
 struct PlateAlignmentTool : CalibrationTool {
     RvoCuboidGaugePlate* plate = nullptr;
 };
@@ -19,8 +21,9 @@ struct PlateAlignmentRules {
     bool needsAllSensors; // that the job has
     // A sensor that sees nothing inclined along Y keeps its angles A and C; the ends of the plate tell its Y.
     bool allowsOpenWay;
-    bool usesMarks = false; // where they tell it better, if the job has items for marks
-    bool movesMain;         // the places go into the main coordinates, else into the poses
+    bool usesMarks = false;  // where they tell it better, if the job has items for marks
+    bool showsPlate = false; // in the pictures for the host
+    bool movesMain;          // the places go into the main coordinates, else into the poses
 };
 
 class PlateAlignment {
@@ -48,7 +51,12 @@ private:
     void printStep() const;
     bool isGood() const;
     zResult store();
+
+    struct DrawnPlate;
+    zResult draw(z64s scan, DrawnPlate& plate) const;
     zResult showLabels() const;
+    zResult showHeights() const;
+    zResult addImages(ScanMosaic& heights) const;
     zResult showDeviations() const;
 
     const PlateAlignmentTool& tool_;

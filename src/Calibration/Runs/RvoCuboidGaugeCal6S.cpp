@@ -25,6 +25,7 @@ zResult RvoCuboidGaugeCal6S_Run(RvoCuboidGaugeCal6S* tool, RvoElementItem* item)
                         .needsAllSensors = true,
                         .allowsOpenWay = true,
                         .usesMarks = true,
+                        .showsPlate = true,
                         .movesMain = true},
                        item)
             .run());
