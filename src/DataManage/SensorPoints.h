@@ -134,6 +134,7 @@ struct SensorPoints {
         for (z64s i = first + begin; i < first + end; ++i)
             if (mask[i] > 0) visit(zPoint3d32s{z32s(firstColumn + i - first), y, workingHeights[i]}, i);
     }
+    static bool isValid(zPoint3d32s p) { return p.x != missing && p.y != missing && p.z != missing; }
     // Of the part. z is `missing` where there is none.
     zPoint3d32s pointAt(z64s row, z64s column) const {
         return at((firstRow + row) * stride + firstColumn + column,
@@ -159,7 +160,6 @@ private:
         return {onMap.x, onMap.y, isKnown ? height : missing};
     }
     static zPoint3d32s from(zPoint3d32s a, zPoint3d32s b) { return {b.x - a.x, b.y - a.y, b.z - a.z}; }
-    static bool isValid(zPoint3d32s p) { return p.x != missing && p.y != missing && p.z != missing; }
     zPoint3d32s step(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,
                      zPoint3d32s axis) const {
         if (before > 0 && after > 0) {

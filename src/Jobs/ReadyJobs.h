@@ -248,3 +248,8 @@ SXL_API RvoSensorStep RvoElement_SetSidePryamidMultiSensorCalibSensorConfig,
     RvoElement_SetSidePryamidX1X2YCalibSensorConfig, RvoElement_SetSidePryamidMultiSensorCalibPyramidConfig;
 SXL_API zResult RvoElement_AddSidePryamidPlanesCalibration(RvoElement* element, RvoElementParams* params,
                                                            z32s command);
+
+// Sensors around a shaft with teeth and a ball
+SXL_API RvoReadyJob RvoElement_SetSplineShaftQaCalibGlobalParams,
+    RvoElement_SetSplineShaftQaCalibElementParams;
+SXL_API RvoSensorStep RvoElement_SetSplineShaftQaSensorConfig;

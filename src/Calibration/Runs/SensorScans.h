@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/SensorPoints.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/PoseFit.h"
@@ -27,6 +28,10 @@ struct SensorScan {
 
 // The maps that a sensor has in the surface data; `heights` stays empty when there are none.
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan);
+
+// The points that the sensor gave, if they are at hand and lie where the scan's map shows them: maps are a
+// little smoothed. Else those of the map.
+zResult readPoints(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
 
 // The scans that are there, with or without records, of all items of a type below the group: a group of
 // groups is searched, too. Each item says which sensor and frame it belongs to.

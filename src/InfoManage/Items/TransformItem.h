@@ -27,6 +27,8 @@ inline constexpr ItemField meshTilt = ITEM_FIELD(LowThreshold); // steeper facet
 inline constexpr ItemField alignmentTolerance = ITEM_FIELD(HighThreshold); // mm
 inline constexpr ItemField isFinalStep =
     ITEM_FIELD(Decision); // of a calibration in several runs: aligns all sensors
+inline constexpr ItemField alignsTarget =
+    ITEM_FIELD(Decision); // of a calibration with a shaft: its axis becomes that of the common frame
 inline constexpr ItemField squaresAxes = ITEM_FIELD(Decision1);     // of a calibration, which doesn't heed it
 inline constexpr ItemField unrolls = ITEM_FIELD(Decision1);         // a round part
 inline constexpr ItemField unrolledWidth = ITEM_FIELD(FilterWidth); // mm

@@ -1,0 +1,103 @@
+#include "Calibration/Runs/ShaftModel.h"
+
+#include "InfoManage/Items/GearItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/CalibrationReport.h"
+#include "Utilities/RvoCommand.h"
+
+namespace {
+
+zPoint3d64f axisOf(const RvoCoordinate& place) {
+    const z64f tilt = place.A * radiansPerDegree, direction = place.B * radiansPerDegree;
+    return {std::sin(tilt) * std::cos(direction), std::sin(tilt) * std::sin(direction), std::cos(tilt)};
+}
+
+bool isCylinder(z32s command) {
+    return command == RvoCommand_CylinderManual || command == RvoCommand_CylinderCircumscribed ||
+           command == RvoCommand_CylinderInscribed;
+}
+
+}
+
+Miss ShaftElement::missOf(zPoint3d64f place) const {
+    const zPoint3d64f arm = place - centre;
+    const bool isRound = command == RvoCommand_SphereManual;
+    const z64f along = isRound ? 0 : dot(arm, axis);
+    const zPoint3d64f out = arm - along * axis;
+    const z64f distance = lengthOf(out);
+    return {.distance = distance - radius - taper * along, .away = normalized(out) - taper * axis};
+}
+
+zResult ShaftModel::add(const ShaftElement& element) {
+    largest = std::max(largest, element.radius);
+    return elements.append(element);
+}
+
+zResult ShaftModel::read(RvoElementItem* item, bool hasTemplate, const char** error) {
+    *error = nullptr;
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    for (const RvoElementItem* part : references) {
+        if (!isUsed(part) || part->block.Command != RvoCommand_SphereManual || !part->block.Decision)
+            continue;
+        const z64f diameter = part->block.Dimension.x;
+        if (ball < 0) ball = z32s(elements.size());
+        TRY(add({.centre = positionOf(part->block.Coordinate),
+                 .radius = diameter / 2,
+                 .length = diameter,
+                 .command = RvoCommand_SphereManual}));
+    }
+    for (const RvoElementItem* part : references) {
+        if (!isUsed(part) || part->block.Command != RvoCommand_GroupGearBack || part->block.RefItemCount <= 0)
+            continue;
+        const RvoElementItemParams& block = part->block;
+        shape = gearItem::toothShape.in(block);
+        toothCount = block.RefItemCount;
+        firstTooth = block.Coordinate.Y - block.Dimension.z / 2;
+        lastTooth = block.Coordinate.Y + block.Dimension.z / 2;
+        if (shape != RoundTeeth) continue;
+        const Items<RvoElementItem*> cones = referencesOf(*part);
+        firstTooth = HUGE_VAL, lastTooth = -HUGE_VAL;
+        for (z64s i = 0; i < std::min<z64s>(toothCount, cones.count); ++i) {
+            if (!cones[i] || cones[i]->block.Command != RvoCommand_ConcaveCone) continue;
+            const auto& [first, second, length] = cones[i]->block.Dimension;
+            const RvoCoordinate& place = cones[i]->block.Coordinate;
+            if (!(length > 0)) {
+                *error = calibrationError::noBody;
+                continue;
+            }
+            TRY(add({.centre = positionOf(place),
+                     .axis = axisOf(place),
+                     .radius = (first + second) / 4,
+                     .length = length,
+                     .taper = (second - first) / 2 / length,
+                     .command = RvoCommand_ConcaveCone}));
+            firstTooth = std::min(firstTooth, place.Y - length / 2);
+            lastTooth = std::max(lastTooth, place.Y + length / 2);
+        }
+    }
+    for (const RvoElementItem* part : references) {
+        if (!isUsed(part) || !isCylinder(part->block.Command) || !part->block.Decision) continue;
+        const RvoElementItemParams& block = part->block;
+        TRY(add({.centre = positionOf(block.Coordinate),
+                 .axis = axisOf(block.Coordinate),
+                 .radius = block.Dimension.x / 2,
+                 .length = block.Dimension.z,
+                 .command = block.Command}));
+    }
+    for (const ShaftElement& element : elements)
+        if (!(element.radius > 0 && element.length > 0)) *error = calibrationError::noBody;
+
+    if (shape == TemplateTeeth || shape == FreeTeeth) {
+        teeth = z32s(elements.size());
+        TRY(add({.centre = {0, (firstTooth + lastTooth) / 2, 0},
+                 .length = lastTooth - firstTooth,
+                 .command = shape == FreeTeeth ? RvoCommand_SurfaceTooth : RvoCommand_FineMatching}));
+    }
+    if (shape == TemplateTeeth && !hasTemplate)
+        *error = shaftError::noTemplate;
+    else if (shape == FreeTeeth && toothCount < 3)
+        *error = shaftError::fewTeeth;
+    else if (ball < 0)
+        *error = shaftError::noBall;
+    return 1;
+}

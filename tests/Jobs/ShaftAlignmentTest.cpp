@@ -1,0 +1,139 @@
+// Sensors around a shaft with teeth and a ball, whose places are known.
+#include "Calibration/ShaftScene.h"
+
+#include <cstring>
+
+namespace {
+
+ShaftScene presetShaft() {
+    ShaftScene scene;
+    scene.usePreset();
+    return scene;
+}
+const bool added = add({{"Spline shaft", RvoCommand_AlignSplineShaft,
+                         [](MadeJob& job, SimulatedScan& scan) { presetShaft().arrange(job, scan); },
+                         [](MadeJob& job) {
+                             const auto& sensors =
+                                 *static_cast<const std::vector<SimulatedSensor>*>(job.input.get());
+                             EXPECT_LT(presetShaft().errorOf(job, sensors), 0.005) << job.message();
+                             job.expect("Uncertainty", 0.0024, 0.001);
+                         },
+                         [](MadeJob& job, SimulatedScan& scan) {
+                             ShaftScene::feed(job, scan, scan.sensors, 1);
+                             if (!job.input)
+                                 job.input = std::make_shared<std::vector<SimulatedSensor>>(scan.sensors);
+                         }}});
+
+struct AlignmentJob {
+    MadeJob job;
+    SimulatedScan scan;
+    ShaftScene scene;
+
+    explicit AlignmentJob(z32s shape) {
+        scene.shape = shape;
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignSplineShaft), 1);
+    }
+    std::vector<RvoCoordinate> poses() const {
+        std::vector<RvoCoordinate> all;
+        for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+            all.push_back(RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), s));
+            all.push_back(RvoSensorConfig_SensorPoseCoordinate(RvoElement_SensorConfig(job), s));
+        }
+        return all;
+    }
+};
+class ShaftAlignment : public testing::TestWithParam<z32s> {}; // teeth: free, template, round
+
+TEST_P(ShaftAlignment, GivesTheAxisAndStays) {
+    AlignmentJob run(GetParam());
+    auto& [job, scan, scene] = run;
+    scene.arrange(job, scan);
+    job.start();
+    ShaftScene::feed(job, scan, scan.sensors, 3);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_LT(scene.errorOf(job, scan.sensors), 0.004) << job.message();
+    EXPECT_LT(scene.axisErrorOf(job, scan), 0.003);
+
+    const std::vector<RvoCoordinate> before = run.poses();
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const std::vector<RvoCoordinate> after = run.poses();
+    for (z64u i = 0; i < before.size(); ++i) {
+        EXPECT_LT(lengthOf(positionOf(after[i]) - positionOf(before[i])), 0.0005) << i;
+        EXPECT_NEAR(after[i].B, before[i].B, 0.002) << i;
+    }
+}
+
+// One sensor doesn't see what lies between two places along the shaft.
+void hideTeeth(SimulatedScan& scan, z64f first, z64f last) {
+    scan.spoil = [=, angle = scan.sensors[1].main.B](const SimulatedSensor& sensor,
+                                                     std::vector<z64f>& heights) {
+        if (sensor.main.B != angle) return;
+        for (z64u i = 0; i < heights.size(); ++i)
+            if (const z64f y = sensor.startY + z64f(i / z64u(sensor.columns)) * sensor.pitch.y;
+                y > first && y < last)
+                heights[i] = missed;
+    };
+}
+
+TEST_P(ShaftAlignment, IsRightOrAbsent) {
+    const struct {
+        const char* name;
+        void (*change)(ShaftScene& scene);
+        void (*spoil)(SimulatedScan& scan);
+        bool isRefused;
+    } cases[] = {
+        {"strays, gaps and a clamp", [](ShaftScene& s) { s.turn = 15; },
+         [](SimulatedScan& s) {
+             s.outliers = 0.02, s.outlierSize = 2, s.missing = 0.1;
+             s.add(Box{8, 30, 40}, {.X = 14, .Y = 62, .Z = 8});
+         },
+         false},
+        {"many flat teeth",
+         [](ShaftScene& s) {
+             s.teeth = {14, 30, 50, 20, {14.2, 1.6}, {14.2, 1.6}};
+             s.tiltX = s.tiltZ = 1.4;
+         },
+         [](SimulatedScan&) {}, false},
+        {"no bearings", [](ShaftScene& s) { s.bearings.clear(); }, [](SimulatedScan&) {}, false},
+        {"no teeth before one sensor", [](ShaftScene& s) { s.tiltX = s.tiltZ = 0, s.besideAxis = {}; },
+         [](SimulatedScan& s) { hideTeeth(s, 27, 52); }, true},
+        {"no ball before one sensor", [](ShaftScene&) {}, [](SimulatedScan& s) { hideTeeth(s, -20, 12); },
+         true},
+        {"a larger shaft", [](ShaftScene& s) { s.shapeScale = 1.005; }, [](SimulatedScan&) {}, true},
+        {"swapped sensors", [](ShaftScene&) {},
+         [](SimulatedScan& s) { std::swap(s.sensors[0].main, s.sensors[1].main); }, true},
+        {"a part that moved meanwhile", [](ShaftScene&) {},
+         [](SimulatedScan& s) {
+             s.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 for (z64u i = heights.size() / 2; i < heights.size(); ++i)
+                     if (heights[i] > missed) heights[i] += sensor.main.B > 0 ? 0.1 : -0.1;
+             };
+         },
+         true},
+    };
+    for (const auto& [name, change, spoil, isRefused] : cases) {
+        SCOPED_TRACE(name);
+        AlignmentJob run(GetParam());
+        auto& [job, scan, scene] = run;
+        change(scene);
+        scene.arrange(job, scan);
+        const std::vector<SimulatedSensor> sensors = scan.sensors;
+        spoil(scan);
+        job.start();
+        ShaftScene::feed(job, scan, sensors, 1);
+        scan.sensors = sensors;
+        const std::vector<RvoCoordinate> before = run.poses();
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.value("Uncertainty") == notMeasured, isRefused);
+        if (!isRefused) {
+            EXPECT_LT(scene.errorOf(job, sensors), 0.005) << job.message();
+            continue;
+        }
+        EXPECT_NE(job.message(), "");
+        const std::vector<RvoCoordinate> after = run.poses();
+        EXPECT_EQ(std::memcmp(after.data(), before.data(), sizeof after[0] * after.size()), 0);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, ShaftAlignment, testing::Values(0, 1, 2));
+
+}
