@@ -551,18 +551,26 @@ zResult findEnds(const Surface& surface, const CylinderSearch& wanted, Fit& fit)
 
 struct Count {
     z64s pixels = 0;
-    void operator+=(const Count& other) { pixels += other.pixels; }
+    z64f squares = 0; // of the distances
+    void operator+=(const Count& other) { pixels += other.pixels, squares += other.squares; }
 };
 
-zResult giveLabel(const Surface& surface, const Fit& fit, z16s label, z64s* pixels) {
+zResult giveLabel(const Surface& surface, z16s label, Fit& fit) {
     Count count;
     TRY(visitNear(surface, fit.cylinder, fit.cylinder.box(surface, 2), 1, fit.tolerance, 0, count,
-                  [&](z64s y, z64s x, const Place&, Count& band) {
+                  [&](z64s y, z64s x, const Place& place, Count& band) {
                       surface.labels.at(y, x) = label;
                       ++band.pixels;
+                      band.squares += place.distance * place.distance;
                   }));
-    *pixels = count.pixels;
+    fit.pixels = count.pixels;
+    fit.deviation = std::sqrt(count.squares / z64f(std::max<z64s>(count.pixels, 1)));
     return 1;
+}
+zResult takeLabel(const Surface& surface, z16s label) {
+    return runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
+        std::replace(surface.labels.row(y), surface.labels.row(y + 1), label, z16s(0));
+    });
 }
 
 // Whether the block lies on a cylinder, which then has its pixels labelled.
@@ -572,17 +580,17 @@ zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed
     for (const Step step : {Step(check), Step(refine), Step(check), Step(findEnds)})
         if (fit.holds) TRY(step(surface, wanted, fit));
     if (!fit.holds) return 1;
-    TRY(giveLabel(surface, fit, label, &fit.pixels));
+    TRY(giveLabel(surface, label, fit));
     surface.label = label;
     fit.holds = fit.pixels > wanted.fewestPixels;
     for (const Step step : {Step(refine), Step(check)})
         if (fit.holds) TRY(step(surface, wanted, fit));
     surface.label = 0;
-    if (!fit.holds)
-        TRY(runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
-            std::replace(surface.labels.row(y), surface.labels.row(y + 1), label, z16s(0));
-        }));
-    return 1;
+    if (!fit.holds) return takeLabel(surface, label);
+    if (!(wanted.tolerance > 0)) return 1;
+    fit.tolerance = std::max(wanted.tolerance * fit.deviation, surface.stepZ);
+    TRY(takeLabel(surface, label));
+    return giveLabel(surface, label, fit);
 }
 
 // The cylinders with the most pixels come first, and no others than those wanted stay.

@@ -15,6 +15,7 @@ struct CylinderSearch {
     bool splitsAtGaps = false; // what lies behind a gap is another cylinder
     z64s fewestPixels = 50;    // a cylinder has more
     z32s step = 1;             // of the rows and columns that the last fit takes
+    z64f tolerance = 0;        // deviations that its pixels lie off at most; 0: as many as noise does
 };
 
 // Lengths are mm, from the map's first pixel and from height 0.

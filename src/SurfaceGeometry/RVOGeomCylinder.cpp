@@ -16,9 +16,9 @@ struct RVOGeomCylinder : zObject {
 
     z32s maxCount = 250;
     z64f outliersRate = 0.02;
+    z64f toleranceRate = 0; // what noise asks for
     // These only keep what hosts set.
     z32s maxRepeat = 2;
-    z64f toleranceRate = 8;
     zPoint3d64f scale = {0.1, 0.1, 0.001};
 
     ShapeMaps maps; // of the last run
@@ -38,6 +38,7 @@ CylinderSearch searchFor(const RVOGeomCylinder* tool, const RvoElementItem& item
     const z32s mode = item.block.DetectionMode;
     CylinderSearch search;
     search.most = 0;
+    search.tolerance = tool->toleranceRate;
     search.axis = mode >= 0 && mode < z32s(std::size(axes)) ? axes[mode] : CylinderAxis::Any;
     search.maxRadius = 4 * std::max(width, height) * maps.scale.x;
     search.step = 1 << std::clamp<z32s>(roundItem::samplingStep.of(&item), 0, 4);

@@ -16,9 +16,11 @@ SXL_API zResult RVOGeomCylinder_Construct(RVOGeomCylinder** tool, zAlloc* alloca
 SXL_API zResult RVOGeomCylinder_SetMaxCount(RVOGeomCylinder* tool, z32s count);
 // The share of the pixels at either end that the form band leaves out.
 SXL_API zResult RVOGeomCylinder_SetOutliersRate(RVOGeomCylinder* tool, z64f rate);
-// These are kept. The fit goes on until it stands still, and finds its tolerance itself.
+// How many deviations a pixel may lie off and still belong to a cylinder: above 1.2. At first noise tells it.
+// The fit doesn't change.
+SXL_API zResult RVOGeomCylinder_SetToleranceRate(RVOGeomCylinder* tool, z64f rate);
+// These are kept. The fit goes on until it stands still.
 SXL_API zResult RVOGeomCylinder_SetMaxRepeat(RVOGeomCylinder* tool, z32s count);
-SXL_API zResult RVOGeomCylinder_SetToleranceRate(RVOGeomCylinder* tool, z64f rate); // above 1.2
 SXL_API zResult RVOGeomCylinder_SetScale(RVOGeomCylinder* tool, const zPoint3d64f* scale);
 
 // The element takes the items that a group needs beyond its own; without it there are none.

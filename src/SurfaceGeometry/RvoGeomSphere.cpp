@@ -12,9 +12,10 @@ struct RvoGeomSphere : zObject {
     RvoGeomSphere& all() { return *this; } // for accessors
 
     z32s maxCount = 0;
+    z64f toleranceRate = 0; // what noise asks for
     // These only keep what hosts set.
     z32s repeat = 6;
-    z64f toleranceRate = 3, outliersRate = 0.02;
+    z64f outliersRate = 0.02;
     zPoint3d64f scale = {0.1, 0.1, 0.001}, offset = {};
 
     ShapeMaps maps; // of the last run
@@ -62,6 +63,7 @@ SphereSearch searchFor(const RvoGeomSphere* tool, RvoElementItem& item, NominalR
     search.most = std::min(search.most, mostSpheres);
     search.shape = std::clamp<z32s>(roundItem::convexity.of(&item), -1, 1);
     search.leastCoverage = std::max(search.leastCoverage, roundItem::leastCoverage.of(&item) / 100);
+    search.tolerance = tool->toleranceRate;
     search.minRadius = 10 * maps.scale.x;
     search.maxRadius = 3 * z64f(std::max(maps.heights.rows, maps.heights.columns)) * maps.scale.x;
     if (roundItem::usesNominalRadius.of(&item)) {

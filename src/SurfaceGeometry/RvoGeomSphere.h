@@ -14,9 +14,11 @@ SXL_CLASS(RvoGeomSphere);
 SXL_API zResult RvoGeomSphere_Construct(RvoGeomSphere** tool, zAlloc* allocator);
 // For groups that take any number of spheres; 0 stands for 250, which is the most.
 SXL_API zResult RvoGeomSphere_SetMaxSphereCount(RvoGeomSphere* tool, z32s count);
-// These are kept. A run takes scale and offset from the surface, and the fit finds its tolerance itself.
+// How many deviations a pixel may lie off and still belong to a sphere: above 1. At first noise tells it. The
+// fit doesn't change.
+SXL_API zResult RvoGeomSphere_SetToleranceRate(RvoGeomSphere* tool, z64f rate);
+// These are kept. A run takes scale and offset from the surface.
 SXL_API zResult RvoGeomSphere_SetRepeat(RvoGeomSphere* tool, z32s count);
-SXL_API zResult RvoGeomSphere_SetToleranceRate(RvoGeomSphere* tool, z64f rate); // above 1
 SXL_API zResult RvoGeomSphere_SetOutliersRate(RvoGeomSphere* tool, z64f rate);
 SXL_API zResult RvoGeomSphere_SetScale(RvoGeomSphere* tool, const zPoint3d64f* scale);
 SXL_API zResult RvoGeomSphere_SetOffset(RvoGeomSphere* tool, const zPoint3d64f* offset);

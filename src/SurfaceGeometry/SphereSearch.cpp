@@ -316,12 +316,15 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
         if (!wanted_.isSlanting && band > widest * fitted.radius + 2 * scale.x) return 1;
     }
     const z64f size = std::abs(ball.radius);
-    *sphere = {.centre = ball.centre,
-               .radius = size,
-               .isHollow = ball.radius < 0,
-               .deviation = sums.deviation(),
-               .pixels = sums.pixels,
-               .coverage = sums.area / (4 * std::numbers::pi * size * size)};
+    const auto describe = [&] {
+        *sphere = {.centre = ball.centre,
+                   .radius = size,
+                   .isHollow = ball.radius < 0,
+                   .deviation = sums.deviation(),
+                   .pixels = sums.pixels,
+                   .coverage = sums.area / (4 * std::numbers::pi * size * size)};
+    };
+    describe();
     band_ = band;
     constexpr z64f roughest = 3, unround = 0.002, shaken = 0.3; // times the noise; of the radius; of a pixel
     constexpr z64f squeezed = 0.027, coarse = 2.2;              // of the radius; of a pixel
@@ -330,6 +333,10 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool* found) {
     if (wanted_.isSlanting) limit = std::max({limit, squeezed * size, coarse * scale.x});
     *found = size > wanted_.minRadius && size < wanted_.maxRadius &&
              sphere->coverage >= wanted_.leastCoverage && sphere->deviation < limit;
+    if (!*found || !(wanted_.tolerance > 0)) return 1;
+    band_ = std::max(wanted_.tolerance * sphere->deviation, scale.z);
+    TRY(sumPixels(ball, band_, 1, &sums));
+    describe();
     return 1;
 }
 

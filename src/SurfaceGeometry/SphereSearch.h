@@ -13,6 +13,7 @@ struct SphereSearch {
     z32s shape = 0;                    // 1: only what stands out, -1: only hollows, 0: both
     z64f leastCoverage = 0.05;         // measured share of the whole sphere's surface
     z64s fewestPixels = 100;           // a sphere has more
+    z64f tolerance = 0;                // deviations that its pixels lie off at most; 0: as many as noise does
     bool isSlanting = false;           // a sensor that leans along its way sees balls a little squeezed
 };
 

@@ -194,6 +194,27 @@ TEST(MeshMatchingTest, LeavesOpenDirectionsAlone) {
     }
 }
 
+// Half of the plate is too thick, but hardly more than the noise. That spoils the fit until it is left out.
+TEST(MeshMatchingTest, LeavesOutTheShareThatTheItemAsksFor) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Shape scanned = bracket(2);
+    for (zPoint3d64f& p : scanned.vertices)
+        if (p.z == 10 && p.x > 40) p.z += 0.07;
+    const auto errorWith = [&](z64f percent) {
+        const Owned<RvoGeomBcd> mesh = meshFrom(scanned, {.noise = 0.02});
+        RvoElementItem* item = nullptr;
+        EXPECT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        if (percent >= 0) RvoElementItem_SetLowThreshold(item, percent);
+        EXPECT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        return errorOf(item, unitTransform);
+    };
+    const z64f usual = errorWith(-1);
+    EXPECT_EQ(errorWith(10), usual);
+    EXPECT_EQ(errorWith(0), usual);
+    EXPECT_LT(errorWith(15), usual / 4);
+}
+
 TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
     const Owned<RvoGeomBcd> ball = sphereMesh(30, {10, 20, 30}, 4);

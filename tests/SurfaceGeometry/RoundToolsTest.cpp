@@ -47,10 +47,12 @@ struct CylinderRun {
     HeightScene scene;
     Owned<RVOGeomCylinder> tool;
 
-    CylinderRun(const Heights& heights, const HeightScan& scan, z32s mode = 0) : scene(heights, scan) {
+    CylinderRun(const Heights& heights, const HeightScan& scan, z32s mode = 0, z64f tolerance = 0)
+        : scene(heights, scan) {
         RvoElementItem_SetType(scene.item, RvoItemType_Cylinder);
         RvoElementItem_SetDetectionMode(scene.item, mode);
         EXPECT_EQ(RVOGeomCylinder_Construct(tool.out(), nullptr), 1);
+        EXPECT_EQ(RVOGeomCylinder_SetToleranceRate(tool, tolerance), 1);
         EXPECT_EQ(RVOGeomCylinder_Run(tool, nullptr, scene.item), 1);
     }
     RvoElementItem* item() const { return scene.item; }
@@ -187,10 +189,12 @@ struct SphereRun {
     Owned<RvoGeomSphere> tool;
 
     template <class SetUp>
-    SphereRun(const Heights& heights, SetUp&& setUp, const HeightScan& scan = {}) : scene(heights, scan) {
+    SphereRun(const Heights& heights, SetUp&& setUp, const HeightScan& scan = {}, z64f tolerance = 0)
+        : scene(heights, scan) {
         RvoElementItem_SetType(scene.item, RvoItemType_Sphere);
         setUp(scene.item.get());
         EXPECT_EQ(RvoGeomSphere_Construct(tool.out(), nullptr), 1);
+        EXPECT_EQ(RvoGeomSphere_SetToleranceRate(tool, tolerance), 1);
         EXPECT_EQ(RvoGeomSphere_RunDetection(tool, nullptr, scene.item), 1);
     }
     bool isMeasured() const { return RvoElementItem_IsMeasured(scene.item); }
@@ -273,6 +277,42 @@ TEST(GeomSphere, CutsItsHeightsOutOfTheMap) {
     ASSERT_GT(cut.rows, 150);
     EXPECT_EQ(cut.at(200 - offset.y, 300 - offset.x), run.scene.surface.heights().at(200, 300));
     EXPECT_EQ(cut.at(0, 0), std::numeric_limits<z32s>::min());
+}
+
+// ---- both
+
+// A strip lies six deviations of the noise too high. The tolerance says whether it belongs to the shape,
+// whose size stays the same.
+TEST(RoundTools, TakeThePixelsThatTheToleranceAllows) {
+    const auto withStrip = [](const Heights& heights, z64f from) -> Heights {
+        return [=](z64f x, z64f y) {
+            const z64f height = heights(x, y);
+            return height + (height > 1 && x > from && x < from + 1 ? 0.012 : 0);
+        };
+    };
+    const Heights shaft = withStrip(onTable({{{20, 15, 3}, 3, 20, 0}}, 0), 22), dome = withStrip(ball, 16);
+    const auto compare = [](auto&& itemWith) {
+        z64f sizes[3], pixels[3];
+        for (z32s i = 0; i < 3; ++i) itemWith(std::array{1.5, 0., 9.}[size_t(i)], &sizes[i], &pixels[i]);
+        EXPECT_EQ(sizes[0], sizes[1]);
+        EXPECT_EQ(sizes[2], sizes[1]);
+        EXPECT_LT(pixels[0], 0.95 * pixels[1]);
+        EXPECT_GT(pixels[2], 1.03 * pixels[1]);
+    };
+    const auto read = [](RvoElementItem* item, z64f* size, z64f* pixels) {
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        *size = RvoElementItem_DimensionX(item);
+        *pixels = RvoElementItem_PixelCount(item);
+    };
+    compare([&](z64f tolerance, z64f* size, z64f* pixels) {
+        read(CylinderRun(shaft, {}, 0, tolerance).item(), size, pixels);
+    });
+    compare([&](z64f tolerance, z64f* size, z64f* pixels) {
+        read(SphereRun(
+                 dome, [](RvoElementItem*) {}, {}, tolerance)
+                 .scene.item,
+             size, pixels);
+    });
 }
 
 }

@@ -51,7 +51,7 @@ zResult setUpFineMatching(RvoElementItem* item) {
     constexpr z8u shown = offeredAndShown | RvoEditSlot_Reserved;
     TRY(matchingItem::rounds.offer(item, 100, shown));
     TRY(matchingItem::stepMode.offer(item, 0, shown));
-    TRY(matchingItem::outliers.offer(item, 10, shown));
+    TRY(matchingItem::outliers.offer(item, matchingItem::usualOutliers, shown));
     TRY(RvoElementItem_SetDeviation(item, 0));
     return RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved);
 }

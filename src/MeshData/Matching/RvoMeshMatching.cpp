@@ -35,6 +35,13 @@ zResult takePoints(RvoGeomBcd* mesh, z32s stepMode, Buffer<SurfacePoint>& points
     return 1;
 }
 
+// The fit finds outliers by itself. An item can ask for more than the usual share to be left out.
+z64f excludedShare(RvoElementItem* item) {
+    constexpr z64f most = 40; // what is left has to determine a pose
+    const z64f percent = matchingItem::outliers.of(item);
+    return percent > matchingItem::usualOutliers ? std::min(percent, most) / 100 : 0;
+}
+
 zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
@@ -51,7 +58,8 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points,
                          {.size = reference.size,
                           .reach = (searches ? near : far) * reference.size,
-                          .rounds = rounds > 0 ? rounds : 100},
+                          .rounds = rounds > 0 ? rounds : 100,
+                          .excluded = excludedShare(item)},
                          moved, fit));
         constexpr z64f leastShare = 0.25, worst = 0.02;
         isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;

@@ -46,6 +46,7 @@ struct StepEquations {
         }
         squares += other.squares;
         weight += other.weight;
+        found += other.found;
         return *this;
     }
 
@@ -80,6 +81,7 @@ struct StepEquations {
 
     Terms products[6] = {}, agreed[6] = {}, right = {};
     z64f squares = 0, weight = 0;
+    z64f found = 0; // pairs near enough, with those that are left out
 };
 
 class Fit {
@@ -100,7 +102,8 @@ public:
             TRY(findPairs(limit));
             const z64f noise = 5 * spread();
             const bool isNear = limit <= noise;
-            const z64f way = improve(std::max(limit, noise), result);
+            setLimits(std::max(limit, noise), isNear);
+            const z64f way = improve(result);
             if (way < 0) return 1; // nothing to go by
             constexpr z64f nearer = 0.7, still = 1e-6;
             const bool isStill = way <= still * settings_.size;
@@ -146,9 +149,26 @@ private:
         return 1.4826 * sorted_[sorted_.size() / 2] + 1e-8 * settings_.size;
     }
 
-    // Takes a step and returns its way, or a negative number.
-    z64f improve(z64f limit, SurfaceFitResult& result) {
+    void setLimits(z64f limit, bool isNear) {
         lastLimit_ = limit;
+        low_ = -limit;
+        high_ = limit;
+        if (!isNear || !(settings_.excluded > 0)) return;
+        sorted_.clear();
+        for (z64s i = 0; i < points_.size(); i += step_)
+            if (std::abs(distances_[i].distance) <= limit) sorted_.append(z32f(distances_[i].distance));
+        const z64s out = z64s(settings_.excluded * z64f(sorted_.size()));
+        if (sorted_.size() <= 2 * out) return;
+        const auto at = [&](z64s place) {
+            std::nth_element(sorted_.begin(), sorted_.begin() + place, sorted_.end());
+            return sorted_[place];
+        };
+        low_ = at(out);
+        high_ = at(sorted_.size() - 1 - out);
+    }
+
+    // Takes a step and returns its way, or a negative number.
+    z64f improve(SurfaceFitResult& result) {
         const z64f size = settings_.size;
         StepEquations equations;
         const zResult status = sumInBands(
@@ -156,7 +176,9 @@ private:
             [&](z64s begin, z64s end, StepEquations& band) {
                 for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
                     const Pair& pair = distances_[i];
-                    if (std::abs(pair.distance) > limit) continue;
+                    if (!(std::abs(pair.distance) <= lastLimit_)) continue;
+                    ++band.found;
+                    if (pair.distance < low_ || pair.distance > high_) continue;
                     const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
                     const zPoint3d64f m = pair.normal;
                     zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
@@ -171,7 +193,7 @@ private:
         const z64s samples = (points_.size() + step_ - 1) / step_;
         if (status != 1 || equations.weight < 6) return -1;
         result.deviation = std::sqrt(equations.squares / equations.weight);
-        result.share = equations.weight / z64f(samples);
+        result.share = equations.found / z64f(samples);
         StepEquations::Terms x;
         result.open = equations.solve(x);
         const zPoint3d64f turn = {x[0] / size, x[1] / size, x[2] / size}, shift = {x[3], x[4], x[5]};
@@ -195,6 +217,7 @@ private:
     Buffer<z32f> sorted_;
     zPoint3d64f middle_ = {};
     z64f lastLimit_ = 0;
+    z64f low_ = 0, high_ = 0; // between which distances count
     z64s step_ = 1;
 };
 
