@@ -11,8 +11,10 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
+#include "MeasureMarks/ImageNoise.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/PolynomialRow.h"
@@ -494,9 +496,36 @@ zResult BoardSearch::drawCorners(Owned<zArray1>& points) const {
     return 1;
 }
 
-zResult copyGreys(RvoCheckerBoard* board, const Map<z8u>& greys) {
+// Single pixels that are brighter or darker than all around them but one take the value of the nearest one of
+// these. The strength says from which difference on; noise never gets there below 20.
+zResult copyGreys(RvoCheckerBoard* board, const Map<z8u>& greys, const Map<z16s>& mask, z32s strength) {
+    constexpr z32s weakest = 3, fewestAround = 5;
+    constexpr z64f leastNoise = 3; // saturated pixels have none
     TRY(makeMap<z8u>(board->greys, greys.rows, greys.columns));
-    return zMemCopy(mapOf<z8u>(board->greys).data, greys.data, z64u(greys.count()));
+    const Map<z8u> copy = mapOf<z8u>(board->greys);
+    TRY(zMemCopy(copy.data, greys.data, z64u(greys.count())));
+    if (strength < weakest || greys.rows < 3) return 1;
+    const z32s difference = toInt32(60 * std::max(noiseOf(greys), leastNoise) / strength);
+    return runInBands(board->queue, greys.rows - 2, [&](z64s row) {
+        for (z64s x = 1; x < greys.columns - 1; ++x) {
+            const z64s i = (row + 1) * greys.columns + x;
+            z32s lowest = 255, low = 255, highest = 0, high = 0, around = 0; // low and high: the next ones
+            for (const z64s line : {i - greys.columns, i, i + greys.columns})
+                for (const z64s at : {line - 1, line, line + 1}) {
+                    if (at == i || mask.data[at] <= 0) continue;
+                    const z32s grey = greys.data[at];
+                    low = std::min(low, std::max(lowest, grey));
+                    high = std::max(high, std::min(highest, grey));
+                    lowest = std::min(lowest, grey);
+                    highest = std::max(highest, grey);
+                    ++around;
+                }
+            if (mask.data[i] <= 0 || around < fewestAround) continue;
+            const z32s grey = greys.data[i];
+            if (grey - high > difference || low - grey > difference)
+                copy.data[i] = z8u(grey > high ? high : low);
+        }
+    });
 }
 
 template <class T> bool hasSize(const Map<T>& map, const Map<z32s>& heights) {
@@ -538,7 +567,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     board->measuresWidth = true;
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     board->isTurning = config && RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R);
-    TRY(copyGreys(board, greys));
+    TRY(copyGreys(board, greys, labels, checkerboardItem::speckRemoval.of(item)));
     for (z16s& label : itemsOf<z16s>(mask)) label = label > 0 ? beside : z16s(0);
     closeGaps(labels, heights, mapOf<z8u>(board->greys));
 
@@ -568,7 +597,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
 zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams* params, zArray2* heightMap,
                                         zArray2* maskMap, zArray2* intensityMap, const zPoint3d64f* scale,
                                         const zPoint3d64f* offset, z32s sourceValue, z64f squareWidth,
-                                        z32s centerSearch, z32s, z32s measureWidth) {
+                                        z32s centerSearch, z32s sensitivity, z32s measureWidth) {
     CHECK(board);
     board->params = nullptr; // until the input is complete
     const Map<z32s> heights = mapOf<z32s>(heightMap);
@@ -588,7 +617,7 @@ zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams*
     board->isTurning = false;
     board->searchesMark = centerSearch != 0;
     board->measuresWidth = measureWidth != 0;
-    TRY(copyGreys(board, greys));
+    TRY(copyGreys(board, greys, mask, sensitivity));
     TRY(makeMap<z16s>(board->labels, heights.rows, heights.columns));
     const Map<z16s> labels = mapOf<z16s>(board->labels);
     for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = mask.data[i] == sourceValue ? beside : z16s(0);

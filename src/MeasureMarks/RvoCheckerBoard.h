@@ -29,8 +29,8 @@ SXL_API zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item
 // ---- calibrations with several boards in a scan
 
 // The board lies where the mask (z16s) has the source value; heights are z32s, intensities z8u. `squareWidth`
-// (mm) is kept unless `measureWidth` is set. The search adapts itself to noise and blur, whatever the
-// sensitivity.
+// (mm) is kept unless `measureWidth` is set. The sensitivity says how strongly single bright or dark pixels
+// are removed first: not at all below 3, usually 6.
 SXL_API zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams* params,
                                                 zArray2* heightMap, zArray2* maskMap, zArray2* intensityMap,
                                                 const zPoint3d64f* scale, const zPoint3d64f* offset,

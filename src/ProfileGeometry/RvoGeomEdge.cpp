@@ -5,8 +5,10 @@
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/EdgeLines.h"
 #include "SurfaceGeometry/HeightLevels.h"
+#include "SurfaceGeometry/IntermediateMaps.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
+#include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -152,7 +154,8 @@ bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) 
     return rise * scale.z > slope * std::hypot(z64f(dx) * scale.x, z64f(dy) * scale.y);
 }
 
-zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* templateAngle) {
+zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s threshold,
+                  const z64f* templateAngle) {
     constexpr z32s directions = 360, smoothing = 1, squared = 1;
     constexpr z64f mostTurned = 60; // degrees from the template
     // Slopes come out too steep where a wall begins and ends. Of one that is hardly steep enough, its middle
@@ -164,6 +167,9 @@ zResult findSteps(EdgeRun& run, z32s fillRepeat, z32s threshold, const z64f* tem
     TRY(RvoGeomRegion_CreateRegionContourMap(run.maps.region, directions, smoothing, squared));
     zArray2* made = nullptr;
     TRY(RvoGeomRegion_RegionNormalMap(run.maps.region, &made, 0));
+    writeIntermediateMap("dxA", item, made, RvoArrayValueCode_Point3d16sX);
+    writeIntermediateMap("dyA", item, made, RvoArrayValueCode_Point3d16sY);
+    writeIntermediateMap("contourA", item, made, RvoArrayValueCode_Point3d16sZ);
     const Map<zPoint3d16s> steps = mapOf<zPoint3d16s>(made);
     const z64f slope = std::sqrt(threshold / 51.2); // the map has their squares
     const Map<z16s> mask = run.mask();
@@ -342,7 +348,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
         constexpr z32s thresholds[] = {200, 100, 50};
         const bool usesTemplate =
             block.MatchingOption == RvoMatchingOption_ReferToTemplate && RvoElementItem_TemplateExists(item);
-        TRY(findSteps(run, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
+        TRY(findSteps(run, item, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else
         TRY(findRidges(run, mode == ridge ? 1 : -1));

@@ -18,8 +18,10 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/IntermediateMaps.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <cmath>
@@ -402,6 +404,8 @@ zResult prepareTexture(Search& search, bool* valid) {
     TRY(RvoAverageMap_SetJobQueue(filter, search.queue));
     TRY(RvoAverageMap_SetMaskMap(filter, search.mask, 1));
     TRY(RvoAverageMap_Run(filter, search.pattern, radius, radius, heightMode));
+    writeIntermediateMap(search.learns ? "smoothRef" : "smooth", search.item, search.pattern,
+                         RvoArrayValueCode_32s);
     const Map<z32s> pattern = search.patternMap();
     TRY(runInBands(search.queue, pattern.count(), [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i)

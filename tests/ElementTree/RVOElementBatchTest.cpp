@@ -12,6 +12,7 @@
 #include "MeshData/RvoBcdScanMaps.h"
 #include "Platform/Load.h"
 #include "Platform/zDataTree.h"
+#include "Platform/zFile.h"
 
 namespace {
 
@@ -214,6 +215,22 @@ TEST_F(BatchTest, TheMeshIsScannedIntoTheWorkingMaps) {
     EXPECT_GT(frame(1, 4).ValidPixelCount, 0);
     EXPECT_EQ(RvoGeomBcd_HeightMap(mesh), nullptr);
     EXPECT_EQ(RVOElementSurfaceData_SensorIndex(surface), 0);
+
+    // One debug mode writes it down, too. Nothing depends on that.
+    constexpr char path[] = "c:/temp/Output_1_4.pcfs";
+    EXPECT_FALSE(zFile_Exists(path));
+    RvoGlobalParams_SetUseDebugMode(job.params(), 6, 1);
+    EXPECT_EQ(RvoElement_CreateFrameHeightmap(job, 4, 0), 1);
+    Owned<zDataTree> tree;
+    ASSERT_EQ(loadObject(tree, path), 1);
+    RvoArrayedDataItem item;
+    item.frameIndex = 4;
+    EXPECT_EQ(RvoDebugSurfaceIO_ReadDataFromDataTree(tree, &item), 1);
+    const Owned<zArray2> data(item.data);
+    EXPECT_GT(mapOf<zPoint3d16s>(data).count(), 100);
+    EXPECT_EQ(zFile_Delete(path), 1);
+    ASSERT_EQ(zDirectory_Create(path), 1);
+    EXPECT_EQ(RvoElement_CreateFrameHeightmap(job, 4, 0), 1);
 }
 
 // ---- raw data

@@ -105,6 +105,24 @@ TEST(CheckerBoardTest, EverySensorHasItsOwnPixels) {
     }
 }
 
+// One pixel of fifty is much too bright or too dark.
+TEST(CheckerBoardTest, RemovesSinglePixels) {
+    const BoardView view{.rows = 500, .columns = 600, .square = 45, .turn = 20, .noise = 2};
+    const auto qualityWith = [&](z32s strength, z64f share) {
+        const CheckerScan scan(view);
+        std::mt19937 random(4);
+        for (z8u& grey : itemsOf<z8u>(RVOElementSurfaceData_IntensityMap(scan.surface.data)))
+            if (const z64f chance = std::uniform_real_distribution<z64f>(0, 1)(random); chance < share)
+                grey = chance < share / 2 ? 255 : 1;
+        RvoElementItem_SetSensitivity2(scan.item, strength);
+        EXPECT_EQ(run(scan), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(scan.item));
+        return RvoElementItem_NominalDim(scan.item).y; // of the corners
+    };
+    EXPECT_EQ(qualityWith(6, 0), qualityWith(0, 0));
+    EXPECT_LT(qualityWith(6, 0.02), 0.5 * qualityWith(2, 0.02));
+}
+
 TEST(CheckerBoardTest, TellsWhenThereIsNoBoard) {
     BoardView view{.rows = 400, .columns = 500};
     view.squaresX = view.squaresY = -5, view.clutter = 40, view.noise = 10;

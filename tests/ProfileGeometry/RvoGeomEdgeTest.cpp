@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoGeomEdge.h"
 
+#include "Platform/zFile.h"
 #include "SurfaceGeometry/HeightScene.h"
 
 #include <numbers>
@@ -136,6 +137,17 @@ TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     EXPECT_NEAR(std::abs(RvoElementItem_Coordinate(scene.item).X - 20), 15, 0.05);
     RvoElementItem_SetMeasureStatus(scene.item, 0);
     EXPECT_FALSE(measure(scene, mediumStep, 2));
+}
+
+TEST(RvoGeomEdgeTest, WritesItsMapsForWhoeverLooksIntoIt) {
+    HeightScene scene([](z64f x, z64f) { return x < 9.525 ? 2.0 : 0.0; }, {.rows = 100, .columns = 300});
+    const char* const paths[] = {"c:/temp/dxA_-7.omc", "c:/temp/dyA_-7.omc", "c:/temp/contourA_-7.omc"};
+    RvoElementItem_SetID(scene.item, -7);
+    for (const z32s debugMode : {0, 6}) {
+        RvoGlobalParams_SetUseDebugMode(scene.job, debugMode, 0);
+        ASSERT_TRUE(measure(scene, strongStep));
+        for (const char* path : paths) EXPECT_EQ(zFile_Exists(path), debugMode != 0) << path;
+    }
 }
 
 }

@@ -21,6 +21,7 @@ inline constexpr ItemField shape = ITEM_FIELD(Sensitivity2);
 
 namespace checkerboardItem {
 
-inline constexpr ItemField aligns = ITEM_FIELD(Sensitivity1); // 0: resamples
+inline constexpr ItemField aligns = ITEM_FIELD(Sensitivity1);       // 0: resamples
+inline constexpr ItemField speckRemoval = ITEM_FIELD(Sensitivity2); // of single pixels: none below 3
 
 }
