@@ -52,6 +52,7 @@ TEST(RadialAlignment, BringsSensorsTogether) {
         MadeJob job = makeJob(body);
         Rig rig(0);
         rig.place(body, 3);
+        rig.turnLast(job);
         body.add(rig.scan);
         feed(job, rig.scan);
         EXPECT_EQ(RvoElement_Apply(job), 1);

@@ -90,7 +90,7 @@ zResult readBar(const SensorScan& scan, const BallsOnBar& size, const TurningBod
     const z64f middle = std::atan2(-pair.ty, pair.tx) * degreesPerRadian,
                reach =
                    widest * std::atan2(size.distance / 2, std::hypot(pair.tx, pair.ty)) * degreesPerRadian;
-    const z64s way = std::max<z64s>(z64s(size.barWidth / 10 / scan.scale.x), 2);
+    const z64s way = std::max<z64s>(z64s(size.barWidth / 10 / std::abs(scan.scale.x)), 2);
     const z64s down = std::max<z64s>(scan.labels.rows / 2000, 1),
                across = std::max<z64s>(scan.labels.columns / 300, 1);
     for (z64s row = 0; row < scan.labels.rows; row += down) {

@@ -17,7 +17,7 @@ class SurfaceNormals {
 public:
     explicit SurfaceNormals(const SensorScan& scan) : scan_(scan) {
         constexpr z64f across = 1, down = 1.5; // mm and degrees, to either side
-        across_ = std::max<z64s>(std::llround(across / scan.scale.x), 1);
+        across_ = std::max<z64s>(std::llround(across / std::abs(scan.scale.x)), 1);
         down_ = std::max<z64s>(std::llround(down / std::abs(scan.scale.y)), 1);
     }
     bool isSeen(z64s row, z64s column) const {
@@ -31,7 +31,7 @@ public:
         const zPoint3d64f along =
                               placeAt(row, column + across_, sensor) - placeAt(row, column - across_, sensor),
                           down = placeAt(row + down_, column, sensor) - placeAt(row - down_, column, sensor);
-        return normalized(cross(down, along));
+        return std::copysign(1., scan_.scale.x) * normalized(cross(down, along));
     }
     zPoint3d64f placeAt(z64s row, z64s column, const RvoTransform3D& sensor) const {
         const zPoint3d64f p = scan_.pointAt(row, column);
@@ -207,7 +207,8 @@ zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>
                 .angle = scan.offset.y + y * scan.scale.y,
                 .seen = {scan.offset.x + corner.x * scan.scale.x, 0, 0},
                 // Rows lead to the left on the table, as the sensor sees it.
-                .place = {z32f((column - origin.x) * squareWidth), z32f((origin.y - row) * squareWidth)},
+                .place = {z32f((column - origin.x) * std::copysign(squareWidth, scan.scale.x)),
+                          z32f((origin.y - row) * squareWidth)},
                 .board = board};
             if (corner.isFound && readHeight(scan, y, corner.x, found.seen.z))
                 TRY(boards.corners.append(found));

@@ -168,8 +168,11 @@ void TurningFit::takePlaces(TurningBody& body) const {
     for (z32s i = 0; i < partCount_; ++i) body.parts[i].place = partNow(i);
 }
 
+// What the scan tells too badly to be taken may still show that the configured Y is wrong, or the sensor
+// bent.
 zResult TurningFit::refineCylinder(const TurningBody& body) {
     constexpr z64f surest = 0.03, surestTwist = 0.15; // mm, degrees
+    constexpr z64f surelyWrong = 4;                   // uncertainties
     const auto fit = [&]() -> zResult {
         const zResult result = runFit(body, [] { return zResult(1); });
         return result == 0 ? 1 : result;
@@ -180,6 +183,10 @@ zResult TurningFit::refineCylinder(const TurningBody& body) {
     fit_.isHeld[y] = fit_.isHeld[bend] = false;
     TRY(fit());
     if (fit_.loose < 0 && fit_.uncertainty[y] < surest && fit_.uncertainty[twist] < surestTwist) return 1;
+    for (const auto& [unknown, arm] : {std::pair{y, 1.}, {twist, halfField()}})
+        if (const z64f miss = std::abs(held[unknown] - fit_.values[unknown]);
+            fit_.loose < 0 && miss > surelyWrong * fit_.uncertainty[unknown])
+            contradiction_ = std::max(contradiction_, arm * miss);
     std::copy_n(held, fit_.count, fit_.values);
     fit_.isHeld[y] = fit_.isHeld[bend] = true;
     return fit();
@@ -189,9 +196,10 @@ zResult TurningFit::refineCylinder(const TurningBody& body) {
 // scan shows it.
 zResult TurningFit::judge(const TurningBody& body) {
     constexpr z64f besideBody = 2;
-    quality = {.deviation = fit_.deviation, .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
-    const z64f halfField = z64f(scan_.labels.columns) * scan_.scale.x / 2 * radiansPerDegree;
-    for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField}, {5, halfField}})
+    quality = {.deviation = fit_.deviation,
+               .uncertainty = contradiction_,
+               .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
+    for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField()}, {5, halfField()}})
         if (const z32s i = sensor_.first + unknown; !fit_.isHeld[i])
             quality.uncertainty = std::max(quality.uncertainty, arm * fit_.uncertainty[i]);
     z64f drifts = 0, rows = 0;

@@ -124,6 +124,9 @@ private:
     void takePlaces(TurningBody& body) const;
     zResult refineCylinder(const TurningBody& body);
     zResult judge(const TurningBody& body);
+    z64f halfField() const { // mm for a degree that the sensor is turned
+        return z64f(scan_.labels.columns) * std::abs(scan_.scale.x) / 2 * radiansPerDegree;
+    }
 
     const SensorScan& scan_;
     const z32s step_;
@@ -133,6 +136,7 @@ private:
     RvoTransform3D starts_[TurningBody::mostParts]; // of the parts: motions come on top
     z32s partCount_ = 0;
     z64s seen_ = 0;
+    z64f contradiction_ = 0; // between the scan and what was held, mm
     Buffer<BodyPoint> points_, row_;
     Buffer<z64f> angles_; // of the table, degrees, for the rows of the groups
 };

@@ -40,22 +40,30 @@ zPoint3d64f ballAt(const TurningBody& body, z32s ball) {
     return {};
 }
 
-// The balls are numbered by the way the table turns. The bar's middle has to lie beside the axis, else they
-// could be taken for each other.
+// The balls are numbered by the way the table turns: that tells them from each other when their middle lies
+// well beside the axis.
 void linkByBalls(std::span<AlignedSensor> sensors, z64s reference) {
-    const TurningBody& fixed = sensors[z64u(reference)].body;
+    constexpr z64f leastBeside = 0.05;                    // of their distance
+    constexpr z64f mostDeviations = 10, widestMiss = 0.1; // mm, for balls that move a little
+    const AlignedSensor& fixed = sensors[z64u(reference)];
     for (AlignedSensor& sensor : sensors) {
-        z64f sine = 0, cosine = 0, lift = 0;
+        z64f sine = 0, cosine = 0, lift = 0, miss = 0;
         for (const z32s ball : {0, 1}) {
-            const zPoint3d64f to = ballAt(fixed, ball), from = ballAt(sensor.body, ball);
+            const zPoint3d64f to = ballAt(fixed.body, ball), from = ballAt(sensor.body, ball);
             sine += from.x * to.y - from.y * to.x;
             cosine += from.x * to.x + from.y * to.y;
             lift += (to.z - from.z) / 2;
         }
-        if (&sensor - sensors.data() == reference)
+        if (&sensor == &fixed)
             sensor.isLinked = true;
         else
             sensor.link(turnAndLift(std::atan2(sine, cosine), lift));
+        for (const z32s ball : {0, 1})
+            miss = std::max(miss, lengthOf(ballAt(fixed.body, ball) - ballAt(sensor.body, ball)));
+        const zPoint3d64f first = ballAt(sensor.body, 0), second = ballAt(sensor.body, 1);
+        sensor.isGood &=
+            miss < mostDeviations * sensor.deviation + widestMiss &&
+            std::hypot(first.x + second.x, first.y + second.y) / 2 > leastBeside * lengthOf(first - second);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "Calibration/Runs/TurningBodies.h"
 
+#include <numbers>
 #include <optional>
 
 struct AlignedSensor {
@@ -13,6 +14,12 @@ struct AlignedSensor {
     bool isGood = false;   // enough to be stored
     bool isLinked = false; // its frame is the common one
     bool hasMark[2] = {};  // of its boards
+
+    // A sensor whose x axis leads up instead of down: its scan has a negative pitch.
+    bool isUpsideDown() const { return scan.scale.x < 0; }
+    RvoTransform3D frame() const { // to the common frame, as the sensor itself counts x
+        return isUpsideDown() ? body.sensor * aboutZ(std::numbers::pi) : body.sensor;
+    }
 
     void link(const RvoTransform3D& motion) {
         body.move(motion);

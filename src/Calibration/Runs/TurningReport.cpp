@@ -39,7 +39,7 @@ void TurningProtocol::printSummary(const AlignedSensor& sensor) const {
         report_.print("\n\n%s Coordinate\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n\n", names[i], at.A, at.B,
                       at.C, at.X, at.Y, at.Z);
     }
-    const RvoCoordinate at = RvoGeomCommon_SetAffineCoordinate(sensor.body.sensor);
+    const RvoCoordinate at = RvoGeomCommon_SetAffineCoordinate(sensor.frame());
     report_.print("Sensor%d\t%9.4f\t%9.3f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n", sensor.scan.sensor + 1, at.A, at.B,
                   at.C, at.X, at.Y, at.Z);
     report_.print("\n\nThe calibration is done.");
@@ -79,6 +79,7 @@ zResult showDeviations(RVOElementSurfaceData* surface, std::span<const AlignedSe
     OutputMap output;
     for (const AlignedSensor& sensor : sensors) {
         output.scale = sensor.scan.scale;
+        output.scale.x = std::abs(output.scale.x);
         rows = std::max(rows, sensor.scan.heights.rows);
         columns += sensor.scan.heights.columns;
     }
