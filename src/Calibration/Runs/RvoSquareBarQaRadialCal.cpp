@@ -131,7 +131,7 @@ private:
     }
     static bool hasData(const SensorScan& scan) {
         return scan.heights && scan.labels && scan.heights.rows == scan.labels.rows &&
-               scan.heights.columns == scan.labels.columns;
+               scan.heights.columns == scan.labels.columns && scan.scale.x != 0 && scan.scale.y != 0;
     }
 
     // ---- a sensor by itself

@@ -34,6 +34,7 @@ z32s findBalls(const SensorScan& scan, const Buffer<RoundSurface>& surfaces, z64
 zResult placeBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* queue, TurningBody& body) {
     constexpr z64f leastArc = 1; // degrees
     body.missing = noBalls;
+    if (!(size.ballRadius > 0 && size.distance > 0)) return 0;
     Buffer<RowArc> arcs;
     Buffer<RoundSurface> surfaces;
     TRY(findRoundSurfaces(queue, scan.heights, scan.labels, scan.scale, scan.offset, size.ballRadius / 4,
@@ -90,7 +91,7 @@ zResult readBar(const SensorScan& scan, const BallsOnBar& size, const TurningBod
     const z64f middle = std::atan2(-pair.ty, pair.tx) * degreesPerRadian,
                reach =
                    widest * std::atan2(size.distance / 2, std::hypot(pair.tx, pair.ty)) * degreesPerRadian;
-    const z64s way = std::max<z64s>(z64s(size.barWidth / 10 / std::abs(scan.scale.x)), 2);
+    const z64s way = std::max(toInt32(size.barWidth / 10 / std::abs(scan.scale.x)), 2);
     const z64s down = std::max<z64s>(scan.labels.rows / 2000, 1),
                across = std::max<z64s>(scan.labels.columns / 300, 1);
     for (z64s row = 0; row < scan.labels.rows; row += down) {

@@ -4,6 +4,7 @@
 #include "Calibration/Runs/TurningBodies.h"
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
+#include "Platform/Numbers.h"
 #include "Utilities/RigidFit.h"
 
 #include <algorithm>
@@ -17,8 +18,8 @@ class SurfaceNormals {
 public:
     explicit SurfaceNormals(const SensorScan& scan) : scan_(scan) {
         constexpr z64f across = 1, down = 1.5; // mm and degrees, to either side
-        across_ = std::max<z64s>(std::llround(across / std::abs(scan.scale.x)), 1);
-        down_ = std::max<z64s>(std::llround(down / std::abs(scan.scale.y)), 1);
+        across_ = std::max(roundInt32(across / std::abs(scan.scale.x)), 1);
+        down_ = std::max(roundInt32(down / std::abs(scan.scale.y)), 1);
     }
     bool isSeen(z64s row, z64s column) const {
         return row >= down_ && row + down_ < scan_.labels.rows && column >= across_ &&
@@ -169,7 +170,7 @@ z64s firstRowOf(const SensorScan& scan, zPoint3d64f normal) {
     const z64s rows = scan.labels.rows;
     if (std::abs(z64f(rows) * std::abs(scan.scale.y) - 360) > 2 * std::abs(scan.scale.y)) return 0;
     const z64f facing = -std::atan2(normal.y, normal.x) * degreesPerRadian;
-    const z64s first = std::llround((facing - scan.offset.y) / scan.scale.y) - rows / 2;
+    const z64s first = roundInt32((facing - scan.offset.y) / scan.scale.y) - rows / 2;
     return (first % rows + rows) % rows;
 }
 template <class T> zResult turnRows(const Map<T>& from, z64s first, Owned<zArray2>& turned) {

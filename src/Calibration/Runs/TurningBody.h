@@ -88,7 +88,6 @@ public:
         return judge(body);
     }
 
-    z32s steps() const { return fit_.step; }
     z64f deviation() const { return fit_.deviation; }
     RvoCoordinate sensorNow() const { return PoseFit::poseAt(fit_.values, sensor_); }
     RvoTransform3D partNow(z32s part) const { return partAt(fit_.values, part); }
