@@ -1,5 +1,10 @@
 // Sensors above a plate of pyramids, whose places are known.
+#include "ElementTree/Job.h"
 #include "Jobs/JobTruth.h"
+
+#include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Runs/RvoPyramidGridScanCal.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "Jobs/PyramidSolid.h"
 
 #include <cstring>
@@ -150,6 +155,76 @@ TEST(GridAlignment, IsRightOrAbsent) {
         EXPECT_NE(job.message(), "");
         const RvoCoordinate after = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
+    }
+}
+
+// ---- one sensor that an axis moves along X between its scans
+
+TEST(GridScans, ShowHowTheSensorLeans) {
+    const struct {
+        const char* name;
+        z32s frames;
+        z64f way, seenWay, height;
+        bool isRefused;
+    } cases[] = {
+        {"three scans", 3, 8, 8, 5.03, false},
+        {"two scans", 2, 6, 6, 5.03, false},
+        {"one scan", 1, 8, 8, 5.03, true},
+        {"an axis that stands still", 3, 0, 0, 5.03, true},
+        {"a way that isn't that of the axis", 3, 8, 7, 5.03, true},
+        {"lower pyramids", 3, 8, 8, 4, true},
+    };
+    for (const auto& [name, frames, way, seenWay, height, isRefused] : cases) {
+        SCOPED_TRACE(name);
+        Job job;
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.part = RvoGeomCommon_Transform3d({.X = 1.5, .Y = 2, .Z = -3, .A = 1, .B = 30, .C = 2});
+        scan.add(Box{65, 90, 5});
+        for (const z64f x : {-25, 0, 25})
+            for (const z64f y : {-25, 0, 25})
+                scan.add(PyramidSolid{15, 5, height}, {.X = x, .Y = y, .Z = 2.5});
+        scan.sensors.clear();
+        Owned<RvoPlaneParams> planes;
+        ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+        RvoPlaneParams_SetCount(planes, 1, 1);
+        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneSegments);
+        const RvoCoordinate truth = {.A = 1.2, .B = -0.8, .C = 0.9};
+        RvoElementItem* const alignment = job.add(RvoItemType_Transform, RvoCommand_MeshAlign321);
+        for (z32s frame = 0; frame < frames; ++frame) {
+            scan.sensors.push_back({.pose = {.X = (frame - (frames - 1) / 2.) * seenWay},
+                                    .columns = 650,
+                                    .rows = 820,
+                                    .pitch = {0.1, 0.12, 0.002},
+                                    .main = truth});
+            ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, alignment, nullptr, "Plane", planes, 0), 1);
+            RvoElementItem* const plane =
+                RvoElementItem_ReferenceItem(alignment, RvoItemType_Plane, 0, z32u(frame));
+            RvoElementItem_SetSensorIndex(plane, frame);
+            RvoElementItem_SetDecision4(plane, 1);
+        }
+        RvoElementItem_SetRefItemCount(alignment, z16s(frames));
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+
+        ASSERT_EQ(RvoSensorConfig_SetAxisStep(RvoElement_SensorConfig(job), RvoAxisSlot_X, way), 1);
+        Owned<RvoPyramidGrid> grid;
+        Owned<RvoPyramidGridScanCal> tool;
+        ASSERT_EQ(RvoPyramidGrid_Construct(grid.out(), nullptr), 1);
+        ASSERT_EQ(RvoPyramidGridScanCal_Construct(tool.out(), nullptr), 1);
+        RvoPyramidGridScanCal_SetSurface(tool, RvoElement_SurfaceData(job));
+        RvoPyramidGridScanCal_SetPyramidGrid(tool, grid);
+        RvoPyramidGridScanCal_SetFrameCount(tool, frames);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        EXPECT_EQ(RvoPyramidGridScanCal_Run(tool, alignment), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(alignment), !isRefused)
+            << RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) != 0, isRefused);
+        if (isRefused) continue;
+        const RvoCoordinate found = RVOElementSurfaceData_SensorCoordinate(RvoElement_SurfaceData(job), 0);
+        EXPECT_NEAR(found.A, truth.A, 0.01);
+        EXPECT_NEAR(found.B, truth.B, 0.01);
+        EXPECT_NEAR(found.C, truth.C, 0.01);
     }
 }
 
