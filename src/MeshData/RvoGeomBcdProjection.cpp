@@ -81,6 +81,20 @@ zResult RvoGeomBcd_SetVertexMapViewScale(RvoGeomBcd* mesh, const zPoint3d64f* sc
     return 1;
 }
 
+zResult RvoGeomBcd_ScaleVertexMapToPixels(RvoGeomBcd* mesh) {
+    CHECK(mesh);
+    const zPoint3d64f scale = mesh->HeightMapScale;
+    if (!mesh->VertexMap || !(scale.x > 0 && scale.y > 0 && scale.z > 0)) return 0;
+    const RvoTransform3D toPixels = gridTransform(mesh->ViewTransform, mesh->HeightMapOffset, scale);
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdVertexRecord> records = itemsOf<RvoBcdVertexRecord>(mesh->VertexMap);
+    return runInBands(mesh->JobQueue, std::min(vertices.count, records.count), [&](z64s i) {
+        const zPoint3d64f at = pointToOuter(toPixels, toDouble(vertices[i]));
+        records[i].X = z32f(at.x);
+        records[i].Y = z32f(at.y);
+    });
+}
+
 zResult RvoGeomBcd_TransRotationVertexMap32f(RvoGeomBcd* mesh, const RvoTransform3D* toSensor,
                                              const RvoTransform3D* toAxis, const zPoint3d64f* scale,
                                              const zPoint3d64f* offset) {

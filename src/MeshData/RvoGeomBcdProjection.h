@@ -16,6 +16,8 @@ SXL_API zResult RvoGeomBcd_SetVertexMapViewScale(RvoGeomBcd* mesh, const zPoint3
 // The same with a new map, in steps of the mesh's height map; 0 when it has none. The last argument isn't
 // read.
 SXL_API zResult RvoGeomMesh_SetVertexMapAffineSurface(RvoGeomBcd* mesh, void* unused);
+// Turns X and Y of such a map into columns and rows of the mesh's height maps.
+SXL_API zResult RvoGeomBcd_ScaleVertexMapToPixels(RvoGeomBcd* mesh);
 // Of a part that turns under a line sensor: columns, rows as angles and heights in steps of the scale, from
 // the offset on. `toAxis` leads to the frame whose z axis is that of the turn, `toSensor` from there to the
 // sensor. Angles are degrees. Of the two that each vertex passes the sensor at, it gets the one where it lies

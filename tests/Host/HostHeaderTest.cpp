@@ -9,6 +9,8 @@ extern "C" {
 extern const z32s recordSizes[];
 zResult measureStepHeight(const z16s* heights, z32s columns, z32s rows, double* height);
 double meshArea(RvoGeomBcd* mesh);
+z32s keepLargeParts(RvoGeomBcd* mesh, double leastShare);
+zResult planeHeight(RvoGeomBcd* mesh, z32s isHighest, double* height);
 }
 
 TEST(HostHeaderTest, RecordsHaveTheirSizes) {
@@ -40,4 +42,19 @@ TEST(HostHeaderTest, AProgramInCMissesAStepThatIsntThere) {
 TEST(HostHeaderTest, AProgramInCReadsTheArraysOfAMesh) {
     const Owned<RvoGeomBcd> roof = gridMesh(5, 4, [](z32s x, z32s) { return 0.75 * std::abs(x - 2); });
     EXPECT_NEAR(meshArea(roof), 4 * 3 * 1.25, 1e-5);
+}
+
+TEST(HostHeaderTest, AProgramInCTakesAMeshApart) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(90, 60, [](z32s x, z32s) { return x < 40 ? 1.5 : 4; });
+    for (const z32s side : {40, 5}) {
+        const Owned<RvoGeomBcd> part = gridMesh(side, side, [](z32s, z32s) { return 20; });
+        ASSERT_EQ(RvoGeomBcd_Add(mesh, part), 1);
+    }
+    EXPECT_EQ(keepLargeParts(mesh, 0.1), 2);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 90 * 60 + 40 * 40);
+    double height = 0;
+    ASSERT_EQ(planeHeight(mesh, 1, &height), 1);
+    EXPECT_NEAR(height, 20, 1e-4);
+    ASSERT_EQ(planeHeight(mesh, 0, &height), 1);
+    EXPECT_NEAR(height, 1.5, 1e-4);
 }

@@ -99,6 +99,16 @@ TEST(SurfaceLabelsTest, TellsWhatFacesTheView) {
     }
     EXPECT_GT(found[1], 900);
     EXPECT_GT(found[2], 900);
+
+    // What faces the view lies in the height map.
+    ASSERT_EQ(RvoGeomBcd_ScaleVertexMapToPixels(mesh), 1);
+    const auto map = items<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
+    const auto heights = mapOf<z32s>(RvoGeomBcd_HeightMap(mesh));
+    for (z32s i = 0; i < ownFacets; ++i) {
+        const RvoBcdVertexRecord& at = map[facets[i].a];
+        if (records[i].State != 1 || at.Value < 0.5) continue;
+        ASSERT_NEAR(heights.at(std::lround(at.Y), std::lround(at.X)), at.Z, 15) << i; // 0.15 mm
+    }
 }
 
 TEST(SurfaceLabelsTest, OrdersTheCornersOfFacets) {
