@@ -40,6 +40,7 @@ zResult CubeScene::run() {
     report_.print("%s\tAlignment Protocol\n\n", report_.now());
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
     TRY(findSensors());
+    TRY(findMarkers());
     TRY(findBody());
     TRY(addSensors());
     step_ = boards_.empty() ? firstStep() : lastStep();
@@ -50,7 +51,8 @@ zResult CubeScene::run() {
         TRY(align("Expand surface segments"));
     }
     TRY(showResult());
-    return store();
+    TRY(store());
+    return alignCameras();
 }
 
 zResult CubeScene::align(const char* title) {
