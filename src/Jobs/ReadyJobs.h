@@ -208,7 +208,8 @@ SXL_API zResult RvoElement_SetDefaultQbSensorSettings(RvoElement* element, z32s 
 
 // Sensors and cameras, aligned with one of several bodies
 SXL_API RvoReadyJob RvoElement_SetAlignRingAdvancedGlobalParams, RvoElement_SetAlignRingAdvancedParams;
-SXL_API RvoSensorStep RvoElement_SetAlignRingAdvancedSensorConfig;
+SXL_API RvoSensorStep RvoElement_SetAlignRingAdvancedSensorConfig, RvoElement_SetCubeCalibSimulator;
+SXL_API RvoItemsBuilder RvoElement_AddCubeCalibration4Sensors;
 
 // Sensors side by side, aligned with a plate of pyramids
 SXL_API RvoReadyJob RvoElement_SetPryamidMultiSensorOffsetAlignGlobalParams,

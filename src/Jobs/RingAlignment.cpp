@@ -12,8 +12,8 @@ constexpr RvoCommand plate = RvoCommand_AlignRing, doublePyramid = RvoCommand_Do
 
 // What the user may choose instead of the gauge plate.
 constexpr z32s bodiesOfAnyKind =
-    1 << (RvoCalibrationBodyType_BallBar - 1) | 1 << (RvoCalibrationBodyType_CubiodGauge - 1) |
-    1 << (RvoCalibrationBodyType_PolygonSphere - 1) | 1 << (RvoCalibrationBodyType_FoldingCheckerboard - 1);
+    bodyBit(RvoCalibrationBodyType_BallBar) | bodyBit(RvoCalibrationBodyType_CubiodGauge) |
+    bodyBit(RvoCalibrationBodyType_PolygonSphere) | bodyBit(RvoCalibrationBodyType_FoldingCheckerboard);
 
 constexpr Row groupFilesAndCamera[] = {
     call<RvoGlobalParams_SetGroupFilesEnabled>(on),
