@@ -87,11 +87,18 @@ WIDE_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
     }
 }
 
-void addNormals(const Surface& s, auto&& eachCorner) {
-    eachCorner([&](z32s vertex, z32s, z32s, z64s facet) {
-        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
-    });
-}
+struct AddNormal {
+    const Surface& s;
+
+    void operator()(z32s vertex, z32s, z32s, z64s facet) const { add(vertex, s.normals[facet]); }
+    void operator()(const RvoBcdFacet& f, z64s facet) const {
+        const zPoint3d32f normal = s.normals[facet];
+        for (const z32s vertex : {f.a, f.b, f.c}) add(vertex, normal);
+    }
+    void add(z32s vertex, zPoint3d32f normal) const {
+        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], normal);
+    }
+};
 
 // ---- facets
 
@@ -163,7 +170,7 @@ zResult smooth(RvoGeomBcd* mesh, const Surface& s, const FacetCorners& corners) 
                        return 1;
                    }));
     return corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
-        addNormals(s, eachCorner);
+        eachCorner(AddNormal{s});
         normalise(s.vertexNormals + begin, end - begin);
     });
 }
@@ -182,7 +189,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     const bool turns = repair && mesh->OrientationCheck;
     TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
         std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
-        addNormals(s, eachCorner);
+        eachCorner(AddNormal{s});
         if (!turns) normalise(s.vertexNormals + begin, end - begin);
     }));
     if (turns) {

@@ -274,6 +274,12 @@ private:
             const bool a = z32u(f.a) - first < count, b = z32u(f.b) - first < count,
                        c = z32u(f.c) - first < count;
             if (!(a | b | c) || !isValid(f, z32s(vertexCount_))) continue;
+            if constexpr (requires { use(f, i); }) {
+                if (a & b & c) {
+                    use(f, i);
+                    continue;
+                }
+            }
             if (a) use(f.a, f.b, f.c, i);
             if (b) use(f.b, f.c, f.a, i);
             if (c) use(f.c, f.a, f.b, i);
@@ -286,7 +292,8 @@ private:
     Buffer<Range> blocks_;
 };
 
-// Calls use(vertex, next, last, facet) for all corners.
+// Calls use(vertex, next, last, facet) for all corners. When it can also be called with (corners, facet), it
+// is, for facets of which it gets all three.
 template <class Use>
 zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
                    Use&& use) {

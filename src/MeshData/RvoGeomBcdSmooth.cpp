@@ -32,20 +32,33 @@ zResult verticesWithSums(RvoGeomBcd* mesh, Vertices& v) {
 }
 
 // `keep` gets the record of the corner's vertex, the way to the facet's centre and the offset.
+template <class Keep> struct AddOffsets {
+    const Vertices& v;
+    Keep& keep;
+
+    void operator()(z32s at, z32s next, z32s last, z64s) const {
+        add(at, toDouble(v.positions[at]), toDouble(v.positions[next]), toDouble(v.positions[last]));
+    }
+    void operator()(const RvoBcdFacet& f, z64s) const {
+        const zPoint3d64f a = toDouble(v.positions[f.a]), b = toDouble(v.positions[f.b]),
+                          c = toDouble(v.positions[f.c]);
+        add(f.a, a, b, c);
+        add(f.b, b, c, a);
+        add(f.c, c, a, b);
+    }
+    void add(z32s at, zPoint3d64f p, zPoint3d64f next, zPoint3d64f last) const {
+        RvoBcdVertexRecord& record = v.records[at];
+        if ((record.State & facetMask) == facetMask) return;
+        const zPoint3d64f toCentre = 1 / 3.0 * ((next - p) + (last - p));
+        const z64f offset = -dot(toCentre, toDouble(v.normals[at]));
+        record.Value += z32f(offset);
+        ++record.State;
+        keep(record, toCentre, offset);
+    }
+};
 template <class Keep> zResult addOffsets(RvoGeomBcd* mesh, const Vertices& v, Keep&& keep) {
     return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, facetsOf(mesh), v.positions.count,
-                      [&](z32s at, z32s next, z32s last, z64s) {
-                          RvoBcdVertexRecord& record = v.records[at];
-                          if ((record.State & facetMask) == facetMask) return;
-                          const zPoint3d64f p = toDouble(v.positions[at]);
-                          const zPoint3d64f toCentre =
-                              1 / 3.0 *
-                              ((toDouble(v.positions[next]) - p) + (toDouble(v.positions[last]) - p));
-                          const z64f offset = -dot(toCentre, toDouble(v.normals[at]));
-                          record.Value += z32f(offset);
-                          ++record.State;
-                          keep(record, toCentre, offset);
-                      });
+                      AddOffsets<Keep>{v, keep});
 }
 
 // Moves every vertex that has facets by what move(record, normal, number of facets) gives.
