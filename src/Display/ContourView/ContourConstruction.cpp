@@ -2,6 +2,7 @@
 // of those that need them; they keep what they are made of as references, and are measured again by that.
 #include "Display/ContourView/ContourElements.h"
 #include "Display/ContourView/ContourFits.h"
+#include "Display/ContourView/PartMove.h"
 #include "Display/ContourView/RvoContourCad2D.x.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/SectionItem.h"
@@ -118,8 +119,11 @@ private:
 
     zResult addOnContour(z32s command, z64s sample, bool isSelected, RvoElementItem** made,
                          RvoElementItem* parent = nullptr) {
-        const RvoProfilePoint& p = view_->contour.samples[sample];
-        return add(command, pointInPlane(plane_, placeOf(p), {p.nx, p.ny}), isSelected, made, parent);
+        const PlaneContour& contour = view_->contour;
+        const RvoProfilePoint& p = contour.samples[sample];
+        TRY(add(command, pointInPlane(plane_, placeOf(p), {p.nx, p.ny}), isSelected, made, parent));
+        if (*made) drawnPoint::lookalike.in((*made)->block) = distanceToLookalike(contour, sample);
+        return 1;
     }
 
     zResult setTouchPoints(bool isSelected) {

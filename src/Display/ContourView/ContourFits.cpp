@@ -1,6 +1,5 @@
 #include "Display/ContourView/ContourFits.h"
 
-#include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
 
 #include <algorithm>
@@ -32,7 +31,7 @@ template <class Belongs> Points keep(Points points, Belongs&& belongs) {
     return {points.begin(), end};
 }
 
-template <class Value> z64f meanOver(Points points, Value&& value) {
+template <class Value> z64f meanOver(std::span<const zPoint64f> points, Value&& value) {
     z64f sum = 0;
     for (const zPoint64f p : points) sum += value(p);
     return sum / z64f(points.size());
@@ -41,7 +40,7 @@ template <class Value> z64f meanOver(Points points, Value&& value) {
 // ---- lines
 
 // The longest extent of the points.
-zPoint64f principalAxis(Points points, zPoint64f centre) {
+zPoint64f principalAxis(std::span<const zPoint64f> points, zPoint64f centre) {
     z64f xx = 0, xy = 0, yy = 0;
     for (const zPoint64f p : points) {
         const zPoint64f d = p - centre;
@@ -55,16 +54,96 @@ zPoint64f principalAxis(Points points, zPoint64f centre) {
 
 // From the start of each stretch to its end. Opposite sides of a closed contour run in opposite directions:
 // the longest stretch says which way counts. Closed stretches lead nowhere.
-zPoint64f mainDirection(const ContourPoints& given, Points points, zPoint64f centre) {
-    const auto wayOf = [&](z64s i) {
-        return given.points[given.ends[i] - 1] - given.points[i > 0 ? given.ends[i - 1] : 0];
+zPoint64f mainDirection(const ContourPoints& given, zPoint64f centre) {
+    const auto partOf = [&](z64s i) {
+        const z64s first = i > 0 ? given.ends[i - 1] : 0;
+        return std::span(given.points.data() + first, z64u(given.ends[i] - first));
     };
+    const auto wayOf = [&](z64s i) { return partOf(i).back() - partOf(i).front(); };
     zPoint64f longest = {}, sum = {};
-    for (z64s i = 0; i < given.ends.size(); ++i)
+    z64f extents = 0; // of the stretches by themselves
+    for (z64s i = 0; i < given.ends.size(); ++i) {
         if (lengthOf(wayOf(i)) > lengthOf(longest)) longest = wayOf(i);
+        const zPoint64f middle = meanOf(partOf(i));
+        extents += std::sqrt(meanOver(partOf(i), [&](zPoint64f p) { return dot(p - middle, p - middle); }));
+    }
     for (z64s i = 0; i < given.ends.size(); ++i) sum = sum + (dot(wayOf(i), longest) < 0 ? -1 : 1) * wayOf(i);
-    const z64f extent = std::sqrt(meanOver(points, [&](zPoint64f p) { return dot(p - centre, p - centre); }));
-    return lengthOf(sum) > extent ? normalized(sum) : principalAxis(points, centre);
+    return lengthOf(sum) > extents ? normalized(sum)
+                                   : principalAxis({given.points.data(), z64u(given.points.size())}, centre);
+}
+
+struct LinePoint {
+    z64f along, across;
+    z32s side;
+};
+
+// The sides of a bar lie side by side: their middle line is wanted, and each side tells its direction. All
+// other stretches lie on one line.
+z32s findSides(const ContourPoints& given, Buffer<LinePoint>& points) {
+    constexpr z64f most = 1.02; // of the whole length, by all stretches together
+    const auto lengthFrom = [&](z64s first, z64s end) {
+        const auto [low, high] = std::minmax_element(points.begin() + first, points.begin() + end,
+                                                     [](auto& a, auto& b) { return a.along < b.along; });
+        return high->along - low->along;
+    };
+    z64f sum = 0;
+    z64s first = 0;
+    for (const z64s end : given.ends) sum += lengthFrom(std::exchange(first, end), end);
+    if (sum <= most * lengthFrom(0, points.size())) return 1;
+    for (z64s i = 0, side = 0; i < points.size(); ++i) {
+        if (i == given.ends[side]) ++side;
+        points[i].side = z32s(side);
+    }
+    return z32s(given.ends.size());
+}
+
+// Parallel lines through the sides.
+struct SideLines {
+    struct Sums {
+        z64f count, along, across, squares, products;
+    };
+    Buffer<Sums> sides;
+    z64f slope = 0, start = 0; // of the line in the middle
+
+    bool fit(std::span<const LinePoint> points, z32s count) {
+        if (sides.allocate(count) != 1) return false;
+        for (const LinePoint& p : points) {
+            Sums& s = sides[p.side];
+            s.count += 1, s.along += p.along, s.across += p.across;
+        }
+        for (Sums& s : sides)
+            if (s.count > 0) s.along /= s.count, s.across /= s.count;
+        z64f squares = 0, products = 0;
+        for (const LinePoint& p : points) {
+            const z64f along = p.along - sides[p.side].along;
+            squares += along * along;
+            products += along * (p.across - sides[p.side].across);
+        }
+        if (!(squares > 0)) return false;
+        slope = products / squares;
+        z64f low = 0, high = 0;
+        bool isFirst = true;
+        for (const Sums& s : sides) {
+            if (!(s.count > 0)) continue;
+            const z64f at = s.across - slope * s.along;
+            low = isFirst ? at : std::min(low, at);
+            high = isFirst ? at : std::max(high, at);
+            isFirst = false;
+        }
+        start = (low + high) / 2;
+        return true;
+    }
+    z64f missOfSide(const LinePoint& p) const {
+        const Sums& s = sides[p.side];
+        return p.across - s.across - slope * (p.along - s.along);
+    }
+    z64f miss(const LinePoint& p) const { return p.across - start - slope * p.along; }
+};
+
+template <class Value> z64f rootMeanSquare(std::span<const LinePoint> points, Value&& value) {
+    z64f sum = 0;
+    for (const LinePoint& p : points) sum += value(p) * value(p);
+    return std::sqrt(sum / z64f(points.size()));
 }
 
 }
@@ -73,40 +152,39 @@ bool fitLine(ContourPoints& given, ContourLine* line) {
     constexpr z64u fewestToChoose = 10;
     constexpr z32s rounds = 3;
     constexpr z64f strayFactor = 2.5;
-    Points points = {given.points.data(), z64u(given.points.size())};
-    if (points.size() < 2) return false;
-    const zPoint64f origin = meanOf(points), main = mainDirection(given, points, origin);
-    z64f start = 0, slope = 0;
-    const auto miss = [&](zPoint64f p) {
-        return cross(main, p - origin) - start - slope * dot(main, p - origin);
-    };
+    const Points all = {given.points.data(), z64u(given.points.size())};
+    Buffer<LinePoint> found;
+    if (all.size() < 2 || found.allocate(given.points.size()) != 1) return false;
+    const zPoint64f origin = meanOf(all), main = mainDirection(given, origin);
+    for (z64s i = 0; i < found.size(); ++i)
+        found[i] = {dot(main, given.points[i] - origin), cross(main, given.points[i] - origin), 0};
+    const z32s sides = findSides(given, found);
+
+    std::span<LinePoint> points = {found.data(), all.size()};
+    SideLines fit;
     line->spread = 0;
     for (z32s round = 0; round < rounds; ++round) {
-        LinearFit<2> fit;
-        for (const zPoint64f p : points) fit.add({1, dot(main, p - origin)}, cross(main, p - origin));
-        z64f unknowns[2];
-        if (!fit.solve(unknowns)) return false;
-        start = unknowns[0];
-        slope = unknowns[1];
+        if (points.size() < 2 || !fit.fit(points, sides)) return false;
         if (points.size() < fewestToChoose || round == rounds - 1) break;
-        line->spread = std::sqrt(meanOver(points, [&](zPoint64f p) { return miss(p) * miss(p); }));
-        points = keep(points, [&](zPoint64f p) { return std::abs(miss(p)) <= strayFactor * line->spread; });
-        if (points.size() < 2) return false;
+        line->spread = rootMeanSquare(points, [&](const LinePoint& p) { return fit.miss(p); });
+        const z64f limit =
+            strayFactor * rootMeanSquare(points, [&](const LinePoint& p) { return fit.missOfSide(p); });
+        points = {points.begin(), std::remove_if(points.begin(), points.end(), [&](const LinePoint& p) {
+                      return !(std::abs(fit.missOfSide(p)) <= limit);
+                  })};
     }
 
     const zPoint64f across = {-main.y, main.x};
-    zPoint64f direction = normalized(main + slope * across);
+    zPoint64f direction = normalized(main + fit.slope * across);
     const bool isSteep = std::abs(direction.y) > std::abs(direction.x);
     if ((isSteep ? direction.y : direction.x) < 0) direction = -1 * direction;
-    const auto along = [&](zPoint64f p) { return dot(main, p - origin); };
-    const auto [first, last] = std::ranges::minmax_element(points, {}, along);
-    const z64f middle = (along(*first) + along(*last)) / 2;
+    const auto [first, last] = std::ranges::minmax_element(points, {}, &LinePoint::along);
+    const auto [right, left] = std::ranges::minmax_element(points, {}, [&](auto& p) { return fit.miss(p); });
+    const z64f middle = (first->along + last->along) / 2, stretch = std::hypot(1, fit.slope);
     line->direction = direction;
-    line->centre = origin + middle * main + (start + slope * middle) * across;
-    line->length = (along(*last) - along(*first)) * std::hypot(1, slope);
-    const auto side = [&](zPoint64f p) { return cross(direction, p - line->centre); };
-    const auto [right, left] = std::ranges::minmax_element(points, {}, side);
-    line->straightness = side(*left) - side(*right);
+    line->centre = origin + middle * main + (fit.start + fit.slope * middle) * across;
+    line->length = (last->along - first->along) * stretch;
+    line->straightness = (fit.miss(*left) - fit.miss(*right)) / stretch;
     return line->length > 0;
 }
 

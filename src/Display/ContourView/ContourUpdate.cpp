@@ -1,6 +1,7 @@
 // The next part: what was drawn on a contour is measured on its new samples, then the features and the texts
 // of the drawings follow.
 #include "Display/ContourView/ContourElements.h"
+#include "Display/ContourView/PartMove.h"
 #include "Display/ContourView/RvoContourCad2D.x.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/ReferenceWalk.h"
@@ -18,7 +19,7 @@ namespace {
 
 class DrawnElements {
 public:
-    zResult read(RvoElementItem* contour) {
+    zResult read(RvoElementItem* contour, Items<RvoElementItem*> elements) {
         bool isNew;
         TRY(contour_.read(contour, &isNew));
         plane_ = contour_.plane();
@@ -32,8 +33,12 @@ public:
             for (const RvoProfilePoint& p : samples)
                 size = std::max(size, lengthOf(placeOf(p) - placeOf(samples[0])));
         }
-        reach_ = std::max(sectionItem::searchWidth.in(block), 0.1 * size);
-        return 1;
+        leastReach_ = sectionItem::searchWidth.in(block);
+        reach_ = std::max(leastReach_, 0.1 * size);
+        for (const RvoElementItem* mark : elements)
+            if (isMark(mark) && isAbove(contour, mark))
+                TRY(marks_.append({drawnPlace(*mark), drawnOutside(*mark), mark->ParentItem}));
+        return moves_.read(contour_, marks_, reach_);
     }
 
     // Items of other commands stay as they are.
@@ -86,13 +91,30 @@ private:
 
     // ---- finding places again
 
-    // The nearest sample with about the same outside.
-    const RvoProfilePoint* findSample(const zPoint3d64f& place, zPoint64f outside) const {
+    static bool isMark(const RvoElementItem* item) {
+        return item && (item->block.Command == RvoCommand_PointContourStart ||
+                        item->block.Command == RvoCommand_PointContourEnd);
+    }
+    zPoint64f drawnPlace(const RvoElementItem& point) const {
+        const zPoint3d64f place = pointToInner(plane_, positionOf(point.block.Coordinate));
+        return {place.x, place.y};
+    }
+    zPoint64f drawnOutside(const RvoElementItem& point) const {
+        const zPoint3d64f outside = vectorToInner(plane_, RvoGeomCommon_Normale(point.block.Coordinate));
+        return {outside.x, outside.y};
+    }
+
+    // The nearest sample with about the same outside, but nothing that may be another thing.
+    const RvoProfilePoint* findSample(const RvoElementItem& point, zPoint64f place, zPoint64f outside,
+                                      z64f offPlane) const {
         constexpr z64f leastCosine = 0.5;
+        const z64f lookalike = drawnPoint::lookalike.in(point.block);
+        const z64f reach = lookalike > 0 ? std::clamp(lookalike / 2, leastReach_, reach_) : reach_;
         const RvoProfilePoint* found = nullptr;
-        z64f least = reach_ * reach_ - place.z * place.z;
+        z64f least = reach * reach - offPlane * offPlane;
         for (const RvoProfilePoint& p : contour_.samples) {
-            const z64f x = p.x - place.x, y = p.y - place.y, distance = x * x + y * y;
+            const zPoint64f way = placeOf(p) - place;
+            const z64f distance = dot(way, way);
             if (!(distance <= least) || p.segment < 0 || (found && distance == least)) continue;
             if (!(dot({p.nx, p.ny}, outside) >= leastCosine * std::hypot(p.nx, p.ny) * lengthOf(outside)))
                 continue;
@@ -103,20 +125,20 @@ private:
     }
 
     // Between two marking points. False when the part has no such stretch.
-    bool findStretch(const RvoElementItem& start, const RvoElementItem& end, ContourStretch* stretch) const {
-        const zPoint3d64f places[] = {pointToInner(plane_, positionOf(start.block.Coordinate)),
-                                      pointToInner(plane_, positionOf(end.block.Coordinate))};
+    bool findStretch(const RvoElementItem& start, const RvoElementItem& end, const PartMove& move,
+                     ContourStretch* stretch) const {
+        const RvoElementItem* const points[] = {&start, &end};
         const RvoProfilePoint* samples[2];
         for (z32s i : {0, 1}) {
-            const zPoint3d64f outside =
-                vectorToInner(plane_, RvoGeomCommon_Normale((i ? end : start).block.Coordinate));
-            samples[i] = findSample(places[i], {outside.x, outside.y});
+            const zPoint3d64f taught = pointToInner(plane_, positionOf(points[i]->block.Coordinate));
+            samples[i] = findSample(*points[i], move.moved({taught.x, taught.y}),
+                                    move.turned(drawnOutside(*points[i])), taught.z);
             if (!samples[i]) return false;
         }
         const ContourSegment* const segment = contour_.segmentOf(*samples[0]);
         if (!segment || samples[0]->segment != samples[1]->segment) return false;
-        const z64f taught = lengthOf(places[1] - places[0]);
-        if (segment->isClosed && taught < 2 * spacing_) {
+        const z64f taught = lengthOf(drawnPlace(end) - drawnPlace(start));
+        if (taught < 2 * spacing_) { // all of a closed contour, which may have a gap now
             *stretch = segment->whole(samples[0]->segment);
             return true;
         }
@@ -129,6 +151,7 @@ private:
 
     zResult findStretches(const RvoElementItem& item, Buffer<ContourStretch>& stretches) const {
         const Items<RvoElementItem*> points = referencesOf(item);
+        const PartMove move = moves_.moveOf(&item);
         for (z64s i = 0; i + 1 < points.count; i += 2) {
             const RvoElementItem *a = points[i], *b = points[i + 1];
             if (!a || !b) continue;
@@ -137,7 +160,7 @@ private:
                 b->block.Command != RvoCommand_PointContourEnd)
                 continue;
             ContourStretch stretch;
-            if (!findStretch(*a, *b, &stretch)) return 0;
+            if (!findStretch(*a, *b, move, &stretch)) return 0;
             TRY(stretches.append(stretch));
         }
         return 1;
@@ -154,7 +177,7 @@ private:
 
     zResult touch(RvoElementItem* item, ElementValues* values) const {
         const TouchPlace taught = TouchPlace::of(item, plane_);
-        const RvoProfilePoint* const p = findSample({taught.place.x, taught.place.y, 0}, taught.direction);
+        const RvoProfilePoint* const p = findSample(*item, taught.place, taught.direction, 0);
         if (!p) return 0;
         *values = pointInPlane(plane_, placeOf(*p), {p->nx, p->ny});
         return 1;
@@ -192,7 +215,9 @@ private:
 
     PlaneContour contour_;
     RvoTransform3D plane_ = unitTransform;
-    z64f spacing_ = 0, reach_ = 0;
+    z64f spacing_ = 0, leastReach_ = 0, reach_ = 0;
+    Buffer<DrawnMark> marks_;
+    PartMoves moves_;
 };
 
 // An element may serve two sections. Only that which has made it can measure it.
@@ -211,7 +236,7 @@ bool isOnOther(const RvoElementItem* item, const RvoElementItem* contour, Items<
 // References first. Those that only a drawing shows have nothing but the contour as their parent.
 zResult measureElements(RvoElementItem* contour, Items<RvoElementItem*> elements, ReferenceWalk& walk) {
     DrawnElements drawn;
-    TRY(drawn.read(contour));
+    TRY(drawn.read(contour, elements));
     const auto enters = [=](const RvoElementItem* item) {
         return isUsed(item) && item != contour && !isOnOther(item, contour, elements);
     };

@@ -31,6 +31,13 @@ inline constexpr ItemField direction = ITEM_FIELD(StartAngle); // of the contour
 
 }
 
+// How far from a point on a section its part had something that looks like its surroundings, mm; 0: unknown.
+namespace drawnPoint {
+
+inline constexpr ItemField lookalike = ITEM_FIELD(FilterWidth);
+
+}
+
 // Whether the item was drawn on a section: it is measured right after that, and only then.
 inline bool isDrawnOnSection(const RvoElementItem& item) {
     constexpr z32s drawn[] = {

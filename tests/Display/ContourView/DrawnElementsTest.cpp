@@ -151,3 +151,66 @@ TEST(DrawnElementsElsewhereTest, StayWhereTheyWereSet) {
         EXPECT_NEAR(RvoElemFeature_Value(distance), 5, 1e-6);
     }
 }
+
+// The next bore lies nearer to where one was drawn than the bore itself, or takes the place of a missing one.
+TEST(DrawnRowsTest, AreNotMistakenForTheirNeighbours) {
+    static constexpr z64f bores[] = {-36, -27, -18, 0, 20, 36};
+    struct Row {
+        z64f turn = 0;
+        zPoint3d64f shift = {};
+        z32s missing = -1;
+        z64f end = 1; // of the walls, which have a gap then
+
+        RvoTransform3D pose() const {
+            RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
+            pose.tx = shift.x, pose.ty = shift.y;
+            return pose;
+        }
+        Owned<RvoGeomBcd> make() const {
+            std::vector<Outline> outlines = {rectangle(50, 15, 0, 300)};
+            for (z32s i = 0; i < z32s(std::size(bores)); ++i)
+                if (i != missing) outlines.push_back(circle(3, 600, {bores[i], 0, 0}));
+            return walls(outlines, pose(), end, 0.003);
+        }
+    };
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {110, 40, 0});
+    host.measure(Row().make());
+    ASSERT_EQ(host.show(), 1);
+    std::vector<RvoElementItem*> circles;
+    for (const z64f x : bores) {
+        host.pick(RvoDrawMode_PickSegment, {{x, 3}});
+        circles.push_back(host.make(RvoDrawMode_CircleFromPicks).at(0));
+    }
+    host.pick(RvoDrawMode_PickShorter, {{50, -10}, {50, 10}});
+    host.make(RvoDrawMode_LineFromEachPick);
+    host.pick(RvoDrawMode_PickShorter, {{-40, -15}, {40, -15}, {-40, 15}, {40, 15}});
+    RvoElementItem* const middle = host.make(RvoDrawMode_LineFromPicks).at(0);
+
+    for (const Row row : {Row{},
+                          {0, {5, 3, 0}},
+                          {0, {-5, -3, 0}},
+                          {3},
+                          {-8, {2, 1, 0}},
+                          {0, {}, 1},
+                          {0, {}, 2},
+                          {0, {1, 0.5, 0}, 1},
+                          {0, {}, 3},
+                          {.end = 0.9}}) {
+        SCOPED_TRACE(testing::Message()
+                     << row.turn << " " << row.shift.x << " " << row.missing << " " << row.end);
+        host.measure(row.make());
+        for (z32s i = 0; i < z32s(std::size(bores)); ++i) {
+            ASSERT_EQ(RvoElementItem_IsMeasured(circles[z64u(i)]) != 0, i != row.missing) << i;
+            if (i == row.missing) continue;
+            EXPECT_LT(lengthOf(placeOf(circles[z64u(i)]) - pointToOuter(row.pose(), {bores[i], 0, 0})), 0.005)
+                << i;
+            EXPECT_NEAR(RvoElementItem_DimensionX(circles[z64u(i)]), 6, 0.005);
+        }
+        ASSERT_TRUE(RvoElementItem_IsMeasured(middle));
+        const zPoint3d64f way =
+            vectorToInner(row.pose(), RvoGeomCommon_Normale(RvoElementItem_Coordinate(middle)));
+        EXPECT_NEAR(way.y / way.x, 0, 0.0001);
+        EXPECT_NEAR(pointToInner(row.pose(), placeOf(middle)).y, 0, 0.005);
+    }
+}
