@@ -119,11 +119,8 @@ private:
 
     zResult addOnContour(z32s command, z64s sample, bool isSelected, RvoElementItem** made,
                          RvoElementItem* parent = nullptr) {
-        const PlaneContour& contour = view_->contour;
-        const RvoProfilePoint& p = contour.samples[sample];
-        TRY(add(command, pointInPlane(plane_, placeOf(p), {p.nx, p.ny}), isSelected, made, parent));
-        if (*made) drawnPoint::lookalike.in((*made)->block) = distanceToLookalike(contour, sample);
-        return 1;
+        const RvoProfilePoint& p = view_->contour.samples[sample];
+        return add(command, pointInPlane(plane_, placeOf(p), {p.nx, p.ny}), isSelected, made, parent);
     }
 
     zResult setTouchPoints(bool isSelected) {
@@ -138,13 +135,17 @@ private:
     // Hidden points at the ends of each stretch find it again on the next part.
     zResult setMarkingPoints(RvoElementItem* element, std::span<const ContourStretch> stretches) {
         if (!element) return 1;
-        for (const ContourStretch& stretch : stretches)
+        for (const ContourStretch& stretch : stretches) {
+            const z64f lookalike = distanceToLookalike(view_->contour, stretch);
             for (const auto& [command, sample] : {std::pair(RvoCommand_PointContourStart, stretch.first),
                                                   std::pair(RvoCommand_PointContourEnd, stretch.last)}) {
                 RvoElementItem* made = nullptr;
                 TRY(addOnContour(command, sample, false, &made, element));
-                if (made) TRY(RvoElementItem_SetDisplayStatus(made, 0));
+                if (!made) continue;
+                markingPoint::lookalike.in(made->block) = lookalike;
+                TRY(RvoElementItem_SetDisplayStatus(made, 0));
             }
+        }
         return 1;
     }
 

@@ -104,16 +104,13 @@ private:
         return {outside.x, outside.y};
     }
 
-    // The nearest sample with about the same outside, but nothing that may be another thing.
-    const RvoProfilePoint* findSample(const RvoElementItem& point, zPoint64f place, zPoint64f outside,
-                                      z64f offPlane) const {
+    // The nearest sample with about the same outside.
+    const RvoProfilePoint* findSample(const zPoint3d64f& place, zPoint64f outside, z64f reach) const {
         constexpr z64f leastCosine = 0.5;
-        const z64f lookalike = drawnPoint::lookalike.in(point.block);
-        const z64f reach = lookalike > 0 ? std::clamp(lookalike / 2, leastReach_, reach_) : reach_;
         const RvoProfilePoint* found = nullptr;
-        z64f least = reach * reach - offPlane * offPlane;
+        z64f least = reach * reach - place.z * place.z;
         for (const RvoProfilePoint& p : contour_.samples) {
-            const zPoint64f way = placeOf(p) - place;
+            const zPoint64f way = placeOf(p) - zPoint64f{place.x, place.y};
             const z64f distance = dot(way, way);
             if (!(distance <= least) || p.segment < 0 || (found && distance == least)) continue;
             if (!(dot({p.nx, p.ny}, outside) >= leastCosine * std::hypot(p.nx, p.ny) * lengthOf(outside)))
@@ -127,12 +124,14 @@ private:
     // Between two marking points. False when the part has no such stretch.
     bool findStretch(const RvoElementItem& start, const RvoElementItem& end, const PartMove& move,
                      ContourStretch* stretch) const {
-        const RvoElementItem* const points[] = {&start, &end};
+        const z64f lookalike = markingPoint::lookalike.in(start.block);
+        const z64f reach = lookalike > 0 ? std::clamp(lookalike / 2, leastReach_, reach_) : reach_;
         const RvoProfilePoint* samples[2];
         for (z32s i : {0, 1}) {
-            const zPoint3d64f taught = pointToInner(plane_, positionOf(points[i]->block.Coordinate));
-            samples[i] = findSample(*points[i], move.moved({taught.x, taught.y}),
-                                    move.turned(drawnOutside(*points[i])), taught.z);
+            const RvoElementItem& point = i ? end : start;
+            const zPoint3d64f taught = pointToInner(plane_, positionOf(point.block.Coordinate));
+            const zPoint64f place = move.moved({taught.x, taught.y});
+            samples[i] = findSample({place.x, place.y, taught.z}, move.turned(drawnOutside(point)), reach);
             if (!samples[i]) return false;
         }
         const ContourSegment* const segment = contour_.segmentOf(*samples[0]);
@@ -177,7 +176,8 @@ private:
 
     zResult touch(RvoElementItem* item, ElementValues* values) const {
         const TouchPlace taught = TouchPlace::of(item, plane_);
-        const RvoProfilePoint* const p = findSample(*item, taught.place, taught.direction, 0);
+        const RvoProfilePoint* const p =
+            findSample({taught.place.x, taught.place.y, 0}, taught.direction, reach_);
         if (!p) return 0;
         *values = pointInPlane(plane_, placeOf(*p), {p->nx, p->ny});
         return 1;
@@ -294,6 +294,19 @@ zResult evaluateAngle(RvoElemFeature* feature, Items<RvoElementItem*> elements) 
     return 1;
 }
 
+// Two points stand for upright lines.
+zResult evaluateLineDistance(RvoElemFeature* feature) {
+    const RvoElementItem *const a = measuredItem(*feature, 0), *const b = measuredItem(*feature, 1);
+    const RvoElementItem* const contour = RvoElemFeature_ReferenceItem(feature, RvoItemType_Contour, 0);
+    const auto isPoint = [](const RvoElementItem* item) {
+        return item && (item->block.Type == RvoItemType_Point || item->block.Type == RvoItemType_Circle);
+    };
+    if (!contour || !isPoint(a) || !isPoint(b)) return RvoElement_FeatureLineLineDistance(feature);
+    const RvoTransform3D plane = RvoGeomCommon_Transform3d(contour->block.Coordinate);
+    setMeasured(*feature, std::abs(placeInPlane(*a, plane).at.x - placeInPlane(*b, plane).at.x));
+    return 1;
+}
+
 zResult evaluateArea(RvoElemFeature* feature) {
     const RvoElementItem* const area = measuredItem(*feature, 0);
     if (area && area->block.Command == RvoCommand_ContourArea) setMeasured(*feature, area->block.Dimension.z);
@@ -308,7 +321,7 @@ zResult evaluate(RvoElemFeature* feature, Items<RvoElementItem*> elements) {
     case RvoFeatureType_PointToLine:
         return RvoElement_FeaturePointLineDistance(feature);
     case RvoFeatureType_LineToLine:
-        return RvoElement_FeatureLineLineDistance(feature);
+        return evaluateLineDistance(feature);
     case RvoFeatureType_LineLineAngle:
         return evaluateAngle(feature, elements);
     case RvoFeatureType_Distance2D:

@@ -7,9 +7,7 @@ namespace {
 z64f cosineBetween(zPoint64f a, zPoint64f b) { return dot(normalized(a), normalized(b)); }
 zPoint64f outsideOf(const RvoProfilePoint& sample) { return {sample.nx, sample.ny}; }
 
-}
-
-z64f distanceToLookalike(const PlaneContour& contour, z64s sample) {
+z64f distanceFrom(const PlaneContour& contour, z64s sample) {
     constexpr z64f similar = 0.5; // cosine
     constexpr z64s gap = 10;      // samples that separate two things
     const Items<RvoProfilePoint> samples = contour.samples;
@@ -46,6 +44,13 @@ z64f distanceToLookalike(const PlaneContour& contour, z64s sample) {
         if (least == 0 || distance < least) least = distance;
     }
     return least;
+}
+
+}
+
+z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stretch) {
+    const z64f start = distanceFrom(contour, stretch.first), end = distanceFrom(contour, stretch.last);
+    return start > 0 && end > 0 ? std::max(start, end) : 0;
 }
 
 zResult PartMoves::read(const PlaneContour& contour, const Buffer<DrawnMark>& marks, z64f reach) {

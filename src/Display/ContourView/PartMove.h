@@ -6,9 +6,9 @@
 
 #include "Display/ContourView/PlaneContour.h"
 
-// How far a sample is from the next one that lies on something else and has about the same outside;
-// 0 when there is none.
-z64f distanceToLookalike(const PlaneContour& contour, z64s sample);
+// How far both ends of a stretch are from something else that has about the same outside there. 0 when there
+// is none.
+z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stretch);
 
 struct DrawnMark {
     zPoint64f place, outside;      // where it was drawn

@@ -16,7 +16,7 @@ zResult RvoContourCad2D_Construct(RvoContourCad2D** view, zAlloc* allocator) {
         TRY(RvoContourDrawing_SetMarkPoint(made.drawing, made.marks));
         TRY(RvoContourDrawing_SetNewItemMap(made.drawing, made.selection));
         made.drawing->isViews = true;
-        return 1;
+        return RvoContourDrawing_SetDrawingRange(made.drawing, made.x0, made.y0, made.x1, made.y1);
     });
 }
 

@@ -22,11 +22,11 @@ struct RvoContourCad2D : zObject {
 
     // ---- the picture
     z32s x0 = 0, y0 = 0, x1 = 100, y1 = 100;
-    z64f scale = 1, baseScale = 0; // pixels for each millimetre; that of the last optimal zoom
+    z64f scale = 1, baseScale = 1; // pixels for each millimetre; that of the last optimal zoom
     zPoint64f centre = {};         // of what is shown
     zPoint64f low = {}, high = {}; // likewise
     zPoint32f worldLow = {}, worldHigh = {};
-    bool needsZoom = false; // there was nothing to zoom to
+    bool needsZoom = true; // there was nothing to zoom to
     RvoScaleRange scaleX, scaleY;
     z32s selectedState = 3, plainState = 1;
 

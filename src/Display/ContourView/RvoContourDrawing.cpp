@@ -27,11 +27,12 @@ bool isOfJob(RvoElement* job, const RvoElementItem* item) {
 
 void WatchedItem::set(RvoElementItem* item, RvoElement* job) {
     item_ = item;
+    type_ = item ? item->block.Type : 0;
     isOfJob_ = item && isOfJob(job, item);
 }
 
 RvoElementItem* WatchedItem::in(RvoElement* job) {
-    return isOfJob_ && !isOfJob(job, item_) ? nullptr : item_;
+    return isOfJob_ && !(isOfJob(job, item_) && item_->block.Type == type_) ? nullptr : item_;
 }
 
 void dropDeletedItems(zArrayList* selection, RvoElement* job, const zArrayList* others) {

@@ -17,6 +17,7 @@ public:
 
 private:
     RvoElementItem* item_ = nullptr;
+    z32s type_ = 0; // a new item may take the memory of a deleted one
     bool isOfJob_ = false;
 };
 // Takes out what neither the job nor the other list has.

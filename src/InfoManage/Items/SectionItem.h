@@ -31,8 +31,9 @@ inline constexpr ItemField direction = ITEM_FIELD(StartAngle); // of the contour
 
 }
 
-// How far from a point on a section its part had something that looks like its surroundings, mm; 0: unknown.
-namespace drawnPoint {
+// The hidden points at the ends of what was picked: how far away the part had something that looks like it,
+// mm. 0: there is none.
+namespace markingPoint {
 
 inline constexpr ItemField lookalike = ITEM_FIELD(FilterWidth);
 

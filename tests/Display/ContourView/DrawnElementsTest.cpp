@@ -214,3 +214,38 @@ TEST(DrawnRowsTest, AreNotMistakenForTheirNeighbours) {
         EXPECT_NEAR(pointToInner(row.pose(), placeOf(middle)).y, 0, 0.005);
     }
 }
+
+// Gap and flush of two bodies, and the way between two points to the right, which a distance of lines gives.
+TEST(DrawnBodiesTest, MoveApart) {
+    const auto bodies = [](z64f gap, z64f rise) {
+        Outline left = rectangle(10, 8, 0, 200), right = left;
+        for (zPoint3d64f& p : left) p.x -= 11;
+        for (zPoint3d64f& p : right) p += {9 + gap, rise, 0};
+        std::reverse(right.begin(), right.end()); // no hole
+        return walls({left, right}, unitTransform, 1, 0.002);
+    };
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {50, 30, 0});
+    host.measure(bodies(2, 0));
+    ASSERT_EQ(host.show(), 1);
+    host.pick(RvoDrawMode_PickShorter,
+              {{-1, -7}, {-1, 7}, {1, -7}, {1, 7}, {-20, 8}, {-2, 8}, {2, 8}, {18, 8}});
+    const auto lines = host.make(RvoDrawMode_LineFromEachPick);
+    RvoElemFeature* const gap =
+        host.dimension(RvoDrawMode_LineDistance, {lines.at(0), lines.at(3)}, {700, 300});
+    RvoElemFeature* const flush =
+        host.dimension(RvoDrawMode_LineDistance, {lines.at(6), lines.at(9)}, {700, 300});
+    host.pick(RvoDrawMode_Mark, {{-5, 8}, {5, 8}});
+    const auto points = host.make(RvoDrawMode_TouchPoints);
+    RvoElemFeature* const way =
+        host.dimension(RvoDrawMode_LineDistance, {points.at(0), points.at(1)}, {700, 300});
+    const struct { z64f gap, rise; } cases[] = {{2, 0}, {3, 0}, {2, 1}, {4, -2}, {0.1, 0}};
+    for (const auto& now : cases) {
+        host.measure(bodies(now.gap, now.rise));
+        for (RvoElemFeature* feature : {gap, flush, way})
+            ASSERT_TRUE(RvoElemFeature_IsMeasured(feature)) << now.gap << " " << now.rise;
+        EXPECT_NEAR(RvoElemFeature_Value(gap), now.gap, 0.002);
+        EXPECT_NEAR(RvoElemFeature_Value(flush), std::abs(now.rise), 0.002);
+        EXPECT_NEAR(RvoElemFeature_Value(way), 10, 0.1); // two samples
+    }
+}
