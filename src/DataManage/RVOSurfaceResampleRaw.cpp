@@ -207,7 +207,7 @@ public:
             const z64f position = positionOf(count);
             const z64f pixel = std::round(position);
             if (!(pixel > z64f(reach + 1) && pixel < z64f(size - reach - 1))) continue;
-            const z64s part = z64s((position - pixel) * z64f(parts) + z64f(parts / 2));
+            const z64s part = std::llround((position - pixel) * z64f(parts)) + parts / 2;
             places_[count - noHeight] = {z32s(pixel), z32s(std::clamp<z64s>(part, 0, parts - 1) * step)};
         }
         return 1;

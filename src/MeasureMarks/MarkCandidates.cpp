@@ -99,14 +99,21 @@ z64f gapBetween(const FittedConic& a, const FittedConic& b) {
            radiusTowards(b, a);
 }
 
-// From an outline to the nearest other one, as far as that matters.
+// Whether a mark lies on a round part.
+bool isWithin(const FittedConic& small, const FittedConic& large) {
+    return small.major < large.major / 2 &&
+           std::hypot(small.centreX - large.centreX, small.centreY - large.centreY) <
+               radiusTowards(large, small);
+}
+
+// From an outline to the nearest other one beside it, as far as that matters.
 z64f roomAround(const Buffer<FittedConic>& outlines, z64s own) {
     z64f room = 40;
     const FittedConic& one = outlines[own];
     for (const FittedConic& other : outlines) {
         const z64f farthest = room + one.major + other.major;
         if (&other == &one || std::abs(one.centreX - other.centreX) > farthest ||
-            std::abs(one.centreY - other.centreY) > farthest)
+            std::abs(one.centreY - other.centreY) > farthest || isWithin(one, other))
             continue;
         room = std::min(room, gapBetween(one, other));
     }
@@ -115,13 +122,10 @@ z64f roomAround(const Buffer<FittedConic>& outlines, z64s own) {
 
 // A round part isn't a mark when marks lie on it; of two that nearly touch, the better one is.
 void dropNeighbours(Buffer<MarkCandidate>& candidates) {
-    const auto isWithin = [](const MarkCandidate& small, const MarkCandidate& large) {
-        const FittedConic &a = small.outline, &b = large.outline;
-        return a.major < b.major / 2 &&
-               std::hypot(a.centreX - b.centreX, a.centreY - b.centreY) < radiusTowards(b, a);
-    };
     for (MarkCandidate& large : candidates) {
-        const auto lies = [&](const MarkCandidate& small) { return small.isValid && isWithin(small, large); };
+        const auto lies = [&](const MarkCandidate& small) {
+            return small.isValid && isWithin(small.outline, large.outline);
+        };
         if (large.isValid && std::count_if(candidates.begin(), candidates.end(), lies) >= 2)
             large.isValid = false;
     }

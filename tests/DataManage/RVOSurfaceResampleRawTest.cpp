@@ -88,7 +88,7 @@ TEST_F(SurfaceResampleRawTest, PointsKeepTheirPlaceHoweverTheSensorLooks) {
                 error += (reversed & 4 ? -1 : 1) * heights.at(y, x) - height;
                 greyError += intensity.at(y, x) - (column + row);
             }
-        EXPECT_LT(std::abs(error / valid), 1) << "a twentieth of a pixel";
+        EXPECT_LT(std::abs(error / valid), 0.2) << "a hundredth of a pixel";
         EXPECT_LT(std::abs(greyError / valid + 0.5), 0.1) << "truncated";
         EXPECT_GT(valid, 140 * 50);
         EXPECT_EQ(valid, RVOElementSurfaceData_ValidPixelCount(surface, 0));
@@ -185,8 +185,8 @@ struct Slow {
             const size_t pixel = size_t(row * width + column);
             const z64s centre = weight.at(row, column);
             if (sign < 0 && !(centre > 0 && std::abs(heights[pixel] / centre - z) > farthest)) continue;
-            const z32s stepX = std::clamp(z32s((x - column) * 32 + 16), 0, 31);
-            const z32s stepY = std::clamp(z32s((y - row) * 32 + 16), 0, 31);
+            const z32s stepX = std::clamp(z32s(std::lround((x - column) * 32)) + 16, 0, 31);
+            const z32s stepY = std::clamp(z32s(std::lround((y - row) * 32)) + 16, 0, 31);
             const z16s* next = itemsOf<z16s>(RvoSubPixEllipseLut_Data(table, 0)).data +
                                (stepY * 32 + stepX) * (2 * reachX + 1) * (2 * reachY + 1);
             for (z32s dy = -reachY; dy <= reachY; ++dy)

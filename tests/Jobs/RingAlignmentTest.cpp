@@ -3,6 +3,7 @@
 
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -25,7 +26,7 @@ z64f errorOf(const MadeJob& job) {
 }
 
 void checkRing(MadeJob& job) {
-    EXPECT_LT(errorOf(job), 0.03) << job.message();
+    EXPECT_LT(errorOf(job), 0.01) << job.message();
     job.expect("Uncertainty", 0.01, 0.01);
     job.expect("Origin Y2", -2, 0.03);
     job.expectMap(
@@ -159,7 +160,7 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
         const bool isMeasured = job.value("Uncertainty") != notMeasured;
         if (isMeasured) {
             EXPECT_FALSE(isRefused);
-            EXPECT_LT(errorOf(job), 0.03);
+            EXPECT_LT(errorOf(job), 0.01);
             continue;
         }
         EXPECT_NE(job.message(), "");
@@ -317,6 +318,65 @@ TEST(RingOfFive, TakesTheWayFromMarks) {
         EXPECT_TRUE(RvoElementItem_IsMeasured(mark));
         EXPECT_LT(lengthOf(positionOf(RvoElementItem_Coordinate(mark)) - stickers[2]), 0.1);
     }
+}
+
+// A sensor that also stands askew.
+class RingOfFiveWithMarks : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
+        Owned<RvoCircleParams> circles;
+        ASSERT_EQ(RvoCircleParams_Construct(circles.out(), nullptr), 1);
+        ASSERT_EQ(RvoCircleParams_SetCount(circles, markItems, markItems), 1);
+        ASSERT_EQ(RvoElement_AddElementMarkerGroup(job, job.item(RvoItemType_Transform), nullptr,
+                                                   "StickMarker", circles, 0),
+                  1);
+        arrangeRing(scan, {45, -45, 135, -135, 90});
+        scan.add(GaugePlate{});
+        scan.sensors[4].main = {.A = 0.7, .C = -0.8};
+        scan.sensors[4].startY = -60;
+        scan.sensors[4].rows = 320;
+        for (const z64f side : {-1, 1})
+            for (const z64f y : {-31, -12, 3, 24}) marks.push_back({41 - side, y + 2 * side, side * 17});
+        for (const z64f y : {-20, 15}) marks.push_back({50, y, 0}); // nearer to the sensor
+    }
+    void run() {
+        scan.grey = [this](zPoint3d64f place) -> z8u {
+            const bool isMark =
+                std::ranges::any_of(marks, [&](zPoint3d64f mark) { return lengthOf(place - mark) < 3; });
+            return isMark ? 210 : 60;
+        };
+        RvoGlobalParams_SetSensorCount(job.params(), 5);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+    }
+
+    static constexpr z32s markItems = 6;
+    MadeJob job;
+    SimulatedScan scan;
+    std::vector<zPoint3d64f> marks; // on the part
+};
+
+TEST_F(RingOfFiveWithMarks, TakesTheWayFromThem) {
+    run();
+    EXPECT_LT(errorOf(job), 0.2) << job.message();
+    for (z32s i = 0; i < markItems; ++i) {
+        RvoElementItem* const item = job.item(RvoItemType_StickMarker, i);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        const zPoint3d64f place = positionOf(RvoElementItem_Coordinate(item));
+        EXPECT_TRUE(
+            std::ranges::any_of(marks, [&](zPoint3d64f mark) { return lengthOf(mark - place) < 0.05; }))
+            << place.x << " " << place.y << " " << place.z;
+        EXPECT_NEAR(RvoElementItem_Dimension(item).x, 6, 0.2);
+    }
+}
+TEST_F(RingOfFiveWithMarks, RefusesWhatNoMarkTells) {
+    marks.clear();
+    run();
+    EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+    EXPECT_NE(job.message(), "");
 }
 
 INSTANTIATE_TEST_SUITE_P(, RingAlignment,

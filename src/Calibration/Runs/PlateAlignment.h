@@ -8,7 +8,6 @@
 #include "Calibration/Runs/CalibrationTool.h"
 #include "Calibration/Runs/FaceMatch.h"
 #include "Calibration/Runs/PlateMarks.h"
-#include "InfoManage/Job/CalibrationReport.h"
 
 struct ScanMosaic;
 
@@ -19,9 +18,9 @@ struct PlateAlignmentTool : CalibrationTool {
 struct PlateAlignmentRules {
     z64f mostDeviation;   // mm, for all sensors and for each
     bool needsAllSensors; // that the job has
-    // A sensor that sees nothing inclined along Y keeps its angles A and C; the ends of the plate tell its Y.
+    // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
+    // Without them, the ends of the plate tell Y, and it keeps these angles.
     bool allowsOpenWay;
-    bool usesMarks = false;  // where they tell it better, if the job has items for marks
     bool showsPlate = false; // in the pictures for the host
     bool movesMain;          // the places go into the main coordinates, else into the poses
 };
@@ -40,17 +39,20 @@ private:
     zResult findFaces();
     zResult findMarks();
     const char* whatIsMissing();
-    bool findWay(z64s scan);                   // from the ends of a face
+    bool findEnds(z64s scan);                  // of a face along the way
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
     zResult fit();
-    zResult placeByMarks(); // 0 when a sensor's place stays open
-    zResult storeMarks();
+    zResult solve();
+    bool usesMarks() const { return rules_.allowsOpenWay && markItems_; }
+    zResult useMarks();
+    zResult placeMarks(); // that the sensors see whose faces tell their place
     RvoTransform3D plateAt(const z64f* values) const;
     Coordinates coordinatesOf(const PointGroup& group, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the plate
     void printStep() const;
     bool isGood() const;
     zResult store();
+    zResult storeMarks();
 
     struct DrawnPlate;
     zResult draw(z64s scan, DrawnPlate& plate) const;
@@ -70,9 +72,9 @@ private:
     Buffer<RvoTransform3D> found_;                    // from each scan to the plate, roughly
     bool isOpen_[CalibrationTool::mostSensors] = {};  // scans whose faces tell nothing of the way
     bool hasEnds_[CalibrationTool::mostSensors] = {}; // but the ends of the plate do
-    RvoElementItem* markItems_ = nullptr;
-    Buffer<PlateMark> seen_[CalibrationTool::mostSensors];
+    RvoElementItem* markItems_ = nullptr;             // the group of those that the user has listed
     PlateMarks marks_;
     Buffer<BodyPoint> points_;
     PoseFit fit_;
+    z32s step_ = 0; // of all fits
 };

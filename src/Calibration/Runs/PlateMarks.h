@@ -1,32 +1,65 @@
-// Stickers on a gauge plate: bright discs that several sensors see. They tell where a sensor stands whose
-// faces leave that open.
+// Round marks that stick on the faces of a gauge plate.
+//
+// Sensors whose place the faces tell find out where the marks are. These then tell the others, which see
+// nothing inclined along the way of the plate, where on it they stand, and how they look across it.
 #pragma once
 
 #include "Calibration/Runs/FaceMatch.h"
-#include "Utilities/RvoMark.h"
+#include "InfoManage/Job/CalibrationReport.h"
 
-struct PlateMark {
-    zPoint3d64f place = {}; // on the plate; of a mark that is only seen, as the sensor sees it
+struct PlateMark { // on the plate, seen by one or several sensors
+    z32s face = 0;
+    zPoint3d64f place = {}; // their mean
     z64f radius = 0;
-    z32s face = -1, sightings = 1;
+    z64f squares = 0; // the mean of their squared distances from the origin
+    z32s sightings = 0;
 };
 
-// The marks in a scan. There are none without an image.
-zResult findMarks(RVOElementSurfaceData* surface, const SensorScan& scan, Buffer<PlateMark>& marks);
+// How a sensor stands on the way of the plate.
+struct PlaceOnWay {
+    RvoTransform3D plate = unitTransform; // from the frame of the way to the plate
+    RvoTransform3D view = unitTransform;  // how the sensor looks, as it is configured
+    RvoCoordinate sensor;                 // its place in the frame of the way, and its own angles
 
-struct PlateMarks {
-    std::span<const BodyFace> faces;
-    Buffer<PlateMark> marks; // face by face
+    RvoTransform3D toPlate() const {
+        RvoTransform3D place = view * RvoGeomCommon_SetAffineMatrix({0, 0, 0, sensor.A, sensor.B, sensor.C});
+        place.tx = sensor.X, place.ty = sensor.Y, place.tz = sensor.Z;
+        return plate * place;
+    }
+};
 
-    // What sensors have seen whose places are known. A mark that several saw is one.
-    zResult add(const SensorScan& scan, const Buffer<PlateMark>& seen, const RvoTransform3D& toPlate);
+class PlateMarks {
+public:
+    // Looks for them in all images, and tells the report.
+    zResult find(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans, CalibrationReport& report);
+    z64s countOf(z64s scan) const {
+        return std::count_if(sightings_.begin(), sightings_.end(),
+                             [&](const Sighting& seen) { return seen.scan == scan; });
+    }
 
-    // How far a sensor has to move along the way, a direction on the plate, until the marks that it sees meet
-    // those that are known: up to `farthest` mm. False with fewer than `fewest` that do.
-    bool findMove(const SensorScan& scan, const Buffer<PlateMark>& seen, const RvoTransform3D& toPlate,
-                  zPoint3d64f way, z64f farthest, z32s fewest, z64f& move) const;
+    void forget() { marks_.clear(); }
+    // Adds those of a scan whose place is known.
+    zResult add(z64s scan, const SensorScan& shown, std::span<const BodyFace> faces,
+                const RvoTransform3D& toPlate);
+    const Buffer<PlateMark>& inOrder(); // by faces, and along them
+
+    // Moves a sensor by Y, A and C until it has its marks where the others have them, or returns false. It
+    // may be off by `reach` on the way, in mm; marks that are left `limit` apart don't fit.
+    bool findPlace(z64s scan, z64f reach, z64f limit, PlaceOnWay& place) const;
 
 private:
-    z32s faceOf(const SensorScan& scan, zPoint3d64f place) const;
-    const PlateMark* nearest(z32s face, zPoint3d64f place, z64f reach) const;
+    struct Sighting {
+        z64s scan;
+        zPoint3d64f seen; // in the sensor's frame
+        z64f radius;
+    };
+    z64f tolerance() const { return 10 * pitch_; }
+    z64f weightOf(const PlateMark& mark) const;
+    zResult match(z64s scan, const RvoTransform3D& toPlate, Buffer<BodyPoint>& points) const;
+    bool findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f along, z64f reach,
+                   z64f& shift) const;
+
+    Buffer<Sighting> sightings_;
+    Buffer<PlateMark> marks_;
+    z64f pitch_ = 0; // the largest of all scans
 };

@@ -24,7 +24,6 @@ zResult RvoCuboidGaugeCal6S_Run(RvoCuboidGaugeCal6S* tool, RvoElementItem* item)
                        {.mostDeviation = size / 500,
                         .needsAllSensors = true,
                         .allowsOpenWay = true,
-                        .usesMarks = true,
                         .showsPlate = true,
                         .movesMain = true},
                        item)

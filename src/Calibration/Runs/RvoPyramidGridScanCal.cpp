@@ -114,7 +114,7 @@ private:
     zResult fit() {
         plate_ = fit_.add({-start_.x, -start_.y, -start_.z, 0, 0, 0});
         sensor_ = fit_.add({0, 0, 0});
-        TRY(collectPoints(scans_, tool_.step, points_, fit_.groups));
+        TRY(collectPoints(scans_, tool_.step, points_, fit_.groups, surface_));
         for (PointGroup& group : fit_.groups) group.movedBy[0] = plate_, group.movedBy[1] = sensor_;
         const auto place = [&](const PointGroup& group, const z64f* values) {
             return placeOf(group, values);

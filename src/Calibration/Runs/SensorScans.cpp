@@ -37,10 +37,10 @@ zResult readPoints(RVOElementSurfaceData* surface, const SensorScan& scan, Senso
             const zPoint3d64f p = pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
             const z64s row = std::llround((p.y - scan.offset.y) / scan.scale.y);
             const z64s column = std::llround((p.x - scan.offset.x) / scan.scale.x);
-            ++seen;
             if (row < 1 || row >= scan.heights.rows - 1 || column < 1 || column >= scan.heights.columns - 1 ||
                 scan.labels.at(row, column) <= 0)
                 continue;
+            ++seen;
             const auto heightAt = [&](z64s y, z64s x) { return scan.pointAt(y, x).z; };
             const z64f slope = std::hypot(heightAt(row, column + 1) - heightAt(row, column - 1),
                                           heightAt(row + 1, column) - heightAt(row - 1, column));
@@ -100,19 +100,52 @@ zResult FaceLabels::read(const SensorScan& scan) {
     return 1;
 }
 
+// Calls visit(row, column) for one of step x step places. Maps that were resampled have errors that repeat
+// every few pixels, so the samples aren't lined up.
+template <class Visit> static zResult sample(z64s rows, z64s columns, z32s step, Visit&& visit) {
+    for (z64s y = 0; y * step < rows; ++y)
+        for (z64s x = 0; x * step < columns; ++x) {
+            const z64s row = y * step + x * 5 % step, column = x * step + y * 3 % step;
+            if (row < rows && column < columns) TRY(visit(row, column));
+        }
+    return 1;
+}
+
+// Adds nothing when the map wasn't made from a cloud.
+static zResult addCloud(RVOElementSurfaceData* surface, const SensorScan& scan, const FaceLabels& labels,
+                        z32s step, Buffer<BodyPoint>& points) {
+    SensorPoints cloud;
+    TRY(readPoints(surface, scan, &cloud));
+    if (!cloud.points) return 1;
+    const RvoTransform3D toMillimetres = cloud.toMillimetres();
+    const z64f farthest = 3 * std::max(scan.scale.x, scan.scale.y); // from the map, on steep faces
+    return sample(cloud.rows, cloud.columns, step, [&](z64s cloudRow, z64s cloudColumn) -> zResult {
+        const zPoint3d32s point = cloud.pointAt(cloudRow, cloudColumn);
+        if (!SensorPoints::isValid(point)) return 1;
+        const zPoint3d64f place = pointToOuter(toMillimetres, {z64f(point.x), z64f(point.y), z64f(point.z)});
+        const z64s row = std::llround((place.y - scan.offset.y) / scan.scale.y),
+                   column = std::llround((place.x - scan.offset.x) / scan.scale.x);
+        const z32s face = labels.within(row, column);
+        const bool isStray = face < 0 || std::abs(place.z - scan.pointAt(row, column).z) > farthest;
+        return isStray ? 1 : points.append({.place = toFloat(place), .surface = face});
+    });
+}
+
 zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoint>& points,
-                      Buffer<PointGroup>& groups) {
-    // Maps that were resampled have errors that repeat every few pixels, so the samples aren't lined up.
+                      Buffer<PointGroup>& groups, RVOElementSurfaceData* surface) {
     Buffer<z64s> ends;
     for (const SensorScan& scan : scans) {
         FaceLabels labels;
         TRY(labels.read(scan));
-        for (z64s y = 0; y * step < scan.labels.rows; ++y)
-            for (z64s x = 0; x * step < scan.labels.columns; ++x) {
-                const z64s row = y * step + x * 5 % step, column = x * step + y * 3 % step;
-                if (const z32s face = labels.within(row, column); face >= 0)
-                    TRY(points.append({.place = toFloat(scan.pointAt(row, column)), .surface = face}));
-            }
+        const z64s begin = points.size();
+        if (surface) TRY(addCloud(surface, scan, labels, step, points));
+        if (points.size() == begin)
+            TRY(sample(scan.labels.rows, scan.labels.columns, step, [&](z64s row, z64s column) -> zResult {
+                const z32s face = labels.within(row, column);
+                return face < 0
+                           ? 1
+                           : points.append({.place = toFloat(scan.pointAt(row, column)), .surface = face});
+            }));
         TRY(ends.append(points.size()));
     }
     z64s begin = 0;

@@ -6,6 +6,10 @@
 
 #include <cstdarg>
 
+void CalibrationReport::startAnew() const {
+    if (path_ && *path_) const Owned<zTextFile> emptied(zTextFile_Open(path_, "wt"));
+}
+
 void CalibrationReport::print(const char* format, ...) const {
     char text[1024];
     va_list arguments;

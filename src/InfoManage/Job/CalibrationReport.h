@@ -1,5 +1,5 @@
-// The protocol of a calibration: a text file that each run goes on with. In the printing debug mode its lines
-// also appear on the console.
+// The protocol of a calibration: a text file. In the printing debug mode its lines also appear on the
+// console.
 #pragma once
 
 #include "InfoManage/Job/RvoGlobalParams.h"
@@ -27,6 +27,7 @@ public:
     // Without a path nothing is written, without parameters nobody is told. Both stay the caller's.
     CalibrationReport(const char* path, RvoGlobalParams* params) : path_(path), params_(params) {}
 
+    void startAnew() const; // else the lines follow those of earlier runs
     // The file is closed again: a crash loses no line. One that can't be written is no failure.
     void print(const char* format, ...) const Z_PRINTF(2, 3);
     const char* now(); // stays valid until it is asked for again
