@@ -127,7 +127,8 @@ struct FaceSearch {
 
 }
 
-z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody) {
+z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
+                bool isNear) {
     constexpr z64f leastCosine = 0.95, farthest = 0.1; // a share of the size
     constexpr z64f mostOfRadius = 0.03;                // by which balls may differ
     FaceSearch search = {.records = scan.records(), .faces = faces};
@@ -140,7 +141,7 @@ z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTran
 
     const z64f here = search.run(toBody);
     const RvoTransform3D found = search.toBody;
-    if (!(search.run(search.centred(toBody)) > here)) search.toBody = found;
+    if (isNear || !(search.run(search.centred(toBody)) > here)) search.toBody = found;
     toBody = search.toBody;
 
     z32s count = 0;

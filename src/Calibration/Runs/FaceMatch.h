@@ -29,8 +29,10 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
 };
 
 // Finds the body, which may lie up to 20 degrees beside its expected place, anywhere in the scan, and gives
-// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one.
-z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody);
+// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one. A body on which
+// much looks alike is only looked for near its expected place.
+z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
+                bool isNear = false);
 
 // Whether the faces that were found tell where the body lies: three of them meet in a point.
 bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);

@@ -1,5 +1,9 @@
 #include "Calibration/Runs/SidePyramidFaces.h"
 
+#include "Utilities/NormalEquations.h"
+
+#include <numeric>
+
 zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
     const Items<zPoint3d32f> points = itemsOf<zPoint3d32f>(RvoSidePyramid_VertexElemPoints(body));
     const Items<z8u> isThere = itemsOf<z8u>(RvoSidePyramid_VertexValidList(body));
@@ -17,4 +21,123 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
         TRY(faces.append(face));
     }
     return 1;
+}
+
+zResult SidePyramidFaces::read(RvoSidePyramid* body) {
+    faces_.clear();
+    TRY(RvoSidePyramid_CreateCalibrationPlanes(body));
+    for (z32s side = 0; side < sides; ++side) {
+        TRY(addSideFaces(body, side, faces_));
+        starts_[side + 1] = z32s(faces_.size());
+    }
+    return 1;
+}
+
+z32s SidePyramidFaces::find(z32s number, zPoint3d64f middle, zPoint3d64f normal) const {
+    constexpr z64f tolerance = 1e-3;
+    for (z32s side = 0; side < sides && number >= 0; ++side) {
+        const z32s face = starts_[side] + number;
+        if (face < starts_[side + 1] && lengthOf(faces_[face].middle - middle) < tolerance &&
+            lengthOf(faces_[face].normal - normal) < tolerance)
+            return face;
+    }
+    return -1;
+}
+
+// ---- in scans
+
+static const RvoPlaneRecord* largestOf(Items<RvoPlaneRecord> records) { // or null
+    const auto isLargest = [](const RvoPlaneRecord& record) { return record.mode == RvoPlaneMode_Largest; };
+    const RvoPlaneRecord* const found = std::find_if(records.begin(), records.end(), isLargest);
+    return found == records.end() ? nullptr : found;
+}
+
+// The largest plane is the side that the sensor sees, and gives the tilt. Pyramids look like their
+// neighbours, so turns are tried, and of those that explain the most faces the nearest place wins.
+bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) const {
+    constexpr z64f leastCosine = 0.92, widestTurn = 20, turnStep = 5; // degrees
+    const RvoPlaneRecord* const largest = largestOf(scan.records());
+    if (!largest) return false;
+    const zPoint3d64f place = pointToOuter(toPlate, largest->point),
+                      normal = vectorToOuter(toPlate, largest->normal);
+    const BodyFace* base = nullptr;
+    for (z32s side = 0; side < sides; ++side) {
+        if (starts_[side] == starts_[side + 1]) continue;
+        const BodyFace& face = faces_[starts_[side]];
+        if (dot(face.normal, normal) > (base ? dot(base->normal, normal) : leastCosine)) base = &face;
+    }
+    if (!base) return false;
+
+    const zPoint3d64f axis = cross(normal, base->normal),
+                      start = place - base->heightOf(place) * base->normal;
+    RvoTransform3D tilted = toPlate;
+    if (const z64f sine = lengthOf(axis); sine > 0)
+        tilted = RvoGeomCommon_RotationAroundAxis(normalized(axis), std::asin(std::min(sine, 1.))) * tilted;
+    z32s most = 0;
+    z64f nearest = 0;
+    for (z64f turn = -widestTurn; turn <= widestTurn; turn += turnStep)
+        for (const bool isNear : {true, false}) {
+            RvoTransform3D found =
+                RvoGeomCommon_RotationAroundAxis(base->normal, turn * radiansPerDegree) * tilted;
+            const zPoint3d64f shift = start - pointToOuter(found, largest->point);
+            found.tx += shift.x, found.ty += shift.y, found.tz += shift.z;
+            const z32s count = matchFaces(scan, all(), found, isNear);
+            const z64f distance = lengthOf(pointToOuter(found, largest->point) - start);
+            if (count < most || (count == most && !(distance < nearest))) continue;
+            most = count, nearest = distance;
+            toPlate = found;
+        }
+    match(scan, toPlate);
+    return showsPlace(scan, all());
+}
+
+z32s SidePyramidFaces::match(const SensorScan& scan, RvoTransform3D& toPlate) const {
+    matchFaces(scan, all(), toPlate, true);
+    if (const RvoPlaneRecord* const largest = largestOf(scan.records()); largest && largest->planeId >= 0) {
+        const z16s base = z16s(baseOf(largest->planeId)); // whichever part of it the sensor sees
+        for (RvoPlaneRecord& record : scan.records())
+            if (&record == largest)
+                record.planeId = base;
+            else if (record.planeId == base)
+                record.planeId = -1;
+    }
+    return dropOthers(scan, toPlate);
+}
+
+// Moves the plate so that the planes lie on their faces. The one that lies farthest off is another thing.
+z32s SidePyramidFaces::dropOthers(const SensorScan& scan, const RvoTransform3D& toPlate) const {
+    constexpr z64f farthest = 0.8; // mm, as sensors may stand askew
+    constexpr z64f size = 40;      // mm, over which normals count
+    for (;;) {
+        LinearFit<6> fit; // a shift and a turn
+        z32s count = 0;
+        const auto visit = [&](auto&& work) {
+            for (RvoPlaneRecord& record : scan.records()) {
+                if (record.planeId < 0) continue;
+                const BodyFace& face = faces_[record.planeId];
+                const zPoint3d64f place = pointToOuter(toPlate, record.point), n = face.normal,
+                                  lever = cross(place, n);
+                work(record, {n.x, n.y, n.z, lever.x, lever.y, lever.z}, face.heightOf(place));
+            }
+        };
+        using Terms = const z64f(&)[6];
+        visit([&](const RvoPlaneRecord& record, Terms terms, z64f height) {
+            const zPoint3d64f normal = vectorToOuter(toPlate, record.normal),
+                              turned = size * cross(faces_[record.planeId].normal, normal);
+            fit.add(&terms[0], height);
+            fit.add({0, 0, 0, size, 0, 0}, turned.x);
+            fit.add({0, 0, 0, 0, size, 0}, turned.y);
+            fit.add({0, 0, 0, 0, 0, size}, turned.z);
+            ++count;
+        });
+        z64f step[6] = {}, most = farthest;
+        fit.solve(step);
+        RvoPlaneRecord* worst = nullptr;
+        visit([&](RvoPlaneRecord& record, Terms terms, z64f height) {
+            const z64f miss = std::abs(height - std::inner_product(terms, terms + 6, step, 0.));
+            if (miss > most) most = miss, worst = &record;
+        });
+        if (!worst) return count;
+        worst->planeId = -1;
+    }
 }

@@ -6,6 +6,10 @@ namespace {
 
 constexpr z32s poseSize = 6;
 
+zPoint3d64f leaningWay(z64f lean) {
+    return {std::sin(lean * radiansPerDegree), std::cos(lean * radiansPerDegree), 0};
+}
+
 RvoTransform3D wayBack(const RvoTransform3D& fromStage, zPoint3d64f wayOfY, const StageFrame& frame) {
     RvoTransform3D back = unitTransform;
     back.tx = -frame.moved.x - frame.moved.y * wayOfY.x;
@@ -15,6 +19,8 @@ RvoTransform3D wayBack(const RvoTransform3D& fromStage, zPoint3d64f wayOfY, cons
 }
 
 }
+
+zPoint3d64f Stage::wayOfY() const { return leaningWay(lean); }
 
 RvoTransform3D Stage::toPlate(const StageSensor& sensor, const StageFrame& frame) const {
     return wayBack(rigidInverse(plates[frame.clamping]), wayOfY(), frame) * sensor.pose *
@@ -65,12 +71,14 @@ void StageFit::addUnknowns() {
 
     const z32s place = plates_[0].first, angleA = place + 3, angleB = place + 4, angleC = place + 5;
     fit.hold({place + 2, 1});
-    if (!turns()) fit.hold({place, 2});
-    const bool movesX = movesAlong(&zPoint3d64f::x), movesY = movesAlong(&zPoint3d64f::y);
-    if (!movesX && !movesY) fit.hold({angleC, 1});
-    if (!movesY) fit.hold({angleA, 1}); // the frame turns about its x axis
-    if (!movesX) fit.hold({angleB, 1});
-    if (!movesX || !movesY) fit.hold(lean_);
+    stage_.knowsTurn = turns();
+    stage_.knowsX = movesAlong(&zPoint3d64f::x);
+    stage_.knowsY = movesAlong(&zPoint3d64f::y);
+    if (!stage_.knowsTurn) fit.hold({place, 2});
+    if (!stage_.knowsX && !stage_.knowsY) fit.hold({angleC, 1});
+    if (!stage_.knowsY) fit.hold({angleA, 1}); // the frame turns about its x axis
+    if (!stage_.knowsX) fit.hold({angleB, 1});
+    if (!stage_.knowsX || !stage_.knowsY) fit.hold(lean_);
     bool isMoved = false;
     for (z64s i = 0; i < frames.size(); ++i) isMoved |= frames[i].clamping == 1 && isSeen(i);
     if (!isMoved) fit.hold(plates_[1]);
@@ -90,7 +98,7 @@ StageSensor StageFit::sensorAt(const z64f* values, z32s sensor) const {
 }
 
 Stage StageFit::stageAt(const z64f* values) const {
-    Stage stage;
+    Stage stage = stage_;
     for (const z32s i : {0, 1})
         stage.plates[i] = rigidInverse(RvoGeomCommon_GetZYX_Trans(PoseFit::poseAt(values, plates_[i])));
     stage.lean = values[lean_.first];
@@ -104,9 +112,8 @@ Stage StageFit::stageAt(const z64f* values) const {
 RvoTransform3D StageFit::placeOf(const PointGroup& group, const z64f* values) const {
     const StageFrame& frame = frames[group.frame];
     const StageSensor sensor = sensorAt(values, group.sensor);
-    const Stage axes = {.lean = values[lean_.first]};
     return wayBack(RvoGeomCommon_GetZYX_Trans(PoseFit::poseAt(values, plates_[frame.clamping])),
-                   axes.wayOfY(), frame) *
+                   leaningWay(values[lean_.first]), frame) *
            sensor.pose * RvoGeomCommon_SetAffineMatrix(sensor.main());
 }
 

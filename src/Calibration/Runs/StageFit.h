@@ -27,10 +27,13 @@ struct Stage {
     RvoTransform3D plates[2] = {unitTransform, unitTransform}; // for each clamping
     z64f lean = 0; // of the axis Y towards X, from the square; degrees
     StageSensor sensors[16];
+    bool knowsX = false, knowsY = false,
+         knowsTurn = false; // where the axes X and Y lead, and the one that turns
 
-    zPoint3d64f wayOfY() const {
-        return {std::sin(lean * radiansPerDegree), std::cos(lean * radiansPerDegree), 0};
+    bool tellsLike(const Stage& other) const {
+        return knowsX == other.knowsX && knowsY == other.knowsY && knowsTurn == other.knowsTurn;
     }
+    zPoint3d64f wayOfY() const;
     RvoTransform3D toPlate(const StageSensor& sensor, const StageFrame& frame) const; // from the sensor
 };
 
