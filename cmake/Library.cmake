@@ -1,4 +1,4 @@
-# The library: all sources below src/, and generated stand-ins for its functions that are not built yet.
+# The library: all sources below src/.
 
 file(GLOB_RECURSE SXL_SOURCES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.cpp)
 if(NOT SXL_SOURCES)
@@ -27,20 +27,8 @@ set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexcepti
 set_source_files_properties(${CMAKE_SOURCE_DIR}/src/Polygonizing/MapLookUp.cpp
                             PROPERTIES COMPILE_OPTIONS -mprefer-vector-width=512 SKIP_PRECOMPILE_HEADERS ON)
 
-# Without the precompiled headers.
-set(SXL_COMPILED $<FILTER:$<TARGET_OBJECTS:sxl_objects>,EXCLUDE,gch$>)
-
-# A function that the objects call and none of them defines gets a stand-in that returns 0 and says so.
-set(SXL_PENDING ${CMAKE_BINARY_DIR}/pending.cpp ${CMAKE_BINARY_DIR}/pending.txt)
-file(GENERATE OUTPUT objects.rsp CONTENT "$<JOIN:${SXL_COMPILED},\n>\n")
-add_custom_command(
-  OUTPUT ${SXL_PENDING}
-  COMMAND sh ${CMAKE_SOURCE_DIR}/cmake/pending.sh ${CMAKE_NM} ${CMAKE_BINARY_DIR}/objects.rsp ${SXL_PENDING}
-  DEPENDS sxl_objects ${SXL_COMPILED} ${CMAKE_BINARY_DIR}/objects.rsp ${CMAKE_SOURCE_DIR}/cmake/pending.sh
-  COMMENT "Looking for pending functions" VERBATIM)
-
-add_library(SxlLib SHARED ${SXL_COMPILED} ${SXL_PENDING})
-target_include_directories(SxlLib INTERFACE ${CMAKE_SOURCE_DIR}/src PRIVATE ${CMAKE_SOURCE_DIR}/cmake)
+add_library(SxlLib SHARED $<FILTER:$<TARGET_OBJECTS:sxl_objects>,EXCLUDE,gch$>) # not the precompiled headers
+target_include_directories(SxlLib INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_libraries(SxlLib PRIVATE third_party ZLIB::ZLIB)
 if(WIN32)
   set_target_properties(SxlLib PROPERTIES PREFIX "")

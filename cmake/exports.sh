@@ -1,10 +1,9 @@
 #!/bin/sh
 # Fails when the library exports a name that the header for hosts doesn't declare.
-# Stand-ins for what isn't built yet don't count.
-#   exports.sh NM LIBRARY HEADER PENDING
+#   exports.sh NM LIBRARY HEADER
 export LC_ALL=C
 names=$(mktemp) && trap 'rm -f "$names"' EXIT
-{ grep -oE '\b\w+\(|\bxx\w+' "$3" | tr -d '('; cat "$4"; } | sort -u > "$names"
+grep -oE '\b\w+\(|\bxx\w+' "$3" | tr -d '(' | sort -u > "$names"
 missing=$("$1" -D --defined-only --format=posix "$2" | sed -n '/^_Z/d; s/ .*//p' | sort -u | comm -23 - "$names")
 [ -z "$missing" ] && exit
 echo "Exported, but declared in no public header:"

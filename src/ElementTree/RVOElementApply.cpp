@@ -14,8 +14,6 @@
 
 #include <utility>
 
-extern "C" const char* sxlPendingName; // the last function that was called but isn't built yet
-
 namespace {
 
 void linkToJob(RvoElement* element, RvoElementItem* item) {
@@ -54,15 +52,8 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     // Tools that move the mesh now move only items that were measured.
     const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
     const z32u messages = element->GlobalParams->message.Count;
-    __atomic_store_n(&sxlPendingName, nullptr, __ATOMIC_RELAXED);
     const zResult status = run(element, item);
     element->ElementMapIO->ItemRunning = wasRunning;
-    if (const char* const missing = __atomic_load_n(&sxlPendingName, __ATOMIC_RELAXED)) {
-        RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
-                                        "Error: \"%s\" could not be measured: %s is not built yet.",
-                                        item->block.Label, missing);
-        return status;
-    }
     if (status != 1 && element->GlobalParams->message.Count == messages)
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                         "Error: \"%s\" could not be measured.", item->block.Label);

@@ -52,7 +52,7 @@ struct zAssembly : zObject {
 
     ~zAssembly() {
         for (RegisteredClass* known = classes; known; known = known->nextInAssembly) {
-            if (known->handle) *known->handle = nullptr;
+            *known->handle = nullptr;
             known->inUse = false;
         }
         if (live) *live = nullptr;
@@ -64,18 +64,6 @@ template <> struct ClassRecord<zAssembly> {
 };
 
 namespace {
-
-zResult addClass(zAssembly* assembly, zType** handle, const char* name, zType* base, z64u instanceSize) {
-    if (!assembly || assembly->finished || !name || !base || instanceSize < base->size)
-        return zFailure_BadArgument;
-    RegisteredClass* added = reuseRecord(handle, name);
-    if (!added) added = makeRecord(handle, name);
-    if (!added) return zFailure_NoMemory;
-    added->type = {added->type.name, base, instanceSize, true};
-    added->nextInAssembly = std::exchange(assembly->classes, added);
-    if (handle) *handle = &added->type;
-    return 1;
-}
 
 const char* methodName(z32s slot) {
     return slot == zMethod_VRelease ? "VRelease" : slot == zMethod_VInitClone ? "VInitClone" : "VSize";
@@ -119,12 +107,15 @@ zResult xzAssembly_AddType(zAssembly* assembly, zRegister registerFunction, cons
 zResult xzAssembly_AddClass(zAssembly* assembly, zType** type, const char* name, zType* base, const char*,
                             z64u instanceSize) {
     if (!type || *type) return zFailure_BadArgument; // a class belongs to one assembly at a time
-    return addClass(assembly, type, name, base, instanceSize);
-}
-
-// For the stand-in of a class that isn't built yet: the assembly knows its name, and there is no handle.
-extern "C" zResult sxlRegisterPending(zAssembly* assembly, const char* className) {
-    return addClass(assembly, nullptr, className, xxzObject_type, sizeof(zObject));
+    if (!assembly || assembly->finished || !name || !base || instanceSize < base->size)
+        return zFailure_BadArgument;
+    RegisteredClass* added = reuseRecord(type, name);
+    if (!added) added = makeRecord(type, name);
+    if (!added) return zFailure_NoMemory;
+    added->type = {added->type.name, base, instanceSize, true};
+    added->nextInAssembly = std::exchange(assembly->classes, added);
+    *type = &added->type;
+    return 1;
 }
 
 zResult xzAssembly_Finalize(zAssembly* assembly) {

@@ -195,7 +195,7 @@ TEST(SxlLibTest, ClassesOverrideWhatTheyNeed) {
                        {"RvoGeomSegment", true, true}, {"RvoGeomVibration", true, true}};
     for (const auto& test : cases) {
         zType* type = zAssembly_FindType(xxSxlLib_assembly, test.name);
-        if (!zType_Overrides(type, zMethod_VRelease)) continue; // not built yet
+        EXPECT_TRUE(zType_Overrides(type, zMethod_VRelease)) << test.name;
         EXPECT_EQ(zType_Overrides(type, zMethod_VInitClone) != 0, test.clones) << test.name;
         EXPECT_EQ(zType_Overrides(type, zMethod_VSize) != 0, test.hasSize) << test.name;
     }

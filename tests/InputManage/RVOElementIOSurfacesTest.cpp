@@ -7,7 +7,6 @@
 #include "ElementTree/RVOElementIO.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Polygonizing/RvoQbPolygonizing.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 
 namespace {
@@ -50,8 +49,6 @@ TEST_F(MapMeshTest, BadFilesChangeNothing) {
 }
 
 TEST_F(MapMeshTest, FilesBecomeTheMeasuredMeshOrTheTemplate) {
-    Owned<RvoQbPolygonizing> tool;
-    if (RvoQbPolygonizing_Construct(tool.out(), nullptr) != 1) GTEST_SKIP() << "not built yet";
     const struct {
         MeshMaker* make;
         std::string path;
