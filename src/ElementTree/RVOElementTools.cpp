@@ -305,19 +305,50 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
     return 1;
 }
 
-// Whether the bowl, mask 1, goes on beyond the map.
-bool isCutOff(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth) {
-    constexpr z64s edge = 5, most = 20; // pixels
-    z64s count = 0;
-    for (z64s y = 0; y < mask.rows; ++y)
-        for (z64s x = 0; x < mask.columns; ++x) {
-            const bool isEdge = y < edge || y >= mask.rows - edge || x < edge || x >= mask.columns - edge;
-            count += isEdge && mask.at(y, x) == 1 && heights.at(y, x) < -depth;
+// Whether the bowl, mask 1, has a side without a rim: it goes on beyond the map, or to the end of the part.
+// Cells of a few pixels keep single rows and pixels that are missing from being ways out.
+zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth, bool* isOpen) {
+    constexpr z64s cell = 4, leastRim = cell, most = 20; // pixels
+    enum : z8u { unseen, rim, reached };
+    const z64s rows = (mask.rows + cell - 1) / cell, columns = (mask.columns + cell - 1) / cell;
+    Buffer<z8u> states;
+    Buffer<z64s> open;
+    TRY(states.allocate(rows * columns));
+    const auto isDeep = [&](z64s y, z64s x) { return mask.at(y, x) == 1 && heights.at(y, x) < -depth; };
+    const auto countIn = [&](z64s index, auto&& counts) {
+        const z64s top = index / columns * cell, left = index % columns * cell;
+        z64s count = 0;
+        for (z64s y = top; y < std::min(top + cell, mask.rows); ++y)
+            for (z64s x = left; x < std::min(left + cell, mask.columns); ++x) count += counts(y, x);
+        return count;
+    };
+    const auto reach = [&](z64s row, z64s column) -> zResult {
+        if (row < 0 || row >= rows || column < 0 || column >= columns) return 1;
+        const z64s index = row * columns + column;
+        if (states[index] != unseen) return 1;
+        const auto isRim = [&](z64s y, z64s x) { return mask.at(y, x) != 0 && !isDeep(y, x); };
+        states[index] = countIn(index, isRim) >= leastRim ? rim : reached;
+        return states[index] == reached ? open.append(index) : 1;
+    };
+    for (z64s row = 0; row < rows; ++row)
+        for (const z64s column : {z64s(0), columns - 1}) TRY(reach(row, column));
+    for (z64s column = 0; column < columns; ++column)
+        for (const z64s row : {z64s(0), rows - 1}) TRY(reach(row, column));
+    z64s deep = 0;
+    while (!open.empty() && deep <= most) {
+        const z64s index = open[open.size() - 1], row = index / columns, column = index % columns;
+        TRY(open.resize(open.size() - 1));
+        deep += countIn(index, isDeep);
+        for (const z64s step : {-1, 1}) {
+            TRY(reach(row + step, column));
+            TRY(reach(row, column + step));
         }
-    return count > most;
+    }
+    *isOpen = deep > most;
+    return 1;
 }
 
-// `deviation` is that of the heights on the reference plane. No profile for a bowl that is cut off.
+// `deviation` is that of the heights on the reference plane. No profile for a bowl that is open at a side.
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
                        Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
@@ -337,7 +368,9 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     TRY(RvoHistogram_SetScale(histogram, scale));
     TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1));
     const z64f depth = std::max(10 * deviation / scale.z, 10.0);
-    if (isCutOff(mapOf<z32s>(heights), mapOf<z16s>(mask), depth)) profile.reset();
+    bool isOpen = false;
+    TRY(findOpenSide(mapOf<z32s>(heights), mapOf<z16s>(mask), depth, &isOpen));
+    if (isOpen) profile.reset();
     return 1;
 }
 

@@ -65,7 +65,9 @@ private:
     zXmlItem* item_;
 };
 
-enum class Missing { IsFine, EndsReading };
+// What happens when something is missing: the reading goes on, ends with 0, or fails at values and ends with 0 at
+// elements.
+enum class Missing { IsFine, EndsReading, Fails };
 
 class XmlReader {
 public:
@@ -77,7 +79,8 @@ public:
         if (status != 1) return false;
         const zResult read = get(name, value);
         if (read == 1) return true;
-        if (read == zFailure_BadFormat && !isNumber(zXml_Child(xml_, item_, name)))
+        if (missing_ == Missing::Fails ||
+            (read == zFailure_BadFormat && !isNumber(zXml_Child(xml_, item_, name))))
             status = read;
         else
             miss();
@@ -111,7 +114,7 @@ public:
 
 private:
     void miss() {
-        if (missing_ == Missing::EndsReading) status = 0;
+        if (missing_ != Missing::IsFine) status = 0;
     }
     template <class Body> void elementAt(zXmlItem* child, Body&& body) {
         if (status != 1) return;

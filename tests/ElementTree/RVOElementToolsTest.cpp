@@ -151,4 +151,39 @@ TEST_F(BowlTest, MeasuresBowlsInSlantingFaces) {
         }
 }
 
+// A notch in the edge of a part, a groove across it and a step hold nothing. Rows that are missing don't open
+// a bowl.
+TEST_F(BowlTest, NeedsARimAllAround) {
+    using Depth = bool (*)(z64f x, z64f y);
+    const struct {
+        const char* name;
+        Depth isDeep;
+        bool isBowl;
+    } parts[] = {
+        {"pocket", [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 15; }, true},
+        {"notch", [](z64f x, z64f y) { return x > 20 && std::abs(y) < 15; }, false},
+        {"groove", [](z64f, z64f y) { return std::abs(y) < 15; }, false},
+        {"step", [](z64f x, z64f) { return x > 10; }, false},
+        {"pocket at the edge", [](z64f x, z64f y) { return x > 10 && x < 52 && std::abs(y) < 15; }, true}};
+    RvoElementItem_AddChildItem(bowl, plane);
+    RvoElementItem_SetMeasureStatus(plane, 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    for (const auto& part : parts)
+        for (const bool hasMissingRows : {false, true}) {
+            SCOPED_TRACE(testing::Message() << part.name << hasMissingRows);
+            auto heights = mapFrom<z32s>(150, 200, [&](z64s y, z64s x) {
+                return part.isDeep(z64f(x) - 100, z64f(y) - 75) ? -200 : 0;
+            });
+            auto mask = mapFrom<z16s>(150, 200, [&](z64s y, z64s x) { // the part ends within the map
+                return std::abs(x - 100) < 60 && std::abs(y - 75) < 50 && !(hasMissingRows && y % 5 == 0);
+            });
+            RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+            RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+            RvoElementItem_SetDecision(bowl, hasMissingRows);
+            run();
+            EXPECT_EQ(RvoElementItem_IsMeasured(bowl) != 0, part.isBowl);
+            if (part.isBowl) EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, 0.02);
+        }
+}
+
 }

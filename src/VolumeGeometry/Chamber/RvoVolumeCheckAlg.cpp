@@ -21,6 +21,7 @@ zResult setUpHoles(RvoVolumeCheckAlg* alg) {
         TRY(RvoVolumeCheckValveAlg_Construct(alg->valves[i].out(), nullptr, nullptr));
         RvoVolumeCheckValveAlg* const valve = alg->valves[i];
         valve->hole = settings.Valves[i];
+        TRY(RvoVolumeCheckValveAlg_SetRingPhaseThick(valve, settings.Valves[i].RingPhaseThick));
         valve->RadiusFactor = settings.ValveRadiusFactor;
         valve->SearchStep = settings.ValveSearchStep;
         valve->SegmentBit = z8u(8u << i);

@@ -347,7 +347,26 @@ zArrayList* RvoVolumeCheckValveAlg_SeatRingProfile(RvoVolumeCheckValveAlg* valve
     return valve->profiles[which == 0 || which == 1 ? which : 2];
 }
 
-#define VALVE(Type, Name, part, ...) DEFINE_SETTING(RvoVolumeCheckValveAlg, Type, Name, hole.part)
+namespace {
+
+template <class T> T limited(T ChamberHole::*part, T value) { // a ring has a width
+    if constexpr (std::is_same_v<T, z64f>)
+        if (part == &ChamberHole::RingPhaseThick) return std::max(value, 0.001);
+    return value;
+}
+
+}
+
+#define VALVE(Type, Name, part, ...)                                                                         \
+    Type RvoVolumeCheckValveAlg_##Name(RvoVolumeCheckValveAlg* valve) {                                      \
+        CHECK(valve);                                                                                        \
+        return valve->hole.part;                                                                             \
+    }                                                                                                        \
+    zResult RvoVolumeCheckValveAlg_Set##Name(RvoVolumeCheckValveAlg* valve, Type value) {                    \
+        CHECK(valve);                                                                                        \
+        valve->hole.part = limited(&ChamberHole::part, value);                                               \
+        return 1;                                                                                            \
+    }
 #include "VolumeGeometry/Chamber/ChamberSettings.fields.h"
 DEFINE_SETTING(RvoVolumeCheckValveAlg, z64f, RadiusFactor, RadiusFactor)
 DEFINE_SETTING(RvoVolumeCheckValveAlg, z64f, SearchStep, SearchStep)

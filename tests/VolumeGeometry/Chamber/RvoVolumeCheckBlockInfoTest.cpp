@@ -55,8 +55,8 @@ TEST(ChamberSettings, DamagedDocumentsAreRefused) {
         EXPECT_EQ(block.get() != nullptr, status == 1);
         return status;
     };
-    EXPECT_NE(load("<Settings/>"), 1);
-    EXPECT_NE(load("<Settings><InputScale><X>1</X><Y>1</Y><Z>much</Z></InputScale></Settings>"), 1);
+    EXPECT_LT(load("<Settings/>"), 0);
+    EXPECT_LT(load("<Settings><InputScale><X>1</X><Y>1</Y><Z>much</Z></InputScale></Settings>"), 0);
 }
 
 }
