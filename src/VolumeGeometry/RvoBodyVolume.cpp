@@ -12,6 +12,7 @@
 #include "Utilities/Vector.h"
 
 #include <algorithm>
+#include <numbers>
 #include <numeric>
 
 struct RvoBodyVolume : zObject {};
@@ -88,7 +89,7 @@ public:
         TRY(borders_.orientFacets(turned));
         if (!turned.empty()) TRY(find(mesh->JobQueue));
         for (const zPoint3d32f& p : points_) from_ += 1 / z64f(points_.count) * toDouble(p);
-        return 1;
+        return borders_.borders.empty() ? orientShells() : 1;
     }
 
     BodySums surface(const Slice& slice = {}) const {
@@ -132,6 +133,85 @@ private:
         for (RvoBcdFacet& f : facets_)
             if (isValid(f, z32s(points_.count))) f = {first[f.a], first[f.b], first[f.c]};
         return 1;
+    }
+
+    // Closed parts of a surface that have no points in common.
+    struct Shell {
+        z64f volume;
+        z32s extremes[6]; // vertices: the least and the most x, y and z
+    };
+    // The outsides of all bodies have to point the same way. What lies within another one is a cavity.
+    zResult orientShells() {
+        constexpr z64s most = 100;
+        Buffer<z32s> shellOf; // of vertices
+        Buffer<Shell> shells;
+        TRY(findShells(shellOf, shells));
+        const auto sizeOf = [](const Shell& shell) { return std::max(shell.volume, -0.99 * shell.volume); };
+        if (shells.size() < 2 || shells.size() > most) return 1;
+        const z64f main = std::ranges::max_element(shells, {}, sizeOf)->volume;
+        Buffer<z8u> isTurned;
+        TRY(isTurned.allocate(shells.size()));
+        for (z64s i = 0; i < shells.size(); ++i) {
+            const auto isOfMain = [&](const RvoBcdFacet& f) {
+                return shells[shellOf[f.a]].volume * main > 0;
+            };
+            const auto& extremes = shells[i].extremes;
+            isTurned[i] = shells[i].volume * main < 0 &&
+                          std::any_of(std::begin(extremes), std::end(extremes),
+                                      [&](z32s vertex) { return !encloses(vertex, isOfMain); });
+        }
+        for (RvoBcdFacet& f : facets_)
+            if (isValid(f, z32s(points_.count)) && isTurned[shellOf[f.a]]) std::swap(f.b, f.c);
+        return 1;
+    }
+    zResult findShells(Buffer<z32s>& shellOf, Buffer<Shell>& shells) const {
+        TRY(shellOf.allocate(points_.count));
+        std::iota(shellOf.begin(), shellOf.end(), 0);
+        const auto rootOf = [&](z32s vertex) {
+            while (shellOf[vertex] != vertex) vertex = shellOf[vertex] = shellOf[shellOf[vertex]];
+            return vertex;
+        };
+        for (const RvoBcdFacet& f : facets_)
+            if (isValid(f, z32s(points_.count)))
+                for (const z32s other : {f.b, f.c}) shellOf[rootOf(other)] = rootOf(f.a);
+        Buffer<z32s> roots;
+        TRY(roots.allocate(points_.count));
+        for (z32s i = 0; i < z32s(points_.count); ++i) roots[i] = rootOf(i);
+        std::fill(shellOf.begin(), shellOf.end(), -1);
+        for (const RvoBcdFacet& f : facets_) {
+            if (!isValid(f, z32s(points_.count))) continue;
+            z32s& shell = shellOf[roots[f.a]];
+            if (shell < 0) {
+                shell = z32s(shells.size());
+                TRY(shells.append({0, {f.a, f.a, f.a, f.a, f.a, f.a}}));
+            }
+            Shell& found = shells[shell];
+            found.volume += dot(at(f.a), cross(at(f.b), at(f.c))) / 6;
+            for (const z32s vertex : {f.a, f.b, f.c})
+                for (z32s axis = 0; axis < 3; ++axis) {
+                    constexpr z32f zPoint3d32f::*coordinates[] = {&zPoint3d32f::x, &zPoint3d32f::y,
+                                                                  &zPoint3d32f::z};
+                    const auto value = [&](z32s i) { return points_[i].*coordinates[axis]; };
+                    z32s &least = found.extremes[2 * axis], &most = found.extremes[2 * axis + 1];
+                    if (value(vertex) < value(least)) least = vertex;
+                    if (value(vertex) > value(most)) most = vertex;
+                }
+        }
+        for (z32s i = 0; i < z32s(points_.count); ++i)
+            if (roots[i] != i) shellOf[i] = shellOf[roots[i]];
+        return 1;
+    }
+    // Whether the chosen facets, which are closed, have a vertex inside: they fill its whole view.
+    template <class IsChosen> bool encloses(z32s vertex, IsChosen&& isChosen) const {
+        z64f angle = 0;
+        for (const RvoBcdFacet& f : facets_) {
+            if (!isValid(f, z32s(points_.count)) || !isChosen(f)) continue;
+            const zPoint3d64f a = at(f.a) - at(vertex), b = at(f.b) - at(vertex), c = at(f.c) - at(vertex);
+            const z64f la = lengthOf(a), lb = lengthOf(b), lc = lengthOf(c);
+            angle += 2 * std::atan2(dot(a, cross(b, c)),
+                                    la * lb * lc + dot(a, b) * lc + dot(b, c) * la + dot(c, a) * lb);
+        }
+        return std::abs(angle) > 2 * std::numbers::pi;
     }
 
     Items<zPoint3d32f> points_;

@@ -56,6 +56,32 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
+// Two boxes, of which one may show its inside: beside each other, touching, one in the other.
+TEST_F(BodyVolume, TellsBodiesFromCavities) {
+    const struct {
+        z64f size, x;
+        bool isTurned;
+        z64f volume;
+    } others[] = {{10, 30, false, 2000}, {10, 30, true, 2000}, {10, 10, true, 2000}, {4, 0, true, 1000 - 64}};
+    for (const auto& [size, x, isTurned, volume] : others) {
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        const auto add = [&](z64f edge, zPoint3d64f at, bool turns) {
+            const Owned<RvoGeomBcd> box = boxMesh({edge, edge, edge});
+            const z32s first = z32s(vertices.size());
+            for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box)))
+                vertices.push_back(toFloat(toDouble(p) + at));
+            for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+                facets.push_back({first + f.a, first + (turns ? f.c : f.b), first + (turns ? f.b : f.c)});
+        };
+        add(10, {}, false);
+        add(size, {x, 0, size < 10 ? 3. : 0}, isTurned);
+        run(meshOf(vertices, facets));
+        expect(volume, 0.01);
+        EXPECT_NEAR(item->block.Deviation, 0, 0.001);
+    }
+}
+
 TEST_F(BodyVolume, TellsWhatHolesLeaveOpen) {
     const auto isAt = [](z64f height) {
         return [=](const auto&... corners) { return ((corners.z == z32f(height)) && ...); };
