@@ -65,8 +65,8 @@ private:
     zXmlItem* item_;
 };
 
-// What happens when something is missing: the reading goes on, ends with 0, or fails at values and ends with 0 at
-// elements.
+// What happens when something is missing: the reading goes on, ends with 0, or fails at values and ends with
+// 0 at elements.
 enum class Missing { IsFine, EndsReading, Fails };
 
 class XmlReader {
