@@ -34,7 +34,9 @@ public:
 private:
     zResult fit();
     zResult leaveOutWorst();
+    z64f improve(z64s movedAt, RvoTransform3D& place, z64f& looseness) const;
     void compare();
+    bool isBodyMoved() const;
     const char* findError() const;
 
     Buffer<zPoint3d64f> turns_, seenTurns_;

@@ -228,6 +228,10 @@ TEST_F(HandEyeTest, RefusesWhatCannotBeTold) {
     const auto shiftPairs = [](Frames& frames) {
         std::rotate(frames.bodies.begin(), frames.bodies.begin() + 1, frames.bodies.end());
     };
+    const auto moveBody = [](Frames& frames, z64u from, z64f way) {
+        for (z64u i = from; i < frames.bodies.size(); ++i)
+            frames.bodies[i] = frames.bodies[i] * RvoTransform3D{1, 0, 0, way, 0, 1, 0, way / 2, 0, 0, 1, 0};
+    };
     const struct {
         const char* name;
         std::function<void(Frames&)> make;
@@ -259,11 +263,21 @@ TEST_F(HandEyeTest, RefusesWhatCannotBeTold) {
              shiftPairs(frames);
          },
          uncertain},
-        {"a body that was moved meanwhile",
+        {"turns almost about one axis",
          [](Frames& frames) {
+             for (z32s i = 0; i < 6; ++i) frames.add({1, 0.05 * (i % 2), 0.05 * (i % 3 - 1)}, 12 * i - 30);
+         },
+         uncertain},
+        {"a body that was moved meanwhile",
+         [&](Frames& frames) {
              frames.addMany(10, 30);
-             for (z64u i = 5; i < 10; ++i)
-                 frames.bodies[i] = frames.bodies[i] * RvoTransform3D{1, 0, 0, 3, 0, 1, 0, 2, 0, 0, 1, 0};
+             moveBody(frames, 5, 3);
+         },
+         uncertain},
+        {"one that was hardly moved",
+         [&](Frames& frames) {
+             frames.addMany(6, 30);
+             moveBody(frames, 3, 1.2);
          },
          uncertain},
     };
