@@ -59,31 +59,51 @@ zResult PartMoves::read(const PlaneContour& contour, const Buffer<DrawnMark>& ma
     step_ = reach / shifts;
     fits_.clear();
     if (!(step_ > 0) || contour.samples.count == 0) return 1;
-    const auto visit = [&](const DrawnMark& mark, z32s turn, auto&& found) {
+    Buffer<zPoint64f> places, outsides; // of the samples that a mark may have come to
+    const auto findNear = [&](const DrawnMark& mark) -> zResult {
+        constexpr z64f turnable = 0.86; // a turn more than `similar`
+        const z64f farthest = 1.5 * reach + turns * radiansPerDegree * lengthOf(mark.place);
+        const zPoint64f outside = normalized(mark.outside);
+        places.clear();
+        outsides.clear();
+        for (const RvoProfilePoint& p : contour.samples) {
+            const zPoint64f way = placeOf(p) - mark.place;
+            if (!(dot(way, way) <= farthest * farthest) || p.segment < 0) continue;
+            const zPoint64f own = normalized(outsideOf(p));
+            if (dot(own, outside) < turnable) continue;
+            TRY(places.append(placeOf(p)));
+            TRY(outsides.append(own));
+        }
+        return 1;
+    };
+    const auto forEachFit = [&](const DrawnMark& mark, z32s turn, auto&& visit) {
         const z64f angle = turn * radiansPerDegree;
         const PartMove move = {std::cos(angle), std::sin(angle)};
         const zPoint64f place = move.turned(mark.place), outside = normalized(move.turned(mark.outside));
-        for (const RvoProfilePoint& p : contour.samples) {
-            const zPoint64f shift = 1 / step_ * (placeOf(p) - place);
-            if (!(std::max(std::abs(shift.x), std::abs(shift.y)) <= shifts) || p.segment < 0) continue;
-            if (dot(outsideOf(p), outside) >= similar * lengthOf(outsideOf(p))) found(shift);
+        for (z64s i = 0; i < places.size(); ++i) {
+            const zPoint64f shift = 1 / step_ * (places[i] - place);
+            if (std::max(std::abs(shift.x), std::abs(shift.y)) <= shifts &&
+                dot(outsides[i], outside) >= similar)
+                visit(shift);
         }
     };
-    const bool allStayed = std::all_of(marks.begin(), marks.end(), [&](const DrawnMark& mark) {
-        bool stayed = false;
-        visit(mark, 0, [&](zPoint64f shift) {
-            stayed = stayed || std::max(std::abs(shift.x), std::abs(shift.y)) <= 1;
+    bool allStayed = true;
+    for (z64s i = 0; i < marks.size() && allStayed; ++i) {
+        TRY(findNear(marks[i]));
+        allStayed = false;
+        forEachFit(marks[i], 0, [&](zPoint64f shift) {
+            allStayed = allStayed || std::max(std::abs(shift.x), std::abs(shift.y)) <= 1;
         });
-        return stayed;
-    });
+    }
     if (allStayed) return 1;
 
     TRY(fits_.allocate(marks.size() * cells));
     TRY(sums_.allocate(cells));
     for (z64s i = 0; i < marks.size(); ++i) {
         z8u* const fits = fits_.data() + i * cells;
+        TRY(findNear(marks[i]));
         for (z32s turn = -turns; turn <= turns; ++turn)
-            visit(marks[i], turn, [&](zPoint64f shift) {
+            forEachFit(marks[i], turn, [&](zPoint64f shift) {
                 const auto first = [](z64f at) { return std::max(z32s(std::ceil(at - 1)), -shifts); };
                 const auto last = [](z64f at) { return std::min(z32s(std::floor(at + 1)), shifts); };
                 for (z32s y = first(shift.y); y <= last(shift.y); ++y)
