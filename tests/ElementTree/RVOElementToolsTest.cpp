@@ -182,7 +182,9 @@ TEST_F(BowlTest, NeedsARimAllAround) {
             RvoElementItem_SetDecision(bowl, hasMissingRows);
             run();
             EXPECT_EQ(RvoElementItem_IsMeasured(bowl) != 0, part.isBowl);
-            if (part.isBowl) EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, 0.02);
+            if (part.isBowl) {
+                EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, 0.02);
+            }
         }
 }
 
