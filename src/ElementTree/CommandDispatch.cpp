@@ -45,6 +45,16 @@ template <MeshRun run> zResult inputMesh(RvoElement* element, RvoElementItem* it
     return mesh ? run(mesh, item) : 1;
 }
 
+// Volumes cut and turn their mesh. The items behind them and the next run need it as it was.
+zResult meshVolume(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    if (!hasData(mesh)) return 1;
+    Owned<RvoGeomBcd> copy;
+    TRY(RvoGeomBcd_Clone(mesh, copy.out()));
+    TRY(RvoGeomBcd_SetJobQueue(copy, element->JobQueue));
+    return RvoGeomMesh_RunBodyVolume(copy, item);
+}
+
 // Shows the surface as it lies on the plane.
 zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     TRY(RvoGeomMesh_RunOnePlane(mesh, item, 1));
@@ -280,7 +290,7 @@ constexpr Command transforms[] = {
     {RvoCommand_MeshBoundingBox, inputMesh<RvoElement_RunCutMeshSurface>},
     {RvoCommand_MeshSimulator, RvoElement_RunSimulatorOutput},
     {RvoCommand_MeshPlane, leaveOpen},
-    {RvoCommand_MeshVolume, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_MeshVolume, meshVolume},
     {RvoCommand_TopViewAlignRotation, RvoElement_RunCheckBoardCalibration},
     {RvoCommand_TopViewAlignRobot, RvoElement_RunCheckBoardRobotCalibration},
     {RvoCommand_RobotInspection, RvoElement_RunRobotSurfaceInspection},
@@ -316,8 +326,8 @@ constexpr Command transforms[] = {
     {RvoCommand_MeshFromMaps, pendingMesh},
     {RvoCommand_FeatureMatchingNominal, RvoElement_RunFeatureMatchingTransform},
     {RvoCommand_GlassThickness, RvoElement_RunGlassThickContour},
-    {RvoCommand_VolumeBody, measuredMesh<RvoGeomMesh_RunBodyVolume>},
-    {RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {RvoCommand_VolumeBody, meshVolume},
+    {RvoCommand_VolumeOfSelection, meshVolume},
 };
 
 // That of a rough area is fitted with the area.
@@ -337,8 +347,8 @@ constexpr Command surfaces[] = {
 
 constexpr Command volumes[] = {
     {RvoCommand_VolumeBowl, RvoElement_RunRvoBowlVolume},
-    {range(RvoCommand_VolumeBody, RvoCommand_VolumeBowlOfMesh), measuredMesh<RvoGeomMesh_RunBodyVolume>},
-    {RvoCommand_VolumeOfSelection, measuredMesh<RvoGeomMesh_RunBodyVolume>},
+    {range(RvoCommand_VolumeBody, RvoCommand_VolumeBowlOfMesh), meshVolume},
+    {RvoCommand_VolumeOfSelection, meshVolume},
 };
 
 constexpr Command groups[] = {

@@ -314,7 +314,8 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
     Buffer<z8u> states;
     Buffer<z64s> open;
     TRY(states.allocate(rows * columns));
-    const auto isDeep = [&](z64s y, z64s x) { return mask.at(y, x) == 1 && heights.at(y, x) < -depth; };
+    const auto isRim = [&](z64s y, z64s x) { return mask.at(y, x) != 0 && heights.at(y, x) >= -depth; };
+    const auto isDeep = [&](z64s y, z64s x) { return mask.at(y, x) == 1 && !isRim(y, x); };
     const auto countIn = [&](z64s index, auto&& counts) {
         const z64s top = index / columns * cell, left = index % columns * cell;
         z64s count = 0;
@@ -326,7 +327,6 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
         if (row < 0 || row >= rows || column < 0 || column >= columns) return 1;
         const z64s index = row * columns + column;
         if (states[index] != unseen) return 1;
-        const auto isRim = [&](z64s y, z64s x) { return mask.at(y, x) != 0 && !isDeep(y, x); };
         states[index] = countIn(index, isRim) >= leastRim ? rim : reached;
         return states[index] == reached ? open.append(index) : 1;
     };

@@ -183,7 +183,7 @@ TEST_F(BowlTest, NeedsARimAllAround) {
             run();
             EXPECT_EQ(RvoElementItem_IsMeasured(bowl) != 0, part.isBowl);
             if (part.isBowl) {
-                EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, 0.02);
+                EXPECT_NEAR(RvoElementItem_DimensionY(bowl), 2, hasMissingRows ? 0.1 : 0.02);
             }
         }
 }

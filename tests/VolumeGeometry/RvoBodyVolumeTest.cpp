@@ -1,5 +1,6 @@
 #include "VolumeGeometry/RvoBodyVolume.h"
 
+#include "ElementTree/Job.h"
 #include "ElementTree/MeshVolumeItems.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Library.h"
@@ -133,6 +134,22 @@ TEST_F(BodyVolume, ItemsNeedWhatTheyReferTo) {
     const auto items = itemsOf<RvoElementItem*>(RvoElementMapIO_ElementMap(store));
     ASSERT_EQ(items.count, 1);
     EXPECT_NEAR(items[0]->block.Dimension.z, 7200, 0.01);
+}
+
+// The user changes a slice and runs the job again on the same mesh.
+TEST(BodyVolumeInJobs, LeavesTheMeshForTheNextRun) {
+    Job job;
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_MeshVolume);
+    meshVolumeItem::slices.in(item->block) = 1;
+    Owned<RvoGeomBcd> mesh = boxMesh({20, 30, 12});
+    EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    EXPECT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 1), 1);
+    for (const z64f width : {3, 3, 5}) {
+        meshVolumeItem::end.in(item->block) = width;
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_NEAR(item->block.Dimension.z, width * 30 * 12, 0.01);
+    }
 }
 
 }
