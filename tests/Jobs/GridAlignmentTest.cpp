@@ -7,6 +7,7 @@
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "Jobs/PyramidSolid.h"
 
+#include <array>
 #include <cstring>
 
 namespace {
@@ -222,9 +223,19 @@ TEST(GridScans, ShowHowTheSensorLeans) {
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) != 0, isRefused);
         if (isRefused) continue;
         const RvoCoordinate found = RVOElementSurfaceData_SensorCoordinate(RvoElement_SurfaceData(job), 0);
-        EXPECT_NEAR(found.A, truth.A, 0.01);
-        EXPECT_NEAR(found.B, truth.B, 0.01);
-        EXPECT_NEAR(found.C, truth.C, 0.01);
+        EXPECT_NEAR(found.A, truth.A, 0.005);
+        EXPECT_NEAR(found.B, truth.B, 0.005);
+        EXPECT_NEAR(found.C, truth.C, 0.005);
+
+        // Each face of a pyramid has its number in all masks, and so has the top.
+        RVOElementSurfaceData_SetSensorIndex(RvoElement_SurfaceData(job), 0);
+        const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(RvoElement_SurfaceData(job)));
+        std::array<z64s, 46> pixels = {};
+        for (z64s i = 0; i < mask.count(); ++i)
+            if (mask.data[i] >= 0) ++pixels.at(z64u(mask.data[i]));
+        EXPECT_GT(pixels[0], mask.count() / 5);
+        for (z32s side = 1; side <= 5; ++side)
+            EXPECT_GT(pixels[z64u(4 * 5 + side)], 500) << side; // the middle one
     }
 }
 

@@ -2,7 +2,7 @@
 // way between two shows how the sensor leans on it.
 #include "Calibration/Runs/RvoPyramidGridScanCal.h"
 
-#include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoPyramidGrid.x.h"
 #include "Calibration/Runs/CalibrationTool.h"
 #include "Calibration/Runs/FaceMatch.h"
 #include "InfoManage/Job/CalibrationReport.h"
@@ -44,8 +44,12 @@ public:
         constexpr char noWay[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         if (!tool_.grid) return refuse(calibrationError::noBody);
+        report_.startAnew();
         report_.print("Alignment Protocol\n");
+        TRY(readFaces());
         TRY(findFaces());
+        TRY(collectPoints(scans_, tool_.step, points_, fit_.groups, surface_));
+        for (const SensorScan& scan : scans_) TRY(relabel(scan));
         if (scans_.size() < 2 || !(std::abs(way_) >= scans_[0].scale.x)) return refuse(noWay);
         const zResult result = fit();
         if (result == 0) return refuse(calibrationError::badStart);
@@ -60,7 +64,10 @@ public:
 private:
     zResult refuse(const char* error) const {
         for (z32s frame = 0; frame < frameCount_; ++frame)
-            if (RvoElementItem* const plane = planeOf(frame)) TRY(RvoElementItem_SetProcessStatus(plane, 1));
+            if (RvoElementItem* const plane = planeOf(frame)) {
+                TRY(RvoElementItem_SetMeasureStatus(plane, 0));
+                TRY(RvoElementItem_SetProcessStatus(plane, 1));
+            }
         TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
         return report_.refuse(error);
     }
@@ -69,32 +76,67 @@ private:
     }
     z64f placeOnWay(z32s frame) const { return (frame - (frameCount_ - 1) / 2.) * way_; }
 
+    zResult readFaces() {
+        TRY(RvoPyramidGrid_CreateCalibrationPlanes(tool_.grid));
+        const RvoPyramidGridParams& size = tool_.grid->settings.params;
+        const zPoint3d64f middle = {size.PlateSizeX / 2, size.PlateSizeY / 2, 0};
+        const Items<zPoint3d32f> points = itemsOf<zPoint3d32f>(tool_.grid->corners);
+        for (const RvoCalibPlane& plane :
+             itemsOf<RvoCalibPlane>(RvoPyramidGrid_CalibrationPlanes(tool_.grid))) {
+            BodyFace face = {.normal = plane.normal, .middle = plane.point};
+            if (plane.mode == 0) {
+                face.addEdges({1, 0, 0}, middle.x);
+                face.addEdges({0, 1, 0}, middle.y);
+            } else {
+                zPoint3d64f corners[4];
+                for (z32s i = 0; i < 4; ++i) corners[i] = toDouble(points[plane.vertexIndex[i]]) - middle;
+                face.setCorners(corners);
+            }
+            TRY(faces_.append(face));
+        }
+        return 1;
+    }
+
     // Each scan is matched where the one before lay: taken for its neighbour, a pyramid would bend the way.
     zResult findFaces() {
-        TRY(RvoPyramidGrid_CreateCalibrationPlanes(tool_.grid));
-        for (const RvoCalibPlane& plane :
-             itemsOf<RvoCalibPlane>(RvoPyramidGrid_CalibrationPlanes(tool_.grid)))
-            TRY(faces_.append({.normal = plane.normal, .middle = plane.point}));
         for (z32s frame = 0; frame < frameCount_; ++frame) {
             SensorScan scan = {.sensor = frame, .item = planeOf(frame)};
-            if (!scan.item) continue;
             TRY(openScan(surface_, frame, 0, scan));
+            if (!scan.item) {
+                constexpr z16s unknown = -2;
+                if (scan.labels && frame < RVOElementSurfaceData_SensorCount(surface_))
+                    std::fill_n(scan.labels.data, scan.labels.count(), unknown);
+                continue;
+            }
             zArrayList* const records = RvoElementItem_ExtraParams(scan.item);
             if (!scan.heights || zArrayList_Count(records) == 0) continue;
+            Buffer<z16s> labels; // the numbers of the records in the mask, until all points are collected
+            for (const RvoPlaneRecord& record : scan.records()) TRY(labels.append(record.planeIndex));
             const z32s estimatesY = scans_.empty();
             RvoTransform3D pose = unitTransform;
             pose.tx = start_.x + placeOnWay(frame), pose.ty = start_.y, pose.tz = start_.z;
             const zResult isFound = RvoPyramidGrid_OrderPlaneIndex(tool_.grid, records, 0, &pose, estimatesY);
-            z16s label = 0;
-            for (RvoPlaneRecord& record : scan.records()) { // their places are those of their labels again
+            z64s next = 0;
+            for (RvoPlaneRecord& record : scan.records()) {
                 const bool isFace =
                     isFound == 1 && record.mode >= 0 && record.mode < RvoPlaneMode_Measured - 1;
                 record.planeId = isFace && record.planeIndex < faces_.size() ? record.planeIndex : z16s(-1);
-                record.planeIndex = ++label;
+                record.planeIndex = labels[next++];
             }
             start_ = originOf(pose) - zPoint3d64f{placeOnWay(frame), 0, 0};
             TRY(scans_.append(scan));
         }
+        return 1;
+    }
+
+    // Hosts show the masks: 0 is the top of the plate, and -1 what is none of its faces.
+    zResult relabel(const SensorScan& scan) const {
+        FaceLabels faces;
+        TRY(faces.read(scan));
+        for (z64s row = 0; row < scan.labels.rows; ++row)
+            for (z64s column = 0; column < scan.labels.columns; ++column)
+                scan.labels.at(row, column) = z16s(faces.at(row, column));
+        for (RvoPlaneRecord& record : scan.records()) record.planeIndex = record.planeId;
         return 1;
     }
 
@@ -114,7 +156,6 @@ private:
     zResult fit() {
         plate_ = fit_.add({-start_.x, -start_.y, -start_.z, 0, 0, 0});
         sensor_ = fit_.add({0, 0, 0});
-        TRY(collectPoints(scans_, tool_.step, points_, fit_.groups, surface_));
         for (PointGroup& group : fit_.groups) group.movedBy[0] = plate_, group.movedBy[1] = sensor_;
         const auto place = [&](const PointGroup& group, const z64f* values) {
             return placeOf(group, values);

@@ -18,5 +18,6 @@ SXL_API zResult RvoPyramidGridScanCal_SetStep(RvoPyramidGridScanCal* tool, z32s 
 SXL_API zResult RvoPyramidGridScanCal_SetReportFileName(RvoPyramidGridScanCal* tool, const char* path);
 // The item refers to a plane item for each scan, which has found its planes. They get the sensor's angles,
 // and so does sensor 0 of the surface data. When the scans don't tell them, the item stays unmeasured, with a
-// message.
+// message. The masks get the numbers of the plate's faces: 0 for its top, -1 for what is none of them, and -2
+// without a plane item.
 SXL_API zResult RvoPyramidGridScanCal_Run(RvoPyramidGridScanCal* tool, RvoElementItem* item);
