@@ -109,8 +109,20 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
              scan.sensors[1].columns = 40, scan.sensors[1].rows = 60;
          },
          true},
-        {"a larger plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.size = 104}); }, true},
-        {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 15}); }, true},
+        {"a larger plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.size = 101}); }, true},
+        {"a wider plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 1}); }, true},
+        {"a narrower plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = -1}); }, true},
+        {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 17.5}); }, true},
+        {"a plate that sinks while one sensor scans it",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.spoil = [last = scan.sensors[3].pose.A + scan.sensors[3].pose.B](
+                              const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 if (sensor.pose.A + sensor.pose.B != last) return;
+                 for (z64u i = heights.size() / 2; i < heights.size(); ++i) heights[i] -= 0.3;
+             };
+         },
+         true},
         {"swapped sensors",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});
@@ -135,6 +147,12 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
              scan.sensors[2].pose.X += 500;
          },
          true},
+        {"a block as large as the plate behind it",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.add(Box{100, 30, 60}, {.Y = 75});
+         },
+         false},
         {"a clamp at the side",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});

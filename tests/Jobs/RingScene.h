@@ -6,15 +6,16 @@
 // The plate of the jobs: a frustum of 64 to 100 mm on each side, 18 mm high.
 struct GaugePlate {
     z64f size = 100, half = 7, height = 18;
+    z64f wider = 0; // by which it is longer across the way than along it
 
     z64f top(zPoint3d64f p, zPoint3d64f up) const {
         LinePart part;
-        const z64f edge = size / 2;
-        part.clip(p.x, up.x, edge);
+        const z64f edge = size / 2, edgeX = edge + wider / 2;
+        part.clip(p.x, up.x, edgeX);
         part.clip(p.y, up.y, edge);
         part.clip(p.z, up.z, half + height);
         for (const z64f side : {-1, 1}) {
-            part.clip(p.x + side * p.z, up.x + side * up.z, edge + half);
+            part.clip(p.x + side * p.z, up.x + side * up.z, edgeX + half);
             part.clip(p.y + side * p.z, up.y + side * up.z, edge + half);
         }
         return part.top();

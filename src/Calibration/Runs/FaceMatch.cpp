@@ -190,8 +190,18 @@ FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit) : faces_(faces
     for (const BodyFace& face : faces) margin_ = std::max(margin_, margin * lengthOf(face.middle));
 }
 
+FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch)
+    : faces_(faces), limit_(limit), margin_(pitch / 2), isStrict_(true) {}
+
 bool FaceCheck::isEachFaceGood() const {
+    constexpr z64f mostMean = 0.05, mostBeyond = 0.005; // of the limit, and of the points
+    constexpr z64f fewStrays = 2;
     return std::all_of(sums_.begin(), sums_.end(), [&](const Sum& sum) {
-        return sum.count == 0 || std::sqrt(sum.squares / sum.count) < limit_;
+        if (sum.count == 0) return true;
+        const z64f square = sum.squares / sum.count, mean = sum.distances / sum.count;
+        if (!(std::sqrt(square) < limit_)) return false;
+        const z64f chance = 3 * std::sqrt(std::max(square - mean * mean, 0.0) / sum.count);
+        return !isStrict_ || (std::abs(mean) < mostMean * limit_ + chance &&
+                              sum.outside <= fewStrays + mostBeyond * sum.count);
     });
 }

@@ -43,6 +43,10 @@ bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
 class FaceCheck {
 public:
     FaceCheck(std::span<const BodyFace> faces, z64f limit);
+    // Stricter, for bodies that lie still but for their way, with the pitch of the scans: no face may go on
+    // beyond its borders, and each has to lie within a twentieth of the limit on average. Noise hardly moves
+    // the mean, but a plate of another size does, or one that slips.
+    FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch);
     template <class DistanceOf>
     bool fits(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf) {
         if (sums_.allocate(z64s(faces_.size())) != 1) return false;
@@ -51,9 +55,13 @@ public:
             if (point.surface < 0) continue;
             const zPoint3d64f place = pointToOuter(toBody, toDouble(point.place));
             const z64f distance = distanceOf(point, place);
-            sums_[point.surface].squares += distance * distance;
-            ++sums_[point.surface].count;
-            outside += faces_[z64u(point.surface)].distanceBeside(place) > margin_;
+            const bool isOutside = faces_[z64u(point.surface)].distanceBeside(place) > margin_;
+            Sum& sum = sums_[point.surface];
+            sum.squares += distance * distance;
+            sum.distances += distance;
+            sum.outside += isOutside;
+            ++sum.count;
+            outside += isOutside;
             ++count;
         }
         return outside <= mostOutside * count && isEachFaceGood();
@@ -62,11 +70,12 @@ public:
 private:
     static constexpr z64f mostOutside = 0.02; // of the points
     struct Sum {
-        z64f squares, count;
+        z64f squares, distances, outside, count;
     };
     bool isEachFaceGood() const;
 
     std::span<const BodyFace> faces_;
     z64f limit_, margin_ = 0; // mm
+    bool isStrict_ = false;
     Buffer<Sum> sums_;
 };

@@ -65,3 +65,73 @@ bool findPlaceOnWay(const SensorScan& scan, std::span<const BodyFace> faces, con
         pointToOuter(askew, {longest->point.x, middle, longest->point.z}).y;
     return true;
 }
+
+namespace {
+
+struct FaceSpan { // what a sensor sees of a face, without its outermost pixels: they may be strays
+    z64s scan;
+    z32s face;
+    zPoint3d64f low, high;
+};
+
+// Of large faces only: the borders of steep and narrow ones are uncertain.
+zResult addSpans(const SensorScan& scan, z64s index, z64f size, const RvoTransform3D& toPlate,
+                 Buffer<FaceSpan>& spans) {
+    constexpr z64s samples = 250'000, fewestPixels = 500;
+    constexpr z64f outermost = 0.02, leastWidth = 0.3; // of the pixels, and of the size
+    const z64s step = z64s(std::sqrt(z64f(scan.labels.count()) / samples)) + 1;
+    Buffer<z64f> places[3];
+    for (const RvoPlaneRecord& record : scan.records()) {
+        if (record.planeId < 0) continue;
+        for (Buffer<z64f>& along : places) along.clear();
+        for (z64s row = 0; row < scan.labels.rows; row += step)
+            for (z64s column = 0; column < scan.labels.columns; column += step) {
+                if (scan.labels.at(row, column) != record.planeIndex) continue;
+                const zPoint3d64f place = pointToOuter(toPlate, scan.pointAt(row, column));
+                TRY(places[0].append(place.x));
+                TRY(places[1].append(place.y));
+                TRY(places[2].append(place.z));
+            }
+        if (places[0].size() < fewestPixels) continue;
+        z64f ends[2][3];
+        for (z32s axis = 0; axis < 3; ++axis) {
+            Buffer<z64f>& along = places[axis];
+            z64f *const low = along.begin() + z64s(outermost * z64f(along.size())), *const high =
+                                                                                        along.end() - 1 -
+                                                                                        (low - along.begin());
+            std::nth_element(along.begin(), low, along.end());
+            ends[0][axis] = *low;
+            std::nth_element(along.begin(), high, along.end());
+            ends[1][axis] = *high;
+        }
+        const FaceSpan span = {index,
+                               record.planeId,
+                               {ends[0][0], ends[0][1], ends[0][2]},
+                               {ends[1][0], ends[1][1], ends[1][2]}};
+        const zPoint3d64f width = span.high - span.low;
+        if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
+    }
+    return 1;
+}
+
+}
+
+zResult compareEnds(const Buffer<SensorScan>& scans, std::span<const BodyFace> faces,
+                    const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
+    constexpr z64f pixels = 2;
+    Buffer<FaceSpan> spans;
+    z64f size = 0, pitch = 0;
+    for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
+    for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
+    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(scans[i], i, size, toPlate[i], spans));
+    const auto areApart = [&](z64f low, z64f high) {
+        return std::min(low, high) > pixels * pitch || std::max(low, high) < -pixels * pitch;
+    };
+    areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
+        return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
+            const zPoint3d64f low = b.low - a.low, high = b.high - a.high;
+            return a.face == b.face && (areApart(low.x, high.x) || areApart(low.y, high.y));
+        });
+    });
+    return 1;
+}

@@ -16,3 +16,8 @@ bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
 // faces don't hold it across the way either.
 bool findPlaceOnWay(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& askew,
                     z64f& y);
+
+// Whether the faces that two sensors see whole lie at the same place for both. Each fits to the side of the
+// plate that it sees: when that is wider or narrower than it should be, nothing else tells.
+zResult compareEnds(const Buffer<SensorScan>& scans, std::span<const BodyFace> faces,
+                    const Buffer<RvoTransform3D>& toPlate, bool& areEqual);
