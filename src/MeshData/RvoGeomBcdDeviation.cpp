@@ -50,20 +50,24 @@ zResult summarise(RvoGeomBcd* mesh, z64f valueStep, z64f spread) {
     return RvoGeomBcd_SetDeviationRange(mesh, mean - reach, mean + reach, 1);
 }
 
-// Facets take the mean of the corners that have a value, and pass it on to the others.
-void fillFacets(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
+// Facets take the mean of the corners that have a value, and pass it on to the others. Returns whether there
+// were others: without them another pass changes nothing.
+bool fillFacets(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
+    bool hasGaps = false;
     for (z64s i = 0; i < records.count; ++i) {
         if (!isValid(facets[i], z32s(points.count))) continue;
         RvoBcdViewPoint* const corners[] = {&points[facets[i].a], &points[facets[i].b], &points[facets[i].c]};
         z64s sum = 0, known = 0;
         for (const RvoBcdViewPoint* corner : corners)
             if (corner->State > 0) sum += corner->Value, ++known;
+        hasGaps |= known < 3;
         if (known == 0) continue;
         records[i].Value = z32s(sum / known);
         records[i].State |= RvoBcdFlag_HasDeviation;
         for (RvoBcdViewPoint* corner : corners)
             if (corner->State <= 0) corner->Value = records[i].Value;
     }
+    return hasGaps;
 }
 
 void markCorners(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
@@ -83,8 +87,8 @@ zResult RvoGeomBcd_MeshDeviation(RvoGeomBcd* mesh, z32s passes) {
         inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
     const Items<RvoBcdViewPoint> points = valuesOf(mesh);
     if (points.count == 0) return 1;
-    for (z32s pass = 0; pass < passes; ++pass) {
-        fillFacets(facets, records, points);
+    for (bool hasGaps = true; hasGaps && passes > 0; --passes) {
+        hasGaps = fillFacets(facets, records, points);
         markCorners(facets, records, points);
     }
     return 1;

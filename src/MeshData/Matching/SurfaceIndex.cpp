@@ -52,7 +52,7 @@ zPoint3d64f areaOf(zPoint3d32f a, zPoint3d32f b, zPoint3d32f c) {
 }
 
 // Facets without an area are left out.
-zResult SurfaceIndex::sortTriangles(RvoGeomBcd* mesh) {
+zResult SurfaceIndex::sortFacets(RvoGeomBcd* mesh) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
@@ -85,17 +85,23 @@ zResult SurfaceIndex::sortTriangles(RvoGeomBcd* mesh) {
     z64s count = entries.size();
     while (count > 0 && entries[count - 1].place == noPlace) --count;
 
-    TRY(triangles_.allocate(count));
+    TRY(points_.allocate(vertices.count));
+    std::copy(vertices.begin(), vertices.end(), points_.begin());
+    TRY(facets_.allocate(count));
     return runInBands(mesh->JobQueue, count, [&](z64s i) {
         const RvoBcdFacet f = facets[entries[i].facet];
-        const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
-        const zPoint3d64f area = areaOf(a, b, c);
-        triangles_[i] = {a, b, c, toFloat(1 / lengthOf(area) * area), entries[i].facet};
+        const zPoint3d64f area = areaOf(vertices[f.a], vertices[f.b], vertices[f.c]);
+        facets_[i] = {f.a, f.b, f.c, entries[i].facet, toFloat(1 / lengthOf(area) * area)};
     });
 }
 
+SurfaceIndex::Triangle SurfaceIndex::triangleOf(const Facet& facet) const {
+    const zPoint3d32f a = points_[facet.a], b = points_[facet.b], c = points_[facet.c];
+    return {toDouble(a), toDouble(b), toDouble(c), toDouble(facet.normal)};
+}
+
 zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
-    z64s count = triangles_.size(), total = 0;
+    z64s count = facets_.size(), total = 0;
     levelCount_ = 0;
     do {
         count = (count + lanes - 1) / lanes;
@@ -104,28 +110,14 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
     } while (count > 1);
     TRY(boxes_.allocate(total));
 
-    constexpr z32f far = std::numeric_limits<z32f>::infinity();
-    constexpr z32f zPoint3d32f::*axes[] = {&zPoint3d32f::x, &zPoint3d32f::y, &zPoint3d32f::z};
     for (z32s level = 0; level < levelCount_; ++level) {
         const z64s first = levels_[level], end = level + 1 < levelCount_ ? levels_[level + 1] : total;
         TRY(runInBands(queue, end - first, [&](z64s i) {
             for (z32s lane = 0; lane < lanes; ++lane) {
-                const z64s below = i * lanes + lane;
+                const Box box = boxBelow(level, i * lanes + lane);
                 for (z32s axis = 0; axis < 3; ++axis) {
-                    z32f low = far, high = -far;
-                    if (level > 0 && levels_[level - 1] + below < first) {
-                        const Boxes& boxes = boxes_[levels_[level - 1] + below];
-                        for (z32s k = 0; k < lanes; ++k) {
-                            low = std::min(low, boxes.low[axis][k]);
-                            high = std::max(high, boxes.high[axis][k]);
-                        }
-                    } else if (level == 0 && below < triangles_.size()) {
-                        const Triangle& t = triangles_[below];
-                        std::tie(low, high) =
-                            std::minmax({t.a.*axes[axis], t.b.*axes[axis], t.c.*axes[axis]});
-                    }
-                    boxes_[first + i].low[axis][lane] = low;
-                    boxes_[first + i].high[axis][lane] = high;
+                    boxes_[first + i].low[axis][lane] = box.low[axis];
+                    boxes_[first + i].high[axis][lane] = box.high[axis];
                 }
             }
         }));
@@ -133,12 +125,34 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
     return 1;
 }
 
+SurfaceIndex::Box SurfaceIndex::boxBelow(z32s level, z64s index) const {
+    Box box;
+    const auto include = [&box](z32s axis, z32f low, z32f high) {
+        box.low[axis] = std::min(box.low[axis], low);
+        box.high[axis] = std::max(box.high[axis], high);
+    };
+    if (level == 0 && index < facets_.size()) {
+        for (const z32s corner : {facets_[index].a, facets_[index].b, facets_[index].c}) {
+            const zPoint3d32f p = points_[corner];
+            include(0, p.x, p.x);
+            include(1, p.y, p.y);
+            include(2, p.z, p.z);
+        }
+    } else if (level > 0 && levels_[level - 1] + index < levels_[level]) {
+        const Boxes& boxes = boxes_[levels_[level - 1] + index];
+        for (z32s axis = 0; axis < 3; ++axis)
+            for (z32s lane = 0; lane < lanes; ++lane)
+                include(axis, boxes.low[axis][lane], boxes.high[axis][lane]);
+    }
+    return box;
+}
+
 zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
-    triangles_.clear();
+    facets_.clear();
     boxes_.clear();
     if (facetsOf(mesh).count == 0) return 1;
-    TRY(sortTriangles(mesh));
-    return triangles_.empty() ? 1 : makeBoxes(mesh->JobQueue);
+    TRY(sortFacets(mesh));
+    return facets_.empty() ? 1 : makeBoxes(mesh->JobQueue);
 }
 
 // Calls look(triangle) for all whose boxes are within the limit, the nearest first; look may lower it.
@@ -193,17 +207,17 @@ void SurfaceIndex::eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look
     z64f least = limit * limit;
     bool isFound = false;
     const auto look = [&](z32s i) {
-        const Triangle& t = triangles_[i];
-        const zPoint3d64f own = toDouble(t.normal);
-        if (!anyNormal && dot(own, normal) < leastCosine) return;
-        const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), own);
+        const Triangle t = triangleOf(facets_[i]);
+        if (!anyNormal && dot(t.normal, normal) < leastCosine) return;
+        const zPoint3d64f on = nearestOnTriangle(p, t.a, t.b, t.c, t.normal);
         const z64f distance = dot(on - p, on - p);
-        if (distance > least || (isFound && distance == least && t.facet > nearest->facet)) return;
+        const z32s number = facets_[i].number;
+        if (distance > least || (isFound && distance == least && number > nearest->facet)) return;
         isFound = true;
         least = distance;
-        *nearest = {on, own, distance, t.facet, i};
+        *nearest = {on, t.normal, distance, number, i};
     };
-    if (place >= 0 && place < triangles_.size()) look(place);
+    if (place >= 0 && place < facets_.size()) look(place);
     eachNear(p, least, look);
     return isFound;
 }
@@ -213,10 +227,9 @@ template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) c
     const z64f extent = extent_ + lengthOf(p);
     const z64f least = 1e-12 * extent * extent; // floats are that exact
     eachNear(p, least, [&](z32s i) {
-        const Triangle& t = triangles_[i];
-        const zPoint3d64f normal = toDouble(t.normal);
-        const zPoint3d64f on = nearestOnTriangle(p, toDouble(t.a), toDouble(t.b), toDouble(t.c), normal);
-        if (dot(on - p, on - p) <= least) visit(normal);
+        const Triangle t = triangleOf(facets_[i]);
+        const zPoint3d64f on = nearestOnTriangle(p, t.a, t.b, t.c, t.normal);
+        if (dot(on - p, on - p) <= least) visit(t.normal);
     });
 }
 

@@ -19,7 +19,7 @@ class SurfaceIndex {
 public:
     // Facets without an area are left out. The index keeps what it needs of the mesh.
     zResult build(RvoGeomBcd* mesh);
-    bool empty() const { return triangles_.empty(); }
+    bool empty() const { return facets_.empty(); }
 
     // Only facets count whose normal is within 60 degrees of `normal`, or all when it is zero. False when
     // there is none nearer than the limit. `place` is that of an earlier search, or -1.
@@ -30,22 +30,33 @@ public:
 
 private:
     static constexpr z32s lanes = 8, mostLevels = 12;
+    struct Facet {
+        z32s a, b, c, number;
+        zPoint3d32f normal;
+    };
     struct Triangle {
-        zPoint3d32f a, b, c, normal;
-        z32s facet;
+        zPoint3d64f a, b, c, normal;
     };
     using Lanes [[gnu::vector_size(lanes * sizeof(z32f)), gnu::aligned(sizeof(z32f))]] = z32f;
+    struct Box {
+        static constexpr z32f far = std::numeric_limits<z32f>::infinity();
+        z32f low[3] = {far, far, far}, high[3] = {-far, -far, -far};
+    };
     struct Boxes { // around eight triangles, or around eight such groups; missing ones are endlessly far away
         Lanes low[3], high[3];
     };
 
-    zResult sortTriangles(RvoGeomBcd* mesh);
+    zResult sortFacets(RvoGeomBcd* mesh);
     zResult makeBoxes(RvoJobQueue* queue);
+    Box boxBelow(z32s level, z64s index) const; // a triangle's, or that of a group
     template <class Look> void eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look) const;
     template <class Visit> void eachAt(zPoint3d64f p, Visit&& visit) const;
 
-    Buffer<Triangle> triangles_; // those that lie close together follow each other
-    Buffer<Boxes> boxes_;        // from those around triangles to the one around all
+    Triangle triangleOf(const Facet& facet) const;
+
+    Buffer<zPoint3d32f> points_;
+    Buffer<Facet> facets_; // those that lie close together follow each other
+    Buffer<Boxes> boxes_;  // from those around triangles to the one around all
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
     z64f extent_ = 0; // the mesh's diagonal
