@@ -25,6 +25,7 @@ public:
     }
 
     void fit(AxisSearch::Outline outline, RowCircle& circle) {
+        if (outline == AxisSearch::Cylinder) leaveOutNeighbours();
         fitCircle(circle);
         for (z32s pass = 0; pass < passes && circle.isFitted; ++pass) {
             const z64f tight = tightness(pass);
@@ -42,6 +43,36 @@ public:
 
 private:
     static constexpr z8s none = -1;
+
+    // Jaws and walls beside the part: what lies far off the circle that most points are closest to. Three
+    // points in different thirds make one.
+    void leaveOutNeighbours() {
+        constexpr z64s tries = 30, samples = 150;
+        constexpr z64f rate = 6, leastPart = 0.05; // times the median distance; of the radius
+        const z64s count = points_.size(), step = count / samples + 1;
+        FittedRound<2> best;
+        z64f least = std::numeric_limits<z64f>::max(), distances[samples + 1];
+        const auto distanceTo = [&](const FittedRound<2>& round, z64s i) {
+            return std::abs(std::hypot(points_[i].x - round.centre[0], points_[i].y - round.centre[1]) -
+                            round.radius);
+        };
+        for (z64s t = 0; t < tries && count >= samples; ++t) {
+            RoundSums<2> sums;
+            for (z64s third = 0; third < 3; ++third) {
+                const zPoint64f& p = points_[(third * tries + t) * count / (3 * tries)];
+                sums.add({p.x, p.y});
+            }
+            FittedRound<2> round;
+            if (!sums.solve(&round)) continue;
+            z64s seen = 0;
+            for (z64s i = 0; i < count; i += step) distances[seen++] = distanceTo(round, i);
+            std::nth_element(distances, distances + seen / 2, distances + seen);
+            if (distances[seen / 2] < least) least = distances[seen / 2], best = round;
+        }
+        const z64f limit = std::max(rate * least, leastPart * best.radius);
+        for (z64s i = 0; i < count && best.radius > 0; ++i)
+            if (distanceTo(best, i) > limit) labels_[i] = none;
+    }
 
     z64f distanceOf(const RowCircle& circle, z64s i) const { // from its centre
         const z64f x = points_[i].x - circle.x, y = points_[i].y - circle.y;
@@ -268,15 +299,36 @@ private:
         z64f radius, spread;
         if (!findMainRadius(radius, spread)) return;
         const auto offOf = [&](const RowCircle& row) { return std::abs(row.radii[0] - radius); };
+        for (RowCircle& row : rows_) {
+            row.isOther = row.isFitted && offOf(row) > stepReach();
+            row.isUsed = row.isUsed && !row.isOther;
+        }
         trimEnds([&](const RowCircle& row) { return offOf(row) > std::max(4 * spread, finest()); });
+        leaveOutShoulders();
         while (isCut && first_ < last_ && height() > search_.height + part_.spacing.y / 2) {
             const z64s end = offOf(rows_[last_]) > offOf(rows_[first_]) ? last_-- : first_++;
             rows_[end].isUsed = false;
         }
     }
+    // What lies beside a collar or a groove between the ends holds something of both.
+    void leaveOutShoulders() {
+        constexpr z64s blur = 3; // rows
+        const auto follow = [&](z64s begin, z64s end, z64s way) {
+            z64s since = rows_.size(); // the last row that is another one
+            for (z64s i = begin; i != end; i += way) {
+                RowCircle& row = rows_[i];
+                since = row.isOther ? 0 : since + 1;
+                if (since > 0 && (since <= blur || (since <= 2 * blur && !row.isUsed)))
+                    row.isOther = true, row.isUsed = false;
+            }
+        };
+        follow(first_, last_ + 1, 1);
+        follow(last_, first_ - 1, -1);
+    }
+    z64f stepReach() const { return 5 * part_.spacing.y; } // lower steps belong to the form
     // Of the steps of a shaft, the one with the nominal radius, or else the one in the middle of all radii.
     bool findMainRadius(z64f& radius, z64f& spread) const {
-        const z64f reach = 5 * part_.spacing.y;
+        const z64f reach = stepReach();
         const auto measure = [&](z64f about) {
             z64f sum = 0, squares = 0, weight = 0;
             forEachUsed([&](const RowCircle& row) {
@@ -319,6 +371,15 @@ void measure(const CentreLine& line, AxisSearch::Outline outline, PartCylinder& 
     cylinder.radius = hasTwo ? (sums[0] / counts[0] + sums[1] / counts[1]) / 2 : sums[0] / counts[0];
 }
 
+// Or a bar with edges, or no part at all.
+bool isRound(const PartCylinder& cylinder) {
+    constexpr z64f most = 0.1;
+    z64f limits = 0, radii = 0;
+    for (const RowCircle& row : cylinder.rows)
+        if (row.isUsed) limits += row.limit, radii += row.radii[0];
+    return limits < most * radii;
+}
+
 }
 
 zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder, bool& isFound) {
@@ -331,6 +392,7 @@ zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder
         if (!line.find()) return 1;
         if (line.way() < part.spacing.z / 4 || round == rounds) {
             isFound = line.way() < part.spacing.y / 5; // else it wanders
+            if (search.outline == AxisSearch::Cylinder) isFound = isFound && isRound(cylinder);
             measure(line, search.outline, cylinder);
             return 1;
         }

@@ -62,6 +62,7 @@ private:
     void placeSensor(z32s sensor);
     void widenSpacing(zPoint3d64f scale);
     zResult finishReading();
+    zResult refuseInput() const; // tells the user
     auto placing(const RadiusMap::Sensor& sensor) const;
     zResult chooseGroup(RadiusMap::Sensor& sensor) const;
     zResult markFaces();

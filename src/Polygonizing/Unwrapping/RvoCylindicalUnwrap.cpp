@@ -110,7 +110,8 @@ private:
     }
     static z64s columnCount(const RvoElementItem* item) {
         constexpr z64f finest = 0.05, coarsest = 90; // degrees
-        const z64f step = std::clamp(cylinderUnwrapItem::angleStep.of(item), finest, coarsest);
+        const z64f asked = cylinderUnwrapItem::angleStep.of(item);
+        const z64f step = asked > finest ? std::min(asked, coarsest) : finest; // also of what is no number
         return (z64s(360 / step + 0.5) + 3) / 4 * 4;
     }
 
@@ -194,7 +195,8 @@ private:
         for (const z32f deviation : deviations)
             if (deviation < none) deviations[count++] = deviation, squares += z64f(deviation) * deviation;
         if (count == 0) return 1;
-        const z64f share = std::clamp(cylinderUnwrapItem::outlierShare.of(item_) / 100, 0.0, 0.49);
+        const z64f asked = cylinderUnwrapItem::outlierShare.of(item_) / 100;
+        const z64f share = asked > 0 ? std::min(asked, 0.49) : 0;
         const z32f limit = z32f(widest * std::sqrt(squares / z64f(count)));
         const auto at = [&](z64f part) {
             z32f* const place = deviations.begin() + z64s(part * z64f(count - 1) + 0.5);
@@ -230,7 +232,7 @@ private:
     }
     bool isOnCylinder(z64s row) const {
         return row >= cylinder_.firstRow && row < cylinder_.firstRow + cylinder_.rowCount &&
-               cylinder_.rows[row].isFitted;
+               cylinder_.rows[row].isFitted && !cylinder_.rows[row].isOther;
     }
     zResult outputDeviations(z32s slot, z64f reference) {
         constexpr z16s noHeight = -32768;

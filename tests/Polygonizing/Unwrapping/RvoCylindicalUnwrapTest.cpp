@@ -192,6 +192,38 @@ TEST_F(CylinderUnwrap, MeasuresTheCylinderOfATiltedPart) {
     }
 }
 
+// Holders, walls and collars beside the cylinder don't count, and a bar with edges is none.
+TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
+    const Radius collared = [](z64f, z64f z) { return std::abs(z) < 2 ? 17 : 15; };
+    const Radius hexagon = [](z64f a, z64f) { return 13 / std::cos(std::remainder(a, turn / 6)); };
+    const struct {
+        const char* name;
+        const Radius& shape;
+        Box beside;
+        RvoCoordinate at;
+        bool isCylinder;
+    } cases[] = {
+        {"a jaw", ring, {8, 8, 14}, {.X = 19}, true},
+        {"a wall", ring, {2, 80, 40}, {.X = -22}, true},
+        {"a collar", collared, {0, 0, 0}, {}, true},
+        {"a hexagonal bar", hexagon, {0, 0, 0}, {}, false},
+    };
+    set(cylinderUnwrapItem::mode, 2);
+    feature(RvoFeatureType_UnwrapRadius);
+    for (const auto& [name, shape, beside, at, isCylinder] : cases) {
+        SCOPED_TRACE(name);
+        scan.clear();
+        scan.add(TurnedPart{.radius = shape, .low = -7, .high = 7}, {.X = 0.3, .A = 0.5});
+        if (beside.x > 0) scan.add(beside, at);
+        scan.feed(job, true);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_UnwrapRadius)), isCylinder);
+        EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), isCylinder ? 15 : 0, 0.0005);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) != 0, !isCylinder);
+    }
+}
+
 TEST_F(CylinderUnwrap, MeasuresFacesThatSensorsSeeFromAboveAndBelow) {
     constexpr z64f low = -10, shoulder = -2, high = 10, near = 0.0005;
     look({-90, 30, 150, -90, 30, 150});
