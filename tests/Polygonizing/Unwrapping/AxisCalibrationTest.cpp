@@ -133,6 +133,22 @@ TEST_F(AxisCalibration, PrintsWhereThePartLay) {
     EXPECT_EQ(text.find("Protocol"), text.npos); // that goes to its file
 }
 
+TEST_F(AxisCalibration, RefusesScansOfAnotherPartOrOfOneThatStoodStill) {
+    for (const auto& [size, way, message] : {std::tuple(0.99, 1.0, "Best Fit"), {1.0, 0.0, "geometry"}}) {
+        SCOPED_TRACE(message);
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAlignExternal);
+        ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 2, 7, 1), 1);
+        const auto half = [](z64f s, z64f lower) { return [=](z64f a) { return s * lobedOval(a) - lower; }; };
+        feed(job, unitTransform, 0, half(1, 0.4), half(1, 0));
+        feed(job, machine.moved(way, 0, 0), 1, half(size, 0.4), half(size, 0));
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expectNothing();
+        EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
+        EXPECT_EQ(RvoSensorConfig_AxisScaling(RvoElement_SensorConfig(job), RvoAxisSlot_X), 1);
+    }
+}
+
 // Nothing on a round part shows a turn.
 TEST_F(AxisCalibration, RefusesTurnsOfARoundPart) {
     MadeJob job;
