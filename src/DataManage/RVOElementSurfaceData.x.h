@@ -304,6 +304,14 @@ zResult filterInput(RVOElementSurfaceData* surface);
 // Moves the sensors whose poses the configuration has changed.
 zResult followConfiguredPoses(RVOElementSurfaceData* surface);
 
+// The axes that each sensor counts the other way round, as the configuration says. When another one is loaded
+// after a scan, followReversals brings the scan's maps round.
+struct SensorReversals {
+    std::array<bool, 3> axes[surfaceSensors] = {};
+};
+SensorReversals reversalsOf(RVOElementSurfaceData* surface);
+zResult followReversals(RVOElementSurfaceData* surface, const SensorReversals& before);
+
 // ---- runs of the job
 
 // Brings the scan of the last run, if there is no new one, back to what that run began with: maps, outputs

@@ -140,6 +140,39 @@ zResult RVOElementSurfaceData_ChangeSensorReverse(RVOElementSurfaceData* surface
     return RVOElementSurfaceData_ReverseHeightmaps(surface, command, sensor);
 }
 
+SensorReversals reversalsOf(RVOElementSurfaceData* surface) {
+    SensorReversals now;
+    RvoSensorConfig* const config = surface->SensorConfig;
+    for (z32s s = 0; s < surfaceSensors; ++s) {
+        const z32s active = RvoSensorConfig_ActiveSensorIndex(config, s);
+        now.axes[s] = {RvoSensorConfig_SensorXReversed(config, active) != 0,
+                       RvoSensorConfig_SensorYReversed(config, active) != 0,
+                       RvoSensorConfig_SensorZReversed(config, active) != 0};
+    }
+    return now;
+}
+
+zResult followReversals(RVOElementSurfaceData* surface, const SensorReversals& before) {
+    const SensorReversals now = reversalsOf(surface);
+    const z32s sensor = surface->SensorIndex, index = surface->FrameIndex;
+    zResult status = 1;
+    for (z32s s = 0; s < surfaceSensors; ++s)
+        for (z32s f = 0; f < surfaceFrames && now.axes[s] != before.axes[s] && status == 1; ++f) {
+            RvoSurfaceDataFrame& frame = surface->sensors[s].frames[f];
+            if (!frame.HeightMap || !frame.MaskMap) continue;
+            surface->SensorIndex = s, surface->FrameIndex = f;
+            status = returnToScan(surface, frame);
+            frame.XReversed = now.axes[s][0] != before.axes[s][0];
+            frame.YReversed = now.axes[s][1] != before.axes[s][1];
+            frame.ZReversed = now.axes[s][2] != before.axes[s][2];
+            if (status == 1) status = RVOElementSurfaceData_ReverseWorkingMaps(surface);
+            surface->orientFrame(s);
+            frame.TimeStamp = timeStampNow();
+        }
+    surface->SensorIndex = sensor, surface->FrameIndex = index;
+    return status;
+}
+
 // ---- frames and outputs for the viewer
 
 zResult RVOElementSurfaceData_GetSensorFrameBaseParams(RVOElementSurfaceData* surface,
