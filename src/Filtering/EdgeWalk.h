@@ -9,8 +9,9 @@
 // for pixels of that, -1 for others and 0 for those without data. Where nothing is seen beside the solid
 // side, its last pixels may be missing too: the mean of that is taken off, from the second round on.
 //
-// Pixels between both sides are -2: those of an edge that the sensor smears, or of a wall that it sees. A
-// wall shows on one side of a hole only, so the edge lies as far in them as on its sharper sides.
+// Pixels on the upper half between both sides are -2: those of an edge that the sensor smears, of a narrow
+// chamfer, or of a wall that it sees. They belong to the solid side, but for walls. These show on one side of
+// a hole only (`mayShowWall`): there the edge lies as far in them as on its other sides.
 #pragma once
 
 #include "Platform/Numbers.h"
@@ -25,15 +26,16 @@ public:
         hasSeen_ = crossed_ > 0;
         wasOpen_ = isOpen();
         if (seen_ > 0) missing_ = std::min(z64f(gaps_) / z64f(seen_), 0.5);
-        smeared_ = 0;
-        for (z64s count = widths_[0]; 10 * count < 3 * crossed_ && smeared_ + 1 < widest;)
-            count += widths_[++smeared_];
+        z64s edges = 0, between = 0;
+        for (z64s i = 0; i < widest; ++i) edges += widths_[i], between += i * widths_[i];
+        smeared_ = edges > 0 ? z64f(between) / z64f(edges) : 0;
         std::fill_n(widths_, widest, 0);
         seen_ = gaps_ = open_ = crossed_ = 0;
     }
 
     template <class SampleAt>
-    bool cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge) {
+    bool cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge,
+               bool mayShowWall = false) {
         const z64s middle = toInt64(std::floor(at + 0.5));
         z64s errors = 0, least = 0, split = -window; // errors if the solid side begins at t
         for (z64s t = -window; t <= window; ++t) {
@@ -47,6 +49,8 @@ public:
             if (sampleAt(middle + towards * t) > 0) solid = t;
         for (z64s t = split - 1; t >= -window && other == -none; --t)
             if (sampleAt(middle + towards * t) < 0) other = t;
+        isAtGap_ = false;
+        if (other == -none && solid == -window) return false; // all of it is solid
         if (solid == none) {
             isAtGap_ = other != -none;
             for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = sampleAt(middle + towards * t) == 0;
@@ -63,9 +67,10 @@ public:
         isAtGap_ = solid - other > (missing_ < few ? 1 : 2);
         z64s between = 0;
         while (between + 1 < widest && sampleAt(middle + towards * (other - between)) == -2) ++between;
-        ++widths_[between];
+        widths_[between] += !mayShowWall;
         const z64f begin = isOpen ? z64f(solid) - 0.5 - missing_ / (1 - missing_) : z64f(solid + other) / 2;
-        *edge = z64f(middle) + towards * (begin - z64f(std::min(between, smeared_)) / 2);
+        *edge = z64f(middle) +
+                towards * (begin - (mayShowWall ? std::min(z64f(between), smeared_) : z64f(between)));
         return true;
     }
 
@@ -80,8 +85,8 @@ public:
 private:
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;
     static constexpr z64s widest = 8;
-    z64s widths_[widest] = {}; // how many edges have that many pixels between both sides
-    z64s smeared_ = 0;         // pixels between the sides of the sharpest 30 %, in the last round
+    z64s widths_[widest] = {}; // how many edges without a wall have that many pixels between both sides
+    z64f smeared_ = 0;         // the mean of these, in the last round
     bool isAtGap_ = false, wasOpen_ = false, hasSeen_ = false;
     z64f missing_ = 0; // share of the pixels on the solid side, in the last round
 };

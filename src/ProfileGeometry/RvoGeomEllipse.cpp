@@ -24,9 +24,10 @@ namespace {
 struct CircleRun {
     RegionMaps maps;
     HeightLevels levels;
-    z32s mode;             // RvoCircleKind
-    Owned<zArray2> slopes; // z16s: the level that a chamfer or a rounded edge belongs to; else 0 or less
-    Buffer<z32s> halfWay;  // for each level down to the next one, steps above the main plane
+    z32s mode;              // RvoCircleKind
+    Owned<zArray2> slopes;  // z16s: the level that a chamfer or a rounded edge belongs to; else 0 or less
+    Buffer<z32s> halfWay;   // for each level down to the next one, steps above the main plane
+    Buffer<z32s> halfWayUp; // and up
 
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
@@ -38,26 +39,34 @@ zResult dropThinLevels(CircleRun& run) {
     constexpr z64s enough = 4'000'000; // pixels
     struct Size {
         z64f pixels = 0, heights = 0, squares = 0;
-        z64f perHeight() const {
-            const z64f mean = pixels > 0 ? heights / pixels : 0;
-            return pixels / (1 + std::sqrt(std::max(pixels > 0 ? squares / pixels - mean * mean : 0, 0.0)));
+        z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
+        z64f deviation() const {
+            return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
         }
+        z64f perHeight() const { return pixels / (1 + deviation()); }
     };
     const HeightLevels& levels = run.levels;
     const Map<z16s> labels = mapOf<z16s>(levels.labels);
     const z64s count = levels.count + 1;
-    Buffer<Size> sizes;
+    Buffer<Size> sizes, all;
     Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
     Buffer<z8u> isThin;
     TRY(sizes.allocate(count));
     TRY(below.allocate(count));
     TRY(isThin.allocate(count));
-    for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
-        const HeightLevels::Row plane = levels.row(y);
-        for (z64s x = 0; x < labels.columns; ++x) {
-            Size& size = sizes[labels.at(y, x)];
-            const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
-            size.pixels += 1, size.heights += height, size.squares += height * height;
+    for (const bool isFirst : {true, false}) { // then without the tails that belong to no level
+        if (!isFirst) std::swap(sizes, all);
+        TRY(sizes.allocate(count));
+        for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
+            const HeightLevels::Row plane = levels.row(y);
+            for (z64s x = 0; x < labels.columns; ++x) {
+                const z16s label = labels.at(y, x);
+                const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
+                if (!isFirst && std::abs(height - all[label].mean()) > 3 * all[label].deviation() + 1)
+                    continue;
+                Size& size = sizes[label];
+                size.pixels += 1, size.heights += height, size.squares += height * height;
+            }
         }
     }
     for (z64s i = 2; i < count; ++i)
@@ -73,12 +82,16 @@ zResult dropThinLevels(CircleRun& run) {
         if (isThin[labels.data[i]]) labels.data[i] = 0;
     }));
     TRY(run.halfWay.allocate(count));
+    TRY(run.halfWayUp.allocate(count));
+    std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
     z64f last = -1e9;
+    z64s lower = 0;
     for (z64s i = 1; i < count; ++i) {
         if (isThin[i] || !(sizes[i].pixels > 0)) continue;
-        const z64f mean = sizes[i].heights / sizes[i].pixels;
+        const z64f mean = sizes[i].mean();
         run.halfWay[i] = toInt32((mean + last) / 2);
-        last = mean;
+        if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
+        lower = i, last = mean;
     }
     return 1;
 }
@@ -122,17 +135,32 @@ zResult findSlopes(CircleRun& run) {
         return isOn(own, near, to, from) &&
                std::hypot(slopesAt(to, 1, scale.x).y, slopesAt(to, heights.columns, scale.y).y) < steepest;
     }));
-    // Then the last pixel, where a wall begins. The first one of a wall beside the level looks like that,
-    // too.
-    growth.passes = 1;
-    TRY(growLabels(run.maps.queue, slopes, growth, [&](z16s own, z16s near, z64s to, z64s from) {
-        return isOn(own, near, to, from) && labels.data[from] == 0 &&
-               std::hypot(slopesAt(to, 1, scale.x).x, slopesAt(to, heights.columns, scale.y).x) < steepest;
-    }));
     return runInBands(run.maps.queue, slopes.rows, [&](z64s y) {
         for (z64s x = 0; x < slopes.columns; ++x)
             if (labels.at(y, x) > 0) slopes.at(y, x) = 0;
     });
+}
+
+// Whether the surface falls more steeply below a pixel than above it. Rounded edges do, down to the wall;
+// smeared ones don't below their middle.
+bool isRounded(const CircleRun& run, z64s y, z64s x) {
+    constexpr z64f more = 1.3;
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.maps.mask();
+    if (y < 1 || x < 1 || y + 1 >= heights.rows || x + 1 >= heights.columns) return false;
+    const auto levelled = [&](z64s row, z64s column) {
+        return z64s(run.levels.row(row).levelled(z32s(column), heights.at(row, column)));
+    };
+    const z64s own = levelled(y, x);
+    z64s above = 0, below = 0;
+    const z64s neighbours[][2] = {{y - 1, x}, {y + 1, x}, {y, x - 1}, {y, x + 1}};
+    for (const auto& [row, column] : neighbours) {
+        if (mask.at(row, column) <= 0) continue;
+        const z64s rise = levelled(row, column) - own;
+        above = std::max(above, rise);
+        below = std::max(below, -rise);
+    }
+    return z64f(below) > more * z64f(above);
 }
 
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
@@ -143,15 +171,21 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
     const HeightLevels::Row plane = run.levels.row(y);
     const z32s* const height = heights.row(y);
-    const z16s *const labels = mapOf<z16s>(run.levels.labels).row(y), *const slopes =
-                                                                          mapOf<z16s>(run.slopes).row(y);
+    const z16s* const labels = mapOf<z16s>(run.levels.labels).row(y);
+    const z16s* const slopes = mapOf<z16s>(run.slopes).row(y);
     for (z32s x = 0; x < heights.columns; ++x) {
         const z32s levelled = plane.levelled(x, height[x]);
         const z32s isInside = ((levelled >= range.x) & (levelled < end)) | (slopes[x] == level) |
                               ((slopes[x] > level) & (end > range.y));
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
-    for (z32s x = 0; x < heights.columns; ++x) row[x] = (row[x] < 0) & (labels[x] == 0) ? z8s(-2) : row[x];
+    const z32s nearest = run.halfWay[level], farthest = run.isRing() ? run.halfWayUp[level] : end;
+    for (z32s x = 0; x < heights.columns; ++x) {
+        const z32s levelled = plane.levelled(x, height[x]);
+        const bool isNear = levelled < farthest &&
+                            (levelled >= nearest || (row[x] < 0 && labels[x] == 0 && isRounded(run, y, x)));
+        row[x] = (row[x] < 0) & isNear ? z8s(-2) : row[x];
+    }
 }
 
 RoundSearch searchFor(const CircleRun& run) {
@@ -174,7 +208,10 @@ struct RingHeight {
 };
 
 // Of the pixels that lie between two distances from the outline, in columns; outside of it they are above 0.
-zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f to, RingHeight* ring) {
+// Or only of those that lie on levels and chamfers, not on walls.
+zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f to, RingHeight* ring,
+                    bool leavesWallsOut = false) {
+    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), slopes = mapOf<z16s>(run.slopes);
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.maps.mask();
     const z64f pitch = run.maps.rowPitch(), c = std::cos(e.angle), s = std::sin(e.angle),
@@ -193,6 +230,7 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
             const z64f distance = (place - 1) * radius;
             if (distance < from || distance >= to) continue;
             ++ring->pixels;
+            if (leavesWallsOut && labels.at(y, x) <= 0 && slopes.at(y, x) <= 0) continue;
             if (mask.at(y, x) > 0) TRY(found.append(plane.levelled(z32s(x), heights.at(y, x))));
         }
     }
@@ -220,13 +258,39 @@ zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump)
     return 1;
 }
 
-// The height in the centre of the surface that the circle lies on, in steps: that of the ring around a hole,
-// inside a stud, or of the ring itself. Beside a hole or stud with a chamfer that begins further away.
-zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
+// How far the outline lies below the surface beside it: as deep as a chamfer, or as a rounding, whose depth
+// grows like the root of the distance from the outline.
+zResult findDepth(const CircleRun& run, const FittedConic& e, z64f side, z64f surface, z64f* depth) {
+    constexpr z64f width = 1.5, straight = 0.9, round = 0.7;
+    constexpr z32s count = 5;
+    RingHeight rings[count];
+    for (z32s i = 0; i < count; ++i) {
+        const z64f from = side * i * width, to = from + side * width;
+        TRY(measureRing(run, e, std::min(from, to), std::max(from, to), &rings[i], true));
+    }
+    z32s first = 0;
+    while (first + 3 < count && !rings[first].exists()) ++first;
+    const RingHeight &near = rings[first], &far = rings[first + 1], &beyond = rings[first + 2];
+    if (!near.exists() || !far.exists() || !beyond.exists()) return 1;
+    const z64f fall = far.median - near.median, before = beyond.median - far.median;
+    if (!(fall > 0)) return 1;
+    const z64f at = first + 0.5, asChamfer = at,
+               asRounding = std::sqrt(at) / (std::sqrt(at + 1) - std::sqrt(at)),
+               share = first > 0 ? 1 : std::clamp((straight - before / fall) / (straight - round), 0.0, 1.0);
+    *depth = std::max(surface - near.median + fall * std::lerp(asChamfer, asRounding, share), 0.0);
+    return 1;
+}
+
+// Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
+// around a hole, on top of a stud, or the ring itself. Beside a hole or stud with a chamfer it begins further
+// away.
+zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* centre) {
     constexpr z64f steepest = 0.15, deviations = 3;
-    const FittedConic &e = circle.outline, &inner = circle.inner;
+    const FittedConic &e = circle.outline, &inner = circle.inner,
+                      &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
     RingHeight ring;
+    z64f depth = 0; // of the outline
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &ring));
     } else {
@@ -245,8 +309,16 @@ zResult heightAt(const CircleRun& run, const RoundArea& circle, z64f* height) {
             TRY(measure(from, from + width, &ring));
             if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
         }
+        TRY(findDepth(run, e, side, ring.median, &depth));
     }
-    *height = run.levels.plane.at(e.centreX, e.centreY) + ring.median;
+    // A sensor that leans sees what lies deeper further to one side.
+    const FittedPlane& plane = run.levels.plane;
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f slopeX = plane.slopeX * scale.z / scale.x, slopeY = plane.slopeY * scale.z / scale.y,
+               along = depth * scale.z / (1 + slopeX * slopeX + slopeY * slopeY);
+    centre->x = measured.centreX - along * slopeX / scale.x;
+    centre->y = measured.centreY - along * slopeY / scale.y;
+    centre->z = plane.at(centre->x, centre->y) + ring.median;
     return 1;
 }
 
@@ -268,13 +340,14 @@ z64f meanRadius(z64f inner, z64f outer) {
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, RvoElementItem* item) {
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
     const z64f width = run.maps.scale.x;
-    z64f height = 0, radius = (e.major + e.minor) / 2 * width;
+    zPoint3d64f place = {};
+    z64f radius = (e.major + e.minor) / 2 * width;
     if (run.mode == RvoCircleKind_RingMean)
         radius = meanRadius((circle.inner.major + circle.inner.minor) / 2 * width, radius);
-    TRY(heightAt(run, circle, &height));
+    TRY(findCentre(run, circle, &place));
 
     RvoElementItemParams& block = item->block;
-    const zPoint3d64f centre = run.maps.toMillimetres({e.centreX, e.centreY, height});
+    const zPoint3d64f centre = run.maps.toMillimetres(place);
     block.Coordinate.X = centre.x;
     block.Coordinate.Y = centre.y;
     block.Coordinate.Z = centre.z;

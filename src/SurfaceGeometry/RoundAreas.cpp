@@ -36,8 +36,11 @@ struct OutlinePoint {
 
 class Outline {
 public:
-    Outline(const Map<z8s>& samples, z64f rowPitch, bool isSolidInside)
-        : samples_(samples), pitch_(rowPitch), isSolidInside_(isSolidInside) {}
+    Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside)
+        : samples_(samples),
+          pitch_(search.rowPitch),
+          slope_{search.slopeX, search.slopeY},
+          isSolidInside_(isSolidInside) {}
 
     // Starts from the box of an area.
     zResult fit(const MapRegion& box, Ellipse* found, bool* isRound) {
@@ -90,7 +93,11 @@ private:
                     return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
                 };
                 const z64f expected = (centre + u) / pitch;
-                if (!walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge)) {
+                const zPoint64f outwards = alongRow ? zPoint64f{xx * u + xy * v, xy * u + yy * v}
+                                                    : zPoint64f{xx * v + xy * u, xy * v + yy * u};
+                const bool mayShowWall = showsWall(outwards);
+                if (!walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge,
+                                 mayShowWall)) {
                     if (!walk_.isUnsure()) continue;
                     edge = expected;
                 }
@@ -114,6 +121,14 @@ private:
     struct BandRange {
         z64s first, end;
     };
+
+    // Whether the sensor may see the wall there: on one side when the surface slants.
+    bool showsWall(const zPoint64f& outwards) const {
+        constexpr z64f margin = 0.1;
+        const z64f along = slope_.x * outwards.x + slope_.y * outwards.y;
+        return (isSolidInside_ ? along : -along) >
+               -margin * std::hypot(slope_.x, slope_.y) * std::hypot(outwards.x, outwards.y);
+    }
 
     z64f residual(const Ellipse& e, const OutlinePoint& p) const { // from the old centre
         const z64f x = p.x - e.centreX, y = p.y - e.centreY, distance = e.distance(x, y);
@@ -178,6 +193,7 @@ private:
 
     Map<z8s> samples_;
     z64f pitch_;
+    zPoint64f slope_;
     bool isSolidInside_;
     Buffer<OutlinePoint> points_;
     z64s expected_ = 0;
@@ -276,7 +292,7 @@ private:
 
     zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool* isFound) {
         Ellipse ellipse;
-        TRY(Outline(samples_, search_.rowPitch, isSolid).fit(area.box, &ellipse, isFound));
+        TRY(Outline(samples_, search_, isSolid).fit(area.box, &ellipse, isFound));
         *isFound = *isFound && isCircular(ellipse, search_);
         *outline = ellipse;
         outline->centreY /= search_.rowPitch;

@@ -31,7 +31,7 @@ TEST(HeightMapSweep, Holes) {
     });
 }
 
-// Of 60 and 40 pixels, with a chamfer of 4 pixels, and with a shadow beside them.
+// Of 60 and 40 pixels, with a chamfer of 4 pixels or one, and rounded.
 TEST(HeightMapSweep, CirclesOfRealParts) {
     const auto far = [](z64f x, z64f y) { return std::hypot(x - 0.23, y + 0.31); };
     const struct {
@@ -47,6 +47,12 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
          },
          6, 0},
         {"stud", RvoCircleKind_Stud, [=](z64f x, z64f y) { return far(x, y) < 3 ? 2.0 : 0.0; }, 6, 2},
+        {"rounded stud", RvoCircleKind_Stud,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 3 ? 0.8 + std::sqrt(1.44 - std::pow(std::max(r - 1.8, 0.0), 2)) : 0.0;
+         },
+         6, 2},
         {"washer", RvoCircleKind_RingInside,
          [=](z64f x, z64f y) {
              const z64f r = far(x, y);
@@ -61,11 +67,6 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Sweep sweep(scanWith(c.heightAt), scanWith([](z64f, z64f) { return 0.0; }));
-        if (c.mode == RvoCircleKind_Hole) {
-            for (const char* leaning : {"tilted by 25 about y", "a leaning sensor"})
-                sweep.excuse(leaning, "the bore is seen from the side, and begins below the face");
-            sweep.excuse("pixels 4 times as large", "the chamfer is a pixel wide");
-        }
         sweep.run([&](SweptJob& job) {
             RvoElementItem* const circle =
                 job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 12, 12)});
