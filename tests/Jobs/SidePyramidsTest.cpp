@@ -197,7 +197,7 @@ TEST(SidePyramids, AreRightOrAbsent) {
         {"moved by hand",
          [](SimulatedScan& scan) {
              addPlate(scan);
-             scan.part = RvoGeomCommon_Transform3d({.X = 0.5, .Y = 0.9});
+             scan.part = RvoGeomCommon_Transform3d({.X = 0.1, .Y = 0.2});
          },
          true},
         {"swapped sensors",

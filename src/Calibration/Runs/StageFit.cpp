@@ -179,9 +179,12 @@ void StageFit::moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate
 }
 
 bool StageFit::isGood(z64f limit) {
-    takeOutliersBack(); // they would hide a face that doesn't fit
+    // Machines come back to a place within a few micrometres. A plate that was moved by hand, or an axis that
+    // went elsewhere, bends the stage until it nearly fits.
+    constexpr z64f mostUnsteady = 0.01; // mm
+    takeOutliersBack();                 // they would hide a face that doesn't fit
     FaceCheck check(faces_, limit);
-    return std::all_of(fit.groups.begin(), fit.groups.end(), [&](PointGroup& group) {
+    const bool areFacesGood = std::all_of(fit.groups.begin(), fit.groups.end(), [&](PointGroup& group) {
         const RvoTransform3D toPlate = stage_.toPlate(stage_.sensors[group.sensor], frames[group.frame]);
         moveToNeighbours(group, toPlate, limit);
         return fit.deviationOf(group.sensor) < limit &&
@@ -189,4 +192,35 @@ bool StageFit::isGood(z64f limit) {
                    return faces_[z64u(point.surface)].heightOf(place);
                });
     });
+    return areFacesGood && unsteadiness() < mostUnsteady;
+}
+
+// How much the faces move from frame to frame, beyond what the axes explain: the root mean square of what
+// their mean distances differ by, mm.
+z64f StageFit::unsteadiness() const {
+    struct Mean {
+        z64f sum, count;
+        void add(z64f value) { sum += value, ++count; }
+        z64f value() const { return sum / count; }
+    };
+    const z64s faces = z64s(faces_.size());
+    Buffer<Mean> ofFrame, ofAll; // each face in a group, and for each sensor
+    if (ofFrame.allocate(faces * fit.groups.size()) != 1 || ofAll.allocate(faces * sensorCount_) != 1)
+        return HUGE_VAL;
+    Mean* frame = ofFrame.data();
+    for (const PointGroup& group : fit.groups) {
+        const RvoTransform3D toPlate = stage_.toPlate(stage_.sensors[group.sensor], frames[group.frame]);
+        for (const BodyPoint& point : group.points)
+            frame[point.surface].add(
+                faces_[z64u(point.surface)].heightOf(pointToOuter(toPlate, toDouble(point.place))));
+        for (z64s i = 0; i < faces; ++i, ++frame)
+            if (frame->count > 0) ofAll[group.sensor * faces + i].add(frame->value());
+    }
+    Mean squares = {};
+    frame = ofFrame.data();
+    for (const PointGroup& group : fit.groups)
+        for (z64s i = 0; i < faces; ++i, ++frame)
+            if (frame->count > 0)
+                squares.add(std::pow(frame->value() - ofAll[group.sensor * faces + i].value(), 2));
+    return squares.count > 0 ? std::sqrt(squares.value()) : 0;
 }

@@ -27,12 +27,8 @@ struct Stage {
     RvoTransform3D plates[2] = {unitTransform, unitTransform}; // for each clamping
     z64f lean = 0; // of the axis Y towards X, from the square; degrees
     StageSensor sensors[16];
-    bool knowsX = false, knowsY = false,
-         knowsTurn = false; // where the axes X and Y lead, and the one that turns
+    bool knowsX = false, knowsY = false, knowsTurn = false; // the ways of these axes
 
-    bool tellsLike(const Stage& other) const {
-        return knowsX == other.knowsX && knowsY == other.knowsY && knowsTurn == other.knowsTurn;
-    }
     zPoint3d64f wayOfY() const;
     RvoTransform3D toPlate(const StageSensor& sensor, const StageFrame& frame) const; // from the sensor
 };
@@ -53,7 +49,8 @@ public:
 
     // Starts with the stage as it is, and improves it. Returns 0 when the points don't determine it.
     zResult run(RvoJobQueue* queue);
-    bool isGood(z64f limit); // of the deviation in mm: for each sensor, and each face that it sees
+    // Whether all sensors see the plate where it is: the limit in mm holds for each, and for each face.
+    bool isGood(z64f limit);
 
 private:
     bool isSeen(z64s frame) const;
@@ -64,6 +61,7 @@ private:
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
+    z64f unsteadiness() const;
     zResult solve(RvoJobQueue* queue);
     void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
 
