@@ -125,7 +125,16 @@ TEST(GridAlignment, IsRightOrAbsent) {
          }},
         {"higher pyramids",
          [](SimulatedScan& scan) {
-             addPlate(scan, {12, 5, 6});
+             addPlate(scan, {12, 5, 5.2});
+         }},
+        {"a plate that sinks while one sensor scans it",
+         [](SimulatedScan& scan) {
+             addPlate(scan);
+             scan.spoil = [last = scan.sensors[2].main.X](const SimulatedSensor& sensor,
+                                                          std::vector<z64f>& heights) {
+                 if (sensor.main.X != last) return;
+                 for (z64u i = heights.size() / 2; i < heights.size(); ++i) heights[i] -= 0.15;
+             };
          }},
         {"a sensor one pyramid off",
          [](SimulatedScan& scan) {

@@ -201,12 +201,12 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
         {"another ball",
          [](SimulatedScan& scan) {
              scan.add(HexColumn{});
-             scan.add(Sphere{5.4}, {.Z = 6});
+             scan.add(Sphere{5.05}, {.Z = 6});
          },
          true},
         {"a thicker column",
          [](SimulatedScan& scan) {
-             scan.add(HexColumn{.radius = 7.5});
+             scan.add(HexColumn{.radius = 7.05});
              scan.add(Sphere{5}, {.Z = 6});
          },
          true},

@@ -190,18 +190,34 @@ FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit) : faces_(faces
     for (const BodyFace& face : faces) margin_ = std::max(margin_, margin * lengthOf(face.middle));
 }
 
-FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch)
-    : faces_(faces), limit_(limit), margin_(pitch / 2), isStrict_(true) {}
+FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z64f mostUneven)
+    : faces_(faces), limit_(limit), mostUneven_(mostUneven), margin_(pitch / 2), isStrict_(true) {
+    constexpr z64f share = 0.15; // of the farthest face's distance from the middle
+    for (const BodyFace& face : faces) patch_ = std::max(patch_, share * lengthOf(face.middle));
+}
 
 bool FaceCheck::isEachFaceGood() const {
-    constexpr z64f mostMean = 0.05, mostBeyond = 0.005; // of the limit, and of the points
-    constexpr z64f fewStrays = 2;
-    return std::all_of(sums_.begin(), sums_.end(), [&](const Sum& sum) {
-        if (sum.count == 0) return true;
-        const z64f square = sum.squares / sum.count, mean = sum.distances / sum.count;
-        if (!(std::sqrt(square) < limit_)) return false;
-        const z64f chance = 3 * std::sqrt(std::max(square - mean * mean, 0.0) / sum.count);
-        return !isStrict_ || (std::abs(mean) < mostMean * limit_ + chance &&
-                              sum.outside <= fewStrays + mostBeyond * sum.count);
-    });
+    constexpr z64f mostBeyond = 0.005, fewStrays = 2; // of the points, and points
+    for (z64s i = 0; i < sums_.size(); ++i) {
+        const Sum& sum = sums_[i];
+        if (sum.count == 0) continue;
+        if (!(std::sqrt(sum.squares / sum.count) < limit_)) return false;
+        if (isStrict_ && !(sum.outside <= fewStrays + mostBeyond * sum.count && isEven(i))) return false;
+    }
+    return true;
+}
+
+bool FaceCheck::isEven(z64s face) const {
+    constexpr z64f chance = 3; // how many standard deviations may be noise
+    z64f within = 0, freedom = 0, between = 0, patches = 0;
+    for (z64s i = face * patchesOfFace; i < (face + 1) * patchesOfFace; ++i) {
+        const Sum& patch = patches_[i];
+        if (patch.count == 0) continue;
+        const z64f square = patch.distances * patch.distances / patch.count;
+        between += square, ++patches;
+        within += patch.squares - square, freedom += patch.count - 1;
+    }
+    const z64f count = freedom + patches, noise = freedom > 0 ? within / freedom : 0;
+    const z64f expected = noise * (patches + chance * std::sqrt(2 * patches));
+    return between - expected < count * mostUneven_ * mostUneven_;
 }

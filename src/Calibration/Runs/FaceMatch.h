@@ -43,24 +43,28 @@ bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
 class FaceCheck {
 public:
     FaceCheck(std::span<const BodyFace> faces, z64f limit);
-    // Stricter, for bodies that lie still but for their way, with the pitch of the scans: no face may go on
-    // beyond its borders, and each has to lie within a twentieth of the limit on average. Noise hardly moves
-    // the mean, but a plate of another size does, or one that slips.
-    FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch);
+    // Stricter, for scans with that pitch of bodies that lie still but for their way: no face may go on
+    // beyond its borders, and patches of a face have to lie within `mostUneven` mm on average. Noise hardly
+    // moves these, but a body of another size does, or one that slips.
+    FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z64f mostUneven);
+
     template <class DistanceOf>
     bool fits(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf) {
         if (sums_.allocate(z64s(faces_.size())) != 1) return false;
+        if (patches_.allocate(isStrict_ ? sums_.size() * patchesOfFace : 0) != 1) return false;
         z64f outside = 0, count = 0;
         for (const BodyPoint& point : group.points) {
             if (point.surface < 0) continue;
             const zPoint3d64f place = pointToOuter(toBody, toDouble(point.place));
             const z64f distance = distanceOf(point, place);
             const bool isOutside = faces_[z64u(point.surface)].distanceBeside(place) > margin_;
-            Sum& sum = sums_[point.surface];
-            sum.squares += distance * distance;
-            sum.distances += distance;
-            sum.outside += isOutside;
-            ++sum.count;
+            for (Sum* sum : {&sums_[point.surface], patchOf(point)})
+                if (sum) {
+                    sum->squares += distance * distance;
+                    sum->distances += distance;
+                    sum->outside += isOutside;
+                    ++sum->count;
+                }
             outside += isOutside;
             ++count;
         }
@@ -69,13 +73,23 @@ public:
 
 private:
     static constexpr z64f mostOutside = 0.02; // of the points
+    static constexpr z64s patchesAcross = 16, patchesOfFace = patchesAcross * patchesAcross;
     struct Sum {
         z64f squares, distances, outside, count;
     };
+    Sum* patchOf(const BodyPoint& point) { // squares as the sensor sees them
+        if (!isStrict_) return nullptr;
+        const auto number = [&](z64f place) {
+            return z64s(std::floor(place / patch_)) & (patchesAcross - 1);
+        };
+        return &patches_[point.surface * patchesOfFace + number(point.place.y) * patchesAcross +
+                         number(point.place.x)];
+    }
     bool isEachFaceGood() const;
+    bool isEven(z64s face) const; // but for noise
 
     std::span<const BodyFace> faces_;
-    z64f limit_, margin_ = 0; // mm
+    z64f limit_, mostUneven_ = 0, margin_ = 0, patch_ = 0; // mm
     bool isStrict_ = false;
-    Buffer<Sum> sums_;
+    Buffer<Sum> sums_, patches_;
 };

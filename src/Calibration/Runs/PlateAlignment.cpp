@@ -216,7 +216,8 @@ void PlateAlignment::printStep() const {
 bool PlateAlignment::isGood() const {
     z64f pitch = 0;
     for (const SensorScan& scan : scans_) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    FaceCheck check({faces_.data(), z64u(faces_.size())}, rules_.mostDeviation, pitch);
+    FaceCheck check({faces_.data(), z64u(faces_.size())}, rules_.mostDeviation, pitch,
+                    rules_.mostDeviation / 20);
     return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
         return fit_.deviationOf(group.sensor) < rules_.mostDeviation &&
                check.fits(group, placeOf(group, fit_.values), [&](const BodyPoint& point, zPoint3d64f place) {

@@ -177,7 +177,8 @@ private:
     // One bad scan could hide among good ones.
     bool isGood() const {
         const z64f limit = RvoPyramidGrid_PyramidBottomWidth(tool_.grid) / 60;
-        FaceCheck check({faces_.data(), z64u(faces_.size())}, limit);
+        const zPoint3d64f pitch = scans_[0].scale;
+        FaceCheck check({faces_.data(), z64u(faces_.size())}, limit, std::max(pitch.x, pitch.y), limit / 10);
         return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
             return fit_.deviationOf(group.sensor) < limit &&
                    check.fits(group, placeOf(group, fit_.values),
