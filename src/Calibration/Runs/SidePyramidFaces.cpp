@@ -105,39 +105,50 @@ z32s SidePyramidFaces::match(const SensorScan& scan, RvoTransform3D& toPlate) co
 }
 
 // Moves the plate so that the planes lie on their faces. The one that lies farthest off is another thing.
+// First the normals keep the plate from leaning towards it; then the sensor may stand askew on its way, too.
 z32s SidePyramidFaces::dropOthers(const SensorScan& scan, const RvoTransform3D& toPlate) const {
-    constexpr z64f farthest = 0.8; // mm, as sensors may stand askew
-    constexpr z64f size = 40;      // mm, over which normals count
-    for (;;) {
-        LinearFit<6> fit; // a shift and a turn
-        z32s count = 0;
-        const auto visit = [&](auto&& work) {
-            for (RvoPlaneRecord& record : scan.records()) {
-                if (record.planeId < 0) continue;
-                const BodyFace& face = faces_[record.planeId];
-                const zPoint3d64f place = pointToOuter(toPlate, record.point), n = face.normal,
-                                  lever = cross(place, n);
-                work(record, {n.x, n.y, n.z, lever.x, lever.y, lever.z}, face.heightOf(place));
-            }
-        };
-        using Terms = const z64f(&)[6];
-        visit([&](const RvoPlaneRecord& record, Terms terms, z64f height) {
-            const zPoint3d64f normal = vectorToOuter(toPlate, record.normal),
-                              turned = size * cross(faces_[record.planeId].normal, normal);
-            fit.add(&terms[0], height);
-            fit.add({0, 0, 0, size, 0, 0}, turned.x);
-            fit.add({0, 0, 0, 0, size, 0}, turned.y);
-            fit.add({0, 0, 0, 0, 0, size}, turned.z);
-            ++count;
-        });
-        z64f step[6] = {}, most = farthest;
-        fit.solve(step);
-        RvoPlaneRecord* worst = nullptr;
-        visit([&](RvoPlaneRecord& record, Terms terms, z64f height) {
-            const z64f miss = std::abs(height - std::inner_product(terms, terms + 6, step, 0.));
-            if (miss > most) most = miss, worst = &record;
-        });
-        if (!worst) return count;
-        worst->planeId = -1;
-    }
+    constexpr z64f size = 40; // mm, over which normals count
+    constexpr struct {
+        z64f farthest, normals, skew; // mm, and how much the other two count
+    } stages[] = {{0.8, 1, 0}, {0.2, 0.01, 1}};
+    constexpr z32s unknowns = 8; // a shift, a turn, and two ways to stand askew
+    using Terms = const z64f(&)[unknowns];
+    z32s count = 0;
+    for (const auto& [farthest, normals, skew] : stages)
+        for (const RvoPlaneRecord* worst = &scan.records()[0]; worst;) {
+            LinearFit<unknowns> fit;
+            const auto visit = [&](auto&& work) {
+                for (RvoPlaneRecord& record : scan.records()) {
+                    if (record.planeId < 0) continue;
+                    const BodyFace& face = faces_[record.planeId];
+                    const zPoint3d64f place = pointToOuter(toPlate, record.point), n = face.normal,
+                                      lever = cross(place, n);
+                    const z64f alongWay = skew * dot(n, axisY(toPlate));
+                    work(record,
+                         {n.x, n.y, n.z, lever.x, lever.y, lever.z, alongWay * record.point.x,
+                          alongWay * record.point.z},
+                         face.heightOf(place));
+                }
+            };
+            count = 0;
+            visit([&](const RvoPlaneRecord& record, Terms terms, z64f height) {
+                const zPoint3d64f normal = vectorToOuter(toPlate, record.normal),
+                                  turned = size * cross(faces_[record.planeId].normal, normal);
+                fit.add(&terms[0], height);
+                fit.add({0, 0, 0, size}, turned.x, normals);
+                fit.add({0, 0, 0, 0, size}, turned.y, normals);
+                fit.add({0, 0, 0, 0, 0, size}, turned.z, normals);
+                ++count;
+            });
+            z64f step[unknowns] = {}, most = farthest;
+            fit.solve(step);
+            RvoPlaneRecord* other = nullptr;
+            visit([&](RvoPlaneRecord& record, Terms terms, z64f height) {
+                const z64f miss = std::abs(height - std::inner_product(terms, terms + unknowns, step, 0.));
+                if (miss > most) most = miss, other = &record;
+            });
+            if (other) other->planeId = -1;
+            worst = other;
+        }
+    return count;
 }
