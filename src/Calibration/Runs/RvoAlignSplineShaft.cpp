@@ -156,36 +156,36 @@ private:
 
     // The scans side by side: how far off each point lies, and the number of its element, from 1.
     zResult showResult() const {
-        report_.print("\n%s\tCreate the heightmap for residual deviation distribution...\n", report_.now());
-        TRY(show(RvoSurfaceOutputType_Difference, [](const SensorScan& scan, ShaftFit::Seen seen) {
-            return roundInt32(seen.distance / scan.scale.z);
-        }));
-        return show(RvoSurfaceOutputType_Mask,
-                    [](const SensorScan&, ShaftFit::Seen seen) { return seen.surface + 1; });
-    }
-    template <class ValueOf> zResult show(z32s mode, ValueOf&& valueOf) const {
         constexpr z32s notReduced = 1;
-        ScanMosaic mosaic;
-        TRY(mosaic.make(surface_, mode, fit_.scans, notReduced));
-        if (mosaic.slot < 0) return 1;
-        const Map<z16s> map = mosaic.map;
+        report_.print("\n%s\tCreate the heightmap for residual deviation distribution...\n", report_.now());
+        ScanMosaic deviations, labels;
+        TRY(deviations.make(surface_, RvoSurfaceOutputType_Difference, fit_.scans, notReduced));
+        TRY(labels.make(surface_, RvoSurfaceOutputType_Mask, fit_.scans, notReduced));
+        if (deviations.slot < 0 && labels.slot < 0) return 1;
         z64s left = 0;
         for (z64s s = 0; s < fit_.scans.size(); ++s) {
             const SensorScan& scan = fit_.scans[s];
             const ShaftFit::Viewer viewer(fit_, s);
+            const z64f step = scan.scale.z;
             TRY(runInBands(RVOElementSurfaceData_JobQueue(surface_), scan.heights.rows, [&](z64s row) {
-                for (z64s column = 0; column < scan.heights.columns; ++column)
-                    if (const ShaftFit::Seen seen = viewer.at(row, column); seen.surface >= 0)
-                        map.at(row, left + column) =
-                            z16s(std::clamp(valueOf(scan, seen), emptyPixel + 1, -(emptyPixel + 1)));
+                for (z64s column = 0; column < scan.heights.columns; ++column) {
+                    const ShaftFit::Seen seen = viewer.at(row, column);
+                    if (seen.surface < 0) continue;
+                    deviations.put(row, left + column, roundInt32(seen.distance / step));
+                    labels.put(row, left + column, seen.surface + 1);
+                }
             }));
             left += scan.heights.columns;
         }
-        zPoint3d64f &scale = mosaic.output.scale, &offset = mosaic.output.offset;
-        offset.x = -z64f(map.columns / 2) * scale.x;
-        offset.y = -z64f(map.rows / 2) * scale.y;
-        offset.z = 0;
-        if (mode == RvoSurfaceOutputType_Mask) scale.z = 1;
+        labels.output.scale.z = 1;
+        TRY(show(deviations));
+        return show(labels);
+    }
+    zResult show(ScanMosaic& mosaic) const {
+        if (mosaic.slot < 0) return 1;
+        const zPoint3d64f scale = mosaic.output.scale;
+        mosaic.output.offset = {-z64f(mosaic.map.columns / 2) * scale.x, -z64f(mosaic.map.rows / 2) * scale.y,
+                                0};
         return fillOutput(surface_, 0, mosaic.slot, mosaic.output);
     }
 

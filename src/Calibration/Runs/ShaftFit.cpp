@@ -26,6 +26,33 @@ template <class Visit> zResult forEachPoint(const SensorPoints& input, z64s step
     return 1;
 }
 
+// Every so many pixels of a scan: enough to see where a ball is.
+struct ThinnedScan {
+    Buffer<z32s> heightData;
+    Buffer<z16s> maskData;
+    Map<z32s> heights;
+    Map<z16s> mask;
+    zPoint3d64f scale = {};
+
+    zResult take(const SensorScan& scan, z64f pitchX, z64f pitchY) {
+        const z64s across = std::max<z64s>(1, z64s(pitchX / scan.scale.x));
+        const z64s along = std::max<z64s>(1, z64s(pitchY / scan.scale.y));
+        const z64s rows = (scan.heights.rows + along - 1) / along;
+        const z64s columns = (scan.heights.columns + across - 1) / across;
+        TRY(heightData.allocate(rows * columns));
+        TRY(maskData.allocate(rows * columns));
+        heights = {heightData.data(), rows, columns};
+        mask = {maskData.data(), rows, columns};
+        for (z64s row = 0; row < rows; ++row)
+            for (z64s column = 0; column < columns; ++column) {
+                heights.at(row, column) = scan.heights.at(row * along, column * across);
+                mask.at(row, column) = scan.labels.at(row * along, column * across);
+            }
+        scale = {scan.scale.x * z64f(across), scan.scale.y * z64f(along), scan.scale.z};
+        return 1;
+    }
+};
+
 }
 
 // ---- the ball
@@ -40,22 +67,25 @@ zResult ShaftFit::addSensor(const SensorScan& scan, const SensorPoints& input, c
     Buffer<RowArc> arcs;
     Buffer<RoundSurface> surfaces;
     const z64f radius = ball().radius;
-    TRY(findRoundSurfaces(queue_, scan.heights, scan.labels, scan.scale, scan.offset, radius / 4,
+    ThinnedScan thinned;
+    TRY(thinned.take(scan, radius / 80, radius / 40));
+    const zPoint3d64f scale = thinned.scale;
+    TRY(findRoundSurfaces(queue_, thinned.heights, thinned.mask, scale, scan.offset, radius / 4,
                           1.5 * shaft_.largest, arcs, surfaces));
     const RoundSurface* best = nullptr;
     for (const RoundSurface& surface : surfaces)
-        if (surface.isBall(radius, scan.scale.y) &&
+        if (surface.isBall(radius, scale.y) &&
             (!best || std::abs(surface.radius - radius) < std::abs(best->radius - radius)))
             best = &surface;
     if (!best) return 0;
 
     // Rows cut the ball where the part has moved on, and so askew in a sensor that stands askew.
     RvoCoordinate& pose = starts_[index] = {.B = start.B, .Mode = RvoCoordinateMode_AffineYZX};
-    const z64f aside = std::clamp(best->slopeX / scan.scale.y, -0.9, 0.9);
+    const z64f aside = std::clamp(best->slopeX / scale.y, -0.9, 0.9);
     pose.C = std::asin(aside) * degreesPerRadian;
-    pose.A = -std::asin(std::clamp(best->slopeZ / scan.scale.y / std::sqrt(1 - aside * aside), -0.9, 0.9)) *
+    pose.A = -std::asin(std::clamp(best->slopeZ / scale.y / std::sqrt(1 - aside * aside), -0.9, 0.9)) *
              degreesPerRadian;
-    const zPoint3d64f seen = {best->x, scan.offset.y + best->top * scan.scale.y, best->z};
+    const zPoint3d64f seen = {best->x, scan.offset.y + best->top * scale.y, best->z};
     const zPoint3d64f at = ball().centre - vectorToOuter(RvoGeomCommon_SetAffineMatrix(pose), seen);
     pose.X = at.x, pose.Y = at.y, pose.Z = at.z;
     return fitBall(input, pose);
