@@ -74,7 +74,6 @@ private:
     // 0 when the scans don't tell where the sensors are.
     zResult fit() {
         for (z32s sensor = 0; sensor < tool_.sensorCount; ++sensor) TRY(findBall(sensor));
-        TRY(fit_.findAxis(tool_.step));
         if (shaft_.shape == TemplateTeeth) {
             report_.print("%s\tPreparations of termplate dataset for performing 3d matching...\n",
                           report_.now());
@@ -84,6 +83,7 @@ private:
         } else {
             report_.print("\n%s\tArrange the order of concave cylinders...\n", report_.now());
         }
+        TRY(fit_.findAxis(tool_.step));
         TRY(fit_.findTurns());
         constexpr const char* starts[] = {
             "\n%s\tFine alignment of all sensors using freeform teeth begins...\n",

@@ -79,7 +79,8 @@ private:
     zResult findMisfit(z64f* misfit) const;
     zResult findSizeError(z64f* error);
 
-    zResult listTeeth(z64s scan, z64s most, Buffer<ShaftPlace>& places) const;
+    zResult listTeeth(Buffer<ShaftPlace> (&places)[mostSensors]) const;
+    static zResult radiusOf(const Buffer<ShaftPlace> (&places)[mostSensors], z64f share, z64f* radius);
     zResult makeRoundTeeth(ToothProfile& profile) const;
     zResult foldTeeth(z64s endScan, z64f cellWidth, z64f tolerance);
     zResult foldAll(z64f tolerance);
@@ -96,8 +97,9 @@ private:
     Unknowns sizes_ = {}, sensors_[mostSensors] = {};
     Buffer<z32s> sizeOf_; // of each element: its number among the sizes, or -1
     RvoCoordinate starts_[mostSensors] = {};
-    bool showsTeeth_ = false;                         // else only the ball and the bearings count
-    bool showsBorders_ = false;                       // and so do the cylinders around and within the teeth
+    ShaftElement rough_;        // what the teeth are taken for at first, or without a radius
+    bool showsTeeth_ = false;   // else only the ball and the bearings count
+    bool showsBorders_ = false; // and so do the cylinders around and within the teeth
     z64f firstTooth_ = 0, lastTooth_ = 0, outer_ = 0; // the teeth along y, and their radius
     z64f tolerance_ = 0;                              // mm: points further off their surface have none
 };
