@@ -285,6 +285,7 @@ template <class Report> zResult ShaftFit::solve(const Report& report) {
 zResult ShaftFit::refine(z64f tolerance) {
     constexpr z32s mostRounds = 25;
     constexpr z64f settled = 1e-4; // degrees
+    constexpr z64f pixels = 0.1;   // by which known teeth may be off where there is hardly any noise
     report_.print("\n\t   No.\tDeviation\tAngleX(Deg)\tAngleY(Deg)\tCenterX(mm)\tCenterY(mm)\tCenterZ(mm)"
                   "\tCount\n");
     z32s line = 0;
@@ -304,7 +305,8 @@ zResult ShaftFit::refine(z64f tolerance) {
             const z32s b = sensors_[s].first + SensorB;
             moved = std::max(moved, std::abs(fit_.values[b] - before[b]));
         }
-        const z64f next = std::clamp(noises * fit_.deviation, tolerance / 4, tolerance);
+        const z64f least = std::max(tolerance / 4, pixels * widestPixel());
+        const z64f next = std::clamp(noises * fit_.deviation, std::min(least, tolerance), tolerance);
         const bool isDone = next > 0.9 * tolerance && moved < settled;
         tolerance = next;
         if (isDone) break;
