@@ -76,6 +76,7 @@ private:
     zResult refine(z64f tolerance);
     zResult findPlaceAlong();
     z64f uncertainty() const; // mm
+    bool hasLostSurfaces() const;
     zResult findMisfit(z64f* misfit) const;
     zResult findSizeError(z64f* error);
 
