@@ -190,6 +190,28 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
     }
 }
 
+TEST_P(RingAlignment, MovesNothingWhenItIsRepeated) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
+    arrangeRing(scan, {45, -45, 135, -135});
+    scan.add(GaugePlate{});
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    job.start();
+    feedClouds(job, scan);
+    std::vector<RvoTransform3D> first;
+    for (const bool isSecond : {false, true}) {
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        for (z32s s = 0; s < 4; ++s) {
+            if (!isSecond) first.push_back(configured(job, s));
+            for (const zPoint3d64f& p : {zPoint3d64f{40, 40, -60}, {-40, 0, -80}})
+                EXPECT_LT(lengthOf(pointToOuter(configured(job, s), p) - pointToOuter(first[z64u(s)], p)),
+                          1e-4);
+        }
+    }
+}
+
 // The same for the column and its ball.
 TEST(ColumnAlignment, IsRightOrAbsent) {
     const struct {
