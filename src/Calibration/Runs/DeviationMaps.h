@@ -20,6 +20,7 @@ struct ScanMosaic {
     z64f reduction = 1;
     z64s height = 0; // of a layer: one lies below the other
     bool keepsSmallest = false;
+    bool isCentred = false; // each scan halfway up its layer
 
     // Leaves the slot -1 when the host doesn't want the picture.
     zResult make(RVOElementSurfaceData* surface, z32s mode, const Buffer<SensorScan>& scans, z32s sensorCount,
@@ -38,8 +39,9 @@ struct ScanMosaic {
         for (z64s i = 0; i < scans.size(); ++i) {
             const SensorScan& scan = scans[i];
             const auto& valueAt = valueOf(i);
+            const z64f top = isCentred ? std::trunc((z64f(height) - z64f(scan.heights.rows) * step) / 2) : 0;
             for (z64s row = 0; row < scan.heights.rows; ++row) {
-                const z64s y = std::llround(z64f(row) * step);
+                const z64s y = std::llround(top + z64f(row) * step);
                 if (y >= height) break;
                 for (z64s column = border; column <= scan.heights.columns - border; ++column)
                     put(layer * height + y, left + std::llround(z64f(column) * step), valueAt(row, column));

@@ -19,15 +19,17 @@ zResult PlateAlignment::draw(z64s scan, DrawnPlate& plate) const {
 zResult PlateAlignment::showLabels() const {
     ScanMosaic mosaic;
     const z32s layers = rules_.showsPlate ? 2 : 1;
+    mosaic.isCentred = rules_.showsPlate;
     TRY(mosaic.make(surface_, RvoSurfaceOutputType_Mask, scans_, tool_.sensorCount, layers));
     if (mosaic.slot < 0) return 1;
     FaceLabels labels;
     zResult status = 1;
     mosaic.draw(scans_, 0, [&](z64s i) {
         status = std::min(status, labels.read(scans_[i]));
-        return [&](z64s row, z64s column) -> z32s {
-            const z32s face = labels.at(row, column);
-            return face < 0 ? emptyPixel : face;
+        return [&, i](z64s row, z64s column) -> z32s {
+            if (const z32s face = labels.at(row, column); face >= 0) return face;
+            const bool isForeign = scans_[i].labels.at(row, column) > 0; // a plane, but none of the plate's
+            return !isForeign ? 0 : rules_.showsPlate ? emptyPixel : -1;
         };
     });
     DrawnPlate plate;
@@ -35,7 +37,7 @@ zResult PlateAlignment::showLabels() const {
         mosaic.draw(scans_, 1, [&](z64s i) {
             status = std::min(status, draw(i, plate));
             return [faces = mapOf<z16s>(plate.faces)](z64s row, z64s column) -> z32s {
-                return faces.at(row, column) > 0 ? faces.at(row, column) : emptyPixel;
+                return faces.at(row, column);
             };
         });
     TRY(status);
@@ -44,6 +46,7 @@ zResult PlateAlignment::showLabels() const {
 
 zResult PlateAlignment::showHeights() const {
     ScanMosaic mosaic;
+    mosaic.isCentred = rules_.showsPlate;
     TRY(mosaic.make(surface_, RvoSurfaceOutputType_Processed, scans_, tool_.sensorCount, 2));
     if (mosaic.slot < 0) return 1;
     zPoint3d64f &offset = mosaic.output.offset, &scale = mosaic.output.scale;
@@ -83,6 +86,7 @@ zResult PlateAlignment::addImages(ScanMosaic& heights) const {
         TRY(images.append(image));
     }
     ScanMosaic mosaic;
+    mosaic.isCentred = rules_.showsPlate;
     TRY(mosaic.make(surface_, RvoSurfaceOutputType_Processed, scans_, tool_.sensorCount, 2));
     mosaic.draw(scans_, 0, [&](z64s i) {
         return [image = images[i]](z64s row, z64s column) -> z32s { return image.at(row, column); };
@@ -98,7 +102,12 @@ zResult PlateAlignment::showDeviations() const {
     for (const SensorScan& scan : scans_) step = std::max(step, scan.scale.z);
     FaceLabels labels;
     zResult status = 1;
-    TRY(showScans(surface_, RvoSurfaceOutputType_Difference, scans_, tool_.sensorCount, [&](z64s i) {
+    ScanMosaic mosaic;
+    mosaic.keepsSmallest = true;
+    mosaic.isCentred = rules_.showsPlate;
+    TRY(mosaic.make(surface_, RvoSurfaceOutputType_Difference, scans_, tool_.sensorCount));
+    if (mosaic.slot < 0) return 1;
+    mosaic.draw(scans_, 0, [&](z64s i) {
         status = std::min(status, labels.read(scans_[i]));
         return [&, i, place = placeOf(fit_.groups[i], fit_.values)](z64s row, z64s column) -> z32s {
             const z32s face = labels.at(row, column);
@@ -106,6 +115,7 @@ zResult PlateAlignment::showDeviations() const {
             return roundInt32(faces_[face].heightOf(pointToOuter(place, scans_[i].pointAt(row, column))) /
                               step);
         };
-    }));
-    return status;
+    });
+    TRY(status);
+    return fillOutput(surface_, 0, mosaic.slot, mosaic.output);
 }
