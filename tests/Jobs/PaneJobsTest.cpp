@@ -78,11 +78,11 @@ void setUp(MadeJob& job) {
 }
 
 // The job's own sensors lean, and other jobs leave theirs.
-void standUpright(RvoSensorConfig* config, z32s sensor) {
+void standUpright(RvoSensorConfig* config, z32s sensor, const SimulatedSensor& simulated = {}) {
     RvoSensorConfig_SetSensorCoordinate(config, sensor, {});
-    RvoSensorConfig_SetSensorXReversed(config, 0, sensor);
-    RvoSensorConfig_SetSensorYReversed(config, 0, sensor);
-    RvoSensorConfig_SetSensorZReversed(config, 0, sensor);
+    RvoSensorConfig_SetSensorXReversed(config, simulated.isXReversed, sensor);
+    RvoSensorConfig_SetSensorYReversed(config, simulated.isYReversed, sensor);
+    RvoSensorConfig_SetSensorZReversed(config, simulated.isZReversed, sensor);
 }
 
 // What the sensors see now joins what they have seen; then the next run evaluates it.
@@ -94,7 +94,7 @@ void scanEdges(MadeJob& job, SimulatedScan& scan, bool startsAnew = true) {
     }
     scan.feed(job, true);
     for (z32s sensor = 0; sensor < z32s(scan.sensors.size()); ++sensor)
-        standUpright(RvoElement_SensorConfig(job), sensor);
+        standUpright(RvoElement_SensorConfig(job), sensor, scan.sensors[z64u(sensor)]);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
         if (item->block.Type == RvoItemType_Transform) planeLineItem::isFinalStep.in(item->block) = 1;
@@ -196,6 +196,17 @@ TEST(PaneJobsTest, FindPanesHoweverTheyLie) {
     }
 }
 
+TEST(PaneJobsTest, TakeSensorsThatCountBackwards) {
+    const PaneScene scene = {.name = "backwards", .pane = {.X = 0.06, .Z = 4, .C = 0.2}};
+    PaneJob job(scene);
+    std::vector<SimulatedSensor>& sensors = job.scan.sensors;
+    sensors[0].isXReversed = sensors[1].isYReversed = sensors[2].isZReversed = true;
+    sensors[4].isYReversed = sensors[5].isYReversed = sensors[6].isXReversed = sensors[7].isZReversed = true;
+    scanEdges(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, scene);
+}
+
 // First the housing, then the pane, which hides it where it is pushed against its side.
 TEST(PaneJobsTest, JoinWhatSeveralRunsHaveSeen) {
     const PaneScene pushed = {
@@ -233,6 +244,9 @@ TEST(PaneJobsTest, MeasureStepsBetweenPlanes) {
         EXPECT_NEAR(rim.Z - support.Z, supportDepth, 0.002);
         EXPECT_NEAR(pane.Z - rim.Z, higher - pane.Y * std::tan(0.2 * radiansPerDegree), 0.002);
         EXPECT_NEAR(pane.A, 0.2, 0.05);
+        const RvoElementItem* const border = RvoElementItem_ChildItemAfterCommand(
+            job.plane("HousingTopPlanes", side), RvoCommand_EdgeBorder, 0);
+        EXPECT_EQ(border->block.SensorIndex, side);
     }
 }
 

@@ -36,6 +36,8 @@ enum class Role { Measured, Reference, Nominal };
 zResult writePlane(RvoElementItem* item, const SeenPlane& seen, const SideView& view, Role role) {
     if (!item) return 1;
     TRY(RvoElementItem_SetSensorIndex(item, view.sensor));
+    for (RvoElementItem* edge : itemsOf<RvoElementItem*>(RvoElementItem_RefTab(item)))
+        TRY(RvoElementItem_SetSensorIndex(edge, view.sensor));
     if (!seen.isFound) return 1;
     RvoElementItemParams& block = item->block;
     const zPoint3d64f size = sizeOf(seen, view.pose), centre = pointToOuter(view.pose, seen.plane.centre),
@@ -62,9 +64,7 @@ zResult writePlane(RvoElementItem* item, const SeenPlane& seen, const SideView& 
 zResult writeMiddle(RvoElementItem* plane, const RawView& seen, const SideView& view) {
     RvoElementItem* const item =
         plane ? RvoElementItem_ChildItemAfterCommand(plane, RvoCommand_EdgeAverage, 0) : nullptr;
-    if (!item) return 1;
-    TRY(RvoElementItem_SetSensorIndex(item, view.sensor));
-    if (!seen.band.isFound) return 1;
+    if (!item || !seen.band.isFound) return 1;
     const auto& [begin, end] = seen.line;
     const zPoint3d64f way = RvoGeomCommon_CheckVerctorDirection(vectorToOuter(view.pose, end - begin));
     item->block.Dimension = {0, 0, lengthOf(way)};

@@ -171,14 +171,12 @@ zResult View::read(const PaneRun& run) {
     hasPoints = input.readRaw(run.tool.surface, slot) == 1;
     if (!hasPoints) return 1;
     // The points were turned round as the sensor of that number needs it.
-    const auto isReversed = [&](auto flag, z32s index) { return flag(run.config, index) != 0; };
-    if (isReversed(RvoSensorConfig_SensorXReversed, slot) !=
-        isReversed(RvoSensorConfig_SensorXReversed, sensor))
-        input.reverseX();
-    if (isReversed(RvoSensorConfig_SensorZReversed, slot) !=
-        isReversed(RvoSensorConfig_SensorZReversed, sensor))
-        input.reverseZ();
-    if (isReversed(RvoSensorConfig_SensorYReversed, sensor)) input.reverseY();
+    const auto isOtherwise = [&](auto isReversed) {
+        return (isReversed(run.config, slot) != 0) != (isReversed(run.config, sensor) != 0);
+    };
+    if (isOtherwise(RvoSensorConfig_SensorXReversed)) input.reverseX();
+    if (isOtherwise(RvoSensorConfig_SensorYReversed)) input.reverseY();
+    if (isOtherwise(RvoSensorConfig_SensorZReversed)) input.reverseZ();
     return 1;
 }
 
