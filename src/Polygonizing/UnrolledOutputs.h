@@ -8,19 +8,24 @@
 #include "Utilities/PointBox.h"
 
 // A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
-// of their own below. cellPoint(row, column, radius) and outlierPoint(place) give points in mm.
+// of their own below. cellPoint(row, column, radius) and outlierPoint(place) give points in mm. `ClosedCloud`
+// in place of the latter: no outliers, and the first column stands behind the last one again.
+struct ClosedCloud {};
 template <class CellPoint, class OutlierPoint>
 zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& map, CellPoint&& cellPoint,
                     OutlierPoint&& outlierPoint) {
+    constexpr bool isClosed = std::is_same_v<std::decay_t<OutlierPoint>, ClosedCloud>;
     constexpr z64f steps = 64000, finest = 1e-7;
     constexpr z64s fewestOutliers = 101;
     constexpr z16s none = -32768;
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
-    const z64s columns = map.columnCount;
+    const z64s columns = map.columnCount + isClosed;
     const auto forEachPoint = [&](z64s row, auto&& visit) {
-        for (z64s i = 0; i < columns; ++i)
-            if (const z64f radius = map.radii[row * columns + i]; radius > 0)
-                visit(i, cellPoint(row, i, radius));
+        for (z64s i = 0; i < columns; ++i) {
+            const z64s column = i % map.columnCount;
+            if (const z64f radius = map.radii[row * map.columnCount + column]; radius > 0)
+                visit(i, cellPoint(row, column, radius));
+        }
     };
     PointBox box;
     TRY(sumInBands(queue, map.rowCount, box, [&](z64s begin, z64s end, PointBox& band) {
@@ -28,10 +33,12 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
             forEachPoint(row, [&](z64s, zPoint3d64f point) { band.include(point); });
     }));
     z64s outliers = 0;
-    map.forEachOutlier([&](const RadiusMap::Place&) { ++outliers; });
+    if constexpr (!isClosed) {
+        map.forEachOutlier([&](const RadiusMap::Place&) { ++outliers; });
+        if (outliers >= fewestOutliers)
+            map.forEachOutlier([&](const RadiusMap::Place& place) { box.include(outlierPoint(place)); });
+    }
     const bool showsOutliers = outliers >= fewestOutliers;
-    if (showsOutliers)
-        map.forEachOutlier([&](const RadiusMap::Place& place) { box.include(outlierPoint(place)); });
     if (box.isEmpty()) return 1;
 
     const zPoint3d64f size = box.size();
@@ -53,15 +60,26 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
     TRY(runInBands(queue, map.rowCount, [&](z64s row) {
         forEachPoint(row, [&](z64s column, zPoint3d64f point) { points.at(row, column) = pack(point); });
     }));
-    if (showsOutliers) {
-        zPoint3d16s* next = points.row(map.rowCount);
-        map.forEachOutlier([&](const RadiusMap::Place& place) { *next++ = pack(outlierPoint(place)); });
-    }
+    if constexpr (!isClosed)
+        if (showsOutliers) {
+            zPoint3d16s* next = points.row(map.rowCount);
+            map.forEachOutlier([&](const RadiusMap::Place& place) { *next++ = pack(outlierPoint(place)); });
+        }
     if (!map.intensities.empty()) {
         TRY(makeMap<z8u>(output.intensities, rows, columns));
-        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+        const Map<z8u> greys = mapOf<z8u>(output.intensities);
+        for (z64s row = 0; row < map.rowCount; ++row)
+            for (z64s i = 0; i < columns; ++i)
+                greys.at(row, i) = map.intensities[row * map.columnCount + i % map.columnCount];
     }
     return fillOutput(surface, 0, slot, output);
+}
+
+inline zResult addIntensities(const RadiusMap& map, OutputMap& output) { // when there are any
+    if (map.intensities.empty()) return 1;
+    TRY(makeMap<z8u>(output.intensities, map.rowCount, map.columnCount));
+    std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
+    return 1;
 }
 
 // Heights count in steps of scale.z, or in coarser ones when there are too many.
@@ -85,10 +103,7 @@ inline zResult outputRadii(RVOElementSurfaceData* surface, z32s slot, const Radi
     output.scale = scale;
     output.offset = offset;
     TRY(packHeights(queue, height, none, range.low, range.high, output, parts));
-    if (!map.intensities.empty()) {
-        TRY(makeMap<z8u>(output.intensities, map.rowCount, map.columnCount));
-        std::copy(map.intensities.begin(), map.intensities.end(), mapOf<z8u>(output.intensities).data);
-    }
+    TRY(addIntensities(map, output));
     return fillOutput(surface, 0, slot, output);
 }
 

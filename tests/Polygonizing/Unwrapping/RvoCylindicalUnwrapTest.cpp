@@ -141,6 +141,18 @@ TEST_F(CylinderUnwrap, NoisyScansWithStraysAndGaps) {
     }
 }
 
+TEST_F(CylinderUnwrap, GivesGreysTheirFullContrast) {
+    constexpr z64s column = 450; // a quarter turn
+    scan.grey = [](zPoint3d64f place) { return z8u(place.y > 0 ? 120 : 60); };
+    RvoGlobalParams_SetIntensityEnabled(job.params(), 1, 1);
+    ASSERT_EQ(run(ring), 1);
+    const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityOutputMap(
+        RvoElement_SurfaceData(job), slotOf(RvoSurfaceOutputType_Transformed)));
+    ASSERT_EQ(greys.columns, 4 * column);
+    EXPECT_GT(greys.at(greys.rows / 2, column), 250);
+    EXPECT_LT(greys.at(greys.rows / 2, 3 * column), 6);
+}
+
 TEST_F(CylinderUnwrap, ThereIsNoRadiusWhereNobodyLooked) {
     constexpr z64f margin = 0.01; // two cells
     look({0, 90});
@@ -375,6 +387,8 @@ TEST_F(CylinderUnwrap, CloudsAndMeshesLieWhereThePartDoes) {
                 if (p.z == SimulatedScan::noHeight) continue;
                 check({p.x * scale.x + offset.x, p.y * scale.y + offset.y, p.z * scale.z + offset.z});
             }
+            ASSERT_EQ(cloud.columns, 1801); // the ring is closed
+            EXPECT_EQ(cloud.at(cloud.rows / 2, 1800).x, cloud.at(cloud.rows / 2, 0).x);
         } else {
             RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job));
             ASSERT_TRUE(mesh);
