@@ -54,19 +54,23 @@ public:
         if (allScans || state_.scans >= scanCount_) state_ = {};
         do {
             const z32s index = state_.scans;
-            if (!state_.isLost) TRY(measure(index, allScans ? index : 0));
-            state_.scans = index + 1;
-        } while (allScans && state_.scans < scanCount_);
+            const zResult status =
+                state_.loss ? refuse(state_.loss, 1) : measure(index, allScans ? index : 0);
+            if (status != 1) state_.loss = noGeometry;
+            state_.scans = index + 1; // the machine goes on, too
+            TRY(status);
+        } while (allScans && !state_.loss && state_.scans < scanCount_);
+        if (allScans) state_.scans = scanCount_;
         if (!allScans && params_->message.Count == messages)
             TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Info, "Scan %d of %d", state_.scans,
                                                 scanCount_));
-        if (state_.isLost || state_.scans < scanCount_) return RvoElementItem_SetProcessStatus(item_, 1);
+        if (state_.loss || state_.scans < scanCount_) return RvoElementItem_SetProcessStatus(item_, 1);
         return finish();
     }
 
 private:
     zResult refuse(const char* message, zResult status) {
-        state_.isLost = true;
+        state_.loss = message;
         if (params_) TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, message));
         return status;
     }
@@ -78,7 +82,7 @@ private:
         PartMap part(surface_, SteppedPart::columns);
         TRY(part.readMaps(frame));
         if (index == 0) TRY(align(part));
-        if (state_.isLost) return 1;
+        if (state_.loss) return 1;
         for (z32s s = 0; s < part.map.sensorCount; ++s) part.map.sensors[s].pose = state_.poses[s];
         part.axis = unitTransform;
         PartScan& scan = state_.scan[index];
@@ -97,7 +101,7 @@ private:
         TRY(outlines.allocate(2));
         TRY(findShape(shape.signal(0), outlines[0], scan.upper));
         TRY(findShape(shape.signal(1), outlines[1], scan.lower));
-        if (!state_.isLost)
+        if (!state_.loss)
             TRY(giveStepMesh(part, {outlines[0], outlines[1], gapPairs, 0}, scanCount_ > 1 && index == 0));
         TRY(findEdgeAndGap(part, 0.5, scan.edge));
         TRY(findRod(part, steppedPartItem::rodHeight.of(item_), 1, scan.rod));
@@ -132,7 +136,7 @@ private:
             OutlineShape lower;
             TRY(shape.fit(part, item_));
             TRY(findShape(shape.signal(1), outline[0], lower));
-            if (state_.isLost) return 1;
+            if (state_.loss) return 1;
             part.axis = part.axis * motionOf(lower.ellipse.centreX, lower.ellipse.centreY,
                                              lower.ellipse.angle * degreesPerRadian);
         }

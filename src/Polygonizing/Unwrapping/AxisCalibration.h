@@ -21,7 +21,7 @@ struct AxisCalibrationState {
     static constexpr z32s mostScans = 16;
 
     z32s scans = 0;                                    // so far
-    bool isLost = false;                               // one of them didn't show what it should
+    const char* loss = nullptr;                        // what one of them didn't show
     RvoTransform3D poses[RadiusMap::mostSensors] = {}; // in the frame of the part as it first lay
     SteppedPart part;                                  // as the first scan shows it, smoothed
     z64f pitch = 0, heightStep = 0;                    // of that scan, mm

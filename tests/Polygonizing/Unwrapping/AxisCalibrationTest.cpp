@@ -149,6 +149,26 @@ TEST_F(AxisCalibration, RefusesScansOfAnotherPartOrOfOneThatStoodStill) {
     }
 }
 
+// One scan after the other: the next calibration begins with the scan after the last one, whatever they show.
+TEST_F(AxisCalibration, SaysWhatWasMissingUntilTheNextOneBegins) {
+    const Outline lower = lobedOval, upper = [](z64f a) { return lobedOval(a) - 0.4; };
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAlign);
+    ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 2, 7, 1), 1);
+    for (const z32s scans : {0, 1, 2}) { // that show the part
+        for (const z32s frame : {0, 1}) {
+            feed(job, machine.moved(frame, 0, 0), 0, upper, lower);
+            if (frame >= scans) scan.clear(), scan.feed(job);
+            RvoGlobalParams_ResetErrorMessage(job.params());
+            RvoElement_Apply(job);
+            const bool isMissing = frame >= scans;
+            EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Error, isMissing)
+                << scans << " " << frame << job.message();
+        }
+        EXPECT_EQ(job.value("Movement Uncertainty") != notMeasured, scans == 2) << scans;
+    }
+}
+
 // Nothing on a round part shows a turn.
 TEST_F(AxisCalibration, RefusesTurnsOfARoundPart) {
     MadeJob job;
