@@ -9,10 +9,14 @@
 #include "Calibration/Runs/FaceMatch.h"
 #include "Calibration/Runs/PlateMarks.h"
 
+struct RvoGeomBcd;
 struct ScanMosaic;
 
 struct PlateAlignmentTool : CalibrationTool {
+    PlateAlignmentTool() { sensorCount = 6; }
+
     RvoCuboidGaugePlate* plate = nullptr;
+    RvoGeomBcd* mesh = nullptr; // the host's
 };
 
 struct PlateAlignmentRules {

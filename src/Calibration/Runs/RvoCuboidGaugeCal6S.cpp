@@ -5,6 +5,7 @@
 struct RvoCuboidGaugeCal6S : PlateAlignmentTool {};
 DEFINE_CALIBRATION_TOOL(RvoCuboidGaugeCal6S);
 DEFINE_SETTER(RvoCuboidGaugeCal6S, Plate, RvoCuboidGaugePlate*, plate);
+DEFINE_SETTER(RvoCuboidGaugeCal6S, BcdFile, RvoGeomBcd*, mesh);
 
 zResult RvoCuboidGaugeCal6S_SetSensorConfig(RvoCuboidGaugeCal6S* tool, RvoSensorConfig*) {
     CHECK(tool); // the surface data know theirs

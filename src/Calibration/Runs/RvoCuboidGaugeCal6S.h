@@ -5,6 +5,7 @@
 
 struct RvoCuboidGaugePlate;
 struct RvoElementItem;
+struct RvoGeomBcd;
 struct RVOElementSurfaceData;
 struct RvoSensorConfig;
 
@@ -14,6 +15,8 @@ SXL_API zResult RvoCuboidGaugeCal6S_Construct(RvoCuboidGaugeCal6S** tool, zAlloc
 SXL_API zResult RvoCuboidGaugeCal6S_SetSurface(RvoCuboidGaugeCal6S* tool, RVOElementSurfaceData* surface);
 SXL_API zResult RvoCuboidGaugeCal6S_SetSensorConfig(RvoCuboidGaugeCal6S* tool, RvoSensorConfig* config);
 SXL_API zResult RvoCuboidGaugeCal6S_SetPlate(RvoCuboidGaugeCal6S* tool, RvoCuboidGaugePlate* plate);
+SXL_API zResult RvoCuboidGaugeCal6S_SetBcdFile(RvoCuboidGaugeCal6S* tool,
+                                               RvoGeomBcd* mesh); // kept for the host
 SXL_API zResult RvoCuboidGaugeCal6S_SetReportFileName(RvoCuboidGaugeCal6S* tool, const char* path);
 SXL_API zResult RvoCuboidGaugeCal6S_SetSensorCount(RvoCuboidGaugeCal6S* tool, z32s count);
 SXL_API zResult RvoCuboidGaugeCal6S_SetStep(RvoCuboidGaugeCal6S* tool, z32s step);

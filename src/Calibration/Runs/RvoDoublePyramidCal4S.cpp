@@ -5,6 +5,7 @@
 struct RvoDoublePyramidCal4S : PlateAlignmentTool {};
 DEFINE_CALIBRATION_TOOL(RvoDoublePyramidCal4S);
 DEFINE_SETTER(RvoDoublePyramidCal4S, Plate, RvoCuboidGaugePlate*, plate);
+DEFINE_SETTER(RvoDoublePyramidCal4S, BcdFile, RvoGeomBcd*, mesh);
 
 zResult RvoDoublePyramidCal4S_SetSensorConfig(RvoDoublePyramidCal4S* tool, RvoSensorConfig*) {
     CHECK(tool); // the surface data know theirs

@@ -16,6 +16,8 @@
 #include <chrono>
 
 struct RvoPyramidGridSensorCal : CalibrationTool {
+    RvoPyramidGridSensorCal() { sensorCount = 3, step = 2; }
+
     RvoSidePyramid* body = nullptr;
 };
 DEFINE_CALIBRATION_TOOL(RvoPyramidGridSensorCal);
