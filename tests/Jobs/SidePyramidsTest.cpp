@@ -249,6 +249,22 @@ TEST(SidePyramids, AreRightOrAbsent) {
     }
 }
 
+// The stage would stand upside down.
+TEST(SidePyramids, RefuseAnAxisThatCountsBackwards) {
+    StageJob job;
+    addPlate(job.scan);
+    feedAll(job, job.scan);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (z32s f = 0; f < 8; ++f) {
+        const z64f place = RvoSensorConfig_FrameProfileStartPosition(config, f, RvoAxisSlot_Y);
+        RvoSensorConfig_SetFrameProfileStartPosition(config, f, RvoAxisSlot_Y, -place);
+        RvoSensorConfig_SetFrameProfileEndPosition(config, f, RvoAxisSlot_Y, -place);
+    }
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+    EXPECT_NE(job.message(), "");
+}
+
 TEST(SidePyramids, NeedNoMoreFramesThanTheyTell) {
     for (const auto& [frames, told] : {std::pair{1, Nothing}, {5, Ways}}) {
         SCOPED_TRACE(frames);
