@@ -134,6 +134,35 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
         EXPECT_EQ(std::memcmp(after.data(), before.data(), sizeof after[0] * after.size()), 0);
     }
 }
+// What the items don't tell about the shaft.
+TEST(ShaftItems, AreChecked) {
+    const struct {
+        const char* error;
+        void (*change)(MadeJob& job);
+    } cases[] = {
+        {"The number of teeth must be at least 3.",
+         [](MadeJob& job) { RvoElementItem_SetRefItemCount(job.item(RvoItemType_Group), 2); }},
+        {"alignment without a ball is not yet implemented",
+         [](MadeJob& job) { job.item(RvoItemType_Sphere)->block.Decision = 0; }},
+        {"No required template is found.",
+         [](MadeJob& job) { job.item(RvoItemType_Group)->block.Sensitivity1 = 1; }},
+        {"This function is not yet implemented",
+         [](MadeJob& job) { job.item(RvoItemType_Group)->block.Sensitivity1 = 3; }},
+        {"No valid geometrical information of calibration body",
+         [](MadeJob& job) { job.item(RvoItemType_Cylinder)->block.Dimension.x = 0; }},
+        {"A required element does not appear to be properly detected.", [](MadeJob&) {}}, // there is no scan
+    };
+    for (const auto& [error, change] : cases) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignSplineShaft), 1);
+        job.start();
+        change(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(job.message().find(error), std::string::npos) << job.message();
+        job.expectNothing();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, ShaftAlignment, testing::Values(0, 1, 2));
 
 }
