@@ -91,9 +91,6 @@ zResult RvoElement_AddCoordinateGroupItem(RvoElement* element, RvoElementItem** 
 
 // ---- gears
 
-// Spreads the cones evenly about the gear's axis. The group's coordinate holds their distance from the axis
-// at the top in X and at the bottom in Z, their offset in Y and the direction of the axis; its dimension
-// holds their diameter at the top and at the bottom, and their length.
 zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
     CHECK(group);
     const RvoElementItemParams& block = group->block;
@@ -103,22 +100,13 @@ zResult RvoElement_UpdateGearGroupCone(RvoElementItem* group) {
     if (!isGear || count < 2 || gearItem::toothShape.in(block) != 0 || !gearItem::usesGroup.in(block))
         return 1;
 
-    const RvoCoordinate& place = block.Coordinate;
-    const auto [top, bottom, length] = block.Dimension;
-    const z64f up = bottom > top ? 1 : -1; // a cone points to its narrow end
-    RvoTransform3D first = RvoGeomCommon_TiltTransform3D(up * (place.X - place.Z), 0, up * length);
-    first.tx = (place.X + place.Z) / 2;
-    RvoTransform3D axis = RvoGeomCommon_TiltTransformFromAB_InDeg(place.A, place.B);
-    axis.ty = place.Y;
-
     const Items<RvoElementItem*> cones = referencesOf(*group);
     for (z64s i = 0; i < std::min<z64s>(count, cones.count); ++i) {
         RvoElementItem* const cone = cones[i];
         if (!cone || cone->block.Command != RvoCommand_ConcaveCone) continue;
-        const z64f angle = -2 * std::numbers::pi * z64f(i) / count;
-        cone->block.Dimension = {std::max(top, bottom), std::min(top, bottom), length};
-        TRY(RvoElementItem_SetCoordinate(cone,
-                                         RvoGeomCommon_CoordinateParams(axis * (aboutZ(angle) * first))));
+        const GearCone found = coneOf(block, i, count);
+        cone->block.Dimension = found.dimension;
+        TRY(RvoElementItem_SetCoordinate(cone, found.place));
     }
     return 1;
 }

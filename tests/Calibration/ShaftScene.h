@@ -124,10 +124,7 @@ struct ShaftScene {
         RvoElementItem* const gear = job.item(RvoItemType_Group);
         put(gear, {2 * teeth.atLast.radius, 2 * teeth.atFirst.radius, length},
             {teeth.atLast.distance, middle, teeth.atFirst.distance});
-        for (z32s i = 0; i < 20; ++i) RvoElementItem_SetItemUsed(referencesOf(*gear)[i], i < teeth.grooves);
         RvoElementItem_SetRefItemCount(gear, z16s(teeth.grooves));
-        gear->block.Sensitivity1 = 0;
-        EXPECT_EQ(RvoElement_UpdateGearGroupCone(gear), 1);
         gear->block.Sensitivity1 = z8u(shape);
         for (z64u i = 0; i < 2; ++i) {
             RvoElementItem* const cylinder = job.item(RvoItemType_Cylinder, z32s(i));

@@ -74,16 +74,17 @@ private:
     // 0 when the scans don't tell where the sensors are.
     zResult fit() {
         for (z32s sensor = 0; sensor < tool_.sensorCount; ++sensor) TRY(findBall(sensor));
+        if (shaft_.shape == RoundTeeth)
+            report_.print("\n%s\tArrange the order of concave cylinders...\n", report_.now());
+        report_.print("%s\tArrange the order of convex cylinders...\n", report_.now());
         if (shaft_.shape == TemplateTeeth) {
             report_.print("%s\tPreparations of termplate dataset for performing 3d matching...\n",
                           report_.now());
             TRY(fit_.teeth.readMesh(tool_.templateMesh, fit_.scans[0].scale.y));
-        } else if (shaft_.shape == FreeTeeth) {
-            report_.print("%s\tGenerate an initial periodic freeform surface...\n", report_.now());
-        } else {
-            report_.print("\n%s\tArrange the order of concave cylinders...\n", report_.now());
         }
         TRY(fit_.findAxis(tool_.step));
+        if (shaft_.shape == FreeTeeth)
+            report_.print("%s\tGenerate an initial periodic freeform surface...\n", report_.now());
         TRY(fit_.findTurns());
         constexpr const char* starts[] = {
             "\n%s\tFine alignment of all sensors using freeform teeth begins...\n",

@@ -475,6 +475,9 @@ zResult ShaftFit::findTurns() {
     TurnCosts all, one[mostSensors];
     all.count = 2 * steps + 1, all.first = -pitch, all.step = pitch / steps;
     for (z64s s = isFree; s < scans.size(); ++s) {
+        if (shaft_.shape == TemplateTeeth)
+            report_.print("%s\tRough matching the surface data from sensor %d with the CAD data set.....\n",
+                          report_.now(), z32s(s));
         one[s] = all;
         TRY(one[s].set(queue_, profile, places[s], depth));
         if (shaft_.shape != RoundTeeth && !one[s].showTeeth()) return 0;
@@ -512,6 +515,8 @@ zResult ShaftFit::run() {
         setHeld(sensorValue(s, SensorB), shaft_.shape == FreeTeeth && s == 0);
     if (shaft_.shape == FreeTeeth) TRY(foldAll(farthest * shaft_.largest));
     TRY(refine(farthest * shaft_.largest));
+    if (shaft_.shape == RoundTeeth)
+        report_.print("\n%s\tExpand surface segments of concave cones...\n", report_.now());
     for (const auto& [command, name] : {std::pair{RvoCommand_CylinderCircumscribed, "circumscribed"},
                                         std::pair{RvoCommand_CylinderInscribed, "inscribed"}}) {
         if (!shaft_.has(command)) continue;

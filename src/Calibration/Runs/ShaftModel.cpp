@@ -34,6 +34,7 @@ zResult ShaftModel::add(const ShaftElement& element) {
 }
 
 zResult ShaftModel::read(RvoElementItem* item, bool hasTemplate, const char** error) {
+    constexpr z32s mostTeeth = 1000;
     *error = nullptr;
     const Items<RvoElementItem*> references = referencesOf(*item);
     for (const RvoElementItem* part : references) {
@@ -52,15 +53,24 @@ zResult ShaftModel::read(RvoElementItem* item, bool hasTemplate, const char** er
         const RvoElementItemParams& block = part->block;
         shape = gearItem::toothShape.in(block);
         toothCount = block.RefItemCount;
+        if (toothCount > mostTeeth) {
+            *error = calibrationError::noBody;
+            return 1;
+        }
         firstTooth = block.Coordinate.Y - block.Dimension.z / 2;
         lastTooth = block.Coordinate.Y + block.Dimension.z / 2;
         if (shape != RoundTeeth) continue;
         const Items<RvoElementItem*> cones = referencesOf(*part);
+        const bool usesGroup = gearItem::usesGroup.in(block); // the only settings that the user sees
         firstTooth = HUGE_VAL, lastTooth = -HUGE_VAL;
-        for (z64s i = 0; i < std::min<z64s>(toothCount, cones.count); ++i) {
-            if (!cones[i] || cones[i]->block.Command != RvoCommand_ConcaveCone) continue;
-            const auto& [first, second, length] = cones[i]->block.Dimension;
-            const RvoCoordinate& place = cones[i]->block.Coordinate;
+        for (z64s i = 0; i < toothCount; ++i) {
+            const bool isCone =
+                i < cones.count && cones[i] && cones[i]->block.Command == RvoCommand_ConcaveCone;
+            if (!usesGroup && !isCone) continue;
+            const auto [dimension, place] =
+                usesGroup ? coneOf(block, i, toothCount)
+                          : GearCone{cones[i]->block.Dimension, cones[i]->block.Coordinate};
+            const auto& [first, second, length] = dimension;
             if (!(length > 0)) {
                 *error = calibrationError::noBody;
                 continue;
