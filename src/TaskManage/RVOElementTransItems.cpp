@@ -5,6 +5,7 @@
 #include "InfoManage/ToolParams/RvoTransformParams.h"
 #include "Platform/Class.h"
 #include "Utilities/CodeRange.h"
+#include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
 
@@ -22,52 +23,22 @@ constexpr CommandLabel commandLabels[] = {
     {RvoCommand_SurfaceMatching, "Matching"},
     {RvoCommand_VibrationCorrection, "Vibration"},
     {RvoCommand_BallBar, "Ball Bar Distance"},
-    {RvoCommand_BallBarPlane, "Surface Ball Bar"},
     {RvoCommand_PlaneFit, "Plane Checker"},
     {RvoCommand_Flatness, "Plane Flatness"},
     {RvoCommand_PlaneStep, "Planes Distance"},
     {RvoCommand_Orthogonality, "Planes Angle"},
     {RvoCommand_CylinderFrame, "Cylinder Checker"},
-    {RvoCommand_MeshProjection, "Mesh Projection"},
     {RvoCommand_RadialMeshScan, "Surface Polygonization"},
-    {RvoCommand_AlignRingCube, "Surface Align Ring Advanced"},
     {RvoCommand_MergeWide, "Surface Stitch"},
-    {RvoCommand_AlignRing, "Surface Align Ring"},
-    {RvoCommand_MeshStitching, "Mesh Stitching"},
-    {RvoCommand_DoublePyramidAlign, "Double Pyramid Alignment"},
     {range(RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlignExternal), "System Alignment"},
     {range(RvoCommand_AffineMaps, RvoCommand_AffineMapsExternal), "Affinity Correction"},
     {range(RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlignExternal), "System Alignment"},
     {range(RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal), "Affinity Correction"},
     {range(RvoCommand_AxesAlign, RvoCommand_AxesAlignExternal), "System Alignment"},
     {range(RvoCommand_AxesCorrection, RvoCommand_AxesCorrectionExternal), "Affinity Correction"},
-    {RvoCommand_EyeHandAlign, "Eye-Hand Alignment"},
-    {RvoCommand_CylinderUnwrap, "Surface Cylindrical Unwrap"},
-    {RvoCommand_MeshTemplateMatching, "Mesh Template Matching"},
-    {RvoCommand_MeshAlign321, "Mesh 321 Alignment"},
-    {RvoCommand_MeshBoundingBox, "Mesh Bounding Box"},
-    {RvoCommand_MeshSimulator, "Mesh Simulator"},
-    {RvoCommand_MeshPlane, "Mesh Plane"},
-    {RvoCommand_MeshVolume, "Mesh Volume"},
-    {RvoCommand_TopViewAlignRotation, "Top View Rotation Alignment"},
-    {RvoCommand_TopViewAlignRobot, "Top View Robot Alignment"},
-    {RvoCommand_RobotInspection, "Robot Surface Inspection"},
-    {RvoCommand_DistortionResample, "Surface Distortion Resample"},
-    {RvoCommand_TopViewResample, "Surface Resample (Top View)"},
-    {RvoCommand_MergeAdvanced, "Surface Merge Advanced"},
-    {RvoCommand_SurfaceRoughness, "Surface Roughness"},
-    {RvoCommand_WireRoughness, "Surface Roughness Wire"},
-    {range(RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti),
-     "Surface Plane Line Transform"},
-    {RvoCommand_ProfileRoughness, "Profile Roughness"},
-    {RvoCommand_QcCalibration, "Qc Sensor Calibration"},
     {range(RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal), "Freeform XYR Adjustment"},
-    {RvoCommand_AlignSplineShaft, "Surface Align Spline Shaft"},
-    {RvoCommand_CircularCuts, "Surface Circular Cut Contours"},
-    {RvoCommand_TireSurface, "Rotational Tire Surface"},
     {range(RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal), "System Alignment"},
     {range(RvoCommand_GluePath, RvoCommand_EndEffectorAlign), "Glue Path Detection"},
-    {RvoCommand_PlaneRing, "Surface Plane Ring"},
     {RvoCommand_PlaneAlign, "Plane Alignment"},
     {RvoCommand_EdgeInspection, "Plane Checker"},
     {RvoCommand_ProfilesToCloud, "Profile Convert"},
@@ -77,13 +48,26 @@ constexpr CommandLabel commandLabels[] = {
     {RvoCommand_PyramidPlateCalibration, "System Alignment"},
     {range(RvoCommand_PolygonView, RvoCommand_PolygonProjection), "Surface Polygonization"},
     {RvoCommand_GlassThickness, "Glass Thickness Profile"},
-    {RvoCommand_CustomerTask, "Customer Specific Task"},
 };
 
-const char* labelOf(z32s command) {
-    for (const CommandLabel& entry : commandLabels)
-        if (entry.commands.has(command)) return entry.label;
-    return "Surface Filtering";
+// Their items are called as they are.
+constexpr CodeRange ownLabels[] = {RvoCommand_BallBarPlane,
+                                   RvoCommand_MeshProjection,
+                                   RvoCommand_AlignRingCube,
+                                   range(RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign),
+                                   range(RvoCommand_EyeHandAlign, RvoCommand_ProfileRoughness),
+                                   RvoCommand_QcCalibration,
+                                   range(RvoCommand_AlignSplineShaft, RvoCommand_TireSurface),
+                                   RvoCommand_PlaneRing,
+                                   RvoCommand_CustomerTask};
+
+zResult copyLabel(zText256& label, z32s command) {
+    const auto isMeant = [=](const CodeRange& commands) { return commands.has(command); };
+    if (std::ranges::any_of(ownLabels, isMeant))
+        return RVOElemUtilities_CommandLabel(label, sizeof label, command, -1);
+    const CommandLabel* const entry = std::ranges::find_if(commandLabels, isMeant, &CommandLabel::commands);
+    return zStrCopy(label, sizeof label,
+                    entry == std::end(commandLabels) ? "Surface Filtering" : entry->label);
 }
 
 // ---- settings
@@ -164,7 +148,9 @@ zResult RvoElement_AddTransformItem(RvoElement* element, RvoElementItem** item, 
     CHECK(params);
     const z32s command = RvoTransformParams_Command(params);
     const bool isMatching = RvoGlobalParams_MatchingOptionEditable(RvoElement_GlobalParams(element));
-    return RvoElement_CreateTransformItem(element, item, parent, labelOf(command), command, isMatching);
+    zText256 label;
+    TRY(copyLabel(label, command));
+    return RvoElement_CreateTransformItem(element, item, parent, label, command, isMatching);
 }
 
 zResult RvoElement_SetTransformParameters(RvoElement* element, RvoElementItem* item,
