@@ -51,13 +51,18 @@ struct Turn {
 };
 
 // The axis tells where the first and the last profile were taken, or where the turn began and ended. Its step
-// tells which.
-Turn turnOf(RvoSensorConfig* config, z32s frame, z64s profiles) {
+// tells which. Where it doesn't turn in this frame, the scan itself knows its angles.
+Turn turnOf(RvoSensorConfig* config, z32s frame, const Profiles& input) {
     constexpr z32s axis = RvoAxisSlot_R;
+    const z64s profiles = input.rows;
     const z64f zero = RvoSensorConfig_AxisZeroPosition(config, axis);
     const z64f nominal = std::abs(RvoSensorConfig_AxisStep(config, axis));
     const z64f start = RvoSensorConfig_FrameProfileStartPosition(config, frame, axis) - zero;
     const z64f range = RvoSensorConfig_FrameProfileEndPosition(config, frame, axis) - zero - start;
+    if (range == 0) {
+        const z64f step = input.scale.y;
+        return {input.offset.y, step, std::abs(step) * (z64f(profiles) + 0.5) >= 360};
+    }
     const z64f whole = range / z64f(profiles), between = profiles > 1 ? range / z64f(profiles - 1) : whole;
     const auto error = [=](z64f step) { return std::abs(std::abs(step) - nominal); };
     return {start, error(between) < error(whole) ? between : whole, std::abs(range) >= 360 - nominal};
@@ -114,7 +119,8 @@ zResult RotationScan::mesh() const {
     TRY(input.read(surface, readsPoints));
     TRY(RvoSensorConfig_SetSensorIndex(config, sensor));
     TRY(RvoSensorConfig_SetFrameIndex(config, frame));
-    const Turn turn = turnOf(config, frame, input.rows);
+    const Turn turn = turnOf(config, frame, input);
+    if (turn.step == 0) return 0;
     if (turn.isFull) input.rows = std::min(input.rows, turn.profiles()); // the others see the same again
 
     // After a full turn the first profile follows the last one again.

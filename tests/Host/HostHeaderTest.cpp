@@ -1,5 +1,6 @@
 // The header for hosts against the library's own ones.
 #include "MeshData/Meshes.h"
+#include "Scratch.h"
 #include "SxlLib.h.headers"
 
 #include <cmath>
@@ -10,6 +11,7 @@ extern const z32s recordSizes[];
 zResult measureStepHeight(const z16s* heights, z32s columns, z32s rows, double* height);
 double meshArea(RvoGeomBcd* mesh);
 z32s keepLargeParts(RvoGeomBcd* mesh, double leastShare);
+int runCalibrateExample(void);
 zResult planeHeight(RvoGeomBcd* mesh, z32s isHighest, double* height);
 }
 
@@ -57,4 +59,25 @@ TEST(HostHeaderTest, AProgramInCTakesAMeshApart) {
     EXPECT_NEAR(height, 20, 1e-4);
     ASSERT_EQ(planeHeight(mesh, 0, &height), 1);
     EXPECT_NEAR(height, 1.5, 1e-4);
+}
+
+TEST(HostHeaderTest, AProgramInCCalibratesASensorAndMeasuresWithIt) {
+    const std::filesystem::path before = std::filesystem::current_path();
+    const Scratch scratch;
+    std::filesystem::current_path(scratch.path()); // it writes where it runs
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(runCalibrateExample(), 0);
+    const std::string printed = testing::internal::GetCapturedStdout();
+    Owned<RvoElement> job;
+    ASSERT_EQ(RvoElement_Construct(job.out(), nullptr), 1);
+    EXPECT_EQ(RvoElement_LoadSTLFile(job, "bar.stl", 0), 1);
+    std::filesystem::current_path(before);
+
+    for (const auto& [label, truth] : {std::pair("X Offset1", 50.8), {"Roll1", 91}}) {
+        const size_t line = printed.find(label);
+        ASSERT_NE(line, printed.npos) << printed;
+        EXPECT_NEAR(std::atof(printed.c_str() + line + 12), truth, 0.005) << printed;
+    }
+    const double height = 19.9 * std::cos(std::numbers::pi / 180);
+    EXPECT_NEAR(meshArea(RvoElement_MeasuredBcdFile(job)), 4 * 40 * height, 40); // the edges are a little cut
 }

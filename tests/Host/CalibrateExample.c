@@ -1,0 +1,3 @@
+/* The example in C, as a function. */
+#define main runCalibrateExample
+#include "../../examples/calibrate.c"
