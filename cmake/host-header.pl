@@ -289,19 +289,11 @@ my %wanted; # and where they stand
 for my $s (@statements) {
     $wanted{$1} = $s if $s->{code} =~ /^struct\s+(\w+)\s*\{/ && ($used{$1} || isForHosts($s->{file}) && isPlain($s->{code}));
 }
-my @handles = sort grep { $used{$_} || $records{$_} } keys %names;
 my @aliases;
 for my $s (@statements) {
     push @aliases, "typedef " . plain("$2 (*$1)($3)" =~ s/\s+/ /gr) . ";\n"
         if $s->{code} =~ /^using\s+((?:Rvo|RVO|z)\w+)\s*=\s*(.*?)\s*\(\*\)\((.*)\);$/s;
 }
-
-my $out = $beginning;
-$out .= "\n// ---- objects: a host holds their addresses\n\n";
-$out .= "typedef struct $_ $_;\n" for grep { !$isEnum{$_} } @handles;
-$out .= "typedef struct $sameAs{$_} $_;\n" for sort grep { $used{$_} || $records{$sameAs{$_}} } keys %sameAs;
-$out .= $_ for map { $isEnum{$_} } sort keys %isEnum;
-$out .= "\n" . join('', @aliases);
 
 # Each header's functions, before them the records that they need, behind them the names for their numbers.
 my (%place, %of);
@@ -309,6 +301,7 @@ for (@sections) {
     $place{title($_)} //= $_->{place};
     push @{$of{title($_)}{functions}}, $_;
 }
+my $out = '';
 my @late; # they stand for others, which have to come first
 for (@enums) {
     if ($_->{text} =~ /= Rvo\w+_/) { push @late, $_ }
@@ -331,6 +324,14 @@ for my $title (sort { rank($a) <=> rank($b) || ($place{$a} // 9999) <=> ($place{
 $out .= "\n$_->{text}" for @late;
 $out .= "\n\n// ======== the records of the classes, and what registers them\n\n";
 $out .= join("\n", map { wrapped($_) } @typeSystem) . "\n\n#ifdef __cplusplus\n}\n#endif\n#endif\n";
+
+my %named = map { $_ => 1 } join('', @aliases, $out =~ s/\/\/[^\n]*//gr) =~ /\b(\w+)\b/g;
+$named{$_} = 1 for grep { $records{$_} } values %sameAs;
+my $objects = "\n// ---- objects: a host holds their addresses\n\n";
+$objects .= "typedef struct $_ $_;\n" for sort grep { $named{$_} && !$isEnum{$_} } keys %names;
+$objects .= "typedef struct $sameAs{$_} $_;\n" for sort grep { $named{$_} || $records{$sameAs{$_}} } keys %sameAs;
+$objects .= $_ for map { $isEnum{$_} } sort keys %isEnum;
+$out = $beginning . $objects . "\n" . join('', @aliases) . $out;
 $out =~ s/ ?Platform\/Accessors\.h explains the columns\.//g;
 writeAll($target, $out =~ s/\n{4,}/\n\n\n/gr);
 writeAll("$target.records", $recorded);
