@@ -27,7 +27,14 @@ bool isShape(const RvoElementItem& item) {
         return true;
     }
 }
-bool isMissing(const RvoElementItem* item) { return isUsed(item) && isShape(*item) && !isMeasured(item); }
+// Machines are drawn, not measured.
+bool isMachinePart(const RvoElementItem& item) {
+    const z32s command = item.ParentItem ? item.ParentItem->block.Command : RvoCommand_None;
+    return command == RvoCommand_GroupMachine5Axes || command == RvoCommand_GroupRobot6Axes;
+}
+bool isMissing(const RvoElementItem* item) {
+    return isUsed(item) && isShape(*item) && !isMachinePart(*item) && !isMeasured(item);
+}
 
 const RvoElementItem* firstMissing(Items<RvoElementItem*> items) {
     for (const RvoElementItem* item : items)
@@ -44,6 +51,13 @@ const RvoElementItem* causeOf(const RvoElementItem* item) {
         item = next;
     }
     return item;
+}
+
+// Whoever looked for the item did without it.
+bool isDispensable(const RvoElementItem& item) {
+    for (const RvoElementItem* user = item.ParentItem; user; user = user->ParentItem)
+        if (user->block.Type == RvoItemType_Transform && isMeasured(user)) return true;
+    return false;
 }
 
 // Groups may offer more items than there are on a part.
@@ -108,7 +122,8 @@ zResult tellOfMissing(RvoElement* element) {
             return tellOf(element, feature->block.Label, missing);
     }
     for (const RvoElementItem* item : items)
-        if (isMissing(item) && !isSpare(*item)) return tellOf(element, item->block.Label, item);
+        if (isMissing(item) && !isSpare(*item) && !isDispensable(*item))
+            return tellOf(element, item->block.Label, item);
 
     // The other kinds of items count when there is nothing at all to show.
     const char* missing = nullptr;

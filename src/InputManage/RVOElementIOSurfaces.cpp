@@ -194,6 +194,7 @@ zResult RvoElement_PolygonizingOneRotationScan(RvoElement* element, RvoElementIt
         }
         return RvoQaRotationScanToBcd_Run(tool, item);
     }));
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
     if (RVOElementSurfaceData_BcdFile(element->SurfaceData))
         TRY(RvoElement_AttachElementMapToBcdFile(element));
     return RvoElement_DisplayMultiSensorOutput(element);

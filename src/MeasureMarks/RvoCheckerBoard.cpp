@@ -551,12 +551,12 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     const Map<z16s> labels = mapOf<z16s>(mask);
     const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
     if (!params) return 1;
-    if (!heights || !hasSize(labels, heights) || !hasSize(greys, heights))
-        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput);
     const bool isWanted = RvoGlobalParams_WorkingModeEditable(params)
                               ? RvoGlobalParams_WorkingMode(params) >= 1
                               : checkerboardItem::aligns.of(item) >= 1;
     if (!isWanted) return 1;
+    if (!heights || !hasSize(labels, heights) || !hasSize(greys, heights))
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput);
 
     board->queue = RVOElementSurfaceData_JobQueue(surface);
     const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are

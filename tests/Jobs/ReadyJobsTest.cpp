@@ -26,6 +26,8 @@ TEST_P(ReadyJobs, MeasureTheTruth) {
     MadeJob job;
     make(job, truth.command);
     checkAll(job);
+    for (const char* complaint : {"Error", "cannot be performed"})
+        EXPECT_EQ(job.message().find(complaint), std::string::npos) << job.message();
 }
 
 // Whatever the element was used for before. Each job has another one as its last predecessor.

@@ -157,7 +157,14 @@ void checkMotion(MadeJob& job) {
 
 const bool added = add({
     {"Slope under a robot", RvoCommand_RobotInspection, moveRobot,
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, slope, 0.003, 0.02, 0.5); }},
+     [](MadeJob& job) {
+         const zPoint3d64f view = positionOf(RvoElementItem_Coordinate(job.item(RvoItemType_Transform)));
+         job.expectMap(
+             RvoSurfaceOutputType_Transformed,
+             [=](z64f x, z64f y) { return slope(x + view.x - 100, y + view.y - 50) - view.z; }, 0.003, 0.02,
+             0.5);
+     },
+     [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }},
     {"Tire", RvoCommand_TireSurface, [](MadeJob&, SimulatedScan& scan) { scan.add(Plane{}); }, checkTire,
      feedTire},
     {"Plate on a table", RvoCommand_DistortionResample,
