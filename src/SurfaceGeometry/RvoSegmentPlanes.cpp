@@ -38,7 +38,8 @@ zResult setUp(const RvoSegmentPlanes* tool, RvoElementItem* item, SegmentRun& ru
 
     run.surface = surface;
     run.queue = RVOElementSurfaceData_JobQueue(surface);
-    run.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    run.heightMap = RVOElementSurfaceData_HeightMap(surface);
+    run.heights = mapOf<z32s>(run.heightMap);
     run.labels = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
     if (run.heights.rows <= smallest || run.heights.columns <= smallest) return 0;
     if (run.labels.rows != run.heights.rows || run.labels.columns != run.heights.columns) return 0;

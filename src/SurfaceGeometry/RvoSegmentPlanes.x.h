@@ -32,6 +32,7 @@ constexpr z64s mostSegments = 32767;
 
 struct SegmentRun {
     RVOElementSurfaceData* surface = nullptr;
+    zArray2* heightMap = nullptr; // the surface's, or a coarser one
     RvoJobQueue* queue = nullptr;
     zPoint3d64f scale = {}, offset = {}; // mm
     z64f tolerance = 0;                  // mm

@@ -112,11 +112,12 @@ zResult classifyBins(Histogram& histogram) {
 
 zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
     SurfaceNormals found{.wanted = smoothWidth};
-    TRY(findNormals(run.queue, RVOElementSurfaceData_HeightMap(run.surface), run.labels, run.scale, found));
+    TRY(findNormals(run.queue, run.heightMap, run.labels, run.scale, found));
     run.noise = found.noise;
     run.blur = 2 * found.width + 1;
     const Map<zPoint3d16s> normals = mapOf<zPoint3d16s>(found.map);
-    TRY(keepFrameNormals(run.surface, found));
+    if (run.heightMap == RVOElementSurfaceData_HeightMap(run.surface))
+        TRY(keepFrameNormals(run.surface, found));
     Buffer<Histogram> histogram;
     TRY(histogram.allocate(1));
     TRY(countNormals(run, normals, histogram[0]));

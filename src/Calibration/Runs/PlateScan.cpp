@@ -2,6 +2,7 @@
 // others are clamps or the stage. Then all are fitted together.
 #include "Calibration/Runs/PlateScan.h"
 
+#include "Platform/Numbers.h"
 #include "Platform/zThread.h"
 #include "Utilities/TreeRecords.h"
 
@@ -70,11 +71,20 @@ zResult loadStep(const char* path, z64s faceCount, PlateStep& step, Buffer<Plate
 
 // ---- the fit
 
+// So many pixels are enough to find each ball.
+static z32s roughStepOf(const SensorScan& scan, std::span<const BodyFace> faces) {
+    constexpr z64f fewestAcross = 12; // on the radius
+    z64f radius = 0;
+    for (const BodyFace& face : faces) radius = std::max(radius, face.radius);
+    return std::max(toInt32(radius / (fewestAcross * std::max(scan.scale.x, scan.scale.y))), 1);
+}
+
 PlateScan::PlateScan(const SensorScan& scan, std::span<const BodyFace> faces, z32s pixelStep,
                      RVOElementSurfaceData* surface, CalibrationReport& report)
     : scan_(scan),
       faces_(faces),
-      pixelStep_(pixelStep),
+      roughStep_(roughStepOf(scan, faces)),
+      pixelStep_(std::min(pixelStep, roughStep_)),
       queue_(RVOElementSurfaceData_JobQueue(surface)),
       report_(report) {}
 
@@ -95,12 +105,13 @@ zResult PlateScan::run(PlateStep& step) {
     report_.print("Alignment Protocol\tSensor No.:\t%d\t\tFrame No.%d\n\n", scan_.sensor, scan_.frame);
     report_.print("No.      ;Deviation;BodyA    ;BodyB    ;BodyC    ;PoseX    ;PoseY    ;PoseZ    "
                   ";SensorB    ;SensorC     ;SensorA\n");
-    const zResult byBalls = fit(step);
+    const zResult byBalls = fit(step, roughStep_);
     if (byBalls != 0) TRY(byBalls);
     if (matchPlanes(scan_, faces_, step.toPlate(), byBalls == 1 ? closely : roughly) > 0)
-        TRY(fit(step));
+        TRY(fit(step, roughStep_));
     else if (byBalls == 0)
         return 0;
+    if (pixelStep_ < roughStep_) TRY(fit(step, pixelStep_));
     if (!keepsBalls()) return 0;
     FaceCheck check(faces_, limit);
     return check.fits(fit_.groups[0], step.toPlate(), [&](const BodyPoint& point, zPoint3d64f place) {
@@ -122,12 +133,12 @@ static PlateStep stepAt(const PlateStep& start, const z64f* values) {
     return step;
 }
 
-zResult PlateScan::fit(PlateStep& step) {
+zResult PlateScan::fit(PlateStep& step, z32s pixelStep) {
     Buffer<SensorScan> scans;
     TRY(scans.append(scan_));
     fit_ = PoseFit();
     points_.clear();
-    TRY(collectPoints(scans, pixelStep_, points_, fit_.groups));
+    TRY(collectPoints(scans, pixelStep, points_, fit_.groups));
     const RvoCoordinate turn =
         RvoGeomCommon_SetCoordinateUseMode(step.body.transform, RvoCoordinateMode_EulerZYX);
     const zPoint3d64f at = originOf(step.pose.transform);
@@ -149,7 +160,9 @@ zResult PlateScan::fit(PlateStep& step) {
                       body.C, pose.X, pose.Y, pose.Z, main.B, main.C, main.A);
         return zResult(1);
     };
-    constexpr z32s mostRounds = 4;
+    const bool isFirst = pixelStep == roughStep_; // else all is known but for the last digits
+    const z32s mostRounds = isFirst ? 4 : 1;
+    if (!isFirst) dropStrays(step);
     for (z32s round = 0;; ++round) {
         TRY(fit_.run(queue_, place, missOfPoint, report));
         if (round == mostRounds || !dropStrays(step)) return 1;

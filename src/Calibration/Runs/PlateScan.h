@@ -76,7 +76,8 @@ class PlateScan {
 public:
     static constexpr z64f outlierRate = 2.8;
 
-    // `scan` has the records of a search for balls and planes; one of so many pixels counts, along x and y.
+    // `scan` has the records of a search for balls and planes. One of so many pixels counts, along x and y,
+    // and more of them when a ball has few.
     PlateScan(const SensorScan& scan, std::span<const BodyFace> faces, z32s pixelStep,
               RVOElementSurfaceData* surface, CalibrationReport& report);
 
@@ -86,14 +87,14 @@ public:
     zResult takeSamples(const PlateStep& step, Buffer<PlateSample>& samples) const;
 
 private:
-    zResult fit(PlateStep& step);
+    zResult fit(PlateStep& step, z32s pixelStep);
     bool dropStrays(const PlateStep& step); // says whether there were any
     bool keepsBalls() const;
     void measure(PlateStep& step) const;
 
     const SensorScan& scan_;
     const std::span<const BodyFace> faces_;
-    const z32s pixelStep_;
+    const z32s roughStep_, pixelStep_;
     RvoJobQueue* const queue_;
     CalibrationReport& report_;
     Buffer<BodyPoint> points_;

@@ -8,7 +8,7 @@
 #include "InputManage/ScanSlots.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "SurfaceGeometry/RvoGeomPlaneSphere.h"
+#include "SurfaceGeometry/RvoGeomPlaneSphere.x.h"
 #include "Utilities/RvoDebug.h"
 
 struct RvoCgAssemblyCalib : CalibrationTool {
@@ -158,6 +158,8 @@ zResult AssemblyAlignment::detect(ScanSlot from, z32s surfaceFrame, const Sensor
     TRY(RvoGeomPlaneSphere_Construct(detector.out(), nullptr));
     TRY(RvoGeomPlaneSphere_SetMinRadius(detector, radius_ / 2));
     TRY(RvoGeomPlaneSphere_SetMaxRadius(detector, radius_ * 2));
+    constexpr z64f fineEnough = 0.05; // of the balls' radius
+    searchRoughly(detector, fineEnough * radius_);
     const zResult result = RvoGeomPlaneSphere_Run(detector, scan.item);
     TRY(RvoElementItem_SetSensorIndex(scan.item, scan.sensor));
     TRY(RvoElementItem_SetFrameIndex(scan.item, scan.frame));
@@ -181,11 +183,7 @@ zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame,
     TRY(detected);
 
     PlateStep step = configured(from.sensor, frame);
-    // Coarse maps have few pixels on a ball.
-    constexpr z64f fewestAcross = 12;
-    const z64f finest = radius_ / (fewestAcross * std::max(scan.scale.x, scan.scale.y));
-    const z32s pixelStep = std::clamp(toInt32(finest), 1, pixelStep_);
-    PlateScan plate(scan, spanOf(faces_), pixelStep, surface_, report_);
+    PlateScan plate(scan, spanOf(faces_), pixelStep_, surface_, report_);
     const zResult result = plate.run(step);
     if (result == 0) return 1;
     TRY(result);
