@@ -142,8 +142,11 @@ const Case cases[] = {
          scan.noise = 0.01, scan.outliers = 0.02, scan.missing = 0.2;
          stage.plate = {.X = -2, .Y = 3, .A = 4, .B = -110, .C = 7};
      }},
-    {"clamps and a table", false,
-     [](Stage&, SimulatedScan& scan) {
+    {"clamps and a table, in a fine scan with strays", false,
+     [](Stage& stage, SimulatedScan& scan) {
+         for (SimulatedSensor& sensor : stage.real)
+             sensor.columns *= 2, sensor.rows *= 2, sensor.pitch.x /= 2, sensor.pitch.y /= 2;
+         scan.outliers = 0.02, scan.missing = 0.2;
          addPlate(scan);
          scan.add(Box{12, 30, 12}, {.X = -78, .Y = 8, .Z = 12});
          scan.add(Box{20, 14, 12}, {.X = 36, .Y = 44, .Z = 8, .A = 2});
@@ -169,7 +172,7 @@ const Case cases[] = {
      }},
     {"a plate that has slipped", true, [](Stage&, SimulatedScan& scan) { addPlate(scan); },
      [](SimulatedScan& scan, z32s frame) {
-         if (frame == 2) scan.part.tx += 0.3;
+         if (frame == 2) scan.part.tx += 0.05; // which would turn all sensors by 0.3 degrees
      }},
     {"a sensor that has slipped", true, [](Stage&, SimulatedScan& scan) { addPlate(scan); },
      [](SimulatedScan& scan, z32s frame) {

@@ -142,7 +142,8 @@ bool PlateWorld::isGood() {
         const z64f* const motion = fit_.uncertainty + sensor.motion.first;
         return sensor.deviations.all() < limit && std::max({motion[0], motion[1], motion[2]}) < limit;
     };
-    if (!(deviations_.all() < limit) || !std::all_of(sensors_.begin(), sensors_.end(), isCertain))
+    if (!(deviations_.all() < limit) || !std::all_of(sensors_.begin(), sensors_.end(), isCertain) ||
+        !(slipError() < 1.5 * limit))
         return false;
     FaceCheck check(faces_, limit);
     return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
@@ -150,6 +151,44 @@ bool PlateWorld::isGood() {
             return missOf(faces_[z64u(point.surface)], place).distance;
         });
     });
+}
+
+// What all points of a frame miss in common is how far the plate lay beside where the stage had brought it.
+// Small moves and turns make much of that: a slip of 0.1 mm in a turn of 4 degrees moves the rotary axis by
+// 1.4 mm. Returns how far places on the plate may be off by it, in mm.
+z64f PlateWorld::slipError() const {
+    z64f squares = 0, slips = 0, turns = 0, moves = 0, count = 0, reach = 0;
+    zPoint3d64f sum = {};
+    for (const BodyFace& face : faces_) reach = std::max(reach, lengthOf(face.middle));
+    for (z64s i = 0; i < fit_.groups.size(); ++i) {
+        const z32s frame = fit_.groups[i].frame;
+        const auto isOfFrame = [=](const PointGroup& group) { return group.frame == frame; };
+        if (std::any_of(fit_.groups.data(), fit_.groups.data() + i, isOfFrame)) continue;
+        LinearFit<6> fit; // a shift of the plate, and a turn
+        for (const PointGroup& group : fit_.groups) {
+            if (!isOfFrame(group)) continue;
+            const RvoTransform3D toPlate = placeOf(group, fit_.values);
+            for (const BodyPoint& point : group.points) {
+                const zPoint3d64f place = pointToOuter(toPlate, toDouble(point.place));
+                const Miss miss = missOf(faces_[z64u(point.surface)], place);
+                const zPoint3d64f& away = miss.away;
+                const zPoint3d64f lever = 1 / reach * cross(place, away);
+                fit.add({away.x, away.y, away.z, lever.x, lever.y, lever.z}, miss.distance);
+            }
+        }
+        z64f slip[6] = {};
+        fit.solve(slip, 1e-6);
+        squares += slip[0] * slip[0] + slip[1] * slip[1], slips += 2;
+        const RvoTransform3D& axes = steps_.entries[i].step.axes;
+        const zPoint3d64f at = originOf(axes);
+        turns += (1 - axes.r00) * (1 - axes.r00) + axes.r01 * axes.r01;
+        moves += at.x * at.x + at.y * at.y;
+        sum += at, ++count;
+    }
+    moves -= (sum.x * sum.x + sum.y * sum.y) / count;
+    constexpr z64f known = 5; // the common place of all frames, that of the axis, and the plate's turn
+    const z64f slip = std::sqrt(squares / std::max(slips - known, 1.));
+    return slip * std::max(1 / std::sqrt(turns), isMoved_ ? reach / std::sqrt(moves) : 0);
 }
 
 zResult PlateWorld::refuse(const char* error) const {

@@ -49,6 +49,7 @@ private:
     void printResult() const;
     void printSensor(const Sensor& sensor, const PlateFrame& plate) const;
     bool isGood();
+    z64f slipError() const;
     zResult refuse(const char* error) const;
     zResult store() const;
 
