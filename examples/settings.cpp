@@ -52,7 +52,7 @@ static void printValue(RvoElemDefine* setting) {
         break;
     }
     default:
-        std::printf("%d", RvoElemDefine_IntValue(setting));
+        std::printf("%d", RvoElemDefine_IntValue(setting) + RvoElemDefine_OptionOffset(setting));
     }
 }
 

@@ -1,8 +1,8 @@
 // Measures with a ready-made job, found by its label.
 //
 //   tasks                    lists the tasks
-//   tasks sphere             shows the settings of the first task with that word, and measures a scan of a
-//   ball tasks sphere FILE.omc    measures a height map from a file
+//   tasks sphere             shows the settings of the first task with that word, and measures a ball
+//   tasks sphere FILE.omc    measures a height map from a file
 #include "SxlLib.h"
 
 #include <algorithm>
@@ -42,6 +42,20 @@ static RvoElement* findTask(const char* word) {
     return nullptr;
 }
 
+// Some numbers stand for choices, which have labels.
+static void printChoice(RvoElemDefine* setting) {
+    const z32s first = RvoElemDefine_OptionOffset(setting), value = RvoElemDefine_IntValue(setting) + first;
+    const zArrayList *labels = RvoElemDefine_OptionsInt(setting),
+                     *numbers = RvoElemDefine_OptionsNumber(setting);
+    for (int i = 0; i < zArrayList_Count(labels); ++i) {
+        const void* number = zArrayList_Item(numbers, i);
+        if (value != (number ? *static_cast<const z32s*>(number) : i + first)) continue;
+        std::printf("%s\n", static_cast<const char*>(zArrayList_Item(labels, i)));
+        return;
+    }
+    std::printf("%d\n", value);
+}
+
 // The job shows what its user may want to change, and nothing else.
 static void printSettings(RvoElement* job) {
     for (int i = 0; i < GetElement_DefineCount(job); ++i) {
@@ -59,7 +73,7 @@ static void printSettings(RvoElement* job) {
             std::printf("a box\n");
             break;
         default:
-            std::printf("%d\n", RvoElemDefine_IntValue(setting));
+            printChoice(setting);
         }
     }
 }
@@ -107,6 +121,7 @@ int main(int count, char** arguments) {
 
     for (int i = 0; i < GetElement_FeatureCount(job); ++i) {
         RvoElemFeature* feature = GetElement_FeatureItem(job, i);
+        if (!RvoElemFeature_IsUsed(feature)) continue;
         const char* name = RvoElemFeature_Name(feature);
         const double value = GetElement_FeatureValue(job, name);
         if (value == std::numeric_limits<double>::lowest())

@@ -4,7 +4,7 @@
 //
 // makes the job of a command (RvoCommand.h): its settings, its sensors, and items with the settings that the
 // user may change. RVOElemUtilities.h tells the labels of the commands. A second job joins the first: it only
-// adds its items. RvoElement_CleanItems starts anew.
+// adds its items. Another task takes an element of its own.
 //
 // Most jobs measure nothing until the user has pressed start: RvoGlobalParams_SetStartProcessing(params, 1,
 // 1).
