@@ -25,8 +25,9 @@ struct PlateAlignmentRules {
     // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
     // Without them, the ends of the plate tell Y, and it keeps these angles.
     bool allowsOpenWay;
-    bool showsPlate = false; // in the pictures for the host
-    bool movesMain;          // the places go into the main coordinates, else into the poses
+    bool showsPlate = false;   // in the pictures for the host
+    bool clearsStatus = false; // of the configuration, when the plate doesn't fit
+    bool movesMain;            // the places go into the main coordinates, else into the poses
 };
 
 class PlateAlignment {

@@ -26,6 +26,7 @@ zResult RvoCuboidGaugeCal6S_Run(RvoCuboidGaugeCal6S* tool, RvoElementItem* item)
                         .needsAllSensors = true,
                         .allowsOpenWay = true,
                         .showsPlate = true,
+                        .clearsStatus = true,
                         .movesMain = true},
                        item)
             .run());
