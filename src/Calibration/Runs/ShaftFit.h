@@ -55,7 +55,7 @@ public:
 
 private:
     enum ShaftValue { AngleA, AngleB, PlaceX, PlaceY, PlaceZ, Turn, shaftValues };
-    enum SensorValue { SensorY = 1, SensorB = 4 };
+    enum SensorValue { SensorB = 4 };
     static constexpr z32s mostSensors = 16, mostSizes = 8;
 
     const ShaftElement& ball() const { return shaft_.elements[shaft_.ball]; }
@@ -72,7 +72,7 @@ private:
     zResult fitBall(const SensorPoints& input, RvoCoordinate& pose);
     zResult collect(z32s step);
     zResult label(z64f tolerance);
-    template <class Report> zResult solve(const Report& report);
+    zResult solve(z32s* line = nullptr);
     zResult refine(z64f tolerance);
     zResult findPlaceAlong();
     z64f uncertainty() const; // mm
