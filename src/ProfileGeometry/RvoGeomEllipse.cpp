@@ -284,13 +284,15 @@ zResult findDepth(const CircleRun& run, const FittedConic& e, z64f side, z64f su
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
 // around a hole, on top of a stud, or the ring itself. Beside a hole or stud with a chamfer it begins further
 // away.
-zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* centre) {
+// Balls have none.
+zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* centre, bool* exists) {
     constexpr z64f steepest = 0.15, deviations = 3;
     const FittedConic &e = circle.outline, &inner = circle.inner,
                       &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
     RingHeight ring;
     z64f depth = 0; // of the outline
+    *exists = true;
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &ring));
     } else {
@@ -302,13 +304,16 @@ zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* c
         };
         const z64f least = std::max(deviations * run.levels.deviation,
                                     steepest * width / 2 * run.maps.scale.x / run.maps.scale.z);
-        for (z64f from = 1; from < radius; from += width / 2) {
+        constexpr z64f mostRounded = 0.7; // of a stud's radius
+        z64f from = 1;
+        for (; from < radius; from += width / 2) {
             RingHeight near, far;
             TRY(measure(from, from + width / 2, &near));
             TRY(measure(from + width / 2, from + width, &far));
             TRY(measure(from, from + width, &ring));
             if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
         }
+        *exists = side > 0 || from < mostRounded * radius;
         TRY(findDepth(run, e, side, ring.median, &depth));
     }
     // A sensor that leans sees what lies deeper further to one side.
@@ -337,15 +342,13 @@ z64f meanRadius(z64f inner, z64f outer) {
     return radius;
 }
 
-zResult writeCircle(const CircleRun& run, const RoundArea& circle, RvoElementItem* item) {
+zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,
+                    RvoElementItem* item) {
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
     const z64f width = run.maps.scale.x;
-    zPoint3d64f place = {};
     z64f radius = (e.major + e.minor) / 2 * width;
     if (run.mode == RvoCircleKind_RingMean)
         radius = meanRadius((circle.inner.major + circle.inner.minor) / 2 * width, radius);
-    TRY(findCentre(run, circle, &place));
-
     RvoElementItemParams& block = item->block;
     const zPoint3d64f centre = run.maps.toMillimetres(place);
     block.Coordinate.X = centre.x;
@@ -399,7 +402,10 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         bool isReal = false, isInnerReal = true;
         TRY(findJump(run, circle.outline, &isReal));
         if (run.isRing()) TRY(findJump(run, circle.inner, &isInnerReal));
-        if (isReal && isInnerReal) return writeCircle(run, circle, item);
+        zPoint3d64f centre = {};
+        bool hasSurface = false;
+        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, &hasSurface));
+        if (hasSurface) return writeCircle(run, circle, centre, item);
         circles[chosen - circles.data()] = circles[circles.size() - 1];
         TRY(circles.resize(circles.size() - 1));
     }

@@ -23,6 +23,7 @@ struct Mark {
     z64f height, x = centreX, y = centreY;
     z64f turn = 0, lift = 0; // radians; of the whole surface, mm
     z64f bend = 0;           // of the whole surface, mm up and down
+    z64f wave = 10;          // the length of these bends, mm
 
     z64f heightAt(z64f atX, z64f atY) const {
         const z64f c = std::cos(turn), s = std::sin(turn);
@@ -70,7 +71,8 @@ protected:
         for (z64s row = 0; row < rows; ++row)
             for (z64s column = 0; column < columns; ++column) {
                 const z64f x = z64f(column) * scale.x, y = z64f(row) * scale.y;
-                const z64f bend = mark.bend * std::sin(0.6 * x + 1) * std::cos(0.2 * y);
+                const z64f bend =
+                    mark.bend * std::sin(2 * std::numbers::pi * x / mark.wave + 1) * std::cos(0.2 * y);
                 const z64f height = (mark.heightAt(x, y) + bend) / scale.z;
                 const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
                 scan.push_back(chance < 0.2 ? z16s(-32768)
@@ -132,22 +134,31 @@ INSTANTIATE_TEST_SUITE_P(All, CharacteristicPoints,
                                          Case{"hole by texture", hole, 0.1, texture},
                                          Case{"angle by its edges", angle, 0.5, contour}));
 
+// Bends may be higher than the mark, but not as short.
 TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
-    constexpr z64f height = 0.05, bend = 0.02;
+    constexpr z64f height = 0.05;
     for (const Shape shape : {hole, cross, angle}) {
         SCOPED_TRACE(shape);
         run({shape, height}, heights, 1);
         ASSERT_TRUE(RvoElementItem_IsMeasured(point));
-        for (const Mark& mark : {Mark{shape, height, centreX + 1.6, centreY - 0.7, 0, 0, bend},
-                                 Mark{shape, height, centreX - 1.4, centreY - 1.2, 4, 3, bend}}) {
+        const Mark cases[] = {{shape, height, centreX + 1.6, centreY - 0.7, 0, 0, 0.02},
+                              {shape, height, centreX - 1.4, centreY - 1.2, 4, 3, 0.02},
+                              {shape, height, centreX + 1.6, centreY - 0.7, 1, 0, 0.1},
+                              {shape, height, centreX - 1.4, centreY - 1.2, 0, 3, 0.1, 15}};
+        for (const Mark& mark : cases) {
             run(mark, heights, 2);
-            ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+            ASSERT_TRUE(RvoElementItem_IsMeasured(point)) << &mark - cases;
             const RvoCoordinate found = RvoElementItem_Coordinate(point);
             EXPECT_NEAR(found.X, mark.x + offset.x, 0.15);
             EXPECT_NEAR(found.Y, mark.y + offset.y, 0.15);
         }
-        run({.shape = nothing, .height = 0, .bend = bend}, heights, 2);
+        for (const z64f wave : {5, 10}) {
+            run({.shape = nothing, .height = 0, .bend = 0.1, .wave = wave}, heights, 2);
+            EXPECT_FALSE(RvoElementItem_IsMeasured(point));
+        }
+        run({shape, height, centreX + 1.6, centreY - 0.7, 0, 0, 0.2, 5}, heights, 2);
         EXPECT_FALSE(RvoElementItem_IsMeasured(point));
+        EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(job.params()));
     }
 }
 
