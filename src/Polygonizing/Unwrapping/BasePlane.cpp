@@ -172,8 +172,8 @@ zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, MarkPlane& plane, 
 
 zResult findPlane(const PartMap& part, BaseMark mark, z64f reach, MarkPlane& plane, bool& isFound) {
     constexpr z64s directions = 180, fewestDirections = 45;
-    const z64s first = std::max<z64s>(z64s(std::ceil(part.rowOf(-reach))), 0);
-    const z64s last = std::min(z64s(std::floor(part.rowOf(reach))), part.map.rowCount - 1);
+    z64s first, last;
+    part.findRows(-reach, reach, first, last);
     isFound = false;
     Buffer<MarkPoint> points;
     if (mark == BaseMark::DarkLine)

@@ -38,8 +38,11 @@ void moveOutline(const z64f* seen, z64f x, z64f y, z64f angle, z64f* radii) {
 }
 
 bool ClosedContour::fit(const z64f* seen) {
-    constexpr z32s rounds = 6;
+    constexpr z32s rounds = 8;
     constexpr z64f rate = 5, roundest = 0.02; // mm between the semi-axes of what counts as round
+    constexpr z64f usual = 1.4826;            // deviations, of the median distance
+    constexpr z64f hidden = 0.05;             // of the smaller semi-axis
+    constexpr z64s beside = 12;               // columns that hold something of both
     z64f x = 0, y = 0, limit = std::numeric_limits<z64f>::max();
     ellipse = {};
     for (z32s round = 0; round < rounds; ++round) { // seen from its own middle, all sides count alike
@@ -58,18 +61,28 @@ bool ClosedContour::fit(const z64f* seen) {
         isRound = found.major - found.minor < roundest;
         if (isRound) found.angle = 0;
         ellipse = found;
-        z64f squares = 0, count = 0;
-        for (z64s i = 0; i < columns; ++i) {
-            if (!(radii[i] > 0)) continue;
-            const z64f off = radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle);
-            squares += off * off, ++count;
-        }
-        deviation = std::sqrt(squares / count);
-        limit = std::max(rate * deviation, 1e-6);
+        z64f distances[columns], squares = 0;
+        z64s count = 0, near = 0;
+        for (z64s i = 0; i < columns; ++i)
+            if (radii[i] > 0)
+                distances[count++] = std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle));
+        std::nth_element(distances, distances + count / 2, distances + count);
+        limit = std::max(rate * usual * distances[count / 2], 1e-6);
+        for (z64s i = 0; i < count; ++i)
+            if (distances[i] <= limit) squares += distances[i] * distances[i], ++near;
+        deviation = std::sqrt(squares / z64f(near));
     }
     ellipse.centreX = x, ellipse.centreY = y;
 
+    // Jaws and walls beside the part hide its outline.
     moveOutline(seen, x, y, ellipse.angle, radii);
+    const z64f farthest = std::max(limit, hidden * ellipse.minor);
+    bool isHidden[columns] = {};
+    for (z64s i = 0; i < columns; ++i)
+        if (radii[i] > 0 && std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step)) > farthest)
+            for (z64s k = -beside; k <= beside; ++k) isHidden[(i + k + columns) % columns] = true;
+    for (z64s i = 0; i < columns; ++i)
+        if (isHidden[i]) radii[i] = 0;
     z64f rest[columns];
     for (z64s i = 0; i < columns; ++i)
         rest[i] = radii[i] > 0 ? radii[i] - radiusOf(ellipse, z64f(i) * step) : 0;

@@ -46,6 +46,12 @@ public:
     z64f angleStep() const { return 360 / z64f(map.columnCount); }             // degrees
     z64f heightOf(z64f row) const { return (map.firstRow + row) * spacing.y; } // along the axis, mm
     z64f rowOf(z64f height) const { return height / spacing.y - map.firstRow; }
+    // The rows between two heights; the last one comes before the first where there are none.
+    void findRows(z64f low, z64f high, z64s& first, z64s& last) const {
+        const auto inside = [&](z64f row) { return row > -1 ? z64s(std::min(row, z64f(map.rowCount))) : -1; };
+        first = std::max<z64s>(inside(std::ceil(rowOf(low))), 0);
+        last = std::min(inside(std::floor(rowOf(high))), map.rowCount - 1);
+    }
     const z32f* radiiOf(z64s row) const { return map.radii.data() + row * map.columnCount; }
     // These are in the frame of the axis.
     zPoint3d64f cellPoint(z64s row, z64s column, z64f radius) const {

@@ -90,7 +90,10 @@ zResult PartTemplate::read(RvoGlobalParams* params, bool& isFound) {
     isFound = RvoGlobalParams_DistortionCorrectionUsed(params) && stored.exist() &&
               stored.coefficients[0][ranges + 2] > 0;
     if (!isFound) return 1;
+    constexpr z64f largest = 1e6;
     const z64f* const own = stored.coefficients[0] + ranges;
+    isFound = std::all_of(own, own + 7, [](z64f value) { return std::abs(value) < largest; });
+    if (!isFound) return 1;
     part.low = own[0], part.high = own[1], pitch = own[2];
     edge = {own[3], own[4], own[3] != 0 || own[4] != 0};
     rod = {own[5], own[6], own[5] != 0 || own[6] != 0};

@@ -71,8 +71,8 @@ zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
     const z64f from = steppedPartItem::lowest.of(item), to = steppedPartItem::highest.of(item);
     if (steppedPartItem::usesRange.of(item) && to > from)
         lowest = std::max(lowest, from), highest = std::min(highest, to);
-    const z64s first = std::max<z64s>(z64s(std::ceil(part.rowOf(lowest))), 0);
-    const z64s last = std::min(z64s(std::floor(part.rowOf(highest))), part.map.rowCount - 1);
+    z64s first, last;
+    part.findRows(lowest, highest, first, last);
     low = part.heightOf(z64f(first)), high = part.heightOf(z64f(last));
     TRY(signals.allocate(signalCount * columns));
     const z64f pitch = part.spacing.y, edge = std::max(leastEdge, 1.01 * pitch);

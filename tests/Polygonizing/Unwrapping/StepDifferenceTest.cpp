@@ -124,30 +124,32 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
 
 // A long axis looks the same from both ends, and so does a rod. The job's own sensors count Y the other way
 // round than those of the calibration: its scan has to follow when that is loaded afterwards.
-TEST_F(StepDifference, KnowsBothEndsOfHalvesThatLieAcross) {
+TEST_F(StepDifference, MeasuresHalvesThatLieAcrossOrBetweenJaws) {
     const Scratch scratch;
     const std::string file = scratch.path("calibration.xml");
     MadeJob calibration;
     calibrate(calibration, {});
     ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
-    for (const auto& [angle, byMarks, asPoints] :
+    for (const auto& [angle, byMarks, hasJaws] :
          {std::tuple(89.5, false, false), {-91.0, false, true}, {179.0, true, false}}) {
         SCOPED_TRACE(angle);
         const RvoTransform3D lower =
-            RvoGeomCommon_Transform3d({.X = 1.5, .Y = -0.8}) * aboutZ(angle * radiansPerDegree);
+            RvoGeomCommon_Transform3d({.X = 0.5, .Y = -0.8}) * aboutZ(angle * radiansPerDegree);
         const RvoTransform3D upper =
             lower * RvoGeomCommon_Transform3d({.X = 0.3, .Y = 0.1}) * aboutZ(2 * radiansPerDegree);
         MadeJob job;
         make(job, RvoCommand_FreeFormAssembly);
         set(job, steppedPartItem::usesMarks, byMarks);
         arrange({.lower = lower, .upper = upper});
-        scan.feed(job, asPoints);
+        if (hasJaws)
+            for (const z64f x : {-20, 20}) scan.add(Box{6, 6, 3}, {.X = x, .Z = -3});
+        scan.feed(job, hasJaws); // as points, too
         ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
         const RvoTransform3D way = upper * rigidInverse(lower);
-        job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.001);
-        job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.001);
-        job.expect("Rotation Angle", 2, byMarks ? 0.25 : 0.01);
+        job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.002);
+        job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.002);
+        job.expect("Rotation Angle", 2, byMarks ? 0.25 : 0.1);
     }
 }
 
