@@ -105,6 +105,10 @@ private:
             TRY(giveStepMesh(part, {outlines[0], outlines[1], gapPairs, 0}, scanCount_ > 1 && index == 0));
         TRY(findEdgeAndGap(part, 0.5, scan.edge));
         TRY(findRod(part, steppedPartItem::rodHeight.of(item_), 1, scan.rod));
+        for (z64s i = 0; i < SteppedPart::columns; ++i)
+            for (z32s k = 0;
+                 k < SteppedPart::signalCount && (outlines[0].isHidden[i] || outlines[1].isHidden[i]); ++k)
+                shape.signal(k)[i] = 0;
         const z64s size = shape.signals.size();
         if (index == 0) TRY(state_.signals.allocate(scanCount_ * size));
         std::copy(shape.signals.begin(), shape.signals.end(), state_.signals.begin() + index * size);
@@ -167,7 +171,7 @@ private:
         PoseFit fit;
         const Unknowns motion = fit.add({0, 0, 0});
         fit.isHeld[2] = isRound();
-        fit.outlierRate = 3.2, fit.outlierRounds = 4;
+        fit.outlierRate = 3.2, fit.outlierRounds = 12;
         for (z64s i = 0; i < points.size(); i += groupSize) {
             const z64s count = std::min(groupSize, points.size() - i);
             TRY(fit.groups.append({.points = {points.data() + i, z64u(count)}, .movedBy = {motion}}));

@@ -41,20 +41,19 @@ bool ClosedContour::fit(const z64f* seen) {
     constexpr z32s rounds = 8;
     constexpr z64f rate = 5, roundest = 0.02; // mm between the semi-axes of what counts as round
     constexpr z64f usual = 1.4826;            // deviations, of the median distance
-    constexpr z64f hidden = 0.05;             // of the smaller semi-axis
-    constexpr z64s beside = 12;               // columns that hold something of both
     z64f x = 0, y = 0, limit = std::numeric_limits<z64f>::max();
+    z64f clear[columns];
+    std::copy_n(seen, columns, clear);
     ellipse = {};
     for (z32s round = 0; round < rounds; ++round) { // seen from its own middle, all sides count alike
-        moveOutline(seen, x, y, 0, radii);
-        ConicSums sums;
-        const auto isUsed = [&](z64s i) {
-            return radii[i] > 0 &&
-                   (round == 0 ||
-                    std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle)) <= limit);
+        moveOutline(clear, x, y, 0, radii);
+        const auto distanceAt = [&](z64s i) {
+            return std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle));
         };
+        ConicSums sums;
         for (z64s i = 0; i < columns; ++i)
-            if (isUsed(i)) sums.add(radii[i] * std::cos(z64f(i) * step), radii[i] * std::sin(z64f(i) * step));
+            if (radii[i] > 0 && (round == 0 || distanceAt(i) <= limit))
+                sums.add(radii[i] * std::cos(z64f(i) * step), radii[i] * std::sin(z64f(i) * step));
         FittedConic found;
         if (sums.weight() < columns / 4 || !sums.solve(&found)) return false;
         x += found.centreX, y += found.centreY;
@@ -64,25 +63,18 @@ bool ClosedContour::fit(const z64f* seen) {
         z64f distances[columns], squares = 0;
         z64s count = 0, near = 0;
         for (z64s i = 0; i < columns; ++i)
-            if (radii[i] > 0)
-                distances[count++] = std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step - ellipse.angle));
+            if (radii[i] > 0) distances[count++] = distanceAt(i);
         std::nth_element(distances, distances + count / 2, distances + count);
         limit = std::max(rate * usual * distances[count / 2], 1e-6);
         for (z64s i = 0; i < count; ++i)
             if (distances[i] <= limit) squares += distances[i] * distances[i], ++near;
         deviation = std::sqrt(squares / z64f(near));
+        findHidden(seen, x, y, limit);
+        for (z64s i = 0; i < columns; ++i) clear[i] = isHidden[i] ? 0 : seen[i];
     }
     ellipse.centreX = x, ellipse.centreY = y;
 
-    // Jaws and walls beside the part hide its outline.
-    moveOutline(seen, x, y, ellipse.angle, radii);
-    const z64f farthest = std::max(limit, hidden * ellipse.minor);
-    bool isHidden[columns] = {};
-    for (z64s i = 0; i < columns; ++i)
-        if (radii[i] > 0 && std::abs(radii[i] - radiusOf(ellipse, z64f(i) * step)) > farthest)
-            for (z64s k = -beside; k <= beside; ++k) isHidden[(i + k + columns) % columns] = true;
-    for (z64s i = 0; i < columns; ++i)
-        if (isHidden[i]) radii[i] = 0;
+    moveOutline(clear, x, y, ellipse.angle, radii);
     z64f rest[columns];
     for (z64s i = 0; i < columns; ++i)
         rest[i] = radii[i] > 0 ? radii[i] - radiusOf(ellipse, z64f(i) * step) : 0;
@@ -91,4 +83,17 @@ bool ClosedContour::fit(const z64f* seen) {
     for (z64s i = 0; i < columns; ++i)
         if (!(radii[i] > 0)) radii[i] = radiusOf(ellipse, z64f(i) * step) + series.at(z64f(i) * step);
     return true;
+}
+
+void ClosedContour::findHidden(const z64f* seen, z64f x, z64f y, z64f limit) {
+    constexpr z64f least = 0.05; // of the smaller semi-axis
+    constexpr z64s beside = 12;  // columns that hold something of both
+    const z64f farthest = std::max(limit, least * ellipse.minor);
+    std::fill_n(isHidden, columns, false);
+    for (z64s i = 0; i < columns; ++i) {
+        if (!(seen[i] > 0)) continue;
+        const z64f px = seen[i] * std::cos(z64f(i) * step) - x, py = seen[i] * std::sin(z64f(i) * step) - y;
+        if (std::abs(std::hypot(px, py) - radiusOf(ellipse, std::atan2(py, px) - ellipse.angle)) > farthest)
+            for (z64s k = -beside; k <= beside; ++k) isHidden[(i + k + columns) % columns] = true;
+    }
 }

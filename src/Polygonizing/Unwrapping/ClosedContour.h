@@ -8,13 +8,17 @@ struct ClosedContour {
     static constexpr z64s columns = 2048; // of a full turn
 
     FittedConic ellipse;
-    bool isRound = false;     // the ellipse tells no direction: its angle is 0
-    z64f deviation = 0;       // of the outline from the ellipse, mm
-    z64f radii[columns] = {}; // from the long axis on; gaps are filled
+    bool isRound = false;        // the ellipse tells no direction: its angle is 0
+    z64f deviation = 0;          // of the outline from the ellipse, mm
+    z64f radii[columns] = {};    // from the long axis on; gaps are filled
+    bool isHidden[columns] = {}; // of the given radii: by a jaw or a wall beside the part
 
     // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too
     // little was.
     bool fit(const z64f* seen);
+
+private:
+    void findHidden(const z64f* seen, z64f x, z64f y, z64f limit);
 };
 
 // The same outline about another place, which lies at (x, y), from the direction `angle` on. 0 in gaps.

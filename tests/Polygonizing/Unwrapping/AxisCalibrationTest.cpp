@@ -52,6 +52,8 @@ protected:
                             .low = -6,
                             .high = 6,
                             .largest = 23});
+        for (const z64f x : {-24, 24})
+            if (hasJaws) scan.add(Box{6, 6, 3}, {.X = x, .Z = -3});
         scan.feed(job, false, frame);
     }
     // How the sensors stand must be right but for a turn about the part: it starts at its long side.
@@ -70,6 +72,7 @@ protected:
     static constexpr z64f tilt = 0.5;
     SimulatedScan scan;
     Machine machine;
+    bool hasJaws = false; // that hold the part
 };
 
 // From all scans at once, or from one after the other.
@@ -106,6 +109,23 @@ TEST_F(AxisCalibration, FindsTheAxesByAPartOfAnyShape) {
         job.expect("Template Uncertainty", 0, 0.004);
         job.expect("Movement Uncertainty", 0, 0.001);
     }
+}
+
+TEST_F(AxisCalibration, BearsJaws) {
+    hasJaws = true;
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAlignExternal);
+    ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 4, 7, 1), 1);
+    for (const z32s frame : {0, 1, 2, 3}) {
+        const auto& [x, y, r] = moves[frame];
+        feed(
+            job, machine.moved(x, y, r), frame, [](z64f a) { return lobedOval(a) - 0.4; }, lobedOval);
+    }
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, RvoAxisSlot_X), machine.scaling, 0.001);
+    EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, RvoAxisSlot_R), 1, 0.003);
+    job.expect("Template Uncertainty", 0, 0.004);
 }
 
 TEST_F(AxisCalibration, PrintsWhereThePartLay) {
