@@ -24,6 +24,7 @@ z64f errorOf(const MadeJob& job, z64f size) {
 }
 
 struct Body {
+    const char* name;
     RvoCalibrationBodyType type;
     z64f size;                                          // mm
     std::vector<std::pair<z32s, zPoint3d64f>> settings; // by their keys
@@ -58,23 +59,29 @@ void addColumn(SimulatedScan& scan, z64f radius = 25, z64f ball = 15) {
     scan.add(Sphere{ball}, {.X = 0.3, .Y = 28, .Z = -0.2});
 }
 
-const Body plate = {
-    RvoCalibrationBodyType_CubiodGauge, 50, {}, fourSides, {0.25, 0.3, 0.013}, [](SimulatedScan& scan) {
-        scan.add(GaugePlate{});
-    }};
-const Body column = {RvoCalibrationBodyType_PolygonSphere,
+const Body plate = {"plate",
+                    RvoCalibrationBodyType_CubiodGauge,
+                    50,
+                    {},
+                    fourSides,
+                    {0.25, 0.3, 0.013},
+                    [](SimulatedScan& scan) { scan.add(GaugePlate{}); }};
+const Body column = {"column",
+                     RvoCalibrationBodyType_PolygonSphere,
                      25,
                      {{RvoCalibrationBodyType_PolygonSphere, {15, 25, 30}}, {ballCentre, {0, 0, 28}}},
                      fourSides,
                      {0.15, 0.2, 0.005},
                      [](SimulatedScan& scan) { addColumn(scan); }};
-const Body bar = {RvoCalibrationBodyType_BallBar,
+const Body bar = {"bar",
+                  RvoCalibrationBodyType_BallBar,
                   50,
                   {{RvoCalibrationBodyType_BallBar, {20, 8, 100}}, {plateThickness, {0, 0, 10}}},
                   fourSides,
                   {0.2, 0.3, 0.005},
                   [](SimulatedScan& scan) { addBar(scan); }};
-const Body oneBall = {RvoCalibrationBodyType_BallBar,
+const Body oneBall = {"one ball",
+                      RvoCalibrationBodyType_BallBar,
                       50,
                       {{RvoCalibrationBodyType_BallBar, {40, 8, 10}}, {plateThickness, {0, 0, 10}}},
                       {0, 180},
@@ -102,7 +109,8 @@ void addBoards(SimulatedScan& scan) {
     }});
     scan.grey = greyOnBoards;
 }
-const Body boards = {RvoCalibrationBodyType_FoldingCheckerboard,
+const Body boards = {"boards",
+                     RvoCalibrationBodyType_FoldingCheckerboard,
                      40,
                      {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}}},
                      {-20, -5, 5, 20},
@@ -115,7 +123,8 @@ z8u greyWithMarks(zPoint3d64f place) {
     const bool isMark = std::hypot(std::abs(at.x) - 2.5 * square, at.y - 0.5 * square) < 0.25 * square;
     return isMark ? z8u(at.x > 0 ? 40 : 200) : greyOnBoards(place);
 }
-const Body markedBoards = {RvoCalibrationBodyType_FoldingCheckerboard,
+const Body markedBoards = {"marks",
+                           RvoCalibrationBodyType_FoldingCheckerboard,
                            40,
                            {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}}},
                            {-15, 15},
@@ -145,7 +154,8 @@ void addPlates(SimulatedScan& scan) {
     scan.add(Sphere{9}, {.Y = 52, .Z = -5});
     scan.grey = greyOnBothSides;
 }
-const Body plates = {RvoCalibrationBodyType_FoldingCheckerboard,
+const Body plates = {"plates",
+                     RvoCalibrationBodyType_FoldingCheckerboard,
                      40,
                      {{RvoCalibrationBodyType_FoldingCheckerboard, {40, 0, square}},
                       {30, {0, boardThickness, 120}},
@@ -159,20 +169,31 @@ struct Calibration {
     SimulatedScan scan;
     std::vector<RvoTransform3D> before;
 
-    // `spoil` comes after the truth is known.
-    void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&)) {
+    // `spoil` comes after the truth is known. From seed 2 on, body and sensors stand as chance will have it.
+    void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&), z64u seed = 1) {
+        const auto random = [&](z64u n, z64f most) { return most * (2 * randomAt(seed, n) - 1); };
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
         body.arrange(job, scan);
+        scan.seed = seed;
+        if (seed > 1) {
+            scan.part = RvoGeomCommon_GetZYX_Trans(
+                {random(1, 3), random(2, 3), random(3, 3), random(4, 2), random(5, 2), random(6, 2)});
+            z64u n = 1000;
+            for (SimulatedSensor& sensor : scan.sensors)
+                sensor.main.A = random(++n, 2), sensor.main.B = random(++n, 3),
+                sensor.main.C = random(++n, 2);
+        }
         job.input = std::make_shared<Sensors>(scan.sensors);
         spoil(scan);
         RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Maps, 0);
         job.start();
         feedRing(job, scan, false);
         for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
-            const auto random = [&](z64u n) { return startError * (2 * randomAt(1, 10 * z64u(s) + n) - 1); };
-            RvoSensorConfig_SetSensorCoordinate(
-                RvoElement_SensorConfig(job), s,
-                {0, 0, 0, random(0) / 10, random(1), random(2) / 10, RvoCoordinateMode_AffineYZX});
+            const z64u n = 100 + 10 * z64u(s);
+            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s,
+                                                {0, 0, 0, random(n, startError / 10),
+                                                 random(n + 1, startError), random(n + 2, startError / 10),
+                                                 RvoCoordinateMode_AffineYZX});
             before.push_back(configured(job, s));
         }
         RvoElement_Apply(job);
@@ -183,17 +204,42 @@ struct Calibration {
 void unspoilt(SimulatedScan&) {}
 
 TEST(CubeAlignment, IsRightFromBadStarts) {
-    for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates}) {
-        SCOPED_TRACE(testing::Message() << "body " << body->type << ", " << body->settings.size());
-        Calibration calibration;
-        calibration.run(*body, body == &column ? 10 : 20, [](SimulatedScan& scan) {
-            scan.outliers = 0.02, scan.outlierSize = 3;
-            scan.missing = 0.05;
-            scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3}); // a clamp
-        });
-        ASSERT_TRUE(calibration.isMeasured()) << calibration.job.message();
-        EXPECT_LT(errorOf(calibration.job, body->size), 0.05);
-    }
+    const struct {
+        const char* name;
+        void (*spoil)(SimulatedScan&);
+    } hardships[] = {
+        {"all",
+         [](SimulatedScan& scan) {
+             scan.outliers = 0.02, scan.outlierSize = 3;
+             scan.missing = 0.05;
+             scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3}); // a clamp
+         }},
+        {"none", unspoilt}, // from here on only in a sweep
+        {"noise", [](SimulatedScan& scan) { scan.noise *= 5; }},
+        {"strays", [](SimulatedScan& scan) { scan.outliers = 0.02, scan.outlierSize = 3; }},
+        {"gaps", [](SimulatedScan& scan) { scan.missing = 0.2; }},
+        {"beam",
+         [](SimulatedScan& scan) {
+             scan.add(Box{12, 300, 12}, {.X = 45, .Z = 20, .A = 3});
+         }},
+    };
+    const bool isSweep = std::getenv("SWEEP");
+    const char* const only = std::getenv("CASE"); // names of bodies
+    for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates})
+        for (const auto& [name, spoil] : hardships)
+            for (z64u seed = 1; seed <= (isSweep ? 20 : 1); ++seed) {
+                if (!isSweep && spoil != hardships[0].spoil) continue;
+                if (only && !strstr(only, body->name)) continue;
+                SCOPED_TRACE(testing::Message() << body->name << ", " << name << ", " << seed);
+                Calibration calibration;
+                calibration.run(*body, body == &column ? 10 : 20, spoil, seed);
+                const z64f error = errorOf(calibration.job, body->size);
+                if (isSweep)
+                    std::printf("%-8s %-7s %2d  %8.4f  %.70s\n", body->name, name, int(seed),
+                                calibration.isMeasured() ? error : -1, calibration.job.message().c_str());
+                EXPECT_TRUE(calibration.isMeasured() || isSweep) << calibration.job.message();
+                EXPECT_TRUE(error < 0.05 || !calibration.isMeasured()) << error;
+            }
 }
 
 TEST(CubeAlignment, RefusesWhatIsNotTheBody) {

@@ -81,12 +81,14 @@ private:
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
     zResult expand();
+    zResult levelSensors();
     void expandRow(z64s scan, z64s row, const Buffer<FaceView>& views) const;
     RvoTransform3D partAt(z32s part, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the part
     Miss missAt(const BodyPoint& point, zPoint3d64f place) const;              // from the face
     z32s missesAt(const BodyPoint& point, zPoint3d64f place,
                   Miss* misses) const; // from the place on a board, too
+    bool isBall(const PointGroup& group) const;
     void printHeader(const char* title);
     void printStep() const;
 
@@ -130,6 +132,7 @@ private:
         z64s scan, firstCorner, cornerCount;
     };
     Buffer<Board> boards_;
+    bool isLevelled_[CalibrationTool::mostSensors] = {}; // only how they are configured tells their places
     z32s reference_ = -1; // the scan of a sensor that stays where it is configured
     PoseFit fit_;
     Buffer<Unknowns> sensors_; // their poses, in mode 5

@@ -33,6 +33,18 @@ bool isAmidPlane(const SensorScan& scan, const RvoPlaneRecord& record, const Che
     return own > leastShare * all;
 }
 
+// Pixels that a sensor has missed are black, and would pull at edges.
+z8u greyAt(const Map<z8u>& greys, z64s row, z64s column) {
+    if (const z8u grey = greys.at(row, column)) return grey;
+    z32s sum = 0, count = 0;
+    for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, greys.rows - 1); ++y)
+        for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, greys.columns - 1); ++x) {
+            sum += greys.at(y, x);
+            count += greys.at(y, x) > 0;
+        }
+    return count > 0 ? z8u(sum / count) : z8u(0);
+}
+
 }
 
 zResult findBoard(RvoJobQueue* queue, const SensorScan& scan, const Map<z8u>& greys, RvoPlaneRecord& record,
@@ -45,10 +57,12 @@ zResult findBoard(RvoJobQueue* queue, const SensorScan& scan, const Map<z8u>& gr
     Owned<zArray2> ownGreys;
     TRY(makeMap<z8u>(ownGreys, greys.rows, greys.columns));
     const Map<z8u> own = mapOf<z8u>(ownGreys);
-    for (z64s i = 0; i < own.count(); ++i) {
-        const z16s label = scan.labels.data[i];
-        own.data[i] = label > 0 && label != record.planeIndex ? plain : greys.data[i];
-    }
+    for (z64s row = 0; row < own.rows; ++row)
+        for (z64s column = 0; column < own.columns; ++column) {
+            const z16s label = scan.labels.at(row, column);
+            own.at(row, column) =
+                label > 0 && label != record.planeIndex ? plain : greyAt(greys, row, column);
+        }
     CheckerGrid grid;
     TRY(findCheckerCorners(queue, own, grid, scan.labels, record.planeIndex,
                            std::abs(scan.scale.y / scan.scale.x)));
