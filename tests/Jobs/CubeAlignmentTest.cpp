@@ -55,7 +55,7 @@ void addBar(SimulatedScan& scan, z64f radius = 10, z64f thickness = 10) {
     scan.add(Box{50, 50, thickness});
 }
 void addColumn(SimulatedScan& scan, z64f radius = 25, z64f ball = 15) {
-    scan.add(HexColumn{radius, 30}, lying);
+    scan.add(HexColumn{radius, 30}, {.A = 90, .B = 90, .C = 20}); // nobody knows how it is turned
     scan.add(Sphere{ball}, {.X = 0.3, .Y = 28, .Z = -0.2});
 }
 
@@ -214,7 +214,7 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
              scan.missing = 0.05;
              scan.add(Box{30, 20, 30}, {.X = 62, .Y = 10, .A = 3}); // a clamp
          }},
-        {"none", unspoilt}, // from here on only in a sweep
+        {"none", unspoilt},
         {"noise", [](SimulatedScan& scan) { scan.noise *= 5; }},
         {"strays", [](SimulatedScan& scan) { scan.outliers = 0.02, scan.outlierSize = 3; }},
         {"gaps", [](SimulatedScan& scan) { scan.missing = 0.2; }},
