@@ -19,11 +19,15 @@ struct GroovedShaft {
         bar.clipRound(up.x * up.x + up.z * up.z, p.x * up.x + p.z * up.z,
                       p.x * p.x + p.z * p.z - radius * radius);
         z64f t = bar.top();
-        for (z32s pass = 0; pass <= grooves && t > bar.t0; ++pass) // falls through one groove after the other
+        for (bool falls = true; falls && t > bar.t0;) { // through one groove after the other
+            falls = false;
             for (z32s i = 0; i < grooves; ++i) {
                 const LinePart gap = grooveAt(i, p, up);
-                if (gap.t0 <= gap.t1 && gap.t0 < t - 1e-9 && t <= gap.t1 + 1e-9) t = gap.t0;
+                if (gap.t0 > gap.t1 || gap.t0 >= t - 1e-9 || t > gap.t1 + 1e-9) continue;
+                t = gap.t0;
+                falls = true;
             }
+        }
         return t > bar.t0 ? t : missed;
     }
 
