@@ -179,13 +179,13 @@ struct ShaftScene {
 
     // The job knows the sensors' angles roughly.
     static void feed(MadeJob& job, SimulatedScan& scan, const std::vector<SimulatedSensor>& nominal,
-                     z64f startOff) {
+                     z64f startOff, bool asPoints = true) {
         RvoGlobalParams_SetInvertY(job.params(), 0, 1);
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         const z32s count = z32s(scan.sensors.size());
         for (z32s s = 0; s < count; ++s)
             RvoSensorConfig_SetSensorYReversed(config, nominal[z64u(s)].isYReversed, s);
-        scan.feed(job, true);
+        scan.feed(job, asPoints);
         for (z32s s = 0; s < count; ++s) {
             const z64f angle = nominal[z64u(s)].main.B + (s % 2 ? startOff : -startOff);
             ASSERT_EQ(RvoSensorConfig_SetSensorCoordinate(config, s,

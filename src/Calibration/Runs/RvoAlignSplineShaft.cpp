@@ -7,6 +7,7 @@
 #include "Calibration/Runs/DeviationMaps.h"
 #include "Calibration/Runs/ShaftFit.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "MeshData/RvoGeomBcd.h"
 #include "Platform/zFile.h"
 
 #include <atomic>
@@ -42,7 +43,8 @@ public:
         if (tool_.reportFileName[0]) zFile_Delete(tool_.reportFileName);
         report_.print("%s\tCalibration Protocol\n\n", report_.now());
         const char* error = nullptr;
-        TRY(shaft_.read(item_, tool_.templateMesh, &error));
+        const bool hasTemplate = tool_.templateMesh && RvoGeomBcd_HasData(tool_.templateMesh);
+        TRY(shaft_.read(item_, hasTemplate, &error));
         if (error) return abort(error);
         constexpr const char* shapes[] = {"Freeform", "Template", "Circular", "Linear"};
         if (shaft_.shape >= 0 && shaft_.shape < z32s(std::size(shapes)))
@@ -73,6 +75,7 @@ private:
 
     // 0 when the scans don't tell where the sensors are.
     zResult fit() {
+        if (tool_.sensorCount < 1) return 0;
         for (z32s sensor = 0; sensor < tool_.sensorCount; ++sensor) TRY(findBall(sensor));
         if (shaft_.shape == RoundTeeth)
             report_.print("\n%s\tArrange the order of concave cylinders...\n", report_.now());

@@ -35,6 +35,7 @@ zResult ShaftModel::add(const ShaftElement& element) {
 
 zResult ShaftModel::read(RvoElementItem* item, bool hasTemplate, const char** error) {
     constexpr z32s mostTeeth = 1000;
+    constexpr z64f largestSize = 1e5; // mm
     *error = nullptr;
     const Items<RvoElementItem*> references = referencesOf(*item);
     for (const RvoElementItem* part : references) {
@@ -95,7 +96,9 @@ zResult ShaftModel::read(RvoElementItem* item, bool hasTemplate, const char** er
                  .command = block.Command}));
     }
     for (const ShaftElement& element : elements)
-        if (!(element.radius > 0 && element.length > 0)) *error = calibrationError::noBody;
+        if (!(std::min(element.radius, element.length) > 0 &&
+              std::max(element.radius, element.length) < largestSize))
+            *error = calibrationError::noBody;
 
     if (shape == TemplateTeeth || shape == FreeTeeth) {
         teeth = z32s(elements.size());

@@ -23,7 +23,7 @@ zResult ToothProfile::readMesh(RvoGeomBcd* mesh, z64f step) {
     if (!RvoGeomBcd_FacetNormal(mesh)) TRY(RvoGeomBcd_InitFacetNormal(mesh)); // drawing takes them along
     TRY(RvoGeomBcd_SetRange(mesh));
     TRY(RvoGeomBcd_GetRange(mesh, &corner, &size));
-    if (!(size.y > 0) || !(step > 0)) return zFailure_BadArgument;
+    if (!(size.y > 0) || !(step > 0)) return 0;
     teeth = 1;
     firstAlong = corner.y;
     rowStep = std::max(step, size.y / mostRows);

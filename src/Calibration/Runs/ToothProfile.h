@@ -29,7 +29,7 @@ public:
     z64s columns() const { return columns_; }
     z32f& at(z64s row, z64s column) { return radii_[row * columns_ + column]; } // 0: unknown
 
-    // The outermost surface of a mesh. `rowStep` is as fine as that of the scans.
+    // The outermost surface of a mesh, in rows as fine as the scans'. 0 when it is flat.
     zResult readMesh(RvoGeomBcd* mesh, z64f step);
 
     // 0 when it isn't known there.
