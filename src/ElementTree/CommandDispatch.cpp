@@ -2,6 +2,7 @@
 #include "ElementTree/CommandDispatch.h"
 
 #include "DataManage/MeshOutputs.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
@@ -174,10 +175,6 @@ zResult affineMaps(RvoElement* element, RvoElementItem* item) {
 zResult markMeasured(RvoElement*, RvoElementItem* item) { return RvoElementItem_SetMeasureStatus(item, 1); }
 zResult leaveOpen(RvoElement*, RvoElementItem*) { return 1; }
 
-template <RvoItemRun first, RvoItemRun second> zResult both(RvoElement* element, RvoElementItem* item) {
-    TRY(first(element, item));
-    return second(element, item);
-}
 // A mesh may also come from a file; then there are no maps.
 zResult polygonView(RvoElement* element, RvoElementItem* item) {
     TRY(RvoElement_QbPolygonizing(element, item));
@@ -190,7 +187,11 @@ zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
     const bool isMerged = std::any_of(items.begin(), items.end(), [&](const RvoElementItem* other) {
         return other != item && isMeasured(other) && other->block.Command == item->block.Command;
     });
-    return isMerged ? 1 : RvoElement_MergeHeightmap(element);
+    const zResult status = isMerged ? 1 : RvoElement_MergeHeightmap(element);
+    if (status == 1) return RvoElementItem_SetMeasureStatus(item, 1);
+    if (status != zFailure_NoInput) return status;
+    TRY(emptyOutput(element->SurfaceData, 0, 0));
+    return endWithoutInput(element->SurfaceData, item);
 }
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }
@@ -296,7 +297,7 @@ constexpr Command transforms[] = {
     {RvoCommand_RobotInspection, RvoElement_RunRobotSurfaceInspection},
     {RvoCommand_DistortionResample, RvoElement_RunSurfaceDistortionCorrection},
     {RvoCommand_TopViewResample, RvoElement_RunOutputTopView},
-    {RvoCommand_MergeAdvanced, both<mergeMaps, markMeasured>},
+    {RvoCommand_MergeAdvanced, mergeMaps},
     {RvoCommand_PlaneLineTransform, RvoElement_RunPlaneLineDetection},
     {RvoCommand_PlaneLineTransformMulti, RvoElement_RunPlaneLineDetectionMS},
     {RvoCommand_AlignRadial, RvoElement_RunSquareBarQaRadialCalibration},

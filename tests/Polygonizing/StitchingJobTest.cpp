@@ -168,11 +168,9 @@ TEST_F(StitchingJob, WithoutDataNothingIsMeasured) {
     const struct {
         z32s command;
         bool asClouds;
-    } cases[] = {{RvoCommand_MergeWide, false},
-                 {RvoCommand_MergeWide, true},
-                 {RvoCommand_MeshStitching, true},
-                 {RvoCommand_RobotInspection, true},
-                 {RvoCommand_DistortionResample, true}};
+    } cases[] = {{RvoCommand_MergeWide, false},         {RvoCommand_MergeWide, true},
+                 {RvoCommand_MeshStitching, true},      {RvoCommand_RobotInspection, true},
+                 {RvoCommand_DistortionResample, true}, {RvoCommand_MergeAdvanced, true}};
     for (const auto& [command, asClouds] : cases) {
         SCOPED_TRACE(testing::Message() << command << " " << asClouds);
         Job other;
