@@ -60,12 +60,12 @@ std::vector<zPoint3d16s> scanOf(z32s sensor) {
     return points;
 }
 
-void SixteenMillionPoints(benchmark::State& state) {
+void SixteenMillionPoints(benchmark::State& state, RvoCommand command) {
     Owned<zAssembly> library;
     Owned<RvoElement> job;
     SxlLib_Construct(library.out());
     RvoElement_Construct(job.out(), nullptr);
-    RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing);
+    RvoElement_AddItemWithCommand(job, command);
     RvoGlobalParams* const params = RvoElement_GlobalParams(job);
     RvoGlobalParams_SetSensorCount(params, sensors);
     RvoGlobalParams_SetStoreConfigFile(params, 0, 1);
@@ -89,6 +89,11 @@ void SixteenMillionPoints(benchmark::State& state) {
         if (!RvoElementItem_IsMeasured(item)) state.SkipWithError(RvoGlobalParams_ErrorMessage(params));
     }
 }
-BENCHMARK(SixteenMillionPoints)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(SixteenMillionPoints, Plate, RvoCommand_AlignRing)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(SixteenMillionPoints, AnyBody, RvoCommand_AlignRingCube)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }
