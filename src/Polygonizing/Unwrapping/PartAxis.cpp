@@ -371,6 +371,20 @@ void measure(const CentreLine& line, AxisSearch::Outline outline, PartCylinder& 
     cylinder.radius = hasTwo ? (sums[0] / counts[0] + sums[1] / counts[1]) / 2 : sums[0] / counts[0];
 }
 
+// About a wrong axis, the rows of a thin disk hold only parts of its rim.
+bool areComplete(const PartMap& part, const PartCylinder& cylinder) {
+    constexpr z64f flattest = 0.3, least = 0.7;
+    const z64s first = cylinder.firstRow, end = first + cylinder.rowCount;
+    if (cylinder.height(part) > flattest * cylinder.radius) return true;
+    z64s seen = 0, cells = 0;
+    for (z64s column = 0; column < part.map.columnCount; ++column) {
+        z64s own = 0;
+        for (z64s row = first; row < end; ++row) own += part.radiiOf(row)[column] > 0;
+        seen += own > 0, cells += own;
+    }
+    return z64f(cells) > least * z64f(seen * cylinder.rowCount);
+}
+
 // Or a bar with edges, or no part at all.
 bool isRound(const PartCylinder& cylinder) {
     constexpr z64f most = 0.1;
@@ -394,6 +408,7 @@ zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder
             isFound = line.way() < part.spacing.y / 5; // else it wanders
             if (search.outline == AxisSearch::Cylinder) isFound = isFound && isRound(cylinder);
             measure(line, search.outline, cylinder);
+            isFound = isFound && areComplete(part, cylinder);
             return 1;
         }
         part.axis = part.axis * line.toAxis();

@@ -221,7 +221,7 @@ TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
         {"a hexagonal bar", hexagon, {0, 0, 0}, {}, false},
     };
     set(cylinderUnwrapItem::mode, 2);
-    feature(RvoFeatureType_UnwrapRadius);
+    feature(RvoFeatureType_UnwrapRadius), feature(RvoFeatureType_Cylindricity);
     for (const auto& [name, shape, beside, at, isCylinder] : cases) {
         SCOPED_TRACE(name);
         scan.clear();
@@ -232,6 +232,7 @@ TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_UnwrapRadius)), isCylinder);
         EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), isCylinder ? 15 : 0, 0.0005);
+        EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), 0.005);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) != 0, !isCylinder);
     }
 }
