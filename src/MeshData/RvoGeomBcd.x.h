@@ -13,9 +13,8 @@ struct RvoBcdEditState {
     RvoTransform3D EditStartTransform = {}; // seen along z
     RvoTransform3D EditTransformY = {};     // seen along y
     RvoTransform3D EditTransformX = {};     // seen along x
-    z64f EditSizeFactor = 1;
-    z64f EditWindowAngle = 0; // radians
-    z32f EditWindow[4] = {};  // left, top, right, bottom; pixels
+    z64f EditWindowAngle = 0;               // radians
+    z32f EditWindow[4] = {};                // left, top, right, bottom; pixels
     z32s EditHandleSize = 0;
     zPoint3d64f EditDimension = {};
     z16s EditElementType = 0;
@@ -40,9 +39,8 @@ enum RvoBcdImageMode : z32s {
 struct RvoBcdViewState {
     RvoTransform3D ViewTransform = unitTransform;      // mesh to view, mm
     RvoTransform3D VertexMapTransform = unitTransform; // mesh to pixels and depth steps
-    RvoTransform3D ViewImageTransforms[2] = {unitTransform, unitTransform};
-    zPoint3d64f ViewScale = {}; // mm for a column, a row and a depth step
-    zPoint32s ViewOrigin = {};  // the host's
+    zPoint3d64f ViewScale = {};                        // mm for a column, a row and a depth step
+    zPoint32s ViewOrigin = {};                         // the host's
     z32s ViewWidth = 1280, ViewHeight = 1024;
     z32s ScaleRect[4] = {}; // of the colour bar
     z32s ViewCoordinate = 0;
@@ -109,7 +107,6 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     zPoint32f ProjectionPixelScale = {};
     z32s ProjectionSegmentMode = 0;
     z32s MaskIntensityUsed = 0;
-    Owned<zArray1> MovingPlanTransforms; // RvoTransform3D, one for each row
 
     // ---- view
     RvoTransform3D DrawTransform = unitTransform; // the view transform, and the moved body with sensors
@@ -142,8 +139,6 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s ElementCounter = 0;                  // ID for the next one
     z64f CreationValues[3] = {};              // for the creators of elements
     z32s CreationCounts[2] = {};
-    Owned<zArray1> ContourWork; // becomes a new item's profile
-    Owned<zObject> Scratch;     // an array or list of whoever runs
     Owned<zArray2> SensorProfiles;
     RvoCoordinate ProfileAxisCoordinate;
 

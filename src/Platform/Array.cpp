@@ -13,10 +13,6 @@ zType* xxzArray3_type = &zArray3Record;
 
 // ---- what arrays and lists share
 
-void xzCopyItems(zType* itemType, void* destination, const void* source, z64u count) {
-    zMemCopy(destination, source, count * z64u(zType_Size(itemType)));
-}
-
 zResult makeStorage(Container& container, zType* itemType, z64s count) {
     if (!itemType) return zFailure_NotStarted;
     const z64s itemSize = zType_Size(itemType);

@@ -24,9 +24,6 @@ struct zArray2 : Array {};
 struct zArray3 : Array {};
 struct zArrayList : Container {};
 
-// Copies `count` items, handles as such.
-void xzCopyItems(zType* itemType, void* destination, const void* source, z64u count);
-
 // Sets the item type of a new container and gives it zeroed storage for `count` items.
 zResult makeStorage(Container& container, zType* itemType, z64s count);
 

@@ -41,7 +41,7 @@ struct RvoSimulatorSlot {
     RvoSimulatorGrid grid;
     z64f lowest = 0, highest = 0; // measured heights, mm
     bool isEmpty = true;          // nothing was measured
-    RvoTransform3D sensorToScene = unitTransform, sceneToSensor = unitTransform;
+    RvoTransform3D sceneToSensor = unitTransform;
     RvoTransform3D gridToScene = unitTransform, sceneToGrid = unitTransform;
     RvoTransform3D gridAxes = unitTransform; // of the sensor's main coordinate, which may shear them
     RvoTransform3D sensorToAxis = unitTransform, bodyToAxis = unitTransform; // rotary scans

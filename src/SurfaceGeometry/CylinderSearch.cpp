@@ -9,7 +9,6 @@
 #include "Filtering/MapRegion.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/HistogramPeaks.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomTransform.h"
 
@@ -321,6 +320,10 @@ bool improve(Pass& pass, const CylinderSearch& wanted, Cylinder& cylinder, z64f*
     return cylinder.radius > 0.5 * wanted.minRadius && cylinder.radius < 2 * wanted.maxRadius &&
            std::isfinite(*moved);
 }
+
+struct BinRange {
+    z64s first = 0, end = 0;
+};
 
 // Places along the axis with fewer pixels don't belong to the cylinder.
 z64f fillingLimit(const z32s* bins, z64s count) {

@@ -32,10 +32,3 @@ template <class Point> void fillDirections(Point* directions, z64s count, z64f s
         directions[i] = {Value(std::cos(angle)), Value(std::sin(angle))};
     }
 }
-
-// What RvoGeomMath_ConvertToCylinderCoordPoint3d32f reads: last + 1 angles of the directions (1, i / last),
-// in steps of which a full turn has `steps`.
-inline void fillArctangents(z32f* angles, z64s last, z64f steps) {
-    for (z64s i = 0; i <= last; ++i)
-        angles[i] = z32f(std::atan2(z64f(i), z64f(last)) * steps / (2 * std::numbers::pi));
-}

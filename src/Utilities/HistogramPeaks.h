@@ -5,31 +5,10 @@
 
 #include <algorithm>
 
-struct BinRange {
-    z64s first = 0, end = 0;
-};
-
-// The highest of bins [first, end), the first one of equals; -1 when none is above `floor`.
-template <class T> z64s highestBin(const T* bins, z64s first, z64s end, T floor = 0) {
-    z64s best = -1;
-    for (z64s i = first; i < end; ++i)
-        if (bins[i] > floor) floor = bins[best = i];
-    return best;
-}
-
 // Whether no bin up to `reach` away is higher. Where a peak is flat, each of its bins is one.
 template <class T> bool isPeak(const T* bins, z64s count, z64s bin, z64s reach) {
     const z64s first = std::max<z64s>(bin - reach, 0), end = std::min(bin + reach + 1, count);
     return *std::max_element(bins + first, bins + end) == bins[bin];
-}
-
-// The unbroken run of bins above `floor` that `bin` lies in; empty when it doesn't.
-template <class T> BinRange runAbove(const T* bins, z64s count, z64s bin, T floor) {
-    if (!(bins[bin] > floor)) return {bin, bin};
-    BinRange run = {bin, bin + 1};
-    while (run.first > 0 && bins[run.first - 1] > floor) --run.first;
-    while (run.end < count && bins[run.end] > floor) ++run.end;
-    return run;
 }
 
 // Splits a histogram into its modes by mean shift: modes[i] becomes the bin that stands for all bins between

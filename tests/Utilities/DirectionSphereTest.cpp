@@ -26,16 +26,10 @@ TEST(AngleTableTest, TurnsOfAreThoseOfTheArctangentInAllDirections) {
     for (const auto& [x, y, turns] : cases) EXPECT_EQ(turnsOf(y, x), turns) << x << " " << y;
 }
 
-TEST(AngleTableTest, TablesLeadFromAPointToItsAngleAndBack) {
-    zPoint64f directions[360];
-    z32f arctangents[91];
+TEST(AngleTableTest, DirectionsGoRoundInEqualSteps) {
+    zPoint32f directions[360];
     fillDirections(directions, 360);
-    fillArctangents(arctangents, 90, 360);
-    for (int i = 0; i < 360; ++i) {
-        const zPoint3d32f point = {z32f(3 * directions[i].x), z32f(3 * directions[i].y), 5};
-        const zPoint3d32f back = RvoGeomMath_ConvertToCylinderCoordPoint3d32f(arctangents, point, 90, 90);
-        EXPECT_NEAR(std::remainder(back.x - i, 360), 0, 1e-3) << i;
-    }
+    for (int i = 1; i < 360; ++i) EXPECT_NEAR(turnsOf(directions[i].y, directions[i].x), i / 360., 1e-6) << i;
 }
 
 TEST(DirectionSphereTest, IsClosedAndEvenWithItsNeighboursInOrder) {

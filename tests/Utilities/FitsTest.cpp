@@ -186,18 +186,8 @@ TEST(ConicFit, RefusesWhatIsNoEllipse) {
     for (const ConicSums* sums : {&hyperbola, &line, &four}) EXPECT_FALSE(sums->solve(&found));
 }
 
-TEST(HistogramPeaks, FindsPeaksAndWhatBelongsToThem) {
+TEST(HistogramPeaks, FindsPeaks) {
     const z32s bins[] = {0, 2, 9, 9, 3, 1, 1, 4, 6, 5, 0, 8};
-    EXPECT_EQ(highestBin(bins, 0, 12), 2);
-    EXPECT_EQ(highestBin(bins, 4, 11), 8);
-    EXPECT_EQ(highestBin(bins, 4, 11, 6), -1);
-    const BinRange run = runAbove(bins, 12, 8, 3), rest = runAbove(bins, 12, 11, 0),
-                   none = runAbove(bins, 12, 0, 0);
-    EXPECT_EQ(run.first, 7);
-    EXPECT_EQ(run.end, 10);
-    EXPECT_EQ(rest.first, 11);
-    EXPECT_EQ(rest.end, 12);
-    EXPECT_EQ(none.first, none.end);
     std::vector<z64s> peaks;
     for (z64s i = 0; i < 12; ++i)
         if (isPeak(bins, 12, i, 2)) peaks.push_back(i);
