@@ -4,6 +4,7 @@
 // its own.
 #include "DataManage/RVOElementSurfaceCorr.x.h"
 
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
 
 // ---- grids
@@ -87,8 +88,7 @@ zResult finishOutput(RVOElementSurfaceData* surface, z32s index) {
 }
 
 zResult refuseMissingMap(RVOElementSurfaceData* surface) {
-    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error,
-                                        "Error occurred when allocating memory."));
+    TRY(RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error, jobMessage::noMemory));
     return 0;
 }
 

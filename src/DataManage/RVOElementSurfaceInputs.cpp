@@ -1,6 +1,7 @@
 // Inputs that don't come as streams: what the host or a file reader has put into the current sensor, a mesh,
 // and the simulator. Also the export of the streams as text.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
@@ -113,8 +114,8 @@ zResult RVOElementSurfaceData_ExportHeightMapToAsc(RVOElementSurfaceData* surfac
     CHECK(surface);
     Owned<zTextFile> file(zTextFile_Open(fileName, "wt"));
     const auto notSaved = [&]() -> zResult {
-        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error,
-                                        "Saving the file failed: \"%s\".", fileName ? fileName : "");
+        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error, fileNotSaved,
+                                        fileName ? fileName : "");
         return 0;
     };
     if (!file) return notSaved();

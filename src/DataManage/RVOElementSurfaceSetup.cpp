@@ -3,6 +3,7 @@
 // A stream feeds one sensor, or several that lie side by side in it.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -17,12 +18,10 @@ zResult refuse(RVOElementSurfaceData* surface, z32s kind, const char* text) {
     return zFailure_NoInput;
 }
 zResult refuseInput(RVOElementSurfaceData* surface) {
-    return refuse(surface, RvoMessageKind_Error,
-                  "Error: Unexpected input data, the operation cannot be performed.");
+    return refuse(surface, RvoMessageKind_Error, jobMessage::wrongInput);
 }
 zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
-    return refuse(surface, RvoMessageKind_Warning,
-                  "The input data are empty, the operation cannot be performed.");
+    return refuse(surface, RvoMessageKind_Warning, jobMessage::emptyInput);
 }
 
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item) {
@@ -381,10 +380,8 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
     TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, detected));
     if (count == 0 || taskTakesAnyCount(surface)) count = detected;
     if (count == detected) return 1;
-    RvoGlobalParams_SetErrorMessage(
-        surface->GlobalParams, RvoMessageKind_Error,
-        "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).", detected,
-        count);
+    RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error, jobMessage::wrongSensorCount,
+                                    detected, count);
     return zFailure_NoInput;
 }
 

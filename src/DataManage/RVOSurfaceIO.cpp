@@ -8,6 +8,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "Platform/Class.h"
 
@@ -28,9 +29,7 @@ zResult RVOSurfaceIO_SetElement(RVOSurfaceIO* io, RvoElement* element) {
     io->store = RvoElement_ElementMapIO(element);
     io->params = RvoElement_GlobalParams(element);
     if (!element || io->isReady()) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        io->params, RvoMessageKind_Error,
-        "Error: When initializing the tools a memory allocation error was detected.");
+    return RvoGlobalParams_SetErrorMessage(io->params, RvoMessageKind_Error, jobMessage::noTools);
 }
 
 static zResult withElement(RvoElement* element, const char* path,

@@ -3,6 +3,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
@@ -45,9 +46,8 @@ zResult RvoMultiSurfaceResample_Run(RvoMultiSurfaceResample* tool, RvoElementIte
     CHECK(tool);
     if (!findProfiles(*tool, item, sensor, frame)) {
         if (tool->GlobalParams)
-            RvoGlobalParams_SetErrorMessage(
-                tool->GlobalParams, RvoMessageKind_Error,
-                "Error: Unexpected sensor configuration, the operation cannot be performed.");
+            RvoGlobalParams_SetErrorMessage(tool->GlobalParams, RvoMessageKind_Error,
+                                            jobMessage::wrongSensors);
         return 0;
     }
     if (!tool->settings.RawDataUsed) return 1;

@@ -7,6 +7,7 @@
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Matching/RvoCoarseMatching.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
@@ -133,9 +134,7 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
     RvoGeomBcd* const reference = element->TemplateBcdFile.get();
     if (!hasData(measured) || !hasData(reference)) return 1;
     if (!tool) TRY(make(tool.out(), nullptr));
-    if (!tool)
-        return failWith(element,
-                        "Error: When initializing the tools a memory allocation error was detected.");
+    if (!tool) return failWith(element, jobMessage::noTools);
     return run(tool, measured, reference, item);
 }
 

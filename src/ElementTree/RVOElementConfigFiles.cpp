@@ -5,6 +5,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
@@ -126,8 +127,7 @@ zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCo
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     if (!element->SensorConfig) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
-                                            "Error occurred when allocating memory."));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::noMemory));
         return 0;
     }
     if (!hasSettingsFolder(element)) return 0;

@@ -10,6 +10,7 @@
 #include "Filtering/RvoPolynomMap.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/VolumeItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
 #include "MeasureMarks/RvoLineGrid.h"
@@ -191,8 +192,7 @@ zResult RvoElement_RunPlaneLineDetectionMS(RvoElement* element, RvoElementItem* 
 RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element) {
     CHECK(element);
     if (!element->PlaneLineRaw && preparePlaneLineRaw(element) != 1)
-        RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
-                                        "Error occurred when allocating memory.");
+        RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error, jobMessage::noMemory);
     return element->PlaneLineRaw;
 }
 

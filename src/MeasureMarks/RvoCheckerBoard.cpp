@@ -8,6 +8,7 @@
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
@@ -41,7 +42,6 @@ DEFINE_CLASS(RvoCheckerBoard)
 
 namespace {
 
-constexpr char missingInput[] = "Error: Unexpected input data, the operation cannot be performed.";
 constexpr char fewCorners[] =
     "Error: The number of checkerboard corners detected are not sufficient for the operation";
 constexpr char wrongOrder[] =
@@ -556,7 +556,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
                               : checkerboardItem::aligns.of(item) >= 1;
     if (!isWanted) return 1;
     if (!heights || !hasSize(labels, heights) || !hasSize(greys, heights))
-        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", jobMessage::wrongInput);
 
     board->queue = RVOElementSurfaceData_JobQueue(surface);
     const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are
@@ -605,7 +605,7 @@ zResult RvoCheckerBoard_SetInputSurface(RvoCheckerBoard* board, RvoGlobalParams*
     const Map<z8u> greys = mapOf<z8u>(intensityMap);
     if (!params) return 0;
     if (!heights || !hasSize(mask, heights) || !hasSize(greys, heights) || !scale || !offset) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", missingInput));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", jobMessage::wrongInput));
         return 0;
     }
     board->heightMap = heightMap;

@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/BoardModel.h"
 
@@ -266,6 +267,5 @@ zResult RvoCheckerBoardLine_Run(RvoCheckerBoardLine* detector, RvoElementItem* i
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(detector->surface);
     detector->isInputValid = item && params;
     if (detector->isInputValid || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Error, "Error: Unexpected input data, the operation cannot be performed.");
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput);
 }

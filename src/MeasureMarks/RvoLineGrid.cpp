@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoFftSurface.h"
@@ -159,8 +160,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
         return map && map.rows == heights.rows && map.columns == heights.columns;
     };
     if (!heights || !fits(mask) || !fits(greys))
-        return RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Error, "Error: Unexpected input data, the operation cannot be performed.");
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput);
     const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
 

@@ -1,5 +1,6 @@
 #include "Polygonizing/RadiusMap.h"
 
+#include "InfoManage/Job/JobMessages.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/BandSums.h"
 
@@ -42,9 +43,7 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
     constexpr z64f smallest = 1e-9;
     scale = RVOElementSurfaceData_RawSensorInputScale(surface, 0);
     if (!(scale.x >= smallest && scale.y >= smallest && scale.z >= smallest)) {
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Error,
-            "Error: Unexpected input data, the operation cannot be performed."));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput));
         return zFailure_NoInput;
     }
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);

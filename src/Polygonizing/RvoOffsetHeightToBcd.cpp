@@ -2,6 +2,7 @@
 #include "Polygonizing/RvoOffsetHeightToBcd.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Polygonizing/MapMesher.h"
 #include "Polygonizing/RvoQbPolygonizing.h"
 #include "Polygonizing/StitchedSensor.h"
@@ -23,7 +24,6 @@ zResult tell(RVOElementSurfaceData* surface, const char* text) {
     RvoGlobalParams* const params = surface ? RVOElementSurfaceData_GlobalParams(surface) : nullptr;
     return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, text) : 1;
 }
-constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
 
 zResult select(RVOElementSurfaceData* surface, z32s sensor, z32s frame) {
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
@@ -186,11 +186,11 @@ zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool, RvoElementItem* ite
     CHECK(tool);
     RVOElementSurfaceData* const surface = tool->surface;
     if (!surface || !tool->config) {
-        TRY(tell(surface, "Error: When initializing the tools a memory allocation error was detected."));
+        TRY(tell(surface, jobMessage::noTools));
         return 0;
     }
     const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
-    if (sensors <= 0) return tell(surface, wrongSensors);
+    if (sensors <= 0) return tell(surface, jobMessage::wrongSensors);
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, tool->frame));
     TRY(RVOElementSurfaceData_InitSensorCoordinate(surface));
     z32s success = 0;
@@ -217,7 +217,7 @@ zResult RvoOffsetHeightToBcd_AffineCorrectionAll(RvoOffsetHeightToBcd* tool) {
     CHECK(tool);
     if (!tool->surface || !tool->config) return zFailure_NoInput;
     const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
-    if (sensors <= 0) return tell(tool->surface, wrongSensors);
+    if (sensors <= 0) return tell(tool->surface, jobMessage::wrongSensors);
     for (z32s sensor = 0; tool->store && sensor < sensors; ++sensor) {
         RvoElementItem* item = nullptr;
         TRY(RvoElementMapIO_AddAffinityCorrection(tool->store, &item, sensor));

@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Accessors.h"
@@ -43,8 +44,8 @@ struct Meshing {
 };
 
 zResult refuseSensors(RvoGlobalParams* params) {
-    constexpr char text[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, text) : 1;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongSensors)
+                  : 1;
 }
 
 // ---- input
@@ -113,7 +114,7 @@ zResult makeMesh(Meshing& run) {
     if (!fits || RvoGeomBcd_Construct(run.mesh.out(), settings, nullptr) != 1) {
         run.tool->success = 0;
         return RvoGlobalParams_SetErrorMessage(run.surface->GlobalParams, RvoMessageKind_Error,
-                                               "Error occurred when allocating memory.");
+                                               jobMessage::noMemory);
     }
     TRY(RvoGeomBcd_SetJobQueue(run.mesh, run.surface->JobQueue));
     itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(run.mesh))[0] = {}; // stands for missing vertices

@@ -6,6 +6,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"
 
@@ -17,9 +18,6 @@ zResult RvoRotationalTireSurface_Construct(RvoRotationalTireSurface** tool, zAll
 }
 
 namespace {
-
-constexpr const char* unexpectedSensors =
-    "Error: Unexpected sensor configuration, the operation cannot be performed.";
 
 struct ProfileBox {
     z64f lowR = 1e300, highR = -1e300, lowZ = 1e300, highZ = -1e300;
@@ -195,7 +193,8 @@ zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementI
     RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
     const z32s wanted = transformItem::outputForm.of(item);
     const auto refuse = [&]() -> zResult {
-        if (params) TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, unexpectedSensors));
+        if (params)
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongSensors));
         return 0;
     };
     if (!params || !config || RvoSensorConfig_SensorCount(config) < 1) return refuse();

@@ -1,6 +1,7 @@
 #include "Calibration/Bodies/RvoCmmImport.x.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -165,10 +166,9 @@ zResult readFormats(RvoCmmImport* import, z32s first, z32s end) {
 
 zResult makeItems(RvoCmmImport* import) {
     if (import->IsRead) return RvoCmmImport_CreateElementItems(import);
-    return import->GlobalParams
-               ? RvoGlobalParams_SetErrorMessage(import->GlobalParams, RvoMessageKind_Error,
-                                                 "Error: At least %d planes are expected.", 10)
-               : 1;
+    return import->GlobalParams ? RvoGlobalParams_SetErrorMessage(import->GlobalParams, RvoMessageKind_Error,
+                                                                  jobMessage::fewPlanes, 10)
+                                : 1;
 }
 
 }

@@ -2,6 +2,7 @@
 // corners or as points on the faces. Measured corners take the place of the nominal ones.
 #include "Calibration/Bodies/CmmGroups.x.h"
 #include "Calibration/Bodies/RvoInclinedPyramid.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 
 #include <span>
@@ -104,7 +105,7 @@ zResult takeCorners(RvoInclinedPyramid* body, Buffer<CmmPoint>& corners) {
     };
     if (std::max({spread(squares.x, offset.x), spread(squares.y, offset.y), spread(squares.z, offset.z)}) >=
         reach)
-        return tell(body, "Error: The Best Fit operation failed, please check the settings.");
+        return tell(body, jobMessage::noFit);
 
     reportCorners(body->ReportFileName, {corners.data(), corners.size()}, nominal, offset);
     Owned<zArrayList> points;
@@ -192,7 +193,7 @@ zResult RvoInclinedPyramid_ImportPlans(RvoInclinedPyramid* body, const char* pat
         const CmmFace face = fitFace(cutGroup(rest));
         if (face.kind != CmmFace::None) TRY(faces.append(face));
     }
-    if (faces.size() < leastFaces) return tell(body, "Error: At least %d planes are expected.", leastFaces);
+    if (faces.size() < leastFaces) return tell(body, jobMessage::fewPlanes, leastFaces);
     return takeFaces(body, {faces.data(), faces.size()});
 }
 

@@ -3,6 +3,7 @@
 #include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Calibration/Bodies/RvoCmmImport.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Utilities/RvoCommand.h"
 
@@ -176,8 +177,8 @@ zResult correct(RvoPolygonSphere* target, const RvoTransform3D& pose, z32s sides
     TRY(RvoCmmImport_Run(import, target->path));
     const zArrayList* const items = RvoCmmImport_InputItems(import);
     if (!items)
-        return RvoGlobalParams_SetErrorMessage(target->params, RvoMessageKind_Error,
-                                               "Error: At least %d planes are expected.", 10);
+        return RvoGlobalParams_SetErrorMessage(target->params, RvoMessageKind_Error, jobMessage::fewPlanes,
+                                               10);
 
     const Items<RvoCalibPlane> planes = itemsOf<RvoCalibPlane>(target->CmmPlanes.get());
     RvoCalibPlane& ball = planes[planes.count - 1];

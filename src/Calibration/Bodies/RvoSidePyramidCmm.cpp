@@ -6,6 +6,7 @@
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
 
 #include "Calibration/Bodies/CmmGroups.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "Platform/Class.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr char tooFewCorners[] = "Error: Too few valid points to best fit the geometric element";
-constexpr char noFit[] = "Error: The Best Fit operation failed, please check the settings.";
 
 template <class... Values> zResult tell(const RvoSidePyramid* body, const char* format, Values... values) {
     return body->globalParams
@@ -133,7 +133,7 @@ zResult importCorners(RvoSidePyramid* body, Buffer<MeasuredCorner>& corners) {
     const CornerFit fit = fitCorners(itemsOf<zPoint3d32f>(body->lists.nominal), corners);
     if (fit.count < pyramidCornersOf(body) - 24) return tell(body, tooFewCorners);
     if (!(std::max({fit.deviation.x, fit.deviation.y, fit.deviation.z}) < 5 * tolerance))
-        return tell(body, noFit);
+        return tell(body, jobMessage::noFit);
 
     Owned<zArrayList> measured;
     TRY(copyList(measured, body->lists.nominal));
@@ -318,7 +318,7 @@ zResult RvoSidePyramid_ImportPlans(RvoSidePyramid* body, const char* path, z32s)
     TRY(readCmmPoints(file, RvoGeomCommon_Transform3d(body->settings.params.CmmCoordinate), points));
     TRY(keepPlaces(body->lists.pointsOnFaces, points));
     TRY(findFaces(points, faces));
-    if (faces.size() < fewest) return tell(body, "Error: At least %d planes are expected.", fewest);
+    if (faces.size() < fewest) return tell(body, jobMessage::fewPlanes, fewest);
     TRY(reportFaces(faces));
     return importFaces(body, faces);
 }

@@ -3,6 +3,7 @@
 #include "Calibration/Bodies/RvoSphereArrayPlate.x.h"
 
 #include "Calibration/Bodies/CmmGroups.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
@@ -260,8 +261,8 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
     if (faces.size() < leastFaces) {
         RvoGlobalParams* const params = geometry.settings.GlobalParams;
         if (params)
-            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
-                                                "Error: At least %d planes are expected.", leastFaces));
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::fewPlanes,
+                                                leastFaces));
         return 0;
     }
     TRY(buildWorking(geometry));

@@ -6,6 +6,7 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RoundItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureMarks/RvoMarksDetection.h"
 #include "Utilities/RvoCommand.h"
 
@@ -26,8 +27,6 @@ zResult RvoCylinderQaRxyCal_SetSensorConfig(RvoCylinderQaRxyCal* tool, RvoSensor
 
 namespace {
 
-constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
-
 class CylinderCalibration {
 public:
     CylinderCalibration(const RvoCylinderQaRxyCal& tool, RvoElementItem* item)
@@ -46,7 +45,7 @@ public:
         if (!cylinder_) return report_.refuse(calibrationError::noElement);
         TRY(RvoElementItem_SetMeasureStatus(cylinder_, 0));
         if (!config_ || !RvoSensorConfig_AxisUsed(config_, RvoAxisSlot_R))
-            return report_.refuse(wrongSensors);
+            return report_.refuse(jobMessage::wrongSensors);
         readSizes();
         if (!(fit_.radius > 0)) return report_.refuse(calibrationError::noBody);
         TRY(readFrames());

@@ -6,6 +6,7 @@
 #include "Calibration/Runs/CalibrationTool.h"
 #include "Calibration/Runs/FaceMatch.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/zThread.h"
 
 struct RvoPyramidGridScanCal : CalibrationTool {
@@ -41,7 +42,6 @@ public:
           startTime_(zTimer_Now()) {}
 
     zResult run() {
-        constexpr char noWay[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         if (!tool_.grid) return refuse(calibrationError::noBody);
         report_.startAnew();
@@ -50,7 +50,8 @@ public:
         TRY(findFaces());
         TRY(collectPoints(scans_, tool_.step, points_, fit_.groups, surface_));
         for (const SensorScan& scan : scans_) TRY(relabel(scan));
-        if (scans_.size() < 2 || !(std::abs(way_) >= scans_[0].scale.x)) return refuse(noWay);
+        if (scans_.size() < 2 || !(std::abs(way_) >= scans_[0].scale.x))
+            return refuse(jobMessage::wrongSensors);
         const zResult result = fit();
         if (result == 0) return refuse(calibrationError::badStart);
         TRY(result);

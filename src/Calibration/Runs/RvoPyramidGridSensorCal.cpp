@@ -12,6 +12,7 @@
 #include "Calibration/Runs/SidePyramidFaces.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/JobMessages.h"
 
 #include <chrono>
 
@@ -40,9 +41,7 @@ public:
     zResult run() {
         const auto start = std::chrono::steady_clock::now();
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
-        if (!config_)
-            return report_.refuse(
-                "Error: When initializing the tools a memory allocation error was detected.");
+        if (!config_) return report_.refuse(jobMessage::noTools);
         if (!tool_.body) return refuse(calibrationError::noBody);
         TRY(readFaces());
         TRY(findFaces());

@@ -11,6 +11,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Utilities/PoseFit.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoPolynomial.h"
@@ -33,7 +34,6 @@ zResult RvoCheckerBoard2dCal_SetReportFileName(RvoCheckerBoard2dCal* tool, const
 
 namespace {
 
-constexpr char noInput[] = "Error: Unexpected input data, the operation cannot be performed.";
 constexpr char noCentre[] = "Error When determining the center of rotation, the calculation is aborted";
 constexpr char noAngle[] = "Error When determining the sensor Z rotation angle, the calculation is canceled";
 
@@ -50,7 +50,7 @@ public:
     zResult run() {
         if (!params_) return RvoElementItem_SetProcessStatus(item_, 1);
         TRY(RvoGlobalParams_SetCalibrationPerformed(params_, 0));
-        const char* error = noInput;
+        const char* error = jobMessage::wrongInput;
         TRY(measure(error));
         if (!error) return store();
         TRY(CalibrationReport(nullptr, params_).refuse(error));

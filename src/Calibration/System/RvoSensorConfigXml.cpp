@@ -2,6 +2,7 @@
 //
 // Names are those of existing files, misspelt ones too.
 #include "Calibration/System/RvoSensorConfig.x.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
@@ -428,16 +429,13 @@ namespace {
 zResult tellLoaded(RvoGlobalParams* params, bool isLoaded, const char* name) {
     if (!params) return 1;
     return RvoGlobalParams_SetErrorMessage(params, isLoaded ? RvoMessageKind_Info : RvoMessageKind_Warning,
-                                           isLoaded ? "The file \"%s\" has been loaded successfully."
-                                                    : "Loading the file failed: \"%s\".",
-                                           name);
+                                           isLoaded ? fileLoaded : fileNotLoaded, name);
 }
 
 zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* name) {
     if (!params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, isSaved ? RvoMessageKind_Info : RvoMessageKind_Warning,
-        isSaved ? "The file \"%s\" has been saved successfully." : "Saving the file failed: \"%s\".", name);
+    return RvoGlobalParams_SetErrorMessage(params, isSaved ? RvoMessageKind_Info : RvoMessageKind_Warning,
+                                           isSaved ? fileSaved : fileNotSaved, name);
 }
 
 }

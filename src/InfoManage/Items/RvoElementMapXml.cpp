@@ -165,11 +165,9 @@ zResult RvoElementMapIO_StoreXmlFile(RvoElementMapIO* store, const char* path) {
     TRY(RvoGlobalParams_WriteXmlFile(store->GlobalParams, xml, root));
     TRY(RvoElementMapIO_WriteXmlFile(store, xml, root));
     if (zXml_Save(xml, path) == 1)
-        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Info,
-                                        "The file \"%s\" has been saved successfully.", path);
+        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Info, fileSaved, path);
     else
-        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Warning,
-                                        "Saving the file failed: \"%s\".", path);
+        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Warning, fileNotSaved, path);
     return 1;
 }
 

@@ -1,6 +1,7 @@
 // A job's calibration bodies, simulator, robot and distortion correction in XML files.
 //
 // Names are those of existing files, misspelt ones too.
+#include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
 #include "Platform/Class.h"
@@ -293,8 +294,7 @@ zResult RvoGlobalParams_LoadXmlFile(RvoGlobalParams* params, const char* fileNam
     CHECK(params);
     Owned<zXml> xml;
     if (zXml_Load(xml.out(), fileName, nullptr) != 1) {
-        RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "Loading the file failed: \"%s\".",
-                                        fileName);
+        RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, fileNotLoaded, fileName);
         return 0;
     }
     return RvoGlobalParams_ReadXmlFile(params, xml, zXml_Root(xml));

@@ -6,6 +6,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/zFile.h"
 #include "Polygonizing/Unwrapping/BasePlane.h"
@@ -20,12 +21,6 @@
 namespace {
 
 using State = AxisCalibrationState;
-
-constexpr const char* unexpectedSensors =
-    "Error: Unexpected sensor configuration, the operation cannot be performed.";
-constexpr const char* noGeometry =
-    "The characteristic geometry cannot be reliably identified, processing is aborted";
-constexpr const char* noFit = "Error: The Best Fit operation failed, please check the settings.";
 
 RvoTransform3D motionOf(z64f x, z64f y, z64f angle) { // degrees
     RvoTransform3D motion = aboutZ(angle * radiansPerDegree);
@@ -47,16 +42,16 @@ public:
           console_("", params_) {}
 
     zResult run(bool allScans) {
-        if (!params_ || !config_) return refuse(unexpectedSensors, 0);
+        if (!params_ || !config_) return refuse(jobMessage::wrongSensors, 0);
         if (RvoSensorConfig_SensorCount(config_) < 1 || scanCount_ < 1 || scanCount_ > State::mostScans)
-            return refuse(unexpectedSensors, 0);
+            return refuse(jobMessage::wrongSensors, 0);
         const z32u messages = params_->message.Count;
         if (allScans || state_.scans >= scanCount_) state_ = {};
         do {
             const z32s index = state_.scans;
             const zResult status =
                 state_.loss ? refuse(state_.loss, 1) : measure(index, allScans ? index : 0);
-            if (status != 1) state_.loss = noGeometry;
+            if (status != 1) state_.loss = jobMessage::unclearShape;
             state_.scans = index + 1; // the machine goes on, too
             TRY(status);
         } while (allScans && !state_.loss && state_.scans < scanCount_);
@@ -89,7 +84,7 @@ private:
         if (index > 0) {
             bool isFound = false;
             TRY(findPart(part, scan.pose, isFound));
-            if (!isFound) return refuse(noFit, 1);
+            if (!isFound) return refuse(jobMessage::noFit, 1);
             part.axis = motionOf(scan.pose.X, scan.pose.Y, scan.pose.C);
         }
         TRY(part.unroll());
@@ -114,14 +109,14 @@ private:
         std::copy(shape.signals.begin(), shape.signals.end(), state_.signals.begin() + index * size);
         if (index == 0) {
             AngleSeries series[SteppedPart::signalCount];
-            if (!shape.smooth(series)) return refuse(noFit, 1);
+            if (!shape.smooth(series)) return refuse(jobMessage::noFit, 1);
             state_.part = std::move(shape);
             state_.pitch = part.spacing.y, state_.heightStep = part.spacing.z;
         }
         return 1;
     }
     zResult findShape(const z64f* radii, ClosedContour& outline, OutlineShape& shape) {
-        if (!outline.fit(radii)) return refuse(noFit, 1);
+        if (!outline.fit(radii)) return refuse(jobMessage::noFit, 1);
         shape = {outline.ellipse, outline.deviation};
         return 1;
     }
@@ -135,7 +130,7 @@ private:
             bool isFound = false;
             MarkPlane plane;
             TRY(standOnMark(part, item_, runs_, plane, isFound));
-            if (!isFound) return refuse(noGeometry, 1);
+            if (!isFound) return refuse(jobMessage::unclearShape, 1);
             SteppedPart shape;
             OutlineShape lower;
             TRY(shape.fit(part, item_));
@@ -290,14 +285,14 @@ private:
         for (size_t i = 0; i < std::size(slots); ++i)
             axes[i].coordinate = RvoSensorConfig_AxisCoordinate(config_, slots[i]);
         if (!findWay(RvoAxisSlot_X, axes[0]) || !findWay(RvoAxisSlot_Y, axes[1]) || !findPivot(axes[2])) {
-            TRY(refuse(noGeometry, 1));
+            TRY(refuse(jobMessage::unclearShape, 1));
             return RvoElementItem_SetProcessStatus(item_, 1);
         }
         PartTemplate found;
         z64f repeatability;
         TRY(combine(found, repeatability));
         if (!found.part.smooth(found.waves)) {
-            TRY(refuse(noFit, 1));
+            TRY(refuse(jobMessage::noFit, 1));
             return RvoElementItem_SetProcessStatus(item_, 1);
         }
 

@@ -3,6 +3,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "Polygonizing/UnrolledOutputs.h"
@@ -66,8 +67,7 @@ public:
     zResult run() {
         static constexpr z32s slotModes[formCount] = {RvoSurfaceOutputType_Transformed,
                                                       RvoSurfaceOutputType_PointCloud, -1};
-        if (config_ && RvoSensorConfig_SensorCount(config_) < 1)
-            return refuse("Error: Unexpected sensor configuration, the operation cannot be performed.");
+        if (config_ && RvoSensorConfig_SensorCount(config_) < 1) return refuse(jobMessage::wrongSensors);
         const bool hasForm = config_ && params_ && form_ >= 0 && form_ < formCount;
         slot_ = hasForm && form_ != Mesh ? findOutput(surface_, slotModes[form_]) : -1;
         if (!hasForm || (form_ != Mesh && slot_ < 0))
@@ -154,9 +154,7 @@ private:
             if (isTuned && isMeasured_) TRY(storeCoordinates());
         }
         if (!isMeasured_)
-            return RvoGlobalParams_SetErrorMessage(
-                params_, RvoMessageKind_Error,
-                "The characteristic geometry cannot be reliably identified, processing is aborted");
+            return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, jobMessage::unclearShape);
         values_.radius = cylinder_.radius;
         values_.height = cylinder_.height(part_);
         values_.coaxiality = cylinder_.coaxiality;

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Polygonizing/Unwrapping/BasePlane.h"
 #include "Polygonizing/Unwrapping/PartReports.h"
@@ -41,7 +42,7 @@ public:
     zResult run(z32s& runs) {
         if (!params_ || !config_ || RvoSensorConfig_SensorCount(config_) < 1 ||
             RvoGlobalParams_FrameCount(params_) < 1)
-            return refuse("Error: Unexpected sensor configuration, the operation cannot be performed.", 0);
+            return refuse(jobMessage::wrongSensors, 0);
         bool isFound = false;
         TRY(template_.read(params_, isFound));
         if (!isFound) return refuse("Error: No required template is found.", 0);
@@ -71,7 +72,7 @@ private:
         return status;
     }
     zResult lose() const {
-        TRY(refuse("The characteristic geometry cannot be reliably identified, processing is aborted", 1));
+        TRY(refuse(jobMessage::unclearShape, 1));
         return RvoElementItem_SetProcessStatus(item_, 1);
     }
 

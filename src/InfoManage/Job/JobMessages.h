@@ -1,0 +1,18 @@
+// What users are told by many tools. RvoGlobalParams_SetErrorMessage takes these texts.
+#pragma once
+
+namespace jobMessage {
+
+constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
+constexpr char wrongInput[] = "Error: Unexpected input data, the operation cannot be performed.";
+constexpr char emptyInput[] = "The input data are empty, the operation cannot be performed.";
+constexpr char wrongSensorCount[] = // detected, configured
+    "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).";
+constexpr char fewPlanes[] = "Error: At least %d planes are expected.";
+constexpr char noFit[] = "Error: The Best Fit operation failed, please check the settings.";
+constexpr char unclearShape[] =
+    "The characteristic geometry cannot be reliably identified, processing is aborted";
+constexpr char noTools[] = "Error: When initializing the tools a memory allocation error was detected.";
+constexpr char noMemory[] = "Error occurred when allocating memory.";
+
+}
