@@ -298,13 +298,20 @@ private:
     };
 
     zResult fitPhase(z32s camera) {
+        Buffer<PhaseCell> cells;
+        TRY(readPhase(camera, cells));
+        TRY(fitPhaseCells(camera, cells));
+        return fitPhaseRest(camera, cells);
+    }
+
+    // 0 when no cell tells its phase.
+    zResult readPhase(z32s camera, Buffer<PhaseCell>& cells) const {
         constexpr z32s fewestLevels = 6, firstLevels = 3, lastLevels = 2; // the outermost ones are left out
         constexpr z64f weightOfOthers = 4;
         const PointGrid& grid = file_.phase[camera];
         const Map<zPoint32s> map = grid.cells.map();
         const RvoTransform3D frame = RvoGeomCommon_Transform3d(block_.sensorFrame);
         const StereoView view(block_);
-        Buffer<PhaseCell> cells;
         TRY(cells.allocate(map.count()));
         for (z64s i = 0; i < cells.size(); ++i) {
             const zPoint64f cell = phaseCell(block_, i / map.columns, i % map.columns);
@@ -346,8 +353,11 @@ private:
             const z64f share = cell.weight * counted / weights;
             cell.weight = share * share * share * share;
         }
+        return 1;
+    }
 
-        // A plain fit fills the cells without one, so that the fine fit doesn't run off there.
+    // A plain fit fills the cells without one, so that the fine fit doesn't run off there.
+    zResult fitPhaseCells(z32s camera, Buffer<PhaseCell>& cells) {
         const auto fitCells = [&](SurfaceFit& fit, bool withFilled) {
             return sumList(queue_, cells.size(), fit, [&](z64s i, z64f* at, z64f* values) {
                 const PhaseCell& cell = cells[i];
@@ -367,7 +377,6 @@ private:
         TRY(fitCells(fine, true));
         for (z32s k = 0; k < 3; ++k) TRY(results[k]->take(fine, k));
 
-        // What the cells' function leaves over.
         z32f &least2 = block_.phase2Min[camera], &most2 = block_.phase2Max[camera];
         z32f &least3 = block_.phase3Min[camera], &most3 = block_.phase3Max[camera];
         least2 = least3 = 3.4e38f, most2 = most3 = -3.4e38f;
@@ -377,11 +386,19 @@ private:
             least2 = std::min(least2, z32f(cell.phase[1])), most2 = std::max(most2, z32f(cell.phase[1]));
             least3 = std::min(least3, z32f(cell.phase[2])), most3 = std::max(most3, z32f(cell.phase[2]));
         }
+        return 1;
+    }
+
+    // What the cells' function leaves over.
+    zResult fitPhaseRest(z32s camera, const Buffer<PhaseCell>& cells) {
+        const PointGrid& grid = file_.phase[camera];
+        const z64s columns = grid.cells.map().columns;
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(block_.sensorFrame);
         Buffer<LayerSample> samples;
         zResult status = 1;
         grid.forEachPoint(z32s(block_.PhasePStep),
                           [&](z64s row, z64s column, z32s, z64f phase, zPoint3d64f point) {
-                              const PhaseCell& cell = cells[row * map.columns + column];
+                              const PhaseCell& cell = cells[row * columns + column];
                               z64f height;
                               if (!cell.isFitted || !heightOfPhase(cell.phase, phase, height)) return;
                               const zPoint3d64f at = pointToInner(frame, point);

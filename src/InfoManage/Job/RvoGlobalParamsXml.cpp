@@ -1,9 +1,9 @@
 // A job's calibration bodies, simulator, robot and distortion correction in XML files.
 //
 // Names are those of existing files, misspelt ones too.
-#include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
+#include "InfoManage/Job/FileMessages.h"
 #include "Platform/Class.h"
 #include "Utilities/XmlRecords.h"
 
