@@ -4,6 +4,8 @@
 // the rest of the picture as it was.
 
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureMarks/JpegBits.h"
+#include "MeasureMarks/JpegTransform.h"
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Class.h"
@@ -14,40 +16,9 @@
 
 namespace {
 
-// ---- tables and components
+using namespace jpeg;
 
-constexpr z32s lookupBits = 9;
-
-// Codes of up to `lookupBits` bits are found by the next bits of the stream, longer ones by the last code of
-// their length.
-struct HuffmanTable {
-    // Length 0: the code is longer, or there is none.
-    struct Entry {
-        z8u length, symbol;
-    };
-    Entry lookup[1 << lookupBits] = {};
-    z32s lastCode[17]; // of each length, -1 when there is none
-    z32s offset[17];   // from a code of this length to its symbol's index
-    z8u symbols[256] = {};
-
-    HuffmanTable() { std::fill(lastCode, lastCode + 17, -1); }
-
-    // `counts` holds the number of codes of the lengths 1 to 16, at most 256 together.
-    void build(const z8u* counts) {
-        std::fill(lookup, lookup + (1 << lookupBits), Entry{});
-        z32s code = 0, index = 0;
-        for (z32s length = 1; length <= 16; ++length, code *= 2) {
-            const z32s count = counts[length - 1];
-            offset[length] = index - code;
-            lastCode[length] = count ? code + count - 1 : -1;
-            for (z32s i = 0; i < count; ++i, ++code, ++index) {
-                if (length > lookupBits || code >= 1 << length) continue;
-                const z32s unused = lookupBits - length;
-                std::fill_n(lookup + (code << unused), 1 << unused, Entry{z8u(length), symbols[index]});
-            }
-        }
-    }
-};
+// ---- components
 
 struct Component {
     z32s identifier = -1;
@@ -73,142 +44,6 @@ constexpr struct Order {
         for (z32s i = 0; i < 64; ++i) position[i] = z8u(zigzag[i] % 8 * 8 + zigzag[i] / 8);
     }
 } order;
-
-// ---- reading bytes
-
-struct Bytes {
-    const z8u* cursor = nullptr;
-    const z8u* end = nullptr;
-    bool ended = false; // more was read than there is
-
-    z64s left() const { return end - cursor; }
-    z32s byte() {
-        if (cursor < end) return *cursor++;
-        ended = true;
-        return 0;
-    }
-    z32s word() {
-        const z32s high = byte();
-        return high << 8 | byte();
-    }
-    // The content of a segment, whose length comes first and counts itself. Goes on behind it.
-    Bytes segment() {
-        const z64s length = std::max(word() - 2, 0);
-        const Bytes content{cursor, cursor + std::min(length, left()), false};
-        cursor = content.end;
-        return content;
-    }
-};
-
-// ---- reading bits
-
-// Entropy-coded data: a byte FF is followed by 00, or else it begins a marker. The next 64 bits or so wait in
-// a register, and are filled up as long as ordinary data follows.
-struct Bits {
-    z64u next = 0; // the next bits, from the top; those behind `count` are zero or already right
-    z32s count = 0;
-    const z8u* cursor = nullptr;
-    const z8u* end = nullptr;
-    z32s problem = 0; // the message of the last one
-    bool ended = false;
-
-    void fill() {
-        if (end - cursor >= 8) {
-            z64u word;
-            std::memcpy(&word, cursor, 8);
-            constexpr z64u ones = 0x0101010101010101, tops = 0x8080808080808080;
-            if (!((~word - ones) & word & tops)) { // no byte is FF
-                next |= __builtin_bswap64(word) >> count;
-                cursor += (63 - count) >> 3;
-                count |= 56;
-                return;
-            }
-        }
-        fillByByte();
-    }
-
-    // At least `wanted` bits, 16 at most. Where the data ends they are 0. A marker in the data is reported
-    // and reads as eight ones.
-    void need(z32s wanted) {
-        if (count >= wanted) [[likely]]
-            return;
-        fill();
-        while (count < wanted) {
-            if (end - cursor < 2) {
-                ended = true;
-                cursor = end;
-                count = 64;
-                return;
-            }
-            problem = cursor[1] == 0xDC ? 38 : 39;
-            cursor += 2;
-            add(0xFF);
-            fillByByte();
-        }
-    }
-
-    void skip(z32s length) {
-        next <<= length;
-        count -= length;
-    }
-    z32s take(z32s length) { // 0 to 16
-        need(length);
-        const z32s value = z32s((next >> 1) >> (63 - length));
-        skip(length);
-        return value;
-    }
-    // A number of `size` bits whose upper half stands for itself and whose lower half for negative values.
-    z32s takeSigned(z32s size) {
-        const z32s value = take(size);
-        return value < 1 << size >> 1 ? value - (1 << size) + 1 : value;
-    }
-
-    z32s symbol(const HuffmanTable& table) {
-        if (count < 32) fill();
-        const HuffmanTable::Entry entry = table.lookup[next >> (64 - lookupBits)];
-        if (entry.length == 0 || entry.length > count) [[unlikely]]
-            return rareSymbol(table);
-        skip(entry.length);
-        return entry.symbol;
-    }
-
-    // Gives back the bytes that were read ahead; the rest of a byte that was begun is dropped.
-    const z8u* byteBehind() {
-        if (!ended)
-            for (; count >= 8; count -= 8) cursor -= cursor[-1] == 0 && cursor[-2] == 0xFF ? 2 : 1;
-        return cursor;
-    }
-
-private:
-    void add(z32s byte) {
-        next |= z64u(byte) << (56 - count);
-        count += 8;
-    }
-    [[gnu::noinline]] void fillByByte() {
-        while (count <= 56 && cursor < end) {
-            if (*cursor != 0xFF)
-                add(*cursor++);
-            else if (end - cursor < 2 || cursor[1] != 0)
-                return;
-            else {
-                add(0xFF);
-                cursor += 2;
-            }
-        }
-    }
-    [[gnu::noinline]] z32s rareSymbol(const HuffmanTable& table) {
-        for (z32s length = 1; length <= 16; ++length) {
-            need(length);
-            const z32s code = z32s(next >> (64 - length));
-            if (code > table.lastCode[length]) continue;
-            skip(length);
-            return table.symbols[(table.offset[length] + code) & 255];
-        }
-        skip(16);
-        problem = 30;
-        return 1;
-    }
-};
 
 // ---- the state of a stream that is being decoded
 
@@ -242,87 +77,7 @@ struct Decoder {
     }
 };
 
-// ---- the inverse transform
-
-// Four numbers at a time: x86-64 has registers of that size everywhere.
-using Vector = z32f __attribute__((vector_size(16)));
-using Lanes = z32s __attribute__((vector_size(16)));
-
-// Transforms eight values, of four columns at once.
-inline void inverseDct8(Vector (&x)[8]) {
-    constexpr z32f cos4 = dctCos4, cos8 = dctCos8, cos38 = dctCos38;
-    const Vector sum26 = x[2] + x[6], sum35 = x[5] + x[3], sum17 = x[1] + x[7];
-    const Vector a = cos8 * (x[1] - x[7]), b = cos38 * (x[5] - x[3]);
-    const Vector odd4 = cos4 * (a + b);
-    const Vector odd5 = odd4 + cos4 * (sum17 - sum35);
-    const Vector odd6 = cos4 * (sum17 - sum35) + odd4 + a - b;
-    const Vector odd7 = odd4 + a - b + sum35 + sum17;
-    const Vector even2 = cos4 * (x[2] - x[6]), even3 = even2 + sum26;
-    const Vector sum04 = x[0] + x[4], difference04 = x[0] - x[4];
-    const Vector h0 = sum04 + even3, h1 = difference04 + even2, h2 = difference04 - even2, h3 = sum04 - even3;
-    x[0] = h0 + odd7;
-    x[1] = h1 + odd6;
-    x[2] = h2 + odd5;
-    x[3] = h3 + odd4;
-    x[4] = h3 - odd4;
-    x[5] = h2 - odd5;
-    x[6] = h1 - odd6;
-    x[7] = h0 - odd7;
-}
-
-inline void transpose4(Vector& a, Vector& b, Vector& c, Vector& d) {
-    const Vector ac0 = __builtin_shuffle(a, c, Lanes{0, 4, 1, 5}),
-                 ac1 = __builtin_shuffle(a, c, Lanes{2, 6, 3, 7});
-    const Vector bd0 = __builtin_shuffle(b, d, Lanes{0, 4, 1, 5}),
-                 bd1 = __builtin_shuffle(b, d, Lanes{2, 6, 3, 7});
-    a = __builtin_shuffle(ac0, bd0, Lanes{0, 4, 1, 5});
-    b = __builtin_shuffle(ac0, bd0, Lanes{2, 6, 3, 7});
-    c = __builtin_shuffle(ac1, bd1, Lanes{0, 4, 1, 5});
-    d = __builtin_shuffle(ac1, bd1, Lanes{2, 6, 3, 7});
-}
-
-z8u sampleOf(z32f value) {
-    value += 128.5f;
-    return z8u(z32s(value < 0.0f ? 0.0f : value > 255.0f ? 255.0f : value));
-}
-
-// Many blocks have nothing but their mean.
-bool isFlat(const z16s* coefficients) {
-    z64u words[16], any = 0;
-    std::memcpy(words, coefficients, sizeof words);
-    words[0] &= ~z64u(0xFFFF);
-    for (const z64u word : words) any |= word;
-    return any == 0;
-}
-
-// Writes the samples of a block, whose rows lie `stride` bytes apart.
-void inverseDct(const z16s* __restrict coefficients, const z32f* __restrict dequant, z8u* __restrict samples,
-                z64s stride) {
-    if (isFlat(coefficients)) {
-        const z8u sample = sampleOf(z32f(coefficients[0]) * dequant[0]);
-        for (z32s y = 0; y < 8; ++y) std::memset(samples + y * stride, sample, 8);
-        return;
-    }
-    alignas(16) z32f values[64];
-    for (z32s i = 0; i < 64; ++i) values[i] = z32f(coefficients[i]) * dequant[i];
-    Vector upper[8], lower[8]; // the vertical frequencies 0 to 3 and 4 to 7
-    for (z32s u = 0; u < 8; ++u) {
-        std::memcpy(&upper[u], values + u * 8, sizeof(Vector));
-        std::memcpy(&lower[u], values + u * 8 + 4, sizeof(Vector));
-    }
-    inverseDct8(upper);
-    inverseDct8(lower);
-    for (z32s x = 0; x < 8; x += 4) {
-        transpose4(upper[x], upper[x + 1], upper[x + 2], upper[x + 3]);
-        transpose4(lower[x], lower[x + 1], lower[x + 2], lower[x + 3]);
-        Vector column[8] = {upper[x], upper[x + 1], upper[x + 2], upper[x + 3],
-                            lower[x], lower[x + 1], lower[x + 2], lower[x + 3]};
-        inverseDct8(column);
-        for (z32s y = 0; y < 8; ++y) std::memcpy(values + y * 8 + x, &column[y], sizeof(Vector));
-    }
-    for (z32s y = 0; y < 8; ++y)
-        for (z32s x = 0; x < 8; ++x) samples[y * stride + x] = sampleOf(values[y * 8 + x]);
-}
+// ---- samples
 
 zResult makeSamples(Component& component) {
     return component.samples.allocate(component.blockRows * component.blockColumns * 64);
