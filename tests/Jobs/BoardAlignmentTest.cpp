@@ -26,7 +26,7 @@ TEST(BoardAlignment, OffersItsBodiesAndFindsNothing) {
         RvoElement_Apply(job);
         EXPECT_EQ(job.value("Uncertainty"), notMeasured);
         EXPECT_FALSE(RvoSensorConfig_CalibrationStatus(config));
-        EXPECT_EQ(job.message().find("saved"), std::string::npos);
+        EXPECT_NE(job.message().find("no method"), std::string::npos) << job.message();
     }
 }
 

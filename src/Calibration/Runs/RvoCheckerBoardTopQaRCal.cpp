@@ -1,5 +1,7 @@
 #include "Calibration/Runs/RvoCheckerBoardTopQaRCal.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
@@ -30,5 +32,8 @@ zResult RvoCheckerBoardTopQaRCal_SetReportFileName(RvoCheckerBoardTopQaRCal* too
 zResult RvoCheckerBoardTopQaRCal_Run(RvoCheckerBoardTopQaRCal* tool, RvoElementItem* item) {
     CHECK(tool);
     tool->item = item;
-    return 1;
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(tool->surface);
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                                    "Error: There is no method for this alignment yet.")
+                  : 1;
 }
