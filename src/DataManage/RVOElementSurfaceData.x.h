@@ -8,6 +8,8 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 
+#include <array>
+
 constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
 constexpr z32s surfaceCameras = 8;
 constexpr z16s noHeight = -32768; // in inputs, points and outputs
