@@ -278,7 +278,7 @@ constexpr Command transforms[] = {
     {RvoCommand_AssemblyAlign, RvoElement_RunCgAssemblyPlanesCalibration},
     {RvoCommand_AssemblyAlignExternal, RvoElement_RunCgAssemblyPlanesCalibrationM},
     {range(RvoCommand_AssemblyTransform, RvoCommand_AssemblyTransformExternal), leaveOpen},
-    {RvoCommand_AxesCorrectionExternal, leaveOpen},
+    {range(RvoCommand_AxesCorrection, RvoCommand_AxesCorrectionExternal), leaveOpen},
     {RvoCommand_MeshCurvature, inputMesh<RvoGeomBcd_RunCurvature>},
     {range(RvoCommand_FineMatching, RvoCommand_FineMatchingOfSegments), fineMatching},
     {RvoCommand_DeviationMap, deviationMap},

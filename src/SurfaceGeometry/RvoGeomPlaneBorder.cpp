@@ -118,6 +118,17 @@ z64f meanDistance(const Items<BorderPoint>& points, const BorderCircle& circle, 
     return weights > 0 ? sum / weights : 0;
 }
 
+// A short arc fits a straight edge as well.
+bool isSeenAround(const Items<BorderPoint>& points, const BorderCircle& circle) {
+    constexpr z32s parts = 36, fewest = 12;
+    bool isSeen[parts] = {};
+    for (const BorderPoint& p : points) {
+        const z64f turns = std::atan2(p.v - circle.v, p.u - circle.u) / (2 * std::numbers::pi) + 0.5;
+        if (p.weight > 0) isSeen[std::clamp(z32s(turns * parts), 0, parts - 1)] = true;
+    }
+    return std::count(isSeen, isSeen + parts, true) >= fewest;
+}
+
 // Points far from the circle lose their weight. False when what remains is no clear circle.
 bool fitCircle(const Items<BorderPoint>& points, BorderCircle* circle) {
     constexpr z64f least = 0.001; // mm
@@ -140,7 +151,7 @@ bool fitCircle(const Items<BorderPoint>& points, BorderCircle* circle) {
     }
     circle->pointCount = points.count;
     circle->isOuter = meanDistance(points, *circle, false) > meanDistance(points, *circle, true);
-    return circle->radius > 10 * circle->deviation;
+    return circle->radius > 10 * circle->deviation && isSeenAround(points, *circle);
 }
 
 zResult writeCircle(RvoElementItem* item, const BorderCircle& circle, const RvoCoordinate& plane,

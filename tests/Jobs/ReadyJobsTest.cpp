@@ -130,6 +130,9 @@ TEST(ReadyJobsTest, DontTakeOneShapeForAnother) {
         {RvoCommand_DrilledHole, "Cone Half Angle", "Ball on a table"},
         {RvoCommand_VolumeBowl, "Volume", "Wavy plane"},
         {RvoCommand_Orthogonality, "Plane-plane Angle", "Wavy plane"},
+        {RvoCommand_PlaneRing, "Radius 1", "Step"},
+        {RvoCommand_PlaneRing, "Radius 1", "Ball on a table"},
+        {RvoCommand_AxesCorrection, "X Movement", "Ball on a table"},
     };
     for (const auto& [command, value, scene] : cases) {
         SCOPED_TRACE(testing::Message() << command << " on " << scene);
