@@ -242,6 +242,15 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
             }
 }
 
+// The body jumps up while the scan is on.
+void moveAmid(SimulatedScan& scan) {
+    scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        constexpr z64f jump = 0.3; // mm
+        for (z64u i = heights.size() / 2; i < heights.size(); ++i)
+            if (heights[i] > missed / 2) heights[i] += jump * axisZ(RvoGeomCommon_Transform3d(sensor.pose)).z;
+    };
+}
+
 TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
     const struct {
         const char* name;
@@ -272,6 +281,10 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"one board in view", boards, [](SimulatedScan& scan) { scan.sensors[0].pose.X -= 45; }},
         {"boards without squares", boards,
          [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f) { return z8u(100); }; }},
+        {"plate moved", plate, moveAmid},
+        {"column moved", column, moveAmid},
+        {"bar moved", bar, moveAmid},
+        {"boards moved", boards, moveAmid},
         {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
     };
     for (const auto& [name, body, spoil] : scenes) {
