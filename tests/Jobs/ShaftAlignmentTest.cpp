@@ -1,5 +1,6 @@
 // Sensors around a shaft with teeth and a ball, whose places are known.
 #include "Calibration/ShaftScene.h"
+#include "Polygonizing/MeshCheck.h"
 
 #include <cstring>
 
@@ -122,6 +123,25 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
              };
          },
          true},
+        {"a part that slipped a little while the ball was scanned", [](ShaftScene&) {},
+         [](SimulatedScan& s) {
+             s.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 const z64f slip = 0.03 * std::cos(sensor.main.B * radiansPerDegree);
+                 for (z64u i = z64u(-sensor.startY / sensor.pitch.y) * z64u(sensor.columns);
+                      i < heights.size(); ++i)
+                     if (heights[i] > missed) heights[i] += slip;
+             };
+         },
+         true},
+        {"one sensor's heights 0.15 % too large", [](ShaftScene&) {},
+         [](SimulatedScan& s) {
+             s.spoil = [angle = s.sensors[1].main.B](const SimulatedSensor& sensor,
+                                                     std::vector<z64f>& heights) {
+                 for (z64f& height : heights)
+                     if (height > missed && sensor.main.B == angle) height *= 1.0015;
+             };
+         },
+         true},
     };
     for (const auto& [name, change, spoil, isRefused] : cases) {
         SCOPED_TRACE(name);
@@ -146,6 +166,55 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
         EXPECT_EQ(std::memcmp(after.data(), before.data(), sizeof after[0] * after.size()), 0);
     }
 }
+
+// The job counts 10 teeth, and the shaft has 24: only a template knows better. Neighbours look alike.
+TEST_P(ShaftAlignment, TakesNoToothForAnother) {
+    AlignmentJob run(GetParam());
+    auto& [job, scan, scene] = run;
+    scene.teeth = {14, 30, 50, 24, {14.2, 1.4}, {14.2, 1.4}};
+    scene.arrange(job, scan);
+    RvoElementItem_SetRefItemCount(job.item(RvoItemType_Group), 10);
+    job.start();
+    ShaftScene::feed(job, scan, scan.sensors, 1);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    const bool isMeasured = job.value("Uncertainty") != notMeasured;
+    EXPECT_EQ(isMeasured, GetParam() == 1);
+    if (isMeasured) {
+        EXPECT_LT(scene.errorOf(job, scan.sensors), 0.005);
+    }
+}
+
+// A bar where the shaft was, in one mesh of all sensors.
+TEST_P(ShaftAlignment, LetsTheSensorsMeasureTogether) {
+    AlignmentJob run(GetParam());
+    auto& [job, scan, scene] = run;
+    scene.arrange(job, scan);
+    job.start();
+    ShaftScene::feed(job, scan, scan.sensors, 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const std::vector<RvoCoordinate> found = run.poses();
+
+    job.startOver();
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+    job.start();
+    scan.clear();
+    constexpr z64f radius = 12;
+    scan.add(Cylinder{radius, 40}, {.Y = 20, .A = 90, .B = 90});
+    scan.feed(job, true);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+        RvoSensorConfig_SetSensorCoordinate(config, s, found[z64u(2 * s)]);
+        RvoSensorConfig_SetSensorPoseCoordinate(config, s, found[z64u(2 * s + 1)]);
+    }
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
+                         [](zPoint3d64f p) { // sensors askew see its ends, too
+                             return std::abs(p.y - 20) < 18 ? std::hypot(p.x, p.z) - radius : 0;
+                         });
+    EXPECT_GT(mesh.facets, 10000);
+    EXPECT_LT(mesh.worst, 0.01) << mesh;
+}
+
 // What the items don't tell about the shaft.
 TEST(ShaftItems, AreChecked) {
     const struct {

@@ -13,6 +13,8 @@
 #include <atomic>
 
 struct RvoAlignSplineShaft : CalibrationTool {
+    RvoAlignSplineShaft() { sensorCount = 4, step = 1; }
+
     RvoGeomBcd* templateMesh = nullptr; // borrowed
 };
 DEFINE_CALIBRATION_TOOL(RvoAlignSplineShaft);

@@ -152,6 +152,8 @@ zResult ShaftFit::collect(z32s step) {
     Buffer<z64s> ends;
     for (z64s s = 0; s < scans.size(); ++s) {
         sensors_[s] = fit_.add(starts_[s]);
+        sensors_[s].count += fit_.add({0}).count;
+        fit_.hold(sensorValue(s, SensorStretch));
         const RvoTransform3D toFrame = RvoGeomCommon_SetAffineMatrix(starts_[s]);
         const z64f pixels = z64f(inputs_[s].rows * inputs_[s].columns);
         const z64s every = std::clamp<z64s>(step, 1 + z64s(std::sqrt(pixels / mostPixels)),
@@ -191,8 +193,10 @@ RvoCoordinate ShaftFit::shaftAt() const { return shaftOf(fit_.values + firstShaf
 
 // From a sensor to the common frame, where the ball is, or to the shaft.
 RvoTransform3D ShaftFit::placeOf(const PointGroup& group, const z64f* values) const {
-    const RvoTransform3D toFrame =
-        RvoGeomCommon_SetAffineMatrix(PoseFit::poseAt(values, sensors_[group.sensor]));
+    const Unknowns sensor = sensors_[group.sensor];
+    RvoTransform3D toFrame = RvoGeomCommon_SetAffineMatrix(PoseFit::poseAt(values, sensor));
+    const z64f stretch = 1 + values[sensor.first + SensorStretch] / 100;
+    toFrame.r02 *= stretch, toFrame.r12 *= stretch, toFrame.r22 *= stretch;
     if (group.body == 1) return toFrame;
     const z64f* const shaft = values + firstShaftValue_;
     return aboutY(shaft[Turn] * radiansPerDegree) * rigidInverse(shaftPose(shaftOf(shaft))) * toFrame;

@@ -55,7 +55,7 @@ public:
 
 private:
     enum ShaftValue { AngleA, AngleB, PlaceX, PlaceY, PlaceZ, Turn, shaftValues };
-    enum SensorValue { SensorB = 4 };
+    enum SensorValue { SensorB = 4, SensorStretch = 6 }; // per cent by which heights are too small
     static constexpr z32s mostSensors = 16, mostSizes = 8;
 
     const ShaftElement& ball() const { return shaft_.elements[shaft_.ball]; }
@@ -77,7 +77,7 @@ private:
     zResult findPlaceAlong();
     z64f uncertainty() const; // mm
     bool hasLostSurfaces() const;
-    zResult findMisfit(z64f* misfit) const;
+    zResult findMisfit(bool* isFine) const;
     zResult findSizeError(z64f* error);
 
     zResult listTeeth(Buffer<ShaftPlace> (&places)[mostSensors]) const;

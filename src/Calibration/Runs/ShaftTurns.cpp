@@ -122,9 +122,13 @@ zResult ShaftFit::findTurns() {
     TurnCosts all, one[mostSensors];
     all.count = 2 * steps + 1, all.first = -pitch, all.step = pitch / steps;
     for (z64s s = isFree; s < scans.size(); ++s) {
-        if (shaft_.shape == TemplateTeeth)
+        if (shaft_.shape == TemplateTeeth) {
+            report_.print("%s\tRegistering the surface points from sensor %d in the world coordinate "
+                          "system...\n",
+                          report_.now(), z32s(s));
             report_.print("%s\tRough matching the surface data from sensor %d with the CAD data set.....\n",
                           report_.now(), z32s(s));
+        }
         one[s] = all;
         TRY(one[s].set(queue_, profile, places[s], depth));
         if (shaft_.shape != RoundTeeth && !one[s].showTeeth()) return 0;

@@ -4,6 +4,8 @@
 #include "MeshData/RvoGeomBcdProjection.h"
 #include "Utilities/AngleTable.h"
 
+#include <numeric>
+
 ShaftPlace placeOnShaft(zPoint3d64f place) {
     return {turnsOf(z32f(-place.z), z32f(place.x)), z32f(place.y), z32f(std::hypot(place.x, place.z))};
 }
@@ -168,10 +170,25 @@ zResult TurnCosts::set(RvoJobQueue* queue, const ToothProfile& profile, const Bu
 }
 
 z64f TurnCosts::bestAround(z64f turn, z64f half) const {
-    z64s best = -1;
+    constexpr z64f aboutEqual = 0.15; // of what turns differ in
+    constexpr z64s valley = 4;        // steps to each side
+    const auto turnAt = [&](z64s i) { return first + z64f(i) * step; };
+    const auto bestOf = [&](z64s begin, z64s end) {
+        z64s best = -1;
+        for (z64s i = std::max<z64s>(begin, 0); i < std::min(end, count); ++i)
+            if (std::abs(turnAt(i) - turn) <= half && (best < 0 || costs[i] < costs[best])) best = i;
+        return best;
+    };
+    const z64s best = bestOf(0, count);
+    if (best < 0) return turn;
+    // There may be more teeth than the pitch says. Then it is the nearest one.
+    const z64f mean = std::accumulate(costs, costs + count, 0.) / z64f(count);
+    z64s nearest = best;
     for (z64s i = 0; i < count; ++i)
-        if (std::abs(first + z64f(i) * step - turn) <= half && (best < 0 || costs[i] < costs[best])) best = i;
-    return best < 0 ? turn : first + z64f(best) * step;
+        if (costs[i] <= costs[best] + aboutEqual * (mean - costs[best]) &&
+            std::abs(turnAt(i) - turn) < std::abs(turnAt(nearest) - turn))
+            nearest = i;
+    return turnAt(bestOf(nearest - valley, nearest + valley + 1));
 }
 
 bool TurnCosts::showTeeth() const {

@@ -89,7 +89,12 @@ constexpr struct {
 } slotConditions[] = {
     {RvoCommand_GroupGearFront, range(26, 31), &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
     {RvoCommand_GroupGearFront, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
-    {RvoCommand_GroupGearBack, range(26, 31), &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    // Where teeth of a free form begin and end, their group tells, too.
+    {RvoCommand_GroupGearBack, range(26, 27), &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_GroupGearBack, 28, &RvoElementItemParams::Sensitivity1, {0, 2, 2}},
+    {RvoCommand_GroupGearBack, 29, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
+    {RvoCommand_GroupGearBack, 30, &RvoElementItemParams::Sensitivity1, {0, 2, 2}},
+    {RvoCommand_GroupGearBack, 31, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
     {RvoCommand_GroupGearBack, 34, &RvoElementItemParams::Sensitivity1, {2, 2, 2}},
     {RvoCommand_MergeWide, editSlotLowThreshold, &RvoElementItemParams::Sensitivity2, {1, 3, 4}},
     {RvoCommand_MergeWide, editSlotHighThreshold, &RvoElementItemParams::Sensitivity2, {2, 3, 4}},

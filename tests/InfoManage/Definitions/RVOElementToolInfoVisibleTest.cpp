@@ -291,6 +291,13 @@ TEST_F(VisibleSettingsTest, SettingsOfItemsFollowTheirSlots) {
     EXPECT_EQ(shownOf(0, 0, 69), "8 17-18 25 32");
     RvoElementItem_SetSensitivity1(item, 2);
     EXPECT_EQ(shownOf(0, 0, 69), "8 17-18 25-26 31-32 34");
+    for (z32s slot = 26; slot < 32; ++slot) RvoElementItem_SetEditItemValue(item, slot, 3);
+    RvoElementItem_SetCommand(item, RvoCommand_GroupGearBack);
+    EXPECT_EQ(shownOf(0, 0, 69), "8 17-18 25-32 34");
+    RvoElementItem_SetSensitivity1(item, 0); // free teeth, of which the length and the middle count
+    EXPECT_EQ(shownOf(0, 0, 69), "8 17-18 25 28 30 32");
+    RvoElementItem_SetSensitivity1(item, 1);
+    EXPECT_EQ(shownOf(0, 0, 69), "8 17-18 25 32");
 
     RvoElementItem_SetCommand(item, RvoCommand_MergeWide);
     const char* shown[] = {"8", "8 17", "8 18", "8 17-18", "8 17-18", "8"};
