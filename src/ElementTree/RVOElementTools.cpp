@@ -393,8 +393,10 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
 
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
     const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
-    if (rim.y > 0) { // there is a bowl
-        const z64f opening = openingOf(profile, deviation);
+    const z64f opening = rim.y > 0 ? openingOf(profile, deviation) : 0;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(item->links.Surface, block.SensorIndex);
+    constexpr z64f fewest = 100; // pixels; strays leave smaller dents
+    if (opening > fewest * scale.x * scale.y) {
         const z64f fraction = volumeItem::lowestArea.of(item) / 100;
         const z64f lowest =
             fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;

@@ -129,6 +129,7 @@ TEST(ReadyJobsTest, DontTakeOneShapeForAnother) {
         {RvoCommand_DrilledHole, "Cone Half Angle", "Circle"},
         {RvoCommand_DrilledHole, "Cone Half Angle", "Ball on a table"},
         {RvoCommand_VolumeBowl, "Volume", "Wavy plane"},
+        {RvoCommand_VolumeBowl, "Volume", "Ball on a table"},
         {RvoCommand_Orthogonality, "Plane-plane Angle", "Wavy plane"},
         {RvoCommand_PlaneRing, "Radius 1", "Step"},
         {RvoCommand_PlaneRing, "Radius 1", "Ball on a table"},
