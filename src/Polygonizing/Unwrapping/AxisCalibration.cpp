@@ -441,7 +441,7 @@ private:
     void printResult(const PartTemplate& found) const {
         if (scanCount_ < 2) {
             const PartScan& only = state_.scan[0];
-            printAlignment(console_, runs_, only.pose, {only.edge, only.rod}, {found.edge, found.rod});
+            printAlignment(console_, runs_, only.pose, 0, {only.edge, only.rod}, {found.edge, found.rod});
             return;
         }
         constexpr z64f unknown = std::numeric_limits<z64f>::quiet_NaN();

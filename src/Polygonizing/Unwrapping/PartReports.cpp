@@ -6,10 +6,9 @@ bool isAskedFor(RvoGlobalParams* params, PartReport report) {
     return (RvoGlobalParams_JobID(params) & z32s(report)) != 0;
 }
 
-void printAlignment(const CalibrationReport& console, z32s run, const RvoCoordinate& pose,
+void printAlignment(const CalibrationReport& console, z32s run, const RvoCoordinate& pose, z64f shift,
                     const PartMark (&marks)[2], const PartMark (&expected)[2]) {
     constexpr z64f unknown = std::numeric_limits<z64f>::quiet_NaN();
-    constexpr z64f shift = unknown; // along the axis: parts are put on their base marks instead
     z64f heights[2], off[2];
     for (z32s i = 0; i < 2; ++i) {
         heights[i] = marks[i].isFound ? marks[i].height : unknown;

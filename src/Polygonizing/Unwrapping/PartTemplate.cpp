@@ -107,6 +107,64 @@ zResult PartTemplate::read(RvoGlobalParams* params, bool& isFound) {
     return 1;
 }
 
+namespace {
+
+// The radius of a circle as large as the outline, wherever that lies. 0 when a wide part of it wasn't seen.
+template <class RadiusAt> z64f thicknessOf(z64s count, RadiusAt&& radiusAt) {
+    constexpr z64f widest = 0.7; // radians
+    const z64f angle = 2 * std::numbers::pi / z64f(count);
+    z64f twice = 0, lastRadius = 0;
+    z64s first = -1, last = -1;
+    for (z64s i = 0; i < count || (first >= 0 && i <= first + count); ++i) {
+        const z64f radius = radiusAt(i % count);
+        if (!(radius > 0)) continue;
+        if (last >= 0) {
+            const z64f between = z64f(i - last) * angle;
+            if (between > widest) return 0;
+            twice += radius * lastRadius * std::sin(between);
+        }
+        if (first < 0) first = i;
+        last = i, lastRadius = radius;
+    }
+    return std::sqrt(std::max(twice, 0.0) / (2 * std::numbers::pi));
+}
+
+}
+
+bool PartTemplate::findShift(const PartMap& other, z64f& shift) const {
+    constexpr z64f farthest = 0.25; // of the height
+    constexpr z64s mostRows = 10000, fewestRows = 8;
+    const z64f step = other.spacing.y, rows = (part.high - part.low) / step;
+    if (!(rows >= fewestRows && rows < mostRows)) return false;
+    const z64s count = z64s(rows) + 1, most = std::max<z64s>(z64s(farthest * rows), 2);
+    Buffer<z64f> own, seen; // from `most` steps below the lowest height on
+    if (own.allocate(count) != 1 || seen.allocate(count + 2 * most) != 1) return false;
+    for (z64s i = 0; i < count; ++i)
+        own[i] = thicknessOf(
+            columns, [&](z64s column) { return part.radiusAt(z64f(column), part.low + z64f(i) * step); });
+    const z64s first = z64s(std::floor(other.rowOf(part.low) + 0.5)) - most;
+    for (z64s i = 0; i < seen.size(); ++i)
+        if (const z64s row = first + i; row >= 0 && row < other.map.rowCount)
+            seen[i] = thicknessOf(other.map.columnCount,
+                                  [&](z64s column) { return z64f(other.radiiOf(row)[column]); });
+    const auto missAt = [&](z64s way) {
+        z64f sum = 0, number = 0;
+        for (z64s i = 0; i < count; ++i)
+            if (const z64f radius = seen[i + most + way]; radius > 0)
+                sum += std::abs(radius - own[i]), ++number;
+        return number > z64f(count) / 2 ? sum / number : std::numeric_limits<z64f>::max();
+    };
+    z64s best = -most;
+    for (z64s way = -most; way <= most; ++way)
+        if (missAt(way) < missAt(best)) best = way;
+    if (std::abs(best) == most) return false;
+    const z64f before = missAt(best - 1), here = missAt(best), behind = missAt(best + 1);
+    const z64f bend = before + behind - 2 * here;
+    if (!(bend > 0) || !(bend < std::numeric_limits<z64f>::max())) return false;
+    shift = other.heightOf(z64f(first + most + best)) - part.low + (before - behind) / bend / 2 * step;
+    return true;
+}
+
 zResult PartTemplate::storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams* params) const {
     constexpr z32s asked = 2;
     constexpr z64f mostRows = 10000;

@@ -52,8 +52,11 @@ public:
         PartMap part(surface_, columns);
         TRY(part.readMaps(0));
         TRY(standOnMark(part, item_, runs, base_, isFound));
+        if (isFound && steppedPartItem::baseMark.of(item_) == byThickness)
+            TRY(standAsTemplate(part, isFound));
         if (!isFound) return lose();
         pose_ = RvoGeomCommon_CoordinateParams(part.axis);
+        if (!template_.findShift(part, shift_)) shift_ = std::numeric_limits<z64f>::quiet_NaN();
         TRY(outputRadiiForDebugging(part));
         TRY(findOutlines(part, isFound));
         if (!isFound) return lose();
@@ -74,6 +77,15 @@ private:
     zResult lose() const {
         TRY(refuse(jobMessage::unclearShape, 1));
         return RvoElementItem_SetProcessStatus(item_, 1);
+    }
+
+    // In place of a mark: how thick the part is at each height.
+    static constexpr z32s byThickness = 4;
+    zResult standAsTemplate(PartMap& part, bool& isFound) const {
+        RvoTransform3D higher = unitTransform;
+        isFound = template_.findShift(part, higher.tz);
+        part.axis = part.axis * higher;
+        return part.unroll();
     }
 
     zResult findOutlines(const PartMap& part, bool& isFound) {
@@ -241,7 +253,7 @@ private:
                           RvoElementItem_CoordinateC(item_), steppedPartItem::usesMarks.of(item_),
                           steppedPartItem::baseMark.of(item_));
         if (isAskedFor(params_, PartReport::Alignment))
-            printAlignment(console, number, pose_, {edge_, rod_}, {template_.edge, template_.rod});
+            printAlignment(console, number, pose_, shift_, {edge_, rod_}, {template_.edge, template_.rod});
         if (isAskedFor(params_, PartReport::Outlines)) {
             const FittedConic &up = upper_.ellipse, &down = lower_.ellipse;
             console.print("%d\tContour Down:\t%7.3f\t%7.3f\t%7.3f\t%7.3f\t%7.3f\n", number, 0.0, 0.0, 0.0,
@@ -332,6 +344,7 @@ private:
     MarkPlane base_;
     RvoCoordinate pose_;            // of the part, as it stands on its mark
     z64f x_ = 0, y_ = 0, turn_ = 0; // mm, degrees
+    z64f shift_ = 0;                // of the part against the template, along the axis
 };
 
 }

@@ -190,6 +190,7 @@ TEST_F(StepDifference, TellsThoseWhoLookForFaultsMore) {
         EXPECT_EQ(alignment.size(), prints ? 12u : 0u) << text;
         if (prints && alignment.size() == 12) {
             EXPECT_NEAR(alignment[2], 0, 0.02);  // the step's height
+            EXPECT_NEAR(alignment[6], 0, 0.05);  // how high the part stands against the template
             EXPECT_NEAR(alignment[8], -8, 0.01); // the rod's
             EXPECT_NEAR(alignment[10], 0, 0.11); // the edge against that of the calibration
             EXPECT_NEAR(alignment[11], 0, 0.01);
@@ -209,6 +210,35 @@ TEST_F(StepDifference, TellsThoseWhoLookForFaultsMore) {
         EXPECT_NEAR(last[0], 0, 1e-9);
         EXPECT_NEAR(last[1], upperSize * lobedOval(std::numbers::pi / 2), 0.05);
     }
+}
+
+// A part without a mark stands where it is as thick as the template.
+TEST_F(StepDifference, FindsTheHeightOfPartsWithoutMarks) {
+    const Scratch scratch;
+    const std::string file = scratch.path("calibration.xml");
+    MadeJob calibration;
+    calibrate(calibration, {});
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAssembly);
+    set(job, steppedPartItem::baseMark, 4);
+    ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+    arrange({.upper = RvoGeomCommon_Transform3d({.X = 0.3, .Y = 0.1})});
+    scan.part = RvoGeomCommon_Transform3d({.Z = 1.03});
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+    RvoGlobalParams_SetJobID(job.params(), 2);
+    RvoGlobalParams_SetUseDebugMode(job.params(), printingDebugMode, 1);
+    testing::internal::CaptureStdout();
+    const zResult status = RvoElement_Apply(job);
+    const std::string text = testing::internal::GetCapturedStdout();
+    ASSERT_EQ(status, 1) << job.message();
+    z64f height = 0;
+    ASSERT_NE(text.find("Alignment:"), text.npos);
+    EXPECT_EQ(sscanf(text.c_str() + text.find("Alignment:"), "Alignment: %*f %*f %lf", &height), 1);
+    EXPECT_NEAR(height, 1.03, 0.03) << text;
+    job.expect("X Movement", 0.3, 0.001);
+    job.expect("Y Movement", 0.1, 0.001);
 }
 
 // On the part's mesh, as its user sees it: all gaps are the same where both outlines are alike.
