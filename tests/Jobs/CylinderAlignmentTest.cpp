@@ -175,6 +175,23 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
     }
 }
 
+// It looks like a thick cylinder that turns before a sensor at a glancing angle.
+TEST(CylinderAlignment, RefusesAThinShaftThatStandsStill) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0.003;
+    scan.add(Cylinder{6, 100}, {.X = 1, .Y = 0, .A = 90, .B = 90});
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    job.start();
+    const RvoCoordinate before = mainOf(job);
+    scan.feed(job);
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+    EXPECT_NE(job.message(), "");
+    const RvoCoordinate after = mainOf(job);
+    EXPECT_EQ(std::memcmp(&before, &after, sizeof after), 0);
+}
+
 // A single turn doesn't tell from where the sensor looks. Distances from the axis are right all the same.
 TEST(CylinderAlignment, MeasuresAfterASingleTurn) {
     MadeJob job;

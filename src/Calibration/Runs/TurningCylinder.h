@@ -87,6 +87,7 @@ private:
     zResult tell(Unknowns range, z64f effect);
 
     bool knowsPlace() const;
+    bool seesSurface() const;
     z64f mostDeviation() const { return radius / 200; }
     bool hasMoved(z64s frame);
     zResult compareRadius(bool& isSame);
