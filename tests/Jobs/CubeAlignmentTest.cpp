@@ -257,9 +257,9 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         const Body& body;
         void (*spoil)(SimulatedScan&);
     } scenes[] = {
-        {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 104}); }},
+        {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 101}); }},
         {"flatter plate", plate,
-         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 15}); }},
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }},
         {"swapped sensors", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }},
         {"a sensor that looks elsewhere", plate,
@@ -268,16 +268,16 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
              scan.add(Box{40, 40, 40}, {.X = 500});
          }},
         {"other ball on the column", column,
-         [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25, 15.5); }},
-        {"thicker column", column, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 26); }},
+         [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25, 15.2); }},
+        {"thicker column", column, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25.3); }},
         {"column without a ball", column,
          [](SimulatedScan& scan) {
              scan.clear(), scan.add(HexColumn{25, 30}, lying);
          }},
-        {"larger balls", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10.3); }},
-        {"thicker plate", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10, 11); }},
+        {"larger balls", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10.15); }},
+        {"thicker plate", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10, 10.5); }},
         {"larger squares", boards,
-         [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f p) { return greyOnBoards(0.93 * p); }; }},
+         [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f p) { return greyOnBoards(0.98 * p); }; }},
         {"one board in view", boards, [](SimulatedScan& scan) { scan.sensors[0].pose.X -= 45; }},
         {"boards without squares", boards,
          [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f) { return z8u(100); }; }},

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr z32s mostBoards = 3, mostTargets = 12; // in a scan, and in all
+constexpr z32s mostBoards = 3, mostTargets = 11; // in a scan, and in all
 
 struct BoardTarget {
     RvoTransform3D place; // in the common frame

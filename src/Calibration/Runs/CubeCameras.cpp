@@ -5,6 +5,8 @@
 #include "MeasureMarks/RvoMarkSort3d.h"
 #include "Utilities/RvoPolynomial.h"
 
+#include <bit>
+
 namespace {
 
 constexpr z64s fewestMarkers = 5;

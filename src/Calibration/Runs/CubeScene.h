@@ -93,8 +93,6 @@ private:
     void printStep() const;
 
     bool isGood() const;
-    z64f distanceOf(const BodyPoint& point, zPoint3d64f place) const;
-    bool isSteady(const PointGroup& group) const;
     bool isRadiusRight(const PointGroup& group, z64f limit) const;
     zResult store();
     void printResult(zPoint3d64f middle);
