@@ -3,6 +3,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/CoarseMap.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"
 #include "SurfaceGeometry/SphereSearch.h"
 #include "Utilities/NormalEquations.h"
@@ -34,75 +35,10 @@ struct PlaneSphereRun : SegmentRun {
     Owned<zArray2> labelMap;
     z64f minRadius, maxRadius;
 
-    // A coarser map has the middle one of step x step pixels.
-    z64s step = 1;
-    Owned<zArray2> coarseHeights, coarseMask;
+    CoarseMap coarse; // when it isn't reduced, the surface's maps are used
     Map<z32s> allHeights;
     Map<z16s> allPixels;
 };
-
-zResult reduce(PlaneSphereRun& run, z64s step) {
-    const z64s rows = run.heights.rows / step, columns = run.heights.columns / step;
-    run.step = step;
-    run.allHeights = run.heights, run.allPixels = run.mask;
-    TRY(makeMap<z32s>(run.coarseHeights, rows, columns));
-    TRY(makeMap<z16s>(run.coarseMask, rows, columns));
-    run.heightMap = run.coarseHeights;
-    run.heights = mapOf<z32s>(run.coarseHeights);
-    run.mask = mapOf<z16s>(run.coarseMask);
-    const z64s middle = step / 2;
-    for (z64s y = 0; y < rows; ++y)
-        for (z64s x = 0; x < columns; ++x) {
-            run.heights.at(y, x) = run.allHeights.at(y * step + middle, x * step + middle);
-            run.mask.at(y, x) = run.allPixels.at(y * step + middle, x * step + middle);
-        }
-    run.offset.x += z64f(middle) * run.scale.x, run.offset.y += z64f(middle) * run.scale.y;
-    run.scale.x *= z64f(step), run.scale.y *= z64f(step);
-    return 1;
-}
-
-// Gives pixels the number of the four coarse ones around them, if these have the same, unless they lie off
-// the surface between these.
-zResult spreadLabels(const PlaneSphereRun& run) {
-    constexpr z64f nearest = 0.25, deviations = 6; // of the coarse pitch, and of the noise
-    const z64f farthest =
-        std::max(nearest * std::max(run.scale.x, run.scale.y) / run.scale.z, deviations * run.noise);
-    const z64s step = run.step, middle = step / 2, rows = run.mask.rows, columns = run.mask.columns;
-    return runInBands(run.queue, run.allPixels.rows, [&, step](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y) {
-            const z64s row = (y - middle + step) / step - 1;
-            z16s* const pixels = run.allPixels.row(y);
-            if (row < 0 || row + 1 >= rows) {
-                std::fill_n(pixels, run.allPixels.columns, z16s(0));
-                continue;
-            }
-            const z64f down = z64f(y - middle - row * step) / z64f(step);
-            const z32s* const all = run.allHeights.row(y);
-            const z16s *const upper = run.mask.row(row), *const lower = run.mask.row(row + 1);
-            const z32s *const above = run.heights.row(row), *const below = run.heights.row(row + 1);
-            const auto heightAt = [&](z64s column) {
-                return above[column] + down * (z64f(below[column]) - above[column]);
-            };
-            std::fill_n(pixels, middle, z16s(0));
-            for (z64s column = 0; column < columns; ++column) {
-                const z64s first = column * step + middle,
-                           last = std::min(first + step, run.allPixels.columns);
-                const z16s label = upper[column];
-                const bool isInside = column + 1 < columns && label > 0 && upper[column + 1] == label &&
-                                      lower[column] == label && lower[column + 1] == label;
-                if (!isInside) {
-                    std::fill(pixels + first, pixels + last, z16s(0));
-                    continue;
-                }
-                z64f height = heightAt(column);
-                const z64f slope = (heightAt(column + 1) - height) / z64f(step);
-                for (z64s x = first; x < last; ++x, height += slope)
-                    pixels[x] = pixels[x] > 0 && std::abs(all[x] - height) < farthest ? label : z16s(0);
-            }
-        }
-        return 1;
-    });
-}
 
 // 0 when there is no map to work on.
 zResult setUp(const RvoGeomPlaneSphere* tool, RvoElementItem* item, PlaneSphereRun& run) {
@@ -134,9 +70,13 @@ zResult setUp(const RvoGeomPlaneSphere* tool, RvoElementItem* item, PlaneSphereR
         run.minRadius = leastRadius * std::max(run.scale.x, run.scale.y);
         run.maxRadius = std::min(z64f(columns) * run.scale.x, z64f(rows) * run.scale.y) / 2;
     }
-    if (const z64s step = toInt64(tool->roughPitch / std::max(run.scale.x, run.scale.y)); step > 1) {
-        TRY(reduce(run, std::min(step, std::min(rows, columns) / smallest)));
-        run.minPixels = std::max(fewestPixels / (step * step), fewestRough);
+    if (const z64f pitch = tool->roughPitch; pitch >= 2 * std::max(run.scale.x, run.scale.y)) {
+        TRY(run.coarse.make(run.heights, run.mask, run.scale, run.offset, {pitch, pitch}));
+        run.allHeights = run.heights, run.allPixels = run.mask;
+        run.heightMap = run.coarse.heightMap;
+        run.heights = run.coarse.heights, run.mask = run.coarse.mask;
+        run.scale = run.coarse.scale, run.offset = run.coarse.offset;
+        run.minPixels = fewestRough;
     }
     TRY(makeMap<z16s>(run.labelMap, run.heights.rows, run.heights.columns));
     run.labels = mapOf<z16s>(run.labelMap);
@@ -344,7 +284,8 @@ zResult RvoGeomPlaneSphere_Run(RvoGeomPlaneSphere* tool, RvoElementItem* item) {
             }
             return 1;
         }));
-        if (run.step > 1) TRY(spreadLabels(run));
+        if (run.coarse.isReduced())
+            TRY(run.coarse.spread(run.queue, run.allHeights, run.allPixels, run.noise));
     }
     return RvoElementItem_SetExtraParams(item, records.release());
 }
