@@ -29,24 +29,45 @@ zResult CoarseMap::make(const Map<z32s>& all, const Map<z16s>& valid, zPoint3d64
     return 1;
 }
 
-zResult CoarseMap::spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z16s>& valid,
-                          z64f noise) const {
-    constexpr z64f nearest = 0.25, deviations = 6; // of the coarse pixels' distance, and of the noise
+// That of single heights, in steps. Shapes hardly bend within three pixels, but for a few edges.
+static z64f noiseOf(const Map<z32s>& heights, const Map<z16s>& valid, Buffer<z64f>& bends) {
+    constexpr z64s samples = 20000;
+    constexpr z64f ofMedian = 0.605; // of such a sum of normal deviates
+    bends.clear();
+    for (z64s i = 1; i + 1 < valid.count(); i += valid.count() / samples + 1)
+        if (valid.data[i - 1] > 0 && valid.data[i] > 0 && valid.data[i + 1] > 0 &&
+            bends.append(std::abs(z64f(heights.data[i - 1]) - 2. * heights.data[i] + heights.data[i + 1])) !=
+                1)
+            return 0;
+    if (bends.empty()) return 0;
+    std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
+    return ofMedian * bends[bends.size() / 2];
+}
+
+zResult CoarseMap::spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z16s>& valid) const {
+    constexpr z64f nearest = 0.1, deviations = 5; // of the coarse pixels' distance, and of the noise
     if (!isReduced()) {
         std::copy_n(mask.data, mask.count(), valid.data);
         return 1;
     }
-    const z64f farthest = std::max(nearest * std::max(scale.x, scale.y) / scale.z, deviations * noise);
+    Buffer<z64f> bends;
+    const z64f farthest =
+        nearest * std::max(scale.x, scale.y) / scale.z + deviations * noiseOf(all, valid, bends);
     const auto spreadRow = [&](z64s y, z64s row) {
         const z64f down = z64f(y - stepY_ / 2 - row * stepY_) / z64f(stepY_);
-        const z16s *const upper = mask.row(row), *const lower = mask.row(row + 1);
         const z32s *const above = heights.row(row), *const below = heights.row(row + 1),
                           *const own = all.row(y);
         z16s* const pixels = valid.row(y);
         const auto heightAt = [&](z64s x) { return above[x] + down * (z64f(below[x]) - above[x]); };
-        for (z64s x = 0; x + 1 < mask.columns; ++x) {
-            const z16s label = upper[x];
-            if (label <= 0 || upper[x + 1] != label || lower[x] != label || lower[x + 1] != label) continue;
+        for (z64s x = 1; x + 2 < mask.columns; ++x) {
+            const z16s label = mask.at(row, x);
+            if (label <= 0) continue;
+            const auto isSame = [&](z64s column) {
+                bool all = true;
+                for (z64s i = row - 1; i <= row + 2; ++i) all &= mask.at(i, column) == label;
+                return all;
+            };
+            if (!(isSame(x + 2) && isSame(x - 1) && isSame(x) && isSame(x + 1))) continue;
             const z64f left = heightAt(x), slope = (heightAt(x + 1) - left) / z64f(stepX_);
             const z64s first = x * stepX_ + stepX_ / 2;
             for (z64s i = 0; i < stepX_; ++i)
@@ -57,7 +78,7 @@ zResult CoarseMap::spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z1
     return runInBands(queue, valid.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64s row = (y + stepY_ - stepY_ / 2) / stepY_ - 1;
-            if (row >= 0 && row + 1 < mask.rows) spreadRow(y, row);
+            if (row >= 1 && row + 2 < mask.rows) spreadRow(y, row);
             std::transform(valid.row(y), valid.row(y) + valid.columns, valid.row(y),
                            [](z16s label) { return label < 0 ? z16s(-label) : z16s(0); });
         }

@@ -4,7 +4,7 @@
 //     CoarseMap coarse;
 //     TRY(coarse.make(heights, valid, scale, offset, {0.1, 0.1}));
 //     ... find shapes in coarse.heights, and write their numbers into coarse.mask, or 0
-//     TRY(coarse.spread(queue, heights, valid, noise));
+//     TRY(coarse.spread(queue, heights, valid));
 #pragma once
 
 #include "Platform/Class.h"
@@ -21,9 +21,9 @@ struct CoarseMap {
                  zPoint64f pitch);
     bool isReduced() const { return stepX_ * stepY_ > 1; }
 
-    // Gives each valid pixel the number of the four coarse ones around it, if these have the same one, and if
-    // it lies on the surface between them; else 0. `noise` is that of single heights, in steps.
-    zResult spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z16s>& valid, z64f noise) const;
+    // Gives a valid pixel the number of the coarse ones around it, if these all have the same one, and if it
+    // lies on the surface between them; else 0.
+    zResult spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z16s>& valid) const;
 
 private:
     z64s stepX_ = 1, stepY_ = 1; // pixels
