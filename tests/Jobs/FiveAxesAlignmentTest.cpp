@@ -296,7 +296,9 @@ TEST(FiveAxesAlignment, RefusesWhatItCantTell) {
         {"other balls", 12, [](Plate& plate, z32s) { plate.radius = 5.1; }},
         {"a plate that has slipped", 12,
          [](Plate& plate, z32s frame) { plate.place.X += frame == 7 ? 0.5 : 0; }},
-        {"a plate that slips on", 12, [](Plate& plate, z32s frame) { plate.place.Y += 0.05 * frame; }},
+        {"a plate that slips on", 12, [](Plate& plate, z32s frame) { plate.place.Y += 0.02 * frame; }},
+        {"a plate that was touched", 12,
+         [](Plate& plate, z32s frame) { plate.place.Y += frame >= 6 ? 0.1 : 0; }},
         {"frames mixed up", 12,
          [](Plate& plate, z32s frame) {
              plate.place.C += frame == 2 ? 180 : 0, plate.place.X += frame == 2 ? 2 : 0;

@@ -43,6 +43,29 @@ inline Miss missOf(const BodyFace& face, zPoint3d64f place) {
     return {.distance = length - face.radius, .away = length > 0 ? 1 / length * arm : zPoint3d64f{0, 0, 1}};
 }
 
+// What all points of a frame miss in common: how far the plate lay beside where its machine had brought it.
+class PlateSlip {
+public:
+    void add(zPoint3d64f place, const Miss& miss) {
+        const zPoint3d64f &away = miss.away, lever = cross(place, away);
+        const z64f terms[] = {away.x, away.y, away.z, lever.x, lever.y, lever.z};
+        fit_.add(&terms[0], miss.distance, 1);
+        for (z32s i = 0; i < 6; ++i) sums_[i] += terms[i] * miss.distance;
+    }
+    // `share` is the root mean square of what the points miss by it.
+    void solve(zPoint3d64f* shift, z64f* share) {
+        z64f slip[6] = {}, squares = 0;
+        fit_.solve(slip, 1e-6);
+        for (z32s i = 0; i < 6; ++i) squares += slip[i] * sums_[i];
+        *shift = {slip[0], slip[1], slip[2]};
+        *share = std::sqrt(std::max(squares, 0.) / std::max(fit_.weight(), 1.));
+    }
+
+private:
+    LinearFit<6> fit_; // a shift of the plate, and a turn
+    z64f sums_[6] = {};
+};
+
 // The root mean squares over all points, over those of flat faces, and over those of balls.
 class PlateDeviations {
 public:

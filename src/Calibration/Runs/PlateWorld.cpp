@@ -164,21 +164,19 @@ z64f PlateWorld::slipError() const {
         const z32s frame = fit_.groups[i].frame;
         const auto isOfFrame = [=](const PointGroup& group) { return group.frame == frame; };
         if (std::any_of(fit_.groups.data(), fit_.groups.data() + i, isOfFrame)) continue;
-        LinearFit<6> fit; // a shift of the plate, and a turn
+        PlateSlip found;
         for (const PointGroup& group : fit_.groups) {
             if (!isOfFrame(group)) continue;
             const RvoTransform3D toPlate = placeOf(group, fit_.values);
             for (const BodyPoint& point : group.points) {
                 const zPoint3d64f place = pointToOuter(toPlate, toDouble(point.place));
-                const Miss miss = missOf(faces_[z64u(point.surface)], place);
-                const zPoint3d64f& away = miss.away;
-                const zPoint3d64f lever = 1 / reach * cross(place, away);
-                fit.add({away.x, away.y, away.z, lever.x, lever.y, lever.z}, miss.distance);
+                found.add(place, missOf(faces_[z64u(point.surface)], place));
             }
         }
-        z64f slip[6] = {};
-        fit.solve(slip, 1e-6);
-        squares += slip[0] * slip[0] + slip[1] * slip[1], slips += 2;
+        zPoint3d64f shift;
+        z64f share = 0;
+        found.solve(&shift, &share);
+        squares += shift.x * shift.x + shift.y * shift.y, slips += 2;
         const RvoTransform3D& axes = steps_.entries[i].step.axes;
         const zPoint3d64f at = originOf(axes);
         turns += (1 - axes.r00) * (1 - axes.r00) + axes.r01 * axes.r01;
