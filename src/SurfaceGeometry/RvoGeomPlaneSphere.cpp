@@ -284,8 +284,7 @@ zResult RvoGeomPlaneSphere_Run(RvoGeomPlaneSphere* tool, RvoElementItem* item) {
             }
             return 1;
         }));
-        if (run.coarse.isReduced())
-            TRY(run.coarse.spread(run.queue, run.allHeights, run.allPixels));
+        if (run.coarse.isReduced()) TRY(run.coarse.spread(run.queue, run.allHeights, run.allPixels));
     }
     return RvoElementItem_SetExtraParams(item, records.release());
 }
