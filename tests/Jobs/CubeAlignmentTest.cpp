@@ -303,7 +303,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
 }
 
 TEST(CubeAlignment, MovesNothingTheSecondTime) {
-    for (const Body* body : {&plate, &column, &bar, &plates}) {
+    for (const Body* body : {&plate, &column, &bar, &boards, &plates}) {
         SCOPED_TRACE(body->type);
         Calibration calibration;
         calibration.run(*body, 5, unspoilt);
