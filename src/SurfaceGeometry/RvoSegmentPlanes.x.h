@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 #include "Utilities/PlaneFit.h"
 
@@ -45,6 +46,13 @@ struct SegmentRun {
     Buffer<Segment> segments; // by their numbers; the first isn't one
 
     template <class Work> zResult inRows(Work&& work) const { return runInBands(queue, heights.rows, work); }
+    // How many of them tell the plane at least: smoothed normals tell nothing along its edges, so it gets its
+    // pixels there when it spreads.
+    z64s fewestInside() const {
+        constexpr z64s leastPart = 8;
+        const z64f side = std::max(std::sqrt(z64f(minPixels)) - blur, 0.0);
+        return std::max(toInt64(side * side), minPixels / leastPart);
+    }
     // Heights aren't known better than to a step.
     z64f noiseOf(const Segment& segment) const { return std::max(segment.deviation, 1.0) * scale.z; } // mm
 };

@@ -138,7 +138,7 @@ void fitPlanes(SegmentRun& run) {
     for (Segment& segment : run.segments) {
         const zPoint3d64f& scale = run.scale;
         FittedPlane& plane = segment.plane;
-        segment.valid = segment.valid && z64s(segment.sums.count) > run.minPixels &&
+        segment.valid = segment.valid && z64s(segment.sums.count) > run.fewestInside() &&
                         segment.sums.toPlaneSums().solve({}, &plane);
         if (!segment.valid) continue;
         segment.normal =
@@ -170,7 +170,7 @@ zResult measureDeviations(SegmentRun& run) {
     const auto deviationOf = [](const Deviations& d) { return std::sqrt(z64f(d.squares) / z64f(d.pixels)); };
     for (Segment& segment : run.segments) {
         const Deviations& own = found[&segment - run.segments.data()];
-        segment.valid = segment.valid && own.pixels > run.minPixels;
+        segment.valid = segment.valid && own.pixels > run.fewestInside();
         if (!segment.valid) continue;
         all += own;
         segment.pixels = own.pixels;
@@ -275,16 +275,21 @@ zResult restorePixels(SegmentRun& run) {
 // ---- the whole surface
 
 // Lets segments spread into the pixels beside them. Over a step the smoothed normals show a narrow slope:
-// such segments only keep what no plane beside them takes.
+// such segments only keep what no plane beside them takes. Faces that aren't much wider lie in their planes.
 zResult grow(SegmentRun& run) {
+    constexpr z64f rough = 1.5;
     const z64s columns = run.labels.columns, rows = run.labels.rows;
-    const z64f narrow = 2 * run.blur * std::min(run.scale.x, run.scale.y);
+    const z64f narrowest = run.blur * std::min(run.scale.x, run.scale.y), narrow = 2 * narrowest;
+    const auto isSlope = [&](const Segment& s) {
+        return s.minorAxis < narrowest ||
+               (s.minorAxis < narrow && s.deviation > rough * std::max(run.noise, 1.0));
+    };
     TRY(runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin), [&](z16s label) {
             if (!label || label == noSegment) return label;
             const Segment& segment = run.segments[std::abs(label)];
             if (!segment.valid) return noSegment;
-            return segment.minorAxis < narrow ? z16s(-std::abs(label)) : label;
+            return isSlope(segment) ? z16s(-std::abs(label)) : label;
         });
         return 1;
     }));
@@ -366,12 +371,11 @@ PlaneSums PixelSums::toPlaneSums() const {
 
 zResult refinePlanes(SegmentRun& run) {
     constexpr z32s rounds = 3;
-    constexpr z64u fewest = 1000;
     Buffer<PixelSums> sums;
     TRY(sumPixels(run, sums));
     for (Segment& segment : run.segments) {
         segment.sums = sums[&segment - run.segments.data()];
-        segment.valid = segment.valid && segment.sums.count > fewest;
+        segment.valid = segment.valid && z64s(segment.sums.count) > run.fewestInside();
         if (!segment.valid) continue;
         describeShape(run, segment.sums, segment);
         segment.valid = !isEdge(run, segment);
@@ -411,20 +415,20 @@ zResult findPlanes(SegmentRun& run, z32s smoothWidth) {
 }
 
 zResult describeAreas(SegmentRun& run) {
-    TRY(runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
-        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
-                       [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
-        return 1;
-    }));
     Buffer<PixelSums> sums;
     TRY(sumPixels(run, sums));
     for (Segment& segment : run.segments) {
         const PixelSums& area = sums[&segment - run.segments.data()];
-        if (!segment.valid || !area.count) continue;
+        segment.valid = segment.valid && z64s(area.count) > run.minPixels;
+        if (!segment.valid) continue;
         describeShape(run, area, segment);
         segment.pixels = z64s(area.count);
         const z64f x = z64f(area.x) / z64f(area.count), y = z64f(area.y) / z64f(area.count);
         segment.centre = positionOf(run, {x, y, segment.plane.at(x, y)});
     }
-    return 1;
+    return runInBands(run.queue, run.heights.rows, [&](z64s begin, z64s end) -> zResult {
+        std::transform(run.labels.row(begin), run.labels.row(end), run.labels.row(begin),
+                       [&](z16s label) { return label > 0 && run.segments[label].valid ? label : z16s(0); });
+        return 1;
+    });
 }

@@ -141,10 +141,11 @@ template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, Class
     TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) { return classOf(labels.at(y, x)); }));
     const z64s first = std::max<z64s>(run.segments.size(), 1);
     z64s end = first;
+    const z64s fewest = run.fewestInside();
     Buffer<z16s> numbers;
     TRY(numbers.allocate(areas.count()));
     for (z64s i = 0; i < areas.count(); ++i) {
-        const bool isLarge = areas.classOf(i) > 0 && areas.size(i) > run.minPixels && end <= mostSegments;
+        const bool isLarge = areas.classOf(i) > 0 && areas.size(i) > fewest && end <= mostSegments;
         numbers[i] = isLarge ? z16s(end++) : noSegment;
     }
     *found = end > first;

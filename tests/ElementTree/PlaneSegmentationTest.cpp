@@ -72,6 +72,38 @@ struct Frustum {
     }
 };
 
+// Each has 1800 pixels, but where smoothing mixes none with those beyond its edges there are 700.
+TEST(PlaneSegmentation, FindsTheSidesOfSmallPyramids) {
+    constexpr Frustum pyramid = {10, 3.34, 3.21};
+    SimulatedScan scan;
+    scan.sensors[0].rows = 400, scan.sensors[0].pitch = {0.11, 0.11, 0.001};
+    scan.noise = 0.002;
+    for (const z64f x : {-24, -12, 0, 12, 24})
+        for (const z64f y : {-24, -12, 0, 12, 24})
+            scan.add(pyramid, {.X = x + y / 50, .Y = y + x / 50}); // no two sides in one plane
+    for (const z32s command : {RvoCommand_PlaneSegments, RvoCommand_PlaneSegmentsAll}) {
+        SCOPED_TRACE(command);
+        Job job;
+        RvoElementItem* const item = job.add(RvoItemType_Plane, command);
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const auto planes = itemsOf<RvoPlaneParam>(RvoElementItem_ExtraParams(item));
+        for (const z64f x : {-12, 0, 12})
+            for (const z64f y : {-12, 0, 12})
+                for (const auto& [u, v] : {zPoint64f{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+                    const zPoint3d64f normal = normalized({u * 3.21, v * 3.21, 3.33}),
+                                      middle = {x + y / 50 + 3.335 * u, y + x / 50 + 3.335 * v, 1.605};
+                    EXPECT_TRUE(std::any_of(planes.begin(), planes.end(),
+                                            [&](const RvoPlaneParam& plane) {
+                                                return lengthOf(plane.normal - normal) < 0.001 &&
+                                                       lengthOf(plane.point - middle) < 1 &&
+                                                       std::abs(dot(normal, plane.point - middle)) < 0.002;
+                                            }))
+                        << x << " " << y << " " << u << " " << v;
+                }
+    }
+}
+
 // Faces of a body that touch at flat angles, and of which parts join before others do.
 TEST(PlaneSegmentation, KeepsTheFacesOfABodyApart) {
     for (const z64u seed : {1, 2}) {

@@ -6,7 +6,7 @@
 namespace {
 
 z64f tilted(z64f x, z64f y) { return 1 + 0.02 * x - 0.01 * y; }
-z64f bump(z64f x, z64f y) { return 0.1 * std::exp(-(x * x + y * y) / 30); }
+z64f bump(z64f x, z64f y) { return 0.3 * std::exp(-(x * x + y * y) / 30); }
 
 // A sphere surface of 300 mm with a pad of 2 mm at (5, 5).
 z64f padded(z64f x, z64f y) {
@@ -44,7 +44,7 @@ const bool added = add({
      },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.006, 0.05); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.015, 0.05); }},
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.006, 0.02); }},
     {"Cloud of a slope", RvoCommand_TopViewResample,
      [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{tilted}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, tilted, 0.002, 0.01); }, feedPoints},
