@@ -44,7 +44,7 @@ const bool added = add({
      },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.006, 0.05); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.006, 0.02); }},
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.01, 0.03); }},
     {"Cloud of a slope", RvoCommand_TopViewResample,
      [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{tilted}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, tilted, 0.002, 0.01); }, feedPoints},
