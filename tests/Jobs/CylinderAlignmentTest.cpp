@@ -130,11 +130,29 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
         {"another cylinder",
          [](MadeJob&, SimulatedScan& scan, Rig&) {
              scan.clear();
-             scan.add(Cylinder{radius + 0.1, 80});
+             scan.add(Cylinder{radius + 0.03, 80});
          },
          0},
         {"a cylinder that moved",
          [](MadeJob&, SimulatedScan&, Rig& rig) { rig.movedFrame = 2, rig.moved = 0.05; }, 0},
+        {"an oval cylinder",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 for (z64u i = 0; i < heights.size(); ++i)
+                     heights[i] +=
+                         0.03 * std::cos(2 * z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree);
+             };
+         },
+         0},
+        {"a cylinder that slips",
+         [](MadeJob&, SimulatedScan& scan, Rig&) {
+             scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 for (z64u i = heights.size() / 2; i < heights.size(); ++i)
+                     heights[i] +=
+                         0.05 * std::cos(z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree);
+             };
+         },
+         0},
         {"a square bar",
          [](MadeJob&, SimulatedScan& scan, Rig&) {
              scan.clear();
@@ -221,6 +239,30 @@ TEST(CylinderAlignment, MeasuresAfterASingleTurn) {
     });
     EXPECT_GT(mesh.facets, 10000);
     EXPECT_LT(mesh.worst, 0.02) << mesh;
+}
+
+// A cylinder on the axis looks the same to a sensor that is twisted the other way. The configuration may
+// tell.
+TEST(CylinderAlignment, DoesNotGuessHowASensorIsTwisted) {
+    for (const z64f configured : {0, 1}) {
+        SCOPED_TRACE(configured);
+        MadeJob job;
+        SimulatedScan scan;
+        const Rig rig = {.main = {8, 0, 0, 0, 92.2, 2.6}, .body = {0.02, 0.01}};
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        arrange(job, scan);
+        RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1);
+        RvoCoordinate start = mainOf(job);
+        start.C = configured;
+        RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, start);
+        job.start();
+        feed(job, scan, rig);
+        RvoElement_Apply(job);
+        if (configured == 0)
+            EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+        else
+            EXPECT_LT(distanceOf(mainOf(job), rig.main), 0.05) << job.message();
+    }
 }
 
 }

@@ -81,7 +81,7 @@ TEST(RadialAlignment, StoresNothingWrong) {
         {"a larger bar",
          [](Rig& rig) {
              rig.scan.clear();
-             rig.scan.add(Box{40.6, 40.6, 200});
+             rig.scan.add(Box{40.08, 40.08, 200});
          }},
         {"a cylinder",
          [](Rig& rig) {
@@ -93,7 +93,7 @@ TEST(RadialAlignment, StoresNothingWrong) {
              rig.scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
                  for (z64u i = heights.size() / 3; i < heights.size(); ++i)
                      heights[i] +=
-                         0.3 * std::sin(z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree);
+                         0.05 * std::sin(z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree);
              };
          }},
         {"half a turn", [](Rig& rig) { rig.scan.sensors[0].rows /= 2; }},
@@ -129,7 +129,7 @@ TEST(RadialAlignment, NoticesWrongSizes) {
         SCOPED_TRACE(body.name);
         MadeJob job = makeJob(body);
         zPoint3d64f wrong = body.size;
-        wrong.*size *= 1.01;
+        wrong.*size *= 1.005;
         RvoGlobalParams_SetCalibrationBody(job.params(), &wrong, body.type);
         Rig rig(1);
         rig.place(body, 1);
@@ -138,6 +138,33 @@ TEST(RadialAlignment, NoticesWrongSizes) {
         RvoElement_Apply(job);
         EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
     }
+}
+
+TEST(RadialAlignment, NoticesBoardsThatSlip) {
+    MadeJob job = makeJob(bodies[5]);
+    Rig rig(1);
+    rig.place(bodies[5], 1);
+    bodies[5].add(rig.scan);
+    rig.scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (z64u i = heights.size() / 2; i < heights.size(); ++i)
+            heights[i] +=
+                0.12 * std::sin(z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree + 1);
+    };
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
+}
+
+// On its way, a sensor sees the same ball on both sides of the axis.
+TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
+    MadeJob job = makeJob(bodies[3]);
+    Rig rig(17);
+    rig.place(bodies[3], 1);
+    bodies[3].add(rig.scan);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    ASSERT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_LT(rig.errorOf(job), bodies[3].precision);
 }
 
 TEST(RadialAlignment, NeedsAllSensorsAndAKnownBody) {

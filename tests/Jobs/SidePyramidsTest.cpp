@@ -17,12 +17,13 @@ namespace {
 constexpr PyramidSolid pyramids = {10, 3.34, 3.21};
 constexpr z64f halfX = 29.45, halfY = 30.1, halfZ = 6;
 
-void addPlate(SimulatedScan& scan, const PyramidSolid& pyramid = pyramids) {
-    scan.add(Box{2 * halfX, 2 * halfY, 2 * halfZ});
-    for (const z64f y : {-11, 11})
+void addPlate(SimulatedScan& scan, const PyramidSolid& pyramid = pyramids, z64f wider = 0, z64f longer = 0) {
+    const z64f x = halfX + wider / 2, y = halfY + longer / 2;
+    scan.add(Box{2 * x, 2 * y, 2 * halfZ});
+    for (const z64f place : {-11, 11})
         for (const z64f side : {0, 180})
-            scan.add(pyramid, {.X = side ? -halfX : halfX, .Y = y, .A = 90, .B = side});
-    for (const z64f x : {-9, 9}) scan.add(pyramid, {.X = x, .Y = halfY, .A = 90, .B = 90});
+            scan.add(pyramid, {.X = side ? -x : x, .Y = place, .A = 90, .B = side});
+    for (const z64f place : {-9, 9}) scan.add(pyramid, {.X = place, .Y = y, .A = 90, .B = 90});
 }
 
 // ---- the stage: its axes aren't square, and it turns about a point beside the plate's middle
@@ -194,6 +195,13 @@ TEST(SidePyramids, AreRightOrAbsent) {
              addPlate(scan, {10, 3.34, 2.6});
          },
          true},
+        {"wider pyramids",
+         [](SimulatedScan& scan) {
+             addPlate(scan, {10.05, 3.34, 3.21});
+         },
+         true},
+        {"a wider plate", [](SimulatedScan& scan) { addPlate(scan, pyramids, 0.1); }, true},
+        {"a longer plate", [](SimulatedScan& scan) { addPlate(scan, pyramids, 0, 0.1); }, true},
         {"moved by hand",
          [](SimulatedScan& scan) {
              addPlate(scan);

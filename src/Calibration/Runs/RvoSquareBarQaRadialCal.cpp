@@ -218,6 +218,9 @@ private:
 
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
         constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5;
+        // mm. Noise has no part in these, so even a little tells that the body slips or has another size.
+        constexpr z64f mostGrowth = 0.02, mostUncertain = 0.015;
+        const z64f mostDrift = sensor.body.corners.empty() ? 0.007 : 0.02; // corners are seen less well
         const z64s fewestPoints = sensor.body.corners.empty() ? 50 : 12;
         const z64f limit = std::max(tolerance_, mostPitches * std::abs(sensor.scan.scale.x));
         const bool fillsView =
@@ -225,8 +228,10 @@ private:
         for (z32s i = 0; i < sensor.body.surfaceCount; ++i)
             if (quality.counts[i] < fewestPoints || !(quality.deviations[i] < limit)) return false;
         return quality.deviation < limit && quality.fitting > leastFitting &&
-               quality.uncertainty < (sensor.body.corners.empty() ? tolerance_ : tolerance_ / 4) &&
-               std::abs(quality.growth) < tolerance_ && quality.drift < tolerance_ / 3 &&
+               quality.uncertainty <
+                   (sensor.body.corners.empty() ? std::min(tolerance_, mostUncertain) : tolerance_ / 4) &&
+               std::abs(quality.growth) < std::min(tolerance_, mostGrowth) &&
+               quality.drift < std::min(tolerance_ / 3, mostDrift) &&
                (!fillsView || quality.share > leastOnBar);
     }
 

@@ -7,7 +7,7 @@
 // the plate's.
 #pragma once
 
-#include "Calibration/Runs/FaceMatch.h"
+#include "Calibration/Runs/SidePyramidFaces.h"
 
 // How the stage stood in a frame.
 struct StageFrame {
@@ -37,7 +37,7 @@ class StageReport;
 
 class StageFit {
 public:
-    StageFit(Stage& stage, std::span<const BodyFace> faces, const StageReport& report)
+    StageFit(Stage& stage, const SidePyramidFaces& faces, const StageReport& report)
         : stage_(stage), faces_(faces), report_(report) {}
 
     PoseFit fit;               // with groups whose sensor and frame are numbers in the stage and in `frames`
@@ -50,7 +50,7 @@ public:
     // Starts with the stage as it is, and improves it. Returns 0 when the points don't determine it.
     zResult run(RvoJobQueue* queue);
     // Whether all sensors see the plate where it is: the limit in mm holds for each, and for each face.
-    bool isGood(z64f limit);
+    bool isGood(z64f limit, RvoJobQueue* queue);
 
 private:
     bool isSeen(z64s frame) const;
@@ -62,12 +62,14 @@ private:
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
     z64f unsteadiness() const;
-    zResult solve(RvoJobQueue* queue);
+    Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
+    template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
+    bool hasRightSizes(RvoJobQueue* queue);
     void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
 
     Stage& stage_;
-    const std::span<const BodyFace> faces_;
+    const SidePyramidFaces& faces_;
     const StageReport& report_;
-    Unknowns plates_[2], lean_, sensors_[16]; // the plates' are those of the way back, from the stage
+    Unknowns plates_[2], lean_, sizes_, sensors_[16]; // the plates' are those of the way back, from the stage
     z32s sensorCount_ = 0;
 };

@@ -22,7 +22,8 @@ z32s findBalls(const SensorScan& scan, const Buffer<RoundSurface>& surfaces, z64
     constexpr z64f samePlace = 5; // degrees: a ball that the scan begins and ends with comes twice
     z32s count = 0;
     for (const RoundSurface& surface : surfaces) {
-        if (count == 2 || !surface.isBall(radius, 0)) continue;
+        const bool isBeyond = !(surface.bendZ < 0); // the axis: the sensor sees it there again
+        if (count == 2 || isBeyond || !surface.isBall(radius, 0)) continue;
         const z64f angle = scan.offset.y + surface.top * scan.scale.y;
         if (count == 1 && std::abs(std::remainder(angle - balls[0].angle, 360)) < samePlace) continue;
         balls[count++] = {angle, surface.x, surface.z, {surface.bendX, surface.bendZ}};

@@ -83,13 +83,15 @@ private:
     zResult fit();
     zResult choosePoints(Buffer<BodyPoint>& points, z64s* changed);
     zResult placeSensor();
+    zResult fitSingleTurn(Unknowns y);
     z64f wayOf(z32s axis) const;
     zResult tell(Unknowns range, z64f effect);
 
     bool knowsPlace() const;
     bool seesSurface() const;
     z64f mostDeviation() const { return radius / 200; }
-    bool hasMoved(z64s frame);
+    z64f finestMiss() const { return radius / 3000; } // of the whole cylinder
+    bool isRound(z64s frame);
     zResult compareRadius(bool& isSame);
 
     zResult matchMarks(Buffer<Mark>& seen);
@@ -104,6 +106,7 @@ private:
     const CalibrationReport& report_;
     const z32s sensorCount_;
     z64f spread_ = 0; // of the marks, mm
+    bool isTwistKnown_ = true;
     Buffer<Row> rows_;
     Buffer<BodyPoint> points_, markPoints_;
     Buffer<Unknowns> marks_;
