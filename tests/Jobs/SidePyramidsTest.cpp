@@ -42,7 +42,7 @@ RvoTransform3D stageFrame(Told told) {
     const zPoint3d64f up = dot(originOf(plate) - centre, z) * z;
     return transformOf(wayX, y, z, told == Turn ? centre + up : originOf(plate));
 }
-RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense) {
+RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense, zPoint3d64f pushed) {
     z64f at[4];
     for (z32s axis = 0; axis < 4; ++axis)
         at[axis] = RvoSensorConfig_FrameProfileStartPosition(config, frame, axis);
@@ -50,8 +50,9 @@ RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense) {
     const zPoint3d64f way = at[0] * wayX + at[1] * wayY + at[2] * axisZ(stage);
     RvoTransform3D moved = unitTransform;
     moved.tx = way.x, moved.ty = way.y, moved.tz = way.z;
-    return moved * stage * aboutZ(sense * at[3] * radiansPerDegree) * rigidInverse(stage) *
-           RvoGeomCommon_Transform3d(clampings[at[2] != 0]);
+    RvoTransform3D plate = RvoGeomCommon_Transform3d(clampings[at[2] != 0]);
+    plate.tx += pushed.x, plate.ty += pushed.y;
+    return moved * stage * aboutZ(sense * at[3] * radiansPerDegree) * rigidInverse(stage) * plate;
 }
 
 // ---- the sensors: some degrees and millimetres from where the job expects them, and askew on their way
@@ -83,14 +84,14 @@ void arrange(MadeJob& job, SimulatedScan& scan) {
     }
 }
 
-// Each scan is a stream for the sensor and frame that are current.
-void feedSensor(MadeJob& job, SimulatedScan& scan, z32s s, z64f sense = 1) {
+// Each scan is a stream for the sensor and frame that are current. The plate may have been pushed aside.
+void feedSensor(MadeJob& job, SimulatedScan& scan, z32s s, z64f sense = 1, zPoint3d64f pushed = {}) {
     if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
     const SimulatedSensor& sensor = scan.sensors[z64u(s)];
     const RvoTransform3D moved = scan.part; // by nobody who told the job
     for (z32s f = 0; f < RvoGlobalParams_FrameCount(job.params()); ++f) {
-        const RvoTransform3D part = partIn(RvoElement_SensorConfig(job), f, sense);
+        const RvoTransform3D part = partIn(RvoElement_SensorConfig(job), f, sense, pushed);
         scan.part = f == 3 ? moved * part : part;
         scan.seed = z64u(f) + 1;
         const std::vector<z16s> heights = scan.heightsOf(s);
@@ -337,6 +338,25 @@ TEST(SidePyramids, TakeOnlySoundResultsOfOtherRuns) {
         EXPECT_NE(job.message(), "");
         EXPECT_LT(errorOf(job), 0.001);
     }
+}
+
+// Each sensor's own run is right, but they haven't seen the plate in one place.
+TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
+    const Scratch scratch;
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0.001;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
+    arrangeRuns(job, scan);
+    job.start();
+    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
+    for (z32s s = 0; s < 3; ++s) {
+        RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
+        feedSensor(job, scan, s, 1, {0, s == 1 ? 0.05 : 0, 0});
+        RvoElement_Apply(job);
+    }
+    EXPECT_NE(job.message().find("high uncertainty"), std::string::npos) << job.message();
+    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
 // Drives turn the stage wherever it is, not only after a way down.

@@ -65,7 +65,7 @@ private:
     zResult loadRecords(z32s except);
     zResult addCells(z32s sensor, StageFit& fit, Buffer<BodyPoint>& points);
     zResult alignAll();
-    zResult handOn();
+    zResult handOn(bool& isAll);
 
     zResult store(z32s first, z32s end);
     zResult showResults(z32s group, z32s sensor, bool isShared);
@@ -374,17 +374,17 @@ zResult SidePyramidCalibration::refuse() {
 // ---- runs
 
 // Once the other sensors have handed their results on, too, all are aligned if the user wants that.
-zResult SidePyramidCalibration::handOn() {
+zResult SidePyramidCalibration::handOn(bool& isAll) {
     const z32s sensor = tool_.activeSensor;
-    if (records_[sensor].store(fileOf(sensor)) != 1)
-        return report_.refuse(
-            "Error: The result of this sensor could not be stored for the final calculation.");
+    if (records_[sensor].store(fileOf(sensor)) != 1) {
+        error_ = "Error: The result of this sensor could not be stored for the final calculation.";
+        return 1;
+    }
     const bool hasMoved = records_[sensor].hasMovedPlate();
     if (!transformItem::isFinalStep.of(item_) || !hasMoved || tool_.sensorCount < 2) return 1;
     TRY(loadRecords(sensor));
-    if (error_) return 1; // others have yet to run
-    TRY(alignAll());
-    return error_ ? report_.refuse(error_) : store(0, tool_.sensorCount);
+    isAll = !std::exchange(error_, nullptr); // else others have yet to run
+    return isAll ? alignAll() : 1;
 }
 
 zResult SidePyramidCalibration::runOne(bool usesFiles) {
@@ -392,9 +392,10 @@ zResult SidePyramidCalibration::runOne(bool usesFiles) {
     if (sensor < 0 || sensor >= CalibrationTool::mostSensors) return zFailure_NoInput;
     TRY(start());
     if (!error_) TRY(alignSensor(sensor));
+    bool isAll = false;
+    if (!error_ && usesFiles) TRY(handOn(isAll));
     if (error_) return refuse();
-    TRY(store(sensor, sensor + 1));
-    if (usesFiles) TRY(handOn());
+    TRY(isAll ? store(0, tool_.sensorCount) : store(sensor, sensor + 1));
     TRY(showResults(0, sensor, true));
     return finish();
 }

@@ -218,9 +218,12 @@ private:
 
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
         constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5;
-        // mm. Noise has no part in these, so even a little tells that the body slips or has another size.
-        constexpr z64f mostGrowth = 0.02, mostUncertain = 0.015;
-        const z64f mostDrift = sensor.body.corners.empty() ? 0.007 : 0.02; // corners are seen less well
+        // mm. Noise has no part in the first two, so even a little tells that the body slips or has another
+        // size. The corners of boards are seen less well.
+        constexpr struct {
+            z64f drift, growth, uncertainty;
+        } ofBoards = {0.025, 0.04, 0.025}, ofOthers = {0.007, 0.02, 0.015};
+        const auto& most = sensor.body.corners.empty() ? ofOthers : ofBoards;
         const z64s fewestPoints = sensor.body.corners.empty() ? 50 : 12;
         const z64f limit = std::max(tolerance_, mostPitches * std::abs(sensor.scan.scale.x));
         const bool fillsView =
@@ -228,10 +231,9 @@ private:
         for (z32s i = 0; i < sensor.body.surfaceCount; ++i)
             if (quality.counts[i] < fewestPoints || !(quality.deviations[i] < limit)) return false;
         return quality.deviation < limit && quality.fitting > leastFitting &&
-               quality.uncertainty <
-                   (sensor.body.corners.empty() ? std::min(tolerance_, mostUncertain) : tolerance_ / 4) &&
-               std::abs(quality.growth) < std::min(tolerance_, mostGrowth) &&
-               quality.drift < std::min(tolerance_ / 3, mostDrift) &&
+               quality.uncertainty < std::min(tolerance_, most.uncertainty) &&
+               std::abs(quality.growth) < std::min(tolerance_, most.growth) &&
+               quality.drift < std::min(tolerance_ / 3, most.drift) &&
                (!fillsView || quality.share > leastOnBar);
     }
 

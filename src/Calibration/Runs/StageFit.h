@@ -64,12 +64,14 @@ private:
     z64f unsteadiness() const;
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
-    bool hasRightSizes(RvoJobQueue* queue);
+    bool isOnePlate(RvoJobQueue* queue);
+    Unknowns shiftOf(z32s sensor) const;
     void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
 
     Stage& stage_;
     const SidePyramidFaces& faces_;
     const StageReport& report_;
-    Unknowns plates_[2], lean_, sizes_, sensors_[16]; // the plates' are those of the way back, from the stage
+    Unknowns plates_[2], lean_, flanks_,
+        sensors_[16]; // the plates' are those of the way back, from the stage
     z32s sensorCount_ = 0;
 };
