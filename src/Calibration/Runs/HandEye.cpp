@@ -79,6 +79,8 @@ zResult HandEye::run() {
         limit = mostDeviations;
     }
     TRY(fit());
+    improve(poses.size(), sensor, looseness_);
+    compare();
     posesOut = poses.size() - count_;
     error = findError();
     return 1;
@@ -139,7 +141,6 @@ zResult HandEye::fit() {
     z64f found[6];
     places.solve(found);
     sensor = transformOf(axisX(sensor), axisY(sensor), axisZ(sensor), {found[0], found[1], found[2]});
-    improve(poses.size(), sensor, looseness_);
     compare();
     return 1;
 }
@@ -221,7 +222,7 @@ const char* HandEye::findError() const {
 
     // The place has to be about as sure as the robot is, or surer than `sureEnough`. By simulated poses, the
     // first factor makes a standard deviation of it.
-    constexpr z64f factor = 0.9, surestRobot = 0.03, sureEnough = 0.8, mostDeviations = 1.5; // mm
+    constexpr z64f factor = 0.9, surestRobot = 0.03, sureEnough = 0.8, mostDeviations = 2; // mm
     const z64f spare = z64f(count_ - 2);
     const z64f error = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
     const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
@@ -239,7 +240,7 @@ bool HandEye::isBodyMoved() const {
         return improve(movedAt, place, looseness) + finest * finest;
     };
     const z64f all = squaresOf(poses.size());
-    const z64f limit = all * std::min(most, std::pow(chance, 2 / std::max(3. * z64f(count_ - 3), 1.)));
+    const z64f limit = all * std::min(most, std::pow(chance, 2 / std::max(3. * z64f(count_ - 4), 0.1)));
     z64s before = 0;
     for (z64s i = 0; i < poses.size(); ++i) {
         if (poses[i].isOut) continue;

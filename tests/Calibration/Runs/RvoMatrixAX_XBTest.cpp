@@ -124,6 +124,7 @@ TEST_F(HandEyeTest, FindsTheSensorOnTheRobot) {
         {"ten poses", 10, 35, {}, {}, 1e-9, 1e-9},
         {"a scan's noise", 10, 35, {}, {0.005, 0.02}, 0.4, 0.1},
         {"a good robot", 10, 30, {0.05, 0.01}, {0.005, 0.002}, 0.25, 0.05},
+        {"a good robot, four poses", 4, 30, {0.05, 0.01}, {0.005, 0.002}, 0.6, 0.1},
         {"a worn robot", 16, 30, {0.3, 0.05}, {0.005, 0.002}, 1.2, 0.2},
     };
     for (const auto& scene : scenes)
