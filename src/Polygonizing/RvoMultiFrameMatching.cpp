@@ -9,6 +9,17 @@
 
 namespace {
 
+// Where data is missing beside a pixel, its height may come from one side only: on slopes it is wrong. At the
+// map's border data may be missing beyond it.
+bool isSure(const Map<z16s>& mask, z64s row, z64s column) {
+    const bool isOnBorder = row == 0 || column == 0 || row + 1 == mask.rows || column + 1 == mask.columns;
+    const z64s reach = isOnBorder ? 3 : 1;
+    for (z64s y = std::max<z64s>(row - reach, 0); y <= std::min(row + reach, mask.rows - 1); ++y)
+        for (z64s x = std::max<z64s>(column - reach, 0); x <= std::min(column + reach, mask.columns - 1); ++x)
+            if (mask.at(y, x) <= 0) return false;
+    return true;
+}
+
 // The frame's pixels in the part's coordinates. Leaves the mesh empty when the frame has no scan or the
 // machine didn't move in it.
 zResult meshFrame(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s frame,
@@ -29,7 +40,7 @@ zResult meshFrame(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s
     z32s count = 0;
     for (z64s row = 0; row < heights.rows; ++row)
         for (z64s column = 0; column < heights.columns; ++column) {
-            const bool isValid = mask.at(row, column) > 0;
+            const bool isValid = isSure(mask, row, column);
             number.at(row, column) = isValid ? count++ : -1;
             if (!isValid) continue;
             const zPoint3d64f seen = {scan.Offset.x + z64f(column) * scan.Scale.x,

@@ -68,7 +68,7 @@ template <bool asPoints, z32s missing> void feedFrames(MadeJob& job, SimulatedSc
     }
 }
 
-// Only the outermost pixels of a frame lie further off than so many micrometres.
+// Only steep places lie further off than so many micrometres.
 template <z32s facets, z32s limit> void checkMesh(MadeJob& job) {
     z64f all = 0, exact = 0;
     const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)), [&](zPoint3d64f p) {
@@ -78,13 +78,13 @@ template <z32s facets, z32s limit> void checkMesh(MadeJob& job) {
     });
     EXPECT_NEAR(z64f(mesh.facets), facets, 0.01 * facets);
     EXPECT_GT(exact, 0.95 * all);
-    EXPECT_LT(mesh.worst, 0.3);
+    EXPECT_LT(mesh.worst, 0.1);
 }
 void addWaves(MadeJob&, SimulatedScan& scan) { scan.add(Relief{waves}); }
 
 const bool added = add({
-    {"Glue path", RvoCommand_GluePath, addWaves, checkMesh<324500, 2>, feedFrames<false, -1>},
-    {"Glue path with a gap", RvoCommand_GluePath, addWaves, checkMesh<211600, 20>, feedFrames<true, 4>},
+    {"Glue path", RvoCommand_GluePath, addWaves, checkMesh<318150, 2>, feedFrames<false, -1>},
+    {"Glue path with a gap", RvoCommand_GluePath, addWaves, checkMesh<202600, 20>, feedFrames<true, 4>},
 });
 
 // The machine's geometry, in one line.
