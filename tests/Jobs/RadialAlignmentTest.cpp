@@ -3,6 +3,7 @@
 #include "Scratch.h"
 
 #include "Calibration/Runs/RvoSquareBarQaRadialCal.h"
+#include "Polygonizing/MeshCheck.h"
 
 #include <cstring>
 
@@ -43,6 +44,37 @@ TEST(RadialAlignment, IsRightWhateverElseIsInView) {
             ASSERT_TRUE(isMeasured(job)) << job.message();
             EXPECT_LT(rig.errorOf(job), body.precision);
         }
+}
+
+// Whatever it was aligned with, the sensor measures another part right then.
+TEST(RadialAlignment, MeasuresPartsAfterwards) {
+    constexpr z64f radius = 18;
+    for (const Body& body : bodies) {
+        SCOPED_TRACE(body.name);
+        MadeJob job = makeJob(body);
+        Rig rig(3);
+        rig.place(body, 1);
+        body.add(rig.scan);
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        ASSERT_TRUE(isMeasured(job)) << job.message();
+        const RvoCoordinate found = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
+
+        job.startOver();
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
+        RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, found);
+        job.start();
+        rig.scan.clear();
+        rig.scan.add(Cylinder{radius, 200});
+        rig.scan.part = unitTransform;
+        rig.scan.noise = 0.001;
+        feed(job, rig.scan);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
+                             [](zPoint3d64f p) { return std::hypot(p.x, p.y) - radius; });
+        EXPECT_GT(mesh.facets, 10000);
+        EXPECT_LT(mesh.worst, body.precision + 0.006) << mesh;
+    }
 }
 
 // Where the sensors stand and what they see of the body together: a mark or two balls.

@@ -268,6 +268,8 @@ zResult TurningCylinder::tell(Unknowns range, z64f effect) {
     z64f before[PoseFit::mostUnknowns];
     std::copy_n(fit_.values, fit_.count, before);
     for (z32s i = range.first; i < range.first + range.count; ++i) fit_.isHeld[i] = false;
+    for (Buffer<BodyPoint>* points : {&points_, &markPoints_}) // a whole frame may have dropped out
+        for (BodyPoint& point : *points) point.surface = std::max(point.surface, -1 - point.surface);
     const zResult result = fit();
     if (result != 0) TRY(result);
     bool isTold = result == 1 && knowsPlace();
