@@ -157,14 +157,17 @@ zResult PlanarSegments::joinTerraces() {
     for (const Pair& pair : pairs)
         if (std::abs(pair.step - step) < 0.05 * step) terraces.join({pair.a, pair.b, pair.b});
     terraces.count();
-    const z32s fewest = step < low * smooth_.spacing ? 2 : 5; // fewer high ones may be real
+    const bool isLow = step < low * smooth_.spacing;
+    const z32s fewest = isLow ? 2 : 3, sure = isLow ? 2 : 5; // fewer high ones may be real
     Buffer<z32s> members;
     for (z32s root = 0, count = z32s(segments.size()); root < count; ++root) {
         if (terraces.sizeOf(root) < fewest) continue;
         members.clear();
         for (z32s i = 0; i < count; ++i)
             if (terraces.rootOf(i) == root) TRY(members.append(i));
-        TRY(joinTerrace(members, step));
+        bool isCut = true;
+        if (members.size() < sure) TRY(isCutSlope(members, &isCut));
+        if (isCut) TRY(joinTerrace(members, step));
     }
     return 1;
 }
@@ -185,6 +188,44 @@ zResult PlanarSegments::findExact(Buffer<z8u>& isExact) const {
         });
     }
     for (z64s i = 0; i < segments.size(); ++i) isExact[i] = inside[i] > 0 && 50 * off[i] < inside[i];
+    return 1;
+}
+
+// Terraces of a slope are equally wide, but for the first and the last one: these end where the slope does,
+// while stairs begin and end with a whole step.
+zResult PlanarSegments::isCutSlope(const Buffer<z32s>& members, bool* isCut) {
+    struct Span {
+        z64f first = HUGE_VAL, last = -HUGE_VAL;
+        z64f width() const { return last - first; }
+    };
+    *isCut = false;
+    region_.clear();
+    for (z32s i = 0; i < labels_.size(); ++i)
+        if (labels_[i] >= 0 && std::binary_search(members.begin(), members.end(), labels_[i]))
+            TRY(region_.append(i));
+    const zPoint3d64f level = segments[members[0]].plane.normal;
+    MeshPlane slope = {toDouble(smooth_.middles[region_[0]]), level};
+    if (!fit(slope) || !fit(slope)) return 1;
+    const zPoint3d64f across = slope.normal - dot(slope.normal, level) * level;
+    if (!(lengthOf(across) > 1e-6)) return 1;
+    Buffer<Span> spans;
+    TRY(spans.allocate(members.size()));
+    std::fill(spans.begin(), spans.end(), Span{});
+    for (const z32s facet : region_) {
+        Span& span =
+            spans[std::lower_bound(members.begin(), members.end(), labels_[facet]) - members.begin()];
+        const z64f place = dot(normalized(across), toDouble(smooth_.middles[facet]) - slope.centre);
+        span = {std::min(span.first, place), std::max(span.last, place)};
+    }
+    std::sort(spans.begin(), spans.end(), [](const Span& a, const Span& b) { return a.first < b.first; });
+    const Span *const inner = spans.begin() + 1, *const last = spans.end() - 1;
+    const auto [narrow, wide] =
+        std::minmax_element(inner, last, [](const Span& a, const Span& b) { return a.width() < b.width(); });
+    const z64f slack = 3 * smooth_.spacing + 0.05 * wide->width(),
+               shortest = std::min(spans[0].width(), last->width()),
+               longest = std::max(spans[0].width(), last->width());
+    *isCut = wide->width() - narrow->width() < slack && longest < wide->width() + slack &&
+             shortest < narrow->width() - slack;
     return 1;
 }
 

@@ -249,7 +249,7 @@ TEST(MeshPlanesTest, FindsSlopesInSteps) {
     for (const z64f noise : {0., 0.1, 0.3, 0.5, 1.})
         for (const z64f step : {0.01, 0.2, 1., 2.})
             for (const z64f slope : {0.3, 5., 20.}) {
-                if (noise < 0.3 && step >= 1 && slope < 5) continue; // a single terrace
+                if (noise < 0.3 && step >= 1 && slope < 5) continue; // one or two terraces
                 std::mt19937 random(7);
                 std::normal_distribution<z64f> deviation(0, noise);
                 const z64f rise = std::tan(slope * radiansPerDegree);
@@ -262,6 +262,28 @@ TEST(MeshPlanesTest, FindsSlopesInSteps) {
                 EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
                 EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, slope, 0.1) << noise << " " << step;
             }
+    for (const z64f noise : {0., 0.1}) // three and four terraces, of which the outer ones are cut off
+        for (const auto& [step, slope] : {std::pair(1., 0.7), {1., 1.}, {2., 1.5}, {2., 2.}}) {
+            std::mt19937 random(7);
+            std::normal_distribution<z64f> deviation(0, noise);
+            const z64f rise = std::tan(slope * radiansPerDegree);
+            const auto mesh = gridMesh(120, 120, [&, step = step](z32s x, z32s y) {
+                return step * std::round((0.8 * x + 0.6 * y) * rise / step + deviation(random));
+            });
+            ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, slope, 0.1) << noise << " " << step;
+        }
+    for (const auto& [first, second] : {std::pair(40, 80), {50, 70}}) { // stairs
+        const auto mesh = gridMesh(120, 120, [first = first, second = second](z32s x, z32s) {
+            return (x >= first) + (x >= second);
+        });
+        ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, 0, 0.01) << first;
+    }
     for (const z64f step : {0.2, 2.}) {
         const auto roll = gridMesh(200, 120, [&](z32s x, z32s) {
             return step * std::round(std::sqrt(9e4 - (x - 100) * (x - 100)) / step);
