@@ -112,9 +112,12 @@ zResult GridAxis::extend(z64s count, z64f step, z64s oldCount) {
 namespace {
 
 template <class T> T between(T a, T b, z64f fraction) { return T(z32s(a + (b - a) * fraction)); }
-// Where one of the heights is missing, the other one counts.
+// Where one of the heights is missing, the other one counts. They are rounded: cut off, a slope would come
+// out half a step nearer to zero.
 z16s heightBetween(z16s a, z16s b, z64f fraction) {
-    return between(a == noHeight ? b : a, b == noHeight ? a : b, fraction);
+    constexpr z32s above = 1 << 15; // conversions cut off, so what they get is positive
+    const z16s from = a == noHeight ? b : a, to = b == noHeight ? a : b;
+    return z16s(z32s(from + above + 0.5 + (to - from) * fraction) - above);
 }
 
 struct Line {

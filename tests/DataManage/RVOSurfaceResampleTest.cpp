@@ -98,7 +98,7 @@ TEST_F(SurfaceResampleTest, PixelsKeepTheirPlaceOnEveryGrid) {
             EXPECT_DOUBLE_EQ(RVOElementSurfaceData_Width(surface), grid.columns * grid.x);
             EXPECT_DOUBLE_EQ(RVOElementSurfaceData_Length(surface), grid.rows * grid.y);
             z32s valid = 0;
-            z64f worst = 0;
+            z64f worst = 0, sum = 0;
             for (z32s y = 0; y < rows(); ++y)
                 for (z32s x = 0; x < columns(); ++x) {
                     if (!isValid(x, y)) continue;
@@ -107,10 +107,12 @@ TEST_F(SurfaceResampleTest, PixelsKeepTheirPlaceOnEveryGrid) {
                     const z64f sensorY = (reversed & 2 ? -1 : 1) * (frame.Offset.y + y * frame.Scale.y);
                     const z64f column = std::min((sensorX - offset.x) / scale.x, 60.0);
                     const z64f row = std::min((sensorY - offset.y) / scale.y, 39.0);
-                    worst = std::max(
-                        worst, std::abs((reversed & 4 ? -1 : 1) * height(x, y) - (100 * column - 70 * row)));
+                    const z64f error = (reversed & 4 ? -1 : 1) * height(x, y) - (100 * column - 70 * row);
+                    worst = std::max(worst, std::abs(error));
+                    sum += error;
                 }
-            EXPECT_LT(worst, 2.01) << grid.mode << " " << reversed; // each axis truncates once
+            EXPECT_LT(worst, 1.01) << grid.mode << " " << reversed; // each axis rounds once
+            EXPECT_LT(std::abs(sum / valid), 0.1) << grid.mode << " " << reversed;
             EXPECT_GT(valid, 0.9 * columns() * rows());
             EXPECT_EQ(valid, RVOElementSurfaceData_ValidPixelCount(surface, 0));
         }
@@ -119,7 +121,7 @@ TEST_F(SurfaceResampleTest, PixelsKeepTheirPlaceOnEveryGrid) {
 
 // One value of a line at a position, with the other neighbour's in the place of a missing one.
 std::optional<z32s> valueAt(std::optional<z32s> a, std::optional<z32s> b, z64f fraction) {
-    if (a && b) return z32s(*a + (*b - *a) * fraction);
+    if (a && b) return z32s(*a + 32768.5 + (*b - *a) * fraction) - 32768; // rounded
     return a ? a : b;
 }
 
