@@ -26,5 +26,7 @@ struct CoarseMap {
     zResult spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z16s>& valid) const;
 
 private:
+    zResult closeGaps(Owned<zArray2>& closedHeights, Owned<zArray2>& closedMask) const;
+
     z64s stepX_ = 1, stepY_ = 1; // pixels
 };
