@@ -189,14 +189,18 @@ TEST(RadialAlignment, NoticesBoardsThatSlip) {
 
 // On its way, a sensor sees the same ball on both sides of the axis.
 TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
-    MadeJob job = makeJob(bodies[3]);
-    Rig rig(17);
-    rig.place(bodies[3], 1);
-    bodies[3].add(rig.scan);
-    feed(job, rig.scan);
-    RvoElement_Apply(job);
-    ASSERT_TRUE(isMeasured(job)) << job.message();
-    EXPECT_LT(rig.errorOf(job), bodies[3].precision);
+    for (const bool hasTable : {false, true}) {
+        SCOPED_TRACE(hasTable);
+        MadeJob job = makeJob(bodies[3]);
+        Rig rig(hasTable ? 23 : 17);
+        rig.place(bodies[3], 1);
+        bodies[3].add(rig.scan);
+        if (hasTable) rig.scan.add(Cylinder{45, 4}, {.Z = -15});
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        ASSERT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_LT(rig.errorOf(job), bodies[3].precision);
+    }
 }
 
 TEST(RadialAlignment, NeedsAllSensorsAndAKnownBody) {

@@ -17,16 +17,27 @@ struct SeenBall {
     zPoint64f inwards;
 };
 
+// The sensor sees each ball again beyond the axis: the nearest two count.
 z32s findBalls(const SensorScan& scan, const Buffer<RoundSurface>& surfaces, z64f radius,
                SeenBall (&balls)[2]) {
     constexpr z64f samePlace = 5; // degrees: a ball that the scan begins and ends with comes twice
-    z32s count = 0;
+    constexpr z32s mostBroken = 4;
+    z32s count = 0, most = 0; // rows
     for (const RoundSurface& surface : surfaces) {
-        const bool isBeyond = !(surface.bendZ < 0); // the axis: the sensor sees it there again
-        if (count == 2 || isBeyond || !surface.isBall(radius, 0)) continue;
+        const bool isBeyond = !(surface.bendZ < 0);
+        if (isBeyond || surface.arcs * mostBroken < most || !surface.isBall(radius, 0)) continue;
+        most = std::max(most, surface.arcs);
         const z64f angle = scan.offset.y + surface.top * scan.scale.y;
-        if (count == 1 && std::abs(std::remainder(angle - balls[0].angle, 360)) < samePlace) continue;
-        balls[count++] = {angle, surface.x, surface.z, {surface.bendX, surface.bendZ}};
+        const SeenBall seen = {angle, surface.x, surface.z, {surface.bendX, surface.bendZ}};
+        if (std::any_of(balls, balls + count, [=](const SeenBall& ball) {
+                return std::abs(std::remainder(angle - ball.angle, 360)) < samePlace;
+            }))
+            continue;
+        SeenBall& farthest = balls[0].z < balls[1].z ? balls[0] : balls[1];
+        if (count < 2)
+            balls[count++] = seen;
+        else if (seen.z > farthest.z)
+            farthest = seen;
     }
     return count;
 }
@@ -40,7 +51,7 @@ zResult placeBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* 
     Buffer<RoundSurface> surfaces;
     TRY(findRoundSurfaces(queue, scan.heights, scan.labels, scan.scale, scan.offset, size.ballRadius / 4,
                           1.3 * size.ballRadius, arcs, surfaces));
-    SeenBall balls[2];
+    SeenBall balls[2] = {};
     if (findBalls(scan, surfaces, size.ballRadius, balls) != 2) return 0;
     z64f arc = std::remainder(balls[1].angle - balls[0].angle, 360);
     if (arc > 0)
