@@ -20,7 +20,6 @@ TEST(HeightMapSweep, Holes) {
     const auto face = [](z64f, z64f) { return 0.0; };
     const auto hole = [](z64f x, z64f y) { return std::hypot(x, y) < 4.5 ? -5.0 : 0.0; };
     Sweep sweep(scanOf(Relief{hole}), scanOf(Relief{face}));
-    sweep.excuse("a cloud of points", "resampling takes a pixel off one side of each edge");
     sweep.run([](SweptJob& job) {
         RvoElementItem* const circle =
             job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 14, 14)});
