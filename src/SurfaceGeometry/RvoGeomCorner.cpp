@@ -312,6 +312,7 @@ public:
 private:
     static constexpr z32s order = 4, terms = polynomialTermsOf(order);
     static constexpr z64s fewest = 60;
+    static constexpr z64f deviations = 4; // that pieces of one surface may differ by
 
     struct Samples {
         Buffer<z64f> powers, heights, distances, sorted;
@@ -341,6 +342,11 @@ private:
     // Pieces beside each other belong together when one goes on as the other. The most of them are the
     // ground, the others lie on what is higher or lower: there the ground goes on as it does beside it.
     zResult leaveStepsOut() {
+        Buffer<z64f> sorted;
+        for (const Piece& piece : pieces_) TRY(sorted.append(piece.deviation));
+        std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
+        const z64f rough = deviations * std::max(sorted[sorted.size() / 2], search_.noise);
+
         Buffer<z64s> groups, next; // 0 for none yet
         TRY(groups.allocate(pieces_.size()));
         z64s ground = 0, most = 0;
@@ -351,11 +357,22 @@ private:
             groups[first] = first + 1;
             for (z64s k = 0; k < next.size(); ++k)
                 TRY(visitNeighbours(next[k], [&](z64s i, z64f u, z64f v) -> zResult {
-                    if (groups[i] || !goesOn(pieces_[next[k]], pieces_[i], u, v)) return 1;
+                    if (groups[i] || !goesOn(pieces_[next[k]], pieces_[i], u, v, rough)) return 1;
                     groups[i] = first + 1;
                     return next.append(i);
                 }));
             if (next.size() > most) most = next.size(), ground = first + 1;
+        }
+        // What isn't smooth holds a part of both, if something smooth lies beside it. Else it is bent.
+        Buffer<z8u> isAtStep;
+        TRY(isAtStep.allocate(pieces_.size()));
+        for (z64s i = 0; i < pieces_.size(); ++i) {
+            if (groups[i] == ground || pieces_[i].deviation > rough) continue;
+            isAtStep[i] = 1;
+            TRY(visitNeighbours(i, [&](z64s other, z64f, z64f) -> zResult {
+                isAtStep[other] = 1;
+                return 1;
+            }));
         }
         next.clear();
         for (z64s i = 0; i < pieces_.size(); ++i)
@@ -363,18 +380,19 @@ private:
         for (z64s k = 0; k < next.size(); ++k)
             TRY(visitNeighbours(next[k], [&](z64s i, z64f u, z64f v) -> zResult {
                 if (groups[i] == ground) return 1;
+                const z64f own = isAtStep[i] ? 0 : pieces_[i].deviation;
                 groups[i] = ground;
                 pieces_[i] = pieces_[next[k]].planeAt(u, v);
+                pieces_[i].deviation = std::max(pieces_[i].deviation, own);
                 return next.append(i);
             }));
         return 1;
     }
-    bool goesOn(const Piece& from, const Piece& to, z64f u, z64f v) const {
-        constexpr z64f deviations = 4;
+    bool goesOn(const Piece& from, const Piece& to, z64f u, z64f v, z64f rough) const {
         const z64f off =
             std::min(std::abs(from.at(u, v) - to.factors[0]), std::abs(to.at(-u, -v) - from.factors[0]));
-        return std::max({off, from.deviation, to.deviation}) <=
-               deviations * (std::min(from.deviation, to.deviation) + search_.noise);
+        return off <= deviations * (std::min(from.deviation, to.deviation) + search_.noise) &&
+               std::max(from.deviation, to.deviation) <= rough;
     }
     // Calls visit(piece, u, v) with the way there.
     template <class Visit> zResult visitNeighbours(z64s piece, Visit&& visit) const {

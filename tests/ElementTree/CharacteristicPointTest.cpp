@@ -24,6 +24,7 @@ struct Mark {
     z64f turn = 0, lift = 0; // radians; of the whole surface, mm
     z64f bend = 0;           // of the whole surface, mm up and down
     z64f wave = 10;          // the length of these bends, mm
+    z64f rim = 0;            // what stands on the surface right of x = 14.5 mm is higher by so much
 
     z64f heightAt(z64f atX, z64f atY) const {
         const z64f c = std::cos(turn), s = std::sin(turn);
@@ -73,7 +74,7 @@ protected:
                 const z64f x = z64f(column) * scale.x, y = z64f(row) * scale.y;
                 const z64f bend =
                     mark.bend * std::sin(2 * std::numbers::pi * x / mark.wave + 1) * std::cos(0.2 * y);
-                const z64f height = (mark.heightAt(x, y) + bend) / scale.z;
+                const z64f height = (mark.heightAt(x, y) + bend + (x > 14.5 ? mark.rim : 0)) / scale.z;
                 const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
                 scan.push_back(chance < 0.2 ? z16s(-32768)
                                             : z16s(std::lround(height + 5 * noise(random) + off)));
@@ -159,6 +160,17 @@ TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
         run({shape, height, centreX + 1.6, centreY - 0.7, 0, 0, 0.2, 5}, heights, 2);
         EXPECT_FALSE(RvoElementItem_IsMeasured(point));
         EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(job.params()));
+    }
+}
+
+TEST_F(CharacteristicPoint, IsFoundBesideAHigherPart) {
+    for (const Shape shape : {hole, cross, angle}) {
+        run({.shape = shape, .height = 0.3, .rim = 1}, heights, 1);
+        const Mark mark = {.shape = shape, .height = 0.3, .x = centreX + 1.6, .y = centreY - 0.7, .rim = 1};
+        run(mark, heights, 2);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(point)) << shape;
+        EXPECT_NEAR(RvoElementItem_Coordinate(point).X, mark.x + offset.x, 0.1);
+        EXPECT_NEAR(RvoElementItem_Coordinate(point).Y, mark.y + offset.y, 0.1);
     }
 }
 
