@@ -6,6 +6,7 @@
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Runs/RvoSidePyramidSensorCal.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "Platform/Load.h"
 #include "Utilities/GeomChecks.h"
 
 #include <cstring>
@@ -330,14 +331,29 @@ TEST(SidePyramids, TakeOnlySoundResultsOfOtherRuns) {
     checkStage(job);
     const std::string name = std::filesystem::path(RvoSensorConfig_TempName(config, 1)).filename().string();
     const std::string sound = scratch.read(name);
-    for (const z64u length : {z64u(0), sound.size() / 2, sound.size() - 1}) {
-        SCOPED_TRACE(length);
-        scratch.write(name, sound.substr(0, length));
+    const auto expectRefusal = [&] {
         RvoElement_Apply(job);
         EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
         EXPECT_NE(job.message(), "");
         EXPECT_LT(errorOf(job), 0.001);
+    };
+    for (const z64u length : {z64u(0), sound.size() / 2, sound.size() - 1}) {
+        SCOPED_TRACE(length);
+        scratch.write(name, sound.substr(0, length));
+        expectRefusal();
     }
+    // Poses that also distort would fit the points well enough.
+    const std::string path = scratch.path(name);
+    for (const char* number : {"Machine\\Transform\\zy", "Define\\Transform\\yz", "Define\\Transform\\xx"})
+        for (const z64f value : {0.1, z64f(NAN)}) {
+            SCOPED_TRACE(testing::Message() << number << " " << value);
+            scratch.write(name, sound);
+            Owned<zDataTree> tree;
+            ASSERT_EQ(loadObject(tree, path.c_str()), 1);
+            ASSERT_EQ(zDataTree_SetChild64f(tree, zDataTree_Root(tree), number, value), 1);
+            ASSERT_EQ(zSave5(tree, path.c_str()), 1);
+            expectRefusal();
+        }
 }
 
 // Each sensor's own run is right, but they haven't seen the plate in one place.

@@ -2,9 +2,9 @@
 // others are clamps or the stage. Then all are fitted together.
 #include "Calibration/Runs/PlateScan.h"
 
+#include "Calibration/Runs/StoredPose.h"
 #include "Platform/Numbers.h"
 #include "Platform/zThread.h"
-#include "Utilities/TreeRecords.h"
 
 // ---- files
 
@@ -17,32 +17,12 @@ struct StepFile {
     StoredArray<PlateSample> samples;
 };
 
-template <class Tree, class Record, z64u count>
-void describeNumbers(Tree& tree, const char* part, const char* kind, const char* const (&names)[count],
-                     Record& record) {
-    static_assert(sizeof record >= count * sizeof(z64f));
-    z64f* number = reinterpret_cast<z64f*>(&record);
-    for (const char* name : names) {
-        zText64 key;
-        zStrPrintf(key, sizeof key, "%s\\%s\\%s", part, kind, name);
-        tree.value(key, *number++);
-    }
-}
-template <class Tree> void describeTransform(Tree& tree, const char* part, RvoTransform3D& transform) {
-    constexpr const char* names[] = {"xx", "xy", "xz", "xt", "yx", "yy", "yz", "yt", "zx", "zy", "zz", "zt"};
-    describeNumbers(tree, part, "Transform", names, transform);
-}
-template <class Tree> void describeFrame(Tree& tree, const char* part, PlateFrame& frame) {
-    constexpr const char* names[] = {"X", "Y", "Z", "A", "B", "C"};
-    describeTransform(tree, part, frame.transform);
-    describeNumbers(tree, part, "Coordinate", names, frame.coordinate);
-}
 template <class Tree> void describe(Tree& tree, StepFile& file) {
     tree.value("CalibTimeStamp", file.step.time);
     describeFrame(tree, "Affine", file.step.main);
-    describeFrame(tree, "Pose", file.step.pose);
+    describePose(tree, "Pose", file.step.pose);
     describeTransform(tree, "Axes", file.step.axes);
-    describeFrame(tree, "Body", file.step.body);
+    describePose(tree, "Body", file.step.body);
     tree.array("Data", file.samples, anyCount);
 }
 

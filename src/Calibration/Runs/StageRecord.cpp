@@ -1,5 +1,6 @@
 #include "Calibration/Runs/StageRecord.h"
 
+#include "Calibration/Runs/StoredPose.h"
 #include "Platform/zThread.h"
 
 void StageRecord::set(const Stage& stage, const StageSensor& found) {
@@ -22,32 +23,15 @@ namespace {
 constexpr char root[] = "RvoSidePyramidSensorCal";
 
 template <class Tree> void describe(Tree& tree, StageRecord& record) {
-    const auto values = [&](const char* block, const char* kind, auto& names, z64f* value) {
-        for (const char* const name : names) {
-            zText64 key = "";
-            zStrPrintf(key, sizeof key, "%s\\%s\\%s", block, kind, name);
-            tree.value(key, *value++);
-        }
-    };
-    const auto transform = [&](const char* block, RvoTransform3D& pose) {
-        constexpr const char* names[] = {"xx", "xy", "xz", "xt", "yx", "yy",
-                                         "yz", "yt", "zx", "zy", "zz", "zt"};
-        values(block, "Transform", names, &pose.r00);
-    };
-    const auto pose = [&](const char* block, StagePose& pose) {
-        constexpr const char* names[] = {"X", "Y", "Z", "A", "B", "C"};
-        transform(block, pose.transform);
-        values(block, "Coordinate", names, &pose.coordinate.X);
-    };
     tree.value("CalibTimeStamp", record.time);
-    pose("Affine", record.main);
-    pose("Rigid", record.rigid);
-    pose("Axes", record.axes);
-    pose("Machine", record.sensor);
-    pose("Define", record.nominal);
-    pose("Body1", record.plates[0]);
-    pose("Body2", record.plates[1]);
-    transform("AxisAffinity", record.directions);
+    describeFrame(tree, "Affine", record.main);
+    describePose(tree, "Rigid", record.rigid);
+    describePose(tree, "Axes", record.axes);
+    describePose(tree, "Machine", record.sensor);
+    describePose(tree, "Define", record.nominal);
+    describePose(tree, "Body1", record.plates[0]);
+    describePose(tree, "Body2", record.plates[1]);
+    describeTransform(tree, "AxisAffinity", record.directions);
     tree.array("Data", record.cells, anyCount);
 }
 
