@@ -49,8 +49,7 @@ public:
             if (sampleAt(middle + towards * t) > 0) solid = t;
         for (z64s t = split - 1; t >= -window && other == -none; --t)
             if (sampleAt(middle + towards * t) < 0) other = t;
-        isAtGap_ = false;
-        if (other == -none && solid == -window) return false; // all of it is solid
+        isInside_ = other == -none && solid == -window;
         if (solid == none) {
             isAtGap_ = other != -none;
             for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = sampleAt(middle + towards * t) == 0;
@@ -77,6 +76,8 @@ public:
     // Whether the last edge, found or not, lies at a gap, while most of them are sharp: the solid side may go
     // on in it.
     bool isUnsure() const { return isAtGap_ && hasSeen_ && !wasOpen_; }
+    // Whether the last edge isn't one: all pixels belong to the solid side, which goes on beyond them.
+    bool isInside() const { return isInside_; }
     // Whether nothing is seen beside the solid side. Gaps then shift edges to the same side.
     bool isOpen() const { return 2 * open_ > crossed_; }
     // What gaps add to the variance of the edges.
@@ -87,6 +88,6 @@ private:
     static constexpr z64s widest = 8;
     z64s widths_[widest] = {}; // how many edges without a wall have that many pixels between both sides
     z64f smeared_ = 0;         // the mean of these, in the last round
-    bool isAtGap_ = false, wasOpen_ = false, hasSeen_ = false;
+    bool isAtGap_ = false, isInside_ = false, wasOpen_ = false, hasSeen_ = false;
     z64f missing_ = 0; // share of the pixels on the solid side, in the last round
 };

@@ -46,7 +46,7 @@ zResult dropThinLevels(CircleRun& run) {
         z64f perHeight() const { return pixels / (1 + deviation()); }
     };
     const HeightLevels& levels = run.levels;
-    const Map<z16s> labels = mapOf<z16s>(levels.labels);
+    const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
     const z64s count = levels.count + 1;
     Buffer<Size> sizes, all;
     Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
@@ -60,6 +60,7 @@ zResult dropThinLevels(CircleRun& run) {
         for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
             const HeightLevels::Row plane = levels.row(y);
             for (z64s x = 0; x < labels.columns; ++x) {
+                if (mask.at(y, x) <= 0) continue; // such pixels may have the label of their neighbours
                 const z16s label = labels.at(y, x);
                 const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
                 if (!isFirst && std::abs(height - all[label].mean()) > 3 * all[label].deviation() + 1)

@@ -32,6 +32,7 @@ struct Ellipse : FittedConic {
 struct OutlinePoint {
     z64f x, y;
     bool isUnsure; // data is missing there: it doesn't count in the fit
+    bool isInside; // the outline lies further out
 };
 
 class Outline {
@@ -102,8 +103,8 @@ private:
                     edge = expected;
                 }
                 const z64f onEdge = edge * pitch - centre;
-                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v, walk_.isUnsure()}
-                                            : OutlinePoint{v, onEdge, walk_.isUnsure()}));
+                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v, walk_.isUnsure(), walk_.isInside()}
+                                            : OutlinePoint{v, onEdge, walk_.isUnsure(), walk_.isInside()}));
             }
             return 1;
         };
@@ -177,7 +178,7 @@ private:
             return false;
         z64s counts[sectors] = {}, unsure[sectors] = {};
         for (const OutlinePoint& p : points_) {
-            if (!p.isUnsure && std::abs(residual(e, p)) > limit_) continue;
+            if (p.isInside || (!p.isUnsure && std::abs(residual(e, p)) > limit_)) continue;
             const z64f turn = std::atan2(p.y - e.centreY, p.x - e.centreX) / (2 * std::numbers::pi) + 0.5;
             const z32s sector = std::clamp(toInt32(turn * sectors), 0, sectors - 1);
             ++(p.isUnsure ? unsure : counts)[sector];
