@@ -170,7 +170,8 @@ struct Calibration {
     std::vector<RvoTransform3D> before;
 
     // `spoil` comes after the truth is known. From seed 2 on, body and sensors stand as chance will have it.
-    void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&), z64u seed = 1) {
+    void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&), z64u seed = 1,
+             bool asPoints = false) {
         const auto random = [&](z64u n, z64f most) { return most * (2 * randomAt(seed, n) - 1); };
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
         body.arrange(job, scan);
@@ -185,9 +186,9 @@ struct Calibration {
         }
         job.input = std::make_shared<Sensors>(scan.sensors);
         spoil(scan);
-        RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Maps, 0);
+        if (!asPoints) RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Maps, 0);
         job.start();
-        feedRing(job, scan, false);
+        feedRing(job, scan, asPoints);
         for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
             const z64u n = 100 + 10 * z64u(s);
             RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s,
@@ -242,7 +243,43 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
             }
 }
 
-// The body jumps up while the scan is on.
+// Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.
+TEST(CubeAlignment, TakesThePointsOfClouds) {
+    for (const Body* body : {&plate, &column, &bar, &oneBall}) {
+        SCOPED_TRACE(body->name);
+        Calibration calibration;
+        calibration.run(
+            *body, 3,
+            [](SimulatedScan& scan) {
+                scan.outliers = 0.02, scan.outlierSize = 3;
+                scan.missing = 0.05;
+            },
+            1, true);
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, body->size), 0.01);
+    }
+}
+
+TEST(CubeAlignment, FindsBoardsOnATable) {
+    for (const Body* body : {&boards, &markedBoards}) {
+        SCOPED_TRACE(body->name);
+        Calibration calibration;
+        calibration.run(*body, 3, [](SimulatedScan& scan) {
+            scan.add(Box{300, 300, 4}, {.X = 5, .Z = -40, .A = 2});
+        });
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, body->size), 0.02);
+    }
+}
+
+// The body jumps up while the scan is on, or hardly so.
+void slip(SimulatedScan& scan) {
+    scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        constexpr z64f jump = 0.1; // mm
+        for (z64u i = z64u(0.4 * sensor.rows) * z64u(sensor.columns); i < heights.size(); ++i)
+            if (heights[i] > missed / 2) heights[i] += jump * axisZ(RvoGeomCommon_Transform3d(sensor.pose)).z;
+    };
+}
 void moveAmid(SimulatedScan& scan) {
     scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
         constexpr z64f jump = 0.3; // mm
@@ -285,6 +322,10 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"column moved", column, moveAmid},
         {"bar moved", bar, moveAmid},
         {"boards moved", boards, moveAmid},
+        {"plate slipped", plate, slip},
+        {"column slipped", column, slip},
+        {"bar slipped", bar, slip},
+        {"boards slipped, and with them their marks", markedBoards, slip},
         {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
     };
     for (const auto& [name, body, spoil] : scenes) {
@@ -295,7 +336,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         EXPECT_FALSE(calibration.isMeasured()) << errorOf(job, body.size);
         EXPECT_NE(job.message(), "");
         EXPECT_EQ(job.value("Origin X1"), notMeasured);
-        for (z32s s = 0; s < 4; ++s) {
+        for (z32s s = 0; s < z32s(calibration.before.size()); ++s) {
             const RvoTransform3D after = configured(job, s);
             EXPECT_EQ(std::memcmp(&after, &calibration.before[z64u(s)], sizeof after), 0) << "sensor " << s;
         }

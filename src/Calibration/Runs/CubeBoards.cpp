@@ -9,6 +9,7 @@
 namespace {
 
 constexpr z32s mostBoards = 3, mostTargets = 11; // in a scan, and in all
+constexpr z32s others = 2;                       // planes in a scan, such as a table
 
 struct BoardTarget {
     RvoTransform3D place; // in the common frame
@@ -26,6 +27,16 @@ struct BoardSensor {
     bool isBack = false, isPlaced = false;
     bool isLevelled = false; // it took how the sensor is configured to tell its place along the way
 };
+
+// Lines that are missing cut a board in two pieces, and so does one that slips while it is scanned.
+enum class Piece { ofOther, ofSame, slipped };
+Piece compare(const SeenBoard& board, const SeenBoard& piece) {
+    constexpr z64f leastCosine = 0.9995, farthest = 1, flat = 0.03; // mm
+    const zPoint3d64f up = axisZ(board.toScan);
+    const z64f off = std::abs(dot(up, originOf(piece.toScan) - originOf(board.toScan)));
+    if (!(dot(up, axisZ(piece.toScan)) > leastCosine && off < farthest)) return Piece::ofOther;
+    return off < flat ? Piece::ofSame : Piece::slipped;
+}
 
 class BoardMatch {
 public:
@@ -95,6 +106,17 @@ private:
         return best;
     }
 
+    // Whether another sensor has seen a mark on a board where this one sees none, or the other way round.
+    bool missesMark(const BoardSensor& sensor) const {
+        constexpr z64f leastCosine = 0.98;
+        for (const SeenBoard& board : std::span(sensor.boards, z64u(sensor.count)))
+            for (const BoardTarget& target : std::span(targets, z64u(targetCount)))
+                if ((target.front >= 0) == sensor.isBack && target.hasMark != board.hasMark &&
+                    dot(axisZ(target.place), axisZ(sensor.start * board.toScan)) > leastCosine)
+                    return true;
+        return false;
+    }
+
     void place(z32s index) {
         constexpr z64f roughly = 1e-4, hardly = 1e-8; // weigh the ball, and how sensors are configured
         BoardSensor& sensor = sensors[index];
@@ -135,7 +157,7 @@ private:
             isLevelled = false;
         }
         z64f at[3];
-        if (!fit.solve(at)) return;
+        if (!fit.solve(at) || (isLevelled && missesMark(sensor))) return;
         sensor.isLevelled = isLevelled;
         start.tx = at[0], start.ty = at[1], start.tz = at[2];
         for (z32s b = 0; b < sensor.count; ++b)
@@ -213,8 +235,8 @@ zResult CubeScene::findBoards() {
     const z64f radius = thickness > 0 ? RvoGlobalParams_CalibrationBody(params_, ballSize).z : 0;
     if (!(board.z > 0)) return refuse(calibrationError::noBody);
     bodySize_ = std::max(board.x, 10 * board.z);
-    TRY(searchScans(
-        {.planes = std::clamp(RvoGlobalParams_CalibrationBodyInt(params_, planes), 2, mostBoards)}));
+    const z32s most = std::clamp(RvoGlobalParams_CalibrationBodyInt(params_, planes), 2, mostBoards);
+    TRY(searchScans({.planes = most + others}));
     if (radius > leastRadius) TRY(findBalls(radius, 1));
 
     BoardMatch match(board.z, thickness, corners_);
@@ -232,11 +254,19 @@ zResult CubeScene::findBoards() {
                 sensor.ball = &record;
                 continue;
             }
-            if (sensor.count == mostBoards) break;
-            SeenBoard& seen = sensor.boards[sensor.count];
+            SeenBoard seen;
             TRY(findBoard(RVOElementSurfaceData_JobQueue(surface_), scan, greys, record, board.z, seen,
                           corners_));
-            sensor.count += seen.cornerCount > 0;
+            bool isNew = seen.cornerCount > 0 && sensor.count < most;
+            for (z32s b = 0; b < sensor.count && seen.cornerCount > 0; ++b) {
+                const Piece piece = compare(sensor.boards[b], seen);
+                if (piece == Piece::slipped) return refuse(calibrationError::wrongTarget);
+                isNew &= piece == Piece::ofOther;
+            }
+            if (isNew)
+                sensor.boards[sensor.count++] = seen;
+            else
+                TRY(corners_.resize(seen.firstCorner));
         }
         if (sensor.count < 2) return refuse(calibrationError::wrongTarget);
     }
