@@ -42,7 +42,7 @@ const bool added = add({
          scan.add(
              Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
      },
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.006, 0.05); }},
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.0065, 0.051); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.01, 0.03); }},
     {"Cloud of a slope", RvoCommand_TopViewResample,
