@@ -47,10 +47,11 @@ zResult average(RvoGeomPreFilter* filter, const Surface& surface, zArray2* map, 
 
 // What smoothing took away from the saved heights comes back smoothed over a larger window.
 zResult smooth(RvoGeomPreFilter* filter, const Surface& surface, zArray2* saved, z32s radius) {
+    constexpr z32s widest = 1 << 20;
     TRY(average(filter, surface, surface.map, radius));
     TRY(surface.forEachPixel(saved,
                              [](z32s height, z32s& rest, bool valid) { rest = valid ? rest - height : 0; }));
-    TRY(average(filter, surface, saved, radius + 2));
+    TRY(average(filter, surface, saved, std::min(radius, widest) + 2));
     return surface.forEachPixel(saved,
                                 [](z32s& height, z32s rest, bool valid) { height += valid ? rest : 0; });
 }

@@ -153,6 +153,7 @@ zResult RvoAxesX1X2Y_CurrentTransformParams(RvoAxesX1X2Y* axes, zPoint3d64f* pos
     CHECK(axes);
     RvoSensorConfig* config = axes->SensorConfig;
     CHECK(config);
+    if (!pose || !drives) return zFailure_BadArgument;
     *drives = {RvoSensorConfig_AxisCurrentPosition(config, RvoAxisSlot_X1),
                RvoSensorConfig_AxisCurrentPosition(config, RvoAxisSlot_X2),
                RvoSensorConfig_AxisCurrentPosition(config, RvoAxisSlot_YY)};

@@ -15,7 +15,7 @@ zResult RvoGlobalParams_SetSimulatorParameter(RvoGlobalParams* params, const Rvo
 
 // ---- masks of body types
 
-static z32s bodyBit(z32s type) { return z32s(1u << ((type - 1) & 31)); }
+static z32s bodyBit(z32s type) { return z32s(1u << ((z32u(type) - 1) & 31)); }
 
 z32s RvoGlobalParams_DisplayCalibrationBody(RvoGlobalParams* params, z32s type) {
     CHECK(params);

@@ -16,6 +16,7 @@ zResult RvoGlobalParams_AddInputFeature(RvoGlobalParams* params, const RvoInputF
 
 RvoInputFeatureRecord* RvoGlobalParams_getNextFeature(RvoGlobalParams* params, z32s kind, z32s* cursor) {
     CHECK(params);
+    if (!cursor) return nullptr;
     const Items<RvoInputFeatureRecord> features = itemsOf<RvoInputFeatureRecord>(params->InputFeatures.get());
     for (z32s i = std::max(*cursor, 0); i < features.count; ++i) {
         if (features[i].kind != kind) continue;

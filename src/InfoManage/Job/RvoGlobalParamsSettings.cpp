@@ -34,7 +34,7 @@ namespace {
 // A count within 0 to its maximum, where the maximum is at most the limit.
 template <z32s limit>
 void setCount(Count<limit>& count, Count<limit>& maximum, z32s newCount, z32s newMaximum, z32s lowest = 0) {
-    maximum = std::min(newMaximum, limit);
+    maximum = std::clamp(newMaximum, -1, limit);
     count = std::min<z32s>(std::max(newCount, lowest), maximum);
 }
 

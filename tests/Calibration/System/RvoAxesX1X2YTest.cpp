@@ -60,6 +60,7 @@ TEST_F(AxesX1X2YTest, ReadsWhereTheAxesStand) {
     ASSERT_EQ(RvoAxesX1X2Y_CurrentTransformParams(stage, &pose, &drives), 1);
     expectNear(drives, {3, 3, -4}, 0);
     expectNear(pose, {3, -4, 0}, 1e-12);
+    EXPECT_NE(RvoAxesX1X2Y_CurrentTransformParams(stage, nullptr, &drives), 1);
 }
 
 TEST_F(AxesX1X2YTest, ShowsThePlateAndItsDrives) {

@@ -16,10 +16,14 @@ TEST_F(GlobalSettingsTest, CountsStayWithinTheirLimits) {
     struct Counts {
         z32s given, givenMaximum, count, maximum;
     };
-    for (const Counts& c : {Counts{5, 3, 3, 3}, {5, 40, 5, 16}, {-3, 4, 0, 4}, {2, -1, -1, -1}}) {
+    constexpr z32s lowest = std::numeric_limits<z32s>::min();
+    for (const Counts& c :
+         {Counts{5, 3, 3, 3}, {5, 40, 5, 16}, {-3, 4, 0, 4}, {2, -1, -1, -1}, {2, lowest, -1, -1}}) {
         RvoGlobalParams_SetSensorCountEdit(params, c.given, c.givenMaximum, 1);
         EXPECT_EQ(RvoGlobalParams_SensorCount(params), c.count);
         EXPECT_EQ(RvoGlobalParams_SensorMaxCount(params), c.maximum);
+        RvoGlobalParams_SetActiveSensor(params, 100, 1);
+        EXPECT_LT(RvoGlobalParams_ActiveSensor(params), std::max(c.maximum, 1));
     }
     for (const Counts& c : {Counts{5, 3, 3, 3}, {2, 20, 2, 8}}) {
         RvoGlobalParams_SetCameraCountEdit(params, c.given, c.givenMaximum, 1);
