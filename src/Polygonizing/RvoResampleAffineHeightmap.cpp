@@ -34,7 +34,6 @@ struct Resampling {
     RvoJobQueue* queue;
     z32s sensor;
     z64f rate;
-    bool isFromStream = false;    // the working maps have just been copied from there
     Owned<zArray2> heights, mask; // of the input, without what doesn't count
     StitchedSensor points;        // the same
     StitchGrid grid;
@@ -64,10 +63,19 @@ zResult readStream(const Resampling& run) {
     TRY(RVOElementSurfaceData_SetInputIntensity(surface, input.intensities));
     TRY(RVOElementSurfaceData_SetIntensityUsed(surface, input.intensities != nullptr));
     TRY(RVOElementSurfaceData_CopyInputHeightmap(surface));
+    RvoSurfaceDataFrame& frame = surface->frame();
+    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    for (z64s i = 0; i < std::min(heights.count(), mask.count()); ++i)
+        mask.data[i] = heights.data[i] > SensorPoints::missing;
+    const zBool yReversed = std::exchange(frame.YReversed, 0); // the copy has done that
+    const zResult status = RVOElementSurfaceData_ReverseWorkingMaps(surface);
+    frame.YReversed = yReversed;
+    TRY(status);
     return RVOElementSurfaceData_CheckDebugInput(surface);
 }
 
-// Copies the working maps. Those that were just copied from the input have no mask: their heights tell.
+// Copies the working maps.
 zResult readWorkingMaps(Resampling& run) {
     constexpr z64s fewestPixels = 5;
     TRY(select(run));
@@ -82,7 +90,7 @@ zResult readWorkingMaps(Resampling& run) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < heights.count(); ++i) {
         heights.data[i] = source.data[i];
-        mask.data[i] = run.isFromStream ? source.data[i] > SensorPoints::missing : marks.data[i] > 0;
+        mask.data[i] = marks.data[i] > 0;
     }
     SensorPoints& input = run.points.input;
     input.workingHeights = heights.data;
@@ -335,8 +343,7 @@ zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
                       .surface = tool->surface,
                       .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                       .sensor = tool->activeSensor,
-                      .rate = tool->workingResampleRate,
-                      .isFromStream = true};
+                      .rate = tool->workingResampleRate};
     TRY(readStream(run));
     return resample(run);
 }

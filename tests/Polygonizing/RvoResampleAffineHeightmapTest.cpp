@@ -72,18 +72,24 @@ TEST_F(ResampleAffineTest, MapsFollowTheirSensor) {
         }
 }
 
+// Whichever way the sensor counts.
 TEST_F(ResampleAffineTest, AnIdentityChangesNothing) {
-    scanPart();
-    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
-    const std::vector<z32s> before = valuesOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
-    const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, 0);
-    for (const bool allSensors : {true, false}) {
-        ASSERT_EQ(allSensors ? RvoResampleAffineHeightmap_RunMultiSensor(tool)
-                             : RvoResampleAffineHeightmap_Run(tool),
-                  1);
-        EXPECT_EQ(valuesOf<z32s>(RVOElementSurfaceData_HeightMap(surface)), before);
-        EXPECT_EQ(RVOElementSurfaceData_Offset(surface, 0).x, offset.x);
-        EXPECT_EQ(RVOElementSurfaceData_Offset(surface, 0).y, offset.y);
+    for (const z32s reversed : {0, 1, 2, 4}) {
+        RvoSensorConfig_SetSensorXReversed(config, reversed & 1, 0);
+        RvoSensorConfig_SetSensorYReversed(config, (reversed & 2) != 0, 0);
+        RvoSensorConfig_SetSensorZReversed(config, (reversed & 4) != 0, 0);
+        scanPart();
+        RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+        const std::vector<z32s> before = valuesOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+        const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, 0);
+        for (const bool allSensors : {true, false}) {
+            ASSERT_EQ(allSensors ? RvoResampleAffineHeightmap_RunMultiSensor(tool)
+                                 : RvoResampleAffineHeightmap_Run(tool),
+                      1);
+            EXPECT_EQ(valuesOf<z32s>(RVOElementSurfaceData_HeightMap(surface)), before) << reversed;
+            EXPECT_NEAR(RVOElementSurfaceData_Offset(surface, 0).x, offset.x, 1e-9) << reversed;
+            EXPECT_NEAR(RVOElementSurfaceData_Offset(surface, 0).y, offset.y, 1e-9) << reversed;
+        }
     }
 }
 
