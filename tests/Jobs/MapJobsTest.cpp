@@ -42,9 +42,9 @@ const bool added = add({
          scan.add(
              Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
      },
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.0065, 0.051); }},
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.003, 0.016); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
-     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.01, 0.03); }},
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.002, 0.007); }},
     {"Cloud of a slope", RvoCommand_TopViewResample,
      [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{tilted}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, tilted, 0.002, 0.01); }, feedPoints},

@@ -43,14 +43,20 @@ TEST_F(VibrationTest, TakesTheWavesOffATiltedSurface) {
             rows, columns, [&](z64s y, z64s x) { return z32s(std::lround(surface(y, x) + wave(y, x))); },
             [](z64s y, z64s x) { return y < 20 && x < 30; });
         ASSERT_EQ(run(made, mode), 1);
-        z64f before = 0, after = 0;
-        for (z64s y = 40; y < rows - 40; ++y)
-            for (z64s x = 40; x < columns - 40; ++x) {
-                before += wave(y, x) * wave(y, x);
+        struct {
+            z64f before = 0, after = 0;
+            z64f share() const { return std::sqrt(after / before); }
+        } inside, border; // of the squares
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = 0; x < columns; ++x) {
+                if (made.mask().at(y, x) <= 0) continue;
+                auto& sum = std::min({y, x, rows - 1 - y, columns - 1 - x}) < 5 ? border : inside;
+                sum.before += wave(y, x) * wave(y, x);
                 const z64f rest = made.heights().at(y, x) - surface(y, x);
-                after += rest * rest;
+                sum.after += rest * rest;
             }
-        EXPECT_LT(std::sqrt(after / before), 0.2) << mode;
+        EXPECT_LT(inside.share(), 0.07) << mode;
+        EXPECT_LT(border.share(), 0.07) << mode;
         EXPECT_EQ(made.heights().at(10, 10), z32s(std::lround(surface(10, 10) + wave(10, 10)))); // no data
     }
 }
