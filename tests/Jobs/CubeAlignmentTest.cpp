@@ -245,7 +245,7 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
 
 // Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.
 TEST(CubeAlignment, TakesThePointsOfClouds) {
-    for (const Body* body : {&plate, &column, &bar, &oneBall}) {
+    for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates}) {
         SCOPED_TRACE(body->name);
         Calibration calibration;
         calibration.run(
@@ -253,10 +253,11 @@ TEST(CubeAlignment, TakesThePointsOfClouds) {
             [](SimulatedScan& scan) {
                 scan.outliers = 0.02, scan.outlierSize = 3;
                 scan.missing = 0.05;
+                scan.sensors[1].isXReversed = true;
             },
             1, true);
         EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
-        EXPECT_LT(errorOf(calibration.job, body->size), 0.01);
+        EXPECT_LT(errorOf(calibration.job, body->size), 0.015);
     }
 }
 

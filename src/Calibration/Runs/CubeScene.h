@@ -77,6 +77,7 @@ private:
 
     zResult align(const char* title);
     zResult fit();
+    bool dropStrays();
     zResult addSensors();
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);

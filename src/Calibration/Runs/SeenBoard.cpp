@@ -7,7 +7,7 @@
 namespace {
 
 // Heights come from all pixels of the board: one alone is noisy.
-bool fitPlane(const SensorScan& scan, const RvoPlaneRecord& record, FittedPlane& plane) {
+bool fitPlane(const ScanImage& scan, const RvoPlaneRecord& record, FittedPlane& plane) {
     PlaneSums sums;
     for (z64s row = 0; row < scan.labels.rows; ++row)
         for (z64s column = 0; column < scan.labels.columns; ++column)
@@ -17,11 +17,11 @@ bool fitPlane(const SensorScan& scan, const RvoPlaneRecord& record, FittedPlane&
 }
 
 // Where a board is folded, the squares seem to go on, but bend: corners there have wrong places.
-bool isAmidPlane(const SensorScan& scan, const RvoPlaneRecord& record, const CheckerCorner& corner,
+bool isAmidPlane(const ScanImage& scan, const RvoPlaneRecord& record, const CheckerCorner& corner,
                  z64f width) {
     constexpr z64f reach = 0.35, leastShare = 0.6; // of a square, and of the pixels around
-    const z64s acrossX = std::lround(reach * width / scan.scale.x),
-               acrossY = std::lround(reach * width / scan.scale.y);
+    const z64s acrossX = std::lround(reach * width / scan.pitch.x),
+               acrossY = std::lround(reach * width / scan.pitch.y);
     const z64s column = std::lround(corner.x), row = std::lround(corner.y);
     z64f own = 0, all = 0;
     for (z64s y = std::max<z64s>(row - acrossY, 0); y <= std::min(row + acrossY, scan.labels.rows - 1); ++y)
@@ -47,25 +47,24 @@ z8u greyAt(const Map<z8u>& greys, z64s row, z64s column) {
 
 }
 
-zResult findBoard(RvoJobQueue* queue, const SensorScan& scan, const Map<z8u>& greys, RvoPlaneRecord& record,
-                  z64f width, SeenBoard& board, Buffer<BodyPoint>& corners) {
+zResult findBoard(RvoJobQueue* queue, const ScanImage& scan, RvoPlaneRecord& record, z64f width,
+                  SeenBoard& board, Buffer<BodyPoint>& corners) {
     constexpr z32s fewestLines = 4;
     constexpr z64f mostStretch = 0.05; // of squares, seen by a sensor that stands askew
     board = {.record = &record, .firstCorner = corners.size()};
     // Squares may seem to go on on another board, which is folded away.
     constexpr z8u plain = 128;
     Owned<zArray2> ownGreys;
-    TRY(makeMap<z8u>(ownGreys, greys.rows, greys.columns));
+    TRY(makeMap<z8u>(ownGreys, scan.greys.rows, scan.greys.columns));
     const Map<z8u> own = mapOf<z8u>(ownGreys);
     for (z64s row = 0; row < own.rows; ++row)
         for (z64s column = 0; column < own.columns; ++column) {
             const z16s label = scan.labels.at(row, column);
             own.at(row, column) =
-                label > 0 && label != record.planeIndex ? plain : greyAt(greys, row, column);
+                label > 0 && label != record.planeIndex ? plain : greyAt(scan.greys, row, column);
         }
     CheckerGrid grid;
-    TRY(findCheckerCorners(queue, own, grid, scan.labels, record.planeIndex,
-                           std::abs(scan.scale.y / scan.scale.x)));
+    TRY(findCheckerCorners(queue, own, grid, scan.labels, record.planeIndex, scan.pitch.y / scan.pitch.x));
     FittedPlane plane;
     if (grid.columns < fewestLines || grid.rows < fewestLines || grid.found < fewestLines * fewestLines ||
         !fitPlane(scan, record, plane))
@@ -80,10 +79,11 @@ zResult findBoard(RvoJobQueue* queue, const SensorScan& scan, const Map<z8u>& gr
     LinearFit<3> fits[3];
     for (z32s r = 0; r < grid.rows; ++r)
         for (z32s c = 0; c < grid.columns; ++c) {
-            if (!grid.has(r, c) || !isAmidPlane(scan, record, grid.at(r, c), width)) continue;
-            const z64f x = scan.offset.x + grid.at(r, c).x * scan.scale.x,
-                       y = scan.offset.y + grid.at(r, c).y * scan.scale.y;
-            const zPoint3d64f place = {x, y, plane.at(x, y)};
+            zPoint64f seen;
+            if (!grid.has(r, c) || !isAmidPlane(scan, record, grid.at(r, c), width) ||
+                !scan.placeAt(grid.at(r, c).x, grid.at(r, c).y, record.planeIndex, seen))
+                continue;
+            const zPoint3d64f place = {seen.x, seen.y, plane.at(seen.x, seen.y)};
             const zPoint64f at = {c - firstColumn - 0.5, r - firstRow - 0.5};
             const z64f terms[] = {1, at.x, at.y};
             fits[0].add(&terms[0], place.x), fits[1].add(&terms[0], place.y), fits[2].add(&terms[0], place.z);

@@ -1,7 +1,7 @@
 // A checker board in the scan of a sensor that sees grey values, too: its corners as points in space.
 #pragma once
 
-#include "Calibration/Runs/SensorScans.h"
+#include "Calibration/Runs/ScanImage.h"
 
 struct SeenBoard {
     RvoPlaneRecord* record = nullptr;
@@ -14,5 +14,5 @@ struct SeenBoard {
 
 // Looks at the pixels of a plane that was found, for squares of that width (mm). Adds the corners, which know
 // their places on the board.
-zResult findBoard(RvoJobQueue* queue, const SensorScan& scan, const Map<z8u>& greys, RvoPlaneRecord& record,
-                  z64f width, SeenBoard& board, Buffer<BodyPoint>& corners);
+zResult findBoard(RvoJobQueue* queue, const ScanImage& scan, RvoPlaneRecord& record, z64f width,
+                  SeenBoard& board, Buffer<BodyPoint>& corners);

@@ -1,0 +1,106 @@
+#include "Calibration/Runs/ScanImage.h"
+
+#include "Utilities/NormalEquations.h"
+
+zResult ScanImage::read(RVOElementSurfaceData* surface, const SensorScan& scan) {
+    scan_ = &scan;
+    cloud_ = {};
+    labels = scan.labels;
+    pitch = {std::abs(scan.scale.x), std::abs(scan.scale.y)};
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
+    TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
+    greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+    if (greys.rows != labels.rows || greys.columns != labels.columns) greys = {};
+    return greys ? readCloud(surface) : 1;
+}
+
+// Whether x grows evenly with the columns, and y with the rows.
+bool ScanImage::isPicture() {
+    constexpr z64s samples = 5000;
+    constexpr z64f mostUneven = 0.05, mostAskew = 0.2; // of the cloud's size, and of the pitch
+    const z64s step = cloud_.rows * cloud_.columns / samples + 1;
+    const auto forSamples = [&](auto&& visit) {
+        for (z64s i = 0; i < cloud_.rows * cloud_.columns; i += step) {
+            const z64s row = i / cloud_.columns, column = i % cloud_.columns;
+            const zPoint3d32s point = cloud_.pointAt(row, column);
+            if (SensorPoints::isValid(point)) visit(z64f(column), z64f(row), inMillimetres(point));
+        }
+    };
+    LinearFit<3> fitX, fitY;
+    forSamples([&](z64f column, z64f row, zPoint3d64f place) {
+        fitX.add({1, column, row}, place.x);
+        fitY.add({1, column, row}, place.y);
+    });
+    z64f x[3], y[3], uneven = 0;
+    if (!fitX.solve(x) || !fitY.solve(y)) return false;
+    const zPoint64f size = {std::abs(x[1]) * z64f(cloud_.columns), std::abs(y[2]) * z64f(cloud_.rows)};
+    forSamples([&](z64f column, z64f row, zPoint3d64f place) {
+        uneven += std::abs(x[0] + x[1] * column + x[2] * row - place.x) / size.x +
+                  std::abs(y[0] + y[1] * column + y[2] * row - place.y) / size.y;
+    });
+    isXReversed_ = x[1] < 0, isYReversed_ = y[2] < 0;
+    pitch = {std::abs(x[1]), std::abs(y[2])};
+    return uneven < mostUneven * fitX.weight() && std::abs(x[2]) < mostAskew * pitch.x &&
+           std::abs(y[1]) < mostAskew * pitch.y;
+}
+
+zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
+    TRY(readPoints(surface, *scan_, &cloud_));
+    toMillimetres_ = cloud_.toMillimetres();
+    const zPoint64f ofMap = pitch;
+    if (!cloud_.points || !cloud_.intensities || !isPicture()) {
+        cloud_.points = nullptr;
+        pitch = ofMap;
+        return 1;
+    }
+    TRY(makeMap<z8u>(cloudGreys_, cloud_.rows, cloud_.columns));
+    TRY(makeMap<z16s>(cloudLabels_, cloud_.rows, cloud_.columns));
+    const Map<z16s> onMap = scan_->labels;
+    greys = mapOf<z8u>(cloudGreys_);
+    labels = mapOf<z16s>(cloudLabels_);
+    const z64f farthest = 3 * std::max(ofMap.x, ofMap.y); // from the map, on steep faces
+    return runInBands(RVOElementSurfaceData_JobQueue(surface), labels.rows, [&](z64s row) {
+        const z64s cloudRow = cloud_.firstRow + (isYReversed_ ? labels.rows - 1 - row : row);
+        for (z64s column = 0; column < labels.columns; ++column) {
+            const z64s cloudColumn =
+                cloud_.firstColumn + (isXReversed_ ? labels.columns - 1 - column : column);
+            greys.at(row, column) = cloud_.intensities[cloudRow * cloud_.stride + cloudColumn];
+            const zPoint3d32s point = cloudPointAt(row, column);
+            if (!SensorPoints::isValid(point)) continue;
+            const zPoint3d64f place = inMillimetres(point);
+            const z64s y = std::llround((place.y - scan_->offset.y) / scan_->scale.y),
+                       x = std::llround((place.x - scan_->offset.x) / scan_->scale.x);
+            if (y >= 0 && y < onMap.rows && x >= 0 && x < onMap.columns &&
+                std::abs(place.z - scan_->pointAt(y, x).z) < farthest)
+                labels.at(row, column) = onMap.at(y, x);
+        }
+    });
+}
+
+zPoint3d64f ScanImage::pointAt(z64s row, z64s column) const {
+    return cloud_.points ? inMillimetres(cloudPointAt(row, column)) : scan_->pointAt(row, column);
+}
+
+bool ScanImage::placeAt(z64f column, z64f row, z16s label, zPoint64f& place) const {
+    constexpr z64s reach = 3; // pixels
+    constexpr z64f fewest = 10;
+    if (!cloud_.points) {
+        place = {scan_->offset.x + column * scan_->scale.x, scan_->offset.y + row * scan_->scale.y};
+        return true;
+    }
+    LinearFit<3> x, y;
+    const z64s middleRow = std::lround(row), middleColumn = std::lround(column);
+    for (z64s r = std::max<z64s>(middleRow - reach, 0); r <= std::min(middleRow + reach, labels.rows - 1);
+         ++r)
+        for (z64s c = std::max<z64s>(middleColumn - reach, 0);
+             c <= std::min(middleColumn + reach, labels.columns - 1); ++c) {
+            if (labels.at(r, c) != label) continue;
+            const zPoint3d64f point = pointAt(r, c);
+            x.add({1, z64f(c) - column, z64f(r) - row}, point.x);
+            y.add({1, z64f(c) - column, z64f(r) - row}, point.y);
+        }
+    z64f foundX[3], foundY[3];
+    if (x.weight() < fewest || !x.solve(foundX) || !y.solve(foundY)) return false;
+    place = {foundX[0], foundY[0]};
+    return true;
+}
