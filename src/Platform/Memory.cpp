@@ -5,23 +5,61 @@
 #include <cstdlib>
 #include <cstring>
 
-#if defined(__linux__)
+#if defined(__linux__) && !defined(__SANITIZE_ADDRESS__)
+#define LARGE_PAGES
 #include <sys/mman.h>
 #endif
 
 namespace {
 
-// Large blocks hold maps and images, which are filled from end to end. With large pages that takes a fraction
-// of the time, since the system clears and maps each page when it is first touched.
-void* allocateZeroed(z64u size) {
-    void* memory = std::calloc(1, size);
-#if defined(__linux__)
-    constexpr z64u large = 4 << 20, page = 4096;
-    const z64u offset = reinterpret_cast<z64u>(memory) % page;
-    if (memory && size >= large) madvise(static_cast<char*>(memory) - offset, size + offset, MADV_HUGEPAGE);
-#endif
+#if defined(LARGE_PAGES)
+
+// Large blocks hold maps and images, which are filled from end to end. On large pages of their own that takes
+// a fraction of the time, since the system clears and maps each page when it is first touched.
+constexpr z64u largePage = 2 << 20, large = 2 * largePage;
+
+struct Prefix {  // of each block
+    z64u mapped; // bytes; 0 for a block from the heap
+    z64u unused;
+};
+constexpr z64u prefixRoom = 64; // large blocks begin at a cache line
+
+void* mapLargePages(z64u size) {
+    const z64u length = (prefixRoom + size + largePage - 1) / largePage * largePage;
+    void* found =
+        mmap(nullptr, length + largePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (found == MAP_FAILED) return nullptr;
+    char* const start = static_cast<char*>(found);
+    const z64u before = -reinterpret_cast<z64u>(found) % largePage;
+    if (before > 0) munmap(start, before);
+    munmap(start + before + length, largePage - before);
+    madvise(start + before, length, MADV_HUGEPAGE);
+    char* const memory = start + before + prefixRoom;
+    reinterpret_cast<Prefix*>(memory)[-1].mapped = length;
     return memory;
 }
+
+void* allocateZeroed(z64u size) {
+    if (size >= large) return mapLargePages(size);
+    auto* const prefix = static_cast<Prefix*>(std::calloc(1, sizeof(Prefix) + size));
+    return prefix ? prefix + 1 : nullptr;
+}
+
+void release(void* memory) {
+    if (!memory) return;
+    Prefix* const prefix = static_cast<Prefix*>(memory) - 1;
+    if (prefix->mapped)
+        munmap(static_cast<char*>(memory) - prefixRoom, prefix->mapped);
+    else
+        std::free(prefix);
+}
+
+#else
+
+void* allocateZeroed(z64u size) { return std::calloc(1, size); }
+void release(void* memory) { std::free(memory); }
+
+#endif
 
 }
 
@@ -36,7 +74,7 @@ void releaseTo(zAlloc* allocator, void* memory) {
     if (allocator)
         allocator->release(allocator, memory);
     else
-        std::free(memory);
+        release(memory);
 }
 
 zResult zMemAlloc(z64u size, void* pointer) {
@@ -48,7 +86,7 @@ zResult zMemAlloc(z64u size, void* pointer) {
 }
 
 zResult zMemFree(void* memory) {
-    std::free(memory);
+    release(memory);
     return 1;
 }
 
