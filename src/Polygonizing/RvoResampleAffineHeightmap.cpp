@@ -306,6 +306,22 @@ bool wasResampled(RVOElementSurfaceData* surface, z32s sensor) {
     return scale.x != input.x || scale.y != input.y;
 }
 
+zResult resampleWorkingMaps(const RvoResampleAffineHeightmap* tool, z32s sensor) {
+    Resampling run = {.tool = tool,
+                      .surface = tool->surface,
+                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
+                      .sensor = sensor};
+    TRY(select(run));
+    run.rate = wasResampled(tool->surface, sensor) ? 1 : tool->workingResampleRate;
+    return resample(run);
+}
+
+// Then only the working maps know which part of it is the sensor's.
+bool isMapShared(RvoSensorConfig* config) {
+    return RvoSensorConfig_InputSurfaceMode(config) == RvoInputSurfaceMode_SharedMap &&
+           RvoSensorConfig_SensorCount(config) > 1;
+}
+
 }
 
 zResult RvoResampleAffineHeightmap_Construct(RvoResampleAffineHeightmap** tool, zAlloc* allocator) {
@@ -339,6 +355,7 @@ zResult RvoResampleAffineHeightmap_SetOutputScale(RvoResampleAffineHeightmap* to
 zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
     CHECK(tool);
     TRY(checkLinks(tool));
+    if (isMapShared(tool->config)) return resampleWorkingMaps(tool, tool->activeSensor);
     Resampling run = {.tool = tool,
                       .surface = tool->surface,
                       .queue = RVOElementSurfaceData_JobQueue(tool->surface),
@@ -351,14 +368,6 @@ zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
 zResult RvoResampleAffineHeightmap_RunMultiSensor(RvoResampleAffineHeightmap* tool) {
     CHECK(tool);
     TRY(checkLinks(tool));
-    for (z32s sensor = 0; sensor < tool->sensorCount; ++sensor) {
-        Resampling run = {.tool = tool,
-                          .surface = tool->surface,
-                          .queue = RVOElementSurfaceData_JobQueue(tool->surface),
-                          .sensor = sensor};
-        TRY(select(run));
-        run.rate = wasResampled(tool->surface, sensor) ? 1 : tool->workingResampleRate;
-        TRY(resample(run));
-    }
+    for (z32s sensor = 0; sensor < tool->sensorCount; ++sensor) TRY(resampleWorkingMaps(tool, sensor));
     return 1;
 }

@@ -68,7 +68,7 @@ zResult readMaps(Stitching& run, bool isShared) {
             input.offset.x = start - column * input.scale.x;
         }
         if (s == 0) run.inputScale = input.scale;
-        if (!isShared) TRY(input.reverseAsSet(run.surface, s));
+        TRY(input.reverseAsSet(run.surface, s));
         placeSensor(run, s);
         anyHasPixels = anyHasPixels || input.columns > 0;
     }

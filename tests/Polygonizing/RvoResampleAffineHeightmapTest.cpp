@@ -93,6 +93,36 @@ TEST_F(ResampleAffineTest, AnIdentityChangesNothing) {
     }
 }
 
+// The second of two sensors that lie side by side in one map, and count X backwards.
+TEST_F(ResampleAffineTest, SensorsKeepToTheirPartOfASharedMap) {
+    constexpr z32s columns = 150, rows = 140;
+    useSensors(2);
+    scanPart();
+    std::vector<z16s> all;
+    for (z32s i = 0; i < rows * columns; i += columns) {
+        all.insert(all.end(), columns, 100); // the first one sees something else
+        all.insert(all.end(), scans[0].heights.rend() - i - columns, scans[0].heights.rend() - i);
+    }
+    RVOElementSurfaceData_SetUniformSurfaceInput(surface, all.data(), nullptr, 0, 0, 0);
+    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, step}, {}, 2 * columns, rows, 0);
+    for (const z32s s : {0, 1}) {
+        RvoSensorConfig_SetSensorXRangeMax(config, 20, s);
+        RvoSensorConfig_SetSensorStartX(config, -7.9, s);
+        RvoSensorConfig_SetSensorXRange(config, 15, s);
+        RvoSensorConfig_SetSensorOffsetX(config, 7.9 + 15 * s, s);
+        RvoSensorConfig_SetSensorXReversed(config, 1, s);
+    }
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedMap, 0);
+    ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    RvoResampleAffineHeightmap_SetActiveSensor(tool, 1);
+    ASSERT_EQ(RvoResampleAffineHeightmap_Run(tool), 1);
+    const auto map = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, 1);
+    ASSERT_EQ(map.columns, columns);
+    for (const z64s x : {3, 70, 146})
+        EXPECT_NEAR(map.at(50, x) * step, part(offset.x + 0.1 * z64f(x), 5), 0.001) << offset.x;
+}
+
 TEST_F(ResampleAffineTest, WhatASensorDidNotSeeStaysEmpty) {
     useSensors(2);
     RvoResampleAffineHeightmap_SetSensorCount(tool, 2);

@@ -96,26 +96,43 @@ TEST_F(StitchOffsetTest, ANeighbourFillsShadows) {
     }
 }
 
-// The sensors lie side by side in one map; each has its own columns of it.
+// The sensors lie side by side in one map; each has its own columns of it, and counts its own way.
 TEST_F(StitchOffsetTest, OneMapHoldsAllSensors) {
-    placeInRows(3);
-    std::vector<z16s> all;
-    for (z32s row = 0; row < 150; ++row)
-        for (const Scan& scan : scans)
-            all.insert(all.end(), scan.heights.begin() + row * 120, scan.heights.begin() + (row + 1) * 120);
-    RVOElementSurfaceData_SetUniformSurfaceInput(surface, all.data(), nullptr, 0, 0, 0);
-    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, step}, {1.5, 0, 0.5}, 360, 150, 0);
-    for (z32s s = 0; s < 3; ++s) {
-        RvoSensorConfig_SetSensorXRangeMax(config, 20, s);
-        RvoSensorConfig_SetSensorStartX(config, -6, s);
-        RvoSensorConfig_SetSensorXRange(config, 12, s);
-        RvoSensorConfig_SetSensorOffsetX(config, 7.5 + 12 * s, s);
+    constexpr z32s columns = 120, rows = 150;
+    for (const bool areReversed : {false, true}) {
+        useSensors(3);
+        scans.clear();
+        for (z32s s = 0; s < 3; ++s) {
+            place(s, {.X = 9.013 * s, .Y = 0.13 * s});
+            scan(s, columns, rows, {0.1, 0.1, step}, {-5.95, -7.45, 0});
+        }
+        std::vector<z16s> all;
+        for (z32s row = 0; row < rows; ++row)
+            for (z32s s = 0; s < 3; ++s)
+                for (z32s column = 0; column < columns; ++column) {
+                    const bool x = areReversed && s != 1, y = areReversed && s > 0, z = areReversed && s < 2;
+                    RvoSensorConfig_SetSensorXReversed(config, x, s);
+                    RvoSensorConfig_SetSensorYReversed(config, y, s);
+                    RvoSensorConfig_SetSensorZReversed(config, z, s);
+                    const z32s from =
+                        (y ? rows - 1 - row : row) * columns + (x ? columns - 1 - column : column);
+                    all.push_back(z16s((z ? -1 : 1) * scans[size_t(s)].heights[size_t(from)]));
+                }
+        RVOElementSurfaceData_SetUniformSurfaceInput(surface, all.data(), nullptr, 0, 0, 0);
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, step}, {1.5, -7.45, 0},
+                                                          3 * columns, rows, 0);
+        for (z32s s = 0; s < 3; ++s) {
+            RvoSensorConfig_SetSensorXRangeMax(config, 20, s);
+            RvoSensorConfig_SetSensorStartX(config, -5.95, s);
+            RvoSensorConfig_SetSensorXRange(config, 12, s);
+            RvoSensorConfig_SetSensorOffsetX(config, 7.45 + 12 * s, s);
+        }
+        ASSERT_EQ(run(mapOfAll), 1);
+        const Result result = compare();
+        EXPECT_EQ(result.holes, 0) << result;
+        EXPECT_LT(result.rms, 0.5) << result;
+        EXPECT_GT(result.maxX - result.minX, 29.5) << result;
     }
-    ASSERT_EQ(run(mapOfAll), 1);
-    const Result result = compare();
-    EXPECT_EQ(result.holes, 0) << result;
-    EXPECT_LT(result.rms, 0.5) << result;
-    EXPECT_GT(result.maxX - result.minX, 29.5) << result;
 }
 
 TEST_F(StitchOffsetTest, OutliersOfCloudsAreTakenBack) {
