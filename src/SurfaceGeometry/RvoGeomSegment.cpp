@@ -8,6 +8,7 @@
 #include "InfoManage/Items/SegmentationItem.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RoundAreas.h"
+#include "SurfaceGeometry/TableSearch.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -74,12 +75,15 @@ struct Segmentation {
     zPoint3d64f scale = {}, offset = {};
     Owned<zArray2> heightMap, maskMap, labelMap; // copies; heights count from the ground
     z32s ground = 0;                             // how far it lies below height 0, steps
+    FittedPlane lean;                            // of the table over the ground, steps
+    bool isHighUp = false;                       // that table: it may as well be a part
     Buffer<Part> parts;
 
     Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
     Map<z16s> mask() const { return mapOf<z16s>(maskMap); }
     Map<z16s> labels() const { return mapOf<z16s>(labelMap); } // 1 for parts[0]
     z64f rowPitch() const { return scale.y / scale.x; }
+    z64f slope() const { return std::hypot(lean.slopeX / scale.x, lean.slopeY / scale.y) * scale.z; }
 
     template <class Work> void forEachPixel(Work&& work) { // work(part, y, x)
         const Map<z16s> map = labels();
@@ -122,6 +126,49 @@ zResult takeMaps(Segmentation& run, bool* exists) {
             copied.at(y, x) = clampToInt32(z64f(given.at(y, x)) + run.ground);
         }
     });
+}
+
+// ---- tables that lean
+
+// A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
+// would be wrong. Then heights count from the table.
+zResult levelTable(Segmentation& run, z32s lowest) {
+    const Map<z32s> heights = run.heights();
+    Table table;
+    TRY(findTable(run.queue, heights, run.mask(), table));
+    const z64f rise = table.highest - table.lowest;
+    const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
+               isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
+    if (!table.isFound || !isFlat || !leans || lowest < 0) return 1;
+    run.lean = table.plane;
+    run.isHighUp = table.lowest > lowest;
+    return runInBands(run.queue, heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < heights.columns; ++x)
+            heights.at(y, x) = clampToInt32(heights.at(y, x) - std::round(run.lean.at(z64f(x), z64f(y))));
+    });
+}
+
+// A sensor that looks down at an angle sees sides of the parts, and less of their tops.
+bool isSeenFromAside(const Segmentation& run) {
+    constexpr z64f steepest = 0.15, widest = 0.05; // of the part
+    const z64f slope = run.slope();
+    return slope > steepest || std::any_of(run.parts.begin(), run.parts.end(), [&](const Part& part) {
+               return part.top * run.scale.z * slope > widest * part.minor * run.scale.x;
+           });
+}
+
+zResult refuseLean(Segmentation& run) {
+    const Map<z16s> labels = run.labels();
+    std::fill_n(labels.data, labels.count(), z16s(0));
+    run.parts.clear();
+    TRY(RvoElementItem_SetMeasureStatus(run.item, 0));
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                    "\"%s\" was not measured: the surface has to be aligned "
+                                                    "first, it leans by %.1f degrees.",
+                                                    run.item->block.Label,
+                                                    std::atan(run.slope()) * 180 / std::numbers::pi)
+                  : 1;
 }
 
 // ---- measuring
@@ -430,7 +477,8 @@ zResult writeMaps(Segmentation& run) {
         for (z64s x = 0; x < labels.columns; ++x) {
             const z16s label = labels.at(y, x);
             mask.at(y, x) = label > 0 ? z16s(first - 1 + label) : mask.at(y, x);
-            heights.at(y, x) = clampToInt32(z64f(heights.at(y, x)) - run.ground);
+            heights.at(y, x) =
+                clampToInt32(heights.at(y, x) - z64f(run.ground) + std::round(run.lean.at(z64f(x), z64f(y))));
         }
     }));
     TRY(RVOElementSurfaceData_SetHeightMap(run.surface, run.heightMap.release()));
@@ -454,10 +502,15 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
                                .mostParts = highestLabel - 11,
                                .scale = run.scale};
     z32s count = 0;
+    TRY(levelTable(run, search.lowest));
     TRY(findParts(run.queue, run.heightMap, run.mask(), search, run.labels(), &count));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), Part{});
     TRY(measureParts(run));
+    if (isSeenFromAside(run) || (run.isHighUp && run.parts.empty())) {
+        TRY(refuseLean(run));
+        return writeIndexes(run);
+    }
     TRY(writeIndexes(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMaps(run);

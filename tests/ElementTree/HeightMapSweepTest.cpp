@@ -2,8 +2,11 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
+
+#include <map>
 
 namespace {
 
@@ -252,9 +255,6 @@ TEST(HeightMapSweep, Parts) {
     const auto face = [](z64f, z64f) { return 0.0; };
     const auto box = [](z64f x, z64f y) { return std::abs(x - 1) < 3 && std::abs(y) < 2 ? 1.5 : 0.0; };
     Sweep sweep(scanOf(Relief{box}), scanOf(Relief{face}));
-    for (const char* tilted :
-         {"tilted by 3 about y", "tilted by 10 about x", "tilted by 25 about y", "a leaning sensor"})
-        sweep.excuse(tilted, "heights count from the map's zero: a table that slants is aligned first");
     sweep.run([](SweptJob& job) {
         RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupSegmentation);
         RvoElementItem_SetSensitivity1(group, 5);
@@ -273,6 +273,51 @@ TEST(HeightMapSweep, Parts) {
         job.expect("area", area, 24, 1);
         job.expect("volume", volume, 36, 1.5);
     });
+}
+
+// A bar and a disc on tables that nobody has aligned, and a lid that leans on one that is.
+TEST(HeightMapSweep, PartsOnLeaningTables) {
+    const Hardship asItIs{.name = "as it is"};
+    const auto bar = [](z64f x, z64f y) { return std::abs(x + 6) < 3 && std::abs(y - 5) < 2 ? 1.5 : 0.0; };
+    const Relief parts{[=](z64f x, z64f y) { return std::hypot(x - 7, y + 4) < 2.5 ? 1.2 : bar(x, y); }};
+    const Relief lid{
+        [](z64f x, z64f y) { return std::abs(x) < 10 && std::abs(y) < 8.5 ? 2 + 0.1 * x : 0.0; }};
+    const struct {
+        const Relief& relief;
+        z64f lean, way, height; // of the table: degrees, mm
+        std::vector<z64f> areas, volumes;
+    } cases[] = {{parts, 1, 20, 0.3, {19.6, 24}, {23.6, 36}},
+                 {parts, 2, 200, 0, {19.6, 24}, {23.6, 36}},
+                 {parts, 3, 110, -0.2, {19.6, 24}, {23.6, 36}},
+                 {parts, 2, 70, 5, {19.6, 24}, {23.6, 36}},
+                 {parts, 10, 20, 0, {}, {}},
+                 {lid, 0, 0, 0, {340}, {680}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.lean << " degrees, " << c.height << " mm");
+        SimulatedScan scan = scanOf(c.relief);
+        scan.part = aboutZ(c.way * radiansPerDegree) * aboutX(c.lean * radiansPerDegree) *
+                    aboutZ(-c.way * radiansPerDegree);
+        scan.part.tz = c.height;
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const group = job.add(RvoItemType_Group, RvoCommand_GroupSegmentation);
+        RvoElementItem_SetSensitivity1(group, 5);
+        RvoElementItem_SetSensitivity2(group, 5);
+        RvoElementItem_SetLowThreshold(group, 0.5);
+        RvoElementItem_SetHighThreshold(group, 3);
+        job.apply();
+        std::map<z64f, z64f> found; // volumes by area
+        for (const RvoElementItem* part : referencesOf(*group))
+            found[part->block.Coordinate.A] = part->block.Coordinate.B;
+        EXPECT_EQ(RvoElementItem_IsMeasured(group), !c.areas.empty());
+        EXPECT_EQ(job.message.find("aligned first") != std::string::npos, c.areas.empty());
+        ASSERT_EQ(found.size(), c.areas.size());
+        z64u i = 0;
+        for (const auto& [area, volume] : found) {
+            EXPECT_NEAR(area, c.areas[i], 0.03 * c.areas[i]);
+            EXPECT_NEAR(volume, c.volumes[i], 0.03 * c.volumes[i]);
+            ++i;
+        }
+    }
 }
 
 TEST(HeightMapSweep, Bowls) {

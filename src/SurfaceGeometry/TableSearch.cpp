@@ -1,0 +1,99 @@
+#include "SurfaceGeometry/TableSearch.h"
+
+#include "SurfaceGeometry/HeightClusters.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr z64f accuracy = 1; // of heights, steps
+
+// What a sample of all pixels shows of a plane.
+struct Sight {
+    static constexpr z32s bands = 8;
+
+    z64s all = 0, below = 0;            // pixels
+    z64s seen[4] = {}, onPlane[4] = {}; // those in the outermost bands of columns and rows
+
+    bool isOnAllSides() const {
+        return std::ranges::equal(seen, onPlane, [](z64s count, z64s part) { return 4 * part > count; });
+    }
+};
+
+struct Extent {
+    z64s left, right, top, bottom;
+};
+
+// Of the pixels with data.
+Extent extentOf(const Map<z16s>& mask) {
+    Extent extent = {mask.columns, -1, mask.rows, -1};
+    for (z64s y = 0; y < mask.rows; ++y) {
+        const z16s* const row = mask.row(y);
+        const auto isValid = [](z16s value) { return value > 0; };
+        const z64s first = std::find_if(row, row + mask.columns, isValid) - row;
+        if (first == mask.columns) continue;
+        z64s last = mask.columns - 1;
+        while (!isValid(row[last])) --last;
+        extent = {std::min(extent.left, first), std::max(extent.right, last), std::min(extent.top, y), y};
+    }
+    return extent;
+}
+
+Sight look(const Map<z32s>& heights, const Map<z16s>& mask, const Extent& extent, const FittedPlane& plane,
+           z64f limit) {
+    constexpr z64f enough = 1e5;
+    const z64s step = z64s(std::sqrt(z64f(heights.count()) / enough)) + 1,
+               across = (extent.right - extent.left + 1) / Sight::bands,
+               along = (extent.bottom - extent.top + 1) / Sight::bands;
+    Sight sight;
+    for (z64s y = extent.top; y <= extent.bottom; y += step)
+        for (z64s x = extent.left; x <= extent.right; x += step) {
+            if (mask.at(y, x) <= 0) continue;
+            const z64f height = heights.at(y, x) - plane.at(z64f(x), z64f(y));
+            ++sight.all;
+            sight.below += height < -limit;
+            const bool isOuter[] = {x - extent.left < across, extent.right - x < across,
+                                    y - extent.top < along, extent.bottom - y < along};
+            for (z32s side = 0; side < 4; ++side) {
+                sight.seen[side] += isOuter[side];
+                sight.onPlane[side] += isOuter[side] && std::abs(height) <= limit;
+            }
+        }
+    return sight;
+}
+
+}
+
+zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, Table& table) {
+    constexpr z32s mostLevels = 5, rounds = 3;
+    constexpr z64s fewestBelow = 20; // one in as many pixels
+    const heightClusters::Levels levels{queue, heights, mask};
+    const Extent extent = extentOf(mask);
+    table = {};
+    FittedPlane last;
+    z64f limit = 0;
+    for (z32s level = 0; level < mostLevels; ++level) { // each below the last one
+        const auto pointAt = [&](z64s place, zPoint3d64f* point) {
+            *point = levels.pointAt(place / heights.columns, place % heights.columns);
+            return mask.data[place] > 0 && (level == 0 || point->z < last.at(point->x, point->y) - limit);
+        };
+        MainPlane main;
+        bool isFound = false;
+        TRY(findMainPlane(heights.count(), pointAt, &main, &isFound, minority));
+        if (!isFound) return 1;
+        last = main.plane;
+        z64f deviation = main.deviation;
+        for (z32s round = 0; round < rounds; ++round)
+            TRY(heightClusters::refit(levels, 3 * std::max(deviation, accuracy), &last, &deviation));
+        limit = 5 * std::max(deviation, accuracy);
+        const Sight sight = look(heights, mask, extent, last, limit);
+        if (fewestBelow * sight.below > sight.all) continue;
+        const z64f middle = last.at(0.5 * z64f(extent.left + extent.right),
+                                    0.5 * z64f(extent.top + extent.bottom)),
+                   reach = 0.5 * (std::abs(last.slopeX) * z64f(extent.right - extent.left) +
+                                  std::abs(last.slopeY) * z64f(extent.bottom - extent.top));
+        table = {sight.isOnAllSides(), last, middle - reach, middle + reach, limit};
+        return 1;
+    }
+    return 1;
+}

@@ -1,0 +1,18 @@
+// Finds the table that the parts of a scan lie on.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/PlaneFit.h"
+
+struct RvoJobQueue;
+
+struct Table {
+    bool isFound = false;
+    FittedPlane plane;            // in steps over columns and rows
+    z64f lowest = 0, highest = 0; // in the map, steps
+    z64f roughness = 0;           // how far its pixels lie off at most, steps
+};
+
+// The lowest plane, if it is seen on all sides of what lies on it: the sides of a part aren't taken for it.
+// The mask is 0 for pixels without data.
+zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, Table& table);
