@@ -50,6 +50,7 @@ struct PlaneSearch {
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
+    z64f stair = 1; // the height steps that the sensor rounds to, in those of the map
     Owned<RvoSinglePlane> fitter;
 };
 

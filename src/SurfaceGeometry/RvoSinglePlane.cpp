@@ -15,6 +15,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoGeomSegment.h"
@@ -251,7 +252,9 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, &found));
     if (!found) return 1;
 
-    const z32s limit = clampToInt32(main.limit(1)); // heights are whole steps
+    z64f stair;
+    TRY(findHeightStair(heights, mask, area, plane->maskValue, &stair));
+    const z32s limit = clampToInt32(main.limit(accuracyOf(stair)));
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
     });

@@ -333,6 +333,47 @@ TEST(GeomPlane, KeepsBentFacesWhole) {
         }
 }
 
+// A pad in the middle of a face that is less flat than the pad is high, or whose heights are rounded to steps
+// wider than the noise.
+TEST(GeomPlane, FindsLowPads) {
+    struct Case {
+        const char* name;
+        z64f step, noise;                             // steps of the map
+        std::function<z64f(z64f x, z64f y)> heightAt; // of the face; from -1 to 1
+        z64f stair = 1;
+    };
+    const Case cases[] = {
+        {"bowed", 40, 3, [](z64f x, z64f y) { return 100 * (x * x + 0.5 * y * y); }},
+        {"a frame with waves", 1000, 1, [](z64f x, z64f y) { return 15 * std::sin(2.2 * x + 0.5 * y); }},
+        {"tilted and rounded", 400, 4, [](z64f x, z64f y) { return 70 * x - 40 * y; }, 50},
+        {"three steps high", 3, 0.1, [](z64f x, z64f y) { return 3 * x + y; }},
+    };
+    for (const Case& c : cases)
+        for (const z32s side : {1, -1}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << side);
+            constexpr z64s rows = 150, columns = 240;
+            const auto isPad = [](z64s y, z64s x) { return std::abs(y - 75) < 48 && std::abs(x - 120) < 70; };
+            const Level flat = {};
+            Scene scene(rows, columns, 0, [&](z64s, z64s) { return &flat; });
+            std::mt19937 random(5);
+            std::normal_distribution<z64f> noise(0, c.noise);
+            z64s padPixels = 0;
+            for (z64s y = 0; y < rows; ++y)
+                for (z64s x = 0; x < columns; ++x) {
+                    const z64f height = c.heightAt(z64f(x) / 120 - 1, z64f(y) / 75 - 1) + noise(random) +
+                                        (isPad(y, x) ? side * c.step : 0);
+                    scene.heights().at(y, x) = z32s(c.stair * std::round(height / c.stair));
+                    padPixels += isPad(y, x);
+                }
+            RvoElementItem* const group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
+            RvoElementItem* const planes[] = {scene.addPlane(0, group), scene.addPlane(0, group)};
+            ASSERT_EQ(scene.run(group), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(planes[0]) && RvoElementItem_IsMeasured(planes[1]));
+            EXPECT_NEAR(RvoElementItem_PixelCount(planes[0]), rows * columns - padPixels, 0.12 * padPixels);
+            EXPECT_NEAR(RvoElementItem_PixelCount(planes[1]), padPixels, 0.12 * padPixels);
+        }
+}
+
 // A level with a twentieth of the pixels is the top or bottom plane; a single face is its own. Up to a fifth
 // are outliers.
 TEST(GeomPlane, FindsSmallTopsAndBottoms) {
