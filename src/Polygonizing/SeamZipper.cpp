@@ -6,89 +6,93 @@
 // two facets. Borders that face nobody stay as they are, and so do holes within a piece.
 #include "Polygonizing/MapMesher.h"
 
-#include "Platform/Numbers.h"
-
-#include <algorithm>
+#include "Platform/WideLoops.h"
+#include "Polygonizing/PointCells.h"
 
 namespace {
 
-// Points in the cubes of a grid.
-class PointCells {
-public:
-    struct Entry {
-        z64u cell;
-        z32s point;
-    };
+// Puts together what visit(i, use) hands to use(item) for each i below `count`, in this order for any number
+// of workers. Calls it twice for each i.
+template <class T, class Visit>
+zResult gather(RvoJobQueue* queue, z64s count, Buffer<T>& items, Visit&& visit) {
+    Buffer<z64s> places;
+    TRY(places.allocate(count));
+    TRY(runInBands(queue, count, [&](z64s i) { visit(i, [&](const T&) { ++places[i]; }); }));
+    z64s sum = 0;
+    for (z64s& place : places) sum += std::exchange(place, sum);
+    TRY(items.allocate(sum));
+    return runInBands(queue, count, [&](z64s i) {
+        if (places[i] == (i + 1 < count ? places[i + 1] : sum)) return; // nothing
+        T* next = items.data() + places[i];
+        visit(i, [&](const T& item) { *next++ = item; });
+    });
+}
 
-    explicit PointCells(z64f size) : size_(size) {}
-    zResult add(zPoint3d64f p, z32s point) { return entries_.append({cellOf(p, {}), point}); }
-    void sort() {
-        std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
-            return a.cell != b.cell ? a.cell < b.cell : a.point < b.point;
-        });
-    }
-    // Calls visit(point) for all of the cube around p and of those beside it.
-    template <class Visit> void around(zPoint3d64f p, Visit&& visit) const {
-        for (z32s z = -1; z <= 1; ++z)
-            for (z32s y = -1; y <= 1; ++y) {
-                // Cubes that follow each other along x have consecutive numbers.
-                const z64u first = cellOf(p, {-1, y, z}), last = cellOf(p, {1, y, z});
-                const Entry* entry =
-                    std::lower_bound(entries_.begin(), entries_.end(), first,
-                                     [](const Entry& a, z64u cell) { return a.cell < cell; });
-                for (; entry != entries_.end() && entry->cell <= last; ++entry) visit(entry->point);
+// Marks the pixels of a part of a row that lack a neighbour, or lie beside a step.
+WIDE_LOOPS void markBorders(const MeshedMap& map, z64s y, z64s begin, z64s end, z32s* marks) {
+    const z32s* const heights = map.heights.row(y) + begin;
+    const z16s* const mask = map.mask.row(y) + begin;
+    const z64s columns = map.heights.columns;
+    const z32u jump = z32u(std::max(0., std::min(4e9, map.jump())));
+    std::fill_n(marks, end - begin, 0);
+    for (const z64s row : {-columns, z64s(0), columns})
+        for (const z64s next : {row - 1, row, row + 1})
+            for (z64s i = 0; i < end - begin; ++i) {
+                const z32s one = heights[i], other = heights[i + next];
+                const z32u step = z32u(std::max(one, other)) - z32u(std::min(one, other));
+                marks[i] |= (mask[i + next] <= 0) | (step > jump);
             }
-    }
-
-private:
-    z64u cellOf(zPoint3d64f p, zPoint3d32s shift) const {
-        const auto number = [this](z64f value, z32s by) {
-            constexpr z32s half = 1 << 20;
-            return z64u(clampAround0(toInt32(std::floor(value / size_)), half - 2) + by + half);
-        };
-        return number(p.z, shift.z) << 42 | number(p.y, shift.y) << 21 | number(p.x, shift.x);
-    }
-
-    z64f size_;
-    Buffer<Entry> entries_;
-};
+}
 
 struct SeamVertex {
-    z32s vertex; // of the mesh
-    z32s map;
-    bool isCut; // see below
-    bool mayReachFar;
     zPoint3d64f point;
-    z32s firstEdge = -1;
-    z32s openEdges = 0; // that begin here
+    z32s vertex; // of the mesh
+    z8u map;
+    bool isCut; // see below
+    bool mayReachFar = true;
+    z8u targetCount = 0;
+    z32s targets[6] = {}; // where the edges lead that begin here; see moreTargets_
+    z32s more = -1;
+    z32s firstOpen = -1; // of these edges
 
-    bool isClosed() const { return firstEdge >= 0 && openEdges <= 0; }
+    bool isClosed() const { return targetCount > 0 && firstOpen < 0; }
 };
+// That is open, or was.
 struct SeamEdge {
-    z32s from, to, next; // the next one that begins at the same vertex
+    z32s from, to;
+    z32s next; // open one that begins at the same vertex
     bool isNew;
+    bool isOpen;
     zPoint3d64f normal; // of its facet
 };
 
 class Seams {
 public:
     Seams(RvoJobQueue* queue, RvoGeomBcd* mesh, Items<MeshedMap> maps)
-        : queue_(queue), mesh_(mesh), maps_(maps), near_(reachOf(maps, false)), far_(reachOf(maps, true)) {}
+        : queue_(queue),
+          mesh_(mesh),
+          maps_(maps),
+          places_(itemsOf<zPoint3d32f>(RvoGeomBcd_VertexBack(mesh)).data),
+          near_(reachOf(maps, false)),
+          far_(reachOf(maps, true)) {}
 
     zResult run() {
         TRY(findVertices());
         TRY(findEdges());
-        TRY(sortPoints());
+        TRY(closeGaps());
+        TRY(findFarPoints());
+        TRY(closeLoops());
         // What lies far apart is closed when nothing else is left: the sides of steps, which no sensor saw.
-        for (const z64f reach : {near_, far_}) {
-            reach_ = reach;
-            TRY(close());
-            TRY(closeLoops());
-        }
+        reach_ = far_;
+        TRY(closeGaps());
+        TRY(closeLoops());
         return addFacets();
     }
 
 private:
+    struct Target {
+        z32s to, next;
+    };
     struct Candidate {
         z64f size;
         z32s edge, vertex;
@@ -107,18 +111,41 @@ private:
         return reach;
     }
 
+    static constexpr z64s sliceSize = 1 << 10; // of long arrays, for the workers
+    static z64s slicesOf(z64s count) { return (count + sliceSize - 1) / sliceSize; }
+
     // ---- what lies at the seams
 
-    // Pixels without a neighbour, or beside a step.
-    static bool isAtBorder(const MeshedMap& map, zPoint3d32f place) {
-        const z64s x = z64s(place.x), y = z64s(place.y), columns = map.heights.columns;
-        if (x == 0 || y == 0 || x == columns - 1 || y == map.heights.rows - 1) return true;
-        const z64s pixel = y * columns + x, height = map.heights.data[pixel];
-        for (const z64s step : {z64s(1), columns - 1, columns, columns + 1})
-            for (const z64s next : {pixel - step, pixel + step})
-                if (map.mask.data[next] <= 0 || std::abs(map.heights.data[next] - height) > map.jump())
-                    return true;
-        return false;
+    struct BorderPoint {
+        zPoint3d32f place;
+        z32s vertex;
+        z8u map;
+        bool isSeam;
+    };
+
+    // Hands over the vertices of a row that lie at the border of a surface.
+    template <class Use> void findBorders(z32s m, z64s y, Use&& use) const {
+        constexpr z64s blockSize = 256;
+        const MeshedMap& map = maps_[m];
+        const Map<z16s>& mask = map.mask;
+        const zPoint3d32f* const points = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh_)).data;
+        const zPoint3d32f* const first = // of the row
+            std::partition_point(places_ + map.firstVertex, places_ + map.endVertex,
+                                 [y](zPoint3d32f place) { return z64s(place.y) < y; });
+        z32s vertex = z32s(first - places_);
+        for (z64s begin = 0; begin < mask.columns; begin += blockSize) {
+            const z64s end = std::min(begin + blockSize, mask.columns);
+            const z64s inner = std::max<z64s>(begin, 1), endInner = std::min(end, mask.columns - 1);
+            z32s marks[blockSize];
+            std::fill_n(marks, blockSize, 1);
+            if (y > 0 && y < mask.rows - 1 && inner < endInner)
+                markBorders(map, y, inner, endInner, marks + (inner - begin));
+            for (z64s x = begin; x < end; ++x) {
+                if (mask.at(y, x) <= 0) continue;
+                if (marks[x - begin]) use(BorderPoint{points[vertex], vertex, z8u(m), false});
+                ++vertex;
+            }
+        }
     }
 
     // Beside pixels that another map has in place of this one.
@@ -147,92 +174,132 @@ private:
         return missing > most;
     }
 
+    // Those at borders that come near to other maps. They are numbered cube by cube, so that neighbours lie
+    // together in memory.
     zResult findVertices() {
-        const Items<zPoint3d32f> points = verticesOf(mesh_);
-        const zPoint3d32f* const places = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexBack(mesh_)).data;
-        TRY(numbers_.allocate(points.count));
-        for (const MeshedMap& map : maps_)
-            TRY(runInBands(queue_, map.firstVertex, map.endVertex,
-                           [&](z64s i) { numbers_[i] = isAtBorder(map, places[i]); }));
-
-        // One entry for each cube that a map's border runs through.
-        PointCells cells(far_);
-        zPoint3d64f last = {1e30, 0, 0};
-        for (z32s m = 0; m < maps_.count; ++m)
-            for (z32s i = maps_[m].firstVertex; i < maps_[m].endVertex; ++i) {
-                if (!numbers_[i]) continue;
-                const zPoint3d64f p = toDouble(points[i]);
-                if (lengthOf(p - last) < far_ / 4) continue;
-                TRY(cells.add(last = p, m));
-            }
-        cells.sort();
-        zPoint3d64f asked = {1e30, 0, 0};
-        bool isSeam = false;
-        for (z32s m = 0; m < maps_.count; ++m)
-            for (z32s i = maps_[m].firstVertex; i < maps_[m].endVertex; ++i) {
-                if (!numbers_[i]) continue;
-                const zPoint3d64f p = toDouble(points[i]);
-                if (i == maps_[m].firstVertex || lengthOf(p - asked) >= far_ / 4) {
-                    isSeam = false;
-                    cells.around(asked = p, [&](z32s other) { isSeam |= other != m; });
-                }
-                numbers_[i] = 0;
-                if (!isSeam) continue;
-                const bool isBesideOther = isCut(maps_[m], places[i]);
-                TRY(vertices_.append(
-                    {i, m, isBesideOther, isBesideOther || isAtEnd(maps_[m], places[i]), p}));
-                numbers_[i] = z32s(vertices_.size()); // from 1 on
-            }
-        return 1;
+        Buffer<BorderPoint> borders;
+        z64s rows = 0;
+        for (const MeshedMap& map : maps_) rows += map.mask.rows;
+        TRY(gather(queue_, rows, borders, [&](z64s y, auto&& use) {
+            z32s m = 0;
+            while (y >= maps_[m].mask.rows) y -= maps_[m++].mask.rows;
+            findBorders(m, y, use);
+        }));
+        TRY(keepSeams(borders));
+        for (z32s i = 0; i < borders.size(); ++i) TRY(nearPoints_.add(borders[i].place, i));
+        TRY(nearPoints_.sort(queue_));
+        TRY(vertices_.allocate(borders.size()));
+        TRY(order_.allocate(borders.size()));
+        TRY(numbers_.allocate(RvoGeomBcd_VertexCount(mesh_)));
+        return nearPoints_.renumber(queue_, [&](z32s border, z32s number) {
+            const BorderPoint& p = borders[border];
+            vertices_[number] = {toDouble(p.place), p.vertex, p.map, isCut(maps_[p.map], places_[p.vertex])};
+            order_[border] = number;
+            numbers_[p.vertex] = number + 1;
+        });
     }
 
-    // The edges between these vertices, in the order of the facets for any number of workers.
-    zResult findEdges() {
-        constexpr z64s sliceSize = 1 << 16;
-        const Items<RvoBcdFacet> facets = facetsOf(mesh_);
-        const zPoint3d32f* const normals = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh_)).data;
-        const z64s slices = (facets.count + sliceSize - 1) / sliceSize;
-        const auto eachEdge = [&](z64s slice, auto&& use) {
-            for (z64s i = slice * sliceSize; i < std::min((slice + 1) * sliceSize, facets.count); ++i) {
-                const z32s a = numbers_[facets[i].a], b = numbers_[facets[i].b], c = numbers_[facets[i].c];
-                if (a && b) use(a - 1, b - 1, i);
-                if (b && c) use(b - 1, c - 1, i);
-                if (c && a) use(c - 1, a - 1, i);
-            }
+    zResult keepSeams(Buffer<BorderPoint>& borders) const {
+        const auto each = [&](z64s m, auto&& use) {
+            BorderPoint* p = std::partition_point(borders.begin(), borders.end(),
+                                                  [m](const BorderPoint& point) { return point.map < m; });
+            for (; p != borders.end() && p->map == m; ++p) use(*p);
         };
-        Buffer<z64s> first;
-        TRY(first.allocate(slices));
-        TRY(runInBands(queue_, slices,
-                       [&](z64s slice) { eachEdge(slice, [&](z32s, z32s, z64s) { ++first[slice]; }); }));
-        z64s count = 0;
-        for (z64s& slice : first) count += std::exchange(slice, count);
-        TRY(edges_.allocate(count));
-        TRY(runInBands(queue_, slices, [&](z64s slice) {
-            z64s edge = first[slice];
-            eachEdge(slice, [&](z32s from, z32s to, z64s facet) {
-                edges_[edge++] = {from, to, -1, false, toDouble(normals[facet])};
+        const auto isFar = [this](zPoint3d32f p, zPoint3d32f q) {
+            return lengthOf(toDouble(p) - toDouble(q)) >= far_ / 4;
+        };
+        constexpr zPoint3d32f nowhere = {1e30f, 0, 0};
+        // One entry for each cube that a map's border runs through.
+        PointCells cells(far_);
+        zPoint3d32f last = nowhere;
+        for (const BorderPoint& point : borders)
+            if (isFar(point.place, last)) TRY(cells.add(last = point.place, point.map));
+        TRY(cells.sort(queue_));
+        TRY(runInBands(queue_, maps_.count, [&](z64s m) {
+            zPoint3d32f asked = nowhere;
+            bool isSeam = false;
+            each(m, [&](BorderPoint& point) {
+                if (isFar(point.place, asked)) {
+                    isSeam = false;
+                    asked = point.place;
+                    cells.around(toDouble(asked), [&](z32s other, zPoint3d64f) { isSeam |= other != m; });
+                }
+                point.isSeam = isSeam;
             });
         }));
-        for (z64s i = 0; i < count; ++i) link(z32s(i));
+        const BorderPoint* const end = std::remove_if(borders.begin(), borders.end(),
+                                                      [](const BorderPoint& point) { return !point.isSeam; });
+        return borders.resize(end - borders.begin());
+    }
+
+    // The open ones that can have facets across steps.
+    zResult findFarPoints() {
+        for (const z32s number : order_) {
+            SeamVertex& vertex = vertices_[number];
+            if (vertex.isClosed()) continue;
+            vertex.mayReachFar = vertex.isCut || isAtEnd(maps_[vertex.map], places_[vertex.vertex]);
+            if (vertex.mayReachFar) TRY(farPoints_.add(toFloat(vertex.point), number));
+        }
+        return farPoints_.sort(queue_);
+    }
+
+    // The open edges between these vertices, in the order of the facets.
+    zResult findEdges() {
+        struct Side {
+            z32s from, to, facet;
+        };
+        const Items<RvoBcdFacet> facets = facetsOf(mesh_);
+        const zPoint3d32f* const normals = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh_)).data;
+        Buffer<Side> sides;
+        TRY(gather(queue_, slicesOf(facets.count), sides, [&](z64s slice, auto&& use) {
+            for (z64s i = slice * sliceSize; i < std::min((slice + 1) * sliceSize, facets.count); ++i) {
+                const z32s a = numbers_[facets[i].a], b = numbers_[facets[i].b], c = numbers_[facets[i].c];
+                if (a && b) use(Side{a - 1, b - 1, z32s(i)});
+                if (b && c) use(Side{b - 1, c - 1, z32s(i)});
+                if (c && a) use(Side{c - 1, a - 1, z32s(i)});
+            }
+        }));
+        TRY(edges_.reserve(sides.size()));
+        for (const Side side : sides) TRY(join(side.from, side.to));
+        for (const Side side : sides)
+            if (!areJoined(side.to, side.from))
+                TRY(open(side.from, side.to, toDouble(normals[side.facet]), false));
         return 1;
     }
 
     // ---- edges
 
-    void link(z32s edge) {
-        SeamEdge& e = edges_[edge];
-        e.next = std::exchange(vertices_[e.from].firstEdge, edge);
-        if (find(e.to, e.from) >= 0)
-            --vertices_[e.to].openEdges;
-        else
-            ++vertices_[e.from].openEdges;
+    zResult join(z32s from, z32s to) {
+        SeamVertex& vertex = vertices_[from];
+        if (vertex.targetCount < std::ssize(vertex.targets)) {
+            vertex.targets[vertex.targetCount++] = to;
+            return 1;
+        }
+        return moreTargets_.append({to, std::exchange(vertex.more, z32s(moreTargets_.size()))});
     }
-    z32s find(z32s from, z32s to) const {
-        z32s edge = vertices_[from].firstEdge;
+    bool areJoined(z32s from, z32s to) const {
+        const SeamVertex& vertex = vertices_[from];
+        const z32s* const end = vertex.targets + vertex.targetCount;
+        if (std::find(vertex.targets, end, to) != end) return true;
+        z32s i = vertex.more;
+        while (i >= 0 && moreTargets_[i].to != to) i = moreTargets_[i].next;
+        return i >= 0;
+    }
+    zResult open(z32s from, z32s to, zPoint3d64f normal, bool isNew) {
+        const z32s edge = z32s(edges_.size());
+        return edges_.append({from, to, std::exchange(vertices_[from].firstOpen, edge), isNew, true, normal});
+    }
+    void close(z32s edge) {
+        edges_[edge].isOpen = false;
+        z32s* link = &vertices_[edges_[edge].from].firstOpen;
+        while (*link != edge) link = &edges_[*link].next;
+        *link = edges_[edge].next;
+    }
+    z32s findOpen(z32s from, z32s to) const {
+        z32s edge = vertices_[from].firstOpen;
         while (edge >= 0 && edges_[edge].to != to) edge = edges_[edge].next;
         return edge;
     }
-    bool isOpen(z32s edge) const { return find(edges_[edge].to, edges_[edge].from) < 0; }
 
     // ---- triangles
 
@@ -252,25 +319,24 @@ private:
         if (w.isClosed()) return false;
         const bool isDent = u.isCut && v.isCut && w.isCut;
         if (!edge.isNew && !isDent && u.map == v.map && v.map == w.map) return false;
-        if (find(edge.from, tip) >= 0 || find(tip, edge.to) >= 0) return false;
+        if (areJoined(edge.from, tip) || areJoined(tip, edge.to)) return false;
         if (!areNeighbours(u, w) || !areNeighbours(v, w)) return false;
         if (reach_ > near_ && isSeenThrough(maps_, 1. / 3 * (u.point + v.point + w.point))) return false;
         const zPoint3d64f middle = 0.5 * (u.point + v.point);
         constexpr z64f sharpest = -0.3; // cosine of the angle between neighbouring facets
         const zPoint3d64f normal = normalOf(edge, tip);
         if (dot(normal, edge.normal) < sharpest) return false;
-        if (w.firstEdge < 0) return true;
+        if (w.targetCount == 0) return true;
         bool isBeyond = false;
-        for (z32s i = w.firstEdge; i >= 0; i = edges_[i].next) {
+        for (z32s i = w.firstOpen; i >= 0; i = edges_[i].next) {
             const SeamEdge& own = edges_[i];
-            if (!isOpen(i)) continue;
             const zPoint3d64f outwards = cross(vertices_[own.to].point - w.point, own.normal);
             isBeyond |=
                 dot(outwards, middle - w.point) > -0.1 * lengthOf(outwards) * lengthOf(middle - w.point) ||
                 own.to == edge.from;
             if (dot(normal, own.normal) < sharpest) return false;
         }
-        return isBeyond || find(edge.to, tip) >= 0;
+        return isBeyond || areJoined(edge.to, tip);
     }
     zPoint3d64f normalOf(const SeamEdge& edge, z32s tip) const {
         const zPoint3d64f u = vertices_[edge.from].point, v = vertices_[edge.to].point;
@@ -282,17 +348,17 @@ private:
         const SeamEdge& edge = edges_[index];
         const zPoint3d64f u = vertices_[edge.from].point, v = vertices_[edge.to].point;
         Candidate best = {0, index, -1};
-        z64f narrowest = 2;
+        z64f narrowest = 2, farthest = 1.0001 * reach_ * reach_;
         const SeamVertex &from = vertices_[edge.from], &to = vertices_[edge.to];
         const bool needsOther = !edge.isNew && from.map == to.map && !(from.isCut && to.isCut);
-        const auto consider = [&](z32s tip) {
-            const SeamVertex& w = vertices_[tip];
-            if ((needsOther && w.map == from.map) || w.isClosed()) return; // most of them
-            const zPoint3d64f toU = u - vertices_[tip].point, toV = v - vertices_[tip].point;
+        const auto consider = [&](z32s tip, zPoint3d64f w) {
+            const zPoint3d64f toU = u - w, toV = v - w;
+            if (std::max(dot(toU, toU), dot(toV, toV)) > farthest) return; // most of them
             const z64f lengthU = lengthOf(toU), lengthV = lengthOf(toV);
             if (!(lengthU > 0 && lengthV > 0 && lengthU <= reach_ && lengthV <= reach_)) return;
             const z64f cosine = dot(toU, toV) / (lengthU * lengthV);
-            if (cosine >= narrowest || !fits(edge, tip)) return;
+            if (cosine >= narrowest || (needsOther && vertices_[tip].map == from.map) || !fits(edge, tip))
+                return;
             narrowest = cosine;
             best = {std::max(lengthU, lengthV), index, tip};
         };
@@ -310,23 +376,12 @@ private:
         return 1;
     }
 
-    zResult sortPoints() {
-        for (z32s i = 0; i < vertices_.size(); ++i) {
-            if (vertices_[i].isClosed()) continue;
-            TRY(nearPoints_.add(vertices_[i].point, i));
-            if (vertices_[i].mayReachFar) TRY(farPoints_.add(vertices_[i].point, i));
-        }
-        nearPoints_.sort();
-        farPoints_.sort();
-        return 1;
-    }
-
-    zResult close() {
+    zResult closeGaps() {
         const z32s given = z32s(edges_.size());
         TRY(candidates_.allocate(given));
         TRY(runInBands(queue_, given, [&](z64s i) {
             const z32s edge = z32s(i);
-            const bool isWanted = isOpen(edge) && (reach_ == near_ || !isOwnHole(edge));
+            const bool isWanted = edges_[edge].isOpen && (reach_ == near_ || !isOwnHole(edge));
             candidates_[i] = isWanted ? bestFor(edge) : Candidate{0, edge, -1};
         }));
         const Candidate* const end = std::remove_if(candidates_.begin(), candidates_.end(),
@@ -337,7 +392,7 @@ private:
             std::pop_heap(candidates_.begin(), candidates_.end());
             const Candidate next = candidates_[candidates_.size() - 1];
             TRY(candidates_.resize(candidates_.size() - 1));
-            if (!isOpen(next.edge)) continue;
+            if (!edges_[next.edge].isOpen) continue;
             if (fits(edges_[next.edge], next.vertex))
                 TRY(addTriangle(next.edge, next.vertex));
             else
@@ -350,8 +405,7 @@ private:
         const SeamEdge edge = edges_[index];
         const z32s first = z32s(edges_.size());
         TRY(add({edge.to, edge.from, tip}, normalOf(edge, tip)));
-        for (z32s i = first + 1; i < first + 3; ++i)
-            if (isOpen(i)) TRY(search(i));
+        for (z32s i = first; i < edges_.size(); ++i) TRY(search(i));
         return 1;
     }
     zResult add(const z32s (&corners)[3], zPoint3d64f normal) {
@@ -359,8 +413,12 @@ private:
         TRY(facets_.append({numberOf(0), numberOf(1), numberOf(2)}));
         TRY(normals_.append(toFloat(normal)));
         for (z32s i = 0; i < 3; ++i) {
-            TRY(edges_.append({corners[i], corners[(i + 1) % 3], -1, true, normal}));
-            link(z32s(edges_.size()) - 1);
+            const z32s from = corners[i], to = corners[(i + 1) % 3], opposite = findOpen(to, from);
+            TRY(join(from, to));
+            if (opposite >= 0)
+                close(opposite);
+            else
+                TRY(open(from, to, normal, true));
         }
         return 1;
     }
@@ -382,12 +440,12 @@ private:
         const z32s given = z32s(edges_.size());
         for (z32s i = 0; i < given; ++i) {
             Loop loop;
-            while (isOpen(i) && findLoop(i, loop)) {
+            while (edges_[i].isOpen && findLoop(i, loop)) {
                 while (loop.count >= 3) {
                     const z32s ear = findEar(loop);
                     if (ear < 0) break;
                     const z32s tip = loop.at(ear), last = loop.at(ear - 1), next = loop.at(ear + 1);
-                    TRY(add({tip, last, next}, normalOf(edges_[find(last, tip)], next)));
+                    TRY(add({tip, last, next}, normalOf(edges_[findOpen(last, tip)], next)));
                     loop.remove(ear);
                 }
                 if (loop.count >= 3) TRY(fillAround(loop));
@@ -414,9 +472,9 @@ private:
             colours[vertex] = colours[beside.vertex];
         }
         TRY(RvoGeomBcd_SetVertexCount(mesh_, vertex + 1));
-        TRY(vertices_.append({vertex, beside.map, true, true, middle}));
+        TRY(vertices_.append({middle, vertex, beside.map, true}));
         for (z32s i = 0; i < loop.count; ++i) {
-            const SeamEdge edge = edges_[find(loop.at(i), loop.at(i + 1))];
+            const SeamEdge edge = edges_[findOpen(loop.at(i), loop.at(i + 1))];
             TRY(add({edge.to, edge.from, centre}, normalOf(edge, centre)));
         }
         return 1;
@@ -433,8 +491,7 @@ private:
                                   loop.vertices);
                 return loop.count >= 3;
             }
-            edge = vertices_[at].firstEdge;
-            while (edge >= 0 && !isOpen(edge)) edge = edges_[edge].next;
+            edge = vertices_[at].firstOpen;
         }
         return false;
     }
@@ -451,7 +508,7 @@ private:
         bool isDent = true;
         for (z32s i = 0; i < loop.count; ++i) {
             const SeamVertex &vertex = vertices_[loop.at(i)], &first = vertices_[loop.at(0)];
-            if (vertex.map != first.map || edges_[find(loop.at(i), loop.at(i + 1))].isNew) return true;
+            if (vertex.map != first.map || edges_[findOpen(loop.at(i), loop.at(i + 1))].isNew) return true;
             isDent = isDent && vertex.isCut;
         }
         return isDent;
@@ -462,8 +519,8 @@ private:
         z64f least = std::numeric_limits<z64f>::max();
         for (z32s i = 0; i < loop.count; ++i) {
             const z32s last = loop.at(i - 1), tip = loop.at(i), next = loop.at(i + 1);
-            if (loop.count > 3 && (find(last, next) >= 0 || find(next, last) >= 0)) continue;
-            const SeamEdge &before = edges_[find(last, tip)], &after = edges_[find(tip, next)];
+            if (loop.count > 3 && (areJoined(last, next) || areJoined(next, last))) continue;
+            const SeamEdge &before = edges_[findOpen(last, tip)], &after = edges_[findOpen(tip, next)];
             const zPoint3d64f normal = normalOf(before, next);
             const bool isTurned = dot(normal, before.normal) < 0 || dot(normal, after.normal) < 0;
             const z64f cost = lengthOf(vertices_[last].point - vertices_[next].point) * (isTurned ? 1000 : 1);
@@ -488,10 +545,13 @@ private:
     RvoJobQueue* queue_;
     RvoGeomBcd* mesh_;
     Items<MeshedMap> maps_;
+    const zPoint3d32f* places_; // the pixels of the vertices, until the mesh gets others
     z64f near_, far_;
-    z64f reach_ = 0;       // of these, for now
+    z64f reach_ = near_;   // of these, for now
     Buffer<z32s> numbers_; // of the mesh's vertices: 1 more than in vertices_, or 0
     Buffer<SeamVertex> vertices_;
+    Buffer<z32s> order_;         // their numbers in the order of the mesh
+    Buffer<Target> moreTargets_; // for which a vertex has no room
     Buffer<SeamEdge> edges_;
     PointCells nearPoints_{near_}, farPoints_{far_};
     Buffer<Candidate> candidates_; // a heap
