@@ -127,8 +127,21 @@ private:
         for (const RvoCad2DMarkPoint& mark : itemsOf<RvoCad2DMarkPoint>(view_->marks.get())) {
             RvoElementItem* made = nullptr;
             TRY(addOnContour(RvoCommand_PointOnContour, mark.sample, isSelected, &made));
-            if (made) TouchPlace{{mark.x, mark.y}, {mark.nx, mark.ny}}.keep(made);
+            if (!made) continue;
+            TouchPlace{{mark.x, mark.y}, {mark.nx, mark.ny}}.keep(made);
+            TRY(keepContour(made, {mark.sample, mark.sample, 1, 0}));
         }
+        return 1;
+    }
+
+    // Everything that was there tells the next part's place, and which of several things this one is.
+    zResult keepContour(RvoElementItem* point, const ContourStretch& stretch) {
+        const PlaneContour& contour = view_->contour;
+        contourPoint::lookalike.in(point->block) = distanceToLookalike(contour, stretch);
+        Buffer<RvoProfilePoint> few;
+        TRY(thinOut({contour.samples.data, contour.samples.count}, mostTaughtSamples, few));
+        TRY(RvoElementItem_CreateExtraType(point, RvoItemDataType_ProfilePoint, z32s(few.size())));
+        for (const RvoProfilePoint& p : few) TRY(zArrayList_Add(point->ExtraParams, &p));
         return 1;
     }
 
@@ -136,13 +149,12 @@ private:
     zResult setMarkingPoints(RvoElementItem* element, std::span<const ContourStretch> stretches) {
         if (!element) return 1;
         for (const ContourStretch& stretch : stretches) {
-            const z64f lookalike = distanceToLookalike(view_->contour, stretch);
             for (const auto& [command, sample] : {std::pair(RvoCommand_PointContourStart, stretch.first),
                                                   std::pair(RvoCommand_PointContourEnd, stretch.last)}) {
                 RvoElementItem* made = nullptr;
                 TRY(addOnContour(command, sample, false, &made, element));
                 if (!made) continue;
-                markingPoint::lookalike.in(made->block) = lookalike;
+                if (command == RvoCommand_PointContourStart) TRY(keepContour(made, stretch));
                 TRY(RvoElementItem_SetDisplayStatus(made, 0));
             }
         }
@@ -303,8 +315,9 @@ zResult align(RvoContourCad2D* view, RvoElementItem* item) {
     FrameTurn turn(line.direction);
     enlargeRegion(item->block, turn.centreOn(view->contour.samples));
     for (RvoElementItem* element : itemsOf<RvoElementItem*>(elementsOf(view))) {
-        if (!element || element->block.Command != RvoCommand_PointOnContour || !isAbove(item, element))
-            continue;
+        if (!element || !isAbove(item, element)) continue;
+        turn.turn(contourPoint::contourOf(*element));
+        if (element->block.Command != RvoCommand_PointOnContour) continue;
         TouchPlace touch = TouchPlace::of(element, plane);
         turn.turn(touch);
         touch.keep(element);

@@ -1,19 +1,36 @@
 // Where the part lies, compared with the one that was drawn on.
 //
-// What isn't found where it was drawn may have moved with everything else, and something that looks like it
-// may lie nearer now: the next bore of a row. The other drawn elements tell.
+// Of things that look alike, the next one may lie nearer now to where a user has drawn on one: the bores of a
+// row that has moved by nearly their pitch. Which one it is shows in everything else: the ends of the row,
+// the part's outline. So the whole contour that was drawn on is laid over the new one, in each way that puts
+// a thing on one like it. Every way leaves some contour without a counterpart, and the one that leaves the
+// least is right. When several leave the same, the part has hardly moved, or nobody can tell.
 #pragma once
 
 #include "Display/ContourView/PlaneContour.h"
+
+// The samples around one whose outsides are about the same: the side of a bore, an edge.
+class ContourThing {
+public:
+    ContourThing(const PlaneContour& contour, z64s sample);
+    bool holds(z64s sample) const;
+    z64f distanceToNext() const; // that has such an outside; 0 when there is none
+
+private:
+    bool isSimilar(z64s sample) const;
+
+    const PlaneContour& contour_;
+    const ContourSegment* segment_;
+    z64s sample_, forward_ = 0, backward_ = 0;
+};
 
 // How far both ends of a stretch are from something else that has about the same outside there. 0 when there
 // is none.
 z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stretch);
 
-struct DrawnMark {
-    zPoint64f place, outside;      // where it was drawn
-    const RvoElementItem* element; // that it belongs to
-};
+// Every n-th sample, so that there are no more than `most`.
+zResult thinOut(Items<const RvoProfilePoint> samples, z64s most, Buffer<RvoProfilePoint>& few);
+constexpr z64s mostTaughtSamples = 500;
 
 struct PartMove {
     z64f cos = 1, sin = 0;
@@ -21,26 +38,80 @@ struct PartMove {
 
     zPoint64f turned(zPoint64f p) const { return {cos * p.x - sin * p.y, sin * p.x + cos * p.y}; }
     zPoint64f moved(zPoint64f p) const { return turned(p) + shift; }
+    zPoint64f turnedBack(zPoint64f p) const { return {cos * p.x + sin * p.y, cos * p.y - sin * p.x}; }
+    zPoint64f movedBack(zPoint64f p) const { return turnedBack(p - shift); }
+};
+
+// What was drawn on.
+struct DrawnThing {
+    zPoint64f place, outside; // of one of its ends
+    z64f lookalike;           // how far away there is another one; 0: nowhere
+};
+
+struct ContourPair {
+    Buffer<RvoProfilePoint> contour, taught; // a few hundred samples of each
+    bool isWhole = false;                    // the taught one; else just some points of it
+    zPoint64f field = {};                    // what the section shows, around the origin; 0: everything
+    z64f reach = 0;                          // how far the part may have moved
+    z64f spacing = 0, radius = 0;            // of the taught samples
+};
+
+// Finds the sample that is nearest to a place, among those with about the same outside.
+class NearSamples {
+public:
+    // Up to about `reach` away. For less than 65536 samples.
+    zResult read(const Buffer<RvoProfilePoint>& samples, z64f reach);
+    const RvoProfilePoint* find(zPoint64f place, zPoint64f outside) const;
+
+private:
+    static constexpr z32s sectors = 8; // of the outsides
+
+    zPoint64f corner_ = {};
+    z64f cell_ = 1;
+    z64s columns_ = 0, rows_ = 0;
+    const RvoProfilePoint* samples_ = nullptr;
+    Buffer<z16u> nearest_; // sample + 1 for each cell and sector
+};
+
+// The ways to lay one contour over the other, for things that have others like them about `scale` away.
+class ContourOverlay {
+public:
+    zResult make(const ContourPair& pair, z64f scale);
+    bool isMade() const { return pair_ != nullptr; }
+    void clear() { pair_ = nullptr; }
+    zResult find(const DrawnThing& thing, PartMove* move); // as PartMoves
+
+private:
+    struct Way {
+        PartMove move;
+        z64f missing; // taught samples, or as much of the new contour
+    };
+
+    bool isShown(zPoint64f place) const;
+    z64f missingAt(const PartMove& move) const;
+    PartMove refined(PartMove move, z32s rounds) const;
+    bool isAmong(const Buffer<Way>& ways, const PartMove& move, z64f tolerance) const;
+    zResult add(const PartMove& start, z32s rounds);
+    zResult searchEverywhere();
+    const Way& best() const;
+    zResult tryNeighbours(const DrawnThing& thing);
+    z64f samplesOf(const DrawnThing& thing) const;
+
+    const ContourPair* pair_ = nullptr;
+    z64f scale_ = 0;
+    NearSamples contour_, taught_;
+    Buffer<Way> ways_, starts_; // starts_: from where neighbours were sought
+    bool hasStayed_ = false;
 };
 
 class PartMoves {
 public:
-    // `reach`: how far it may have moved.
-    zResult read(const PlaneContour& contour, const Buffer<DrawnMark>& marks, z64f reach);
-    // None for elements that are where they were, and for those that the others can't tell about.
-    PartMove moveOf(const RvoElementItem* element) const;
+    zResult read(Items<const RvoProfilePoint> contour, Items<const RvoProfilePoint> taught, bool isWhole,
+                 zPoint64f field, z64f reach);
+    // 0 when the thing may be one or the other.
+    zResult find(const DrawnThing& thing, PartMove* move);
 
 private:
-    // A cell for each turn and shift that is tried.
-    static constexpr z32s turns = 10, shifts = 10; // to either side
-    static constexpr z32s width = 2 * shifts + 1, cells = (2 * turns + 1) * width * width;
-    static constexpr z32s cellOf(z32s turn, z32s x, z32s y) {
-        return ((turn + turns) * width + y + shifts) * width + x + shifts;
-    }
-    bool fits(z64s mark, z32s cell) const { return fits_[mark * cells + cell] != 0; }
-
-    Items<const DrawnMark> marks_;
-    z64f step_ = 0;    // of the shifts
-    Buffer<z8u> fits_; // whether a mark is on the contour, for each mark and cell; empty when all have stayed
-    Buffer<z32s> sums_; // over the marks
+    ContourPair pair_;
+    ContourOverlay overlays_[8]; // each for half the scale of the one before
 };

@@ -31,11 +31,18 @@ inline constexpr ItemField direction = ITEM_FIELD(StartAngle); // of the contour
 
 }
 
-// The hidden points at the ends of what was picked: how far away the part had something that looks like it,
-// mm. 0: there is none.
-namespace markingPoint {
+// These points, and the hidden ones where something that was picked starts, also remember the part.
+namespace contourPoint {
 
+// How far away it had something that looks like what the point is on, mm. 0: there is none.
 inline constexpr ItemField lookalike = ITEM_FIELD(FilterWidth);
+
+// A few hundred samples of the whole contour, in its plane.
+inline Items<RvoProfilePoint> contourOf(const RvoElementItem& point) {
+    const bool isOne = point.block.Command == RvoCommand_PointContourStart ||
+                       point.block.Command == RvoCommand_PointOnContour;
+    return isOne ? itemsOf<RvoProfilePoint>(point.ExtraParams.get()) : Items<RvoProfilePoint>{};
+}
 
 }
 

@@ -3,6 +3,7 @@
 
 #include "ElementTree/Job.h"
 #include "MeshData/Walls.h"
+#include "Scratch.h"
 
 #include "Display/ContourView/RvoContourCad2D.h"
 
@@ -31,6 +32,21 @@ public:
         EXPECT_EQ(RvoGeomBcd_SetRange(part), 1);
         EXPECT_EQ(RvoElement_SetInputMeshBcd(job, part.release(), 1), 1);
         EXPECT_EQ(RvoElement_Apply(job), 1);
+    }
+    // Goes on with the job as it comes from a file.
+    void reload(std::initializer_list<std::vector<RvoElementItem*>*> known) {
+        const auto items = [&] { return itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)); };
+        const std::vector<RvoElementItem*> before(items().begin(), items().end());
+        const Scratch scratch;
+        const std::string path = scratch.path("job.bcd");
+        EXPECT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), path.c_str()), 1);
+        EXPECT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+        ASSERT_EQ(items().count, z64s(before.size()));
+        const auto renew = [&](RvoElementItem*& item) {
+            item = items()[std::find(before.begin(), before.end(), item) - before.begin()];
+        };
+        renew(section);
+        for (auto* list : known) std::for_each(list->begin(), list->end(), renew);
     }
     zResult show() {
         RvoGeomBcd* const mesh = RvoElement_MeasuredBcdFile(job);

@@ -215,6 +215,67 @@ TEST(DrawnRowsTest, AreNotMistakenForTheirNeighbours) {
     }
 }
 
+// The next bore comes to lie nearly where one was drawn. The ends of the row tell, or the plate's.
+TEST(DrawnRowsTest, MoveByTheirPitch) {
+    constexpr z64f pitch = 9, radius = 3;
+    struct Row {
+        const char* what;
+        z64f outline; // half the plate's length; the section shows 55 mm to either side
+        z32s first, last;
+        z64f shift, turn = 0;
+        z32s missing = 99;
+        bool canTell = true;
+
+        RvoTransform3D pose(z64f moved) const {
+            RvoTransform3D pose = aboutZ((moved != 0) * turn * radiansPerDegree);
+            pose.tx = moved, pose.ty = 0.1 * moved;
+            return pose;
+        }
+        Owned<RvoGeomBcd> make(z64f moved) const {
+            std::vector<Outline> outlines = {rectangle(outline, 15, 0, 300)};
+            for (z32s i = first; i <= last; ++i)
+                if (moved == 0 || i != missing) outlines.push_back(circle(radius, 300, {i * pitch, 0, 0}));
+            return walls(outlines, pose(moved), 1, 0.003);
+        }
+    };
+    for (const Row& row : {Row{"plate", 48, -4, 4, 8.5},
+                           {"plate", 48, -4, 4, -9.2, 3},
+                           {"row", 200, -3, 4, 8.5},
+                           {"row", 200, -3, 4, -8.8, -2, 1},
+                           {"row that goes on", 200, -20, 20, 0.5},
+                           {"row that goes on", 200, -20, 20, 4, 0, 99, false},
+                           {"row without its end", 200, -3, 4, -6.5, 0, -3, false}}) {
+        SCOPED_TRACE(testing::Message() << row.what << " " << row.shift);
+        ContourHost host;
+        RvoElementItem_SetDimension(host.section, {110, 40, 0});
+        host.measure(row.make(0));
+        ASSERT_EQ(host.show(), 1);
+        std::vector<RvoElementItem*> circles, points;
+        for (const z32s i : {-1, 1, 2}) {
+            host.pick(RvoDrawMode_PickSegment, {{i * pitch, radius}});
+            circles.push_back(host.make(RvoDrawMode_CircleFromPicks).at(0));
+            host.pick(RvoDrawMode_Mark, {{i * pitch + radius, 0}});
+            points.push_back(host.make(RvoDrawMode_TouchPoints).at(0));
+        }
+        host.reload({&circles, &points});
+        host.measure(row.make(row.shift));
+        const char* const message = RvoGlobalParams_ErrorMessage(host.job.params());
+        EXPECT_EQ(std::string(message).find("which of several that look alike") == std::string::npos,
+                  row.canTell)
+            << message;
+        for (z64u k : {0, 1, 2}) {
+            const z32s i = k == 0 ? -1 : z32s(k);
+            const bool isThere = row.canTell && i != row.missing;
+            ASSERT_EQ(RvoElementItem_IsMeasured(circles[k]) != 0, isThere) << i;
+            ASSERT_EQ(RvoElementItem_IsMeasured(points[k]) != 0, isThere) << i;
+            if (!isThere) continue;
+            const zPoint3d64f centre = pointToOuter(row.pose(row.shift), {i * pitch, 0, 0});
+            EXPECT_LT(lengthOf(placeOf(circles[k]) - centre), 0.005) << i;
+            EXPECT_NEAR(lengthOf(placeOf(points[k]) - centre), radius, 0.02) << i;
+        }
+    }
+}
+
 // Gap and flush of two bodies, and the way between two points to the right, which a distance of lines gives.
 TEST(DrawnBodiesTest, MoveApart) {
     const auto bodies = [](z64f gap, z64f rise) {
