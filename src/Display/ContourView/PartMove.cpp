@@ -65,8 +65,10 @@ z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stre
 zResult thinOut(Items<const RvoProfilePoint> samples, z64s most, Buffer<RvoProfilePoint>& few) {
     const z64s step = std::max<z64s>((samples.count + most - 1) / most, 1);
     few.clear();
-    for (z64s i = 0; i < samples.count; i += step)
-        if (samples[i].segment >= 0) TRY(few.append(samples[i]));
+    for (z64s i = 0; i < samples.count; i += step) {
+        const RvoProfilePoint& p = samples[i];
+        if (p.segment >= 0 && std::isfinite(p.x + p.y + p.nx + p.ny)) TRY(few.append(p));
+    }
     return 1;
 }
 
@@ -343,7 +345,8 @@ zResult PartMoves::read(Items<const RvoProfilePoint> contour, Items<const RvoPro
 
 zResult PartMoves::find(const DrawnThing& thing, PartMove* move) {
     *move = {};
-    if (pair_.contour.empty() || pair_.taught.empty() || !(pair_.reach > 0)) return 1;
+    if (pair_.contour.empty() || pair_.taught.empty() || !(pair_.reach > 0) || !std::isfinite(pair_.reach))
+        return 1;
     z64f scale = 2 * pair_.reach;
     ContourOverlay* overlay = overlays_;
     for (; thing.lookalike > 0 && scale > 1.2 * thing.lookalike && overlay + 1 < std::end(overlays_);
