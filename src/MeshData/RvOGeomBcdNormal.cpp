@@ -3,27 +3,14 @@
 // A vertex's normal is the sum of the normals of its facets, normalised. Sums over the facets of a vertex go
 // by ascending facet. Each job takes a range of vertices and looks at all facets, so the sums don't depend on
 // the number of jobs; the areas are added up in a fixed number of slices for the same reason.
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/MeshNormals.x.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
 
-namespace {
+#include <atomic>
 
-struct Surface {
-    const zPoint3d32f* vertices;
-    zPoint3d32f* vertexNormals; // null where they aren't needed
-    RvoBcdFacet* facets;
-    zPoint3d32f* normals;
-    RvoBcdFacetDev* records;
-    z64s facetCount;
-    z32s vertexCount;
-
-    Items<RvoBcdFacet> allFacets() const { return {facets, facetCount}; }
-};
-
-// The arrays are made when they are missing.
-zResult surfaceOf(RvoGeomBcd* mesh, Surface& surface, bool withVertexNormals) {
+zResult arraysOf(RvoGeomBcd* mesh, MeshArrays& arrays, bool withVertexNormals) {
     const RvoGeomBcdCore& core = *mesh->Core;
     const auto vertices = inUse<zPoint3d32f>(RvoGeomBcd_Vertex(mesh), core.VertexCount);
     const auto facets = inUse<RvoBcdFacet>(RvoGeomBcd_Facet(mesh), core.FacetCount);
@@ -36,22 +23,24 @@ zResult surfaceOf(RvoGeomBcd* mesh, Surface& surface, bool withVertexNormals) {
         !(vertices.data && facets.data && normals.data && records.data &&
           (vertexNormals.data || !withVertexNormals)))
         return zFailure_NoMemory;
-    surface = {vertices.data,
-               vertexNormals.data,
-               facets.data,
-               normals.data,
-               records.data,
-               std::min({facets.count, normals.count, records.count}),
-               z32s(std::min(vertices.count, vertexNormals.count))};
+    arrays = {vertices.data,
+              vertexNormals.data,
+              facets.data,
+              normals.data,
+              records.data,
+              std::min({facets.count, normals.count, records.count}),
+              z32s(std::min(vertices.count, vertexNormals.count))};
     return 1;
 }
+
+namespace {
 
 zPoint3d32f sum(zPoint3d32f a, zPoint3d32f b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
 zPoint3d32f negative(zPoint3d32f a) { return {-a.x, -a.y, -a.z}; }
 z32f product(zPoint3d32f a, zPoint3d32f b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 
 // Twice the facet's area as a vector along its normal.
-zPoint3d32f areaOf(const Surface& s, const RvoBcdFacet& facet) {
+zPoint3d32f areaOf(const MeshArrays& s, const RvoBcdFacet& facet) {
     const zPoint3d32f a = s.vertices[facet.a], b = s.vertices[facet.b], c = s.vertices[facet.c];
     const zPoint3d32f u = {b.x - a.x, b.y - a.y, b.z - a.z}, v = {c.x - a.x, c.y - a.y, c.z - a.z};
     return {u.y * v.z - u.z * v.y, u.z * v.x - u.x * v.z, u.x * v.y - u.y * v.x};
@@ -61,12 +50,8 @@ zPoint3d32f divided(zPoint3d32f vector, z64f length) {
     return {z32f(vector.x / length), z32f(vector.y / length), z32f(vector.z / length)};
 }
 
-zPoint3d32f cornerNormals(const Surface& s, const RvoBcdFacet& facet) {
+zPoint3d32f cornerNormals(const MeshArrays& s, const RvoBcdFacet& facet) {
     return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
-}
-
-zResult prepareCorners(RvoGeomBcd* mesh, const Surface& s, FacetCorners& corners) {
-    return corners.prepare(queueWhen(mesh->ParallelSorted, mesh), mesh, s.allFacets(), s.vertexCount);
 }
 
 // To length 1, several side by side. Vectors without a length become zero.
@@ -88,7 +73,7 @@ WIDE_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
 }
 
 struct AddNormal {
-    const Surface& s;
+    const MeshArrays& s;
 
     void operator()(z32s vertex, z32s, z32s, z64s facet) const { add(vertex, s.normals[facet]); }
     void operator()(const RvoBcdFacet& f, z64s facet) const {
@@ -104,7 +89,7 @@ struct AddNormal {
 
 // Computes normals and areas of the slice, takes facets without area out of use, and adds up areas. With
 // vertex normals, the facet normals are turned to agree with them.
-void computeFacets(const Surface& s, z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+void computeFacets(const MeshArrays& s, z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
     record.count = 0;
     record.area = 0;
     for (z64s f = begin; f < end; ++f) {
@@ -129,7 +114,7 @@ void computeFacets(const Surface& s, z64s begin, z64s end, RvoGeomBcdJobRecord& 
     }
 }
 
-zResult computeAllFacets(RvoGeomBcd* mesh, const Surface& s) {
+zResult computeAllFacets(RvoGeomBcd* mesh, const MeshArrays& s) {
     TRY(runInSlices(
         queueWhen(mesh->ParallelSorted, mesh), mesh, s.facetCount,
         [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) { computeFacets(s, begin, end, record); }));
@@ -145,47 +130,50 @@ zResult computeAllFacets(RvoGeomBcd* mesh, const Surface& s) {
 
 // ---- vertices
 
-// Makes facets agree with the normals of their corners.
-void turnOpposedFacets(const Surface& s) {
-    for (z64s f = 0; f < s.facetCount; ++f) {
+bool isOpposed(const MeshArrays& s, z64s f) { // to the normals of its corners
+    return isValid(s.facets[f], s.vertexCount) && product(s.normals[f], cornerNormals(s, s.facets[f])) < 0;
+}
+
+zResult turnOpposedFacets(RvoJobQueue* queue, const MeshArrays& s) {
+    std::atomic<bool> isAny = false; // mostly there is none
+    TRY(runInBands(queue, 0, s.facetCount, [&](z64s begin, z64s end) -> zResult {
+        for (z64s f = begin; f < end && !isAny; ++f)
+            if (isOpposed(s, f)) isAny = true;
+        return 1;
+    }));
+    for (z64s f = 0; isAny && f < s.facetCount; ++f) {
+        if (!isOpposed(s, f)) continue;
         RvoBcdFacet& facet = s.facets[f];
-        if (!isValid(facet, s.vertexCount)) continue;
-        if (!(product(s.normals[f], cornerNormals(s, facet)) < 0)) continue;
         const zPoint3d32f normal = s.normals[f] = negative(s.normals[f]);
         std::swap(facet.b, facet.c);
         for (const z32s vertex :
              {facet.a, facet.b, facet.c}) // the old normal's share goes, the new one's comes
             s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], sum(normal, normal));
     }
+    return 1;
 }
 
-// From normals of length 1 to smoother ones.
-zResult smooth(RvoGeomBcd* mesh, const Surface& s, const FacetCorners& corners) {
-    TRY(runInBands(queueWhen(mesh->ParallelSorted, mesh), mesh->JobQueueCount, 0, s.facetCount,
-                   [&](z64s begin, z64s end) -> zResult {
-                       for (z64s f = begin; f < end; ++f)
-                           if (isValid(s.facets[f], s.vertexCount))
-                               s.normals[f] = sum(s.normals[f], cornerNormals(s, s.facets[f]));
-                       normalise(s.normals + begin, end - begin);
-                       return 1;
-                   }));
-    return corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
-        eachCorner(AddNormal{s});
-        normalise(s.vertexNormals + begin, end - begin);
-    });
+zResult smoothNormals(RvoGeomBcd* mesh, z32s passes) {
+    if (passes <= 0) return 1;
+    MeshNormals normals;
+    TRY(normals.prepare(mesh));
+    return normals.smooth(std::min(passes, mostMeshPasses), [](z64s, z64s) {});
 }
 
 zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     if (!hasData(*mesh->Core)) return 1;
+    RvoJobQueue* const queue = queueWhen(mesh->ParallelSorted, mesh);
     TRY(RvoGeomBcd_InitVertexNormal(mesh));
     const bool hasNormals = mesh->Core->FacetNormal && mesh->FacetNormalState;
     if (!hasNormals) TRY(RvoGeomBcd_SetFaceNormal(mesh)); // takes invalid facets out of use
-    Surface s;
-    TRY(surfaceOf(mesh, s, true));
-    for (z64s f = 0; hasNormals && f < s.facetCount; ++f)
-        if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, true));
+    if (hasNormals)
+        TRY(runInBands(queue, s.facetCount, [&](z64s f) {
+            if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
+        }));
     FacetCorners corners;
-    TRY(prepareCorners(mesh, s, corners));
+    TRY(corners.prepare(queue, mesh, s.allFacets(), s.vertexCount));
     const bool turns = repair && mesh->OrientationCheck;
     TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
         std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
@@ -193,32 +181,58 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
         if (!turns) normalise(s.vertexNormals + begin, end - begin);
     }));
     if (turns) {
-        turnOpposedFacets(s);
+        TRY(turnOpposedFacets(queue, s));
         mesh->OrientationCheck = 0;
-        normalise(s.vertexNormals, s.vertexCount);
+        TRY(runInBands(queue, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
+            normalise(s.vertexNormals + begin, end - begin);
+            return 1;
+        }));
     }
-    for (z32s pass = 0; passes > 1 && pass < std::min(passes, mostMeshPasses); ++pass)
-        TRY(smooth(mesh, s, corners));
     mesh->VertexNormalState = 1;
-    return 1;
+    return passes > 1 ? smoothNormals(mesh, passes) : 1;
 }
 
+}
+
+[[gnu::flatten]] WIDE_LOOPS void setFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
+    for (z64s f = begin; f < end; ++f)
+        s.normals[f] = isValid(s.facets[f], s.vertexCount) ? areaOf(s, s.facets[f]) : zPoint3d32f{};
+    normalise(s.normals + begin, end - begin);
+    for (z64s f = begin; f < end; ++f)
+        if (!(product(s.normals[f], s.normals[f]) > 0)) s.facets[f] = {};
+}
+
+[[gnu::flatten]] WIDE_LOOPS void smoothFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
+    for (z64s f = begin; f < end; ++f)
+        if (isValid(s.facets[f], s.vertexCount))
+            s.normals[f] = sum(s.normals[f], cornerNormals(s, s.facets[f]));
+    normalise(s.normals + begin, end - begin);
+}
+
+[[gnu::flatten]] WIDE_LOOPS void addFacetNormals(const MeshArrays& s, const VertexFacets& around, z64s begin,
+                                                 z64s end) {
+    for (z64s i = begin; i < end; ++i) {
+        zPoint3d32f normal = s.vertexNormals[i];
+        for (const z32s facet : around.of(z32s(i))) normal = sum(normal, s.normals[facet]);
+        s.vertexNormals[i] = normal;
+    }
+    normalise(s.vertexNormals + begin, end - begin);
 }
 
 zResult RvoGeomBcd_SetFaceNormal(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_InitFacetNormal(mesh));
-    Surface s;
-    TRY(surfaceOf(mesh, s, false));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, false));
     return computeAllFacets(mesh, s);
 }
 
 zResult RvoGeomBcd_CheckFacetNormal(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!mesh->Core->FacetNormal) return RvoGeomBcd_SetFaceNormal(mesh);
-    Surface s;
-    TRY(surfaceOf(mesh, s, false));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, false));
     for (z64s f = 0; f < s.facetCount; ++f) {
         RvoBcdFacet& facet = s.facets[f];
         if (!isValid(facet, s.vertexCount)) continue;
@@ -241,12 +255,7 @@ zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes) {
     CHECK(mesh);
     TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
     if (!hasData(*mesh->Core)) return 1;
-    Surface s;
-    TRY(surfaceOf(mesh, s, true));
-    FacetCorners corners;
-    TRY(prepareCorners(mesh, s, corners));
-    for (z32s pass = 0; pass < std::min(passes, mostMeshPasses); ++pass) TRY(smooth(mesh, s, corners));
-    return 1;
+    return smoothNormals(mesh, passes);
 }
 
 zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {
@@ -258,8 +267,8 @@ zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
     if (!mesh->Core->VertexNormal || !mesh->VertexNormalState) return RvoGeomBcd_SetVertexNormal(mesh, 1);
-    Surface s;
-    TRY(surfaceOf(mesh, s, true));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, true));
     TRY(computeAllFacets(mesh, s));
     mesh->VertexNormalState = 1;
     return 1;
@@ -267,8 +276,8 @@ zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_InversSurface(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    Surface s;
-    TRY(surfaceOf(mesh, s, false));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, false));
     for (z64s f = 0; f < s.facetCount; ++f) {
         std::swap(s.facets[f].a, s.facets[f].b);
         s.normals[f] = negative(s.normals[f]);
@@ -311,8 +320,8 @@ zResult RvoGeomBcd_SetVertexNet(RvoGeomBcd* mesh) {
     if (!hasData(*mesh->Core)) return 0;
     if (mesh->VertexNet) return 1;
     TRY(RvoGeomBcd_InitVertexNet(mesh));
-    Surface s;
-    TRY(surfaceOf(mesh, s, false));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, false));
     const Items<zArrayList*> lists = itemsOf<zArrayList*>(mesh->VertexNet.get());
     if (lists.count < s.vertexCount) return zFailure_BadArgument; // the counts exceed the room
     zResult status = 1;
@@ -341,8 +350,8 @@ zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
     TRY(RvoGeomBcd_SetFaceNormal(mesh)); // the areas
-    Surface s;
-    TRY(surfaceOf(mesh, s, false));
+    MeshArrays s;
+    TRY(arraysOf(mesh, s, false));
     const Items<RvoBcdVertexRecord> weights = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
     const Items<RvoBcdViewPoint> points = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
     const z64s count = s.vertexCount;

@@ -220,6 +220,11 @@ template <class Work> zResult runInSlices(RvoJobQueue* queue, RvoGeomBcd* mesh, 
 // a job can leave out.
 class FacetCorners {
 public:
+    static constexpr z64s blockSize = 256;
+    struct Range {
+        z64s begin = 0, end = 0;
+    };
+
     zResult prepare(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount) {
         queue_ = queue;
         jobs_ = queue ? mesh->JobQueueCount : 1;
@@ -228,7 +233,7 @@ public:
         if (jobs_ < 2) return 1;
         TRY(blocks_.allocate((facets.count + blockSize - 1) / blockSize));
         return runInBands(queue_, jobs_, 0, blocks_.size(), [&](z64s begin, z64s end) -> zResult {
-            for (z64s i = begin; i < end; ++i) blocks_[i] = rangeOfBlock(i);
+            for (z64s i = begin; i < end; ++i) blocks_[i] = verticesOfBlock(i);
             return 1;
         });
     }
@@ -240,27 +245,28 @@ public:
             work(begin, end, [&](auto&& use) {
                 if (jobs_ < 2) return eachIn(0, facets_.count, begin, end, use);
                 for (z64s i = 0; i < blocks_.size(); ++i)
-                    if (blocks_[i].high >= begin && blocks_[i].low < end)
+                    if (blocks_[i].end > begin && blocks_[i].begin < end)
                         eachIn(i * blockSize, endOfBlock(i), begin, end, use);
             });
             return 1;
         });
     }
 
-private:
-    static constexpr z64s blockSize = 256;
-    struct Range {
-        z32s low, high;
-    };
+    z64s vertexCount() const { return vertexCount_; }
+    // The range of vertices that each block of facets uses; none for a single job.
+    Items<const Range> blocks() const { return {blocks_.data(), blocks_.size()}; }
 
+private:
     z64s endOfBlock(z64s block) const { return std::min((block + 1) * blockSize, facets_.count); }
-    Range rangeOfBlock(z64s block) const {
-        Range range = {std::numeric_limits<z32s>::max(), std::numeric_limits<z32s>::min()};
+    Range verticesOfBlock(z64s block) const {
+        z32s low = std::numeric_limits<z32s>::max(), high = -1;
         for (z64s i = block * blockSize; i < endOfBlock(block); ++i) {
             const RvoBcdFacet f = facets_[i];
-            range = {std::min({range.low, f.a, f.b, f.c}), std::max({range.high, f.a, f.b, f.c})};
+            const bool isUsed = f.a != f.b; // others are (0, 0, 0)
+            low = std::min(low, isUsed ? std::min({f.a, f.b, f.c}) : low);
+            high = std::max(high, isUsed ? std::max({f.a, f.b, f.c}) : high);
         }
-        return range;
+        return {low, z64s(high) + 1};
     }
     template <class Use> void eachIn(z64s firstFacet, z64s lastFacet, z64s begin, z64s end, Use&& use) const {
         const z32u first = z32u(begin), count = z32u(end - begin);

@@ -8,10 +8,11 @@
 #include "MeshData/RvoGeomBcdSmooth.h"
 
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/MeshNormals.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Class.h"
+#include "Platform/WideLoops.h"
 
 namespace {
 
@@ -31,95 +32,116 @@ zResult verticesWithSums(RvoGeomBcd* mesh, Vertices& v) {
     return std::min(normals.count, records.count) >= v.positions.count ? 1 : zFailure_NoMemory;
 }
 
-// `keep` gets the record of the corner's vertex, the way to the facet's centre and the offset.
-template <class Keep> struct AddOffsets {
-    const Vertices& v;
-    Keep& keep;
-
-    void operator()(z32s at, z32s next, z32s last, z64s) const {
-        add(at, toDouble(v.positions[at]), toDouble(v.positions[next]), toDouble(v.positions[last]));
+// Sums up the offsets of the vertices in [begin, end), and what else the pass keeps of them.
+template <class Pass>
+[[gnu::flatten]] WIDE_LOOPS void sumOffsets(const Vertices& v, const MeshNormals& mesh, z64s begin,
+                                            z64s end) {
+    for (z64s i = begin; i < end; ++i) {
+        const zPoint3d64f p = toDouble(v.positions[i]), normal = toDouble(v.normals[i]);
+        RvoBcdVertexRecord record = {0, 0, 0, 0, v.records[i].State & ~facetMask};
+        for (const z32s facet : mesh.rounds.around.of(z32s(i))) {
+            const RvoBcdFacet f = mesh.arrays.facets[facet];
+            if (f.a == f.b || (record.State & facetMask) == facetMask) continue;
+            const zPoint3d64f next = toDouble(v.positions[f.a == i ? f.b : f.a]),
+                              last = toDouble(v.positions[f.c == i ? f.b : f.c]);
+            const zPoint3d64f toCentre = 1 / 3.0 * ((next - p) + (last - p));
+            const z64f offset = -dot(toCentre, normal);
+            record.Value += z32f(offset);
+            ++record.State;
+            Pass::keep(record, toCentre, offset);
+        }
+        v.records[i] = record;
     }
-    void operator()(const RvoBcdFacet& f, z64s) const {
-        const zPoint3d64f a = toDouble(v.positions[f.a]), b = toDouble(v.positions[f.b]),
-                          c = toDouble(v.positions[f.c]);
-        add(f.a, a, b, c);
-        add(f.b, b, c, a);
-        add(f.c, c, a, b);
-    }
-    void add(z32s at, zPoint3d64f p, zPoint3d64f next, zPoint3d64f last) const {
-        RvoBcdVertexRecord& record = v.records[at];
-        if ((record.State & facetMask) == facetMask) return;
-        const zPoint3d64f toCentre = 1 / 3.0 * ((next - p) + (last - p));
-        const z64f offset = -dot(toCentre, toDouble(v.normals[at]));
-        record.Value += z32f(offset);
-        ++record.State;
-        keep(record, toCentre, offset);
-    }
-};
-template <class Keep> zResult addOffsets(RvoGeomBcd* mesh, const Vertices& v, Keep&& keep) {
-    return eachCorner(queueWhen(mesh->ParallelSorted, mesh), mesh, facetsOf(mesh), v.positions.count,
-                      AddOffsets<Keep>{v, keep});
 }
 
-// Moves every vertex that has facets by what move(record, normal, number of facets) gives.
-template <class Move> zResult moveVertices(RvoGeomBcd* mesh, const Vertices& v, Move&& move) {
-    return runInBands(
-        mesh->JobQueue, mesh->JobQueueCount, 0, v.positions.count, [&](z64s begin, z64s end) -> zResult {
-            for (z64s i = begin; i < end; ++i) {
-                const z32s facets = v.records[i].State & facetMask;
-                if (facets == 0) continue;
-                v.positions[i] =
-                    toFloat(toDouble(v.positions[i]) + move(v.records[i], toDouble(v.normals[i]), facets));
-            }
-            return 1;
-        });
+// Moves the vertices in [begin, end) that have facets by what way(record, normal, number of facets) gives.
+template <class Way> void moveVertices(const Vertices& v, z64s begin, z64s end, Way&& way) {
+    for (z64s i = begin; i < end; ++i) {
+        const z32s facets = v.records[i].State & facetMask;
+        if (facets == 0) continue;
+        v.positions[i] =
+            toFloat(toDouble(v.positions[i]) + way(v.records[i], toDouble(v.normals[i]), facets));
+    }
 }
 
 z64f limited(const RvoGeomBcd* mesh, z64f step) {
     return std::max(-mesh->MaxSmooth, std::min(step, mesh->MaxSmooth));
 }
 
-// ---- one pass of RvoGeomBcd_Smooth
+// ---- the two kinds of passes
 
-zResult moveToCentres(RvoGeomBcd* mesh) {
-    Vertices v;
-    TRY(verticesWithSums(mesh, v));
-    for (RvoBcdVertexRecord& record : Items<RvoBcdVertexRecord>{v.records, v.positions.count})
-        record = {0, 0, 0, 0, record.State & ~facetMask};
-    TRY(addOffsets(mesh, v, [](RvoBcdVertexRecord& record, zPoint3d64f toCentre, z64f) {
+struct ToCentres {
+    static void keep(RvoBcdVertexRecord& record, zPoint3d64f toCentre, z64f) {
         record.X += z32f(toCentre.x);
         record.Y += z32f(toCentre.y);
         record.Z += z32f(toCentre.z);
-    }));
-    return moveVertices(mesh, v, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
-        const zPoint3d64f down = -limited(mesh, record.Value / facets * mesh->NormalSmoothWeight) * normal;
-        if (!mesh->LateralCorrection || record.State / angleUnit > sharpAngle) return down;
-        const zPoint3d64f way =
-            mesh->LateralSmoothWeight / facets * zPoint3d64f{record.X, record.Y, record.Z};
-        return down + way - dot(way, normal) * normal;
-    });
-}
+    }
+    static zResult prepare(RvoGeomBcd*, const Vertices&) { return 1; }
+    static void move(const RvoGeomBcd* mesh, const Vertices& v, z64s begin, z64s end) {
+        moveVertices(v, begin, end, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
+            const zPoint3d64f down =
+                -limited(mesh, record.Value / facets * mesh->NormalSmoothWeight) * normal;
+            if (!mesh->LateralCorrection || record.State / angleUnit > sharpAngle) return down;
+            const zPoint3d64f way =
+                mesh->LateralSmoothWeight / facets * zPoint3d64f{record.X, record.Y, record.Z};
+            return down + way - dot(way, normal) * normal;
+        });
+    }
+};
 
-// ---- what all smoothings have in common
+struct AlongNormals {
+    static void keep(RvoBcdVertexRecord& record, zPoint3d64f, z64f offset) {
+        record.X += z32f(offset * offset);
+    }
+    static zResult prepare(RvoGeomBcd* mesh, const Vertices& v) { // the RMS of the offsets
+        TRY(runInSlices(mesh->JobQueue, mesh, v.positions.count,
+                        [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
+                            record.secondMoment = 0;
+                            record.count = 0;
+                            for (z64s i = begin; i < end; ++i) {
+                                record.secondMoment += v.records[i].X;
+                                record.count += v.records[i].State & facetMask;
+                            }
+                        }));
+        z64f sum = 0, count = 0;
+        for (const RvoGeomBcdJobRecord& record : mesh->JobRecords) {
+            sum += record.secondMoment;
+            count += record.count;
+        }
+        mesh->JobRecords[0].secondMoment = count > 0 ? std::sqrt(sum / count) : 0;
+        return 1;
+    }
+    static void move(const RvoGeomBcd* mesh, const Vertices& v, z64s begin, z64s end) {
+        const z64f spike = 2.2 * mesh->JobRecords[0].secondMoment, weight = mesh->NormalSmoothWeight;
+        const bool leavesSpikes = mesh->SmoothLevel >= 4;
+        moveVertices(v, begin, end, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
+            const z64f offset = record.Value / facets;
+            if (!leavesSpikes) return -limited(mesh, offset * weight) * normal;
+            if (std::abs(offset) >= spike) return zPoint3d64f{};
+            const z64f step = std::min(offset, spike - offset); // offsets below 0 are the smaller one
+            return -(step * weight) * normal;
+        });
+    }
+};
 
-// Runs the passes. The normals are current before and after each of them.
-template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s normalPasses, Pass&& pass) {
-    for (z32s i = 0; i < std::min(passes, mostMeshPasses); ++i) {
-        TRY(pass());
-        mesh->VertexNormalState = mesh->FacetNormalState = 0;
-        TRY(RvoGeomBcd_SetVertexNormal(mesh, normalPasses));
+// Smooths the normals, runs the passes, and smooths the normals again after each of them.
+template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s smoothings) {
+    Vertices v;
+    TRY(verticesWithSums(mesh, v));
+    MeshNormals normals;
+    TRY(normals.prepare(mesh));
+    passes = std::min(passes, mostMeshPasses);
+    z32s done = 0;
+    const auto sum = [&](z64s begin, z64s end) {
+        if (done < passes) sumOffsets<Pass>(v, normals, begin, end);
+    };
+    TRY(normals.smooth(smoothings, sum));
+    while (done++ < passes) {
+        TRY(Pass::prepare(mesh, v));
+        TRY(normals.renew(
+            smoothings, [&](z64s begin, z64s end) { Pass::move(mesh, v, begin, end); }, sum));
     }
     return RvoGeomBcd_SetFaceNormal(mesh); // smoothing the vertices' normals has smoothed those of the facets
-}
-
-zResult repeatFast(RvoGeomBcd* mesh, z32s passes, z32s normalPasses) {
-    TRY(RvoGeomBcd_InitVertexMap(mesh));
-    return repeat(mesh, passes, normalPasses, [&]() -> zResult {
-        const Items<RvoBcdVertexRecord> records = itemsOf<RvoBcdVertexRecord>(mesh->VertexMap.get());
-        TRY(runInBands(mesh->JobQueue, records.count, [&](z64s i) { records[i] = {}; }));
-        TRY(RvoGeomBcd_NormalDeviationRms(mesh));
-        return RvoGeomBcd_SmoothVertexStep(mesh);
-    });
 }
 
 zResult start(RvoGeomBcd* mesh, z32s keepDeviations) {
@@ -150,7 +172,7 @@ zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection,
     TRY(RvoGeomBcd_SetVertexNormal(mesh, 3));
     TRY(RvoGeomBcd_SumVertexAngles(mesh));
     TRY(RvoGeomBcd_SetVertexAngleDefect(mesh));
-    TRY(repeat(mesh, passes, 1, [&] { return moveToCentres(mesh); }));
+    TRY(repeat<ToCentres>(mesh, passes, 0));
     return finish(mesh, keepDeviations);
 }
 
@@ -160,10 +182,9 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     mesh->NormalSmoothWeight = weight;
     mesh->SmoothLevel = passes;
     mesh->OrientationCheck = 1;
-    const z32s normalPasses = passes > 3 ? 2 : 1;
     TRY(start(mesh, keepDeviations));
-    TRY(RvoGeomBcd_SetVertexNormal(mesh, normalPasses));
-    TRY(repeatFast(mesh, passes, normalPasses));
+    TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
+    TRY(repeat<AlongNormals>(mesh, passes, passes > 3 ? 2 : 0));
     TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshSmooth, 0, 0, 0, 0, 0);
@@ -173,7 +194,8 @@ zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {
     CHECK(mesh);
     if (rounds <= 0 || !hasData(*mesh->Core)) return RvoGeomBcd_DeleteVertexMap(mesh);
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
-    TRY(repeatFast(mesh, rounds, 1));
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh));
+    TRY(repeat<AlongNormals>(mesh, rounds, 0));
     return RvoGeomBcd_DeleteVertexMap(mesh);
 }
 
@@ -185,37 +207,18 @@ zResult RvoGeomBcd_NormalDeviationRms(RvoGeomBcd* mesh) {
     CHECK(mesh);
     Vertices v;
     TRY(verticesWithSums(mesh, v));
-    TRY(addOffsets(mesh, v, [](RvoBcdVertexRecord& record, zPoint3d64f, z64f offset) {
-        record.X += z32f(offset * offset);
-    }));
-    TRY(runInSlices(mesh->JobQueue, mesh, v.positions.count,
-                    [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
-                        record.secondMoment = 0;
-                        record.count = 0;
-                        for (z64s i = begin; i < end; ++i) {
-                            record.secondMoment += v.records[i].X;
-                            record.count += v.records[i].State & facetMask;
-                        }
-                    }));
-    z64f sum = 0, count = 0;
-    for (const RvoGeomBcdJobRecord& record : mesh->JobRecords) {
-        sum += record.secondMoment;
-        count += record.count;
-    }
-    mesh->JobRecords[0].secondMoment = count > 0 ? std::sqrt(sum / count) : 0;
-    return 1;
+    MeshNormals normals;
+    TRY(normals.prepare(mesh));
+    TRY(normals.smooth(0, [&](z64s begin, z64s end) { sumOffsets<AlongNormals>(v, normals, begin, end); }));
+    return AlongNormals::prepare(mesh, v);
 }
 
 zResult RvoGeomBcd_SmoothVertexStep(RvoGeomBcd* mesh) {
     CHECK(mesh);
     Vertices v;
     TRY(verticesWithSums(mesh, v));
-    const z64f spike = 2.2 * mesh->JobRecords[0].secondMoment, weight = mesh->NormalSmoothWeight;
-    const bool leavesSpikes = mesh->SmoothLevel >= 4;
-    return moveVertices(mesh, v, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
-        const z64f offset = record.Value / facets;
-        if (!leavesSpikes) return -limited(mesh, offset * weight) * normal;
-        if (std::abs(offset) >= spike) return zPoint3d64f{};
-        return -(std::min(offset, spike - offset) * weight) * normal; // offsets below 0 are the smaller one
+    return runInBands(mesh->JobQueue, v.positions.count, [&](z64s begin, z64s end) -> zResult {
+        AlongNormals::move(mesh, v, begin, end);
+        return 1;
     });
 }

@@ -3,20 +3,28 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 
+#include <numeric>
+
 class VertexFacets {
 public:
     zResult setUp(Items<RvoBcdFacet> facets, z32s vertexCount) {
-        TRY(starts_.allocate(z64s(vertexCount) + 2));
-        for (const RvoBcdFacet& facet : facets)
-            if (isValid(facet, vertexCount))
-                for (const auto corner : facetCorners) ++starts_[z64s(facet.*corner) + 2];
-        for (z64s i = 1; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
-        TRY(facets_.allocate(starts_[z64s(vertexCount) + 1]));
-        for (z64s i = 0; i < facets.count; ++i) // moves the starts down into place
-            if (isValid(facets[i], vertexCount))
-                for (const auto corner : facetCorners)
-                    facets_[starts_[z64s(facets[i].*corner) + 1]++] = z32s(i);
-        return 1;
+        FacetCorners corners;
+        TRY(corners.prepare(nullptr, nullptr, facets, vertexCount));
+        return setUp(corners);
+    }
+    zResult setUp(const FacetCorners& corners) {
+        const auto each = [&](auto&& use) {
+            return corners.run([&](z64s, z64s, auto&& eachCorner) {
+                eachCorner([&](z32s vertex, z32s, z32s, z64s facet) { use(z64s(vertex), facet); });
+            });
+        };
+        TRY(starts_.allocate(corners.vertexCount() + 2));
+        TRY(each([&](z64s vertex, z64s) { ++starts_[vertex + 2]; }));
+        std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+        TRY(facets_.allocate(starts_[corners.vertexCount() + 1]));
+        return each([&](z64s vertex, z64s facet) { // moves the starts down into place
+            facets_[starts_[vertex + 1]++] = z32s(facet);
+        });
     }
     Items<const z32s> of(z32s vertex) const {
         return {facets_.data() + starts_[vertex], starts_[vertex + 1] - starts_[vertex]};

@@ -117,6 +117,9 @@ TEST(MeshSmoothingTest, ShowsHowFarVerticesMoved) {
 TEST(MeshSmoothingTest, GivesTheSameWithAnyNumberOfJobs) {
     const auto run = [](Way way, z64u jobs) {
         const Owned<RvoGeomBcd> mesh = gridMesh(720, 360, dunes, RvoBcdContent_FacetNormals, 1);
+        if (way == full2Lateral) // facets may also join vertices whose numbers lie far apart
+            for (RvoBcdFacet& facet : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)))
+                if (facet.a % 7919 == 0) facet.c = 360 * 720 - 1 - facet.a;
         Owned<RvoJobQueue> queue;
         if (jobs > 1) RvoJobQueue_Construct(queue.out(), jobs, nullptr);
         RvoGeomBcd_SetJobQueue(mesh, queue);
