@@ -41,13 +41,15 @@ zResult fitToRises(const Buffer<Rise> (&rises)[2], z64f stair, Form& form, z64f*
     constexpr z64f deviations = 1.05; // in the median of two pixels' differences
     constexpr z64f least = 0.25;      // steps
     constexpr z64f far = 4, stairs = 1.5;
+    constexpr z64s enough = 1000; // rises along each axis
     Buffer<z64f> sizes;
     z64f limit = HUGE_VAL;
     for (z32s round = 0; round <= rounds; ++round) {
         LinearFit<5> fit;
         sizes.clear();
         for (z32s axis = 0; axis < 2; ++axis)
-            for (const Rise& rise : rises[axis]) {
+            for (z64s i = 0; i < rises[axis].size(); i += rises[axis].size() / enough + 1) {
+                const Rise& rise = rises[axis][i];
                 const zPoint64f from = form.placeOf(rise.x, rise.y),
                                 to = axis == 0 ? form.placeOf(rise.x + rise.distance, rise.y)
                                                : form.placeOf(rise.x, rise.y + rise.distance);
@@ -112,6 +114,7 @@ struct Heights {
 zResult findBentLevel(const MapRegion& region, const Buffer<zPoint3d64f>& points,
                       const Buffer<Rise> (&rises)[2], z64f stair, BentLevel* level) {
     constexpr z64f closest = 1.9, deviations = 5;
+    constexpr z64s enough = 3000; // points that tell the levels apart
     constexpr z32s passes = 3;
     *level = {};
     Form form(region);
@@ -121,7 +124,8 @@ zResult findBentLevel(const MapRegion& region, const Buffer<zPoint3d64f>& points
     heights.window = std::max(2 * noise, closest * stair);
     for (z32s pass = 0; pass < passes; ++pass) {
         heights.all.clear();
-        for (const zPoint3d64f& p : points) TRY(heights.all.append(p.z - form.at(form.placeOf(p.x, p.y))));
+        for (z64s i = 0; i < points.size(); i += points.size() / enough + 1)
+            TRY(heights.all.append(points[i].z - form.at(form.placeOf(points[i].x, points[i].y))));
         std::sort(heights.all.begin(), heights.all.end());
         const z64f peak = pass == 0 ? heights.fullest() : 0;
         above = heights.reachFrom(peak, 1), below = heights.reachFrom(peak, -1);
