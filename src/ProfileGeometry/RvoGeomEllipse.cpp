@@ -32,13 +32,36 @@ struct CircleRun {
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
 
+// Whether the surface slants against the main plane there. Those of levels don't, but for noise.
+bool isSlanting(const CircleRun& run, z64s y, z64s x) {
+    constexpr z64f steepest = 0.25, deviations = 4, stairs = 1.5;
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.maps.mask();
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f noise = std::max(deviations * run.levels.deviation, stairs * run.levels.stair);
+    const auto isValid = [&](z64s v, z64s u) {
+        return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
+    };
+    const auto rises = [&](z64s dy, z64s dx, z64f pitch) {
+        const z64s before = isValid(y - dy, x - dx), after = isValid(y + dy, x + dx);
+        const auto heightAt = [&](z64s steps) {
+            const z64s v = y + steps * dy, u = x + steps * dx;
+            return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
+        };
+        const z64f rise = std::abs(heightAt(after) - heightAt(-before));
+        return rise > std::max(z64f(before + after) * steepest * pitch / scale.z, noise);
+    };
+    return rises(0, 1, scale.x) || rises(1, 0, scale.y);
+}
+
 // Where sensors smear an edge, on walls that they see and on chamfers, heights lie between two levels that
-// have far more pixels, or far more at each height: these are no levels.
+// have far more pixels, or far more at each height: these are no levels. Where nothing is seen below a
+// chamfer, its slope tells.
 zResult dropThinLevels(CircleRun& run) {
     constexpr z64f few = 5, sparse = 20;
     constexpr z64s enough = 4'000'000; // pixels
     struct Size {
-        z64f pixels = 0, heights = 0, squares = 0;
+        z64f pixels = 0, heights = 0, squares = 0, slanting = 0;
         z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
         z64f deviation() const {
             return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
@@ -67,6 +90,7 @@ zResult dropThinLevels(CircleRun& run) {
                     continue;
                 Size& size = sizes[label];
                 size.pixels += 1, size.heights += height, size.squares += height * height;
+                if (isFirst) size.slanting += isSlanting(run, y, x);
             }
         }
     }
@@ -75,7 +99,8 @@ zResult dropThinLevels(CircleRun& run) {
                     std::max(below[i - 1].y, sizes[i - 1].perHeight())};
     zPoint64f above = {};
     for (z64s i = count - 1; i > 0; --i) {
-        isThin[i] = few * sizes[i].pixels < std::min(below[i].x, above.x) ||
+        isThin[i] = 2 * all[i].slanting > all[i].pixels ||
+                    few * sizes[i].pixels < std::min(below[i].x, above.x) ||
                     sparse * sizes[i].perHeight() < std::min(below[i].y, above.y);
         above = {std::max(above.x, sizes[i].pixels), std::max(above.y, sizes[i].perHeight())};
     }

@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/HeightLevels.h"
 
+#include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/BandSums.h"
@@ -21,8 +22,10 @@ struct Residuals : PlaneSums {
 };
 
 // Through the pixels that lie on the plane, from a million of them at most.
-zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, MainPlane& main) {
-    constexpr z64f enough = 1e6, deviations = 3, leastLimit = 3, cut = 0.986; // what the tails beyond 3 add
+zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f stair,
+                    MainPlane& main) {
+    constexpr z64f enough = 1e6, deviations = 3, cut = 0.986; // what the tails beyond 3 add
+    const z64f leastLimit = std::max(3.0, 1.5 * stair);
     const z64s step = toInt64(std::sqrt(z64f(heights.count()) / enough)) + 1;
     for (z32s pass = 0; pass < 4; ++pass) {
         const FittedPlane plane = main.plane;
@@ -176,7 +179,9 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
         TRY(findMainPlane(valid.size(), validAt, &main, &found, minority));
     }
     if (!found) return 1;
-    TRY(refinePlane(queue, heights, mask, main));
+    z64f& stair = levels.stair;
+    TRY(findHeightStair(heights, mask, {0, 0, z32s(heights.columns), z32s(heights.rows)}, 0, &stair));
+    TRY(refinePlane(queue, heights, mask, stair, main));
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 
@@ -192,7 +197,11 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
                           [&](z64s, z32s bin) { ++band.counts[bin]; });
     }));
     Buffer<z16s> labelOf;
-    TRY(numberModes(histogram[0], bins, std::max(halfWidth, 1), labelOf, levels));
+    // Bins can't be narrower than height steps: where there is little noise, a few of them are enough.
+    constexpr z64f least = 2, deviations = 5;
+    const z64f enough = std::max({least, deviations * main.deviation, stair}) / bins.width;
+    const z64f window = std::max(std::min<z64f>(halfWidth, enough), stair / bins.width);
+    TRY(numberModes(histogram[0], bins, toInt32(std::ceil(window)), labelOf, levels));
 
     TRY(makeMap<z16s>(levels.labels, heights.rows, heights.columns));
     const Map<z16s> labels = mapOf<z16s>(levels.labels);

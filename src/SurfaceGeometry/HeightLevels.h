@@ -5,7 +5,7 @@
 //     if (levels.count == 0) ...                               // there is nothing
 //
 // Levels are parallel to the main plane, which may be tilted. They are told apart by the valleys between the
-// peaks of a histogram, so a step must be 5 times as high as the noise, and at least 20 height steps.
+// peaks of a histogram, so a step must be 5 times as high as the noise, and at least 5 height steps.
 #pragma once
 
 #include "Platform/Class.h"
@@ -17,6 +17,7 @@ struct RvoJobQueue;
 struct HeightLevels {
     FittedPlane plane;  // the main plane: heights in steps over columns and rows
     z64f deviation = 0; // of the heights on it, steps
+    z64f stair = 1;     // what the sensor rounds heights to, steps
     z32s count = 0;
     Owned<zArray2> labels;    // z16s: 1 for the lowest level to `count`; 0 without data, and where few lie
     Buffer<zPoint32s> ranges; // of each level: heights above the plane from x to y - 1, steps

@@ -1,33 +1,50 @@
 #include "SurfaceGeometry/HeightStair.h"
 
+#include "Platform/Numbers.h"
+
 #include <algorithm>
 
-// Where noise is near the middle between two steps, single pixels lie a whole one off their neighbours. Walls
-// leave none of these, and strays lie off by anything.
+// Where noise is near the middle between two steps, single pixels lie a whole one off their neighbours, and
+// no neighbours differ by less. At ragged walls pixels do that, too; but then there are two levels only.
 zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
                         z64f* stair) {
     constexpr z64s enough = 100'000, fewest = 20;
-    constexpr z64f leastShare = 0.002, accuracy = 0.02;
+    constexpr z64f leastShare = 0.002, accuracy = 0.02, least = 0.8, mostBelow = 0.1, levelShare = 0.01;
     *stair = 1;
     const z64s step = area.width() * area.height() / enough + 1;
-    Buffer<z32s> jumps;
-    z64s places = 0;
+    Buffer<z32s> differences, jumps, found;
     for (z64s i = 0; i < area.width() * area.height(); i += step) {
         const z64s x = area.x0 + i % area.width(), y = area.y0 + i / area.width();
         if (x < 1 || x + 1 >= mask.columns) continue;
         const z16s* const m = &mask.at(y, x);
-        if (m[-1] != mark || m[0] != mark || m[1] != mark) continue;
+        if (std::min({m[-1], m[0], m[1]}) <= 0) continue;
+        if (mark != 0 && (m[-1] != mark || m[0] != mark || m[1] != mark)) continue;
         const z32s* const height = &heights.at(y, x);
-        ++places;
-        if (height[-1] == height[1] && height[0] != height[1])
-            TRY(jumps.append(std::abs(height[0] - height[1])));
+        const z32s difference = clampToInt32(std::abs(z64f(height[0]) - height[1]));
+        TRY(found.append(height[0]));
+        if (difference > 0) TRY(differences.append(difference));
+        if (difference > 0 && height[-1] == height[1]) TRY(jumps.append(difference));
     }
-    if (z64f(jumps.size()) < std::max(leastShare * z64f(places), z64f(fewest))) return 1;
+    if (z64f(jumps.size()) < std::max(leastShare * z64f(found.size()), z64f(fewest))) return 1;
     z32s* const usual = jumps.begin() + jumps.size() / 4;
     std::nth_element(jumps.begin(), usual, jumps.end());
     const z64f size = *usual, near = 1 + accuracy * size;
-    const z64s alike =
-        std::count_if(jumps.begin(), jumps.end(), [&](z32s jump) { return std::abs(jump - size) <= near; });
-    if (2 * alike > jumps.size()) *stair = size;
+    const auto countOf = [](const Buffer<z32s>& all, auto&& isMeant) {
+        return z64f(std::count_if(all.begin(), all.end(), isMeant));
+    };
+    const z64f alike = countOf(jumps, [&](z32s jump) { return std::abs(jump - size) <= near; }),
+               below = countOf(differences, [&](z32s difference) { return difference < least * size; });
+    if (2 * alike < z64f(jumps.size()) || below > mostBelow * z64f(differences.size())) return 1;
+
+    std::sort(found.begin(), found.end());
+    const z64s fewestOnLevel = z64s(levelShare * z64f(found.size())) + 1;
+    z64s levels = 0;
+    for (z64s i = 0; i < found.size();) {
+        const z32s* const end =
+            std::upper_bound(found.begin() + i, found.end(), clampToInt32(found[i] + size / 2));
+        levels += end - found.begin() - i >= fewestOnLevel;
+        i = end - found.begin();
+    }
+    if (levels > 2) *stair = size;
     return 1;
 }

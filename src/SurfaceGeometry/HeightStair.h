@@ -5,7 +5,8 @@
 #include "Filtering/MapRegion.h"
 #include "Platform/Class.h"
 
-// In the map's steps, 1 when there is no wider one. Looks at the pixels of the area whose mask is `mark`.
+// In the map's steps, 1 when there is no wider one. Looks at the pixels of the area whose mask is `mark`, or
+// at all valid ones (above 0) for a mark of 0.
 zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
                         z64f* stair);
 

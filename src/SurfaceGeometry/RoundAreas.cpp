@@ -33,6 +33,7 @@ struct OutlinePoint {
     z64f x, y;
     bool isUnsure; // data is missing there: it doesn't count in the fit
     bool isInside; // the outline lies further out
+    bool isGap;    // nothing is seen of it
 };
 
 class Outline {
@@ -61,7 +62,8 @@ public:
             window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
         }
         const z64f expected = std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
-        *isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse);
+        *isRound =
+            deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) && !hasCorners(ellipse);
         return 1;
     }
 
@@ -97,14 +99,12 @@ private:
                 const zPoint64f outwards = alongRow ? zPoint64f{xx * u + xy * v, xy * u + yy * v}
                                                     : zPoint64f{xx * v + xy * u, xy * v + yy * u};
                 const bool mayShowWall = showsWall(outwards);
-                if (!walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge,
-                                 mayShowWall)) {
-                    if (!walk_.isUnsure()) continue;
-                    edge = expected;
-                }
-                const z64f onEdge = edge * pitch - centre;
-                TRY(points_.append(alongRow ? OutlinePoint{onEdge, v, walk_.isUnsure(), walk_.isInside()}
-                                            : OutlinePoint{v, onEdge, walk_.isUnsure(), walk_.isInside()}));
+                const bool isSeen = walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt,
+                                                &edge, mayShowWall);
+                if (!isSeen && !walk_.isUnsure()) continue;
+                const z64f onEdge = (isSeen ? edge : expected) * pitch - centre;
+                TRY(points_.append({alongRow ? onEdge : v, alongRow ? v : onEdge, walk_.isUnsure(),
+                                    walk_.isInside(), !isSeen}));
             }
             return 1;
         };
@@ -136,26 +136,53 @@ private:
         return distance > 0 ? std::hypot(x, y) * (1 - 1 / distance) : e.minor;
     }
 
-    // The points lie around the old centre.
+    // A circle on the surface, seen from above: x^2 + y^2 + (slope . (x, y))^2 is linear in x and y on it.
+    bool solveCircle(const LinearFit<3>& sums, FittedConic* conic) const {
+        const z64f xx = 1 + slope_.x * slope_.x, yy = 1 + slope_.y * slope_.y, xy = slope_.x * slope_.y;
+        const z64f determinant = xx * yy - xy * xy, square = determinant - 1;
+        LinearFit<3> fit = sums;
+        z64f terms[3];
+        if (!fit.solve(terms)) return false;
+        const z64f x = (terms[0] * yy - terms[1] * xy) / determinant / 2,
+                   y = (terms[1] * xx - terms[0] * xy) / determinant / 2;
+        const z64f radius = std::sqrt(terms[2] + (terms[0] * x + terms[1] * y) / 2);
+        *conic = {x, y, radius, radius / std::sqrt(1 + square),
+                  square > 0 ? std::atan2(slope_.x, -slope_.y) : 0};
+        return radius > 0;
+    }
+
+    // The points lie around the old centre. Where a shadow hides much of the outline, an ellipse could swell
+    // there, but no circle; and what lies on that is no edge of the shadow.
     bool solve(Ellipse& ellipse) {
         constexpr z64s fewest = 12;
+        constexpr z64f many = 0.1, near = 1;
         const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
+        const z64s unsure = std::ranges::count_if(points_, &OutlinePoint::isUnsure);
+        const bool isHidden = z64f(unsure) > many * z64f(points_.size());
         z64f limit = 1e30;
         for (z32s pass = 0; pass < 4; ++pass) {
+            const auto counts = [&](const OutlinePoint& p) {
+                const z64f most = p.isUnsure ? near : limit;
+                return (!p.isUnsure || (isHidden && pass > 1 && !p.isGap)) &&
+                       (pass == 0 || std::abs(residual(ellipse, p)) <= most);
+            };
             ConicSums sums;
+            LinearFit<3> circle;
             z64f squares = 0;
             z64s count = 0;
-            for (const OutlinePoint& p : points_)
-                if (!p.isUnsure && (pass == 0 || std::abs(residual(ellipse, p)) <= limit))
-                    sums.add(p.x, p.y), ++count;
-            FittedConic conic;
-            if (count < fewest || !sums.solve(&conic) || !(conic.minor > 1)) return false;
-            const Ellipse made{conic};
             for (const OutlinePoint& p : points_) {
-                if (p.isUnsure || (pass > 0 && std::abs(residual(ellipse, p)) > limit)) continue;
-                const z64f distance = residual(made, p);
-                squares += distance * distance;
+                if (!counts(p)) continue;
+                const z64f along = slope_.x * p.x + slope_.y * p.y;
+                isHidden ? circle.add({p.x, p.y, 1}, p.x * p.x + p.y * p.y + along * along)
+                         : sums.add(p.x, p.y);
+                ++count;
             }
+            FittedConic conic;
+            const bool isFound = isHidden ? solveCircle(circle, &conic) : sums.solve(&conic);
+            if (count < fewest || !isFound || !(conic.minor > 1)) return false;
+            const Ellipse made{conic};
+            for (const OutlinePoint& p : points_)
+                if (counts(p)) squares += residual(made, p) * residual(made, p);
             ellipse = made;
             deviation_ = std::sqrt(squares / z64f(count));
             limit = std::max(2.5 * deviation_, 0.5);
@@ -167,6 +194,26 @@ private:
         ellipse.centreY += centreY;
         limit_ = limit;
         return true;
+    }
+
+    // Small polygons lie as near to an ellipse as the pixels' grid allows, but they are off it in as many
+    // waves as they have sides, one of 6 % of the radius for a hexagon.
+    bool hasCorners(const Ellipse& e) const {
+        constexpr z32s fewest = 3, most = 8;
+        constexpr z64f least = 0.03, deviations = 4;
+        for (z32s waves = fewest; waves <= most; ++waves) {
+            z64f cosines = 0, sines = 0, count = 0;
+            for (const OutlinePoint& p : points_) {
+                const z64f off = residual(e, p);
+                if (p.isUnsure || std::abs(off) > limit_) continue;
+                const z64f angle = waves * std::atan2(p.y - e.centreY, p.x - e.centreX);
+                cosines += off * std::cos(angle), sines += off * std::sin(angle), count += 1;
+            }
+            const z64f height = 2 * std::hypot(cosines, sines) / count,
+                       noise = deviation_ / std::sqrt(count / 2);
+            if (height > std::max(least * e.minor, deviations * noise)) return true;
+        }
+        return false;
     }
 
     // Whether points lie on it nearly all the way round, but for five twelfths where data is missing, and all
@@ -267,6 +314,7 @@ private:
                 classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
             search_.sampleRow(search_.scene, y, level, samples_.row(y));
         }));
+        bridgeLostLines();
         TRY(findAreas(queue_, classes_, numbers_, areas_));
         for (const ConnectedArea& area : areas_) {
             const bool isSolid = area.value != 0;
@@ -281,6 +329,31 @@ private:
             if (isFound) TRY(found_.append(made));
         }
         return 1;
+    }
+
+    // Profiles that a sensor has lost, and dirt on its window, don't part areas: such rows and columns are
+    // like those beside them.
+    void bridgeLostLines() const {
+        constexpr z64s widest = 12;
+        const auto bridge = [&](z64s lines, z64s length, z64s lineStep, z64s step) {
+            const auto isLost = [&](z64s line) {
+                for (z64s i = 0; i < length; ++i)
+                    if (samples_.data[line * lineStep + i * step]) return false;
+                return true;
+            };
+            for (z64s line = 1, before = 0; line < lines; ++line) {
+                if (isLost(line)) continue;
+                const z64s lost = line - before - 1;
+                if (lost > 0 && lost <= widest && (before > 0 || !isLost(0)))
+                    for (z64s i = before + 1; i < line; ++i)
+                        for (z64s j = 0; j < length; ++j)
+                            classes_.data[i * lineStep + j * step] =
+                                classes_.data[(2 * i < before + line ? before : line) * lineStep + j * step];
+                before = line;
+            }
+        };
+        bridge(classes_.rows, classes_.columns, classes_.columns, 1);
+        bridge(classes_.columns, classes_.rows, 1, classes_.columns);
     }
 
     bool couldBeRound(const ConnectedArea& area) const {

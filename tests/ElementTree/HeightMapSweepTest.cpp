@@ -81,6 +81,57 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
     }
 }
 
+// Holes as sensors and drills leave them, 24 pixels across, and what is none.
+TEST(HeightMapSweep, HardHoles) {
+    constexpr z64f radius = 1.2;
+    const auto far = [](z64f x, z64f y) { return std::hypot(x - 0.13, y + 0.21); };
+    const auto hole = [=](z64f depth) {
+        return [=](z64f x, z64f y) { return far(x, y) < radius ? -depth : 0.0; };
+    };
+    const auto polygon = [=](z64f corners) {
+        return [=](z64f x, z64f y) {
+            const z64f turn = std::atan2(y + 0.21, x - 0.13), side = 2 * std::numbers::pi / corners;
+            return far(x, y) * std::cos(std::remainder(turn, side)) < radius ? -2.0 : 0.0;
+        };
+    };
+    struct Case {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        std::function<void(const SimulatedSensor&, Heights&)> spoil;
+        z64f step = 0.001; // of heights, mm
+        bool isHole = true;
+    };
+    const Case cases[] = {
+        {"profiles are lost", hole(2),
+         [](const SimulatedSensor& sensor, Heights& heights) {
+             std::fill_n(heights.begin() + 48 * sensor.columns, 4 * sensor.columns, missed);
+         }},
+        {"half in its own shadow", hole(2), spoilShadows},
+        {"ten height steps deep", hole(0.5), {}, 0.05},
+        {"through, with a chamfer",
+         [=](z64f x, z64f y) {
+             return far(x, y) < radius ? missed : std::min(far(x, y) - radius - 0.2, 0.0);
+         }},
+        {"hexagon", polygon(6), {}, 0.001, false},
+        {"octagon", polygon(8), {}, 0.001, false},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        SimulatedScan scan = scanOf(Relief{c.heightAt});
+        scan.sensors[0].columns = scan.sensors[0].rows = 100;
+        scan.sensors[0].pitch.z = c.step;
+        scan.spoil = c.spoil;
+        const Hardship asItIs{.name = c.name};
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const circle =
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0.3, 0, 5, 6)});
+        job.apply();
+        ASSERT_EQ(RvoElementItem_IsMeasured(circle), c.isHole);
+        if (!c.isHole) continue;
+        EXPECT_NEAR(RvoElementItem_DimensionX(circle), 2 * radius, 0.02);
+    }
+}
+
 // Two levels of a plate, and how far they are apart.
 TEST(HeightMapSweep, Planes) {
     const auto plate = [](z64f x, z64f) { return x > 3 ? 0.8 : 0.0; };
