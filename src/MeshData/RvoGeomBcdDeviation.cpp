@@ -8,6 +8,8 @@
 
 #include "Platform/Numbers.h"
 
+#include <atomic>
+
 namespace {
 
 Items<RvoBcdViewPoint> valuesOf(RvoGeomBcd* mesh) {
@@ -50,32 +52,45 @@ zResult summarise(RvoGeomBcd* mesh, z64f valueStep, z64f spread) {
     return RvoGeomBcd_SetDeviationRange(mesh, mean - reach, mean + reach, 1);
 }
 
-// Facets take the mean of the corners that have a value, and pass it on to the others. Returns whether there
-// were others: without them another pass changes nothing.
-bool fillFacets(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
-    bool hasGaps = false;
-    for (z64s i = 0; i < records.count; ++i) {
-        if (!isValid(facets[i], z32s(points.count))) continue;
-        RvoBcdViewPoint* const corners[] = {&points[facets[i].a], &points[facets[i].b], &points[facets[i].c]};
-        z64s sum = 0, known = 0;
-        for (const RvoBcdViewPoint* corner : corners)
-            if (corner->State > 0) sum += corner->Value, ++known;
-        hasGaps |= known < 3;
-        if (known == 0) continue;
-        records[i].Value = z32s(sum / known);
-        records[i].State |= RvoBcdFlag_HasDeviation;
-        for (RvoBcdViewPoint* corner : corners)
-            if (corner->State <= 0) corner->Value = records[i].Value;
-    }
-    return hasGaps;
-}
+// Spreads values from vertices to their facets, and on to corners that have none.
+struct Spreading {
+    Items<RvoBcdFacet> facets;
+    Items<RvoBcdFacetDev> records;
+    Items<RvoBcdViewPoint> points;
 
-void markCorners(Items<RvoBcdFacet> facets, Items<RvoBcdFacetDev> records, Items<RvoBcdViewPoint> points) {
-    for (z64s i = 0; i < records.count; ++i) {
-        if (!(records[i].State & RvoBcdFlag_HasDeviation)) continue;
-        for (const auto corner : facetCorners) points[facets[i].*corner].State = RvoBcdFlag_HasDeviation;
+    // The facet takes the mean of the corners that have a value, and marks them. Returns whether that are
+    // all.
+    bool fillFacet(z64s facet) const {
+        if (!isValid(facets[facet], z32s(points.count))) return true;
+        z64s sum = 0, known = 0;
+        for (const auto corner : facetCorners) {
+            RvoBcdViewPoint& point = points[facets[facet].*corner];
+            const std::atomic_ref state(point.State); // facets of other workers have this corner, too
+            if (state.load(std::memory_order_relaxed) <= 0) continue;
+            state.store(RvoBcdFlag_HasDeviation, std::memory_order_relaxed);
+            sum += point.Value;
+            ++known;
+        }
+        if (known == 0) return false;
+        records[facet].Value = z32s(sum / known);
+        records[facet].State |= RvoBcdFlag_HasDeviation;
+        return known == 3;
     }
-}
+
+    // Corners without a value take that of their last facet.
+    void fillCorners(const Buffer<z32s>& some) const {
+        const auto each = [&](auto&& use) {
+            for (const z32s facet : some)
+                if (records[facet].State & RvoBcdFlag_HasDeviation)
+                    for (const auto corner : facetCorners)
+                        use(points[facets[facet].*corner], records[facet].Value);
+        };
+        each([](RvoBcdViewPoint& point, z32s value) {
+            if (point.State <= 0) point.Value = value;
+        });
+        each([](RvoBcdViewPoint& point, z32s) { point.State = RvoBcdFlag_HasDeviation; });
+    }
+};
 
 }
 
@@ -83,15 +98,23 @@ zResult RvoGeomBcd_MeshDeviation(RvoGeomBcd* mesh, z32s passes) {
     CHECK(mesh);
     TRY(RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_HasDeviation)));
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    const Items<RvoBcdFacetDev> records =
-        inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
-    const Items<RvoBcdViewPoint> points = valuesOf(mesh);
-    if (points.count == 0) return 1;
-    for (bool hasGaps = true; hasGaps && passes > 0; --passes) {
-        hasGaps = fillFacets(facets, records, points);
-        markCorners(facets, records, points);
+    const Spreading spreading = {facets, inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count)),
+                                 valuesOf(mesh)};
+    if (spreading.points.count == 0 || passes <= 0) return 1;
+    Buffer<z32s> found[bcdJobs], open; // facets with corners without a value: what later passes can change
+    TRY(runInBands(queueWhen(mesh->ParallelGeneral, mesh), mesh->JobQueueCount, 0, spreading.records.count,
+                   [&](z64s begin, z64s end, z64s job) -> zResult {
+                       for (z64s i = begin; i < end; ++i)
+                           if (!spreading.fillFacet(i)) TRY(found[job].append(z32s(i)));
+                       return 1;
+                   }));
+    for (const Buffer<z32s>& some : found)
+        for (const z32s facet : some) TRY(open.append(facet));
+    for (;;) {
+        spreading.fillCorners(open);
+        if (--passes <= 0) return 1;
+        for (const z32s facet : open) spreading.fillFacet(facet);
     }
-    return 1;
 }
 
 zResult RvoGeomBcd_VertexDeviationRange(RvoGeomBcd* mesh) {

@@ -243,10 +243,11 @@ z32s RvoGeomBcd_EditWindow(RvoGeomBcd* mesh, z32f* left, z32f* top, z32f* right,
 zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
-    for (RvoBcdFacetDev& record : inUse<RvoBcdFacetDev>(mesh->FacetDev, mesh->Core->FacetCount))
-        record.State &= mask;
-    for (RvoBcdViewPoint& point : inUse<RvoBcdViewPoint>(mesh->ViewPoint, mesh->Core->VertexCount))
-        point.State &= z32s(mask);
+    RvoJobQueue* const queue = queueWhen(mesh->ParallelGeneral, mesh);
+    const auto records = inUse<RvoBcdFacetDev>(mesh->FacetDev, mesh->Core->FacetCount);
+    const auto points = inUse<RvoBcdViewPoint>(mesh->ViewPoint, mesh->Core->VertexCount);
+    TRY(runInBands(queue, records.count, [&](z64s i) { records[i].State &= mask; }));
+    TRY(runInBands(queue, points.count, [&](z64s i) { points[i].State &= z32s(mask); }));
     mesh->MarkedOnly = 0;
     return 1;
 }
