@@ -357,3 +357,81 @@ TEST(MeshDifferenceTest, KnowsBordersFromEdges) {
         }
     }
 }
+
+// A slow way to the nearest point of a triangle: inside, or on one of its edges.
+z64f distanceTo(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoint3d64f c) {
+    const zPoint3d64f normal = normalized(cross(b - a, c - a));
+    bool isInside = true;
+    z64f least = 1e30;
+    for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}}) {
+        const zPoint3d64f edge = to - from;
+        isInside &= dot(cross(edge, p - from), normal) >= 0;
+        const z64f share = std::clamp(dot(p - from, edge) / dot(edge, edge), 0.0, 1.0);
+        least = std::min(least, lengthOf(p - from - share * edge));
+    }
+    return isInside ? std::abs(dot(p - a, normal)) : least;
+}
+
+void mixFacets(RvoGeomBcd* mesh) {
+    const auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+    std::shuffle(facets.begin(), facets.end(), std::mt19937(3));
+}
+void mixVertices(RvoGeomBcd* mesh) {
+    const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    const std::vector<zPoint3d32f> before(vertices.begin(), vertices.end());
+    std::vector<z32s> places(before.size());
+    std::iota(places.begin(), places.end(), 0);
+    std::shuffle(places.begin(), places.end(), std::mt19937(3));
+    for (size_t i = 0; i < before.size(); ++i) vertices[places[i]] = before[i];
+    for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)))
+        f = {places[f.a], places[f.b], places[f.c]};
+}
+
+// Facets and vertices that follow each other are searched together, which must not show in the result.
+TEST(MeshDifferenceTest, FindsTheNearestFacetInMeshesOfAnyOrder) {
+    const auto wave = [](z64f x, z64f y) { return 2 * std::sin(x / 6) * std::cos(y / 7); };
+    const struct {
+        z64f above, uneven; // of the scan
+        bool facetsMixed, verticesMixed;
+        z32s workers;
+    } cases[] = {{0.3, 0, false, false, 1},
+                 {0.3, 0.2, false, false, 3},
+                 {3, 1, false, false, 1},
+                 {0.3, 0.2, true, false, 1},
+                 {0.3, 0.2, false, true, 3}};
+    for (const auto& [above, uneven, facetsMixed, verticesMixed, workers] : cases) {
+        Owned<RvoJobQueue> queue;
+        RvoJobQueue_Construct(queue.out(), workers, nullptr);
+        const Owned<RvoGeomBcd> reference = gridMesh(37, 33, wave), mesh = gridMesh(80, 60, wave);
+        const auto points = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+        std::mt19937 random(3);
+        std::uniform_real_distribution<z64f> noise(0, uneven);
+        for (zPoint3d32f& p : points) {
+            const z64f x = 2 + 0.4 * p.x, y = 2 + 0.45 * p.y;
+            p = toFloat({x, y, wave(x, y) + above + noise(random)});
+        }
+        if (facetsMixed) mixFacets(reference);
+        if (verticesMixed) mixVertices(mesh);
+        for (RvoGeomBcd* const one : {mesh.get(), reference.get()}) {
+            RvoGeomBcd_SetScale(one, {0.001, 0.001, 0.0001});
+            RvoGeomBcd_SetElementMapIO(one, nullptr);
+            RvoGeomBcd_SetJobQueue(one, queue);
+            RvoGeomBcd_UpdateNormal(one);
+        }
+        for (zPoint3d32f& normal : items<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh)))
+            normal = {}; // any facet counts
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+
+        const auto corners = items<zPoint3d32f>(RvoGeomBcd_Vertex(reference));
+        const auto values = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+        for (z64s i = 0; i < points.count; i += 23) {
+            z64f least = 1e30;
+            for (const RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(reference)))
+                least = std::min(least, distanceTo(toDouble(points[i]), toDouble(corners[f.a]),
+                                                   toDouble(corners[f.b]), toDouble(corners[f.c])));
+            ASSERT_NEAR(0.0001 * values[i].Value, least, 0.0001 + 0.001 * least) << i << ", " << above;
+        }
+    }
+}

@@ -22,8 +22,19 @@ DEFINE_SETTER(RvoMeshDifference, Template, RvoGeomBcd*, templateMesh);
 
 namespace {
 
-// The points of the template across from the vertices, and how far these lie outside. Returns how many there
-// are.
+// How far a point lies outside of the template. False when nothing lies across from it.
+bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoint& on, z64f* deviation) {
+    if (on.facet < 0) return false;
+    const z64f distance = std::sqrt(on.squaredDistance);
+    *deviation = dot(p - on.point, on.normal);
+    constexpr z64f straight = 0.999; // cosine
+    if (std::abs(*deviation) >= straight * distance) return true;
+    const z32s side = reference.surface.sideOf(p, on); // beside an edge the way to it counts
+    if (side != 0) *deviation = side * distance;
+    return side != 0 || distance <= 1e-3 * reference.size;
+}
+
+// Tells for each vertex the facet of the template that is nearest, or -1. Returns how many have one.
 zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
@@ -31,25 +42,20 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reference.size / 3;
     TRY(across.allocate(vertices.count));
     TRY(runInBands(mesh->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {
-        z32s place = -1; // neighbours lie close together
-        for (z64s i = begin; i < end; ++i) {
-            const zPoint3d64f p = toDouble(vertices[i]);
-            NearestPoint on;
-            points[i].Value = 0;
-            points[i].State = across[i] = -1;
-            if (!reference.surface.find(p, toDouble(normals[i]), reach, place, &on)) continue;
-            place = on.place;
-            const z64f along = dot(p - on.point, on.normal), distance = std::sqrt(on.squaredDistance);
-            z64f deviation = along;
-            constexpr z64f straight = 0.999;             // cosine
-            if (std::abs(along) < straight * distance) { // beside an edge the way to it counts
-                const z32s side = reference.surface.sideOf(p, on);
-                if (side == 0 && distance > 1e-3 * reference.size) continue;
-                if (side != 0) deviation = side * distance;
+        PointBatch batch;
+        for (z64s first = begin; first < end; first += batch.most) {
+            batch.count = 0;
+            for (z64s i = first; i < std::min(first + batch.most, end); ++i)
+                batch.add(toDouble(vertices[i]), toDouble(normals[i]));
+            reference.surface.find(batch, reach);
+            for (z32s k = 0; k < batch.count; ++k) {
+                const auto& [point, normal, nearest] = batch.members[k];
+                z64f deviation = 0;
+                const bool isKnown = deviationOf(reference, point, nearest, &deviation);
+                points[first + k].Value = isKnown ? roundInt32(deviation / step) : 0;
+                points[first + k].State = isKnown ? 1 : -1;
+                across[first + k] = isKnown ? nearest.facet : -1;
             }
-            points[i].Value = roundInt32(deviation / step);
-            points[i].State = 1;
-            across[i] = on.facet;
         }
         return 1;
     }));
@@ -69,8 +75,9 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
-    for (z64s i = 0; i < records.count; ++i)
+    TRY(runInBands(mesh->JobQueue, records.count, [&](z64s i) {
         records[i].Index = isValid(facets[i], z32s(across.size())) ? across[facets[i].a] : -1;
+    }));
     constexpr z32s usualRings = 3;
     const z32s rings = matchingItem::filledRings.of(item);
     TRY(RvoGeomBcd_MeshDeviation(mesh, rings > 0 ? std::min(rings, 100) : usualRings));

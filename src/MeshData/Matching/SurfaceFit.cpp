@@ -121,19 +121,27 @@ private:
     zResult findPairs(z64f limit) {
         const z64f reach = std::max(limit, lastLimit_) * 1.5;
         return runInBands(queue_, (points_.size() + step_ - 1) / step_, [&](z64s begin, z64s end) -> zResult {
-            for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
-                SurfacePoint& p = points_[i];
-                const zPoint3d64f at = pointToOuter(moved_, toDouble(p.point));
-                const zPoint3d64f normal = vectorToOuter(moved_, toDouble(p.normal));
-                NearestPoint nearest;
-                distances_[i] = {{}, {}, farAway};
-                if (!surface_.find(at, normal, reach, p.place, &nearest)) continue;
-                p.place = nearest.place;
-                const z64f along = dot(at - nearest.point, nearest.normal);
-                const z64f beside = std::sqrt(std::max(nearest.squaredDistance - along * along, 0.0));
-                // Beyond an edge there is nothing across from the point.
-                if (beside > std::abs(along) + 1e-3 * settings_.size) continue;
-                distances_[i] = {nearest.point, nearest.normal, along};
+            PointBatch batch;
+            for (z64s first = begin; first < end; first += batch.most) {
+                batch.count = 0;
+                for (z64s i = first; i < std::min(first + batch.most, end); ++i) {
+                    const SurfacePoint& p = points_[i * step_];
+                    batch.add(pointToOuter(moved_, toDouble(p.point)),
+                              vectorToOuter(moved_, toDouble(p.normal)), p.facet);
+                }
+                surface_.find(batch, reach);
+                for (z32s k = 0; k < batch.count; ++k) {
+                    const auto& [at, normal, nearest] = batch.members[k];
+                    const z64s i = (first + k) * step_;
+                    distances_[i] = {{}, {}, farAway};
+                    if (nearest.facet < 0) continue;
+                    points_[i].facet = nearest.facet;
+                    const z64f along = dot(at - nearest.point, nearest.normal);
+                    const z64f beside = std::sqrt(std::max(nearest.squaredDistance - along * along, 0.0));
+                    // Beyond an edge there is nothing across from the point.
+                    if (beside > std::abs(along) + 1e-3 * settings_.size) continue;
+                    distances_[i] = {nearest.point, nearest.normal, along};
+                }
             }
             return 1;
         });

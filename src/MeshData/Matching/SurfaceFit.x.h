@@ -11,7 +11,7 @@ struct RvoJobQueue;
 
 struct SurfacePoint {
     zPoint3d32f point, normal;
-    z32s place = -1; // in the index
+    z32s facet = -1; // the nearest one of an earlier search
 };
 
 struct SurfaceFitSettings {

@@ -1,6 +1,7 @@
-// The facets are sorted along a curve that fills space: a cube after the other, each cut in eight. So every
-// eight that follow each other lie close together, and so do every eight such groups. Their boxes are a tree,
-// and a search compares eight of them at a time.
+// Facets that follow each other in a mesh mostly hang together: up to eight of them are a run. The runs are
+// sorted along a curve that fills space: a cube after the other, each cut in eight. So every eight that
+// follow each other lie close together, and so do every eight such groups. Their boxes are a tree, and a
+// search compares eight of them at a time.
 #include "MeshData/Matching/SurfaceIndex.x.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
@@ -33,10 +34,26 @@ zPoint3d64f nearestOnTriangle(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoin
     return best;
 }
 
+// In floats, as meshes keep them. GCC 12 forgets to round where it makes this inline.
+[[gnu::noinline]] zPoint3d32f normalOf(zPoint3d64f area) { return toFloat(1 / lengthOf(area) * area); }
+
+// Whether a point lies farther from a triangle's plane, or beyond one of its edges, than the limit. That
+// takes neither a root nor a division.
+bool isBeyond(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, zPoint3d64f area,
+              z64f squaredLimit) {
+    const z64f above = dot(p - a, area), limit = squaredLimit * dot(area, area) - above * above;
+    if (limit < 0) return true;
+    for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}}) {
+        const z64f beside = dot(cross(to - from, p - from), area);
+        if (beside < 0 && beside * beside > limit * dot(to - from, to - from)) return true;
+    }
+    return false;
+}
+
 // ---- the order of the facets
 
 constexpr z32s cellBits = 10; // for each axis
-constexpr z32u noPlace = z32u(1) << (3 * cellBits);
+constexpr z32u lastPlace = (z32u(1) << (3 * cellBits)) - 1;
 
 z32u spread(z32u cell) { // its bits to every third place
     cell = (cell | cell << 16) & 0x030000FF;
@@ -45,63 +62,54 @@ z32u spread(z32u cell) { // its bits to every third place
     return (cell | cell << 2) & 0x09249249;
 }
 
-zPoint3d64f areaOf(zPoint3d32f a, zPoint3d32f b, zPoint3d32f c) {
-    return cross(toDouble(b) - toDouble(a), toDouble(c) - toDouble(a));
+bool shareCorner(const RvoBcdFacet& f, const RvoBcdFacet& g) {
+    const auto isCorner = [&g](z32s corner) { return (corner == g.a) | (corner == g.b) | (corner == g.c); };
+    return isCorner(f.a) | isCorner(f.b) | isCorner(f.c);
 }
 
 }
 
-// Facets without an area are left out.
-zResult SurfaceIndex::sortFacets(RvoGeomBcd* mesh) {
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
+// Calls use(first, count) for the runs among the facets 8 block to 8 block + 7.
+template <class Use> void SurfaceIndex::eachRun(z64s block, Use&& use) const {
+    const z64s end = std::min((block + 1) * lanes, facets_.count);
+    for (z64s first = block * lanes, next = first; first < end; first = std::max(next, first + 1)) {
+        const auto hangsOn = [&](z64s facet) {
+            return facet >= first && shareCorner(facets_[facet], facets_[next]);
+        };
+        // In grids every second facet lies beside the one before the last.
+        for (next = first; next < end && isValid(facets_[next], z32s(vertices_.count)); ++next)
+            if (next > first && !hangsOn(next - 1) && !hangsOn(next - 2)) break;
+        if (next > first) use(z32s(first), z32s(next - first));
+    }
+}
+
+zResult SurfaceIndex::makeRuns(RvoJobQueue* queue) {
+    const RvoBcdRange r = rangeOf(vertices_.data, vertices_.count);
     const zPoint3d64f low = {r.minimumX, r.minimumY, r.minimumZ};
     const zPoint3d64f size = zPoint3d64f{r.maximumX, r.maximumY, r.maximumZ} - low;
     extent_ = lengthOf(size);
     const z64f cells = ((1 << cellBits) - 1) / std::max({size.x, size.y, size.z, 1e-30});
-
-    struct Entry {
-        z32u place; // along the curve
-        z32s facet;
+    const auto cellOf = [&](z64f at, z64f least) {
+        return spread(z32u(std::clamp((at - least) * cells, 0.0, (1 << cellBits) - 1.0)));
     };
-    Buffer<Entry> entries, scratch;
-    TRY(entries.allocate(facets.count));
-    TRY(scratch.allocate(facets.count));
-    TRY(runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
-        entries[i] = {noPlace, z32s(i)};
-        const RvoBcdFacet f = facets[i];
-        if (!isValid(f, z32s(vertices.count))) return;
-        const zPoint3d32f a = vertices[f.a], b = vertices[f.b], c = vertices[f.c];
-        if (!(lengthOf(areaOf(a, b, c)) > 0)) return;
-        const auto cellOf = [&](z64f sum, z64f least) {
-            return spread(z32u(std::clamp((sum / 3 - least) * cells, 0.0, (1 << cellBits) - 1.0)));
-        };
-        entries[i].place = cellOf(z64f(a.x) + b.x + c.x, low.x) | cellOf(z64f(a.y) + b.y + c.y, low.y) << 1 |
-                           cellOf(z64f(a.z) + b.z + c.z, low.z) << 2;
-    }));
-    TRY(sortByDigits(mesh->JobQueue, entries, scratch, noPlace,
-                     [](const Entry& entry) { return entry.place; }));
-    z64s count = entries.size();
-    while (count > 0 && entries[count - 1].place == noPlace) --count;
 
-    TRY(points_.allocate(vertices.count));
-    std::copy(vertices.begin(), vertices.end(), points_.begin());
-    TRY(facets_.allocate(count));
-    return runInBands(mesh->JobQueue, count, [&](z64s i) {
-        const RvoBcdFacet f = facets[entries[i].facet];
-        const zPoint3d64f area = areaOf(vertices[f.a], vertices[f.b], vertices[f.c]);
-        facets_[i] = {f.a, f.b, f.c, entries[i].facet, toFloat(1 / lengthOf(area) * area)};
+    Buffer<z32s> ends; // of the runs of each block
+    TRY(ends.allocate((facets_.count + lanes - 1) / lanes));
+    TRY(runInBands(queue, ends.size(), [&](z64s i) { eachRun(i, [&](z32s, z32s) { ++ends[i]; }); }));
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    TRY(runs_.allocate(ends.empty() ? 0 : ends[ends.size() - 1]));
+    return runInBands(queue, ends.size(), [&](z64s i) {
+        z32s next = i > 0 ? ends[i - 1] : 0;
+        eachRun(i, [&](z32s first, z32s count) {
+            const zPoint3d32f at = vertices_[facets_[first].a];
+            const z32u place = cellOf(at.x, low.x) | cellOf(at.y, low.y) << 1 | cellOf(at.z, low.z) << 2;
+            runs_[next++] = {place, first, count};
+        });
     });
 }
 
-SurfaceIndex::Triangle SurfaceIndex::triangleOf(const Facet& facet) const {
-    const zPoint3d32f a = points_[facet.a], b = points_[facet.b], c = points_[facet.c];
-    return {toDouble(a), toDouble(b), toDouble(c), toDouble(facet.normal)};
-}
-
 zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
-    z64s count = facets_.size(), total = 0;
+    z64s count = runs_.size(), total = 0;
     levelCount_ = 0;
     do {
         count = (count + lanes - 1) / lanes;
@@ -110,126 +118,274 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
     } while (count > 1);
     TRY(boxes_.allocate(total));
 
-    for (z32s level = 0; level < levelCount_; ++level) {
-        const z64s first = levels_[level], end = level + 1 < levelCount_ ? levels_[level + 1] : total;
-        TRY(runInBands(queue, end - first, [&](z64s i) {
+    const auto make = [&](RvoJobQueue* queue, z32s level, z64s belowCount, auto&& boxBelow) {
+        return runInBands(queue, (belowCount + lanes - 1) / lanes, [&](z64s i) {
             for (z32s lane = 0; lane < lanes; ++lane) {
-                const Box box = boxBelow(level, i * lanes + lane);
-                for (z32s axis = 0; axis < 3; ++axis) {
-                    boxes_[first + i].low[axis][lane] = box.low[axis];
-                    boxes_[first + i].high[axis][lane] = box.high[axis];
-                }
+                const z64s below = i * lanes + lane;
+                boxes_[levels_[level] + i].set(lane, below < belowCount ? boxBelow(below) : Box{});
             }
-        }));
-    }
+        });
+    };
+    TRY(make(queue, 0, runs_.size(), [&](z64s run) { return boxOf(runs_[run]); }));
+    for (z32s level = 1; level < levelCount_; ++level)
+        TRY(make(nullptr, level, levels_[level] - levels_[level - 1],
+                 [&](z64s i) { return boxes_[levels_[level - 1] + i].whole(); }));
     return 1;
 }
 
-SurfaceIndex::Box SurfaceIndex::boxBelow(z32s level, z64s index) const {
-    Box box;
-    const auto include = [&box](z32s axis, z32f low, z32f high) {
-        box.low[axis] = std::min(box.low[axis], low);
-        box.high[axis] = std::max(box.high[axis], high);
-    };
-    if (level == 0 && index < facets_.size()) {
-        for (const z32s corner : {facets_[index].a, facets_[index].b, facets_[index].c}) {
-            const zPoint3d32f p = points_[corner];
-            include(0, p.x, p.x);
-            include(1, p.y, p.y);
-            include(2, p.z, p.z);
-        }
-    } else if (level > 0 && levels_[level - 1] + index < levels_[level]) {
-        const Boxes& boxes = boxes_[levels_[level - 1] + index];
-        for (z32s axis = 0; axis < 3; ++axis)
-            for (z32s lane = 0; lane < lanes; ++lane)
-                include(axis, boxes.low[axis][lane], boxes.high[axis][lane]);
+zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
+    vertices_ = verticesOf(mesh);
+    facets_ = facetsOf(mesh);
+    runs_.clear();
+    if (facets_.count == 0) return 1;
+    TRY(makeRuns(mesh->JobQueue));
+    if (runs_.empty()) return 1;
+    Buffer<Run> scratch;
+    TRY(scratch.allocate(runs_.size()));
+    TRY(sortByDigits(mesh->JobQueue, runs_, scratch, lastPlace, [](const Run& run) { return run.place; }));
+    return makeBoxes(mesh->JobQueue);
+}
+
+// ---- boxes
+
+SurfaceIndex::Box SurfaceIndex::Box::of(zPoint3d64f p) {
+    const zPoint3d32f at = toFloat(p);
+    return {{at.x, at.y, at.z}, {at.x, at.y, at.z}};
+}
+
+void SurfaceIndex::Box::include(const Box& other) {
+    for (z32s axis = 0; axis < 3; ++axis) {
+        low[axis] = std::min(low[axis], other.low[axis]);
+        high[axis] = std::max(high[axis], other.high[axis]);
     }
+}
+
+z32f SurfaceIndex::Box::squaredDistanceTo(const Box& other) const {
+    z32f squared = 0;
+    for (z32s axis = 0; axis < 3; ++axis) {
+        const z32f outside = std::max({low[axis] - other.high[axis], other.low[axis] - high[axis], 0.0f});
+        squared += outside * outside;
+    }
+    return squared;
+}
+
+void SurfaceIndex::Boxes::set(z32s lane, const Box& box) {
+    for (z32s axis = 0; axis < 3; ++axis) {
+        low[axis][lane] = box.low[axis];
+        high[axis][lane] = box.high[axis];
+    }
+}
+
+SurfaceIndex::Box SurfaceIndex::Boxes::whole() const {
+    Box box;
+    for (z32s lane = 0; lane < lanes; ++lane)
+        box.include(
+            {{low[0][lane], low[1][lane], low[2][lane]}, {high[0][lane], high[1][lane], high[2][lane]}});
     return box;
 }
 
-zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
-    facets_.clear();
-    boxes_.clear();
-    if (facetsOf(mesh).count == 0) return 1;
-    TRY(sortFacets(mesh));
-    return facets_.empty() ? 1 : makeBoxes(mesh->JobQueue);
+// Calls use(lane, squared distance) for the boxes within reach of another one.
+template <class Use> void SurfaceIndex::Boxes::eachNear(const Box& box, z32f reach, Use&& use) const {
+    Lanes squared = {};
+    for (z32s axis = 0; axis < 3; ++axis) {
+        const Lanes below = low[axis] - box.high[axis], above = box.low[axis] - high[axis];
+        const Lanes outside = below > above ? below : above;
+        squared += outside > 0 ? outside * outside : Lanes{};
+    }
+    using Flags [[gnu::vector_size(sizeof(Lanes))]] = z32s;
+    using Pairs [[gnu::vector_size(sizeof(Lanes))]] = z64u;
+    const Pairs pairs = reinterpret_cast<Pairs>((squared <= reach) & Flags{1, 2, 4, 8, 16, 32, 64, 128});
+    const z64u both = pairs[0] | pairs[1] | pairs[2] | pairs[3];
+    for (z32u flags = z32u(both | both >> 32); flags != 0; flags &= flags - 1) {
+        const z32s lane = std::countr_zero(flags);
+        use(lane, squared[lane]);
+    }
 }
 
-// Calls look(triangle) for all whose boxes are within the limit, the nearest first; look may lower it.
-template <class Look>
-void SurfaceIndex::eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look) const {
-    const z32f at[] = {z32f(p.x), z32f(p.y), z32f(p.z)};
-    // Boxes are compared in floats: none may be missed for that.
-    const z64f slack = 1e-6 * (extent_ + lengthOf(p));
-    const auto reachOf = [slack](z64f squared) {
-        const z64f limit = std::sqrt(squared) + slack;
-        return z32f(std::min(1.000001 * limit * limit, 1e38));
+SurfaceIndex::Box SurfaceIndex::boxOf(z32s facet) const {
+    const RvoBcdFacet f = facets_[facet];
+    const zPoint3d32f a = vertices_[f.a], b = vertices_[f.b], c = vertices_[f.c];
+    return {{std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::min({a.z, b.z, c.z})},
+            {std::max({a.x, b.x, c.x}), std::max({a.y, b.y, c.y}), std::max({a.z, b.z, c.z})}};
+}
+
+SurfaceIndex::Box SurfaceIndex::boxOf(const Run& run) const {
+    Box box;
+    for (z32s i = 0; i < run.count; ++i) box.include(boxOf(run.first + i));
+    return box;
+}
+
+// ---- searches
+
+// Squared, for boxes. They are compared in floats: none may be missed for that.
+z32f SurfaceIndex::reachOf(z64f limit, const Box& box) const {
+    const auto farthest = [&](z32s axis) {
+        return std::max(std::abs(box.low[axis]), std::abs(box.high[axis]));
     };
+    const z64f reach = limit + 1e-6 * (extent_ + farthest(0) + farthest(1) + farthest(2));
+    return z32f(std::min(1.000001 * reach * reach, 1e38));
+}
+
+// Calls look(run) for the runs within reach of a box, the nearest first, until it returns false; look may
+// shorten the reach.
+template <class Look> bool SurfaceIndex::eachRunNear(const Box& box, const z32f& reach, Look&& look) const {
     struct Waiting {
         z32f distance; // squared
-        z32s level;    // of the boxes; -1 is a triangle
+        z32s level;    // of the boxes; -1 is a run
         z32s index;
     } waiting[lanes * mostLevels];
     z32s count = 0;
-    z32f reach = reachOf(squaredLimit);
     waiting[count++] = {0, levelCount_ - 1, 0};
     while (count > 0) {
         const Waiting next = waiting[--count];
         if (next.distance > reach) continue;
         if (next.level < 0) {
-            look(next.index);
-            reach = reachOf(squaredLimit);
+            if (!look(runs_[next.index])) return false;
             continue;
         }
-        const Boxes& boxes = boxes_[levels_[next.level] + next.index];
-        Lanes distances = {};
-        for (z32s axis = 0; axis < 3; ++axis) {
-            const Lanes below = boxes.low[axis] - at[axis], above = at[axis] - boxes.high[axis];
-            const Lanes outside = below > above ? below : above;
-            distances += outside > 0 ? outside * outside : Lanes{};
-        }
         const z32s first = count; // the nearest one comes last, and is looked at first
-        for (z32s lane = 0; lane < lanes; ++lane) {
-            if (!(distances[lane] <= reach)) continue;
+        boxes_[levels_[next.level] + next.index].eachNear(box, reach, [&](z32s lane, z32f distance) {
             z32s place = count++;
-            for (; place > first && waiting[place - 1].distance < distances[lane]; --place)
+            for (; place > first && waiting[place - 1].distance < distance; --place)
                 waiting[place] = waiting[place - 1];
-            waiting[place] = {distances[lane], next.level - 1, next.index * lanes + lane};
-        }
+            waiting[place] = {distance, next.level - 1, next.index * lanes + lane};
+        });
     }
+    return true;
 }
 
-[[gnu::flatten]] WIDE_LOOPS bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place,
-                                                    NearestPoint* nearest) const {
-    if (empty()) return false;
-    constexpr z64f leastCosine = 0.5;
-    const bool anyNormal = dot(normal, normal) == 0;
-    z64f least = limit * limit;
-    bool isFound = false;
-    const auto look = [&](z32s i) {
-        const Triangle t = triangleOf(facets_[i]);
-        if (!anyNormal && dot(t.normal, normal) < leastCosine) return;
-        const zPoint3d64f on = nearestOnTriangle(p, t.a, t.b, t.c, t.normal);
-        const z64f distance = dot(on - p, on - p);
-        const z32s number = facets_[i].number;
-        if (distance > least || (isFound && distance == least && number > nearest->facet)) return;
-        isFound = true;
-        least = distance;
-        *nearest = {on, t.normal, distance, number, i};
-    };
-    if (place >= 0 && place < facets_.size()) look(place);
-    eachNear(p, least, look);
-    return isFound;
+// The same for facets.
+template <class Look> void SurfaceIndex::eachNear(const Box& box, const z32f& reach, Look&& look) const {
+    eachRunNear(box, reach, [&](const Run& run) {
+        for (z32s i = run.first; i < run.first + run.count; ++i)
+            if (boxOf(i).squaredDistanceTo(box) <= reach) look(i);
+        return true;
+    });
 }
+
+struct SurfaceIndex::Search {
+    Search(const SurfaceIndex& index, zPoint3d64f p, zPoint3d64f normal, z64f limit, NearestPoint& nearest)
+        : p(p),
+          normal(normal),
+          at(Box::of(p)),
+          least(limit * limit),
+          reach(index.reachOf(limit, at)),
+          nearest(nearest) {
+        nearest.facet = -1;
+    }
+
+    zPoint3d64f p, normal;
+    Box at;
+    z64f least; // squared distance that counts
+    z32f reach; // of boxes with such points
+    NearestPoint& nearest;
+};
+
+SurfaceIndex::Triangle SurfaceIndex::triangleOf(z32s facet) const {
+    const RvoBcdFacet f = facets_[facet];
+    const zPoint3d64f a = toDouble(vertices_[f.a]), b = toDouble(vertices_[f.b]),
+                      c = toDouble(vertices_[f.c]);
+    return {a, b, c, cross(b - a, c - a)};
+}
+
+void SurfaceIndex::lookAt(z32s facet, Search& search) const {
+    const auto [a, b, c, area] = triangleOf(facet);
+    if (!(dot(area, area) > 0) || isBeyond(search.p, a, b, c, area, search.reach)) return;
+    const zPoint3d64f normal = toDouble(normalOf(area));
+    constexpr z64f leastCosine = 0.5;
+    if (dot(normal, search.normal) < leastCosine && dot(search.normal, search.normal) != 0) return;
+    const zPoint3d64f on = nearestOnTriangle(search.p, a, b, c, normal);
+    const z64f distance = dot(on - search.p, on - search.p);
+    const z32s found = search.nearest.facet;
+    if (distance > search.least || (found >= 0 && distance == search.least && facet > found)) return;
+    search.least = distance;
+    search.reach = reachOf(std::sqrt(distance), search.at);
+    search.nearest = {on, normal, distance, facet};
+}
+
+[[gnu::flatten]] WIDE_LOOPS void SurfaceIndex::lookAround(z32s start, Search& search) const {
+    if (empty()) return;
+    if (start >= 0) lookAt(start, search);
+    eachNear(search.at, search.reach, [&](z32s facet) { lookAt(facet, search); });
+}
+
+bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, NearestPoint* nearest) const {
+    Search search(*this, p, normal, limit, *nearest);
+    lookAround(-1, search);
+    return nearest->facet >= 0;
+}
+
+// ---- searches for several points
+
+struct SurfaceIndex::NearFacets {
+    static constexpr z32s most = 64 * lanes;
+
+    void add(z32s facet, const Box& box) {
+        boxes[count / lanes].set(count % lanes, box);
+        facets[count++] = facet;
+    }
+
+    Boxes boxes[most / lanes];
+    z32s facets[most];
+    z32s count = 0;
+};
+
+// Takes the facets that are within the limit of some member. False when there are too many.
+bool SurfaceIndex::collect(const PointBatch& batch, z64f limit, NearFacets& near) const {
+    if (empty()) return false;
+    Box box;
+    for (z32s i = 0; i < batch.count; ++i) box.include(Box::of(batch.members[i].point));
+    const bool isWhole = eachRunNear(box, reachOf(limit, box), [&](const Run& run) {
+        if (near.count + run.count > near.most) return false;
+        for (z32s i = run.first; i < run.first + run.count; ++i) near.add(i, boxOf(i));
+        return true;
+    });
+    for (z32s i = near.count; i % lanes != 0; ++i) near.boxes[i / lanes].set(i % lanes, {});
+    return isWhole;
+}
+
+// Neighbours are about as far from the surface as the batch before. Those that are farther search alone.
+[[gnu::flatten]] WIDE_LOOPS void SurfaceIndex::find(PointBatch& batch, z64f limit) const {
+    const z64f usual = std::min(1.2 * batch.farthest, limit);
+    NearFacets near;
+    const bool isWhole = collect(batch, usual, near);
+    z64f farthest = 0;
+    z32s last = -1;
+    for (z32s i = 0; i < batch.count; ++i) {
+        auto& [point, normal, nearest] = batch.members[i];
+        const z32s start = nearest.facet >= 0 ? nearest.facet : last;
+        Search search(*this, point, normal, usual, nearest);
+        if (isWhole) {
+            if (start >= 0) lookAt(start, search);
+            for (z32s k = 0; k * lanes < near.count; ++k)
+                near.boxes[k].eachNear(search.at, search.reach, [&](z32s lane, z32f) {
+                    const z32s facet = near.facets[k * lanes + lane];
+                    if (facet != nearest.facet) lookAt(facet, search);
+                });
+        }
+        if (nearest.facet < 0) {
+            Search alone(*this, point, normal, limit, nearest);
+            lookAround(start, alone);
+        }
+        if (nearest.facet < 0) continue;
+        last = nearest.facet;
+        farthest = std::max(farthest, nearest.squaredDistance);
+    }
+    if (last >= 0) batch.farthest = std::sqrt(farthest);
+}
+
+// ---- sides
 
 // Visits the normals of the facets that meet in a point of the surface.
 template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) const {
     const z64f extent = extent_ + lengthOf(p);
-    const z64f least = 1e-12 * extent * extent; // floats are that exact
-    eachNear(p, least, [&](z32s i) {
-        const Triangle t = triangleOf(facets_[i]);
-        const zPoint3d64f on = nearestOnTriangle(p, t.a, t.b, t.c, t.normal);
-        if (dot(on - p, on - p) <= least) visit(t.normal);
+    const z64f least = 1e-6 * extent; // floats are that exact
+    const Box at = Box::of(p);
+    eachNear(at, reachOf(least, at), [&](z32s facet) {
+        const auto [a, b, c, area] = triangleOf(facet);
+        if (!(dot(area, area) > 0)) return;
+        const zPoint3d64f normal = toDouble(normalOf(area)), on = nearestOnTriangle(p, a, b, c, normal);
+        if (dot(on - p, on - p) <= least * least) visit(normal);
     });
 }
 

@@ -1,6 +1,7 @@
 // Finds the nearest point on the facets of a mesh.
 #pragma once
 
+#include "MeshData/RvoGeomBcdCore.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomTransform.h"
 
@@ -11,52 +12,87 @@ struct NearestPoint {
     zPoint3d64f point;
     zPoint3d64f normal; // of the facet, of length 1
     z64f squaredDistance;
-    z32s facet;
-    z32s place; // where the next search for about the same point begins
+    z32s facet; // -1: there is none
+};
+
+// Points that follow each other in a mesh. Searched together, they share most of the way.
+struct PointBatch {
+    static constexpr z32s most = 16;
+
+    struct Member {
+        zPoint3d64f point, normal;
+        NearestPoint nearest;
+    } members[most];
+    z32s count = 0;
+    z64f farthest = 0; // way of the last batch's members to their nearest points
+
+    // `start` is the facet of an earlier search for about the same point, or -1.
+    void add(zPoint3d64f point, zPoint3d64f normal, z32s start = -1) {
+        members[count++] = {point, normal, {.facet = start}};
+    }
 };
 
 class SurfaceIndex {
 public:
-    // Facets without an area are left out. The index keeps what it needs of the mesh.
+    // Facets without an area are left out. The mesh has to stay as it is while its index is in use.
     zResult build(RvoGeomBcd* mesh);
-    bool empty() const { return facets_.empty(); }
+    bool empty() const { return runs_.empty(); }
 
     // Only facets count whose normal is within 60 degrees of `normal`, or all when it is zero. False when
-    // there is none nearer than the limit. `place` is that of an earlier search, or -1.
-    bool find(zPoint3d64f p, zPoint3d64f normal, z64f limit, z32s place, NearestPoint* nearest) const;
+    // there is none nearer than the limit.
+    bool find(zPoint3d64f p, zPoint3d64f normal, z64f limit, NearestPoint* nearest) const;
+    void find(PointBatch& batch, z64f limit) const;
     // Whether the point lies outside (1) or inside (-1) of the surface about the point that was found for it;
     // 0 when it is beyond the border of an open surface.
     z32s sideOf(zPoint3d64f p, const NearestPoint& nearest) const;
 
 private:
     static constexpr z32s lanes = 8, mostLevels = 12;
-    struct Facet {
-        z32s a, b, c, number;
-        zPoint3d32f normal;
+    struct Run {    // of facets that follow each other in the mesh
+        z32u place; // along the curve
+        z32s first, count;
     };
     struct Triangle {
-        zPoint3d64f a, b, c, normal;
+        zPoint3d64f a, b, c, area; // the cross product of its edges
     };
-    using Lanes [[gnu::vector_size(lanes * sizeof(z32f)), gnu::aligned(sizeof(z32f))]] = z32f;
     struct Box {
         static constexpr z32f far = std::numeric_limits<z32f>::infinity();
         z32f low[3] = {far, far, far}, high[3] = {-far, -far, -far};
+
+        static Box of(zPoint3d64f p);
+        void include(const Box& other);
+        z32f squaredDistanceTo(const Box& other) const;
     };
-    struct Boxes { // around eight triangles, or around eight such groups; missing ones are endlessly far away
+    using Lanes [[gnu::vector_size(lanes * sizeof(z32f)), gnu::aligned(sizeof(z32f))]] = z32f;
+    struct Boxes { // missing ones are endlessly far away
         Lanes low[3], high[3];
+
+        void set(z32s lane, const Box& box);
+        Box whole() const;
+        template <class Use> void eachNear(const Box& box, z32f reach, Use&& use) const;
     };
+    struct NearFacets;
+    struct Search;
 
-    zResult sortFacets(RvoGeomBcd* mesh);
+    template <class Use> void eachRun(z64s block, Use&& use) const;
+    zResult makeRuns(RvoJobQueue* queue);
     zResult makeBoxes(RvoJobQueue* queue);
-    Box boxBelow(z32s level, z64s index) const; // a triangle's, or that of a group
-    template <class Look> void eachNear(zPoint3d64f p, const z64f& squaredLimit, Look&& look) const;
+    Triangle triangleOf(z32s facet) const;
+    Box boxOf(z32s facet) const;
+    Box boxOf(const Run& run) const;
+
+    z32f reachOf(z64f limit, const Box& box) const;
+    template <class Look> bool eachRunNear(const Box& box, const z32f& reach, Look&& look) const;
+    template <class Look> void eachNear(const Box& box, const z32f& reach, Look&& look) const;
     template <class Visit> void eachAt(zPoint3d64f p, Visit&& visit) const;
+    bool collect(const PointBatch& batch, z64f limit, NearFacets& near) const;
+    void lookAt(z32s facet, Search& search) const;
+    void lookAround(z32s start, Search& search) const;
 
-    Triangle triangleOf(const Facet& facet) const;
-
-    Buffer<zPoint3d32f> points_;
-    Buffer<Facet> facets_; // those that lie close together follow each other
-    Buffer<Boxes> boxes_;  // from those around triangles to the one around all
+    Items<zPoint3d32f> vertices_ = {};
+    Items<RvoBcdFacet> facets_ = {};
+    Buffer<Run> runs_;    // those that lie close together follow each other
+    Buffer<Boxes> boxes_; // around eight runs, then around eight such groups, up to the one around all
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
     z64f extent_ = 0; // the mesh's diagonal

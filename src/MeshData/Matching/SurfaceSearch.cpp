@@ -120,7 +120,7 @@ z64f scoreOf(const SurfaceIndex& surface, const Buffer<SurfacePoint>& points, co
     for (const SurfacePoint& p : points) {
         NearestPoint nearest;
         if (surface.find(pointToOuter(moved, toDouble(p.point)), vectorToOuter(moved, toDouble(p.normal)),
-                         reach, -1, &nearest))
+                         reach, &nearest))
             score += 1 - nearest.squaredDistance / (reach * reach);
     }
     return score / z64f(points.size());
