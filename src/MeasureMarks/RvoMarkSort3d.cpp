@@ -21,6 +21,7 @@ DEFINE_CLASS(RvoMarkSort3d)
 namespace {
 
 constexpr z64s fewestMarks = 5;
+constexpr z32s fewestToTurn = 6; // that tell that the image lies the other way than expected
 
 bool isSeen(const RvoMarkSort3d* sorter, const RvoMark& mark) {
     return mark.validFlag && mark.radius * sorter->scale.x > 0;
@@ -118,11 +119,13 @@ zResult RvoMarkSort3d_SetYReversed(RvoMarkSort3d* sorter, zBool reversed) {
     return 1;
 }
 
-// A mirrored image of the target can look like the target from elsewhere, but with fewer marks.
+// A mirrored image of the target can look like the target from elsewhere, but with fewer marks. Flat targets
+// that look alike in a mirror match both ways: then the image lies as expected.
 zResult RvoMarkSort3d_Run(RvoMarkSort3d* sorter, zArrayList* targetMarks, zArrayList* cameraMarks) {
     CHECK(sorter);
     const Items<RvoMark> target = itemsOf<RvoMark>(targetMarks), marks = itemsOf<RvoMark>(cameraMarks);
     constexpr z64s mostMarks = 1000;
+    sorter->hasTransform = false;
     if (target.count < fewestMarks || marks.count < fewestMarks) return 0;
     if (target.count > mostMarks || marks.count > mostMarks) return zFailure_BadArgument;
 
@@ -142,11 +145,10 @@ zResult RvoMarkSort3d_Run(RvoMarkSort3d* sorter, zArrayList* targetMarks, zArray
     const TargetView view = {sorter->distance, sorter->scale.z, sorter->scale.x};
     TargetPose best;
     Buffer<z32s> matches;
-    sorter->hasTransform = false;
     sorter->isReversed = sorter->expectsReversed;
     sorter->tries = 0;
     for (const bool isReversed : {sorter->expectsReversed, !sorter->expectsReversed}) {
-        if (best.count * 2 > numbers.size() && best.count >= 8) break; // the other way can't have more
+        if (best.count > 0 && best.count >= std::min(numbers.size(), targets.size())) break; // all match
         Buffer<SeenMark> seen;
         TRY(seen.allocate(numbers.size()));
         for (z64s i = 0; i < seen.size(); ++i) seen[i] = seenMark(sorter, marks[numbers[i]], isReversed);
@@ -154,10 +156,12 @@ zResult RvoMarkSort3d_Run(RvoMarkSort3d* sorter, zArrayList* targetMarks, zArray
         Buffer<z32s> found;
         TRY(findTargetPose(view, targets, seen, pose, found));
         ++sorter->tries;
-        if (!pose.isBetterThan(best)) continue;
+        const bool isExpected = isReversed == sorter->expectsReversed;
+        if (pose.count <= best.count || (!isExpected && pose.count < fewestToTurn)) continue;
+        pose.isOnlyOne &= isExpected || pose.count >= best.count + TargetPose::sureLead;
         best = pose;
         matches = std::move(found);
-        sorter->hasTransform = true;
+        sorter->hasTransform = pose.isOnlyOne;
         sorter->isReversed = isReversed;
         sorter->transform = pose.transform;
     }

@@ -3,9 +3,14 @@
 // A pose is right when it also brings other marks of the target to seen ones. How many others it takes
 // depends on how likely that is by chance: on the number of marks, on how well they fit and on how many poses
 // were tried.
+//
+// Marks in rows and rings look alike from several sides. So whatever other part of the target has the shape
+// of the part that was matched is tried in its place, and flat targets are also leant the other way. When
+// that fits nearly as well, nobody can tell the pose.
 #include "MeasureMarks/TargetPose.h"
 
 #include "Utilities/NormalEquations.h"
+#include "Utilities/PlaneFit.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>
@@ -69,10 +74,13 @@ public:
             const z32s before = best.count;
             tryTriple(mark, best, matches);
             if (best.count > before) improved = i;
-            // Nothing better is to be expected.
-            if (best.count > 0 && i > improved + mostIdle) break;
+            // Nothing better is to be expected, unless a few marks match by chance.
+            const bool isPoor = best.count * 2 < std::min(marks, target_.size());
+            if (best.count > 0 && i > improved + mostIdle * (isPoor ? 3 : 1)) break;
             if (best.count >= 8 && best.count * 3 >= std::min(marks, target_.size()) * 2) break;
         }
+        if (best.count > 0)
+            best.isOnlyOne = isOnlyOne(best, matches) && leansOneWay(best, matches) && isSure(best);
         return 1;
     }
 
@@ -208,7 +216,7 @@ private:
         for (const z64s number : target.of)
             if (!isFacing(pose.transform, target_[number])) return;
         if (countRoughly(pose.transform) < std::max(5, best.count / 2)) return;
-        if (!refine(pose) || !pose.isBetterThan(best)) return;
+        if (!refine(pose) || !isSure(pose) || !pose.isBetterThan(best)) return;
         best = pose;
         std::copy(found_.begin(), found_.end(), matches.begin());
     }
@@ -251,6 +259,7 @@ private:
     // Gives each mark of the target the nearest seen one, if that isn't nearer to another one.
     z32s match(const TargetPose& pose, z64f tolerance) {
         std::fill(found_.begin(), found_.end(), -1);
+        work_ += target_.size() * seen_.size() / pairsOfWork;
         z32s count = 0;
         for (z64s t = 0; t < target_.size(); ++t) {
             if (!isFacing(pose.transform, target_[t])) continue;
@@ -276,28 +285,30 @@ private:
 
     // Moves and turns the pose until the matched marks fit best, and matches again, more and more strictly.
     bool refine(TargetPose& pose) {
-        constexpr z32s rounds = 4, steps = 4;
-        constexpr z64f tolerances[rounds] = {8, 5, 4, 4}; // pixels
-        z64f tolerance = tolerances[0] * view_.pixelSize;
-        for (z32s round = 0; round < rounds; ++round) {
-            pose.count = match(pose, tolerance);
+        constexpr z64f first = 8, second = 5; // pixels
+        for (const z64f tolerance : {first, second, mostOff, mostOff}) {
+            pose.count =
+                match(pose, tolerance == first ? first * view_.pixelSize : toleranceOf(pose, tolerance));
             if (pose.count < 4) return false;
-            for (z32s step = 0; step < steps; ++step)
+            for (z32s step = 0; step < 4; ++step)
                 if (!improve(pose)) return false;
-            const z32s next = std::min(round + 1, rounds - 1);
-            tolerance =
-                std::clamp(4 * pose.residual, 0.5 * view_.pixelSize, tolerances[next] * view_.pixelSize);
         }
-        return isSure(pose, tolerance);
+        return true;
+    }
+    z64f toleranceOf(const TargetPose& pose, z64f most = mostOff) const { // by how well its marks fit
+        return std::clamp(4 * pose.residual, 0.5 * view_.pixelSize, most * view_.pixelSize);
     }
 
     bool improve(TargetPose& pose) {
         LinearFit<6> fit;
         RvoTransform3D& t = pose.transform;
+        zPoint3d64f middle = {}; // of the matched marks; the target turns about it
+        for (const z32s number : found_)
+            if (number >= 0) middle += 1. / pose.count * pointToOuter(t, target_[number].position);
         for (z64s i = 0; i < seen_.size(); ++i) {
             if (found_[i] < 0) continue;
             const zPoint3d64f place = pointToOuter(t, target_[found_[i]].position);
-            const zPoint3d64f arm = place - zPoint3d64f{t.tx, t.ty, t.tz}; // turns about the target's origin
+            const zPoint3d64f arm = place - middle;
             const z64f f = view_.focalLength, w = (view_.distance - place.z) / f;
             const z64f u = (place.x - seen_[i].shiftX) / w, v = (place.y - seen_[i].shiftY) / w;
             // Moving by (x, y, z) changes u by (x + u z / f) / w.
@@ -318,17 +329,30 @@ private:
         };
         const zPoint3d64f x = turned({t.r00, t.r10, t.r20}), y = turned({t.r01, t.r11, t.r21});
         const zPoint3d64f z = turned({t.r02, t.r12, t.r22});
-        t = {x.x, y.x, z.x, t.tx + change[0], x.y, y.y, z.y, t.ty + change[1],
-             x.z, y.z, z.z, t.tz + change[2]};
+        const zPoint3d64f at =
+            middle + zPoint3d64f{change[0], change[1], change[2]} + turned(originOf(t) - middle);
+        t = {x.x, y.x, z.x, at.x, x.y, y.y, z.y, at.y, x.z, y.z, z.z, at.z};
+
+        z64f reach = 0, squares = 0;
+        for (const TargetMark& mark : target_)
+            reach = std::max(reach, lengthOf(pointToOuter(t, mark.position) - middle));
+        for (const z32s i : {0, 1, 2})
+            squares += fit.looseness(i) / fit.squareOf(i) +
+                       reach * reach * fit.looseness(i + 3) / fit.squareOf(i + 3);
+        pose.uncertainty = pose.residual * std::sqrt(squares * pose.count / (2. * pose.count - 6));
         return true;
     }
 
     // Three matches make the pose. The others are no chance when as many would hardly be expected, however
-    // many poses are tried.
-    bool isSure(const TargetPose& pose, z64f tolerance) const {
+    // many poses are tried. And few marks, or those that lie close together, may not tell the pose well.
+    bool isSure(const TargetPose& pose) const {
         constexpr z64f mostChance = 1e-3, leastTries = 1e4;
+        constexpr z64f vaguest = 5; // pixels
+        if (!(pose.uncertainty < vaguest * view_.pixelSize * view_.distance / view_.focalLength))
+            return false;
         z64f visible = 0;
         for (const TargetMark& mark : target_) visible += isFacing(pose.transform, mark);
+        const z64f tolerance = toleranceOf(pose);
         const z64f density = z64f(seen_.size()) * std::numbers::pi * tolerance * tolerance / area_;
         const z64f expected = visible * std::min(density, 1.0);
         z64f chance = 1; // of n more matches, at most expected^n / n!
@@ -336,9 +360,91 @@ private:
         return pose.count * 4 >= seen_.size() && chance * std::max(z64f(poses_), leastTries) < mostChance;
     }
 
+    // From far away, a flat target that leans one way looks much as if it leant the other way. The better
+    // pose stays.
+    bool leansOneWay(TargetPose& best, Buffer<z32s>& matches) {
+        constexpr z64f leastRise = 2, same = 0.9998; // of the residual, and the cosine of a degree
+        const auto mirrored = [](zPoint3d64f p, zPoint3d64f axis) { return p - 2 * dot(p, axis) * axis; };
+        PlaneSums sums;
+        for (const z32s number : matches)
+            if (number >= 0) sums.add(pointToOuter(best.transform, target_[number].position));
+        FittedPlane plane;
+        if (!sums.solve({}, &plane)) return true;
+        const zPoint3d64f normal = normalized({-plane.slopeX, -plane.slopeY, 1}),
+                          sight = normalized(plane.centre - zPoint3d64f{0, 0, view_.distance});
+        const auto turned = [&](zPoint3d64f p) { return mirrored(mirrored(p, normal), sight); };
+        const RvoTransform3D& t = best.transform;
+        const zPoint3d64f x = turned({t.r00, t.r10, t.r20}), y = turned({t.r01, t.r11, t.r21}),
+                          z = turned({t.r02, t.r12, t.r22}),
+                          at = plane.centre + turned(zPoint3d64f{t.tx, t.ty, t.tz} - plane.centre);
+        TargetPose other;
+        other.transform = {x.x, y.x, z.x, at.x, x.y, y.y, z.y, at.y, x.z, y.z, z.z, at.z};
+        if (!refine(other)) return true;
+        if (dot(axisZ(other.transform), axisZ(best.transform)) > same) return true;
+        if (other.isBetterThan(best)) {
+            std::swap(best, other);
+            std::copy(found_.begin(), found_.end(), matches.begin());
+        }
+        return other.count <= best.count - TargetPose::sureLead || other.residual > leastRise * best.residual;
+    }
+
+    // Looks for other poses that match nearly as many marks. A better one takes the best one's place.
+    bool isOnlyOne(TargetPose& best, Buffer<z32s>& matches) {
+        constexpr z32s rounds = 60;
+        constexpr z64f farthest = 5; // pixels, by which distances may differ
+        z32s rival = 0;
+        work_ = 0;
+        for (z32s round = 0; round < rounds && work_ < mostWork; ++round) {
+            Buffer<z32s> matched;
+            for (const z32s number : matches)
+                if (number >= 0 && matched.append(number) != 1) return false;
+            Numbers part;
+            for (z32s k = 0; k < 3; ++k)
+                part.of[k] = matched[z64s(randomAt(1000 + round, z64u(k)) * z64f(matched.size()))];
+            const auto [a, b, c] = part.of;
+            if (a == b || a == c || b == c) continue;
+            const z64f tolerance = farthest * view_.pixelSize * view_.distance / view_.focalLength;
+            const auto isAlike = [&](z64s from, z64s to, z64f wanted) {
+                return from != to && std::abs(distance(from, to) - wanted) < tolerance;
+            };
+            const z64s count = target_.size();
+            for (z64s i = 0; i < count && work_ < mostWork; ++i)
+                for (z64s j = 0; j < count; ++j) {
+                    if (!isAlike(i, j, distance(a, b))) continue;
+                    ++work_;
+                    for (z64s k = 0; k < count; ++k) {
+                        if (!isAlike(i, k, distance(a, c)) || !isAlike(j, k, distance(b, c))) continue;
+                        if (i == a && j == b && k == c) continue;
+                        rival = std::max(rival, tryInstead(part, {i, j, k}, best, matches));
+                        if (rival > best.count - TargetPose::sureLead) return false;
+                    }
+                }
+        }
+        return true;
+    }
+    // Returns how many marks the worse pose matches, if it is another one.
+    z32s tryInstead(const Numbers& part, const Numbers& other, TargetPose& best, Buffer<z32s>& matches) {
+        zPoint3d64f from[3], to[3];
+        for (z32s k = 0; k < 3; ++k) {
+            from[k] = target_[other.of[k]].position;
+            to[k] = pointToOuter(best.transform, target_[part.of[k]].position);
+        }
+        TargetPose pose;
+        pose.transform = alignTriangles(to, from);
+        if (countRoughly(pose.transform) * 2 < best.count || !refine(pose)) return 0;
+        z32s same = 0;
+        for (z64s i = 0; i < matches.size(); ++i) same += found_[i] >= 0 && found_[i] == matches[i];
+        if (same * 2 > pose.count) return 0;
+        if (!pose.isBetterThan(best)) return pose.count;
+        std::swap(best, pose);
+        std::copy(found_.begin(), found_.end(), matches.begin());
+        return pose.count;
+    }
+
     static constexpr z64s cells = 256;
-    static constexpr z64s mostWork = 1500000; // triples of the target
-    static constexpr z64f roughly = 8;        // pixels
+    static constexpr z64s mostWork = 1500000;       // triples of the target
+    static constexpr z64s pairsOfWork = 1000;       // of marks, compared in the time of a triple
+    static constexpr z64f roughly = 8, mostOff = 4; // pixels
 
     const TargetView& view_;
     const Buffer<TargetMark>& target_;

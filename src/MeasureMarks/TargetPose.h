@@ -25,6 +25,12 @@ struct TargetPose {
     RvoTransform3D transform; // from the target to the camera's frame
     z32s count = 0;           // of matched marks; 0 when there is no pose that can't be chance
     z64f residual = 0;        // root mean square of the distances in the image
+    z64f uncertainty = 0;     // of marks in space: what the residual leaves open
+    bool isOnlyOne = true;    // else another one is hardly worse
+
+    // By so many marks it has to be ahead of any other pose: a mark can be hidden, or another one seem to be
+    // there.
+    static constexpr z32s sureLead = 2;
 
     // More marks are better, then less residual.
     bool isBetterThan(const TargetPose& other) const {

@@ -94,6 +94,44 @@ TEST_F(MarkSort3dTest, FindsTheCameraAndItsMarksWhicheverWayTheImageLies) {
     }
 }
 
+// Rows and rings can be turned. Two marks beside them tell how they lie.
+TEST_F(MarkSort3dTest, RefusesTargetsThatLookAlikeFromSeveralSides) {
+    using Places = std::vector<zPoint3d64f>;
+    const auto rowsOf = [](z32s count, z32s without) {
+        Places places;
+        for (z32s i = 0; i < count * count; ++i)
+            if (i % (count * count - 1) != without)
+                places.push_back({40. * (i % count), 40. * (i / count), 0});
+        return places;
+    };
+    Places marked = rowsOf(4, -1);
+    marked.insert(marked.end(), {{28, 25, 0}, {95, 62, 0}});
+    const struct {
+        const char* name;
+        Places places;
+        bool isClear;
+    } layouts[] = {
+        {"rows", rowsOf(4, -1), false}, {"a corner missing", rowsOf(3, 0), false}, {"marked", marked, true}};
+    for (const auto& [name, places, isClear] : layouts)
+        for (z32s run = 0; run < 6; ++run) {
+            SCOPED_TRACE(testing::Message() << name << ", " << run);
+            makeList<RvoMark>(target);
+            for (const zPoint3d64f& p : places) {
+                const RvoMark mark = {.markX = p.x - 60, .markY = p.y - 60, .planeNormal = {0, 0, 1}};
+                zArrayList_Add(target, &mark);
+            }
+            see(0, run % 2);
+            ASSERT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 1);
+            ASSERT_EQ(RvoMarkSort3d_HasTransform(sorter), isClear);
+            const RvoTransform3D toTarget = RvoMarkSort3d_Transform(sorter);
+            for (const zPoint3d64f& p : {zPoint3d64f{0, 0, 0}, {60, 0, 0}, {0, 60, 0}})
+                EXPECT_TRUE(!isClear || lengthOf(moved(toTarget, moved(pose, p)) - p) < 0.5);
+        }
+    makeTarget(4); // too few, and no earlier pose is left
+    EXPECT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 0);
+    EXPECT_EQ(RvoMarkSort3d_HasTransform(sorter), 0);
+}
+
 // Any few marks can be brought together in some way.
 TEST_F(MarkSort3dTest, FindsNoPoseInForeignMarks) {
     for (const z32s count : {0, 6, 12}) {
