@@ -20,6 +20,7 @@
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
@@ -72,6 +73,19 @@ zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDa
     return storeRequestedConfig(element, withDatedCopy);
 }
 
+// A tool may complain of a part of its result, such as a camera that it couldn't place. That outlasts the
+// notice of the stored file.
+zResult recordWithComplaint(RvoElement* element, RvoElementItem* item, z32s way, z32u earlierMessages) {
+    RvoUserMessage& message = element->GlobalParams->message;
+    zText256 complaint = "";
+    if (message.Count != earlierMessages && message.ErrorMessageKind == RvoMessageKind_Error)
+        TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
+    TRY(record(element, item, way, RvoGeomCommon_FileBackUpUsed()));
+    if (!complaint[0] || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
+    message.ErrorMessageKind = RvoMessageKind_Error;
+    return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
+}
+
 // Jobs that store their mesh get that of the body.
 zResult simulateBody(RvoElement* element, z32s way) {
     if (!(way & simulatesBody) || !RvoGlobalParams_StoreBcdFile(element->GlobalParams)) return 1;
@@ -91,6 +105,7 @@ z32s frameCount(RvoElement* element) { return RvoGlobalParams_FrameCount(element
     zResult Name(RvoElement* element, RvoElementItem* item) {                                                \
         CHECK(element);                                                                                      \
         CHECK(item);                                                                                         \
+        const z32u messages = element->GlobalParams->message.Count;                                          \
         TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 0));                                \
         TRY(runTool(element, item, CALIBRATION_TOOL(Tool), [=](Tool* tool) -> zResult {                      \
             TRY(Tool##_SetSensorConfig(tool, element->SensorConfig));                                        \
@@ -98,7 +113,7 @@ z32s frameCount(RvoElement* element) { return RvoGlobalParams_FrameCount(element
             TRY(simulateBody(element, way));                                                                 \
             return Tool##_Run(tool, item);                                                                   \
         }));                                                                                                 \
-        return record(element, item, way, RvoGeomCommon_FileBackUpUsed());                                   \
+        return recordWithComplaint(element, item, way, messages);                                            \
     }
 constexpr zResult nothingElse = 1;
 DEFINE_CALIBRATION(RvoElement_RunCubeCalibration4Sensors, RvoCubeCal4S, plain,

@@ -22,10 +22,12 @@ const Markers usual = {
     {{-41, 5, 16}, normalized({-1, 0, 1})},
 };
 std::function<z8u(zPoint3d64f)> greyOf(const Markers& markers) {
-    return [=](zPoint3d64f place) -> z8u {
+    constexpr z64f soft = 0.25; // mm, as wide as a pixel
+    return [=](zPoint3d64f place) {
+        z64f bright = 0;
         for (const Marker& marker : markers)
-            if (lengthOf(place - marker.place) < marker.radius) return 220;
-        return 60;
+            bright = std::max(bright, (marker.radius - lengthOf(place - marker.place)) / soft + 0.5);
+        return z8u(60 + 160 * std::min(bright, 1.));
     };
 }
 
@@ -57,10 +59,11 @@ struct Camera {
                 for (z32s x = std::max(column - reach, 0); x <= std::min(column + reach, width - 1); ++x) {
                     z32s hits = 0;
                     for (z32s i = 0; i < fine * fine; ++i) {
-                        const zPoint64f seen = straight((x - width / 2 + (i % fine + 0.5) / fine - 0.5) * pixel,
-                                                        (y - height / 2 + (i / fine + 0.5) / fine - 0.5) * pixel);
-                        const zPoint3d64f ray = vectorToOuter(
-                            toPart, {seen.x, isReversed ? seen.y : -seen.y, -constant});
+                        const zPoint64f seen =
+                            straight((x - width / 2 + (i % fine + 0.5) / fine - 0.5) * pixel,
+                                     (y - height / 2 + (i / fine + 0.5) / fine - 0.5) * pixel);
+                        const zPoint3d64f ray =
+                            vectorToOuter(toPart, {seen.x, isReversed ? seen.y : -seen.y, -constant});
                         const z64f t = dot(marker.normal, marker.place - eye) / dot(marker.normal, ray);
                         hits += lengthOf(eye + t * ray - marker.place) < marker.radius;
                     }
@@ -107,83 +110,75 @@ struct Rig {
     MadeJob job;
     SimulatedScan scan;
     std::vector<std::vector<z8u>> images;
+    bool knowsLens = true; // of the last camera
 
-    void run(const Markers& markers, const std::vector<Camera>& cameras, z64u seed = 1,
-             void (*spoil)(MadeJob&, SimulatedScan&) = [](MadeJob&, SimulatedScan&) {}) {
-        const auto random = [&](z64u n, z64f most) { return most * (2 * randomAt(seed, n) - 1); };
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
+    Rig() {
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
         RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
         RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Maps, 0);
-        RvoGlobalParams_SetCameraCount(job.params(), z32s(cameras.size()));
         arrangeRing(scan, {45, -45, 135, -135});
-        if (seed > 1)
-            scan.part = RvoGeomCommon_GetZYX_Trans(
-                {random(1, 3), random(2, 3), random(3, 3), random(4, 2), random(5, 2), random(6, 2)});
-        scan.seed = seed;
         scan.add(GaugePlate{});
-        scan.grey = greyOf(markers);
+        scan.grey = greyOf(usual);
+    }
+    zResult run(const std::vector<Camera>& cameras) {
+        RvoGlobalParams_SetCameraCount(job.params(), z32s(cameras.size()));
+        images.clear();
         for (const Camera& camera : cameras) images.push_back(camera.look(scan.part));
-        spoil(job, scan);
         job.start();
         feedRing(job, scan, false);
         for (z64u c = 0; c < cameras.size(); ++c) cameras[c].configure(job, images[c], z32s(c));
-        RvoElement_Apply(job);
+        if (!knowsLens)
+            RvoSensorConfig_SetCameraCalbStatus(RvoElement_SensorConfig(job), z32s(cameras.size()) - 1, 0);
+        return RvoElement_Apply(job);
     }
-    bool hasCamera(z32s number = 0) const {
-        return RvoSensorConfig_CameraCalbStatus(RvoElement_SensorConfig(job), number) == 2;
+    z32s statusOf(z32s camera) const {
+        return RvoSensorConfig_CameraCalbStatus(RvoElement_SensorConfig(job), camera);
     }
-    bool isMeasured() const { return job.value("Uncertainty") != notMeasured; }
 };
 
-TEST(CubeCameraProbe, All) {
-    const auto randomMarks = [](z64u seed, z32s count, z64f least) {
-        Markers markers;
-        for (z64u n = 0; z32s(markers.size()) < count && n < 2000; ++n) {
-            const zPoint3d64f p = {28 * (2 * randomAt(seed, 10 * n) - 1), 28 * (2 * randomAt(seed, 10 * n + 1) - 1), 25};
-            bool isFree = true;
-            for (const Marker& m : markers) isFree &= lengthOf(m.place - p) > least;
-            if (isFree) markers.push_back({p, {0, 0, 1}});
-        }
-        return markers;
-    };
-    const char* const only = std::getenv("CASE");
-    const z64u seeds = std::getenv("SEEDS") ? z64u(atoi(std::getenv("SEEDS"))) : 3;
-    for (const char* name : {"plain", "lens", "reversed", "strays", "hidden", "two", "empty", "foreign", "mirrored", "grid", "square", "small", "far", "large", "double", "six", "sizes"})
-        for (z64u seed = 1; seed <= seeds; ++seed) {
-            if (only && !strstr(only, name)) continue;
-            const std::string what = name;
-            const auto random = [&](z64u n, z64f most) { return most * (2 * randomAt(seed + 77, n) - 1); };
-            Camera camera;
-            camera.place = RvoGeomCommon_GetZYX_Trans({random(1, 8), random(2, 8), 10 + random(3, 10), random(4, 20), random(5, 20), random(6, 180)});
-            Markers markers = usual;
-            if (what == "lens") camera.bend = 0.6;
-            if (what == "reversed") camera.isReversed = true;
-            if (what == "grid") {
-                markers.clear();
-                for (z32s i = 0; i < 9; ++i) markers.push_back({{(i % 3 - 1) * 20., (i / 3 - 1) * 20., 25}, {0, 0, 1}});
-            }
-            if (what == "square") {
-                markers.clear();
-                for (z32s i = 0; i < 8; ++i) if (i != 4) markers.push_back({{(i % 3 - 1) * 20., (i / 3 - 1) * 20., 25}, {0, 0, 1}});
-            }
-            if (what == "six") markers = randomMarks(seed, 6, 8);
-            if (what == "sizes") { markers = randomMarks(seed, 10, 9); for (z64u i = 0; i < 5; ++i) markers[i].radius = 3; }
-            camera.markers = markers;
-            if (what == "strays") for (const Marker& m : randomMarks(seed + 5, 12, 5)) camera.markers.push_back(m);
-            if (what == "hidden") camera.markers.resize(5);
-            if (what == "two") camera.markers.resize(2);
-            if (what == "empty") camera.markers.clear();
-            if (what == "foreign") camera.markers = randomMarks(seed + 9, 10, 8);
-            if (what == "mirrored") for (Marker& m : camera.markers) m.place.x = -m.place.x, m.normal.x = -m.normal.x;
-            if (what == "small") camera.width = 640, camera.height = 480, camera.pixel = 0.01;
-            if (what == "far") camera.distance = 500, camera.constant = 25;
-            if (what == "large") camera.width = 2448, camera.height = 2048, camera.pixel = 0.0035, camera.constant = 16;
-            if (what == "double") for (Marker m : usual) m.place = m.place + zPoint3d64f{0, 1.2, 0}, camera.markers.push_back(m);
-            Rig rig;
-            rig.run(markers, {camera}, seed);
-            std::printf("%-9s %2d  %s %s %8.4f  %.70s\n", name, int(seed), rig.isMeasured() ? "sensors" : "-------", rig.hasCamera() ? "camera" : "------",
-                        rig.hasCamera() ? errorOf(rig.job, rig.scan, camera) : -1, rig.job.message().c_str() + 35);
-        }
+TEST(CubeCameras, StandWhereTheirMarkersSay) {
+    Camera lens{.bend = 0.6};
+    Camera other{.width = 2448,
+                 .height = 2048,
+                 .pixel = 0.0035,
+                 .constant = 16,
+                 .place = RvoGeomCommon_GetZYX_Trans({-4, 6, 15, -15, 9, -100}),
+                 .isReversed = true};
+    other.markers.erase(other.markers.begin() + 3); // covered
+    for (const zPoint3d64f& stray : {zPoint3d64f{10, -8, 25}, {-20, 5, 25}, {-30, -28, 25}})
+        other.markers.push_back({stray, {0, 0, 1}});
+    Camera elsewhere;
+    for (Marker& marker : elsewhere.markers) marker.place = {1.2 * marker.place.y, marker.place.x + 5, 25};
+    Rig rig;
+    EXPECT_EQ(rig.run({lens, other, elsewhere}), 1) << rig.job.message();
+    EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
+    EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
+    EXPECT_EQ(RvoSensorConfig_CameraReversedY(RvoElement_SensorConfig(rig.job), 1), 1);
+    EXPECT_EQ(rig.statusOf(1), 2);
+    EXPECT_EQ(rig.statusOf(2), 1);
+    EXPECT_NE(rig.job.message().find("markers of camera 2"), std::string::npos) << rig.job.message();
+}
+
+TEST(CubeCameras, LeaveNothingBehindWhenTheyAreRefused) {
+    Camera two, dark;
+    two.markers.resize(2);
+    dark.markers.clear();
+    const struct {
+        const char* name;
+        Camera camera;
+        bool knowsLens;
+    } scenes[] = {{"no lens", {}, false}, {"two markers", two, true}, {"dark", dark, true}};
+    for (const auto& [name, camera, knowsLens] : scenes) {
+        SCOPED_TRACE(name);
+        Rig rig;
+        RvoSensorConfig* const config = RvoElement_SensorConfig(rig.job);
+        rig.knowsLens = knowsLens;
+        EXPECT_EQ(rig.run({Camera{}, camera}), 0);
+        EXPECT_NE(rig.job.message().find("camera alignment"), std::string::npos) << rig.job.message();
+        EXPECT_EQ(rig.job.value("Uncertainty"), notMeasured);
+        EXPECT_EQ(RvoSensorConfig_CameraRigidCoord(config, 0).Z, 0);
+        for (z32s s = 0; s < 4; ++s) EXPECT_EQ(RvoSensorConfig_SensorCoordinate(config, s).B, 0);
+    }
 }
 
 }

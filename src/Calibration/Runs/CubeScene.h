@@ -36,6 +36,13 @@ struct BodyMarker {                      // that cameras may see, too
     z32s sightings = 1;
 };
 
+struct FoundCamera {
+    bool isFound = false;
+    RvoTransform3D place; // in the common frame
+    zBool isReversed = 0;
+    Owned<zArrayList> marks; // of RvoMark, in its image
+};
+
 enum BallMode : z32s { noBalls = 0, ballAndPlate = 4, twoBallsAndPlate = 5 }; // of the protocol
 
 class CubeScene {
@@ -46,6 +53,7 @@ public:
     zResult run();
 
 private:
+    static constexpr z32s mostCameras = 8;
     struct FaceView { // of a sensor
         z32s face;
         RvoTransform3D toPart;
@@ -99,12 +107,16 @@ private:
     void printResult(zPoint3d64f middle);
     zResult showResult() const;
 
+    zPoint3d64f middle() const;           // of the sensors
+    RvoCoordinate found(z64s scan) const; // the place of its sensor in the common frame
+
     bool hasCameras() const;
     zResult findMarkers();
     zResult joinMarkers();
-    zResult alignCameras();
-    zResult alignCamera(z32s camera, zArrayList* target, z64f markerRadius);
-    void printMarkers(z32s camera, const RvoCoordinate& pose, const Items<RvoMark>& marks);
+    zResult findCameras();
+    zResult findCamera(z32s camera, zArrayList* target, z64f markerRadius);
+    zResult storeCameras();
+    void printMarkers(z32s camera, const RvoCoordinate& pose);
 
     const RvoCubeCal4S& tool_;
     RvoElementItem* const item_;
@@ -122,6 +134,7 @@ private:
     Buffer<RvoTransform3D> starts_;                      // of the scans
     bool isOpen_[CalibrationTool::mostSensors] = {};     // scans that tell nothing of the way
     Buffer<BodyMarker> markers_;
+    FoundCamera cameras_[mostCameras];
     Buffer<BodyPart> parts_;
     Buffer<BodyFace> faces_;
     Buffer<z32s> partOf_; // of each face
