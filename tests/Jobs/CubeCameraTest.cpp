@@ -131,6 +131,13 @@ struct Rig {
             RvoSensorConfig_SetCameraCalbStatus(RvoElement_SensorConfig(job), z32s(cameras.size()) - 1, 0);
         return RvoElement_Apply(job);
     }
+    zResult runAgain() {
+        scan.feed(job);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (z32s s = 0; s < 4; ++s)
+            RvoSensorConfig_SetSensorPoseCoordinate(config, s, {}); // as it was stored
+        return RvoElement_Apply(job);
+    }
     z32s statusOf(z32s camera) const {
         return RvoSensorConfig_CameraCalbStatus(RvoElement_SensorConfig(job), camera);
     }
@@ -157,6 +164,20 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
     EXPECT_EQ(rig.statusOf(1), 2);
     EXPECT_EQ(rig.statusOf(2), 1);
     EXPECT_NE(rig.job.message().find("markers of camera 2"), std::string::npos) << rig.job.message();
+}
+
+// The body lies otherwise the next time, and has no markers. The common frame lies as the body does.
+TEST(CubeCameras, GoWithTheSensors) {
+    const Camera camera;
+    Rig rig;
+    ASSERT_EQ(rig.run({camera}), 1);
+    ASSERT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
+    const RvoTransform3D before = frameOf(rig.job, rig.scan);
+    rig.scan.part = RvoGeomCommon_GetZYX_Trans({1, 2, -1, 0.3, 2, 0.5}) * rig.scan.part;
+    rig.scan.grey = [](zPoint3d64f) { return z8u(100); };
+    ASSERT_EQ(rig.runAgain(), 1) << rig.job.message();
+    EXPECT_GT(std::abs(frameOf(rig.job, rig.scan).r02 - before.r02), 0.02);
+    EXPECT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
 }
 
 TEST(CubeCameras, LeaveNothingBehindWhenTheyAreRefused) {

@@ -55,6 +55,7 @@ zResult CubeScene::run() {
     TRY(align("Expand surface segments"));
     TRY(findCameras());
     TRY(showResult());
+    TRY(carryCameras());
     TRY(store());
     return storeCameras();
 }
