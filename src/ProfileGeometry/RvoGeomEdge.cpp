@@ -6,6 +6,7 @@
 #include "ProfileGeometry/EdgeLines.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/IntermediateMaps.h"
+#include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/RvoArrayValue.h"
@@ -26,7 +27,7 @@ DEFINE_CLASS(RvoGeomEdge)
 namespace {
 
 enum Mode : z32s { border = 0, strongStep = 1, mediumStep = 2, weakStep = 3, ridge = 4, valley = 5 };
-constexpr z64s margin = 4; // pixels beside the region's border that hold no edges
+constexpr z64s margin = 4; // pixels at the border of the maps that hold no edges
 constexpr z64f radian = std::numbers::pi / 180;
 
 struct EdgeRun {
@@ -74,6 +75,7 @@ zResult findBorder(EdgeRun& run) {
     TRY(makeMap<z16s>(cleaned, heights.rows, heights.columns));
     TRY(zArray2_Assign(cleaned, run.maps.maskMap));
     const Map<z16s> valid = mapOf<z16s>(cleaned);
+    bridgeLostLines(valid, valid);
     TRY(keepMajority(run.maps.queue, valid, 2));
     return visitPixels(heights, margin, [&](z64s y, z64s x) -> zResult {
         const z16s own = valid.at(y, x), right = valid.at(y, x + 1), below = valid.at(y + 1, x);
@@ -339,7 +341,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     const z32s mode = block.DetectionMode;
     EdgeRun run;
     bool exists = false;
-    TRY(run.maps.take(item, &exists));
+    TRY(run.maps.take(item, &exists, margin));
     if (!exists || mode < border || mode > valley) return 1;
     TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
     if (mode == border)

@@ -2,12 +2,16 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapRegion.h"
+#include "SurfaceGeometry/RvoGeomRegion.x.h"
 
-zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists) {
+zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists,
+                     z32s around) {
     constexpr z64s smallest = 4;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
     MapRegion range;
     TRY(RvoGeomRegion_OutputRange2D(tool, region, &range.x0, &range.y0, &range.x1, &range.y1));
+    range = {range.x0 - around, range.y0 - around, range.x1 + around, range.y1 + around};
+    tool->range = range;
     *x0 = std::max(range.x0, 0);
     *y0 = std::max(range.y0, 0);
     *exists = z64s(std::min(range.x1, RVOElementSurfaceData_ImageSizeX(surface))) - *x0 >= smallest &&
@@ -15,7 +19,7 @@ zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s
     return *exists ? RvoGeomRegion_CreateRegionHeightMap(tool) : 1;
 }
 
-zResult RegionMaps::take(RvoElementItem* item, bool* exists) {
+zResult RegionMaps::take(RvoElementItem* item, bool* exists, z32s around) {
     *exists = false;
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
@@ -35,7 +39,7 @@ zResult RegionMaps::take(RvoElementItem* item, bool* exists) {
     x0 = y0 = 0;
     if (isUsed(area) && area->block.Type == RvoItemType_Region) {
         bool isInMap = false;
-        TRY(cutOutRegion(region, area, &x0, &y0, &isInMap));
+        TRY(cutOutRegion(region, area, &x0, &y0, &isInMap, around));
         if (!isInMap) return 1;
         TRY(RvoElementItem_SetMeasureStatus(area, 1));
     } else

@@ -7,11 +7,11 @@
 
 struct RvoJobQueue;
 
-// What an item does with its template.
-
 // Cuts the region out of the surface's maps, from (x0, y0) on. Without `exists` there are less than 4 columns
-// or rows of it in the maps: the cut-out would then show all of them.
-zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists);
+// or rows of it in the maps: the cut-out would then show all of them. It has `around` pixels more on each
+// side.
+zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists,
+                     z32s around = 0);
 
 struct RegionMaps {
     RvoJobQueue* queue = nullptr;
@@ -21,7 +21,7 @@ struct RegionMaps {
     z32s x0 = 0, y0 = 0; // of the maps in those of the surface
 
     // Selects the item's sensor and marks the region as measured. `exists` is false without data.
-    zResult take(RvoElementItem* item, bool* exists);
+    zResult take(RvoElementItem* item, bool* exists, z32s around = 0);
 
     Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
     Map<z16s> mask() const { return mapOf<z16s>(maskMap); } // above 0: valid

@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/EdgeWalk.h"
+#include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -314,7 +315,7 @@ private:
                 classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
             search_.sampleRow(search_.scene, y, level, samples_.row(y));
         }));
-        bridgeLostLines();
+        bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));
         for (const ConnectedArea& area : areas_) {
             const bool isSolid = area.value != 0;
@@ -329,31 +330,6 @@ private:
             if (isFound) TRY(found_.append(made));
         }
         return 1;
-    }
-
-    // Profiles that a sensor has lost, and dirt on its window, don't part areas: such rows and columns are
-    // like those beside them.
-    void bridgeLostLines() const {
-        constexpr z64s widest = 12;
-        const auto bridge = [&](z64s lines, z64s length, z64s lineStep, z64s step) {
-            const auto isLost = [&](z64s line) {
-                for (z64s i = 0; i < length; ++i)
-                    if (samples_.data[line * lineStep + i * step]) return false;
-                return true;
-            };
-            for (z64s line = 1, before = 0; line < lines; ++line) {
-                if (isLost(line)) continue;
-                const z64s lost = line - before - 1;
-                if (lost > 0 && lost <= widest && (before > 0 || !isLost(0)))
-                    for (z64s i = before + 1; i < line; ++i)
-                        for (z64s j = 0; j < length; ++j)
-                            classes_.data[i * lineStep + j * step] =
-                                classes_.data[(2 * i < before + line ? before : line) * lineStep + j * step];
-                before = line;
-            }
-        };
-        bridge(classes_.rows, classes_.columns, classes_.columns, 1);
-        bridge(classes_.columns, classes_.rows, 1, classes_.columns);
     }
 
     bool couldBeRound(const ConnectedArea& area) const {

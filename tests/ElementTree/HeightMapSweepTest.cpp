@@ -235,6 +235,35 @@ TEST(HeightMapSweep, Edges) {
     }
 }
 
+// In a region of 26 pixels, and where the data ends beside profiles that are lost.
+TEST(HeightMapSweep, HardEdges) {
+    const auto loseProfiles = [](const SimulatedSensor& sensor, Heights& heights) {
+        std::fill_n(heights.begin() + 45 * sensor.columns, 6 * sensor.columns, missed);
+    };
+    const struct {
+        const char* name;
+        z32s mode;
+        z64f below, size; // the height beside the edge; of the region
+        std::function<void(const SimulatedSensor&, Heights&)> spoil;
+    } cases[] = {{"small region", 1, -2, 2.6}, {"lost profiles", 0, missed, 4, loseProfiles}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SimulatedScan scan =
+            scanOf(Relief{[&](z64f x, z64f y) { return x > 0.25 + 0.1 * y ? c.below : 0.0; }});
+        scan.sensors[0].columns = scan.sensors[0].rows = 100;
+        scan.spoil = c.spoil;
+        const Hardship asItIs{.name = c.name};
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const edge =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, c.size, c.size)});
+        RvoElementItem_SetDetectionMode(edge, c.mode);
+        job.apply();
+        ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+        const RvoCoordinate found = RvoElementItem_Coordinate(edge);
+        EXPECT_NEAR(found.X - 0.1 * found.Y, 0.25, 0.03);
+    }
+}
+
 TEST(HeightMapSweep, Countersinks) {
     const auto face = [](z64f, z64f) { return 0.0; };
     const auto hole = [](z64f x, z64f y) {

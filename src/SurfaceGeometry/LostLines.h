@@ -1,0 +1,31 @@
+// Profiles that a sensor has lost, and columns behind dirt on its window: without any data between lines that
+// have some.
+#pragma once
+
+#include "Platform/zBase.h"
+
+// Gives such rows and columns of `values` what stands beside them, as they part nothing. `seen` has nothing
+// above 0 or below it there; it may be the same map.
+template <class Value, class Seen> void bridgeLostLines(const Map<Value>& values, const Map<Seen>& seen) {
+    constexpr z64s widest = 12;
+    const auto bridge = [&](z64s lines, z64s length, z64s lineStep, z64s step) {
+        const auto isLost = [&](z64s line) {
+            for (z64s i = 0; i < length; ++i)
+                if (seen.data[line * lineStep + i * step]) return false;
+            return true;
+        };
+        z64s before = -1;
+        for (z64s line = 0; line < lines; ++line) {
+            if (isLost(line)) continue;
+            if (before >= 0 && line - before - 1 <= widest)
+                for (z64s i = before + 1; i < line; ++i) {
+                    const z64s nearest = 2 * i < before + line ? before : line;
+                    for (z64s j = 0; j < length; ++j)
+                        values.data[i * lineStep + j * step] = values.data[nearest * lineStep + j * step];
+                }
+            before = line;
+        }
+    };
+    bridge(values.rows, values.columns, values.columns, 1);
+    bridge(values.columns, values.rows, 1, values.columns);
+}
