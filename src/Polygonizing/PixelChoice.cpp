@@ -4,86 +4,165 @@
 #include "Polygonizing/MapMesher.h"
 
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 
 namespace {
 
 constexpr z64f leastFacing = 0.1; // cosine
+constexpr z64s blockSize = 64;
 
-struct Slopes { // in height steps for a column and a row
-    z64f x = 0, y = 0;
+// Some pixels of a row, no more than a block.
+struct Stretch {
+    z64s y, begin, end;
+
+    z64s count() const { return end - begin; }
+};
+
+struct Slope { // in height steps for a column and a row
+    z64f x, y;
     bool isKnown = true; // false beside jumps, and for pixels without neighbours
 };
 
+// How the surface of each pixel slopes, without what lies beyond a jump. Finds out when it is first asked.
+class Slopes {
+public:
+    Slopes(const MeshedMap& map, Stretch stretch) : map_(map), stretch_(stretch) {}
+
+    Slope at(z64s x) {
+        if (!isFound_) find();
+        const z64s i = x - stretch_.begin;
+        return {alongRow_[i], alongColumn_[i], isKnown_[i] != 0};
+    }
+
+private:
+    void find() {
+        std::fill_n(isKnown_, blockSize, 1);
+        findAlong(map_, stretch_, false, alongRow_, isKnown_);
+        findAlong(map_, stretch_, true, alongColumn_, isKnown_);
+        isFound_ = true;
+    }
+    WIDE_LOOPS static void findAlong(const MeshedMap& map, Stretch stretch, bool alongColumn, z64f* slopes,
+                                     z64f* isKnown);
+
+    const MeshedMap& map_;
+    Stretch stretch_;
+    bool isFound_ = false;
+    z64f alongRow_[blockSize], alongColumn_[blockSize], isKnown_[blockSize];
+};
+
+void Slopes::findAlong(const MeshedMap& map, Stretch stretch, bool alongColumn, z64f* slopes, z64f* isKnown) {
+    constexpr z64f steepest = 3; // rise over run; more is a jump
+    constexpr z64s reach = 3;    // smooths noise
+    const Map<z32s>& heights = map.heights;
+    const z64s own = stretch.y * heights.columns + stretch.begin, count = stretch.count();
+    const z64f jump = steepest * (alongColumn ? map.pitch.y : map.pitch.x) / map.pitch.z;
+
+    // For neighbours on the same surface, else 0.
+    z64f rises[4][blockSize] = {}, isFound[4][blockSize] = {};
+    constexpr z64s neighbours[] = {-reach, -1, 1, reach};
+    for (z32s side = 0; side < 4; ++side) {
+        const z64s pixels = neighbours[side];
+        const z64s first = own + pixels * (alongColumn ? heights.columns : 1);
+        const z64f most = jump * z64f(std::abs(pixels));
+        z64s begin = 0, end = count; // whose neighbours lie in the map
+        if (!alongColumn) {
+            begin = std::max(begin, -pixels - stretch.begin);
+            end = std::min(end, heights.columns - pixels - stretch.begin);
+        } else if (stretch.y + pixels < 0 || stretch.y + pixels >= heights.rows) {
+            continue;
+        }
+        for (z64s i = begin; i < end; ++i) {
+            const z64f rise = z64f(heights.data[first + i]) - heights.data[own + i];
+            const z64f isSame = (map.mask.data[first + i] > 0) & (std::abs(rise) <= most);
+            rises[side][i] = isSame > 0 ? rise : 0;
+            isFound[side][i] = isSame;
+        }
+    }
+    for (z64s i = 0; i < count; ++i) {
+        const z64f before = isFound[1][i], after = isFound[2][i];
+        const z64f farBefore = before * isFound[0][i], farAfter = after * isFound[3][i];
+        // The farther ones, but not opposite to a nearer one.
+        const z64f takesBefore = farBefore * (1 - (after - farAfter));
+        const z64f takesAfter = farAfter * (1 - (before - farBefore));
+        const z64f low = takesBefore * rises[0][i] + (1 - takesBefore) * rises[1][i];
+        const z64f high = takesAfter * rises[3][i] + (1 - takesAfter) * rises[2][i];
+        const z64f run = before + after + (reach - 1) * (takesBefore + takesAfter);
+        const z64f hasAny = std::min(run, 1.);
+        slopes[i] = (high - low) / (run + 1 - hasAny);
+        isKnown[i] *= hasAny;
+    }
+}
+
 struct View {
     const MeshedMap* map;
-    Buffer<z8u> ranks;           // for each pixel: how well it is seen
+    z8u* ranks = nullptr;        // for each pixel: how well it is seen
     const z16s* shown = nullptr; // the pixels that make the surface
 
-    // Within the pixel's own surface.
-    Slopes slopesAt(z64s y, z64s x) const {
-        constexpr z64f steepest = 3; // rise over run; more is a jump
-        constexpr z64s reach = 3;    // smooths noise
-        const Map<z32s>& heights = map->heights;
-        const z64s pixel = y * heights.columns + x;
-        Slopes slopes;
-        const auto along = [&](z64s step, z64s before, z64s after, z64f pitch) -> z64f {
-            const z64f jump = steepest * pitch / map->pitch.z;
-            const auto rise = [&](z64s pixels) {
-                return z64f(heights.data[pixel + pixels * step]) - heights.data[pixel];
-            };
-            const auto has = [&](z64s pixels) {
-                return -pixels <= before && pixels <= after && map->mask.data[pixel + pixels * step] > 0 &&
-                       std::abs(rise(pixels)) <= jump * z64f(std::abs(pixels));
-            };
-            const bool hasLast = has(-1), hasNext = has(1);
-            const z64s last = !hasLast ? 0 : has(-reach) ? -reach : -1;
-            const z64s next = !hasNext ? 0 : has(reach) ? reach : 1;
-            if (last == next) slopes.isKnown = false;
-            if (last == 0 || next == 0 || last == -next)
-                return last == next ? 0 : (rise(next) - rise(last)) / z64f(next - last);
-            return (rise(1) - rise(-1)) / 2;
-        };
-        slopes.x = along(1, x, heights.columns - 1 - x, map->pitch.x);
-        slopes.y = along(heights.columns, y, heights.rows - 1 - y, map->pitch.y);
-        return slopes;
-    }
     // In the common frame, not normalised.
-    zPoint3d64f normalOf(Slopes slopes) const {
+    zPoint3d64f normalOf(Slope slope) const {
         const zPoint3d64f up = axisZ(map->toWorld);
-        return cross(axisX(map->toWorld) + slopes.x * up, axisY(map->toWorld) + slopes.y * up);
+        return cross(axisX(map->toWorld) + slope.x * up, axisY(map->toWorld) + slope.y * up);
     }
     // The cosine of the angle between a surface and the sensor's view.
     z64f facing(zPoint3d64f normal) const { return dot(normal, map->up) / lengthOf(normal); }
 
-    // How far a point in the grid of this map lies off its surface, in millimetres. `faces`: the point's
-    // surface faces the sensor of this map. Else the surface of this map must face the point's sensor, which
-    // is in the direction `viewer`, or they show opposite sides.
-    static constexpr z64f beside = 1e30;
-    z64f distance(zPoint3d64f p, bool faces, zPoint3d64f viewer) const {
+    // The surface between the pixels around a point in the grid of this map.
+    struct Patch {
+        z64f height, lowest, highest;
+        zPoint3d64f normal;
+    };
+    bool findPatch(zPoint3d64f p, Patch& patch) const {
         const Map<z32s>& heights = map->heights;
-        if (!(p.x >= 0 && p.y >= 0 && p.x < z64f(heights.columns - 1) && p.y < z64f(heights.rows - 1)))
-            return beside;
+        if (!isInside(p)) return false;
         const z64s x = z64s(p.x), y = z64s(p.y), a = y * heights.columns + x, c = a + heights.columns;
         const bool hasA = shown[a] > 0, hasB = shown[a + 1] > 0, hasC = shown[c] > 0, hasD = shown[c + 1] > 0;
-        if (hasA + hasB + hasC + hasD < 3) return beside;
+        if (hasA + hasB + hasC + hasD < 3) return false;
         const z64f fx = p.x - z64f(x), fy = p.y - z64f(y);
         if ((!hasA && fx + fy < 1) || (!hasD && fx + fy > 1) || (!hasB && fx > fy) || (!hasC && fx < fy))
-            return beside;
+            return false;
         z64f ha = heights.data[a], hb = heights.data[a + 1], hc = heights.data[c], hd = heights.data[c + 1];
         if (!hasA) ha = hb + hc - hd;
         if (!hasB) hb = ha + hd - hc;
         if (!hasC) hc = ha + hd - hb;
         if (!hasD) hd = hb + hc - ha;
         const auto [low, high] = std::minmax({ha, hb, hc, hd});
-        if (high - low >= map->maxStep) return beside;
-        const z64f height = (ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy;
-        const zPoint3d64f normal = normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2});
-        // Noise may turn what is seen from the side a little; but two sensors that look at each other see two
-        // sides.
-        const z64f least = dot(viewer, map->up) < -0.5 ? 0 : -0.2;
-        if (!faces && dot(normal, viewer) <= least * lengthOf(normal)) return beside;
-        const z64f outside = std::max({low - p.z, p.z - high, 0.});
-        return std::max(std::abs(p.z - height) * facing(normal), outside) * map->pitch.z;
+        patch = {(ha * (1 - fx) + hb * fx) * (1 - fy) + (hc * (1 - fx) + hd * fx) * fy, low, high,
+                 normalOf({(hb - ha + hd - hc) / 2, (hc - ha + hd - hb) / 2})};
+        return high - low < map->maxStep;
+    }
+    bool isInside(zPoint3d64f p) const {
+        return p.x >= 0 && p.y >= 0 && p.x < z64f(map->heights.columns - 1) &&
+               p.y < z64f(map->heights.rows - 1);
+    }
+    // Whether a patch faces another sensor, which is in the direction `viewer`. Noise may turn what is seen
+    // from the side a little; but two sensors that look at each other see two sides.
+    bool isSeenFrom(zPoint3d64f viewer, const Patch& patch) const {
+        const z64f cosine = dot(patch.normal, viewer);
+        return cosine > 0 || cosine > (dot(viewer, map->up) < -0.5 ? 0 : -0.2) * lengthOf(patch.normal);
+    }
+
+    // How far a point lies off the surface, in millimetres.
+    static constexpr z64f beside = 1e30;
+    z64f distance(zPoint3d64f p, zPoint3d64f viewer) const {
+        Patch patch;
+        return findPatch(p, patch) && isSeenFrom(viewer, patch) ? distance(p, patch) : beside;
+    }
+    z64f distance(zPoint3d64f p, const Patch& patch) const {
+        return std::max(std::abs(p.z - patch.height) * facing(patch.normal), outside(p, patch)) *
+               map->pitch.z;
+    }
+    static z64f outside(zPoint3d64f p, const Patch& patch) {
+        return std::max({patch.lowest - p.z, p.z - patch.highest, 0.});
+    }
+    // Whether a point of another map lies closer to the surface, and on the same side of it: the point's own
+    // surface faces the sensor of this map, or that of this map faces the other sensor.
+    template <class Normal>
+    bool covers(zPoint3d64f p, Normal&& normal, zPoint3d64f viewer, z64f tolerance) const {
+        Patch patch;
+        if (!findPatch(p, patch) || outside(p, patch) * map->pitch.z >= tolerance) return false;
+        if (!isSeenFrom(viewer, patch) && !(facing(normal()) > leastFacing)) return false;
+        const z64f most = 1.0001 * std::abs(p.z - patch.height); // mostly close enough, whatever the slope
+        return std::max(most, outside(p, patch)) * map->pitch.z < tolerance || distance(p, patch) < tolerance;
     }
     // A pixel without data, at this height between others that make the surface.
     bool hasHoleAt(zPoint3d64f p) const {
@@ -111,7 +190,6 @@ struct Projection {
     Projection() = default;
     Projection(const MeshedMap& map, const View& view, z64f given)
         : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view), tolerance(given) {}
-    bool faces(zPoint3d64f normal) const { return other->facing(normal) > leastFacing; }
     // Whether a part of a row can lie in the other map.
     bool mayShow(zPoint3d64f from, zPoint3d64f to) const {
         constexpr z64f margin = 8;
@@ -125,20 +203,37 @@ struct Projection {
                top < z64f(heights.rows) + margin;
     }
     // The pixel, or what lies so many pixels beside it.
-    bool touches(zPoint3d64f pixel, const View& own, Slopes slopes, z64f around) const {
-        const bool isFacing = faces(own.normalOf(slopes));
-        const auto covers = [&](zPoint3d64f p) { return other->distance(p, isFacing, viewer) < tolerance; };
+    bool touches(zPoint3d64f pixel, const View& own, Slopes& slopes, z64f around) const {
+        const auto slope = [&] { return slopes.at(z64s(pixel.x)); };
+        const auto covers = [&](zPoint3d64f p) {
+            return other->covers(
+                p, [&] { return own.normalOf(slope()); }, viewer, tolerance);
+        };
         const zPoint3d64f place = pointToOuter(toOther, pixel);
         const Map<z32s>& heights = other->map->heights;
         if (!(place.x > -8 && place.y > -8 && place.x < z64f(heights.columns + 8) &&
               place.y < z64f(heights.rows + 8)))
             return false;
         if (covers(place)) return true;
-        const zPoint3d64f right = vectorToOuter(toOther, {around, 0, slopes.x * around});
-        const zPoint3d64f down = vectorToOuter(toOther, {0, around, slopes.y * around});
+        const zPoint3d64f right = vectorToOuter(toOther, {around, 0, slope().x * around});
+        const zPoint3d64f down = vectorToOuter(toOther, {0, around, slope().y * around});
         return covers(place + right) || covers(place - right) || covers(place + down) || covers(place - down);
     }
 };
+
+// The lowest and the highest pixel with data.
+WIDE_LOOPS std::pair<z32s, z32s> heightRange(const MeshedMap& map, Stretch stretch) {
+    const z16s* const mask = map.mask.row(stretch.y);
+    const z32s* const heights = map.heights.row(stretch.y);
+    constexpr z32s most = std::numeric_limits<z32s>::max();
+    z32s low = most, high = -most;
+    for (z64s x = stretch.begin; x < stretch.end; ++x) {
+        const z32s missing = -(mask[x] <= 0); // all bits
+        low = std::min(low, (heights[x] & ~missing) | (most & missing));
+        high = std::max(high, (heights[x] & ~missing) | (-most & missing));
+    }
+    return {low, high};
+}
 
 constexpr z64s mostMaps = 16;
 
@@ -148,8 +243,13 @@ public:
         : queue_(queue), maps_(maps), masks_(masks) {}
 
     zResult run(z16s bestQuality) {
+        z64s pixels = 0;
+        for (const MeshedMap& map : maps_) pixels += map.mask.count();
+        TRY(ranks_.allocate(pixels));
+        z8u* ranks = ranks_.data();
         for (z64s i = 0; i < maps_.count; ++i) {
             views_[i].map = &maps_[i];
+            views_[i].ranks = std::exchange(ranks, ranks + maps_[i].mask.count());
             views_[i].shown = maps_[i].mask.data;
             TRY(masks_[i].allocate(maps_[i].mask.count()));
             TRY(runInBands(queue_, masks_[i].size(),
@@ -189,7 +289,7 @@ private:
                 if (map.mask.at(y, x) <= 0) continue;
                 const zPoint3d64f place =
                     pointToOuter(other.toOther, {z64f(x), z64f(y), z64f(map.heights.at(y, x))});
-                const z64f distance = views_[j].distance(place, false, other.viewer);
+                const z64f distance = views_[j].distance(place, other.viewer);
                 if (distance < most) TRY(distances.append(distance));
             }
             tolerances_[i][j] = most;
@@ -207,62 +307,76 @@ private:
     zResult rank(z64s i, z16s bestQuality) {
         View& view = views_[i];
         const MeshedMap& map = maps_[i];
-        TRY(view.ranks.allocate(map.mask.count()));
-        return eachPixel(i, maps_.count, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
-            const Slopes slopes = view.slopesAt(z64s(pixel.y), z64s(pixel.x));
-            const z64f facing = slopes.isKnown ? view.facing(view.normalOf(slopes)) : 0;
-            const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
-            const z32s good =
-                std::min<z32s>(map.mask.data[at], bestQuality) * 3 / std::max<z32s>(bestQuality, 1);
-            view.ranks[at] = z8u(1 + 4 * straight + good);
+        const z32s best = std::max<z32s>(bestQuality, 1);
+        return eachStretch(i, maps_.count, [&](Items<Projection>, Stretch stretch) {
+            Slopes slopes(map, stretch);
+            for (z64s x = stretch.begin; x < stretch.end; ++x) {
+                const Slope slope = slopes.at(x);
+                const z64f facing = slope.isKnown ? view.facing(view.normalOf(slope)) : 0;
+                const z32s straight = (facing > 0.3) + (facing > 0.5) + (facing > 0.7);
+                const z32s quality = 3 * map.mask.at(stretch.y, x);
+                const z32s good = (quality >= best) + (quality >= 2 * best) + (quality >= 3 * best);
+                view.ranks[stretch.y * map.mask.columns + x] = z8u(1 + 4 * straight + good);
+            }
         });
     }
 
-    // Calls work(projections, pixel, index) for the pixels with data; projections to the maps before `end`
-    // that may show the same place.
-    template <class Work> zResult eachPixel(z64s i, z64s end, Work&& work) {
-        constexpr z64s blockSize = 64;
+    // Calls work(projections, stretch) for all pixels that other maps may show, too; with projections to
+    // these, if they stand before `end`.
+    template <class Work> zResult eachStretch(z64s i, z64s end, Work&& work) {
         const MeshedMap& map = maps_[i];
         Projection projections[mostMaps];
         Items<Projection> all = {projections, 0};
         for (z64s j = 0; j < end; ++j)
             if (j != i) projections[all.count++] = Projection(map, views_[j], tolerances_[i][j]);
+        const auto select = [&](Items<Projection> from, Stretch stretch, Projection* to) {
+            const auto [low, high] = heightRange(map, stretch);
+            Items<Projection> selected = {to, 0};
+            for (const Projection& other : from)
+                if (low <= high && other.mayShow({z64f(stretch.begin), z64f(stretch.y), z64f(low)},
+                                                 {z64f(stretch.end - 1), z64f(stretch.y), z64f(high)}))
+                    to[selected.count++] = other;
+            return selected;
+        };
         return runInBands(queue_, map.mask.rows, [&](z64s y) {
-            const z16s* const mask = map.mask.row(y);
-            const z32s* const heights = map.heights.row(y);
-            for (z64s begin = 0; begin < map.mask.columns; begin += blockSize) {
-                const z64s stop = std::min(begin + blockSize, map.mask.columns);
-                z32s low = std::numeric_limits<z32s>::max(), high = -low;
-                for (z64s x = begin; x < stop; ++x) {
-                    low = mask[x] > 0 ? std::min(low, heights[x]) : low;
-                    high = mask[x] > 0 ? std::max(high, heights[x]) : high;
-                }
-                if (low > high) continue;
-                Projection near[mostMaps];
-                Items<Projection> others = {near, 0};
-                for (const Projection& other : all)
-                    if (other.mayShow({z64f(begin), z64f(y), z64f(low)},
-                                      {z64f(stop - 1), z64f(y), z64f(high)}))
-                        near[others.count++] = other;
-                for (z64s x = begin; x < stop && others.count > 0; ++x)
-                    if (mask[x] > 0)
-                        work(others, {z64f(x), z64f(y), z64f(heights[x])}, y * map.mask.columns + x);
+            Projection inRow[mostMaps], near[mostMaps];
+            const Items<Projection> others = select(all, {y, 0, map.mask.columns}, inRow);
+            for (z64s begin = 0; begin < map.mask.columns && others.count > 0; begin += blockSize) {
+                const Stretch stretch = {y, begin, std::min(begin + blockSize, map.mask.columns)};
+                const Items<Projection> nearest = select(others, stretch, near);
+                if (nearest.count > 0) work(nearest, stretch);
             }
         });
     }
-    zResult keepBestSeen(z64s i) {
-        return eachPixel(i, maps_.count, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
-            const zPoint3d64f normal = views_[i].normalOf(views_[i].slopesAt(z64s(pixel.y), z64s(pixel.x)));
-            masks_[i][at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
-                const zPoint3d64f place = pointToOuter(other.toOther, pixel);
-                return other.other->distance(place, other.faces(normal), other.viewer) < other.tolerance &&
-                       other.other->rankAt(place) > views_[i].ranks[at];
-            });
+
+    // The same for each pixel with data: work(projections, slopes, pixel, index).
+    template <class Work> zResult eachPixel(z64s i, z64s end, Work&& work) {
+        const MeshedMap& map = maps_[i];
+        return eachStretch(i, end, [&](Items<Projection> others, Stretch stretch) {
+            Slopes slopes(map, stretch);
+            for (z64s x = stretch.begin; x < stretch.end; ++x) {
+                const z64s at = stretch.y * map.mask.columns + x;
+                if (map.mask.data[at] > 0)
+                    work(others, slopes, {z64f(x), z64f(stretch.y), z64f(map.heights.data[at])}, at);
+            }
         });
+    }
+
+    zResult keepBestSeen(z64s i) {
+        const View& view = views_[i];
+        return eachPixel(
+            i, maps_.count, [&](Items<Projection> others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
+                const auto normal = [&] { return view.normalOf(slopes.at(z64s(pixel.x))); };
+                masks_[i][at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                    const zPoint3d64f place = pointToOuter(other.toOther, pixel);
+                    return other.other->isInside(place) && other.other->rankAt(place) > view.ranks[at] &&
+                           other.other->covers(place, normal, other.viewer, other.tolerance);
+                });
+            });
     }
     // Fills dents and removes splinters: pixels with `full` of the nine around them stay, and those with no
     // more than `thin` go when another map has their neighbours.
-    zResult smooth(z64s i, z32s full, z32s thin) {
+    zResult smooth(z64s i, z16s full, z16s thin) {
         const Map<z16s> valid = maps_[i].mask;
         const z64s columns = valid.columns;
         Buffer<z16s>& mask = masks_[i];
@@ -270,25 +384,36 @@ private:
         TRY(runInBands(queue_, valid.rows, [&](z64s y) {
             std::copy_n(mask.data() + y * columns, columns, given_.data() + y * columns);
         }));
-        return eachPixel(i, maps_.count, [&](Items<Projection>, zPoint3d64f place, z64s pixel) {
-            const z64s x = z64s(place.x), y = z64s(place.y);
-            if (x < 1 || y < 1 || x >= columns - 1 || y >= valid.rows - 1) return;
-            z32s kept = 0, dropped = 0;
-            for (const z64s row : {pixel - columns, pixel, pixel + columns})
-                for (z64s next = row - 1; next <= row + 1; ++next) {
-                    kept += given_[next];
-                    dropped += valid.data[next] > 0 && !given_[next];
-                }
-            if (kept >= full) mask[pixel] = 1;
-            if (kept <= thin && dropped > 0) mask[pixel] = 0;
+        return eachStretch(i, maps_.count, [&](Items<Projection>, Stretch stretch) {
+            if (stretch.y < 1 || stretch.y >= valid.rows - 1) return;
+            stretch.begin = std::max<z64s>(stretch.begin, 1);
+            stretch.end = std::min(stretch.end, columns - 1);
+            const z64s first = stretch.y * columns + stretch.begin;
+            smooth(given_.data() + first, valid.data + first, columns, stretch.count(), full, thin,
+                   mask.data() + first);
         });
+    }
+    WIDE_LOOPS static void smooth(const z16s* given, const z16s* valid, z64s columns, z64s count, z16s full,
+                                  z16s thin, z16s* mask) {
+        z16s kept[blockSize] = {}, dropped[blockSize] = {};
+        for (const z64s row : {-columns, z64s(0), columns})
+            for (const z64s next : {row - 1, row, row + 1})
+                for (z64s i = 0; i < count; ++i) {
+                    kept[i] += given[i + next];
+                    dropped[i] += (valid[i + next] > 0) & (given[i + next] == 0);
+                }
+        for (z64s i = 0; i < count; ++i) {
+            z16s value = kept[i] >= full ? z16s(1) : mask[i];
+            value = (kept[i] <= thin) & (dropped[i] > 0) ? z16s(0) : value;
+            mask[i] = valid[i] > 0 ? value : mask[i];
+        }
     }
 
     enum class Step { DropTouching, TakeUpFree, FillHoles };
     // Drops the pixels that touch the surface of the maps before `end`; takes up those that don't; or only
     // those in holes of the others, where they may come closer.
     zResult revise(z64s i, z64s end, Step step) {
-        return eachPixel(i, end, [&](Items<Projection> others, zPoint3d64f pixel, z64s at) {
+        return eachPixel(i, end, [&](Items<Projection> others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
             z16s& isShown = masks_[i][at];
             if ((isShown != 0) != (step == Step::DropTouching)) return;
             if (step == Step::FillHoles &&
@@ -296,7 +421,6 @@ private:
                     return other.other->hasHoleAt(pointToOuter(other.toOther, pixel));
                 }))
                 return;
-            const Slopes slopes = views_[i].slopesAt(z64s(pixel.y), z64s(pixel.x));
             const z64f around = step == Step::FillHoles ? 0.25 : 0.5;
             isShown = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
                 return other.touches(pixel, views_[i], slopes, around);
@@ -308,6 +432,7 @@ private:
     Items<MeshedMap> maps_;
     Buffer<z16s>* masks_;
     Buffer<z16s> given_; // a mask before it is smoothed
+    Buffer<z8u> ranks_;  // of all views
     View views_[mostMaps];
     z64f tolerances_[mostMaps][mostMaps] = {};
 };
