@@ -9,12 +9,20 @@ namespace {
 
 bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool isLineEnd(char c) { return c == '\n' || c == '\r'; }
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c; }
 
 std::string_view takeFront(std::string_view& text, const char* end) {
     const std::string_view front(text.data(), size_t(end - text.data()));
     text.remove_prefix(front.size());
     return front;
+}
+
+// Any number that the token begins with, or 0.
+template <class T> T parse(std::string_view token, zResult (*read)(const char**, T*)) {
+    const char* next = token.data();
+    T value = 0;
+    return read(&next, &value) == 1 ? value : 0;
 }
 
 }
@@ -42,9 +50,11 @@ zResult loadText(const char* path, Buffer<char>& storage, std::string_view* text
 }
 
 void joinLines(Buffer<char>& storage, std::string_view* text) {
+    const size_t first = text->find('\\');
+    if (first == std::string_view::npos) return;
     char* const begin = storage.data() + (text->data() - storage.data());
-    const char *from = begin, *const end = begin + text->size();
-    char* to = begin;
+    const char *from = begin + first, *const end = begin + text->size();
+    char* to = begin + first;
     while (from < end) {
         const z64s rest = end - from;
         if (*from == '\\' && rest > 2 && from[1] == '\r' && from[2] == '\n')
@@ -85,14 +95,37 @@ bool isWord(std::string_view token, std::string_view word) {
 }
 
 z64f toNumber(std::string_view token) {
-    const char* next = token.data();
-    z64f value = 0;
-    return token.empty() || zStrParse64f(&next, &value) != 1 ? 0 : value;
+    // Mostly a few digits around a point: they are an exact number, and so is the power of ten. The quotient
+    // of such numbers is rounded as it should be.
+    constexpr z32s most = 15;
+    constexpr z64f powers[most + 1] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                       1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    const bool isNegative = token.starts_with('-');
+    z64s value = 0;
+    z32s digits = 0, decimals = 0;
+    bool hasPoint = false;
+    for (const char c : token.substr(isNegative)) {
+        if (c == '.' && !hasPoint) {
+            hasPoint = true;
+            continue;
+        }
+        if (!isDigit(c) || digits == most) return parse<z64f>(token, zStrParse64f);
+        value = 10 * value + (c - '0');
+        decimals += hasPoint;
+        ++digits;
+    }
+    if (digits == 0) return 0;
+    const z64f number = z64f(value) / powers[decimals];
+    return isNegative ? -number : number;
 }
 
 z32s toInteger(std::string_view token) {
-    const char* next = token.data();
-    z64s value = 0;
-    if (token.empty() || zStrParse64s(&next, &value) != 1) return 0;
-    return z32s(std::clamp<z64s>(value, -0x7FFFFFFF, 0x7FFFFFFF));
+    constexpr size_t most = 9;
+    z32s value = 0;
+    for (const char c : token) {
+        if (!isDigit(c) || token.size() > most)
+            return z32s(std::clamp<z64s>(parse<z64s>(token, zStrParse64s), -0x7FFFFFFF, 0x7FFFFFFF));
+        value = 10 * value + (c - '0');
+    }
+    return value;
 }

@@ -133,7 +133,8 @@ private:
     // "vertex", "vertex/uv", "vertex//normal" or "vertex/uv/normal"
     Corner cornerOf(std::string_view text) const {
         const auto takeIndex = [&](z64s countSoFar) {
-            const std::string_view part = text.substr(0, text.find('/'));
+            const std::string_view part(text.data(),
+                                        size_t(std::find(text.begin(), text.end(), '/') - text.begin()));
             text.remove_prefix(std::min(part.size() + 1, text.size()));
             const z64s number = toInteger(part);
             return number < 0 ? countSoFar + number : number - 1;
