@@ -34,8 +34,10 @@ public:
                 assign(circle, pass == 0 ? 3.4 : 3.2, tight);
                 fitConcentric(circle);
             } else {
-                gate(circle, outline == AxisSearch::Circumscribed ? tight : 1,
-                     outline == AxisSearch::Inscribed ? tight : 1);
+                const z64f inside = outline == AxisSearch::Circumscribed ? tight : 1;
+                const z64f outside = outline == AxisSearch::Inscribed ? tight : 1;
+                const bool isSettled = !gate(circle, inside, outside) && inside == outside;
+                if (isSettled) break; // all further passes would find the same
                 fitCircle(circle);
             }
         }
@@ -117,12 +119,18 @@ private:
         }
         return count > 0 ? std::sqrt(squares / count) : 0;
     }
-    void gate(RowCircle& circle, z64f inside, z64f outside) {
+    // Tells whether points were left out.
+    bool gate(RowCircle& circle, z64f inside, z64f outside) {
+        bool hasChanged = false;
         circle.limit = 3.2 * deviationOf(circle, 0);
         for (z64s i = 0; i < points_.size(); ++i) {
             const z64f off = distanceOf(circle, i) - circle.radii[0];
-            if (off < -circle.limit * inside || off > circle.limit * outside) labels_[i] = none;
+            if (labels_[i] == none || !(off < -circle.limit * inside || off > circle.limit * outside))
+                continue;
+            labels_[i] = none;
+            hasChanged = true;
         }
+        return hasChanged;
     }
     // Starts the outer circle with what lies outside the one that was fitted, and the inner one with the
     // rest.

@@ -191,8 +191,13 @@ private:
         }));
         z64s count = 0;
         z64f squares = 0;
-        for (const z32f deviation : deviations)
-            if (deviation < none) deviations[count++] = deviation, squares += z64f(deviation) * deviation;
+        z32f low = none, high = -none;
+        for (const z32f deviation : deviations) {
+            if (!(deviation < none)) continue;
+            deviations[count++] = deviation;
+            squares += z64f(deviation) * deviation;
+            low = std::min(low, deviation), high = std::max(high, deviation);
+        }
         if (count == 0) return 1;
         const z64f asked = cylinderUnwrapItem::outlierShare.of(item_) / 100;
         const z64f share = asked > 0 ? std::min(asked, 0.49) : 0;
@@ -200,9 +205,10 @@ private:
         const auto at = [&](z64f part) {
             z32f* const place = deviations.begin() + z64s(part * z64f(count - 1) + 0.5);
             std::nth_element(deviations.begin(), place, deviations.begin() + count);
-            return std::clamp(*place, -limit, limit);
+            return *place;
         };
-        values_.cylindricity = at(1 - share) - at(share);
+        if (share > 0) low = at(share), high = at(1 - share);
+        values_.cylindricity = std::clamp(high, -limit, limit) - std::clamp(low, -limit, limit);
         hasDeviations_ = true;
         return 1;
     }
