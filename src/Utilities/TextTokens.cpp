@@ -83,6 +83,14 @@ std::string_view takeToken(std::string_view& text) {
     return takeFront(text, begin);
 }
 
+std::string_view takeTokenOfLine(std::string_view& text) {
+    const char *begin = text.data(), *const end = begin + text.size();
+    while (begin < end && isBlank(*begin) && !isLineEnd(*begin)) ++begin;
+    takeFront(text, begin);
+    while (begin < end && !isBlank(*begin)) ++begin;
+    return takeFront(text, begin);
+}
+
 std::string_view trimmed(std::string_view text) {
     while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
     while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);

@@ -21,7 +21,8 @@ void joinLines(Buffer<char>& storage, std::string_view* text);
 // The next line without its end, CR LF, LF or CR; false when there is none.
 bool takeLine(std::string_view& text, std::string_view& line);
 std::string_view takeToken(std::string_view& text); // up to the next blank or line end; empty at the end
-std::string_view trimmed(std::string_view text);    // without blanks at both ends
+std::string_view takeTokenOfLine(std::string_view& text); // the same, but empty at the end of its first line
+std::string_view trimmed(std::string_view text);          // without blanks at both ends
 bool isWord(std::string_view token, std::string_view word); // without regard to case
 
 // The number that the token begins with, or 0.

@@ -42,8 +42,8 @@ struct Corner {
     z64s vertex, uv, normal;
 };
 
-bool takeCorner(std::string_view& line, std::string_view& corner) {
-    corner = takeToken(line);
+bool takeCorner(std::string_view& text, std::string_view& corner) {
+    corner = takeTokenOfLine(text);
     return !corner.empty() && corner[0] != '#';
 }
 
@@ -70,14 +70,14 @@ private:
     // Makes the mesh with room for everything that the text has.
     zResult prepare(std::string_view text, Owned<RvoGeomBcd>& mesh) {
         z64s vertices = 0, normals = 0, uvs = 0, triangles = 0;
-        for (std::string_view line; takeLine(text, line);) {
-            const std::string_view keyword = takeToken(line);
+        for (std::string_view rest; !text.empty(); takeLine(text, rest)) {
+            const std::string_view keyword = takeTokenOfLine(text);
             vertices += keyword == "v";
             normals += keyword == "vn";
             uvs += keyword == "vt";
             if (keyword != "f" && keyword != "fo") continue;
             z64s corners = 0;
-            for (std::string_view corner; takeCorner(line, corner);) ++corners;
+            for (std::string_view corner; takeCorner(text, corner);) ++corners;
             triangles += std::max<z64s>(corners - 2, 0);
         }
         if (std::max({vertices, normals, uvs, triangles}) > std::numeric_limits<z32s>::max()) return 0;
@@ -102,31 +102,37 @@ private:
     }
 
     zResult readLines(std::string_view text) {
-        for (std::string_view line; takeLine(text, line);) {
-            const std::string_view keyword = takeToken(line);
+        for (std::string_view rest; !text.empty(); takeLine(text, rest)) {
+            const std::string_view keyword = takeTokenOfLine(text);
             if (keyword == "v") {
-                const zPoint3d32f point = takePoint(line);
+                const zPoint3d32f point = takePoint(text);
                 if (!std::isfinite(point.x + point.y + point.z)) return 0;
                 vertices_[vertexCount_++] = point;
             } else if (keyword == "vn") {
-                TRY(normals_.append(takePoint(line)));
+                TRY(normals_.append(takePoint(text)));
             } else if (keyword == "vt") {
-                const zPoint3d32f point = takePoint(line);
+                const zPoint3d32f point = takePoint(text);
                 if (uvCount_ < uvs_.count) uvs_[uvCount_++] = {point.x, point.y};
             } else if (keyword == "f" || keyword == "fo") {
-                TRY(addFace(line));
+                TRY(addFace(text));
             } else if (keyword == "mtllib") {
-                if (trimmed(line) != library_) TRY(readMaterials(library_ = trimmed(line)));
+                const std::string_view names = restOfLine(text);
+                if (names != library_) TRY(readMaterials(library_ = names));
             } else if (keyword == "usemtl") {
-                selectMaterial(trimmed(line));
+                selectMaterial(restOfLine(text));
             }
         }
         return 1;
     }
 
-    static zPoint3d32f takePoint(std::string_view& line) {
+    static std::string_view restOfLine(std::string_view text) {
+        std::string_view rest;
+        takeLine(text, rest);
+        return trimmed(rest);
+    }
+    static zPoint3d32f takePoint(std::string_view& text) {
         z32f values[3];
-        for (z32f& value : values) value = z32f(toNumber(takeToken(line)));
+        for (z32f& value : values) value = z32f(toNumber(takeTokenOfLine(text)));
         return {values[0], values[1], values[2]};
     }
 
@@ -144,13 +150,13 @@ private:
     }
 
     // A fan of triangles about the first corner.
-    zResult addFace(std::string_view line) {
-        std::string_view text;
-        if (!takeCorner(line, text)) return 1;
-        const Corner first = cornerOf(text);
-        if (!takeCorner(line, text)) return 1;
-        for (Corner last = cornerOf(text); takeCorner(line, text);) {
-            const Corner next = cornerOf(text);
+    zResult addFace(std::string_view& text) {
+        std::string_view corner;
+        if (!takeCorner(text, corner)) return 1;
+        const Corner first = cornerOf(corner);
+        if (!takeCorner(text, corner)) return 1;
+        for (Corner last = cornerOf(corner); takeCorner(text, corner);) {
+            const Corner next = cornerOf(corner);
             const auto facet = [&](z64s Corner::*index) {
                 return RvoBcdFacet{z32s(first.*index), z32s(last.*index), z32s(next.*index)};
             };
