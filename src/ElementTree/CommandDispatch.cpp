@@ -142,16 +142,30 @@ zResult fineMatching(RvoElement* element, RvoElementItem* item) {
     TRY(compareMeshes(element, item, element->MeshMatching, RvoMeshMatching_Construct, RvoMeshMatching_Run));
     return checkMeshes(element);
 }
-zResult deviationMap(RvoElement* element, RvoElementItem* item) {
-    TRY(checkMeshes(element));
-    return compareMeshes(element, item, element->MeshDifference, RvoMeshDifference_Construct,
-                         RvoMeshDifference_Run);
-}
 zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
     RvoGeomBcd* const reference = element->TemplateBcdFile.get();
     return hasData(measured) && hasData(reference) ? RvoGeomMesh_RunCoarseMatching(measured, reference, item)
                                                    : 1;
+}
+
+// The job was to lay the part on its template first, and the last try has failed. What the two differ by
+// where they happen to lie tells nothing.
+bool isLeftUnmatched(RvoElement* element, const RvoElementItem* item) {
+    const RvoElementItem* matching = nullptr;
+    for (const RvoElementItem* other : itemsIn(element->ElementMapIO->ElementMap)) {
+        if (other == item) break;
+        if (!isUsed(other)) continue;
+        RvoItemRun* const run = commandRun(other->block.Type, other->block.Command);
+        if (run == fineMatching || run == coarseMatching) matching = other;
+    }
+    return matching && !isMeasured(matching);
+}
+zResult deviationMap(RvoElement* element, RvoElementItem* item) {
+    TRY(checkMeshes(element));
+    if (isLeftUnmatched(element, item)) return RvoElementItem_SetProcessStatus(item, 1);
+    return compareMeshes(element, item, element->MeshDifference, RvoMeshDifference_Construct,
+                         RvoMeshDifference_Run);
 }
 
 // ---- height maps

@@ -33,13 +33,24 @@ zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D&
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 
+RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item) {
+    return item->links.GlobalParams ? item->links.GlobalParams : RvoGeomBcd_GlobalParams(mesh);
+}
+
+zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item) {
+    if (RvoGlobalParams* const params = messagesOf(mesh, item))
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                            "The part was not found on its template."));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
 zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                       RvoTransform3D& moved, bool* isFound) {
+                       RvoElementItem* item, RvoTransform3D& moved, bool* isFound) {
     FoundPose found;
     TRY(findPose(mesh->JobQueue, mesh, templateMesh, reference.surface, found, isFound));
     if (!*isFound) return 1;
     moved = found.moved;
-    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    RvoGlobalParams* const params = messagesOf(mesh, item);
     if (!found.isAmbiguous || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                            "The part fits its template in more than one position.");

@@ -4,6 +4,7 @@
 #include "MeshData/Matching/SurfaceSearch.x.h"
 
 struct RvoElementItem;
+struct RvoGlobalParams;
 
 // The template as the tools see it, made anew for each run: a host may have changed it.
 struct MatchTemplate {
@@ -22,4 +23,9 @@ zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D&
 
 // Searches the pose of the part, fits it, and tells the user when others fit as well.
 zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                       RvoTransform3D& moved, bool* isFound);
+                       RvoElementItem* item, RvoTransform3D& moved, bool* isFound);
+
+// Where messages go: to the job of the item, which may know nothing of the mesh.
+RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item);
+// The item stays without a result, and the user hears of it.
+zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -52,8 +52,8 @@ zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh
     TRY(reference.take(templateMesh));
     RvoTransform3D moved = unitTransform;
     bool isFound = false;
-    TRY(findCoarsePose(mesh, templateMesh, reference, moved, &isFound));
-    return isFound ? storeMatch(mesh, item, moved, 0) : RvoElementItem_SetProcessStatus(item, 1);
+    TRY(findCoarsePose(mesh, templateMesh, reference, item, moved, &isFound));
+    return isFound ? storeMatch(mesh, item, moved, 0) : endWithoutMatch(mesh, item);
 }
 
 zResult RvoGeomMesh_ApplyCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {

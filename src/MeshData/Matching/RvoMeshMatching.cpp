@@ -49,7 +49,7 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
     const bool searches = matchingItem::searches.of(item) != 0;
     const z32s rounds = matchingItem::rounds.of(item);
     bool isFound = true;
-    if (searches) TRY(findCoarsePose(mesh, templateMesh, reference, moved, &isFound));
+    if (searches) TRY(findCoarsePose(mesh, templateMesh, reference, item, moved, &isFound));
     SurfaceFitResult fit{.isFitted = true};
     if (isFound && (!searches || rounds > 0)) {
         Buffer<SurfacePoint> points;
@@ -65,9 +65,9 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
-    if (!isFound) return RvoElementItem_SetProcessStatus(item, 1);
+    if (!isFound) return endWithoutMatch(mesh, item);
     TRY(storeMatch(mesh, item, moved, fit.deviation));
-    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    RvoGlobalParams* const params = messagesOf(mesh, item);
     if (fit.open == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
