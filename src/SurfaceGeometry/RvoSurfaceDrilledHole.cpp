@@ -238,7 +238,8 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
         limit = std::max(deviations * wall.deviation, exact * hole.pixel);
         if (isSettled) break;
     }
-    wall.isFound = wall.deviation < roughest * hole.pixel && wall.radius > 0;
+    const z64f across = wall.deviation / std::sqrt(1 + wall.slope * wall.slope); // the wall
+    wall.isFound = across < roughest * hole.pixel && wall.radius > 0;
 }
 
 // How many points each layer has near the wall, from depth 0 down. Layers are a pixel thick.
@@ -256,8 +257,7 @@ zResult countLayers(const Hole& hole, const Wall& wall, Buffer<z64f>& counts) {
 
 // The depth at which the layers below the middle of the fullest ones end. `least` is the share of a full
 // layer that a wall still has.
-zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
-    constexpr z64s fewestLayers = 10;
+zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least, z64s fewestLayers) {
     Buffer<z64f> counts, sorted;
     TRY(countLayers(hole, wall, counts));
     for (const z64f count : counts)
@@ -286,6 +286,8 @@ void findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
     constexpr z32s lines = (flattest - steepest) / step + 1, tries = 6;
     constexpr z64f near = 1.5, atMouth = 2, leastSlope = 0.25; // the first two in pixels
+    constexpr z64f broken = 0.12; // of the mouth's radius: edges are rounded, chamfered or have a burr
+    const z64f reach = std::max(atMouth * hole.pixel, broken * hole.mouth.radius);
     Wall guesses[lines];
     z64s counts[lines] = {};
     for (z32s i = 0; i < lines; ++i) {
@@ -300,7 +302,7 @@ void findCone(Hole& hole) {
         *most = -1;
         fitWall(hole, hole.cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel);
         hole.cone.isFound = hole.cone.isFound && hole.cone.slope > leastSlope &&
-                            std::abs(hole.cone.radius - hole.mouth.radius) < atMouth * hole.pixel;
+                            std::abs(hole.cone.radius - hole.mouth.radius) < reach;
     }
 }
 
@@ -365,16 +367,17 @@ void joinAxes(Hole& hole) {
 
 zResult findWalls(Hole& hole) {
     constexpr z64f everywhere = std::numeric_limits<z64f>::max(), whole = 0.5, partly = 0.05;
+    constexpr z64s coneLayers = 6, boreLayers = 10; // at least
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     findCone(hole);
-    if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
+    if (cone.isFound) TRY(findLowerEnd(hole, cone, whole, coneLayers));
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
     const z64f upper = cone.isFound ? cone.lower - hole.pixel : -hole.pixel;
     TRY(guessCylinder(hole, upper, cylinder));
     fitWall(hole, cylinder, false, -everywhere, upper);
-    if (cylinder.isFound) TRY(findLowerEnd(hole, cylinder, partly));
+    if (cylinder.isFound) TRY(findLowerEnd(hole, cylinder, partly, boreLayers));
     if (hole.mode == RvoDrilledHoleMode_CommonAxis) joinAxes(hole);
     if (cone.isFound && cylinder.isFound) cone.lower = (cylinder.radius - cone.radius) / cone.slope;
     cylinder.upper = cone.isFound ? cone.lower : 0;

@@ -146,6 +146,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Case{"open", {5, 1, 2.5}, {}, 2.5, 0},
                     Case{"with a floor", {5, 1, 2.5, 4}, noisy, 2.5, 0},
                     Case{"flat cone on a floor", {5, 1.73, 2.5, 1.445}, noisy, 2.5, 0},
+                    Case{"8 pixels deep", {3, 1, 2.6}, noisy, 2.6, 0},
                     Case{"30 pixels wide", {1.5, 1, 0.8}, noisy, 0.8, 0},
                     Case{"cut off by the edge", {5, 1, 2.5, 1e9, 0, false, {4, 10, 0}}, noisy, 2.5, 0},
                     Case{"bore", {3, 0, 3, 3, 0.5}, noisy, 0, 3},
