@@ -165,6 +165,24 @@ zResult MeshBorders::follow(z64s first) {
     return angles.resize(border.begin);
 }
 
+z64s MeshBorders::removeRepeated() {
+    z64s removed = 0;
+    for (z32s i = 0; i < z32s(facets_.count); ++i) {
+        RvoBcdFacet& f = facets_[i];
+        if (!isValid(f, z32s(points_.count))) continue;
+        const bool isRepeated = std::ranges::any_of(uses_.of(f.a), [&](z32s other) {
+            const RvoBcdFacet& g = facets_[other];
+            return other < i && ((g.a == f.a && g.b == f.b && g.c == f.c) ||
+                                 (g.b == f.a && g.c == f.b && g.a == f.c) ||
+                                 (g.c == f.a && g.a == f.b && g.b == f.c));
+        });
+        if (!isRepeated) continue;
+        f = {};
+        ++removed;
+    }
+    return removed;
+}
+
 zResult MeshBorders::orientFacets(Buffer<z32s>& turned) {
     enum : z8u { unknown, kept, opposed };
     Buffer<z8u> states;

@@ -16,7 +16,9 @@ class MeshBorders {
 public:
     // Where more than two facets meet at an edge, borders end, and aren't listed.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
-    // Both change facets, which need a new search afterwards.
+    // All change facets, which need a new search afterwards.
+    // Removes facets that another one repeats. Returns how many went.
+    z64s removeRepeated();
     // Turns facets round that oppose the others of their part, and lists them.
     zResult orientFacets(Buffer<z32s>& turned);
     // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.

@@ -85,6 +85,7 @@ public:
             TRY(joinEqualPoints());
             TRY(find(mesh->JobQueue));
         }
+        if (borders_.removeRepeated() > 0) TRY(find(mesh->JobQueue));
         Buffer<z32s> turned;
         TRY(borders_.orientFacets(turned));
         if (!turned.empty()) TRY(find(mesh->JobQueue));

@@ -59,6 +59,20 @@ TEST(MeshJobsTest, ComparesWithAModel) {
     EXPECT_NEAR(percentiles[1], 0.05, 0.001);
 }
 
+// The part is another one: how it differs from the model where the two happen to lie tells nothing.
+TEST(MeshJobsTest, ComparesNoPartThatWasNotFound) {
+    Job job;
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, sphereMesh(10, {12, 0, 0}, 4).release(), 0), 1);
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, boxMesh({40, 30, 20}).release(), 1), 1);
+    RvoElementItem* const matching = job.add(RvoItemType_Transform, RvoCommand_FineMatching);
+    RvoElementItem_SetDecision(matching, 1);
+    RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(matching));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(map));
+    EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), "");
+}
+
 TEST(MeshJobsTest, TellsHowFlatAFaceIs) {
     Job job;
     Owned<RvoGeomBcd> sheet =
