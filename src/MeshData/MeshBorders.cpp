@@ -172,9 +172,9 @@ z64s MeshBorders::removeRepeated() {
         if (!isValid(f, z32s(points_.count))) continue;
         const bool isRepeated = std::ranges::any_of(uses_.of(f.a), [&](z32s other) {
             const RvoBcdFacet& g = facets_[other];
-            return other < i && ((g.a == f.a && g.b == f.b && g.c == f.c) ||
-                                 (g.b == f.a && g.c == f.b && g.a == f.c) ||
-                                 (g.c == f.a && g.a == f.b && g.b == f.c));
+            return other < i &&
+                   ((g.a == f.a && g.b == f.b && g.c == f.c) || (g.b == f.a && g.c == f.b && g.a == f.c) ||
+                    (g.c == f.a && g.a == f.b && g.b == f.c));
         });
         if (!isRepeated) continue;
         f = {};

@@ -112,12 +112,17 @@ zResult ModelFaces::joinFacets() {
 }
 
 // Scans have compact facets of about the same size. Where their heights are whole steps, many lie in one
-// plane by chance.
+// plane by chance. Models can have such facets, too, but are closed: their areas cancel out.
 zResult ModelFaces::isScan(bool& result) const {
-    constexpr z64s fewest = 200; // facets
-    constexpr z64f mostLonger = 7, mostLarger = 4;
+    constexpr z64s fewest = 200, mostOfClosed = 300000; // facets
+    constexpr z64f mostLonger = 7, mostLarger = 4, closed = 1e-4;
     Buffer<z64f> sizes; // of the compact ones
     z64s count = 0;
+    zPoint3d64f open = {};
+    z64f all = 0;
+    for (const zPoint3d64f area : areas_) open += area, all += lengthOf(area);
+    result = false;
+    if (areas_.size() <= mostOfClosed && lengthOf(open) <= closed * all) return 1;
     for (z64s i = 0; i < areas_.size(); ++i) {
         const z64f size = lengthOf(areas_[i]);
         if (!(size > 0)) continue;
@@ -128,7 +133,6 @@ zResult ModelFaces::isScan(bool& result) const {
         const z64f longest = std::max({lengthOf(b - a), lengthOf(c - b), lengthOf(a - c)});
         if (longest * longest < mostLonger * 2 * size) TRY(sizes.append(size));
     }
-    result = false;
     if (count < fewest || sizes.empty()) return 1;
     z64f* const middle = sizes.begin() + sizes.size() / 2;
     std::nth_element(sizes.begin(), middle, sizes.end());

@@ -142,8 +142,11 @@ zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, M
 
 // ---- the search
 
-bool isOnePlane(const MeshPlane& a, const MeshPlane& b, z64f noise) {
-    const z64f reach = noise / 3 + 0.0005 * lengthOf(a.centre - b.centre);
+// Faces of models are exact, but for the rounding of their points.
+bool isOnePlane(const PlanarSegments& planes, const MeshPlane& a, const MeshPlane& b) {
+    const z64f apart = lengthOf(a.centre - b.centre);
+    const z64f reach =
+        planes.isModel() ? 1e-6 * lengthOf(a.centre) + 2e-5 * apart : planes.noise() / 3 + 0.0005 * apart;
     return dot(a.normal, b.normal) > 0.999 && std::abs(a.above(b.centre)) < reach &&
            std::abs(b.above(a.centre)) < reach;
 }
@@ -225,7 +228,7 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
         groups[i] = i;
         for (z32s first = 0; first < i && groups[i] == i; ++first)
             if (groups[first] == first &&
-                isOnePlane(planes.segments[first].plane, planes.segments[i].plane, planes.noise()))
+                isOnePlane(planes, planes.segments[first].plane, planes.segments[i].plane))
                 groups[i] = first;
         areas[groups[i]] += planes.segments[i].area;
     }

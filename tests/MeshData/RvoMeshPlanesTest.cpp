@@ -110,6 +110,26 @@ TEST(MeshPlanesTest, FindsTheOutermostFaceOfATiltedPart) {
     }
 }
 
+// Of a model whose facets are all alike, as those of scans. One column of 36 is higher.
+TEST(MeshPlanesTest, FindsTheHighestFaceOfAModel) {
+    for (const z64f step : {0.05, 3.}) {
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        for (z32s i = 0; i < 36; ++i) {
+            const Owned<RvoGeomBcd> column = boxMesh({10, 10, i == 8 ? 12 + step : 12});
+            const z32s first = z32s(vertices.size());
+            for (const zPoint3d32f& p : verticesOf(column))
+                vertices.push_back({p.x + z32f(10 * (i % 6)), p.y + z32f(10 * (i / 6)), p.z});
+            for (const RvoBcdFacet& f : facetsOf(column))
+                facets.push_back({first + f.a, first + f.b, first + f.c});
+        }
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(meshOf(vertices, facets), plane, 1), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 12 + step, 1e-5);
+    }
+}
+
 // The plate has 25000 facets, the smallest pad 162. What is round at the top is no face.
 TEST(MeshPlanesTest, FindsSmallPads) {
     for (const z64f noise : {0., 0.005, 0.025}) {
