@@ -26,8 +26,9 @@ constexpr z64f everything = std::numeric_limits<z64f>::infinity();
 
 struct MeasuredPlane {
     MeshPlane plane;
-    z64f deviation = 0; // RMS of the vertices, mm
-    z32s count = 0;     // vertices; 0: there is no plane
+    z64f deviation = 0;   // RMS of the vertices, mm
+    z32s count = 0;       // vertices; 0: there is no plane
+    bool isVague = false; // the depths are too coarse to tell how it lies
 };
 
 struct Selection {
@@ -244,6 +245,8 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
         for (z32s i = 0; i < groups.size(); ++i)
             if (counts(i) && (best < 0 || areas[i] > areas[best])) best = i;
     if (best < 0) return 1;
+    found.isVague = planes.segments[best].isVague;
+    if (found.isVague) return 1;
     if ((choice == highest || choice == lowest) && !planes.isModel()) {
         bool isHidden = false;
         TRY(hidesFace(mesh, planes, area, planes.segments[best], choice == highest ? 1 : -1,
@@ -261,7 +264,14 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
         found.count = z32s(std::count(area.vertices.begin(), area.vertices.end(), 1));
         return 1;
     }
-    fitWithoutOutliers(mesh, area, everything, 3, found);
+    if (!planes.segments[best].isRounded) {
+        fitWithoutOutliers(mesh, area, everything, 3, found);
+        return 1;
+    }
+    MeasuredPlane fitted = found; // through the terraces
+    if (!fitStep(mesh, area, everything, fitted)) return 1;
+    found.deviation = fitted.deviation;
+    found.count = fitted.count;
     return 1;
 }
 
@@ -313,6 +323,11 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
     } else if (item->block.ProfileMode == RvoPlaneProfile_Histogram) {
         item->ProfileData.reset();
     }
+    if (RvoGlobalParams* const params = RvoElementItem_GlobalParams(item); params && found.isVague)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "\"%s\" was not measured: the depths come in steps, which hide how the plane lies.",
+            item->block.Label));
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);
 }

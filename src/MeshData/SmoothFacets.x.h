@@ -4,6 +4,13 @@
 
 #include "MeshData/VertexFacets.x.h"
 
+struct MeshPlane {
+    zPoint3d64f centre = {}; // mm
+    zPoint3d64f normal = {}; // to the side that the facets face
+
+    z64f above(zPoint3d64f point) const { return dot(normal, point - centre); }
+};
+
 class SmoothFacets {
 public:
     static constexpr z32f sharp = 0.6f; // 35 degrees: what is turned more lies beyond an edge
