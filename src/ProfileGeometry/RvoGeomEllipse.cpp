@@ -3,6 +3,7 @@
 #include "Filtering/LabelGrowth.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
+#include "ProfileGeometry/RoundWall.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RoundAreas.h"
@@ -307,39 +308,53 @@ zResult findDepth(const CircleRun& run, const FittedConic& e, z64f side, z64f su
     return 1;
 }
 
-// Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
-// around a hole, on top of a stud, or the ring itself. Beside a hole or stud with a chamfer it begins further
-// away.
-// Balls have none.
-zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* centre, bool* exists) {
+// The surface on one side of an outline, where it lies flat: beside a chamfer or a rounding that begins
+// further away.
+struct Flat {
+    RingHeight ring;
+    z64f from = 0, width = 0; // columns
+    bool exists = false;
+};
+zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f farthest, Flat* flat) {
     constexpr z64f steepest = 0.15, deviations = 3;
-    const FittedConic &e = circle.outline, &inner = circle.inner,
-                      &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
+    const z64f radius = circle.radius(), width = side > 0 ? std::max(0.2 * radius, 3.0) - 1 : 0.15 * radius;
+    const auto measure = [&](z64f from, z64f to, RingHeight* found) {
+        return measureRing(run, circle.outline, std::min(side * from, side * to),
+                           std::max(side * from, side * to), found);
+    };
+    const z64f least = std::max(deviations * run.levels.deviation,
+                                steepest * width / 2 * run.maps.scale.x / run.maps.scale.z);
+    *flat = {.from = 1, .width = width};
+    for (; flat->from < farthest; flat->from += width / 2) {
+        const z64f from = flat->from;
+        RingHeight near, far;
+        TRY(measure(from, from + width / 2, &near));
+        TRY(measure(from + width / 2, from + width, &far));
+        TRY(measure(from, from + width, &flat->ring));
+        if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
+    }
+    flat->exists = flat->from < farthest;
+    return 1;
+}
+
+// Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
+// around a hole, on top of a stud, or the ring itself. Balls have none.
+zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool* exists) {
+    FittedConic &e = circle.outline, &inner = circle.inner,
+                &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
     RingHeight ring;
     z64f depth = 0; // of the outline
     *exists = true;
+    Flat surface, beyond;
+    const z64f side = run.mode == RvoCircleKind_Hole ? 1 : -1;
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &ring));
     } else {
-        const z64f side = run.mode == RvoCircleKind_Hole ? 1 : -1,
-                   width = side > 0 ? std::max(0.2 * radius, 3.0) - 1 : 0.15 * radius;
-        const auto measure = [&](z64f from, z64f to, RingHeight* found) {
-            return measureRing(run, e, std::min(side * from, side * to), std::max(side * from, side * to),
-                               found);
-        };
-        const z64f least = std::max(deviations * run.levels.deviation,
-                                    steepest * width / 2 * run.maps.scale.x / run.maps.scale.z);
         constexpr z64f mostRounded = 0.7; // of a stud's radius
-        z64f from = 1;
-        for (; from < radius; from += width / 2) {
-            RingHeight near, far;
-            TRY(measure(from, from + width / 2, &near));
-            TRY(measure(from + width / 2, from + width, &far));
-            TRY(measure(from, from + width, &ring));
-            if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
-        }
-        *exists = side > 0 || from < mostRounded * radius;
+        TRY(findFlat(run, circle, side, side > 0 ? radius : mostRounded * radius, &surface));
+        ring = surface.ring;
+        *exists = side > 0 || surface.exists;
         TRY(findDepth(run, e, side, ring.median, &depth));
     }
     // A sensor that leans sees what lies deeper further to one side.
@@ -350,6 +365,24 @@ zResult findCentre(const CircleRun& run, const RoundArea& circle, zPoint3d64f* c
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
     centre->z = plane.at(centre->x, centre->y) + ring.median;
+    if (run.isRing() || !*exists) return 1;
+
+    TRY(findFlat(run, circle, -side, radius, &beyond));
+    if (!surface.ring.exists() || !beyond.ring.exists()) return 1;
+    const PlaneView view(plane, scale);
+    const zPoint3d64f seen = view.see(centre->x, centre->y, ring.median);
+    RoundWall wall{.outline = view.see(e), .isHole = side > 0, .surface = seen.z};
+    wall.outline.centreX = seen.x, wall.outline.centreY = seen.y;
+    wall.beyond = view.see(centre->x, centre->y, beyond.ring.median).z;
+    if (!(wall.surface - wall.beyond > 0)) return 1;
+    const Flat &outside = side > 0 ? surface : beyond, &inside = side > 0 ? beyond : surface;
+    const z64f size = (wall.outline.major + wall.outline.minor) / 2;
+    wall.outer = size * (1 + (outside.from + outside.width) / radius);
+    wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
+    TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
+    const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
+    e = view.onMap(wall.outline);
+    *centre = {place.x, place.y, plane.at(place.x, place.y) + ring.median};
     return 1;
 }
 
@@ -424,7 +457,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
     while (const RoundArea* const chosen =
                chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr)) {
-        const RoundArea circle = *chosen;
+        RoundArea circle = *chosen;
         bool isReal = false, isInnerReal = true;
         TRY(findJump(run, circle.outline, &isReal));
         if (run.isRing()) TRY(findJump(run, circle.inner, &isInnerReal));

@@ -33,7 +33,7 @@ TEST(HeightMapSweep, Holes) {
     });
 }
 
-// Of 60 and 40 pixels, with a chamfer of 4 pixels or one, and rounded.
+// Of 60 and 40 pixels, with chamfers of 4 and 12 pixels, and rounded.
 TEST(HeightMapSweep, CirclesOfRealParts) {
     const auto far = [](z64f x, z64f y) { return std::hypot(x - 0.23, y + 0.31); };
     const struct {
@@ -55,6 +55,18 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
              return r < 3 ? 0.8 + std::sqrt(1.44 - std::pow(std::max(r - 1.8, 0.0), 2)) : 0.0;
          },
          6, 2},
+        {"stud rounded by half its radius", RvoCircleKind_Stud,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 3 ? 1 + std::sqrt(2.25 - std::pow(std::max(r - 1.5, 0.0), 2)) : 0.0;
+         },
+         6, 2.5},
+        {"stud with a deep chamfer", RvoCircleKind_Stud,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 3 ? std::min(4.5 - r, 2.7) : 0.0;
+         },
+         6, 2.7},
         {"washer", RvoCircleKind_RingInside,
          [=](z64f x, z64f y) {
              const z64f r = far(x, y);

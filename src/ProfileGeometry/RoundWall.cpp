@@ -1,0 +1,274 @@
+#include "ProfileGeometry/RoundWall.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+FittedConic stretched(const FittedConic& e, const zPoint64f& along, z64f times) {
+    const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
+               b = 1 / (e.minor * e.minor), less = 1 / times - 1;
+    const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
+    // (1 + less t t') M (1 + less t t')
+    const zPoint64f mt = {xx * along.x + xy * along.y, xy * along.x + yy * along.y};
+    const z64f tmt = along.x * mt.x + along.y * mt.y;
+    const auto at = [&](z64f m, z64f ti, z64f tj, z64f mi, z64f mj) {
+        return m + less * (ti * mj + mi * tj) + less * less * tmt * ti * tj;
+    };
+    const z64f newXx = at(xx, along.x, along.x, mt.x, mt.x), newXy = at(xy, along.x, along.y, mt.x, mt.y),
+               newYy = at(yy, along.y, along.y, mt.y, mt.y);
+    const z64f mean = (newXx + newYy) / 2, half = (newXx - newYy) / 2, root = std::hypot(half, newXy);
+    FittedConic made = e;
+    made.major = 1 / std::sqrt(std::max(mean - root, 1e-300));
+    made.minor = 1 / std::sqrt(mean + root);
+    made.angle = root > 1e-12 * mean ? std::atan2(-newXy, -half) / 2 : 0;
+    return made;
+}
+
+z64f meanRadius(const FittedConic& e) { return (e.major + e.minor) / 2; }
+
+struct SidePoint {
+    zPoint64f place; // from the middle that was known first, mm
+    z64f depth;      // 0 on the surface, 1 beyond the wall
+};
+
+// How far a point lies from the axis, on a circle as large as the ellipse.
+class RoundDistance {
+public:
+    explicit RoundDistance(const FittedConic& e)
+        : e_(e), cosine_(std::cos(e.angle)), sine_(std::sin(e.angle)) {}
+    z64f operator()(z64f x, z64f y) const {
+        return std::hypot((cosine_ * x + sine_ * y) / e_.major, (cosine_ * y - sine_ * x) / e_.minor) *
+               meanRadius(e_);
+    }
+
+private:
+    FittedConic e_;
+    z64f cosine_, sine_;
+};
+
+// Moves and shapes the ellipse so that all points at one depth lie equally far from the axis.
+class AxisFit {
+public:
+    // `area` is that of the map for each point.
+    AxisFit(const Buffer<SidePoint>& points, z64f pitch, z64f area, z64f noise)
+        : points_(points), pitch_(pitch), area_(area), top_(std::clamp(4 * noise, 0.02, 0.1)) {}
+
+    bool fit(FittedConic& e) {
+        constexpr z32s rounds = 12;
+        z64f limit = 0.3 * meanRadius(e);
+        std::fill_n(profile_, bins, meanRadius(e));
+        for (z32s round = 0; round < rounds; ++round)
+            if (!step(e, limit)) return false;
+        return uncertainty_ < 0.2 * pitch_;
+    }
+
+private:
+    static constexpr z32s bins = 24, unknowns = 4;
+    static constexpr z64f bottom = 0.92; // depth
+
+    bool isBetween(const SidePoint& p) const { return p.depth > top_ && p.depth < bottom; }
+    z32s binOf(const SidePoint& p) const { return toInt32((p.depth - top_) / (bottom - top_) * bins); }
+    struct Equation {
+        z32s bin;
+        z64f terms[unknowns], value;
+    };
+    template <class Visit> void forEach(const FittedConic& e, Visit&& visit) const {
+        const RoundDistance distance(e);
+        for (const SidePoint& p : points_) {
+            if (!isBetween(p)) continue;
+            const z64f x = p.place.x - e.centreX, y = p.place.y - e.centreY, away = std::hypot(x, y);
+            if (!(away > 0)) continue;
+            const z64f c = x / away, s = y / away;
+            const z32s bin = std::clamp(binOf(p), 0, bins - 1);
+            visit(Equation{bin, {c, s, c * c - s * s, 2 * c * s}, distance(x, y)});
+        }
+    }
+
+    bool step(FittedConic& e, z64f& limit) {
+        constexpr z64s fewest = 60;
+        constexpr z64f loosest = 8, leastWidth = 0.3; // pixels of the sides that are seen everywhere
+        Equation sums[bins] = {};
+        z64f counts[bins] = {};
+        forEach(e, [&](const Equation& one) {
+            if (std::abs(one.value - profile_[one.bin]) > limit) return;
+            for (z32s i = 0; i < unknowns; ++i) sums[one.bin].terms[i] += one.terms[i];
+            sums[one.bin].value += one.value;
+            counts[one.bin] += 1;
+        });
+        LinearFit<unknowns> all;
+        z64f sides[8] = {};
+        forEach(e, [&](const Equation& one) {
+            if (std::abs(one.value - profile_[one.bin]) > limit) return;
+            const z64f count = counts[one.bin];
+            z64f terms[unknowns];
+            for (z32s i = 0; i < unknowns; ++i) terms[i] = one.terms[i] - sums[one.bin].terms[i] / count;
+            all.add(terms, one.value - sums[one.bin].value / count);
+            const z64f c = one.terms[0], s = one.terms[1];
+            ++sides[(c > 0) + 2 * (s > 0) + 4 * (std::abs(c) > std::abs(s))];
+        });
+        const z64f around = 2 * std::numbers::pi * meanRadius(e) * pitch_ / area_;
+        for (const z64f count : sides)
+            if (count < leastWidth * around / 8) return false;
+        z64f change[unknowns];
+        if (all.weight() < fewest || !all.solve(change)) return false;
+        uncertainty_ = 0;
+        for (z32s i = 0; i < unknowns; ++i) {
+            const z64f looseness = all.looseness(i);
+            if (looseness > loosest) return false;
+            uncertainty_ = std::max(uncertainty_, all.rms() * std::sqrt(looseness / all.squareOf(i)));
+        }
+        for (z32s i = 0; i < bins; ++i)
+            if (counts[i] > 0) profile_[i] = sums[i].value / counts[i];
+        e.centreX += change[0], e.centreY += change[1];
+        const z64f oval = (e.major - e.minor) / 2, a = oval * std::cos(2 * e.angle) + change[2],
+                   b = oval * std::sin(2 * e.angle) + change[3], mean = meanRadius(e);
+        e.major = mean + std::hypot(a, b), e.minor = mean - std::hypot(a, b);
+        e.angle = std::atan2(b, a) / 2;
+        limit = std::max(3 * all.rms(), 0.5 * pitch_);
+        return e.minor > 0.5 * e.major;
+    }
+
+    const Buffer<SidePoint>& points_;
+    z64f pitch_, area_, top_; // mm, mm², depth
+    z64f uncertainty_ = 0;
+    z64f profile_[bins]; // how far from the axis the points at each depth lie
+};
+
+// For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
+// side. The wall stands where many depths are reached at once.
+class WallPlace {
+public:
+    // Sides narrower than `narrow` may only be smeared: their middle counts.
+    zResult find(const Buffer<SidePoint>& points, const FittedConic& e, bool isHole, z64f from, z64f to,
+                 z64f narrow, z64f* radius, bool* isNarrow) {
+        TRY(counts_.allocate((depths + 1) * places));
+        const RoundDistance distance(e);
+        const z64f step = (to - from) / places;
+        for (const SidePoint& p : points) {
+            const z64f away = distance(p.place.x - e.centreX, p.place.y - e.centreY);
+            const z32s place = toInt32(std::floor((isHole ? to - away : away - from) / step));
+            const z32s depth = std::clamp(toInt32(std::floor(p.depth * (depths + 1))), 0, depths);
+            if (place >= 0 && place < places) ++counts_[depth * places + place];
+        }
+        z64f reached[depths];
+        for (z32s i = 0; i < depths; ++i) reached[i] = reach(i);
+        constexpr z32s window = 3;
+        z32s best = 0;
+        const auto width = [&](z32s i) { return std::abs(reached[i + window] - reached[i]); };
+        for (z32s i = 1; i + window < depths; ++i)
+            if (width(i) < width(best)) best = i;
+        const z64f all = std::abs(reached[depths - 1] - reached[0]);
+        z64f found = reached[depths / 2]; // where it falls evenly
+        if (all * step >= narrow && width(best) < 0.5 * all * window / (depths - 1)) {
+            found = 0;
+            for (z32s i = best; i <= best + window; ++i) found += reached[i] / (window + 1);
+        }
+        *radius = isHole ? to - found * step : from + found * step;
+        *isNarrow = all * step < narrow;
+        return 1;
+    }
+
+private:
+    static constexpr z32s depths = 15, places = 1024;
+
+    // In places, from the surface's side on.
+    z64f reach(z32s depth) const {
+        z64s errors = 0, least = 0, first = 0, last = 0; // were it to lie before all places
+        for (z32s place = 0; place < places; ++place) {
+            for (z32s i = 0; i <= depths; ++i) errors += (i > depth ? 1 : -1) * counts_[i * places + place];
+            if (errors < least) least = errors, first = place + 1;
+            if (errors == least) last = place + 1;
+        }
+        return z64f(first + last) / 2;
+    }
+
+    Buffer<z32s> counts_; // of points, by their depth and place
+};
+
+}
+
+PlaneView::PlaneView(const FittedPlane& plane, const zPoint3d64f& scale)
+    : scale_(scale),
+      slopeX_(plane.slopeX * scale.z / scale.x),
+      slopeY_(plane.slopeY * scale.z / scale.y),
+      stretch_(std::sqrt(1 + slopeX_ * slopeX_ + slopeY_ * slopeY_)) {
+    const z64f slope = std::hypot(slopeX_, slopeY_);
+    if (slope > 0) uphill_ = {slopeX_ / slope, slopeY_ / slope};
+}
+
+zPoint3d64f PlaneView::see(z64f column, z64f row, z64f levelled) const {
+    const z64f height = levelled * scale_.z / stretch_, aside = height / stretch_;
+    const z64f x = column * scale_.x + aside * slopeX_, y = row * scale_.y + aside * slopeY_;
+    const z64f more = (stretch_ - 1) * (x * uphill_.x + y * uphill_.y);
+    return {x + more * uphill_.x, y + more * uphill_.y, height};
+}
+
+zPoint3d64f PlaneView::mapPlace(const zPoint3d64f& seen) const {
+    const z64f less = (1 / stretch_ - 1) * (seen.x * uphill_.x + seen.y * uphill_.y),
+               aside = seen.z / stretch_;
+    return {(seen.x + less * uphill_.x - aside * slopeX_) / scale_.x,
+            (seen.y + less * uphill_.y - aside * slopeY_) / scale_.y, seen.z * stretch_ / scale_.z};
+}
+
+FittedConic PlaneView::see(const FittedConic& onMap) const {
+    FittedConic made = stretched(onMap, uphill_, stretch_);
+    made.major *= scale_.x, made.minor *= scale_.x;
+    return made;
+}
+FittedConic PlaneView::onMap(const FittedConic& seen) const {
+    FittedConic made = stretched(seen, uphill_, 1 / stretch_);
+    made.major /= scale_.x, made.minor /= scale_.x;
+    return made;
+}
+
+zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
+                          const PlaneView& view) {
+    constexpr z64f enough = 200'000, leaning = 1.00015; // 1 degree
+    const zPoint64f middle = {outline.centreX, outline.centreY};
+    // The box around it on the map, with both heights.
+    zPoint64f low = {1e30, 1e30}, high = {-1e30, -1e30};
+    for (const z64f x : {-outer, outer})
+        for (const z64f y : {-outer, outer})
+            for (const z64f z : {surface, beyond}) {
+                const zPoint3d64f corner = view.mapPlace({middle.x + x, middle.y + y, z});
+                low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
+                high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
+            }
+    const auto clampTo = [](z64f place, z64s count) { return std::clamp<z64s>(toInt64(place), 0, count); };
+    const z64s x0 = clampTo(low.x, heights.columns), x1 = clampTo(high.x + 2, heights.columns),
+               y0 = clampTo(low.y, heights.rows), y1 = clampTo(high.y + 2, heights.rows);
+    const z64s step = toInt64(std::sqrt(z64f((x1 - x0) * (y1 - y0)) / enough)) + 1;
+    Buffer<SidePoint> points;
+    const RoundDistance distance(outline);
+    for (z64s y = y0; y < y1; y += step) {
+        const HeightLevels::Row plane = levels.row(y);
+        for (z64s x = x0; x < x1; x += step) {
+            if (mask.at(y, x) <= 0) continue;
+            const zPoint3d64f seen = view.see(z64f(x), z64f(y), plane.levelled(z32s(x), heights.at(y, x)));
+            const zPoint64f place = {seen.x - middle.x, seen.y - middle.y};
+            const z64f away = distance(place.x, place.y);
+            if (away < inner || away > outer) continue;
+            TRY(points.append({place, (surface - seen.z) / (surface - beyond)}));
+        }
+    }
+    const zPoint3d64f pixel = view.see(1, 1, 0);
+    const z64f noise = view.see(0, 0, levels.deviation).z / (surface - beyond);
+    const bool isLeaning = view.lean() > leaning;
+    FittedConic found = outline;
+    found.centreX = found.centreY = 0;
+    if (FittedConic moved = found;
+        isLeaning && AxisFit(points, pixel.x, pixel.x * pixel.y * z64f(step * step), noise).fit(moved))
+        found = moved;
+    constexpr z64f smeared = 4, sure = 0.5; // pixels
+    z64f radius;
+    bool isNarrow;
+    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, &isNarrow));
+    // Nothing is finer than the outline where the sides are hardly seen.
+    if (isNarrow && !isLeaning && std::abs(radius - meanRadius(found)) < sure * pixel.x) return 1;
+    const z64f size = radius / meanRadius(found);
+    outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
+               found.angle};
+    return 1;
+}

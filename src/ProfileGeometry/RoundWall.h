@@ -1,0 +1,39 @@
+// Where the wall of a hole or a stud stands, whatever its edge is like: sharp, with a chamfer, rounded.
+//
+// All points on its sides count, each at its own depth, seen along the normal of the surface. Sensors that
+// lean see the wall on one side, and on the other one only what the edge leaves of it: points at the same
+// depth lie on one ellipse all the same, about the same axis.
+#pragma once
+
+#include "SurfaceGeometry/HeightLevels.h"
+#include "Utilities/ConicFit.h"
+
+// The plane of the surface seen along its normal, in mm. Without a slope it is the map.
+class PlaneView {
+public:
+    PlaneView(const FittedPlane& plane, const zPoint3d64f& scale);
+
+    zPoint3d64f see(z64f column, z64f row, z64f levelled) const; // heights above the plane, steps
+    zPoint3d64f mapPlace(const zPoint3d64f& seen) const;         // column, row, steps above the plane
+    FittedConic see(const FittedConic& onMap) const;             // in columns; the centre stays
+    FittedConic onMap(const FittedConic& seen) const;
+
+    z64f lean() const { return stretch_; } // 1 / cosine
+
+private:
+    zPoint3d64f scale_;
+    z64f slopeX_, slopeY_, stretch_;
+    zPoint64f uphill_ = {1, 0};
+};
+
+struct RoundWall {
+    // As it is known so far.
+    FittedConic outline;          // seen along the normal, mm
+    bool isHole = false;          // the surface lies around it, not on top
+    z64f surface = 0, beyond = 0; // heights on both sides, mm above the main plane
+    z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
+
+    // Improves the outline: its size and, for sensors that lean, its place.
+    zResult refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
+                   const PlaneView& view);
+};
