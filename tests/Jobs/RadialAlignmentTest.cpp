@@ -187,6 +187,18 @@ TEST(RadialAlignment, NoticesBoardsThatSlip) {
     EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
 }
 
+// From a place that is only roughly known, one board may seem to be bent, and two.
+TEST(RadialAlignment, TellsBoardsFromPartsOfThemselves) {
+    MadeJob job = makeJob(bodies[5]);
+    Rig rig(9);
+    rig.place(bodies[5], 3);
+    bodies[5].add(rig.scan);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    ASSERT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_LT(rig.errorOf(job), bodies[5].precision);
+}
+
 // On its way, a sensor sees the same ball on both sides of the axis.
 TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
     for (const bool hasTable : {false, true}) {

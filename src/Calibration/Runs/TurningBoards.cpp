@@ -65,9 +65,13 @@ zPoint3d64f commonNormal(const Buffer<zPoint3d64f>& normals, const zPoint3d64f* 
     return best;
 }
 
-struct BoardSearch {
+class BoardSearch {
+public:
+    BoardSearch(const SensorScan& scan_, const RvoCoordinate& start)
+        : scan(scan_), normals(scan_), sensor(start) {}
+
     const SensorScan& scan;
-    const SurfaceNormals normals{scan};
+    const SurfaceNormals normals;
     RvoCoordinate sensor;
     zPoint3d64f found[2] = {}; // the normals of the boards
     z32s count = 0;
@@ -75,48 +79,42 @@ struct BoardSearch {
 
     // How far the scan lies from the axis, and how the sensor is tilted, is tried in coarse steps.
     zResult findNormals() {
-        constexpr z64s samples = 40; // along rows and columns
         constexpr z64f nearest = 8, farthest = 250, growth = 1.12;
         constexpr z32s widestTilt = 40, tiltStep = 10;
-        Buffer<PixelPlace> pixels;
-        for (z64s i = 0; i < samples; ++i)
-            for (z64s k = 0; k < samples; ++k) {
-                const PixelPlace at = {(2 * i + 1) * scan.labels.rows / (2 * samples),
-                                       (2 * k + 1) * scan.labels.columns / (2 * samples)};
-                if (normals.isSeen(at.row, at.column)) TRY(pixels.append(at));
-            }
-        if (pixels.size() < samples) return 0;
+        TRY(samplePixels());
         z64s most = 0;
-        Buffer<zPoint3d64f> seen;
         Buffer<z64f> heights;
-        TRY(seen.allocate(pixels.size()));
-        TRY(heights.allocate(pixels.size()));
+        TRY(heights.allocate(pixels_.size()));
         for (z32s tilt = -widestTilt; tilt <= widestTilt; tilt += tiltStep) {
             RvoCoordinate tried = {.Z = sensor.Z, .B = 90. + tilt};
             const z64f b = tried.B * radiansPerDegree;
-            for (z64s i = 0; i < pixels.size(); ++i) {
-                const zPoint3d64f p = scan.pointAt(pixels[i].row, pixels[i].column);
+            for (z64s i = 0; i < pixels_.size(); ++i) {
+                const zPoint3d64f p = scan.pointAt(pixels_[i].row, pixels_[i].column);
                 heights[i] = p.x * std::cos(b) + p.z * std::sin(b);
             }
             z64f* const middle = heights.begin() + heights.size() / 2;
             std::nth_element(heights.begin(), middle, heights.end());
             for (z64f far = nearest; far < farthest; far *= growth) {
                 tried.X = far - *middle;
-                const RvoTransform3D frame = RvoGeomCommon_SetAffineMatrix(tried);
-                for (z64s i = 0; i < pixels.size(); ++i)
-                    seen[i] = normals.at(pixels[i].row, pixels[i].column, frame);
-                z64s counts[2];
-                const zPoint3d64f first = commonNormal(seen, nullptr, counts[0]),
-                                  second = commonNormal(seen, &first, counts[1]);
-                if (counts[0] + counts[1] <= most) continue;
-                most = counts[0] + counts[1];
+                const Normals seen = normalsFrom(RvoGeomCommon_SetAffineMatrix(tried));
+                if (seen.pixels <= most) continue;
+                most = seen.pixels;
                 sensor = tried;
                 reach = far;
-                found[0] = first, found[1] = second;
-                count = counts[1] > counts[0] / 4 ? 2 : 1;
+                take(seen);
             }
         }
         return 1;
+    }
+    // When the sensor's place was wrong, one board may have seemed to be two. Now that it is known better,
+    // tells whether the boards are others.
+    bool betterNormals(const RvoTransform3D& place) {
+        const z64f same = std::cos(5 * radiansPerDegree);
+        const zPoint3d64f first = found[0], second = found[1];
+        const z32s before = count;
+        sensor = RvoGeomCommon_SetAffineCoordinate(place);
+        take(normalsFrom(place));
+        return count != before || dot(found[0], first) < same || (count == 2 && dot(found[1], second) < same);
     }
 
     // Marks the pixels of a board.
@@ -133,6 +131,39 @@ struct BoardSearch {
             }
         });
     }
+
+private:
+    struct Normals {
+        zPoint3d64f found[2];
+        z64s counts[2], pixels;
+    };
+    zResult samplePixels() {
+        constexpr z64s samples = 40; // along rows and columns
+        for (z64s i = 0; i < samples; ++i)
+            for (z64s k = 0; k < samples; ++k) {
+                const PixelPlace at = {(2 * i + 1) * scan.labels.rows / (2 * samples),
+                                       (2 * k + 1) * scan.labels.columns / (2 * samples)};
+                if (normals.isSeen(at.row, at.column)) TRY(pixels_.append(at));
+            }
+        TRY(seen_.allocate(pixels_.size()));
+        return pixels_.size() < samples ? 0 : 1;
+    }
+    Normals normalsFrom(const RvoTransform3D& frame) {
+        Normals result;
+        for (z64s i = 0; i < pixels_.size(); ++i)
+            seen_[i] = normals.at(pixels_[i].row, pixels_[i].column, frame);
+        result.found[0] = commonNormal(seen_, nullptr, result.counts[0]);
+        result.found[1] = commonNormal(seen_, &result.found[0], result.counts[1]);
+        result.pixels = result.counts[0] + result.counts[1];
+        return result;
+    }
+    void take(const Normals& seen) {
+        std::copy_n(seen.found, 2, found);
+        count = seen.counts[1] > seen.counts[0] / 4 ? 2 : 1;
+    }
+
+    Buffer<PixelPlace> pixels_;
+    Buffer<zPoint3d64f> seen_; // their normals
 };
 
 // The height at a corner, from the pixels around it.
@@ -236,6 +267,30 @@ z64f placeBoard(const Buffer<TurningCorner>& corners, z32s board, const RvoTrans
     return squares;
 }
 
+// The corners tell the sensor's distance and tilt better than the normals.
+zResult placeSensor(const RvoCoordinate& start, const Buffer<TurningCorner>& corners, z32s boards,
+                    TurningBody& body) {
+    Buffer<zPoint3d64f> seen, places;
+    TRY(seen.allocate(corners.size()));
+    TRY(places.allocate(corners.size()));
+    z64f least = 1e300;
+    for (z32s away = -12; away <= 12; ++away)
+        for (z32s tilt = -20; tilt <= 20; tilt += 4) {
+            RvoCoordinate tried = start;
+            tried.X += away, tried.B += tilt;
+            const RvoTransform3D frame = RvoGeomCommon_SetAffineMatrix(tried);
+            RvoTransform3D fitted[2];
+            z64f squares = 0;
+            for (z32s board = 0; board < boards; ++board)
+                squares += placeBoard(corners, board, frame, seen, places, fitted[board]);
+            if (!(squares < least)) continue;
+            least = squares;
+            body.sensor = frame;
+            for (z32s board = 0; board < boards; ++board) body.parts[board].place = fitted[board];
+        }
+    return 1;
+}
+
 // As far as its corners go.
 TurningSurface surfaceOf(const Buffer<TurningCorner>& corners, z32s board) {
     zPoint3d64f least = {1e300, 1e300, 0}, most = {-1e300, -1e300, 0};
@@ -257,39 +312,25 @@ zResult findBoards(const SensorScan& scan, const Map<z8u>& greys, z64f squareWid
                    TurningBoards& boards, TurningBody& body) {
     body.missing = noBoards;
     if (!greys || greys.rows != scan.labels.rows || greys.columns != scan.labels.columns) return 0;
-    BoardSearch search = {.scan = scan, .sensor = RvoGeomCommon_SetAffineCoordinate(body.sensor)};
+    BoardSearch search{scan, RvoGeomCommon_SetAffineCoordinate(body.sensor)};
     TRY(search.findNormals());
     z32s found = 0;
-    for (z32s board = 0; board < search.count; ++board) {
-        Owned<zArray2> mask;
-        TRY(makeMap<z16s>(mask, scan.labels.rows, scan.labels.columns));
-        TRY(search.label(queue, board, mapOf<z16s>(mask)));
-        const zResult result = readBoard(scan, greys, mapOf<z16s>(mask), search.found[board], squareWidth,
-                                         search.reach, found, queue, boards);
-        if (result != 0) TRY(result);
-        found += result;
-    }
-    if (found == 0 || boards.corners.empty()) return 0;
-
-    // The corners tell the sensor's distance and tilt better than the normals.
-    Buffer<zPoint3d64f> seen, places;
-    TRY(seen.allocate(boards.corners.size()));
-    TRY(places.allocate(boards.corners.size()));
-    z64f least = 1e300;
-    for (z32s away = -12; away <= 12; ++away)
-        for (z32s tilt = -20; tilt <= 20; tilt += 4) {
-            RvoCoordinate tried = search.sensor;
-            tried.X += away, tried.B += tilt;
-            const RvoTransform3D frame = RvoGeomCommon_SetAffineMatrix(tried);
-            RvoTransform3D fitted[2];
-            z64f squares = 0;
-            for (z32s board = 0; board < found; ++board)
-                squares += placeBoard(boards.corners, board, frame, seen, places, fitted[board]);
-            if (!(squares < least)) continue;
-            least = squares;
-            body.sensor = frame;
-            for (z32s board = 0; board < found; ++board) body.parts[board].place = fitted[board];
+    for (const bool isAgain : {false, true}) {
+        if (isAgain && !search.betterNormals(body.sensor)) break;
+        found = 0;
+        boards.corners.clear();
+        for (z32s board = 0; board < search.count; ++board) {
+            Owned<zArray2> mask;
+            TRY(makeMap<z16s>(mask, scan.labels.rows, scan.labels.columns));
+            TRY(search.label(queue, board, mapOf<z16s>(mask)));
+            const zResult result = readBoard(scan, greys, mapOf<z16s>(mask), search.found[board], squareWidth,
+                                             search.reach, found, queue, boards);
+            if (result != 0) TRY(result);
+            found += result;
         }
+        if (found == 0 || boards.corners.empty()) return 0;
+        TRY(placeSensor(search.sensor, boards.corners, found, body));
+    }
     body.partCount = found;
     for (z32s board = 0; board < found; ++board) body.add(surfaceOf(boards.corners, board));
     body.corners = {boards.corners.data(), z64u(boards.corners.size())};
