@@ -110,6 +110,7 @@ struct Rig {
     MadeJob job;
     SimulatedScan scan;
     std::vector<std::vector<z8u>> images;
+    bool asPoints = false;
     bool knowsLens = true; // of the last camera
 
     Rig() {
@@ -125,7 +126,8 @@ struct Rig {
         images.clear();
         for (const Camera& camera : cameras) images.push_back(camera.look(scan.part));
         job.start();
-        feedRing(job, scan, false);
+        if (asPoints) RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_Clouds, 0);
+        feedRing(job, scan, asPoints);
         for (z64u c = 0; c < cameras.size(); ++c) cameras[c].configure(job, images[c], z32s(c));
         if (!knowsLens)
             RvoSensorConfig_SetCameraCalbStatus(RvoElement_SensorConfig(job), z32s(cameras.size()) - 1, 0);
@@ -156,14 +158,18 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
         other.markers.push_back({stray, {0, 0, 1}});
     Camera elsewhere;
     for (Marker& marker : elsewhere.markers) marker.place = {1.2 * marker.place.y, marker.place.x + 5, 25};
-    Rig rig;
-    EXPECT_EQ(rig.run({lens, other, elsewhere}), 1) << rig.job.message();
-    EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
-    EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
-    EXPECT_EQ(RvoSensorConfig_CameraReversedY(RvoElement_SensorConfig(rig.job), 1), 1);
-    EXPECT_EQ(rig.statusOf(1), 2);
-    EXPECT_EQ(rig.statusOf(2), 1);
-    EXPECT_NE(rig.job.message().find("markers of camera 2"), std::string::npos) << rig.job.message();
+    for (const bool asPoints : {false, true}) {
+        SCOPED_TRACE(asPoints);
+        Rig rig;
+        rig.asPoints = asPoints;
+        EXPECT_EQ(rig.run({lens, other, elsewhere}), 1) << rig.job.message();
+        EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
+        EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
+        EXPECT_EQ(RvoSensorConfig_CameraReversedY(RvoElement_SensorConfig(rig.job), 1), 1);
+        EXPECT_EQ(rig.statusOf(1), 2);
+        EXPECT_EQ(rig.statusOf(2), 1);
+        EXPECT_NE(rig.job.message().find("markers of camera 2"), std::string::npos) << rig.job.message();
+    }
 }
 
 // The body lies otherwise the next time, and has no markers. The common frame lies as the body does.

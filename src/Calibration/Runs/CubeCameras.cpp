@@ -1,5 +1,6 @@
 // Cameras get their places in the common frame of the sensors from markers on the body that both see.
 #include "Calibration/Runs/CubeScene.h"
+#include "Calibration/Runs/ScanImage.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoMarksDetection.h"
 #include "MeasureMarks/RvoMarkSort3d.h"
@@ -101,21 +102,28 @@ zResult CubeScene::findMarkers() {
     TRY(RvoMarksDetection_SetjobQueue(detector, RVOElementSurfaceData_JobQueue(surface_)));
     for (z32s s = 0; s < sensorCount_; ++s) {
         SensorScan scan = {.sensor = s};
+        ScanImage image;
         TRY(openScan(surface_, s, 0, scan));
-        if (!scan.heights || !RVOElementSurfaceData_hasIntensityMap(surface_)) continue;
+        if (scan.heights) TRY(image.read(surface_, scan));
+        if (!image.greys) continue;
+        const zPoint3d64f offset = {0, 0, image.lowest}; // so places count from the first pixel
         Owned<zArrayList> found;
-        TRY(RvoMarksDetection_SetScale(detector, &scan.scale));
-        TRY(RvoMarksDetection_SetOffset(detector, &scan.offset));
+        TRY(RvoMarksDetection_SetScale(detector, &image.pitch));
+        TRY(RvoMarksDetection_SetOffset(detector, &offset));
         const zResult result = RvoMarksDetection_RunSensorImage(
-            detector, RVOElementSurfaceData_HeightMap(surface_), RVOElementSurfaceData_MaskMap(surface_),
-            RVOElementSurfaceData_IntensityMap(surface_), found.out());
+            detector, image.arrays.heights, image.arrays.labels, image.arrays.greys, found.out());
         if (result != 0) TRY(result); // 0: far too many
-        for (const RvoMark& mark : itemsOf<RvoMark>(found.get()))
-            if (mark.validFlag)
-                TRY(markers_.append({.place = {mark.markX, mark.markY, mark.markZ},
-                                     .normal = mark.planeNormal,
-                                     .radius = mark.radius,
-                                     .sensors = 1u << s}));
+        for (const RvoMark& mark : itemsOf<RvoMark>(found.get())) {
+            zPoint64f place;
+            if (!mark.validFlag ||
+                !image.placeAt(mark.markX / image.pitch.x, mark.markY / image.pitch.y, 0, place))
+                continue;
+            TRY(markers_.append({.place = {place.x, place.y, mark.markZ},
+                                 .normal = mark.planeNormal,
+                                 .radius = mark.radius,
+                                 .score = mark.markScore,
+                                 .sensors = 1u << s}));
+        }
     }
     return 1;
 }
@@ -141,6 +149,7 @@ zResult CubeScene::joinMarkers() {
         same->place += share * (marker.place - same->place);
         same->normal = normalized(same->normal + share * (marker.normal - same->normal));
         same->radius += share * (marker.radius - same->radius);
+        same->score = std::max(same->score, marker.score);
         same->sensors |= seen.sensors;
     }
     markers_.clear();
@@ -150,7 +159,11 @@ zResult CubeScene::joinMarkers() {
 
 // Nothing is stored before all of them are known. Without any marker they keep their places.
 zResult CubeScene::findCameras() {
-    if (markers_.empty()) return 1;
+    if (!hasCameras()) return 1;
+    if (markers_.empty()) {
+        report_.print("%s\t%s\n", report_.now(), fewMarkers);
+        return 1;
+    }
     TRY(joinMarkers());
     if (markers_.size() < fewestMarkers) return refuse(fewMarkers);
     const z64f radius = screenSizes(markers_);
@@ -264,7 +277,7 @@ void CubeScene::printMarkers(z32s camera, const RvoCoordinate& pose) {
         for (const BodyMarker& m : markers_)
             report_.print("%d\t%8.3f\t%8.3f\t%8.3f\t\t%8.5f\t%8.5f\t%8.5f\t%8.3f\t%8.3f\t%d\n",
                           z32s(&m - markers_.data()), m.place.x, m.place.y, m.place.z, m.normal.x, m.normal.y,
-                          m.normal.z, m.radius, 1., m.sensors);
+                          m.normal.z, m.radius, m.score, m.sensors);
     }
     report_.print("\n\n\tCamera\t%d\t\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\n\n", camera + 1, pose.A,
                   pose.B, pose.C, pose.X, pose.Y, pose.Z);

@@ -31,8 +31,8 @@ struct BodyPart {
 
 struct BodyMarker {                      // that cameras may see, too
     zPoint3d64f place = {}, normal = {}; // at first as the sensor sees it, then in the common frame
-    z64f radius = 0;
-    z32u sensors = 0; // a bit for each that has seen it
+    z64f radius = 0, score = 0;          // the latter of its best mark
+    z32u sensors = 0;                    // a bit for each that has seen it
     z32s sightings = 1;
 };
 

@@ -6,10 +6,13 @@ zResult ScanImage::read(RVOElementSurfaceData* surface, const SensorScan& scan) 
     scan_ = &scan;
     cloud_ = {};
     labels = scan.labels;
-    pitch = {std::abs(scan.scale.x), std::abs(scan.scale.y)};
+    pitch = {std::abs(scan.scale.x), std::abs(scan.scale.y), scan.scale.z};
+    lowest = scan.offset.z;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
-    greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
+    arrays = {RVOElementSurfaceData_IntensityMap(surface), RVOElementSurfaceData_MaskMap(surface),
+              RVOElementSurfaceData_HeightMap(surface)};
+    greys = mapOf<z8u>(arrays.greys);
     if (greys.rows != labels.rows || greys.columns != labels.columns) greys = {};
     return greys ? readCloud(surface) : 1;
 }
@@ -39,7 +42,7 @@ bool ScanImage::isPicture() {
                   std::abs(y[0] + y[1] * column + y[2] * row - place.y) / size.y;
     });
     isXReversed_ = x[1] < 0, isYReversed_ = y[2] < 0;
-    pitch = {std::abs(x[1]), std::abs(y[2])};
+    pitch = {std::abs(x[1]), std::abs(y[2]), toMillimetres_.r22};
     return uneven < mostUneven * fitX.weight() && std::abs(x[2]) < mostAskew * pitch.x &&
            std::abs(y[1]) < mostAskew * pitch.y;
 }
@@ -47,7 +50,7 @@ bool ScanImage::isPicture() {
 zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
     TRY(readPoints(surface, *scan_, &cloud_));
     toMillimetres_ = cloud_.toMillimetres();
-    const zPoint64f ofMap = pitch;
+    const zPoint3d64f ofMap = pitch;
     if (!cloud_.points || !cloud_.intensities || !isPicture()) {
         cloud_.points = nullptr;
         pitch = ofMap;
@@ -55,9 +58,13 @@ zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
     }
     TRY(makeMap<z8u>(cloudGreys_, cloud_.rows, cloud_.columns));
     TRY(makeMap<z16s>(cloudLabels_, cloud_.rows, cloud_.columns));
+    TRY(makeMap<z32s>(cloudHeights_, cloud_.rows, cloud_.columns));
     const Map<z16s> onMap = scan_->labels;
     greys = mapOf<z8u>(cloudGreys_);
     labels = mapOf<z16s>(cloudLabels_);
+    const Map<z32s> heights = mapOf<z32s>(cloudHeights_);
+    arrays = {cloudGreys_, cloudLabels_, cloudHeights_};
+    lowest = toMillimetres_.tz;
     const z64f farthest = 3 * std::max(ofMap.x, ofMap.y); // from the map, on steep faces
     return runInBands(RVOElementSurfaceData_JobQueue(surface), labels.rows, [&](z64s row) {
         const z64s cloudRow = cloud_.firstRow + (isYReversed_ ? labels.rows - 1 - row : row);
@@ -67,6 +74,7 @@ zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
             greys.at(row, column) = cloud_.intensities[cloudRow * cloud_.stride + cloudColumn];
             const zPoint3d32s point = cloudPointAt(row, column);
             if (!SensorPoints::isValid(point)) continue;
+            heights.at(row, column) = point.z;
             const zPoint3d64f place = inMillimetres(point);
             const z64s y = std::llround((place.y - scan_->offset.y) / scan_->scale.y),
                        x = std::llround((place.x - scan_->offset.x) / scan_->scale.x);
@@ -94,7 +102,7 @@ bool ScanImage::placeAt(z64f column, z64f row, z16s label, zPoint64f& place) con
          ++r)
         for (z64s c = std::max<z64s>(middleColumn - reach, 0);
              c <= std::min(middleColumn + reach, labels.columns - 1); ++c) {
-            if (labels.at(r, c) != label) continue;
+            if (labels.at(r, c) <= 0 || (label > 0 && labels.at(r, c) != label)) continue;
             const zPoint3d64f point = pointAt(r, c);
             x.add({1, z64f(c) - column, z64f(r) - row}, point.x);
             y.add({1, z64f(c) - column, z64f(r) - row}, point.y);

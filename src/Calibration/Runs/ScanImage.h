@@ -1,7 +1,7 @@
-// What a sensor saw as a picture, whose pixels have places in space: boards are searched in it.
+// What a sensor saw as a picture, whose pixels have places in space: boards and marks are searched in it.
 //
-// A map that was made from a cloud shows edges up to a third of a pixel beside their places. So when a cloud
-// has rows and columns as a picture has them, they are taken as they are.
+// A map that was made from a cloud may be coarser, and shows edges up to a third of a pixel beside their
+// places. So when a cloud has rows and columns as a picture has them, they are taken as they are.
 #pragma once
 
 #include "Calibration/Runs/SensorScans.h"
@@ -13,10 +13,14 @@ public:
 
     Map<z8u> greys;
     Map<z16s> labels; // see SensorScan; 0 where no point is
-    zPoint64f pitch;  // mm, of columns and rows, which lead along x and y
+    struct {          // the same, and the heights
+        zArray2 *greys, *labels, *heights;
+    } arrays = {};
+    zPoint3d64f pitch; // mm, of columns and rows, which lead along x and y, and of heights
+    z64f lowest = 0;   // mm, of height 0
 
     zPoint3d64f pointAt(z64s row, z64s column) const; // where there is a label
-    // Between pixels, by those around it with that label. False when these are too few.
+    // Between pixels, by those around it with that label, or with any for 0. False when these are too few.
     bool placeAt(z64f column, z64f row, z16s label, zPoint64f& place) const;
 
 private:
@@ -34,5 +38,5 @@ private:
     SensorPoints cloud_; // its points are null when the map is the picture
     RvoTransform3D toMillimetres_;
     bool isXReversed_ = false, isYReversed_ = false; // its columns and rows lead back
-    Owned<zArray2> cloudGreys_, cloudLabels_;
+    Owned<zArray2> cloudGreys_, cloudLabels_, cloudHeights_;
 };
