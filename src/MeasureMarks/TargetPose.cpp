@@ -348,8 +348,7 @@ private:
     bool isSure(const TargetPose& pose) const {
         constexpr z64f mostChance = 1e-3, leastTries = 1e4;
         constexpr z64f vaguest = 5; // pixels
-        if (!(pose.uncertainty < vaguest * view_.pixelSize * view_.distance / view_.focalLength))
-            return false;
+        if (!(pose.uncertainty < inSpace(vaguest))) return false;
         z64f visible = 0;
         for (const TargetMark& mark : target_) visible += isFacing(pose.transform, mark);
         const z64f tolerance = toleranceOf(pose);
@@ -391,7 +390,6 @@ private:
     // Looks for other poses that match nearly as many marks. A better one takes the best one's place.
     bool isOnlyOne(TargetPose& best, Buffer<z32s>& matches) {
         constexpr z32s rounds = 60;
-        constexpr z64f farthest = 5; // pixels, by which distances may differ
         z32s rival = 0;
         work_ = 0;
         for (z32s round = 0; round < rounds && work_ < mostWork; ++round) {
@@ -403,7 +401,7 @@ private:
                 part.of[k] = matched[z64s(randomAt(1000 + round, z64u(k)) * z64f(matched.size()))];
             const auto [a, b, c] = part.of;
             if (a == b || a == c || b == c) continue;
-            const z64f tolerance = farthest * view_.pixelSize * view_.distance / view_.focalLength;
+            const z64f tolerance = inSpace(samePlace);
             const auto isAlike = [&](z64s from, z64s to, z64f wanted) {
                 return from != to && std::abs(distance(from, to) - wanted) < tolerance;
             };
@@ -422,6 +420,7 @@ private:
         }
         return true;
     }
+    z64f inSpace(z64f pixels) const { return pixels * view_.pixelSize * view_.distance / view_.focalLength; }
     // Returns how many marks the worse pose matches, if it is another one.
     z32s tryInstead(const Numbers& part, const Numbers& other, TargetPose& best, Buffer<z32s>& matches) {
         zPoint3d64f from[3], to[3];
@@ -432,9 +431,11 @@ private:
         TargetPose pose;
         pose.transform = alignTriangles(to, from);
         if (countRoughly(pose.transform) * 2 < best.count || !refine(pose)) return 0;
-        z32s same = 0;
-        for (z64s i = 0; i < matches.size(); ++i) same += found_[i] >= 0 && found_[i] == matches[i];
-        if (same * 2 > pose.count) return 0;
+        z64f farthest = 0; // that a mark moves
+        for (const TargetMark& mark : target_)
+            farthest = std::max(farthest, lengthOf(pointToOuter(pose.transform, mark.position) -
+                                                   pointToOuter(best.transform, mark.position)));
+        if (farthest < inSpace(samePlace)) return 0;
         if (!pose.isBetterThan(best)) return pose.count;
         std::swap(best, pose);
         std::copy(found_.begin(), found_.end(), matches.begin());
@@ -442,9 +443,9 @@ private:
     }
 
     static constexpr z64s cells = 256;
-    static constexpr z64s mostWork = 1500000;       // triples of the target
-    static constexpr z64s pairsOfWork = 1000;       // of marks, compared in the time of a triple
-    static constexpr z64f roughly = 8, mostOff = 4; // pixels
+    static constexpr z64s mostWork = 1500000; // triples of the target
+    static constexpr z64s pairsOfWork = 1000; // of marks, compared in the time of a triple
+    static constexpr z64f roughly = 8, mostOff = 4, samePlace = 5; // pixels
 
     const TargetView& view_;
     const Buffer<TargetMark>& target_;

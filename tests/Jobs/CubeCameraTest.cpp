@@ -38,6 +38,7 @@ struct Camera {
     bool isReversed = false;                                                    // rows lead up
     z64f stretch = 0.5, bend = 0; // pixels for a mm in the image, and for its cube
     Markers markers = usual;
+    z32s cut = 0; // columns that the image lacks
 
     zPoint64f straight(z64f u, z64f v) const {
         const z64f lens = (stretch + bend * (u * u + v * v)) * pixel;
@@ -77,7 +78,7 @@ struct Camera {
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         RvoSensorConfig_SetCameraScale(config, camera, {pixel, pixel, constant});
         RvoSensorConfig_SetCameraCenterR(config, camera, distance);
-        RvoSensorConfig_SetCameraSizeX(config, camera, width);
+        RvoSensorConfig_SetCameraSizeX(config, camera, width + cut);
         RvoSensorConfig_SetCameraSizeY(config, camera, height);
         z32f* const x = RvoSensorConfig_CameraDistortionX(config, camera);
         z32f* const y = RvoSensorConfig_CameraDistortionY(config, camera);
@@ -156,19 +157,19 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
     other.markers.erase(other.markers.begin() + 3); // covered
     for (const zPoint3d64f& stray : {zPoint3d64f{10, -8, 25}, {-20, 5, 25}, {-30, -28, 25}})
         other.markers.push_back({stray, {0, 0, 1}});
-    Camera elsewhere;
+    Camera elsewhere, narrow{.cut = 80};
     for (Marker& marker : elsewhere.markers) marker.place = {1.2 * marker.place.y, marker.place.x + 5, 25};
     for (const bool asPoints : {false, true}) {
         SCOPED_TRACE(asPoints);
         Rig rig;
         rig.asPoints = asPoints;
-        EXPECT_EQ(rig.run({lens, other, elsewhere}), 1) << rig.job.message();
+        EXPECT_EQ(rig.run({lens, other, narrow, elsewhere}), 1) << rig.job.message();
         EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
         EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
         EXPECT_EQ(RvoSensorConfig_CameraReversedY(RvoElement_SensorConfig(rig.job), 1), 1);
         EXPECT_EQ(rig.statusOf(1), 2);
-        EXPECT_EQ(rig.statusOf(2), 1);
-        EXPECT_NE(rig.job.message().find("markers of camera 2"), std::string::npos) << rig.job.message();
+        for (const z32s camera : {2, 3}) EXPECT_EQ(rig.statusOf(camera), 1);
+        EXPECT_NE(rig.job.message().find("markers of camera 3"), std::string::npos) << rig.job.message();
     }
 }
 
@@ -182,6 +183,7 @@ TEST(CubeCameras, GoWithTheSensors) {
     rig.scan.part = RvoGeomCommon_GetZYX_Trans({1, 2, -1, 0.3, 2, 0.5}) * rig.scan.part;
     rig.scan.grey = [](zPoint3d64f) { return z8u(100); };
     ASSERT_EQ(rig.runAgain(), 1) << rig.job.message();
+    EXPECT_NE(rig.job.message().find("At least 5 markers"), std::string::npos) << rig.job.message();
     EXPECT_GT(std::abs(frameOf(rig.job, rig.scan).r02 - before.r02), 0.02);
     EXPECT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
 }

@@ -157,12 +157,13 @@ zResult CubeScene::joinMarkers() {
     return 1;
 }
 
-// Nothing is stored before all of them are known. Without any marker they keep their places.
+// Nothing is stored before all of them are known. Bodies without markers are still good for the sensors: then
+// the cameras keep their places.
 zResult CubeScene::findCameras() {
     if (!hasCameras()) return 1;
     if (markers_.empty()) {
         report_.print("%s\t%s\n", report_.now(), fewMarkers);
-        return 1;
+        return report_.refuse(fewMarkers);
     }
     TRY(joinMarkers());
     if (markers_.size() < fewestMarkers) return refuse(fewMarkers);
@@ -214,7 +215,11 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
     TRY(RvoMarkSort3d_SetMarkerRadius(sorter, markerRadius));
     TRY(RvoMarkSort3d_SetYReversed(sorter, RvoSensorConfig_CameraReversedY(config_, camera) != 0));
     TRY(RvoMarkSort3d_SetScreenOut(sorter, RvoGlobalParams_UseDebugMode(params_) == printingDebugMode));
-    const bool isRun = RvoMarkSort3d_Run(sorter, target, found.marks) == 1;
+    const Map<z8u> seen = mapOf<z8u>(image);
+    const bool isWhole =
+        seen.columns == RvoSensorConfig_CameraSizeX(config_, camera) &&
+        seen.rows == RvoSensorConfig_CameraSizeY(config_, camera); // else the lens is elsewhere
+    const bool isRun = isWhole && RvoMarkSort3d_Run(sorter, target, found.marks) == 1;
     found.isFound = isRun && RvoMarkSort3d_HasTransform(sorter);
     if (!found.isFound) { // the other cameras go on
         zText256 error;
