@@ -10,13 +10,13 @@ constexpr z64f accuracy = 1; // of heights, steps
 
 // What a sample of all pixels shows of a plane.
 struct Sight {
-    static constexpr z32s bands = 8;
+    static constexpr z32s bands = 20;
 
     z64s all = 0, below = 0;            // pixels
     z64s seen[4] = {}, onPlane[4] = {}; // those in the outermost bands of columns and rows
 
     bool isOnAllSides() const {
-        return std::ranges::equal(seen, onPlane, [](z64s count, z64s part) { return 4 * part > count; });
+        return std::ranges::equal(seen, onPlane, [](z64s count, z64s part) { return 10 * part > count; });
     }
 };
 

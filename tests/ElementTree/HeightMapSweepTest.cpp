@@ -6,8 +6,6 @@
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 
-#include <map>
-
 namespace {
 
 SimulatedScan scanOf(const Relief& relief) {
@@ -367,25 +365,27 @@ TEST(HeightMapSweep, Parts) {
     });
 }
 
-// A bar and a disc on tables that nobody has aligned, and a lid that leans on one that is.
+// A bar and a disc, or a table full of boxes, that nobody has aligned, and a lid that leans on one that is.
 TEST(HeightMapSweep, PartsOnLeaningTables) {
     const Hardship asItIs{.name = "as it is"};
     const auto bar = [](z64f x, z64f y) { return std::abs(x + 6) < 3 && std::abs(y - 5) < 2 ? 1.5 : 0.0; };
-    const Relief parts{[=](z64f x, z64f y) { return std::hypot(x - 7, y + 4) < 2.5 ? 1.2 : bar(x, y); }};
+    const Relief two{[=](z64f x, z64f y) { return std::hypot(x - 7, y + 4) < 2.5 ? 1.2 : bar(x, y); }};
+    const Relief full{[](z64f x, z64f y) {
+        return std::abs(std::remainder(x, 4)) < 1.7 && std::abs(std::remainder(y, 4)) < 1.7 ? 1.0 : 0.0;
+    }};
     const Relief lid{
         [](z64f x, z64f y) { return std::abs(x) < 10 && std::abs(y) < 8.5 ? 2 + 0.1 * x : 0.0; }};
     const struct {
         const Relief& relief;
         z64f lean, way, height; // of the table: degrees, mm
-        std::vector<z64f> areas, volumes;
-    } cases[] = {{parts, 1, 20, 0.3, {19.6, 24}, {23.6, 36}},
-                 {parts, 2, 200, 0, {19.6, 24}, {23.6, 36}},
-                 {parts, 3, 110, -0.2, {19.6, 24}, {23.6, 36}},
-                 {parts, 2, 70, 5, {19.6, 24}, {23.6, 36}},
-                 {parts, 10, 20, 0, {}, {}},
-                 {lid, 0, 0, 0, {340}, {680}}};
+        z64s count;
+        z64f area, volume; // of all
+    } cases[] = {{two, 1, 20, 0.3, 2, 43.6, 59.6},   {two, 2, 200, 0, 2, 43.6, 59.6},
+                 {two, 3, 110, -0.2, 2, 43.6, 59.6}, {two, 2, 70, 5, 2, 43.6, 59.6},
+                 {two, 10, 20, 0, 0, 0, 0},          {full, 2, 20, 0, 35, 347, 347},
+                 {lid, 0, 0, 0, 1, 340, 680}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.lean << " degrees, " << c.height << " mm");
+        SCOPED_TRACE(testing::Message() << c.lean << " degrees, " << c.height << " mm, " << c.count);
         SimulatedScan scan = scanOf(c.relief);
         scan.part = aboutZ(c.way * radiansPerDegree) * aboutX(c.lean * radiansPerDegree) *
                     aboutZ(-c.way * radiansPerDegree);
@@ -397,18 +397,17 @@ TEST(HeightMapSweep, PartsOnLeaningTables) {
         RvoElementItem_SetLowThreshold(group, 0.5);
         RvoElementItem_SetHighThreshold(group, 3);
         job.apply();
-        std::map<z64f, z64f> found; // volumes by area
-        for (const RvoElementItem* part : referencesOf(*group))
-            found[part->block.Coordinate.A] = part->block.Coordinate.B;
-        EXPECT_EQ(RvoElementItem_IsMeasured(group), !c.areas.empty());
-        EXPECT_EQ(job.message.find("aligned first") != std::string::npos, c.areas.empty());
-        ASSERT_EQ(found.size(), c.areas.size());
-        z64u i = 0;
-        for (const auto& [area, volume] : found) {
-            EXPECT_NEAR(area, c.areas[i], 0.03 * c.areas[i]);
-            EXPECT_NEAR(volume, c.volumes[i], 0.03 * c.volumes[i]);
-            ++i;
+        EXPECT_EQ(RvoElementItem_IsMeasured(group), c.count > 0);
+        EXPECT_EQ(job.message.find("aligned first") != std::string::npos, c.count == 0);
+        const Items<RvoElementItem*> found = referencesOf(*group);
+        EXPECT_EQ(found.count, c.count);
+        z64f area = 0, volume = 0;
+        for (const RvoElementItem* part : found) {
+            area += part->block.Coordinate.A;
+            volume += part->block.Coordinate.B;
         }
+        EXPECT_NEAR(area, c.area, 0.03 * c.area);
+        EXPECT_NEAR(volume, c.volume, 0.03 * c.volume);
     }
 }
 
