@@ -40,8 +40,9 @@ inline z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64
 
 // A mask with 1 in the valid pixels but isolated ones and single ones that lie far off: each would tilt the
 // normals all around it. On edges and steps pixels have neighbours at their height. Also finds the noise.
+// Without any, small round bodies bend by more from pixel to pixel: up to `bend`, in steps.
 inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& given,
-                                Owned<zArray2>& made, z64f* noise) {
+                                Owned<zArray2>& made, z64f* noise, z64f bend = 0) {
     constexpr z64s sampleSize = 10000;
     constexpr z64f medianOddness = 0.55, mostOddness = 8; // of normal noise with a deviation of 1
     const z64s rows = heights.rows, columns = heights.columns;
@@ -61,7 +62,7 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
         *noise = z64f(*median) / medianOddness;
     }
     *noise = std::max(*noise, 1.0);
-    const z64s limit = toInt64(mostOddness * *noise);
+    const z64s limit = toInt64(std::max(mostOddness * *noise, bend));
 
     TRY(makeMap<z16s>(made, rows, columns));
     const Map<z16s> mask = mapOf<z16s>(made);
@@ -80,7 +81,8 @@ inline zResult findNormals(RvoJobQueue* queue, zArray2* heights, const Map<z16s>
     if (given.rows < 3 || given.columns < 3) return zFailure_BadArgument;
     if (mask.rows != given.rows || mask.columns != given.columns) return zFailure_BadArgument;
     Owned<zArray2> regular;
-    TRY(leaveOutOutliers(queue, given, mask, regular, &normals.noise));
+    constexpr z64f mostBent = 0.3; // of a column: on a ball 20 columns wide, at a slope of 45 degrees
+    TRY(leaveOutOutliers(queue, given, mask, regular, &normals.noise, mostBent * scale.x / scale.z));
     Owned<RvoNormalMap> tool;
     TRY(RvoNormalMap_Construct(tool.out(), nullptr));
     TRY(RvoNormalMap_SetJobQueue(tool, queue));
