@@ -43,14 +43,22 @@ bool isSlanting(const CircleRun& run, z64s y, z64s x) {
     const auto isValid = [&](z64s v, z64s u) {
         return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
     };
+    // On both sides: pixels at the edge of a level have a wall on one.
     const auto rises = [&](z64s dy, z64s dx, z64f pitch) {
-        const z64s before = isValid(y - dy, x - dx), after = isValid(y + dy, x + dx);
         const auto heightAt = [&](z64s steps) {
             const z64s v = y + steps * dy, u = x + steps * dx;
             return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
         };
-        const z64f rise = std::abs(heightAt(after) - heightAt(-before));
-        return rise > std::max(z64f(before + after) * steepest * pitch / scale.z, noise);
+        const z64f least = std::max(steepest * pitch / scale.z, noise / 2);
+        z64s sides = 0;
+        z64f sum = 0;
+        for (const z64s side : {-1, 1}) {
+            if (!isValid(y + side * dy, x + side * dx)) continue;
+            const z64f rise = z64f(side) * (heightAt(side) - heightAt(0));
+            if (std::abs(rise) < least) return false;
+            ++sides, sum += rise;
+        }
+        return std::abs(sum) >= std::max(z64f(sides) * least, noise) && sides > 0;
     };
     return rises(0, 1, scale.x) || rises(1, 0, scale.y);
 }
@@ -268,12 +276,35 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
     return 1;
 }
 
+// How far the surface goes on beside an outline, inside (-1) or outside of it, up to the next one about the
+// same centre.
+z64f widthBeside(const CircleRun& run, const Buffer<RoundArea>& circles, const FittedConic& outline,
+                 z32s side) {
+    const auto sizeOf = [](const FittedConic& e) { return (e.major + e.minor) / 2; };
+    z64f width = sizeOf(outline);
+    const auto limit = [&](const FittedConic& other) {
+        const z64f away = std::hypot(other.centreX - outline.centreX,
+                                     (other.centreY - outline.centreY) * run.maps.rowPitch()),
+                   distance = side * (sizeOf(other) - sizeOf(outline));
+        if (sizeOf(other) > 0 && away < 0.1 * sizeOf(outline) + 1 && distance > 1)
+            width = std::min(width, distance);
+    };
+    for (const RoundArea& area : circles) limit(area.outline), limit(area.inner);
+    return width;
+}
+
 // Whether the surface jumps at the outline. Where a level of a dome or a cone ends, it goes on as steep as
 // before.
-zResult findJump(const CircleRun& run, const FittedConic& outline, bool* isJump) {
+zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const FittedConic& outline,
+                 bool* isJump) {
     constexpr z64f near = 1.5, middle = 5, far = 12;
+    const z64f inside = std::min(widthBeside(run, circles, outline, -1) - near, far),
+               outside = std::min(widthBeside(run, circles, outline, 1) - near, far);
     RingHeight rings[4];
-    const z64f limits[][2] = {{-far, -middle}, {-middle, -near}, {near, middle}, {middle, far}};
+    const z64f limits[][2] = {{-inside, -middle},
+                              {-std::clamp(inside, 2 * near, middle), -near},
+                              {near, std::clamp(outside, 2 * near, middle)},
+                              {middle, outside}};
     for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
     *isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
@@ -459,8 +490,8 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
                chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr)) {
         RoundArea circle = *chosen;
         bool isReal = false, isInnerReal = true;
-        TRY(findJump(run, circle.outline, &isReal));
-        if (run.isRing()) TRY(findJump(run, circle.inner, &isInnerReal));
+        TRY(findJump(run, circles, circle.outline, &isReal));
+        if (run.isRing()) TRY(findJump(run, circles, circle.inner, &isInnerReal));
         zPoint3d64f centre = {};
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, &hasSurface));

@@ -62,7 +62,8 @@ public:
             if (!solve(ellipse)) return 1;
             window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
         }
-        const z64f expected = std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
+        const z64f expected =
+            spacing_ * std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
         *isRound =
             deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) && !hasCorners(ellipse);
         return 1;
@@ -73,6 +74,7 @@ private:
     zResult collect(const Ellipse& e, z64s window) {
         points_.clear();
         expected_ = 0;
+        z64f squares = 0; // of the distances between the pixels that the outline lies between
         walk_.start();
         const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                    b = 1 / (e.minor * e.minor);
@@ -104,6 +106,7 @@ private:
                                                 &edge, mayShowWall);
                 if (!isSeen && !walk_.isUnsure()) continue;
                 const z64f onEdge = (isSeen ? edge : expected) * pitch - centre;
+                squares += pitch * pitch;
                 TRY(points_.append({alongRow ? onEdge : v, alongRow ? v : onEdge, walk_.isUnsure(),
                                     walk_.isInside(), !isSeen}));
             }
@@ -118,6 +121,7 @@ private:
         for (z64s y = inRows.first; y < inRows.end; ++y) TRY(add(true, y, e.centreY, yy, xx, 1, pitch_));
         for (z64s x = inColumns.first; x < inColumns.end; ++x)
             TRY(add(false, x, e.centreX, xx, yy, pitch_, 1));
+        if (!points_.empty()) spacing_ = std::max(std::sqrt(squares / z64f(points_.size())), 1.0);
         return 1;
     }
     struct BandRange {
@@ -247,7 +251,7 @@ private:
     Buffer<OutlinePoint> points_;
     z64s expected_ = 0;
     EdgeWalk walk_;
-    z64f deviation_ = 0, limit_ = 0;
+    z64f deviation_ = 0, limit_ = 0, spacing_ = 1;
 };
 
 // Whether it is a circle on the surface, seen from above: a circle obeys x^2 + y^2 + (slope . (x, y))^2 =

@@ -122,6 +122,10 @@ TEST(HeightMapSweep, HardHoles) {
          [=](z64f x, z64f y) {
              return far(x, y) < radius ? missed : std::min(far(x, y) - radius - 0.2, 0.0);
          }},
+        {"counterbore",
+         [=](z64f x, z64f y) { return far(x, y) < 0.6      ? -3.0
+                                      : far(x, y) < radius ? -1.0
+                                                           : 0.0; }},
         {"hexagon", polygon(6), {}, 0.001, false},
         {"octagon", polygon(8), {}, 0.001, false},
     };
