@@ -58,14 +58,21 @@ struct FacetFinder {
         const z64s columns = map.heights.columns;
         const z32s *upper = index + y * columns, *lower = upper + columns;
         const z32s *above = map.heights.row(y), *below = above + columns;
+        const z64f jump = map.jump();
         for (z64s x = 0; x + 1 < columns; ++x) {
             const z32s a = upper[x], b = upper[x + 1], c = lower[x], d = lower[x + 1];
             const z64s ha = above[x], hb = above[x + 1], hc = below[x], hd = below[x + 1];
+            const z64s step = std::max({ha, hb, hc, hd}) - std::min({ha, hb, hc, hd});
+            if (a && b && c && d && step < map.maxStep && !(step > jump)) { // nearly all cells
+                use(RvoBcdFacet{c, a, b});
+                use(RvoBcdFacet{b, d, c});
+                continue;
+            }
             // The middle of a triangle lies a third of a cell off one side and two thirds off the other.
             const auto offer = [&](z32s p, z32s q, z32s r, z64s hp, z64s hq, z64s hr, z64f right, z64f down) {
                 const auto [low, high] = std::minmax({hp, hq, hr});
                 const zPoint3d64f middle = {z64f(x) + right / 3, z64f(y) + down / 3, z64f(hp + hq + hr) / 3};
-                if (high - low < map.maxStep && !(high - low > map.jump() && isFree(middle)))
+                if (high - low < map.maxStep && !(high - low > jump && isFree(middle)))
                     use(RvoBcdFacet{p, q, r});
             };
             if (b && c) {
