@@ -1,6 +1,7 @@
 #include "Polygonizing/RadiusMap.h"
 
 #include "InfoManage/Job/JobMessages.h"
+#include "Platform/WideLoops.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/BandSums.h"
 
@@ -80,35 +81,53 @@ zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
     return 1;
 }
 
+namespace {
+
+constexpr z64s blockSize = 256;
+
+// The radii of some places in a row, in those beside it, and one more on each side; 0 beyond the map.
+using Surroundings = z32f[3][blockSize + 2];
+
 // A point is stray when hardly any of the pixels around it lies on its surface. Along a wall, two do. On a
 // slope a pixel lies between those on both sides.
+WIDE_LOOPS void findStrays(const Surroundings& radii, z64s count, z32f closeness, z64f tolerance,
+                           z8u* states) {
+    for (z64s i = 0; i < count; ++i) {
+        const z32f radius = radii[1][i + 1];
+        z32s neighbours = 0, close = 0;
+        const auto addPair = [&](z32f a, z32f b) {
+            const z32s hasA = a > 0, hasB = b > 0;
+            const z32s isCloseToA = hasA & (std::abs(a - radius) <= closeness);
+            const z32s isCloseToB = hasB & (std::abs(b - radius) <= closeness);
+            const z32s isBetween =
+                hasA & hasB & (std::abs(a - b) < tolerance) & (std::abs((a + b) / 2 - radius) <= closeness);
+            neighbours += hasA + hasB;
+            close += std::max(isCloseToA + isCloseToB, isBetween);
+        };
+        addPair(radii[1][i], radii[1][i + 2]);
+        addPair(radii[0][i + 1], radii[2][i + 1]);
+        addPair(radii[0][i], radii[2][i + 2]);
+        addPair(radii[0][i + 2], radii[2][i]);
+        const bool isStray = (radius > 0) & (close * 4 < neighbours);
+        states[i] = isStray ? RadiusMap::Stray : RadiusMap::Good;
+    }
+}
+
+}
+
 zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
     sensor.isChecked = true;
     const z64s rows = sensor.input.rows, columns = sensor.columns();
-    const Map<Place> places = {sensor.places.data(), rows, columns};
     z32f closeness;
     TRY(findCloseness(sensor, closeness));
     return runInBands(queue, rows, [&](z64s row) {
-        const auto radiusAt = [&](z64s y, z64s x) {
-            return y >= 0 && y < rows && x >= 0 && x < columns ? places.at(y, x).radius : 0;
-        };
-        for (z64s column = 0; column < columns; ++column) {
-            const z32f radius = places.at(row, column).radius;
-            z8u& state = sensor.states[row * columns + column];
-            state = Good;
-            if (!(radius > 0)) continue;
-            z32s neighbours = 0, close = 0;
-            for (const auto [y, x] : {zPoint32s{0, 1}, {1, 0}, {1, 1}, {1, -1}}) {
-                const z32f a = radiusAt(row - y, column - x), b = radiusAt(row + y, column + x);
-                const bool hasA = a > 0, hasB = b > 0;
-                const z32s count =
-                    (hasA && std::abs(a - radius) <= closeness) + (hasB && std::abs(b - radius) <= closeness);
-                const bool isBetween = hasA && hasB && std::abs(a - b) < tolerance &&
-                                       std::abs((a + b) / 2 - radius) <= closeness;
-                neighbours += hasA + hasB;
-                close += std::max(count, z32s(isBetween));
-            }
-            if (close * 4 < neighbours) state = Stray;
+        for (z64s begin = 0; begin < columns; begin += blockSize) {
+            const z64s count = std::min(blockSize, columns - begin);
+            Surroundings radii = {};
+            for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows - 1); ++y)
+                for (z64s x = std::max<z64s>(begin - 1, 0); x <= std::min(begin + count, columns - 1); ++x)
+                    radii[y - row + 1][x - begin + 1] = sensor.places[y * columns + x].radius;
+            findStrays(radii, count, closeness, tolerance, &sensor.states[row * columns + begin]);
         }
     });
 }
