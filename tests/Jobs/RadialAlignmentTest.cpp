@@ -187,16 +187,20 @@ TEST(RadialAlignment, NoticesBoardsThatSlip) {
     EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
 }
 
-// From a place that is only roughly known, one board may seem to be bent, and two.
+// From a place that is only roughly known, one board may seem to be bent, and two. And clouds may begin amid a
+// board.
 TEST(RadialAlignment, TellsBoardsFromPartsOfThemselves) {
-    MadeJob job = makeJob(bodies[5]);
-    Rig rig(9);
-    rig.place(bodies[5], 3);
-    bodies[5].add(rig.scan);
-    feed(job, rig.scan);
-    RvoElement_Apply(job);
-    ASSERT_TRUE(isMeasured(job)) << job.message();
-    EXPECT_LT(rig.errorOf(job), bodies[5].precision);
+    for (const z32s seed : {9, 13, 14}) {
+        SCOPED_TRACE(seed);
+        MadeJob job = makeJob(bodies[5]);
+        Rig rig(seed);
+        rig.place(bodies[5], 3);
+        bodies[5].add(rig.scan);
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_LT(rig.errorOf(job), bodies[5].precision);
+    }
 }
 
 // On its way, a sensor sees the same ball on both sides of the axis.

@@ -106,15 +106,9 @@ public:
         }
         return 1;
     }
-    // When the sensor's place was wrong, one board may have seemed to be two. Now that it is known better,
-    // tells whether the boards are others.
-    bool betterNormals(const RvoTransform3D& place) {
-        const z64f same = std::cos(5 * radiansPerDegree);
-        const zPoint3d64f first = found[0], second = found[1];
-        const z32s before = count;
+    void findNormalsFrom(const RvoTransform3D& place) {
         sensor = RvoGeomCommon_SetAffineCoordinate(place);
         take(normalsFrom(place));
-        return count != before || dot(found[0], first) < same || (count == 2 && dot(found[1], second) < same);
     }
 
     // Marks the pixels of a board.
@@ -196,21 +190,38 @@ bool readHeight(const SensorScan& scan, z64f row, z64f column, z64f& height) {
     return true;
 }
 
-// The row with which a picture of the board begins: a full turn may begin amid it.
-z64s firstRowOf(const SensorScan& scan, zPoint3d64f normal) {
-    const z64s rows = scan.labels.rows;
-    if (std::abs(z64f(rows) * std::abs(scan.scale.y) - 360) > 2 * std::abs(scan.scale.y)) return 0;
-    const z64f facing = -std::atan2(normal.y, normal.x) * degreesPerRadian;
-    const z64s first = roundInt32((facing - scan.offset.y) / scan.scale.y) - rows / 2;
-    return (first % rows + rows) % rows;
-}
-template <class T> zResult turnRows(const Map<T>& from, z64s first, Owned<zArray2>& turned) {
-    TRY(makeMap<T>(turned, from.rows, from.columns));
-    const Map<T> to = mapOf<T>(turned);
-    std::copy(from.row(first), from.row(from.rows), to.data);
-    std::copy(from.data, from.row(first), to.row(from.rows - first));
-    return 1;
-}
+// The rows of a scan as a picture of one board: a full turn may begin amid it. Maps that are made from clouds
+// have empty rows besides.
+struct TurnedRows {
+    z64s begin = 0, count, first = 0; // of the scan; the picture begins with row begin + first
+
+    TurnedRows(const SensorScan& scan, zPoint3d64f normal) : count(scan.labels.rows) {
+        constexpr z64s mostMissing = 2;
+        const z64s turn = roundInt32(360 / std::abs(scan.scale.y));
+        const auto isEmpty = [&](z64s row) {
+            const z16s* const labels = scan.labels.row(row);
+            return std::none_of(labels, labels + scan.labels.columns, [](z16s label) { return label > 0; });
+        };
+        z64s from = 0, to = count;
+        while (from < to && isEmpty(from)) ++from;
+        while (from < to && isEmpty(to - 1)) --to;
+        if (to - from < turn - mostMissing) return;
+        begin = std::max<z64s>(std::min(from, count - turn), 0);
+        count = std::min(turn, count - begin);
+        const z64f facing = -std::atan2(normal.y, normal.x) * degreesPerRadian;
+        first = roundInt32((facing - scan.offset.y) / scan.scale.y) - begin - count / 2;
+        first = (first % count + count) % count;
+    }
+    z64f rowAt(z64f row) const { return z64f(begin) + std::fmod(row + z64f(first), z64f(count)); }
+
+    template <class T> zResult turn(const Map<T>& from, Owned<zArray2>& turned) const {
+        TRY(makeMap<T>(turned, count, from.columns));
+        const Map<T> to = mapOf<T>(turned);
+        std::copy(from.row(begin + first), from.row(begin + count), to.data);
+        std::copy(from.row(begin), from.row(begin + first), to.row(count - first));
+        return 1;
+    }
+};
 
 // Adds the corners of a board. 0 when there is none on its pixels.
 zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>& mask, zPoint3d64f normal,
@@ -219,10 +230,10 @@ zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>
     constexpr z64f leastMark = 0.0841; // squares: smaller ones are specks
     const z64f aspect = std::abs(scan.scale.y) * radiansPerDegree * reach / std::abs(scan.scale.x);
     CheckerGrid grid;
-    const z64s first = firstRowOf(scan, normal);
+    const TurnedRows rows(scan, normal);
     Owned<zArray2> turnedGreys, turnedMask;
-    TRY(turnRows(greys, first, turnedGreys));
-    TRY(turnRows(mask, first, turnedMask));
+    TRY(rows.turn(greys, turnedGreys));
+    TRY(rows.turn(mask, turnedMask));
     const Map<z8u> image = mapOf<z8u>(turnedGreys);
     TRY(findCheckerCorners(queue, image, grid, mapOf<z16s>(turnedMask), 1, aspect));
     if (grid.columns < fewestLines || grid.rows < fewestLines) return 0;
@@ -234,7 +245,7 @@ zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>
     for (z32s row = 0; row < grid.rows; ++row)
         for (z32s column = 0; column < grid.columns; ++column) {
             const CheckerCorner& corner = grid.at(row, column);
-            const z64f y = std::fmod(corner.y + z64f(first), z64f(scan.labels.rows));
+            const z64f y = rows.rowAt(corner.y);
             TurningCorner found = {
                 .angle = scan.offset.y + y * scan.scale.y,
                 .seen = {scan.offset.x + corner.x * scan.scale.x, 0, 0},
@@ -315,8 +326,14 @@ zResult findBoards(const SensorScan& scan, const Map<z8u>& greys, z64f squareWid
     BoardSearch search{scan, RvoGeomCommon_SetAffineCoordinate(body.sensor)};
     TRY(search.findNormals());
     z32s found = 0;
+    // From a wrong place one board may seem to be bent, and two.
+    const auto isOneBoard = [&] {
+        const z64f parallel = std::cos(10 * radiansPerDegree);
+        return found == 2 && dot(axisZ(body.parts[0].place), axisZ(body.parts[1].place)) > parallel;
+    };
     for (const bool isAgain : {false, true}) {
-        if (isAgain && !search.betterNormals(body.sensor)) break;
+        if (isAgain && !isOneBoard()) break;
+        if (isAgain) search.findNormalsFrom(body.sensor);
         found = 0;
         boards.corners.clear();
         for (z32s board = 0; board < search.count; ++board) {
@@ -331,6 +348,7 @@ zResult findBoards(const SensorScan& scan, const Map<z8u>& greys, z64f squareWid
         if (found == 0 || boards.corners.empty()) return 0;
         TRY(placeSensor(search.sensor, boards.corners, found, body));
     }
+    if (isOneBoard()) return 0;
     body.partCount = found;
     for (z32s board = 0; board < found; ++board) body.add(surfaceOf(boards.corners, board));
     body.corners = {boards.corners.data(), z64u(boards.corners.size())};
