@@ -187,8 +187,8 @@ TEST(RadialAlignment, NoticesBoardsThatSlip) {
     EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
 }
 
-// From a place that is only roughly known, one board may seem to be bent, and two. And clouds may begin amid a
-// board.
+// From a place that is only roughly known, one board may seem to be bent, and two. And clouds may begin amid
+// a board.
 TEST(RadialAlignment, TellsBoardsFromPartsOfThemselves) {
     for (const z32s seed : {9, 13, 14}) {
         SCOPED_TRACE(seed);
