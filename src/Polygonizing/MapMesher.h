@@ -40,9 +40,9 @@ zResult addMap(RvoJobQueue* queue, RvoGeomBcd* mesh, MeshedMap& map, Items<Meshe
 // Whether a sensor looked through this place onto something behind it.
 bool isSeenThrough(Items<MeshedMap> maps, zPoint3d64f place);
 
-// Makes masks with the pixels that show what no other map shows better, and gives them to the maps. Values up
+// Makes masks of the pixels that show what no other map shows better, and gives them to the maps. Values up
 // to `bestQuality` in the given masks tell how good a pixel is.
-zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>* masks, z16s bestQuality);
+zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>& masks, z16s bestQuality);
 
 // Joins the borders of neighbouring maps in a mesh that has nothing else.
 zResult closeSeams(RvoJobQueue* queue, RvoGeomBcd* mesh, Items<MeshedMap> maps);

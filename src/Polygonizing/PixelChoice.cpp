@@ -96,7 +96,8 @@ void Slopes::findAlong(const MeshedMap& map, Stretch stretch, bool alongColumn, 
 struct View {
     const MeshedMap* map;
     z8u* ranks = nullptr;        // for each pixel: how well it is seen
-    const z16s* shown = nullptr; // the pixels that make the surface
+    z16s* chosen = nullptr;      // whether it is among those that will make the surface
+    const z16s* shown = nullptr; // the pixels that make the surface for now
 
     // In the common frame, not normalised.
     zPoint3d64f normalOf(Slope slope) const {
@@ -235,38 +236,47 @@ WIDE_LOOPS std::pair<z32s, z32s> heightRange(const MeshedMap& map, Stretch stret
     return {low, high};
 }
 
+using Others = Items<const Projection>;
+
 constexpr z64s mostMaps = 16;
 
 class Choice {
 public:
-    Choice(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>* masks)
-        : queue_(queue), maps_(maps), masks_(masks) {}
+    Choice(RvoJobQueue* queue, Items<MeshedMap> maps) : queue_(queue), maps_(maps) {}
 
-    zResult run(z16s bestQuality) {
+    zResult run(z16s bestQuality, Buffer<z16s>& masks) {
+        const z64s count = maps_.count;
         z64s pixels = 0;
         for (const MeshedMap& map : maps_) pixels += map.mask.count();
+        TRY(masks.allocate(pixels));
+        TRY(given_.allocate(pixels));
         TRY(ranks_.allocate(pixels));
-        z8u* ranks = ranks_.data();
-        for (z64s i = 0; i < maps_.count; ++i) {
-            views_[i].map = &maps_[i];
-            views_[i].ranks = std::exchange(ranks, ranks + maps_[i].mask.count());
-            views_[i].shown = maps_[i].mask.data;
-            TRY(masks_[i].allocate(maps_[i].mask.count()));
-            TRY(runInBands(queue_, masks_[i].size(),
-                           [&](z64s at) { masks_[i][at] = maps_[i].mask.data[at] > 0; }));
+        pixels = 0;
+        for (z64s i = 0; i < count; ++i) {
+            views_[i] = {&maps_[i], &ranks_[pixels], &masks[pixels], maps_[i].mask.data};
+            pixels += maps_[i].mask.count();
         }
-        TRY(runInBands(queue_, maps_.count, [&](z64s begin, z64s end) -> zResult {
+        TRY(runInBands(queue_, count, [&](z64s begin, z64s end) -> zResult {
             for (z64s i = begin; i < end; ++i) TRY(findTolerances(i));
             return 1;
         }));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(rank(i, bestQuality));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(keepBestSeen(i));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 5, 4));
-        for (z64s i = 0; i < maps_.count; ++i) views_[i].shown = masks_[i].data();
-        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, i, Step::DropTouching));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::TakeUpFree));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(smooth(i, 7, 3));
-        for (z64s i = 0; i < maps_.count; ++i) TRY(revise(i, maps_.count, Step::FillHoles));
+        for (z64s i = 0; i < count; ++i)
+            for (z64s j = 0; j < count; ++j)
+                projections_[i][j] = Projection(maps_[i], views_[j], tolerances_[i][j]);
+        TRY(eachRow(0, count, [&](z64s i, z64s y) {
+            const Map<z16s>& mask = maps_[i].mask;
+            for (z64s at = y * mask.columns; at < (y + 1) * mask.columns; ++at)
+                views_[i].chosen[at] = mask.data[at] > 0;
+        }));
+        TRY(rank(bestQuality));
+        TRY(keepBestSeen());
+        TRY(smooth(masks, 5, 4));
+        for (z64s i = 0; i < count; ++i) views_[i].shown = views_[i].chosen;
+        for (z64s i = 0; i < count; ++i) TRY(revise(i, i, Step::DropTouching));
+        for (z64s i = 0; i < count; ++i) TRY(revise(i, count, Step::TakeUpFree));
+        TRY(smooth(masks, 7, 3));
+        for (z64s i = 0; i < count; ++i) TRY(revise(i, count, Step::FillHoles));
+        for (z64s i = 0; i < count; ++i) maps_[i].given = std::exchange(maps_[i].mask.data, views_[i].chosen);
         return 1;
     }
 
@@ -304,11 +314,61 @@ private:
         return 1;
     }
 
-    zResult rank(z64s i, z16s bestQuality) {
-        View& view = views_[i];
-        const MeshedMap& map = maps_[i];
+    // ---- loops over several maps, from `first` to `last` - 1
+
+    template <class Work> zResult eachRow(z64s first, z64s last, Work&& work) const { // work(map, row)
+        z64s rows = 0;
+        for (z64s i = first; i < last; ++i) rows += maps_[i].mask.rows;
+        return runInBands(queue_, rows, [&](z64s y) {
+            z64s i = first;
+            while (y >= maps_[i].mask.rows) y -= maps_[i++].mask.rows;
+            work(i, y);
+        });
+    }
+    // Calls work(map, projections, stretch) for all pixels that other maps may show, too; with projections to
+    // these, if they stand before `end`.
+    template <class Work> zResult eachStretch(z64s first, z64s last, z64s end, Work&& work) const {
+        return eachRow(first, last, [&](z64s i, z64s y) {
+            const z64s columns = maps_[i].mask.columns;
+            const auto select = [&](Others from, Stretch stretch, Projection* to) {
+                const auto [low, high] = heightRange(maps_[i], stretch);
+                Others selected = {to, 0};
+                for (const Projection& other : from)
+                    if (low <= high && other.other != &views_[i] &&
+                        other.mayShow({z64f(stretch.begin), z64f(y), z64f(low)},
+                                      {z64f(stretch.end - 1), z64f(y), z64f(high)}))
+                        to[selected.count++] = other;
+                return selected;
+            };
+            Projection inRow[mostMaps], near[mostMaps];
+            const Others others = select({projections_[i], end}, {y, 0, columns}, inRow);
+            for (z64s begin = 0; begin < columns && others.count > 0; begin += blockSize) {
+                const Stretch stretch = {y, begin, std::min(begin + blockSize, columns)};
+                const Others nearest = select(others, stretch, near);
+                if (nearest.count > 0) work(i, nearest, stretch);
+            }
+        });
+    }
+    // The same for each pixel with data: work(map, projections, slopes, pixel, index).
+    template <class Work> zResult eachPixel(z64s first, z64s last, z64s end, Work&& work) const {
+        return eachStretch(first, last, end, [&](z64s i, Others others, Stretch stretch) {
+            const MeshedMap& map = maps_[i];
+            Slopes slopes(map, stretch);
+            for (z64s x = stretch.begin; x < stretch.end; ++x) {
+                const z64s at = stretch.y * map.mask.columns + x;
+                if (map.mask.data[at] > 0)
+                    work(i, others, slopes, {z64f(x), z64f(stretch.y), z64f(map.heights.data[at])}, at);
+            }
+        });
+    }
+
+    // ---- the choice
+
+    zResult rank(z16s bestQuality) {
         const z32s best = std::max<z32s>(bestQuality, 1);
-        return eachStretch(i, maps_.count, [&](Items<Projection>, Stretch stretch) {
+        return eachStretch(0, maps_.count, maps_.count, [&](z64s i, Others, Stretch stretch) {
+            const View& view = views_[i];
+            const MeshedMap& map = maps_[i];
             Slopes slopes(map, stretch);
             for (z64s x = stretch.begin; x < stretch.end; ++x) {
                 const Slope slope = slopes.at(x);
@@ -320,54 +380,13 @@ private:
             }
         });
     }
-
-    // Calls work(projections, stretch) for all pixels that other maps may show, too; with projections to
-    // these, if they stand before `end`.
-    template <class Work> zResult eachStretch(z64s i, z64s end, Work&& work) {
-        const MeshedMap& map = maps_[i];
-        Projection projections[mostMaps];
-        Items<Projection> all = {projections, 0};
-        for (z64s j = 0; j < end; ++j)
-            if (j != i) projections[all.count++] = Projection(map, views_[j], tolerances_[i][j]);
-        const auto select = [&](Items<Projection> from, Stretch stretch, Projection* to) {
-            const auto [low, high] = heightRange(map, stretch);
-            Items<Projection> selected = {to, 0};
-            for (const Projection& other : from)
-                if (low <= high && other.mayShow({z64f(stretch.begin), z64f(stretch.y), z64f(low)},
-                                                 {z64f(stretch.end - 1), z64f(stretch.y), z64f(high)}))
-                    to[selected.count++] = other;
-            return selected;
-        };
-        return runInBands(queue_, map.mask.rows, [&](z64s y) {
-            Projection inRow[mostMaps], near[mostMaps];
-            const Items<Projection> others = select(all, {y, 0, map.mask.columns}, inRow);
-            for (z64s begin = 0; begin < map.mask.columns && others.count > 0; begin += blockSize) {
-                const Stretch stretch = {y, begin, std::min(begin + blockSize, map.mask.columns)};
-                const Items<Projection> nearest = select(others, stretch, near);
-                if (nearest.count > 0) work(nearest, stretch);
-            }
-        });
-    }
-
-    // The same for each pixel with data: work(projections, slopes, pixel, index).
-    template <class Work> zResult eachPixel(z64s i, z64s end, Work&& work) {
-        const MeshedMap& map = maps_[i];
-        return eachStretch(i, end, [&](Items<Projection> others, Stretch stretch) {
-            Slopes slopes(map, stretch);
-            for (z64s x = stretch.begin; x < stretch.end; ++x) {
-                const z64s at = stretch.y * map.mask.columns + x;
-                if (map.mask.data[at] > 0)
-                    work(others, slopes, {z64f(x), z64f(stretch.y), z64f(map.heights.data[at])}, at);
-            }
-        });
-    }
-
-    zResult keepBestSeen(z64s i) {
-        const View& view = views_[i];
+    zResult keepBestSeen() {
+        const z64s count = maps_.count;
         return eachPixel(
-            i, maps_.count, [&](Items<Projection> others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
+            0, count, count, [&](z64s i, Others others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
+                const View& view = views_[i];
                 const auto normal = [&] { return view.normalOf(slopes.at(z64s(pixel.x))); };
-                masks_[i][at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                view.chosen[at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
                     const zPoint3d64f place = pointToOuter(other.toOther, pixel);
                     return other.other->isInside(place) && other.other->rankAt(place) > view.ranks[at] &&
                            other.other->covers(place, normal, other.viewer, other.tolerance);
@@ -376,21 +395,22 @@ private:
     }
     // Fills dents and removes splinters: pixels with `full` of the nine around them stay, and those with no
     // more than `thin` go when another map has their neighbours.
-    zResult smooth(z64s i, z16s full, z16s thin) {
-        const Map<z16s> valid = maps_[i].mask;
-        const z64s columns = valid.columns;
-        Buffer<z16s>& mask = masks_[i];
-        TRY(given_.resize(std::max(given_.size(), mask.size())));
-        TRY(runInBands(queue_, valid.rows, [&](z64s y) {
-            std::copy_n(mask.data() + y * columns, columns, given_.data() + y * columns);
+    zResult smooth(const Buffer<z16s>& masks, z16s full, z16s thin) {
+        TRY(runInBands(queue_, masks.size(), [&](z64s begin, z64s end) -> zResult {
+            std::copy(masks.begin() + begin, masks.begin() + end, given_.begin() + begin);
+            return 1;
         }));
-        return eachStretch(i, maps_.count, [&](Items<Projection>, Stretch stretch) {
+        const z64s count = maps_.count;
+        return eachStretch(0, count, count, [&](z64s i, Others, Stretch stretch) {
+            const Map<z16s>& valid = maps_[i].mask;
+            const z64s columns = valid.columns;
             if (stretch.y < 1 || stretch.y >= valid.rows - 1) return;
             stretch.begin = std::max<z64s>(stretch.begin, 1);
             stretch.end = std::min(stretch.end, columns - 1);
             const z64s first = stretch.y * columns + stretch.begin;
-            smooth(given_.data() + first, valid.data + first, columns, stretch.count(), full, thin,
-                   mask.data() + first);
+            z16s* const chosen = views_[i].chosen + first;
+            smooth(given_.data() + (chosen - masks.data()), valid.data + first, columns, stretch.count(),
+                   full, thin, chosen);
         });
     }
     WIDE_LOOPS static void smooth(const z16s* given, const z16s* valid, z64s columns, z64s count, z16s full,
@@ -413,8 +433,8 @@ private:
     // Drops the pixels that touch the surface of the maps before `end`; takes up those that don't; or only
     // those in holes of the others, where they may come closer.
     zResult revise(z64s i, z64s end, Step step) {
-        return eachPixel(i, end, [&](Items<Projection> others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
-            z16s& isShown = masks_[i][at];
+        return eachPixel(i, i + 1, end, [&](z64s, Others others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
+            z16s& isShown = views_[i].chosen[at];
             if ((isShown != 0) != (step == Step::DropTouching)) return;
             if (step == Step::FillHoles &&
                 std::none_of(others.begin(), others.end(), [&](const Projection& other) {
@@ -430,19 +450,15 @@ private:
 
     RvoJobQueue* queue_;
     Items<MeshedMap> maps_;
-    Buffer<z16s>* masks_;
-    Buffer<z16s> given_; // a mask before it is smoothed
-    Buffer<z8u> ranks_;  // of all views
+    Buffer<z16s> given_; // the masks before they are smoothed
+    Buffer<z8u> ranks_;
     View views_[mostMaps];
     z64f tolerances_[mostMaps][mostMaps] = {};
+    Projection projections_[mostMaps][mostMaps]; // from each map to each other one
 };
 
 }
 
-zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>* masks, z16s bestQuality) {
-    if (maps.count > mostMaps) return zFailure_BadArgument;
-    Choice choice(queue, maps, masks);
-    TRY(choice.run(bestQuality));
-    for (z64s i = 0; i < maps.count; ++i) maps[i].given = std::exchange(maps[i].mask.data, masks[i].data());
-    return 1;
+zResult choosePixels(RvoJobQueue* queue, Items<MeshedMap> maps, Buffer<z16s>& masks, z16s bestQuality) {
+    return maps.count > mostMaps ? zFailure_BadArgument : Choice(queue, maps).run(bestQuality, masks);
 }

@@ -124,7 +124,7 @@ zResult makeMesh(Meshing& run) {
 zResult meshSensors(Meshing& run) {
     RvoJobQueue* const queue = run.surface->JobQueue;
     Buffer<MeshedMap> maps;
-    Buffer<z16s> masks[surfaceSensors];
+    Buffer<z16s> masks;
     for (const Sensor sensor : run.sensors) {
         if (sensor.pixels == 0) continue;
         TRY(maps.append(mapOfSensor(run, sensor.index)));
