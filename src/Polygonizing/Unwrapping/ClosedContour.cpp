@@ -80,8 +80,10 @@ bool ClosedContour::fit(const z64f* seen) {
         rest[i] = radii[i] > 0 ? radii[i] - radiusOf(ellipse, z64f(i) * step) : 0;
     AngleSeries series;
     if (!series.fit(rest, columns, [&](z64s i) { return radii[i] > 0; })) return false;
-    for (z64s i = 0; i < columns; ++i)
-        if (!(radii[i] > 0)) radii[i] = radiusOf(ellipse, z64f(i) * step) + series.at(z64f(i) * step);
+    for (z64s i = 0; i < columns; ++i) {
+        isFilled[i] = !(radii[i] > 0);
+        if (isFilled[i]) radii[i] = radiusOf(ellipse, z64f(i) * step) + series.at(z64f(i) * step);
+    }
     return true;
 }
 

@@ -11,6 +11,7 @@ struct ClosedContour {
     bool isRound = false;        // the ellipse tells no direction: its angle is 0
     z64f deviation = 0;          // of the outline from the ellipse, mm
     z64f radii[columns] = {};    // from the long axis on; gaps are filled
+    bool isFilled[columns] = {}; // of these radii: nothing was seen there
     bool isHidden[columns] = {}; // of the given radii: by a jaw or a wall beside the part
 
     // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too

@@ -8,6 +8,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Polygonizing/Unwrapping/BasePlane.h"
+#include "Polygonizing/Unwrapping/OutlineMatch.h"
 #include "Polygonizing/Unwrapping/PartReports.h"
 #include "Polygonizing/Unwrapping/PartTemplate.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
@@ -20,6 +21,7 @@ constexpr z64s columns = ClosedContour::columns;
 struct Outline {
     z64f x = 0, y = 0, angle = 0; // radians
     z64f radii[columns] = {};
+    z64f seen[columns] = {}; // the same, 0 where they were only filled in
 };
 struct Outlines {
     Outline upper, lower;
@@ -93,14 +95,10 @@ private:
         TRY(shape.fit(part, item_));
         Buffer<ClosedContour> contours; // too much for a stack
         TRY(contours.allocate(2));
-        isFound = contours[0].fit(shape.signal(0)) && contours[1].fit(shape.signal(1));
+        TRY(fitOutlines(shape, contours[0], contours[1], isFound));
         if (!isFound) return 1;
         upper_ = {contours[0].ellipse, contours[0].deviation};
         lower_ = {contours[1].ellipse, contours[1].deviation};
-        const bool haveAngles = !usesMarks() && !contours[0].isRound && !contours[1].isRound;
-        read(contours[0], haveAngles, memory_[0].upper);
-        read(contours[1], haveAngles, memory_[0].lower);
-        if (haveAngles) findFront();
         TRY(giveStepMesh(part, {contours[0], contours[1], pairs_, steppedPartItem::firstAngle.of(item_)},
                          false));
         if (!usesMarks() && !isAskedFor(params_, PartReport::Alignment)) return 1;
@@ -131,7 +129,117 @@ private:
         const bool isFar = std::cos(upper.angle - lower.angle) < 0;
         if (!(isClear ? opposite < here : isFar)) return;
         lower.angle += std::numbers::pi;
-        std::rotate(lower.radii, lower.radii + columns / 2, lower.radii + columns);
+        for (z64f* const radii : {lower.radii, lower.seen})
+            std::rotate(radii, radii + columns / 2, radii + columns);
+    }
+
+    // A wall beside the part may be taken for it where it comes close. But it goes on across the step, and
+    // the outlines don't lie on each other there.
+    zResult fitOutlines(const SteppedPart& shape, ClosedContour& above, ClosedContour& below, bool& isFound) {
+        constexpr z32s rounds = 8;
+        constexpr z64f small = 0.03, most = 0.15, sure = 0.002; // of the turn; mm
+        const Outline &upper = memory_[0].upper, &lower = memory_[0].lower;
+        Buffer<OutlineMatch> matches; // too much for a stack
+        TRY(matches.allocate(1));
+        OutlineMatch& match = matches[0];
+        bool isWall[columns];
+        findEvenPlaces(shape, isWall);
+        for (z32s round = 0; round < rounds; ++round) {
+            z64f clear[2][columns];
+            for (z64s i = 0; i < columns; ++i)
+                for (const z32s side : {0, 1}) clear[side][i] = isWall[i] ? 0 : shape.signal(side)[i];
+            isFound = above.fit(clear[0]) && below.fit(clear[1]);
+            if (!isFound) return 1;
+            const bool haveAngles = !usesMarks() && !above.isRound && !below.isRound;
+            read(above, haveAngles, memory_[0].upper);
+            read(below, haveAngles, memory_[0].lower);
+            if (haveAngles) findFront();
+            match = {};
+            const bool isLike = match.fit(upper.seen, lower.seen, haveAngles);
+            const z64s changes = findWall(shape, isLike ? &match : nullptr, isWall);
+            z64s gap = 0;
+            for (z64s i = 0; i < columns; ++i) gap += !(upper.seen[i] > 0) || !(lower.seen[i] > 0);
+            if (changes > 0 && round + 1 < rounds) continue;
+            if (z64f(gap) < small * columns) return 1;
+            if (isLike && match.uncertainty < sure)
+                placeBy(match);
+            else
+                isFound = z64f(gap) < most * columns;
+            return 1;
+        }
+        return 1;
+    }
+    // Long runs without a step, unless there is none on half of the part.
+    static void findEvenPlaces(const SteppedPart& shape, bool* isEven) {
+        constexpr z64s longest = columns / 2, least = 20, beside = 12;
+        bool isOwn[columns];
+        for (z64s i = 0; i < columns; ++i) isOwn[i] = isAcross(shape, i);
+        std::fill_n(isEven, columns, false);
+        z64s count = 0;
+        for (z64s i = 0; i < columns; ++i) {
+            z64s near = 0;
+            for (z64s k = -least; k <= least; ++k) near += isOwn[(i + k + columns) % columns];
+            if (near <= least) continue;
+            ++count;
+            for (z64s k = -beside; k <= beside; ++k) isEven[(i + k + columns) % columns] = true;
+        }
+        if (count > longest) std::fill_n(isEven, columns, false);
+    }
+    static bool isAcross(const SteppedPart& shape, z64s column) {
+        constexpr z64f even = 0.02; // mm
+        const z64f radius = shape.signal(0)[column];
+        return radius > 0 && std::abs(radius - shape.signal(1)[column]) < even;
+    }
+    // Runs without a step, when some of them lies far from where the outlines lie on each other. Returns how
+    // many columns have changed.
+    z64s findWall(const SteppedPart& shape, const OutlineMatch* match, bool* isWall) const {
+        constexpr z64s gap = 12, fewest = 12, beside = 12;
+        constexpr z64f away = 0.2; // mm
+        bool found[columns] = {};
+        z64f below[columns], moved[columns];
+        if (match) {
+            const Outline& lower = memory_[0].lower;
+            moveOutline(shape.signal(1), lower.x, lower.y, lower.angle, below);
+            moveOutline(below, match->x, match->y, match->angle, moved);
+        }
+        z64s first = 0; // after a step: no run begins before it
+        while (first < columns && isAcross(shape, first)) ++first;
+        for (z64s i = first; match && i < first + columns;) {
+            z64s last = i - 1, others = 0;
+            for (z64s k = i; k < first + columns && k <= last + gap; ++k) {
+                if (!isAcross(shape, k % columns)) continue;
+                last = k;
+                others += awayFromBoth(shape, *match, moved, k % columns) > away;
+            }
+            for (z64s k = i - beside; others >= fewest && k <= last + beside; ++k)
+                found[(k + columns) % columns] = true;
+            i = std::max(last, i) + 1;
+        }
+        z64s changes = 0;
+        for (z64s i = 0; i < columns; ++i) changes += isWall[i] != found[i];
+        std::copy_n(found, columns, isWall);
+        return changes;
+    }
+    // `lower` lies on the upper outline, in its frame.
+    z64f awayFromBoth(const SteppedPart& shape, const OutlineMatch& match, const z64f* lower,
+                      z64s column) const {
+        const Outline& upper = memory_[0].upper;
+        const z64f radius = shape.signal(0)[column], angle = 2 * std::numbers::pi * z64f(column) / columns;
+        const zPoint64f place =
+            turned({radius * std::cos(angle) - upper.x, radius * std::sin(angle) - upper.y}, -upper.angle);
+        return match.distance(std::hypot(place.x, place.y),
+                              lower[columnAt(std::atan2(place.y, place.x) * degreesPerRadian)]);
+    }
+    // Both frames then lie alike on their outlines, and gaps are filled alike.
+    void placeBy(const OutlineMatch& match) {
+        Outline &upper = memory_[0].upper, &lower = memory_[0].lower;
+        const Outline old = lower;
+        const zPoint64f to = turned({match.x, match.y}, lower.angle);
+        lower.x += to.x, lower.y += to.y, lower.angle += match.angle;
+        moveOutline(old.radii, match.x, match.y, match.angle, lower.radii);
+        moveOutline(old.seen, match.x, match.y, match.angle, lower.seen);
+        for (z64s i = 0; i < columns; ++i)
+            if (!(upper.seen[i] > 0)) upper.radii[i] = match.more + match.size * lower.radii[i];
     }
     bool usesMarks() const { return steppedPartItem::usesMarks.of(item_) == 1; }
     static void read(const ClosedContour& contour, bool hasAngle, Outline& outline) {
@@ -139,6 +247,9 @@ private:
         outline.x = ellipse.centreX, outline.y = ellipse.centreY;
         outline.angle = hasAngle ? ellipse.angle : 0;
         moveOutline(contour.radii, 0, 0, outline.angle - ellipse.angle, outline.radii);
+        z64f seen[columns];
+        for (z64s i = 0; i < columns; ++i) seen[i] = contour.isFilled[i] ? 0 : contour.radii[i];
+        moveOutline(seen, 0, 0, outline.angle - ellipse.angle, outline.seen);
     }
 
     // With h, the first wave of the difference, as the upper outline's place within its frame, the lower one
@@ -201,9 +312,13 @@ private:
         return RvoElementItem_SetDeviation(item_, std::sqrt(std::max(squares / columns - mean * mean, 0.0)));
     }
 
-    // Over a degree or so: a single column shakes.
+    // Over a degree or so: a single column shakes. Waves fill narrow places that were hidden, no others.
     bool meanGap(const z64f* lower, z64s column, z64f& gap) const {
-        constexpr z64s reach = 8;
+        constexpr z64s reach = 8, filled = 28;
+        z64s known = 0;
+        for (z64s i = column - filled; i <= column + filled; ++i)
+            known += memory_[0].upper.seen[(i + columns) % columns] > 0;
+        if (known == 0) return false;
         z64f sum = 0, count = 0;
         for (z64s i = column - reach; i <= column + reach; ++i) {
             const z64s near = (i + columns) % columns;

@@ -18,8 +18,9 @@ constexpr z64f upperSize = 0.97;
 // Two halves, one a bit smaller than the other, on a rod, with a gap in the rim above.
 struct Halves {
     RvoTransform3D lower = unitTransform, upper = unitTransform;
-    z64f rod = 30, gap = 90, thickness = 3; // degrees in the halves' own frames, mm
-    Outline outline = lobedOval;            // of the lower one
+    z64f rod = 30, gap = 90, thickness = 3;      // degrees in the halves' own frames, mm
+    Outline outline = lobedOval;                 // of the lower one
+    Outline difference = [](z64f) { return 0; }; // of the upper one, but for its size
 };
 
 class StepDifference : public testing::Test {
@@ -48,14 +49,17 @@ protected:
     }
     static z64f angleOf(const RvoTransform3D& pose) { return std::atan2(pose.r10, pose.r00); }
     void arrange(const Halves& halves) {
-        const auto outline = [&](const RvoTransform3D& at, z64f size) {
-            return outlineAt([&](z64f a) { return size * halves.outline(a); }, at.tx, at.ty, angleOf(at));
+        const auto outline = [&](const RvoTransform3D& at, const Outline& own) {
+            return outlineAt(own, at.tx, at.ty, angleOf(at));
+        };
+        const auto upperOutline = [&](z64f a) {
+            return upperSize * halves.outline(a) + halves.difference(a);
         };
         const z64f gap = halves.gap * radiansPerDegree + angleOf(halves.upper);
         scan.clear();
         scan.add(TurnedPart{.radius =
-                                [gap, lower = outline(halves.lower, 1),
-                                 upper = outline(halves.upper, upperSize)](z64f a, z64f z) {
+                                [gap, lower = outline(halves.lower, halves.outline),
+                                 upper = outline(halves.upper, upperOutline)](z64f a, z64f z) {
                                     const bool isGap =
                                         z > 4.5 &&
                                         std::abs(std::remainder(a - gap, 2 * std::numbers::pi)) < 0.3;
@@ -281,6 +285,49 @@ TEST_F(StepDifference, FindsRodsAndGaps) {
         EXPECT_NEAR(std::remainder(found[1] - gap, 360), 0, 0.3) << gap;
         EXPECT_NEAR(found[2], -8, 0.005) << rod;
         EXPECT_NEAR(std::remainder(found[3] - rod, 180), ownTurn, 0.002) << rod;
+    }
+}
+
+// The wall comes so near that the sensors take it for the part. Halves that are alike tell where they lie all
+// the same; others don't, when the rest of them may be anywhere.
+TEST_F(StepDifference, MeasuresHalvesBesideAWallOrRefuses) {
+    const Scratch scratch;
+    const std::string file = scratch.path("calibration.xml");
+    MadeJob calibration;
+    calibrate(calibration, {});
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    constexpr struct {
+        z64f x, y, turn, wall, distance, width, lobes;
+    } cases[] = {{-0.3, 0.2, 2.5, 271, 22.8, 39, 0},
+                 {0.35, 0.1, -2, 35, 19.2, 23, 0},
+                 {0.1, -0.4, 1, 227, 17.6, 28, 0},
+                 {-0.3, 0.2, 2.5, 271, 22.8, 39, 0.1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.wall << ", " << c.lobes);
+        const RvoTransform3D lower =
+            RvoGeomCommon_Transform3d({.X = 1.2, .Y = -0.7}) * aboutZ(c.wall / 5 * radiansPerDegree);
+        const RvoTransform3D upper =
+            lower * RvoGeomCommon_Transform3d({.X = c.x, .Y = c.y}) * aboutZ(c.turn * radiansPerDegree);
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAssembly);
+        arrange({.lower = lower, .upper = upper, .difference = [&](z64f a) {
+                     return c.lobes * (std::cos(3 * a + 1) + std::cos(5 * a));
+                 }});
+        const z64f angle = c.wall * radiansPerDegree, away = c.distance + 2;
+        scan.add(Box{4, c.width, 12},
+                 {.X = away * std::cos(angle), .Y = away * std::sin(angle), .C = c.wall});
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        if (c.lobes > 0) {
+            EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+            EXPECT_NE(job.message(), "");
+            continue;
+        }
+        const RvoTransform3D way = upper * rigidInverse(lower);
+        job.expect("X Movement", way.tx, 0.005);
+        job.expect("Y Movement", way.ty, 0.005);
+        job.expect("Rotation Angle", c.turn, 0.02);
     }
 }
 

@@ -1,0 +1,84 @@
+#include "Polygonizing/Unwrapping/OutlineMatch.h"
+
+#include "Utilities/RvoGeomTransform.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr z64s columns = OutlineMatch::columns;
+constexpr z64f step = 2 * std::numbers::pi / columns;
+
+// Around a column, over a degree or so; 0 at gaps.
+z64f slopeAt(const z64f* radii, z64s column) {
+    constexpr z64s reach = 8;
+    const z64f before = radii[(column + columns - reach) % columns],
+               after = radii[(column + reach) % columns];
+    return before > 0 && after > 0 ? (after - before) / (2 * reach * step) : 0;
+}
+
+}
+
+bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
+    constexpr z64f clear = 0.05; // mm: no other start leads to a better place
+    OutlineMatch best;
+    bool isFound = false;
+    for (const z64f start : {0, -2, 2, -4, 4}) { // degrees
+        if ((start != 0 && !hasAngle) || (isFound && best.limit_ < clear)) break;
+        OutlineMatch tried;
+        tried.angle = start / degreesPerRadian;
+        if (!tried.improve(upper, lower, hasAngle) || (isFound && tried.limit_ >= best.limit_)) continue;
+        best = tried;
+        isFound = true;
+    }
+    if (isFound) *this = best;
+    return isFound;
+}
+
+bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) {
+    constexpr z32s rounds = 20, roundsOfOneSize = 8, unknowns = 5;
+    constexpr z64f usual = 1.4826, rate = 3, finest = 0.005; // deviations of the median distance; mm
+    constexpr z64f least = 0.4;                              // of the turn
+    z64f moved[columns], distances[columns];
+    for (z32s round = 0; round < rounds; ++round) {
+        moveOutline(lower, x, y, angle, moved);
+        const auto distanceAt = [&](z64s i) { return upper[i] - more - size * moved[i]; };
+        z64s both = 0;
+        for (z64s i = 0; i < columns; ++i)
+            if (upper[i] > 0 && moved[i] > 0) distances[both++] = distanceAt(i);
+        if (z64f(both) < least * columns) return false;
+        const auto median = [&] {
+            std::nth_element(distances, distances + both / 2, distances + both);
+            return distances[both / 2];
+        };
+        const z64f middle = median();
+        for (z64s i = 0; i < both; ++i) distances[i] = std::abs(distances[i] - middle);
+        limit_ = std::max(rate * usual * median(), finest);
+
+        const bool hasSize = round >= roundsOfOneSize;
+        LinearFit<unknowns> fit;
+        z64f squares = 0;
+        z64s used = 0;
+        for (z64s i = 0; i < columns; ++i) {
+            if (!(upper[i] > 0 && moved[i] > 0) || std::abs(distanceAt(i) - middle) > limit_) continue;
+            const z64f c = std::cos(z64f(i) * step), s = std::sin(z64f(i) * step), slope = slopeAt(moved, i),
+                       aside = slope / moved[i], off = distanceAt(i) - middle;
+            fit.add({1, -c - aside * s, -s + aside * c, hasAngle ? slope : 0, hasSize ? moved[i] : 0},
+                    hasSize ? upper[i] : upper[i] - moved[i]);
+            squares += off * off, ++used;
+        }
+        z64f change[unknowns];
+        fit.solve(change); // round parts have no angle, and a size or more
+        seen = z64f(used) / columns;
+        deviation = std::sqrt(squares / std::max(z64f(used), 1.0));
+        uncertainty = (1 - seen) * deviation * std::sqrt(std::max(fit.looseness(1), fit.looseness(2)));
+        more = change[0], size = fit.isDetermined(4) ? change[4] : 1;
+        if (seen < least || !(size > 0.5 && size < 2)) return false;
+        const z64f c = std::cos(angle), s = std::sin(angle);
+        x += c * change[1] - s * change[2], y += s * change[1] + c * change[2];
+        angle += change[3];
+        constexpr z64f still = 1e-6; // mm
+        if (hasSize && std::hypot(change[1], change[2], 10 * change[3]) < still) break;
+    }
+    return true;
+}
