@@ -173,7 +173,7 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
     }
 }
 
-// The body lies otherwise the next time, and has no markers. The common frame lies as the body does.
+// The body lies otherwise the next time, and has too few markers. The common frame lies as the body does.
 TEST(CubeCameras, GoWithTheSensors) {
     const Camera camera;
     Rig rig;
@@ -181,7 +181,7 @@ TEST(CubeCameras, GoWithTheSensors) {
     ASSERT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
     const RvoTransform3D before = frameOf(rig.job, rig.scan);
     rig.scan.part = RvoGeomCommon_GetZYX_Trans({1, 2, -1, 0.3, 2, 0.5}) * rig.scan.part;
-    rig.scan.grey = [](zPoint3d64f) { return z8u(100); };
+    rig.scan.grey = greyOf({usual[0], usual[2], usual[6]});
     ASSERT_EQ(rig.runAgain(), 1) << rig.job.message();
     EXPECT_NE(rig.job.message().find("At least 5 markers"), std::string::npos) << rig.job.message();
     EXPECT_GT(std::abs(frameOf(rig.job, rig.scan).r02 - before.r02), 0.02);

@@ -157,16 +157,15 @@ zResult CubeScene::joinMarkers() {
     return 1;
 }
 
-// Nothing is stored before all of them are known. Bodies without markers are still good for the sensors: then
-// the cameras keep their places.
+// Nothing is stored before all of them are known. A body with too few markers is still good for the sensors:
+// then the cameras keep their places.
 zResult CubeScene::findCameras() {
     if (!hasCameras()) return 1;
-    if (markers_.empty()) {
+    TRY(joinMarkers());
+    if (markers_.size() < fewestMarkers) {
         report_.print("%s\t%s\n", report_.now(), fewMarkers);
         return report_.refuse(fewMarkers);
     }
-    TRY(joinMarkers());
-    if (markers_.size() < fewestMarkers) return refuse(fewMarkers);
     const z64f radius = screenSizes(markers_);
     Owned<zArrayList> target;
     TRY(makeList<RvoMark>(target));
