@@ -120,9 +120,9 @@ private:
     enum class RoundedGrowth { Unclear, Found, Bent };
     zResult growFromTerraces();
     zResult checkOthers();
-    zResult growRounded(z32s seed, const MeshPlane& start, RoundedGrowth& growth);
-    zResult fitRounded(z32s seed, RoundedRegion& region, bool& isFitted);
-    zResult collect(z32s seed, RoundedRegion& region);
+    zResult growRounded(Items<z32s> seeds, const MeshPlane& start, RoundedGrowth& growth);
+    zResult fitRounded(Items<z32s> seeds, RoundedRegion& region, bool& isFitted);
+    zResult collect(Items<z32s> seeds, RoundedRegion& region);
     z64f openShareOf(const RoundedRegion& region);
     // ----
 

@@ -72,12 +72,12 @@ zResult PlanarSegments::growFromTerraces() {
                      [&](z32s a, z32s b) { return terraces.sizeOf(a) > terraces.sizeOf(b); });
     work_ = 0;
     z64s tried = 0;
-    for (const z32s seed : seeds) {
+    for (z32s& seed : seeds) {
         if (labels_[seed] != none || tries_[seed] > 0) continue;
         if (++tried > mostTerraces) break;
         const zPoint3d64f place = toDouble(smooth_.vertices[smooth_.facets[seed].a]);
         RoundedGrowth growth = RoundedGrowth::Unclear;
-        TRY(growRounded(seed, {place, steps_.direction}, growth));
+        TRY(growRounded({&seed, 1}, {place, steps_.direction}, growth));
     }
     work_ = 0;
     return 1;
@@ -101,18 +101,13 @@ zResult PlanarSegments::checkOthers() {
         const PlanarSegment segment = segments[i];
         const Items<z32s> own = {facets.data() + starts[i], starts[i + 1] - starts[i]};
         if (segment.isRounded || dot(segment.plane.normal, steps_.direction) < steepest) continue;
-        z32s seed = none; // in the middle
-        z64f nearest = HUGE_VAL;
-        for (const z32s facet : own) {
-            const z64f distance = lengthOf(toDouble(smooth_.middles[facet]) - segment.plane.centre);
-            if (!isInside(facet) || distance >= nearest) continue;
-            nearest = distance;
-            seed = facet;
-        }
-        if (seed == none) continue;
+        Buffer<z32s> inside;
+        for (const z32s facet : own)
+            if (isInside(facet)) TRY(inside.append(facet));
+        if (inside.empty()) continue;
         for (const z32s facet : own) labels_[facet] = none;
         RoundedGrowth growth = RoundedGrowth::Unclear;
-        TRY(growRounded(seed, segment.plane, growth));
+        TRY(growRounded({inside.data(), inside.size()}, segment.plane, growth));
         const bool stays = growth == RoundedGrowth::Unclear;
         if (!stays) segments[i].facetCount = 0;
         for (const z32s facet : own) {
@@ -124,8 +119,8 @@ zResult PlanarSegments::checkOthers() {
     return 1;
 }
 
-// The facets around the seed that lie on the surface but for the steps and noise, and their corners.
-zResult PlanarSegments::collect(z32s seed, RoundedRegion& region) {
+// The facets around the seeds that lie on the surface but for the steps and noise, and their corners.
+zResult PlanarSegments::collect(Items<z32s> seeds, RoundedRegion& region) {
     const auto belongs = [&](z32s vertex) {
         const RoundedPoint p = region.frame.pointAt(smooth_.vertices[vertex], steps_.levels[vertex]);
         const z64f height = region.surface.at(p.x, p.y);
@@ -134,8 +129,11 @@ zResult PlanarSegments::collect(z32s seed, RoundedRegion& region) {
     };
     region_.clear();
     region.corners.clear();
-    TRY(region_.append(seed));
-    visits_[seed] = ++visit_;
+    ++visit_;
+    for (const z32s seed : seeds) {
+        TRY(region_.append(seed));
+        visits_[seed] = visit_;
+    }
     for (z64s next = 0; next < region_.size(); ++next)
         for (const auto corner : facetCorners) {
             const z32s vertex = smooth_.facets[region_[next]].*corner;
@@ -150,15 +148,15 @@ zResult PlanarSegments::collect(z32s seed, RoundedRegion& region) {
 }
 
 // Moves a plane to the vertices around it until these stay the same. False when there are too few.
-zResult PlanarSegments::fitRounded(z32s seed, RoundedRegion& region, bool& isFitted) {
-    constexpr z32s mostRounds = 15;
+zResult PlanarSegments::fitRounded(Items<z32s> seeds, RoundedRegion& region, bool& isFitted) {
+    constexpr z32s mostRounds = 10;
     constexpr z64s fewest = 40, mostPoints = 8000, mostWorkOnSteps = 10; // the last one for each facet
     isFitted = false;
     for (z64s round = 0, last = 0; round < mostRounds; ++round) {
         if (work_ > mostWorkOnSteps * labels_.size()) return 1;
-        TRY(collect(seed, region));
+        TRY(collect(seeds, region));
         if (region_.size() < fewest || region.corners.empty()) return 1;
-        if (std::abs(region_.size() - last) <= region_.size() / 500) break;
+        if (std::abs(region_.size() - last) <= region_.size() / 200) break;
         last = region_.size();
         region.points.clear();
         const z64s stride = region.corners.size() / mostPoints + 1;
@@ -175,7 +173,8 @@ zResult PlanarSegments::fitRounded(z32s seed, RoundedRegion& region, bool& isFit
     return 1;
 }
 
-// Around which share of the region the surface goes on, a little off the plane.
+// Around which share of the region the surface goes on, a little off the plane. All of it for strips: bent
+// surfaces have them where they touch a plane.
 z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
     constexpr z64f smooth = 0.7; // levels from one vertex to the next but one
     const auto missOf = [&](z32s vertex) {
@@ -191,9 +190,9 @@ z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
     };
     const z32s inside = ++visit_, outside = ++visit_;
     for (const z32s vertex : region.corners) cornerVisits_[vertex] = inside;
-    z64s open = 0, ends = 0;
+    z64s open = 0, ends = 0, border = 0;
     for (const z32s vertex : region.corners) {
-        ends += isOnBorder_[vertex];
+        border += isOnBorder_[vertex];
         for (const z32s facet : smooth_.around.of(vertex))
             for (const auto corner : facetCorners) {
                 const z32s next = smooth_.facets[facet].*corner;
@@ -202,17 +201,18 @@ z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
                 ++(goesOn(next) ? open : ends);
             }
     }
-    return z64f(open) / z64f(std::max<z64s>(open + ends, 1));
+    const bool isStrip = 3 * (open + ends) > region.corners.size();
+    return isStrip ? 1 : z64f(open) / z64f(std::max<z64s>(open + ends + border, 1));
 }
 
-zResult PlanarSegments::growRounded(z32s seed, const MeshPlane& start, RoundedGrowth& growth) {
-    constexpr z64f mostUnsure = 0.1 * radiansPerDegree, sharp = 0.15, mostOpen = 0.5;
+zResult PlanarSegments::growRounded(Items<z32s> seeds, const MeshPlane& start, RoundedGrowth& growth) {
+    constexpr z64f mostUnsure = 0.1 * radiansPerDegree, sharp = 0.15;
     constexpr z64f mostBow = 0.7;                          // levels
     constexpr z64f mostRound = 0.0075, mostWaves = 0.0013; // of the mesh's width
-    RoundedRegion region = {.frame{steps_, toDouble(smooth_.middles[seed]), reach * smooth_.spacing}};
+    RoundedRegion region = {.frame{steps_, toDouble(smooth_.middles[seeds[0]]), reach * smooth_.spacing}};
     region.surface = region.frame.surfaceOf(start);
     bool isFitted = false;
-    TRY(fitRounded(seed, region, isFitted));
+    TRY(fitRounded(seeds, region, isFitted));
     const z64s levels = region.levels;
     if (!isFitted || (levels < 2 && !steps_.isBlurred)) return 1; // an exact face
 
@@ -220,7 +220,8 @@ zResult PlanarSegments::growRounded(z32s seed, const MeshPlane& start, RoundedGr
     const bool isSharp = levels < 3 && !(region.surface.noise > sharp);
     const z64f slope = region.frame.step / region.frame.unit, width = widthOf(region.points);
     const z64f bow = region.isDetermined && !isSharp ? bowOf(region.points, region.surface) : 0;
-    if (bow > mostBow || openShareOf(region) > mostOpen) {
+    const bool isLarge = region_.size() > labels_.size() / 5;
+    if (bow > mostBow || openShareOf(region) > (isLarge ? 0.5 : 0.25)) {
         const z64f all = std::sqrt(z64f(labels_.size()) / 2) / reach; // the mesh's width, were it square
         const bool isBent =
             bow > mostBow ? bow * slope * all > mostRound * width * width : slope > mostWaves * all;

@@ -355,6 +355,29 @@ TEST(MeshPlanesTest, TellsHowTerracesLie) {
     EXPECT_GE(found[highest], 18);
 }
 
+TEST(MeshPlanesTest, FindsNoneInCurvedSurfacesInSteps) {
+    const Height shapes[] = {
+        [](z64f x, z64f y) { return std::sqrt(22500 - (x - 70) * (x - 70) - (y - 70) * (y - 70)); },
+        [](z64f x, z64f) { return std::sqrt(22500 - (x - 70) * (x - 70)); },
+        [](z64f x, z64f y) { return 3 * std::sin(x / 12) * std::sin(y / 12); },
+    };
+    std::mt19937 random(5);
+    std::normal_distribution<z64f> deviation(0, 1);
+    for (const Height& shape : shapes)
+        for (const z64f step : {0.2, 1.})
+            for (const z64f noise : {0.1, 0.4}) {
+                const auto mesh = gridMesh(140, 140, [&](z32s x, z32s y) {
+                    const z64f height = shape(x, y) + 0.02 * x;
+                    return step * std::round(height / step + noise * deviation(random));
+                });
+                ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+                const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+                ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+                EXPECT_FALSE(RvoElementItem_IsMeasured(plane))
+                    << &shape - shapes << " " << step << " " << noise;
+            }
+}
+
 TEST(MeshPlanesTest, FindsTheFacesOfModels) {
     const auto find = [](RvoGeomBcd* mesh, z8u direction) {
         auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, direction);
