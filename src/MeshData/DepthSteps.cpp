@@ -93,8 +93,11 @@ zResult DepthSteps::findStep(const SmoothFacets& smooth) {
 zResult DepthSteps::findLevels(const SmoothFacets& smooth) {
     TRY(levels.allocate(smooth.vertices.count));
     TRY(means.allocate(smooth.vertices.count));
-    for (z64s i = 0; i < levels.size(); ++i)
-        levels[i] = roundInt32(dot(direction, toDouble(smooth.vertices[i]) - origin) / step);
+    constexpr z64f farthest = 1e9; // of stray points
+    for (z64s i = 0; i < levels.size(); ++i) {
+        const z64f height = dot(direction, toDouble(smooth.vertices[i]) - origin) / step;
+        levels[i] = roundInt32(std::clamp(height, -farthest, farthest));
+    }
     z64s single = 0, inside = 0;
     for (z64s i = 0; i < levels.size(); ++i) {
         z64f sum = 0;
