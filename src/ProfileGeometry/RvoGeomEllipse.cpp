@@ -68,9 +68,10 @@ bool isSlanting(const CircleRun& run, z64s y, z64s x) {
 // chamfer, its slope tells.
 zResult dropThinLevels(CircleRun& run) {
     constexpr z64f few = 5, sparse = 20;
-    constexpr z64s enough = 4'000'000; // pixels
+    constexpr z64s enough = 4'000'000, enoughTests = 200'000; // pixels
     struct Size {
-        z64f pixels = 0, heights = 0, squares = 0, slanting = 0;
+        z64f pixels = 0, heights = 0, squares = 0;
+        z64s tested = 0, slanting = 0;
         z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
         z64f deviation() const {
             return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
@@ -79,7 +80,7 @@ zResult dropThinLevels(CircleRun& run) {
     };
     const HeightLevels& levels = run.levels;
     const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
-    const z64s count = levels.count + 1;
+    const z64s count = levels.count + 1, testStep = labels.count() / enoughTests + 1;
     Buffer<Size> sizes, all;
     Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
     Buffer<z8u> isThin;
@@ -99,7 +100,8 @@ zResult dropThinLevels(CircleRun& run) {
                     continue;
                 Size& size = sizes[label];
                 size.pixels += 1, size.heights += height, size.squares += height * height;
-                if (isFirst) size.slanting += isSlanting(run, y, x);
+                if (isFirst && (x + 7 * y) % testStep == 0)
+                    ++size.tested, size.slanting += isSlanting(run, y, x);
             }
         }
     }
@@ -108,7 +110,7 @@ zResult dropThinLevels(CircleRun& run) {
                     std::max(below[i - 1].y, sizes[i - 1].perHeight())};
     zPoint64f above = {};
     for (z64s i = count - 1; i > 0; --i) {
-        isThin[i] = 2 * all[i].slanting > all[i].pixels ||
+        isThin[i] = 2 * all[i].slanting > all[i].tested ||
                     few * sizes[i].pixels < std::min(below[i].x, above.x) ||
                     sparse * sizes[i].perHeight() < std::min(below[i].y, above.y);
         above = {std::max(above.x, sizes[i].pixels), std::max(above.y, sizes[i].perHeight())};

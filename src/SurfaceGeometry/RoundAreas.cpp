@@ -73,7 +73,7 @@ private:
     // Along rows where the outline is steep, along columns where it is flat.
     zResult collect(const Ellipse& e, z64s window) {
         points_.clear();
-        expected_ = 0;
+        std::ranges::fill(expected_, 0);
         z64f squares = 0; // of the distances between the pixels that the outline lies between
         walk_.start();
         const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
@@ -91,7 +91,7 @@ private:
                 const z64f slopeU = std::abs(own * u + xy * v) * pitch,
                            slopeV = std::abs(other * v + xy * u) * otherPitch;
                 if (slopeU < slopeV) continue;
-                ++expected_;
+                ++expected_[alongRow ? sectorAt(u, v) : sectorAt(v, u)];
                 const z64f centre = alongRow ? e.centreX : e.centreY;
                 z64f edge = 0;
                 const auto sampleAt = [&](z64s at) -> z32s {
@@ -127,6 +127,11 @@ private:
     struct BandRange {
         z64s first, end;
     };
+
+    static z32s sectorAt(z64f x, z64f y) {
+        const z64f turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
+        return std::clamp(toInt32(turn * sectors), 0, sectors - 1);
+    }
 
     // Whether the sensor may see the wall there: on one side when the surface slants.
     bool showsWall(const zPoint64f& outwards) const {
@@ -224,22 +229,20 @@ private:
     // Whether points lie on it nearly all the way round, but for five twelfths where data is missing, and all
     // of it lies in the map.
     bool isClosed(const Ellipse& e) const {
-        constexpr z32s sectors = 12, mostUnsure = 5;
+        constexpr z32s mostUnsure = 5;
         if (e.centreX < e.halfWidth() || e.centreX + e.halfWidth() > z64f(samples_.columns - 1)) return false;
         if (e.centreY < e.halfHeight() || e.centreY + e.halfHeight() > z64f(samples_.rows - 1) * pitch_)
             return false;
         z64s counts[sectors] = {}, unsure[sectors] = {};
         for (const OutlinePoint& p : points_) {
             if (p.isInside || (!p.isUnsure && std::abs(residual(e, p)) > limit_)) continue;
-            const z64f turn = std::atan2(p.y - e.centreY, p.x - e.centreX) / (2 * std::numbers::pi) + 0.5;
-            const z32s sector = std::clamp(toInt32(turn * sectors), 0, sectors - 1);
-            ++(p.isUnsure ? unsure : counts)[sector];
+            ++(p.isUnsure ? unsure : counts)[sectorAt(p.x - e.centreX, p.y - e.centreY)];
         }
-        const z64s enough = expected_ / sectors / 3;
         z32s sure = 0, missing = 0;
         for (z32s i = 0; i < sectors; ++i) {
-            sure += counts[i] > enough;
-            missing += counts[i] <= enough && counts[i] + unsure[i] > enough;
+            const bool isSure = 3 * counts[i] > expected_[i] || expected_[i] == 0;
+            sure += isSure;
+            missing += !isSure && 3 * (counts[i] + unsure[i]) > expected_[i];
         }
         return sure + std::min(missing, mostUnsure) >= sectors - 1;
     }
@@ -249,7 +252,8 @@ private:
     zPoint64f slope_;
     bool isSolidInside_;
     Buffer<OutlinePoint> points_;
-    z64s expected_ = 0;
+    static constexpr z32s sectors = 12;
+    z64s expected_[sectors] = {}; // lines that cross the outline there
     EdgeWalk walk_;
     z64f deviation_ = 0, limit_ = 0, spacing_ = 1;
 };
