@@ -96,7 +96,7 @@ zResult DepthSteps::findLevels(const SmoothFacets& smooth) {
     constexpr z64f farthest = 1e9; // of stray points
     for (z64s i = 0; i < levels.size(); ++i) {
         const z64f height = dot(direction, toDouble(smooth.vertices[i]) - origin) / step;
-        levels[i] = roundInt32(std::clamp(height, -farthest, farthest));
+        levels[i] = roundInt32(std::isfinite(height) ? std::clamp(height, -farthest, farthest) : farthest);
     }
     z64s single = 0, inside = 0;
     for (z64s i = 0; i < levels.size(); ++i) {
