@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/MatchingItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeshData/Matching/EdgeFit.x.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
@@ -55,12 +56,19 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         Buffer<SurfacePoint> points;
         TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
         constexpr z64f near = 0.02, far = 0.15; // of the template's size
-        TRY(fitToSurface(mesh->JobQueue, reference.surface, points,
-                         {.size = reference.size,
-                          .reach = (searches ? near : far) * reference.size,
-                          .rounds = rounds > 0 ? rounds : 100,
-                          .excluded = excludedShare(item)},
-                         moved, fit));
+        SurfaceFitSettings settings = {.size = reference.size,
+                                       .reach = (searches ? near : far) * reference.size,
+                                       .rounds = rounds > 0 ? rounds : 100,
+                                       .excluded = excludedShare(item)};
+        TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+        if (fit.isFitted && fit.open > 0) {
+            settings.reach = far * reference.size;
+            TRY(fitToEdges(mesh, reference.surface, settings, moved, fit));
+            const z32s open = fit.open;
+            settings.reach = near * reference.size;
+            TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+            fit.open = open;
+        }
         constexpr z64f leastShare = 0.25, worst = 0.02;
         isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     }

@@ -1,6 +1,3 @@
-// A step turns by a small vector w about the middle of the surface and shifts by t. A pair with the facet
-// normal m asks for m (w x p + t) = m (q - p), p being seen from that middle. Turns are measured by the way
-// of a point `size` away, so that all six unknowns are lengths.
 #include "MeshData/Matching/SurfaceFit.x.h"
 
 #include "Utilities/BandSums.h"
@@ -17,71 +14,6 @@ constexpr z64f farAway = 1e30; // of points without a pair
 struct Pair {
     zPoint3d64f point, normal; // on the facet
     z64f distance;             // along the normal; positive outside
-};
-
-// The equations of a step. Noise in the surface, and the facets of round ones, pretend to hold the part in
-// directions in which it can slide or turn. The points have normals of their own, which know nothing of that:
-// what both agree on is what the surface determines.
-struct StepEquations {
-    using Terms = std::array<z64f, 6>;
-
-    void add(const Terms& facet, const Terms& point, z64f value) {
-        for (size_t r = 0; r < 6; ++r) {
-            for (size_t c = 0; c < 6; ++c) {
-                products[r][c] += facet[r] * facet[c];
-                agreed[r][c] += facet[r] * point[c];
-            }
-            right[r] += facet[r] * value;
-        }
-        squares += value * value;
-        ++weight;
-    }
-    StepEquations& operator+=(const StepEquations& other) {
-        for (size_t r = 0; r < 6; ++r) {
-            for (size_t c = 0; c < 6; ++c) {
-                products[r][c] += other.products[r][c];
-                agreed[r][c] += other.agreed[r][c];
-            }
-            right[r] += other.right[r];
-        }
-        squares += other.squares;
-        weight += other.weight;
-        found += other.found;
-        return *this;
-    }
-
-    static z64f dot(const Terms& a, const Terms& b) {
-        return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
-    }
-
-    // The step leaves out the directions that are open, and returns their number.
-    z32s solve(Terms& step) const {
-        constexpr z64f held = 1e-6;       // keeps steps small in directions that are hardly determined
-        constexpr z64f leastAgreed = 0.3; // open directions have up to 0.15, others 0.45 and more
-        z64f matrix[36], vectors[36];
-        for (size_t i = 0; i < 36; ++i) matrix[i] = products[i / 6][i % 6] / weight;
-        RvoGeomMath_JacobiEigen(matrix, vectors, 1e-15, 6, 1000);
-        step = {};
-        z32s open = 0;
-        for (size_t i = 0; i < 6; ++i) {
-            const z64f whole = matrix[7 * i];
-            Terms direction;
-            for (size_t r = 0; r < 6; ++r) direction[r] = vectors[6 * r + i];
-            z64f both = 0;
-            for (size_t r = 0; r < 6; ++r) both += direction[r] * dot(agreed[r], direction) / weight;
-            if (!(whole >= held && both >= leastAgreed * whole)) {
-                ++open;
-                continue;
-            }
-            const z64f way = dot(right, direction) / weight / (whole + held);
-            for (size_t r = 0; r < 6; ++r) step[r] += way * direction[r];
-        }
-        return open;
-    }
-
-    Terms products[6] = {}, agreed[6] = {}, right = {};
-    z64f squares = 0, weight = 0;
-    z64f found = 0; // pairs near enough, with those that are left out
 };
 
 class Fit {
@@ -179,41 +111,34 @@ private:
     z64f improve(SurfaceFitResult& result) {
         const z64f size = settings_.size;
         StepEquations equations;
-        const zResult status = sumInBands(
-            queue_, (points_.size() + step_ - 1) / step_, equations,
-            [&](z64s begin, z64s end, StepEquations& band) {
-                for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
-                    const Pair& pair = distances_[i];
-                    if (!(std::abs(pair.distance) <= lastLimit_)) continue;
-                    ++band.found;
-                    if (pair.distance < low_ || pair.distance > high_) continue;
-                    const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
-                    const zPoint3d64f m = pair.normal;
-                    zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
-                    // At edges, noise in n alone may have chosen the facet. Vertices of true edges have 0.7.
-                    constexpr z64f leastLike = 0.65;
-                    if (dot(m, n) < leastLike) n = {};
-                    const zPoint3d64f turn = 1 / size * cross(arm, m), ownTurn = 1 / size * cross(arm, n);
-                    band.add({turn.x, turn.y, turn.z, m.x, m.y, m.z},
-                             {ownTurn.x, ownTurn.y, ownTurn.z, n.x, n.y, n.z}, -pair.distance);
-                }
-            });
+        const zResult status =
+            sumInBands(queue_, (points_.size() + step_ - 1) / step_, equations,
+                       [&](z64s begin, z64s end, StepEquations& band) {
+                           for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
+                               const Pair& pair = distances_[i];
+                               if (!(std::abs(pair.distance) <= lastLimit_)) continue;
+                               ++band.found;
+                               if (pair.distance < low_ || pair.distance > high_) continue;
+                               const zPoint3d64f arm =
+                                   pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
+                               const zPoint3d64f m = pair.normal;
+                               zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
+                               // At edges, noise in n alone may have chosen the facet. Vertices of true edges
+                               // have 0.7.
+                               constexpr z64f leastLike = 0.65;
+                               if (dot(m, n) < leastLike) n = {};
+                               band.add(stepTerms(arm, m, size), stepTerms(arm, n, size), -pair.distance);
+                           }
+                       });
         const z64s samples = (points_.size() + step_ - 1) / step_;
         if (status != 1 || equations.weight < 6) return -1;
         result.deviation = std::sqrt(equations.squares / equations.weight);
         result.share = equations.found / z64f(samples);
         StepEquations::Terms x;
-        result.open = equations.solve(x);
-        const zPoint3d64f turn = {x[0] / size, x[1] / size, x[2] / size}, shift = {x[3], x[4], x[5]};
-        const RvoTransform3D rotation = aboutX(turn.x) * aboutY(turn.y) * aboutZ(turn.z);
-        RvoTransform3D step = rotation;
-        const zPoint3d64f origin = middle_ + shift - vectorToOuter(rotation, middle_);
-        step.tx = origin.x;
-        step.ty = origin.y;
-        step.tz = origin.z;
-        moved_ = step * moved_;
-        middle_ += shift;
-        return size * lengthOf(turn) + lengthOf(shift);
+        result.open = equations.solve(x, result.directions);
+        moved_ = stepMotion(x, size, middle_) * moved_;
+        result.middle = middle_;
+        return lengthOf({x[0], x[1], x[2]}) + lengthOf({x[3], x[4], x[5]});
     }
 
     RvoJobQueue* queue_;

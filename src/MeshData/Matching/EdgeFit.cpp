@@ -1,0 +1,140 @@
+#include "MeshData/Matching/EdgeFit.x.h"
+
+#include "MeshData/MeshBorders.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include <algorithm>
+
+namespace {
+
+struct EdgePoint {
+    zPoint3d64f point, outwards; // from the surface, along it
+};
+struct Edges {
+    Buffer<EdgePoint> points;
+    z64f spacing = 0; // mm
+
+    // Of long borders: the others are holes in the scan.
+    zResult find(RvoGeomBcd* mesh) {
+        constexpr z64s fewest = 40, reach = 3;
+        constexpr z64f leastShare = 0.1; // of the longest one
+        TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+        MeshBorders borders;
+        TRY(borders.find(mesh->JobQueue, vertices, facetsOf(mesh)));
+        z64f length = 0;
+        for (const MeshBorder& border : borders.borders) {
+            if (border.count < std::max(fewest, z64s(leastShare * z64f(borders.borders[0].count)))) break;
+            const auto vertexAt = [&](z64s i) {
+                return borders.vertices[border.begin + (i + border.count) % border.count];
+            };
+            const auto placeAt = [&](z64s i) { return toDouble(vertices[vertexAt(i)]); };
+            for (z64s i = 0; i < border.count; ++i) {
+                const z32s vertex = vertexAt(i);
+                length += lengthOf(placeAt(i + 1) - placeAt(i));
+                if (vertex >= normals.count) continue;
+                const zPoint3d64f outwards =
+                    cross(toDouble(normals[vertex]), placeAt(i + reach) - placeAt(i - reach));
+                if (lengthOf(outwards) > 0) TRY(points.append({placeAt(i), normalized(outwards)}));
+            }
+        }
+        if (!points.empty()) spacing = length / z64f(points.size());
+        return 1;
+    }
+};
+
+class Slide {
+public:
+    Slide(const SurfaceIndex& surface, const Edges& edges, z64f size, const SurfaceFitResult& fit)
+        : surface_(surface), edges_(edges), size_(size), fit_(fit) {}
+
+    // Returns how many directions stay open.
+    zResult run(z64f reach, RvoTransform3D& moved, z32s& open) {
+        constexpr z32s lastRounds = 10;
+        constexpr z64f nearer = 0.85, near = 1.5; // the latter in spacings
+        zPoint3d64f middle = fit_.middle;
+        RvoTransform3D place = moved;
+        const z64f nearest = near * edges_.spacing;
+        z32s left = 6;
+        for (z32s last = 0; last < lastRounds; reach *= nearer) {
+            const z64f limit = std::max(reach, nearest);
+            last += limit == nearest;
+            StepEquations equations;
+            TRY(addPairs(limit, place, middle, equations));
+            constexpr z64f fewest = 30;
+            if (equations.weight < fewest) return 1;
+            StepEquations::Terms step, directions[6];
+            left = equations.solve(step, directions) - (6 - fit_.open);
+            place = stepMotion(step, size_, middle) * place;
+        }
+        if (!hasBothSides()) return 1;
+        moved = place;
+        open = std::max(left, 0);
+        return 1;
+    }
+
+private:
+    zResult addPairs(z64f limit, const RvoTransform3D& place, zPoint3d64f middle, StepEquations& equations) {
+        sides_.clear();
+        for (const EdgePoint& edge : edges_.points) {
+            const zPoint3d64f own = vectorToOuter(place, edge.outwards);
+            // The part goes on for half a spacing, on average.
+            const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
+            NearestPoint nearest;
+            if (!surface_.find(at, own, limit, &nearest)) continue;
+            const z64f along = dot(at - nearest.point, nearest.normal);
+            const z64f weight = 1 - nearest.squaredDistance / (limit * limit);
+            const zPoint3d64f arm = at - middle;
+            equations.add(openPart(stepTerms(arm, nearest.normal, size_), weight),
+                          openPart(stepTerms(arm, own, size_), weight), -weight * along);
+            TRY(sides_.append(nearest.normal));
+        }
+        return 1;
+    }
+    StepEquations::Terms openPart(const StepEquations::Terms& terms, z64f weight) const {
+        StepEquations::Terms part = {};
+        for (z32s i = 0; i < fit_.open; ++i) {
+            const z64f share = weight * StepEquations::dot(terms, fit_.directions[i]);
+            for (size_t k = 0; k < 6; ++k) part[k] += share * fit_.directions[i][k];
+        }
+        return part;
+    }
+    // Whether most edges have others that face the opposite way.
+    bool hasBothSides() const {
+        constexpr z64s samples = 300;
+        constexpr z64f same = 0.7, leastOpposed = 0.1, leastShare = 0.8;
+        const z64s step = sides_.size() / samples + 1;
+        z64s count = 0, supported = 0;
+        for (z64s i = 0; i < sides_.size(); i += step) {
+            z64s alike = 0, opposed = 0;
+            for (z64s k = 0; k < sides_.size(); k += step) {
+                const z64f cosine = dot(sides_[i], sides_[k]);
+                alike += cosine > same;
+                opposed += cosine < -same;
+            }
+            ++count;
+            supported += z64f(opposed) > leastOpposed * z64f(alike);
+        }
+        return z64f(supported) >= leastShare * z64f(count);
+    }
+
+    const SurfaceIndex& surface_;
+    const Edges& edges_;
+    z64f size_;
+    const SurfaceFitResult& fit_;
+    Buffer<zPoint3d64f> sides_; // of the surface, across from the edges
+};
+
+}
+
+zResult fitToEdges(RvoGeomBcd* mesh, const SurfaceIndex& surface, const SurfaceFitSettings& settings,
+                   RvoTransform3D& moved, SurfaceFitResult& fit) {
+    Edges edges;
+    TRY(edges.find(mesh));
+    if (edges.points.empty() || !(edges.spacing > 0)) return 1;
+    z32s open = fit.open;
+    TRY(Slide(surface, edges, settings.size, fit).run(settings.reach, moved, open));
+    fit.open = open;
+    return 1;
+}
