@@ -15,7 +15,7 @@ struct Edges {
     z64f spacing = 0; // mm
 
     // Of long borders: the others are holes in the scan.
-    zResult find(RvoGeomBcd* mesh) {
+    zResult find(RvoGeomBcd* mesh, const Table& table) {
         constexpr z64s fewest = 40, reach = 3;
         constexpr z64f leastShare = 0.1; // of the longest one
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
@@ -32,11 +32,12 @@ struct Edges {
             const auto placeAt = [&](z64s i) { return toDouble(vertices[vertexAt(i)]); };
             for (z64s i = 0; i < border.count; ++i) {
                 const z32s vertex = vertexAt(i);
-                length += lengthOf(placeAt(i + 1) - placeAt(i));
-                if (vertex >= normals.count) continue;
+                if (vertex >= normals.count || table.has(placeAt(i))) continue;
                 const zPoint3d64f outwards =
                     cross(toDouble(normals[vertex]), placeAt(i + reach) - placeAt(i - reach));
-                if (lengthOf(outwards) > 0) TRY(points.append({placeAt(i), normalized(outwards)}));
+                if (!(lengthOf(outwards) > 0)) continue;
+                TRY(points.append({placeAt(i), normalized(outwards)}));
+                length += lengthOf(placeAt(i + 1) - placeAt(i));
             }
         }
         if (!points.empty()) spacing = length / z64f(points.size());
@@ -68,7 +69,7 @@ public:
             left = equations.solve(step, directions) - (6 - fit_.open);
             place = stepMotion(step, size_, middle) * place;
         }
-        if (!hasBothSides()) return 1;
+        if (!hasBothSides() || !isExplained(nearest, place)) return 1;
         moved = place;
         open = std::max(left, 0);
         return 1;
@@ -100,6 +101,19 @@ private:
         }
         return part;
     }
+    // Whether the surface has sides where the scan ends: those of the same face, or of a higher one beside
+    // it.
+    bool isExplained(z64f limit, const RvoTransform3D& place) const {
+        constexpr z64f least = 0.7;
+        const auto isBesideSide = [&](const EdgePoint& edge) {
+            const zPoint3d64f own = vectorToOuter(place, edge.outwards);
+            const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
+            NearestPoint nearest;
+            return surface_.find(at, own, limit, &nearest) ||
+                   surface_.find(at, -1.0 * own, 2 * limit, &nearest);
+        };
+        return z64f(std::ranges::count_if(edges_.points, isBesideSide)) >= least * z64f(edges_.points.size());
+    }
     // Whether most edges have others that face the opposite way.
     bool hasBothSides() const {
         constexpr z64s samples = 300;
@@ -128,10 +142,10 @@ private:
 
 }
 
-zResult fitToEdges(RvoGeomBcd* mesh, const SurfaceIndex& surface, const SurfaceFitSettings& settings,
-                   RvoTransform3D& moved, SurfaceFitResult& fit) {
+zResult fitToEdges(RvoGeomBcd* mesh, const Table& table, const SurfaceIndex& surface,
+                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit) {
     Edges edges;
-    TRY(edges.find(mesh));
+    TRY(edges.find(mesh, table));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     z32s open = fit.open;
     TRY(Slide(surface, edges, settings.size, fit).run(settings.reach, moved, open));

@@ -44,10 +44,11 @@ zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item) {
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
-zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                       RvoElementItem* item, RvoTransform3D& moved, bool* isFound) {
+zResult findCoarsePose(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+                       const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
+                       bool* isFound) {
     FoundPose found;
-    TRY(findPose(mesh->JobQueue, mesh, templateMesh, reference.surface, found, isFound));
+    TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, isFound));
     if (!*isFound) return 1;
     moved = found.moved;
     RvoGlobalParams* const params = messagesOf(mesh, item);

@@ -22,8 +22,9 @@ zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
 zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation);
 
 // Searches the pose of the part, fits it, and tells the user when others fit as well.
-zResult findCoarsePose(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                       RvoElementItem* item, RvoTransform3D& moved, bool* isFound);
+zResult findCoarsePose(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+                       const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
+                       bool* isFound);
 
 // Where messages go: to the job of the item, which may know nothing of the mesh.
 RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -33,7 +33,7 @@ zResult RvoCoarseMatching_Run(RvoCoarseMatching* tool, RvoGeomBcd* mesh, RvoGeom
     TRY(reference.take(tool->templateMesh));
     FoundPose found;
     bool isFound = false;
-    TRY(findPose(tool->queue ? tool->queue : mesh->JobQueue, mesh, tool->templateMesh, reference.surface,
+    TRY(findPose(tool->queue ? tool->queue : mesh->JobQueue, mesh, {}, tool->templateMesh, reference.surface,
                  found, &isFound));
     if (!isFound) return 1;
     tool->frame = rigidInverse(found.moved);
@@ -52,7 +52,7 @@ zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh
     TRY(reference.take(templateMesh));
     RvoTransform3D moved = unitTransform;
     bool isFound = false;
-    TRY(findCoarsePose(mesh, templateMesh, reference, item, moved, &isFound));
+    TRY(findCoarsePose(mesh, {}, templateMesh, reference, item, moved, &isFound));
     return isFound ? storeMatch(mesh, item, moved, 0) : endWithoutMatch(mesh, item);
 }
 

@@ -40,6 +40,9 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reference.size / 3;
+    constexpr z64f beside = 0.02; // of the template's size
+    Table table;
+    TRY(table.find(mesh, reference.size));
     TRY(across.allocate(vertices.count));
     TRY(runInBands(mesh->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {
         PointBatch batch;
@@ -51,7 +54,8 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
             for (z32s k = 0; k < batch.count; ++k) {
                 const auto& [point, normal, nearest] = batch.members[k];
                 z64f deviation = 0;
-                const bool isKnown = deviationOf(reference, point, nearest, &deviation);
+                const bool isKnown = deviationOf(reference, point, nearest, &deviation) &&
+                                     !(std::abs(deviation) > beside * reference.size && table.has(point));
                 points[first + k].Value = isKnown ? roundInt32(deviation / step) : 0;
                 points[first + k].State = isKnown ? 1 : -1;
                 across[first + k] = isKnown ? nearest.facet : -1;

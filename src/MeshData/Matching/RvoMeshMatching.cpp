@@ -43,43 +43,59 @@ z64f excludedShare(RvoElementItem* item) {
     return percent > matchingItem::usualOutliers ? std::min(percent, most) / 100 : 0;
 }
 
+struct Match {
+    RvoTransform3D moved = unitTransform;
+    SurfaceFitResult fit{.isFitted = true};
+    bool isFound = true;
+};
+
+zResult tryMatch(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+                 const MatchTemplate& reference, RvoElementItem* item, Match& match) {
+    const bool searches = matchingItem::searches.of(item) != 0;
+    const z32s rounds = matchingItem::rounds.of(item);
+    auto& [moved, fit, isFound] = match = {};
+    if (searches) TRY(findCoarsePose(mesh, table, templateMesh, reference, item, moved, &isFound));
+    if (!isFound || (searches && rounds == 0)) return 1;
+    Buffer<SurfacePoint> points;
+    TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
+    TRY(table.removeFrom(points));
+    constexpr z64f near = 0.02, far = 0.15; // of the template's size
+    SurfaceFitSettings settings = {.size = reference.size,
+                                   .reach = (searches ? near : far) * reference.size,
+                                   .rounds = rounds > 0 ? rounds : 100,
+                                   .excluded = excludedShare(item)};
+    TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+    if (fit.isFitted && fit.open > 0) {
+        settings.reach = far * reference.size;
+        TRY(fitToEdges(mesh, table, reference.surface, settings, moved, fit));
+        const z32s open = fit.open;
+        settings.reach = near * reference.size;
+        TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+        fit.open = open;
+    }
+    constexpr z64f leastShare = 0.25, worst = 0.02;
+    isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    return 1;
+}
+
 zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
-    RvoTransform3D moved = unitTransform;
-    const bool searches = matchingItem::searches.of(item) != 0;
-    const z32s rounds = matchingItem::rounds.of(item);
-    bool isFound = true;
-    if (searches) TRY(findCoarsePose(mesh, templateMesh, reference, item, moved, &isFound));
-    SurfaceFitResult fit{.isFitted = true};
-    if (isFound && (!searches || rounds > 0)) {
-        Buffer<SurfacePoint> points;
-        TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
-        constexpr z64f near = 0.02, far = 0.15; // of the template's size
-        SurfaceFitSettings settings = {.size = reference.size,
-                                       .reach = (searches ? near : far) * reference.size,
-                                       .rounds = rounds > 0 ? rounds : 100,
-                                       .excluded = excludedShare(item)};
-        TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-        if (fit.isFitted && fit.open > 0) {
-            settings.reach = far * reference.size;
-            TRY(fitToEdges(mesh, reference.surface, settings, moved, fit));
-            const z32s open = fit.open;
-            settings.reach = near * reference.size;
-            TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-            fit.open = open;
-        }
-        constexpr z64f leastShare = 0.25, worst = 0.02;
-        isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    Match found;
+    Table table;
+    TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
+    if (!found.isFound) {
+        TRY(table.find(mesh, reference.size));
+        if (table.isFound()) TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
-    if (!isFound) return endWithoutMatch(mesh, item);
-    TRY(storeMatch(mesh, item, moved, fit.deviation));
+    if (!found.isFound) return endWithoutMatch(mesh, item);
+    TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
     RvoGlobalParams* const params = messagesOf(mesh, item);
-    if (fit.open == 0 || !params) return 1;
+    if (found.fit.open == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
-        "The part can slide or turn on its template: %d of 6 directions are not measured.", fit.open);
+        "The part can slide or turn on its template: %d of 6 directions are not measured.", found.fit.open);
 }
 
 }

@@ -160,6 +160,79 @@ RvoTransform3D mainAxes(const Buffer<SurfacePoint>& points) {
     return transformOf(x, y, cross(x, y), middle);
 }
 
+// ---- views
+
+// The points that face one way, and their main axes; z is that way.
+struct View {
+    RvoTransform3D frame = unitTransform;
+    z64s count = 0;
+};
+constexpr z64f facing = 0.95; // cosine
+
+zResult viewAlong(const Buffer<SurfacePoint>& points, zPoint3d64f way, View& view) {
+    Buffer<SurfacePoint> seen;
+    zPoint3d64f middle = {};
+    for (const SurfacePoint& p : points)
+        if (dot(toDouble(p.normal), way) > facing) {
+            TRY(seen.append(p));
+            middle += toDouble(p.point);
+        }
+    view.count = seen.size();
+    if (seen.empty()) return 1;
+    middle = 1 / z64f(seen.size()) * middle;
+    for (SurfacePoint& p : seen) { // flattened
+        const zPoint3d64f at = toDouble(p.point);
+        p.point = toFloat(at - dot(at - middle, way) * way);
+    }
+    const RvoTransform3D axes = mainAxes(seen);
+    const zPoint3d64f x = normalized(axisX(axes) - dot(axisX(axes), way) * way);
+    view.frame = transformOf(x, cross(way, x), way, middle);
+    return 1;
+}
+
+// The ways that most points face, up to `most`.
+zResult findViews(const Buffer<SurfacePoint>& points, z64s most, Buffer<View>& views) {
+    constexpr z64s leastShare = 20; // one in so many
+    Buffer<SurfacePoint> left;
+    TRY(left.resize(points.size()));
+    std::copy(points.begin(), points.end(), left.begin());
+    while (views.size() < most && left.size() > points.size() / leastShare) {
+        const auto sumAround = [&](zPoint3d64f way) {
+            zPoint3d64f sum = {};
+            for (const SurfacePoint& p : left)
+                if (dot(toDouble(p.normal), way) > facing) sum += toDouble(p.normal);
+            return sum;
+        };
+        zPoint3d64f best = {};
+        for (z64s i = 0; i < left.size(); i += left.size() / 50 + 1)
+            if (const zPoint3d64f sum = sumAround(toDouble(left[i].normal)); lengthOf(sum) > lengthOf(best))
+                best = sum;
+        const zPoint3d64f way = normalized(sumAround(normalized(best)));
+        View view;
+        TRY(viewAlong(points, way, view));
+        if (view.count * leastShare < points.size()) break;
+        TRY(views.append(view));
+        TRY(left.resize(
+            std::remove_if(left.begin(), left.end(),
+                           [&](const SurfacePoint& p) { return dot(toDouble(p.normal), way) > facing; }) -
+            left.begin()));
+    }
+    return 1;
+}
+
+// What a sensor sees from one side lies on what the surface shows to a side.
+zResult addViews(const Buffer<SurfacePoint>& surface, const Buffer<SurfacePoint>& part,
+                 Buffer<Candidate>& candidates) {
+    Buffer<View> ofSurface, ofPart;
+    TRY(findViews(surface, 8, ofSurface));
+    TRY(findViews(part, 1, ofPart));
+    for (const View& seen : ofPart)
+        for (const View& side : ofSurface)
+            for (const z64f half : {0.0, 0.5})
+                TRY(candidates.append({side.frame * aboutZ(half * fullTurn) * rigidInverse(seen.frame), 0}));
+    return 1;
+}
+
 }
 
 zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points) {
@@ -189,13 +262,24 @@ zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points)
     return 1;
 }
 
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, RvoGeomBcd* surfaceMesh, const SurfaceIndex& surface,
-                 FoundPose& found, bool* isFound) {
+// Most of a scan may show the table.
+static zResult samplePart(RvoGeomBcd* part, const Table& table, z64s count, Buffer<SurfacePoint>& points) {
+    constexpr z64s more = 12;
+    if (!table.isFound()) return samplePoints(part, count, points);
+    TRY(samplePoints(part, more * count, points));
+    TRY(table.removeFrom(points));
+    const z64s kept = std::min(count, points.size());
+    for (z64s i = 0; i < kept; ++i) points[i] = points[points.size() * i / kept];
+    return points.resize(kept);
+}
+
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const Table& table, RvoGeomBcd* surfaceMesh,
+                 const SurfaceIndex& surface, FoundPose& found, bool* isFound) {
     constexpr z64s surfaceSamples = 1200, partSamples = 600, references = 60, tried = 16;
     *isFound = false;
     Buffer<SurfacePoint> onSurface, onPart;
     TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
-    TRY(samplePoints(part, partSamples, onPart));
+    TRY(samplePart(part, table, partSamples, onPart));
     if (onSurface.size() < 10 || onPart.size() < 10) return 1;
     z64f size = 0; // half of the surface's diagonal
     const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
@@ -205,19 +289,20 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, RvoGeomBcd* surfaceMesh, 
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
     TRY(orient(onPart, orientedPart));
-    PairTable table;
-    TRY(table.build(orientedSurface, size));
+    PairTable pairs;
+    TRY(pairs.build(orientedSurface, size));
     Buffer<Candidate> candidates;
     TRY(candidates.allocate(references));
     TRY(runInBands(queue, references, [&](z64s begin, z64s end) -> zResult {
         Buffer<z32s> votes;
         TRY(votes.allocate(orientedSurface.size() * turnSteps));
         for (z64s i = begin; i < end; ++i)
-            TRY(vote(table, orientedSurface, orientedPart, i * onPart.size() / references, size, votes,
+            TRY(vote(pairs, orientedSurface, orientedPart, i * onPart.size() / references, size, votes,
                      &candidates[i]));
         return 1;
     }));
-    // Parts of parallel planes have no such pairs: their main axes do.
+    // Parts of parallel planes have no such pairs: their main axes do, or those of the faces that are seen.
+    TRY(addViews(onSurface, onPart, candidates));
     for (const z64f half : {0.0, 0.5})
         for (const RvoTransform3D& flip : {unitTransform, aboutY(fullTurn / 2)})
             TRY(candidates.append(

@@ -5,7 +5,7 @@
 // fitted, and the one that leaves the fewest points beside the surface wins.
 #pragma once
 
-#include "MeshData/Matching/SurfaceFit.x.h"
+#include "MeshData/Matching/Table.x.h"
 
 struct FoundPose {
     RvoTransform3D moved = unitTransform; // maps the part onto the surface
@@ -13,9 +13,9 @@ struct FoundPose {
     bool isAmbiguous = false;             // another pose fits as well
 };
 
-// False in `isFound` when no pose brings half of the part onto the surface.
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, RvoGeomBcd* surfaceMesh, const SurfaceIndex& surface,
-                 FoundPose& found, bool* isFound);
+// False in `isFound` when no pose brings half of the part onto the surface. The table doesn't belong to it.
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const Table& table, RvoGeomBcd* surfaceMesh,
+                 const SurfaceIndex& surface, FoundPose& found, bool* isFound);
 
 // Points evenly spread over the facets.
 zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points);

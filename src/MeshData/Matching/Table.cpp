@@ -1,0 +1,96 @@
+#include "MeshData/Matching/Table.x.h"
+
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/PlaneFit.h"
+#include "Utilities/SeededRandom.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr z64s fewest = 100; // points
+
+zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
+    constexpr z64s most = 2000;
+    TRY(RvoGeomBcd_CheckVertexNormal(mesh));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+    const z64s count = std::min(most, normals.count);
+    for (z64s i = 0; i < count; ++i) {
+        const z64s vertex = normals.count * i / count;
+        TRY(points.append({vertices[vertex], normals[vertex]}));
+    }
+    return 1;
+}
+
+}
+
+bool Table::isOn(const SurfacePoint& p) const {
+    constexpr z64f leastLike = 0.8;
+    return std::abs(dot(normal_, toDouble(p.point) - centre_)) < thickness_ &&
+           dot(normal_, toDouble(p.normal)) > leastLike;
+}
+
+// The plane through three points that most others lie on.
+zResult Table::guess(const Buffer<SurfacePoint>& points, z64s& count) {
+    constexpr z64u tries = 200;
+    zPoint3d64f centre = {}, normal = {};
+    count = 0;
+    for (z64u i = 0; i < tries; ++i) {
+        const auto chosen = [&](z64u corner) -> const SurfacePoint& {
+            return points[std::min(z64s(randomAt(3, 3 * i + corner) * z64f(points.size())),
+                                   points.size() - 1)];
+        };
+        centre_ = toDouble(chosen(0).point);
+        const zPoint3d64f across =
+            cross(toDouble(chosen(1).point) - centre_, toDouble(chosen(2).point) - centre_);
+        if (!(lengthOf(across) > 0)) continue;
+        normal_ = normalized(across);
+        if (dot(normal_, toDouble(chosen(0).normal)) < 0) normal_ = -normal_;
+        const z64s on = std::ranges::count_if(points, [&](const SurfacePoint& p) { return isOn(p); });
+        if (on > count) count = on, centre = centre_, normal = normal_;
+    }
+    centre_ = centre, normal_ = normal;
+    return 1;
+}
+
+zResult Table::find(RvoGeomBcd* mesh, z64f size) {
+    constexpr z64f thickness = 0.01, farther = 1.15, mostBelow = 0.01;
+    constexpr z32s rounds = 3;
+    isFound_ = false;
+    thickness_ = thickness * size;
+    Buffer<SurfacePoint> points;
+    TRY(samplePlaces(mesh, points));
+    z64s count = 0;
+    if (points.size() >= fewest) TRY(guess(points, count));
+    if (count < fewest) return 1;
+    for (z32s round = 0; round < rounds; ++round) {
+        const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
+        PlaneSums sums;
+        for (const SurfacePoint& p : points)
+            if (isOn(p)) sums.add(vectorToInner(tilt, toDouble(p.point) - centre_));
+        FittedPlane fitted;
+        if (sums.count < fewest || !sums.solve({}, &fitted)) return 1;
+        centre_ += vectorToOuter(tilt, fitted.centre);
+        normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
+    }
+
+    Buffer<z64f> distances; // from the middle
+    z64s below = 0;
+    for (const SurfacePoint& p : points) {
+        const zPoint3d64f way = toDouble(p.point) - centre_;
+        if (isOn(p)) TRY(distances.append(lengthOf(way)));
+        below += dot(normal_, way) < -2 * thickness_;
+    }
+    if (distances.empty()) return 1;
+    z64f* const far = distances.begin() + distances.size() * 19 / 20; // the rest may be strays
+    std::nth_element(distances.begin(), far, distances.end());
+    isFound_ = *far > farther * size && z64f(below) <= mostBelow * z64f(points.size());
+    return 1;
+}
+
+zResult Table::removeFrom(Buffer<SurfacePoint>& points) const {
+    const SurfacePoint* const end = std::remove_if(
+        points.begin(), points.end(), [&](const SurfacePoint& p) { return has(toDouble(p.point)); });
+    return points.resize(end - points.begin());
+}

@@ -1,0 +1,26 @@
+// The table that a part was scanned on. It belongs to no template.
+#pragma once
+
+#include "MeshData/Matching/SurfaceFit.x.h"
+
+struct RvoGeomBcd;
+
+class Table {
+public:
+    // Looks for a plane that reaches farther than the template, whose half diagonal is `size`, and has
+    // everything else above it.
+    zResult find(RvoGeomBcd* mesh, z64f size);
+    bool isFound() const { return isFound_; }
+    bool has(zPoint3d64f point) const {
+        return isFound_ && std::abs(dot(normal_, point - centre_)) < thickness_;
+    }
+    zResult removeFrom(Buffer<SurfacePoint>& points) const;
+
+private:
+    bool isOn(const SurfacePoint& p) const;
+    zResult guess(const Buffer<SurfacePoint>& points, z64s& count);
+
+    zPoint3d64f centre_ = {}, normal_ = {};
+    z64f thickness_ = 0;
+    bool isFound_ = false;
+};
