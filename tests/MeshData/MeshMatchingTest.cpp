@@ -158,6 +158,52 @@ TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
     }
 }
 
+// The bracket as a sensor above it sees it, every millimetre: no sides, and perhaps the table.
+static Owned<RvoGeomBcd> topView(const RvoTransform3D& pose, bool hasTable) {
+    constexpr z32s columns = 121, rows = 91;
+    constexpr z64f nothing = -1;
+    const auto heightAt = [&](z32s column, z32s row) -> z64f {
+        const z64f x = column - 20.4, y = row - 20.3;
+        if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
+        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+    };
+    std::mt19937 random(7);
+    std::normal_distribution<z64f> noise(0, 0.01);
+    Owned<RvoGeomBcd> mesh = gridMesh(columns, rows, [&](z32s x, z32s y) { return heightAt(x, y); });
+    const Items<zPoint3d32f> vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {
+        const z32f z = vertices[f.a].z;
+        if (z == nothing || vertices[f.b].z != z || vertices[f.c].z != z) f = {};
+    }
+    for (zPoint3d32f& p : vertices)
+        p = toFloat(pointToOuter(pose, {p.x - 20.4, p.y - 20.3, p.z + noise(random)}));
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoGeomBcd_UpdateNormal(mesh);
+    return mesh;
+}
+
+// Its faces are all parallel. Where the scan ends tells how the bracket lies along them.
+TEST(MeshMatchingTest, FindsTheBracketFromAbove) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    RvoTransform3D nearby = aboutX(0.03) * aboutY(-0.02) * aboutZ(0.04);
+    nearby.tx = 3, nearby.ty = -2, nearby.tz = -2;
+    std::mt19937 random(11);
+    for (const bool searches : {false, true})
+        for (const bool hasTable : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "searches " << searches << ", table " << hasTable);
+            const RvoTransform3D pose = searches ? randomPose(random, 100) : nearby;
+            const Owned<RvoGeomBcd> mesh = topView(pose, hasTable);
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            RvoElementItem_SetDecision(item, searches);
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+            EXPECT_LT(errorOf(item, pose), 0.4);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+        }
+}
+
 // A ball on the facets of another, and a rough sheet on another: neither must turn or slide.
 TEST(MeshMatchingTest, LeavesOpenDirectionsAlone) {
     std::mt19937 random(3);

@@ -15,7 +15,7 @@ struct Edges {
     z64f spacing = 0; // mm
 
     // Of long borders: the others are holes in the scan.
-    zResult find(RvoGeomBcd* mesh, const Table& table) {
+    zResult find(RvoGeomBcd* mesh, const ScanTable& table) {
         constexpr z64s fewest = 40, reach = 3;
         constexpr z64f leastShare = 0.1; // of the longest one
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
@@ -142,7 +142,7 @@ private:
 
 }
 
-zResult fitToEdges(RvoGeomBcd* mesh, const Table& table, const SurfaceIndex& surface,
+zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
                    const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit) {
     Edges edges;
     TRY(edges.find(mesh, table));

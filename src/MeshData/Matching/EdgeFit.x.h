@@ -2,12 +2,12 @@
 // leave open, where a part lies along itself, follows from there.
 #pragma once
 
-#include "MeshData/Matching/Table.x.h"
+#include "MeshData/Matching/ScanTable.x.h"
 
 struct RvoGeomBcd;
 
 // Moves the mesh along the directions that a fit has left open, until its borders lie where the sides of the
 // surface begin. Both sides of a part have to be there: else the scan may end anywhere on it, and nothing
 // moves. `fit` tells afterwards what is still open.
-zResult fitToEdges(RvoGeomBcd* mesh, const Table& table, const SurfaceIndex& surface,
+zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
                    const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit);

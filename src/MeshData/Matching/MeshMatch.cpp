@@ -44,7 +44,7 @@ zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item) {
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
-zResult findCoarsePose(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+zResult findCoarsePose(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                        const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
                        bool* isFound) {
     FoundPose found;

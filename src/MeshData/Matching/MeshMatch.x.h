@@ -22,7 +22,7 @@ zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
 zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation);
 
 // Searches the pose of the part, fits it, and tells the user when others fit as well.
-zResult findCoarsePose(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+zResult findCoarsePose(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                        const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
                        bool* isFound);
 

@@ -41,7 +41,7 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reference.size / 3;
     constexpr z64f beside = 0.02; // of the template's size
-    Table table;
+    ScanTable table;
     TRY(table.find(mesh, reference.size));
     TRY(across.allocate(vertices.count));
     TRY(runInBands(mesh->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {

@@ -49,7 +49,7 @@ struct Match {
     bool isFound = true;
 };
 
-zResult tryMatch(RvoGeomBcd* mesh, const Table& table, RvoGeomBcd* templateMesh,
+zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, RvoElementItem* item, Match& match) {
     const bool searches = matchingItem::searches.of(item) != 0;
     const z32s rounds = matchingItem::rounds.of(item);
@@ -82,11 +82,13 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     Match found;
-    Table table;
+    ScanTable table;
     TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
-    if (!found.isFound) {
+    if (!found.isFound || found.fit.open > 0) {
         TRY(table.find(mesh, reference.size));
-        if (table.isFound()) TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
+        Match other{.isFound = false};
+        if (table.isFound()) TRY(tryMatch(mesh, table, templateMesh, reference, item, other));
+        if (other.isFound && (!found.isFound || other.fit.open < found.fit.open)) found = other;
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, item);

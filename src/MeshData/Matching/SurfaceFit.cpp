@@ -32,7 +32,8 @@ public:
         z64f limit = settings_.reach;
         for (result.rounds = 0; result.rounds < settings_.rounds; ++result.rounds) {
             TRY(findPairs(limit));
-            const z64f noise = 5 * spread();
+            constexpr z64f deviations = 3.5; // worn or changed faces lie beyond, and would tilt the part
+            const z64f noise = deviations * spread();
             const bool isNear = limit <= noise;
             setLimits(std::max(limit, noise), isNear);
             const z64f way = improve(result);

@@ -263,7 +263,8 @@ zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points)
 }
 
 // Most of a scan may show the table.
-static zResult samplePart(RvoGeomBcd* part, const Table& table, z64s count, Buffer<SurfacePoint>& points) {
+static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
+                          Buffer<SurfacePoint>& points) {
     constexpr z64s more = 12;
     if (!table.isFound()) return samplePoints(part, count, points);
     TRY(samplePoints(part, more * count, points));
@@ -273,7 +274,7 @@ static zResult samplePart(RvoGeomBcd* part, const Table& table, z64s count, Buff
     return points.resize(kept);
 }
 
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const Table& table, RvoGeomBcd* surfaceMesh,
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
                  const SurfaceIndex& surface, FoundPose& found, bool* isFound) {
     constexpr z64s surfaceSamples = 1200, partSamples = 600, references = 60, tried = 16;
     *isFound = false;

@@ -5,7 +5,7 @@
 // fitted, and the one that leaves the fewest points beside the surface wins.
 #pragma once
 
-#include "MeshData/Matching/Table.x.h"
+#include "MeshData/Matching/ScanTable.x.h"
 
 struct FoundPose {
     RvoTransform3D moved = unitTransform; // maps the part onto the surface
@@ -14,7 +14,7 @@ struct FoundPose {
 };
 
 // False in `isFound` when no pose brings half of the part onto the surface. The table doesn't belong to it.
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const Table& table, RvoGeomBcd* surfaceMesh,
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
                  const SurfaceIndex& surface, FoundPose& found, bool* isFound);
 
 // Points evenly spread over the facets.

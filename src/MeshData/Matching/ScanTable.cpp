@@ -1,4 +1,4 @@
-#include "MeshData/Matching/Table.x.h"
+#include "MeshData/Matching/ScanTable.x.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Utilities/PlaneFit.h"
@@ -25,14 +25,14 @@ zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
 
 }
 
-bool Table::isOn(const SurfacePoint& p) const {
+bool ScanTable::isOn(const SurfacePoint& p) const {
     constexpr z64f leastLike = 0.8;
     return std::abs(dot(normal_, toDouble(p.point) - centre_)) < thickness_ &&
            dot(normal_, toDouble(p.normal)) > leastLike;
 }
 
 // The plane through three points that most others lie on.
-zResult Table::guess(const Buffer<SurfacePoint>& points, z64s& count) {
+zResult ScanTable::guess(const Buffer<SurfacePoint>& points, z64s& count) {
     constexpr z64u tries = 200;
     zPoint3d64f centre = {}, normal = {};
     count = 0;
@@ -54,8 +54,8 @@ zResult Table::guess(const Buffer<SurfacePoint>& points, z64s& count) {
     return 1;
 }
 
-zResult Table::find(RvoGeomBcd* mesh, z64f size) {
-    constexpr z64f thickness = 0.01, farther = 1.15, mostBelow = 0.01;
+zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
+    constexpr z64f thickness = 0.01, farther = 1.15, mostBelow = 0.01, leastAbove = 0.02;
     constexpr z32s rounds = 3;
     isFound_ = false;
     thickness_ = thickness * size;
@@ -76,20 +76,23 @@ zResult Table::find(RvoGeomBcd* mesh, z64f size) {
     }
 
     Buffer<z64f> distances; // from the middle
-    z64s below = 0;
+    z64s below = 0, above = 0;
     for (const SurfacePoint& p : points) {
         const zPoint3d64f way = toDouble(p.point) - centre_;
         if (isOn(p)) TRY(distances.append(lengthOf(way)));
-        below += dot(normal_, way) < -2 * thickness_;
+        const z64f height = dot(normal_, way);
+        below += height < -2 * thickness_;
+        above += height > 2 * thickness_;
     }
     if (distances.empty()) return 1;
     z64f* const far = distances.begin() + distances.size() * 19 / 20; // the rest may be strays
     std::nth_element(distances.begin(), far, distances.end());
-    isFound_ = *far > farther * size && z64f(below) <= mostBelow * z64f(points.size());
+    const z64f all = z64f(points.size());
+    isFound_ = *far > farther * size && z64f(below) <= mostBelow * all && z64f(above) >= leastAbove * all;
     return 1;
 }
 
-zResult Table::removeFrom(Buffer<SurfacePoint>& points) const {
+zResult ScanTable::removeFrom(Buffer<SurfacePoint>& points) const {
     const SurfacePoint* const end = std::remove_if(
         points.begin(), points.end(), [&](const SurfacePoint& p) { return has(toDouble(p.point)); });
     return points.resize(end - points.begin());

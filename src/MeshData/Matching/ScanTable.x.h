@@ -5,10 +5,10 @@
 
 struct RvoGeomBcd;
 
-class Table {
+class ScanTable {
 public:
     // Looks for a plane that reaches farther than the template, whose half diagonal is `size`, and has
-    // everything else above it.
+    // the part above it.
     zResult find(RvoGeomBcd* mesh, z64f size);
     bool isFound() const { return isFound_; }
     bool has(zPoint3d64f point) const {
