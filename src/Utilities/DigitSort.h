@@ -12,7 +12,7 @@ zResult sortByDigits(RvoJobQueue* queue, Buffer<Entry>& entries, Buffer<Entry>& 
     constexpr z32s digit = 11; // bits
     constexpr z64s values = 1 << digit;
     const z64s jobs =
-        std::clamp<z64s>(entries.size() / 10000, 1, std::max<z64s>(RvoJobQueue_ThreadCount(queue), 1));
+        std::clamp<z64s>(entries.size() / 50000, 1, std::max<z64s>(RvoJobQueue_ThreadCount(queue), 1));
     Buffer<z64s> places; // of each job's entries with each digit
     TRY(places.allocate(jobs * values));
     for (z32s shift = 0; shift < 64 && most >> shift > 0; shift += digit) {
