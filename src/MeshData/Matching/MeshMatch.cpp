@@ -6,12 +6,9 @@
 #include "MeshData/RvoGeomBcd.x.h"
 
 zResult MatchTemplate::take(RvoGeomBcd* mesh) {
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    if (vertices.count == 0) return 1;
-    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
-    size = 0.5 * lengthOf({z64f(r.maximumX) - r.minimumX, z64f(r.maximumY) - r.minimumY,
-                           z64f(r.maximumZ) - r.minimumZ});
-    return surface.build(mesh);
+    TRY(surface.build(mesh));
+    size = 0.5 * surface.extent();
+    return 1;
 }
 
 zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item) {

@@ -55,14 +55,23 @@ zResult RvoGeomBcd_AddDeviationStatics(RvoGeomBcd* mesh, RvoElementItem* item) {
     for (z64s i = 0; i < bins.count; ++i)
         histogram[i].x = z32f((bins.lowest + z64f(i - 1) * bins.steps) * step);
 
+    Buffer<z32s> counts; // of each worker
+    TRY(counts.allocate(mesh->JobQueueCount * bins.count));
+    TRY(runInBands(
+        mesh->JobQueue, mesh->JobQueueCount, 0, points.count, [&](z64s begin, z64s end, z64s job) -> zResult {
+            for (z64s i = begin; i < end; ++i) {
+                const bool isKnown = hasDeviation(points[i]);
+                curvatures[i] = isKnown ? z32f(points[i].Value) * step : 0;
+                if (!isKnown) continue;
+                const z32s bin = roundInt32((z64f(points[i].Value) - bins.lowest) / bins.steps + 1);
+                ++counts[job * bins.count + std::clamp(bin, 0, bins.count - 1)];
+            }
+            return 1;
+        }));
     z64s vertices = 0;
-    for (z64s i = 0; i < points.count; ++i) {
-        const bool counts = hasDeviation(points[i]);
-        curvatures[i] = counts ? z32f(points[i].Value) * step : 0;
-        if (!counts) continue;
-        const z32s bin = roundInt32((z64f(points[i].Value) - bins.lowest) / bins.steps + 1);
-        ++histogram[std::clamp(bin, 0, bins.count - 1)].y;
-        ++vertices;
+    for (z64s i = 0; i < counts.size(); ++i) {
+        histogram[i % bins.count].y += z32f(counts[i]);
+        vertices += counts[i];
     }
     addUpShares(histogram, vertices);
 

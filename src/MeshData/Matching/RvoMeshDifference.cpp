@@ -44,12 +44,12 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     TRY(across.allocate(vertices.count));
-    TRY(runInBands(mesh->JobQueue, points.count, [&](z64s begin, z64s end) -> zResult {
+    const z64s bands = 12 * RvoJobQueue_ThreadCount(mesh->JobQueue); // some take longer, those at borders
+    TRY(runInBands(mesh->JobQueue, bands, 0, points.count, [&](z64s begin, z64s end) -> zResult {
         PointBatch batch;
-        for (z64s first = begin; first < end; first += batch.most) {
-            batch.count = 0;
-            for (z64s i = first; i < std::min(first + batch.most, end); ++i)
-                batch.add(toDouble(vertices[i]), toDouble(normals[i]));
+        for (z64s first = begin; first < end; first += batch.count) {
+            batch.clear();
+            for (z64s i = first; i < end && batch.add(toDouble(vertices[i]), toDouble(normals[i]));) ++i;
             reference.surface.find(batch, reach);
             for (z32s k = 0; k < batch.count; ++k) {
                 const auto& [point, normal, nearest] = batch.members[k];

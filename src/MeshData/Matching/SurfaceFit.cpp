@@ -55,13 +55,13 @@ private:
         const z64f reach = std::max(limit, lastLimit_) * 1.5;
         return runInBands(queue_, (points_.size() + step_ - 1) / step_, [&](z64s begin, z64s end) -> zResult {
             PointBatch batch;
-            for (z64s first = begin; first < end; first += batch.most) {
-                batch.count = 0;
-                for (z64s i = first; i < std::min(first + batch.most, end); ++i) {
-                    const SurfacePoint& p = points_[i * step_];
-                    batch.add(pointToOuter(moved_, toDouble(p.point)),
-                              vectorToOuter(moved_, toDouble(p.normal)), p.facet);
-                }
+            const auto add = [&](const SurfacePoint& p) {
+                return batch.add(pointToOuter(moved_, toDouble(p.point)),
+                                 vectorToOuter(moved_, toDouble(p.normal)), p.facet);
+            };
+            for (z64s first = begin; first < end; first += batch.count) {
+                batch.clear();
+                for (z64s i = first; i < end && add(points_[i * step_]);) ++i;
                 surface_.find(batch, reach);
                 for (z32s k = 0; k < batch.count; ++k) {
                     const auto& [at, normal, nearest] = batch.members[k];

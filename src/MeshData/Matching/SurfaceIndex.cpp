@@ -38,16 +38,20 @@ zPoint3d64f nearestOnTriangle(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoin
 [[gnu::noinline]] zPoint3d32f normalOf(zPoint3d64f area) { return toFloat(1 / lengthOf(area) * area); }
 
 // Whether a point lies farther from a triangle's plane, or beyond one of its edges, than the limit. That
-// takes neither a root nor a division.
+// takes neither a root nor a division nor a branch, so it costs much less than the nearest point.
 bool isBeyond(zPoint3d64f p, zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, zPoint3d64f area,
               z64f squaredLimit) {
-    const z64f above = dot(p - a, area), limit = squaredLimit * dot(area, area) - above * above;
-    if (limit < 0) return true;
-    for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}}) {
-        const z64f beside = dot(cross(to - from, p - from), area);
-        if (beside < 0 && beside * beside > limit * dot(to - from, to - from)) return true;
-    }
-    return false;
+    const zPoint3d64f u = b - a, v = c - a, w = p - a, across = c - b;
+    const z64f uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), wu = dot(w, u), wv = dot(w, v);
+    const z64f size = dot(area, area), above = dot(w, area), limit = squaredLimit * size - above * above;
+    const z64f ofB = vv * wu - uv * wv, ofC = uu * wv - uv * wu; // shares of the corners, times size
+    const auto isOut = [limit](z64f share, z64f edge) {
+        const z64f beside = std::min(share, 0.0);
+        return beside * beside > limit * edge;
+    };
+    const bool isWide = size >= 1e-8 * uu * vv; // needles are too thin to tell
+    return isWide &
+           (isOut(size - ofB - ofC, dot(across, across)) | isOut(ofB, vv) | isOut(ofC, uu) | (limit < 0));
 }
 
 // ---- the order of the facets
@@ -137,7 +141,8 @@ zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
     vertices_ = verticesOf(mesh);
     facets_ = facetsOf(mesh);
     runs_.clear();
-    if (facets_.count == 0) return 1;
+    extent_ = 0;
+    if (vertices_.count == 0) return 1;
     TRY(makeRuns(mesh->JobQueue));
     if (runs_.empty()) return 1;
     Buffer<Run> scratch;
@@ -151,13 +156,6 @@ zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
 SurfaceIndex::Box SurfaceIndex::Box::of(zPoint3d64f p) {
     const zPoint3d32f at = toFloat(p);
     return {{at.x, at.y, at.z}, {at.x, at.y, at.z}};
-}
-
-void SurfaceIndex::Box::include(const Box& other) {
-    for (z32s axis = 0; axis < 3; ++axis) {
-        low[axis] = std::min(low[axis], other.low[axis]);
-        high[axis] = std::max(high[axis], other.high[axis]);
-    }
 }
 
 z32f SurfaceIndex::Box::squaredDistanceTo(const Box& other) const {
@@ -178,9 +176,11 @@ void SurfaceIndex::Boxes::set(z32s lane, const Box& box) {
 
 SurfaceIndex::Box SurfaceIndex::Boxes::whole() const {
     Box box;
-    for (z32s lane = 0; lane < lanes; ++lane)
-        box.include(
-            {{low[0][lane], low[1][lane], low[2][lane]}, {high[0][lane], high[1][lane], high[2][lane]}});
+    for (z32s axis = 0; axis < 3; ++axis)
+        for (z32s lane = 0; lane < lanes; ++lane) {
+            box.low[axis] = std::min(box.low[axis], low[axis][lane]);
+            box.high[axis] = std::max(box.high[axis], high[axis][lane]);
+        }
     return box;
 }
 
@@ -195,7 +195,7 @@ template <class Use> void SurfaceIndex::Boxes::eachNear(const Box& box, z32f rea
     using Flags [[gnu::vector_size(sizeof(Lanes))]] = z32s;
     using Pairs [[gnu::vector_size(sizeof(Lanes))]] = z64u;
     const Pairs pairs = reinterpret_cast<Pairs>((squared <= reach) & Flags{1, 2, 4, 8, 16, 32, 64, 128});
-    const z64u both = pairs[0] | pairs[1] | pairs[2] | pairs[3];
+    const z64u both = pairs[0] | pairs[1] | pairs[2] | pairs[3]; // a bit for each lane that is near
     for (z32u flags = z32u(both | both >> 32); flags != 0; flags &= flags - 1) {
         const z32s lane = std::countr_zero(flags);
         use(lane, squared[lane]);
@@ -210,8 +210,8 @@ SurfaceIndex::Box SurfaceIndex::boxOf(z32s facet) const {
 }
 
 SurfaceIndex::Box SurfaceIndex::boxOf(const Run& run) const {
-    Box box;
-    for (z32s i = 0; i < run.count; ++i) box.include(boxOf(run.first + i));
+    Box box = boxOf(run.first);
+    for (z32s i = 1; i < run.count; ++i) box.include(boxOf(run.first + i));
     return box;
 }
 
@@ -355,14 +355,11 @@ bool SurfaceIndex::collect(const PointBatch& batch, z64f limit, NearFacets& near
         auto& [point, normal, nearest] = batch.members[i];
         const z32s start = nearest.facet >= 0 ? nearest.facet : last;
         Search search(*this, point, normal, usual, nearest);
-        if (isWhole) {
-            if (start >= 0) lookAt(start, search);
+        if (isWhole)
             for (z32s k = 0; k * lanes < near.count; ++k)
                 near.boxes[k].eachNear(search.at, search.reach, [&](z32s lane, z32f) {
-                    const z32s facet = near.facets[k * lanes + lane];
-                    if (facet != nearest.facet) lookAt(facet, search);
+                    lookAt(near.facets[k * lanes + lane], search);
                 });
-        }
         if (nearest.facet < 0) {
             Search alone(*this, point, normal, limit, nearest);
             lookAround(start, alone);

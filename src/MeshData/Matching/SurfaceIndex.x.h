@@ -17,18 +17,25 @@ struct NearestPoint {
 
 // Points that follow each other in a mesh. Searched together, they share most of the way.
 struct PointBatch {
-    static constexpr z32s most = 16;
+    static constexpr z32s most = 12;
 
     struct Member {
         zPoint3d64f point, normal;
         NearestPoint nearest;
     } members[most];
     z32s count = 0;
-    z64f farthest = 0; // way of the last batch's members to their nearest points
+    z64f length = 0;   // of the way through the members
+    z64f farthest = 0; // distance of the last batch's members from their nearest points
 
-    // `start` is the facet of an earlier search for about the same point, or -1.
-    void add(zPoint3d64f point, zPoint3d64f normal, z32s start = -1) {
+    void clear() { count = 0, length = 0; }
+    // `start` is the facet of an earlier search for about the same point, or -1. False when the batch is
+    // full, or when the point lies elsewhere, as at the end of a row.
+    bool add(zPoint3d64f point, zPoint3d64f normal, z32s start = -1) {
+        const z64f step = count > 0 ? lengthOf(point - members[count - 1].point) : 0;
+        if (count == most || (count > 1 && step > 4 * length)) return false;
+        length += step;
         members[count++] = {point, normal, {.facet = start}};
+        return true;
     }
 };
 
@@ -37,6 +44,7 @@ public:
     // Facets without an area are left out. The mesh has to stay as it is while its index is in use.
     zResult build(RvoGeomBcd* mesh);
     bool empty() const { return runs_.empty(); }
+    z64f extent() const { return extent_; } // the mesh's diagonal
 
     // Only facets count whose normal is within 60 degrees of `normal`, or all when it is zero. False when
     // there is none nearer than the limit.
@@ -60,7 +68,12 @@ private:
         z32f low[3] = {far, far, far}, high[3] = {-far, -far, -far};
 
         static Box of(zPoint3d64f p);
-        void include(const Box& other);
+        void include(const Box& other) {
+            for (z32s axis = 0; axis < 3; ++axis) {
+                low[axis] = std::min(low[axis], other.low[axis]);
+                high[axis] = std::max(high[axis], other.high[axis]);
+            }
+        }
         z32f squaredDistanceTo(const Box& other) const;
     };
     using Lanes [[gnu::vector_size(lanes * sizeof(z32f)), gnu::aligned(sizeof(z32f))]] = z32f;
@@ -95,5 +108,5 @@ private:
     Buffer<Boxes> boxes_; // around eight runs, then around eight such groups, up to the one around all
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
-    z64f extent_ = 0; // the mesh's diagonal
+    z64f extent_ = 0;
 };
