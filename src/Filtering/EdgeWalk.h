@@ -51,7 +51,7 @@ public:
             if (sampleAt(middle + towards * t) < 0) other = t;
         isInside_ = other == -none && solid == -window;
         if (solid == none) {
-            isAtGap_ = other != -none;
+            isAtGap_ = true;
             for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = sampleAt(middle + towards * t) == 0;
             return false;
         }
@@ -73,8 +73,8 @@ public:
         return true;
     }
 
-    // Whether the last edge, found or not, lies at a gap, while most of them are sharp: the solid side may go
-    // on in it.
+    // Whether the last edge, found or not, lies at or in a gap, while most of them are sharp: the solid side
+    // may go on in it.
     bool isUnsure() const { return isAtGap_ && hasSeen_ && !wasOpen_; }
     // Whether the last edge isn't one: all pixels belong to the solid side, which goes on beyond them.
     bool isInside() const { return isInside_; }
