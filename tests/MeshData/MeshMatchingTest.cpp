@@ -278,6 +278,21 @@ TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
     EXPECT_EQ(RvoGeomMesh_RunFineMatching(ball, nullptr, nullptr), 0);
 }
 
+// The model counts in inches: the part is as small as any patch of it.
+TEST(MeshMatchingTest, AsksForTheUnit) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(reference)))
+        p.x *= 25.4f, p.y *= 25.4f, p.z *= 25.4f;
+    const Owned<RvoGeomBcd> mesh = topView(unitTransform, false);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    RvoElementItem_SetDecision(item, 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+    const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+    EXPECT_NE(message.find("the same unit"), message.npos) << message;
+}
+
 TEST(MeshMatchingTest, ComesNearWithoutAnItem) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
     Scan scan;

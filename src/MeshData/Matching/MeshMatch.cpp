@@ -5,6 +5,15 @@
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
+// Half of the diagonal.
+static z64f sizeOf(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    if (vertices.count == 0) return 0;
+    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
+    return 0.5 * lengthOf({z64f(r.maximumX) - r.minimumX, z64f(r.maximumY) - r.minimumY,
+                           z64f(r.maximumZ) - r.minimumZ});
+}
+
 zResult MatchTemplate::take(RvoGeomBcd* mesh) {
     TRY(surface.build(mesh));
     size = 0.5 * surface.extent();
@@ -34,10 +43,18 @@ RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item) {
     return item->links.GlobalParams ? item->links.GlobalParams : RvoGeomBcd_GlobalParams(mesh);
 }
 
-zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item) {
-    if (RvoGlobalParams* const params = messagesOf(mesh, item))
+zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoElementItem* item) {
+    constexpr z64f unlike = 8;
+    const z64f ratio = sizeOf(mesh) / reference.size;
+    if (RvoGlobalParams* const params = messagesOf(mesh, item)) {
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                             "The part was not found on its template."));
+        if (ratio > unlike || ratio < 1 / unlike)
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                "The part was not found on its template. It is %.3g times as "
+                                                "large: are both in the same unit?",
+                                                ratio));
+    }
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 

@@ -29,4 +29,4 @@ zResult findCoarsePose(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* tem
 // Where messages go: to the job of the item, which may know nothing of the mesh.
 RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item);
 // The item stays without a result, and the user hears of it.
-zResult endWithoutMatch(RvoGeomBcd* mesh, RvoElementItem* item);
+zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoElementItem* item);

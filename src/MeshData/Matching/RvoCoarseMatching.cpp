@@ -53,7 +53,7 @@ zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh
     RvoTransform3D moved = unitTransform;
     bool isFound = false;
     TRY(findCoarsePose(mesh, {}, templateMesh, reference, item, moved, &isFound));
-    return isFound ? storeMatch(mesh, item, moved, 0) : endWithoutMatch(mesh, item);
+    return isFound ? storeMatch(mesh, item, moved, 0) : endWithoutMatch(mesh, reference, item);
 }
 
 zResult RvoGeomMesh_ApplyCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {

@@ -91,7 +91,7 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         if (other.isFound && (!found.isFound || other.fit.open < found.fit.open)) found = other;
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
-    if (!found.isFound) return endWithoutMatch(mesh, item);
+    if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
     RvoGlobalParams* const params = messagesOf(mesh, item);
     if (found.fit.open == 0 || !params) return 1;

@@ -262,6 +262,16 @@ zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points)
     return 1;
 }
 
+// How far most points lie from the middle.
+static zResult findReach(const Buffer<SurfacePoint>& points, zPoint3d64f middle, z64f& reach) {
+    Buffer<z64f> distances;
+    for (const SurfacePoint& p : points) TRY(distances.append(lengthOf(toDouble(p.point) - middle)));
+    z64f* const most = distances.begin() + distances.size() * 19 / 20;
+    std::nth_element(distances.begin(), most, distances.end());
+    reach = *most;
+    return 1;
+}
+
 // Most of a scan may show the table.
 static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
                           Buffer<SurfacePoint>& points) {
@@ -286,6 +296,11 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, R
     const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
     for (const SurfacePoint& p : onSurface)
         size = std::max(size, lengthOf(toDouble(p.point) - originOf(surfaceAxes)));
+
+    z64f reach = 0;
+    TRY(findReach(onPart, originOf(partAxes), reach));
+    constexpr z64f leastPiece = 0.1; // smaller ones fit everywhere
+    if (reach < leastPiece * size) return 1;
 
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
