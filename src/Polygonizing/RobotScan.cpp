@@ -24,6 +24,8 @@ struct RobotScan {
     const z8u* intensities = nullptr;
     z64s columns = 0, rows = 0;
     zPoint3d64f scale = {}, offset = {};
+    zPoint3d64f steps = {};                 // the scale, negative where the sensor counts backwards
+    const RvoTransform3D* frames = nullptr; // one for each row, in which its profile lies in the x-z plane
 
     Owned<zArray2> placed, numbers; // zPoint3d32f in mm; z32s, -1 where there is no point
     z32s count = 0;
@@ -51,28 +53,55 @@ bool readInput(RobotScan& scan) {
     return (scan.raw || scan.heights) && scan.columns > 1 && scan.rows > 1;
 }
 
-// Each row has its frame, in which profiles lie in the x-z plane.
-zResult placePoints(RobotScan& scan, const RvoTransform3D* frames) {
+zResult placePoints(RobotScan& scan) {
     TRY(makeMap<zPoint3d32f>(scan.placed, scan.rows, scan.columns));
     TRY(makeMap<z32s>(scan.numbers, scan.rows, scan.columns));
     zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
     z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
     for (z64s i = 0; i < scan.rows * scan.columns; ++i) {
+        const RvoTransform3D& frame = scan.frames[i / scan.columns];
         zPoint3d64f p = {};
-        bool isValid;
+        bool isValid = frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; // else no pose was given for it
         if (scan.raw) {
             const zPoint3d16s r = scan.raw[i];
-            isValid = r.x != noValue && r.y != noValue && r.z != noValue;
+            isValid = isValid && r.x != noValue && r.y != noValue && r.z != noValue;
             p = {z64f(r.x), 0, z64f(r.z)};
         } else {
-            isValid = scan.heights[i] != noValue;
+            isValid = isValid && scan.heights[i] != noValue;
             p = {z64f(i % scan.columns), 0, z64f(scan.heights[i])};
         }
         numbers[i] = isValid ? scan.count++ : -1;
         if (!isValid) continue;
-        placed[i] = toFloat(pointToOuter(frames[i / scan.columns], p));
+        placed[i] = toFloat(pointToOuter(frame, p));
         scan.box.include(toDouble(placed[i]));
     }
+    return 1;
+}
+
+// ---- where the profiles lie
+
+bool isZero(const RvoCoordinate& pose) {
+    return lengthOf(positionOf(pose)) == 0 && pose.A == 0 && pose.B == 0 && pose.C == 0;
+}
+
+// On the robot's flange: where the user says or, else, where a calibration has found it.
+RvoCoordinate mountedAt(RvoSensorConfig* config) {
+    const RvoCoordinate given = RvoSensorConfig_AffineCoordinate(config, 0);
+    const RvoRobotParams robot = RvoSensorConfig_RobotParams(config);
+    return robot.EffectorCalibrated && isZero(given) ? robot.EffectorPose : given;
+}
+
+// How a sensor counts along y doesn't matter: the robot's poses belong to the rows.
+zResult findFrames(RobotScan& scan, RvoSensorConfig* config, RvoRobotTrans* robot) {
+    zPoint3d64f offset = scan.offset;
+    scan.steps = scan.scale;
+    if (RvoSensorConfig_SensorXReversed(config, 0)) scan.steps.x = -scan.steps.x, offset.x = -offset.x;
+    if (RvoSensorConfig_SensorZReversed(config, 0)) scan.steps.z = -scan.steps.z, offset.z = -offset.z;
+    const RvoCoordinate mounted = mountedAt(config);
+    TRY(RvoRobotTrans_SetGlobalParams(robot, RVOElementSurfaceData_GlobalParams(scan.surface)));
+    TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
+    TRY(RvoRobotTrans_Setup(robot, z32u(scan.rows), &scan.steps, &offset));
+    scan.frames = RvoRobotTrans_Frames(robot);
     return 1;
 }
 
@@ -198,6 +227,8 @@ zResult writeMesh(const RobotScan& scan) {
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, scan.placed, scan.numbers, scan.intensities, nullptr,
                                             gapFill));
+    TRY(turnToSensor(mesh, scan.numbers,
+                     [&](z64s row) { return 1 / scan.steps.z * axisZ(scan.frames[row]); }));
     return RVOElementSurfaceData_SetBcdFile(scan.surface, mesh.release(), 1);
 }
 
@@ -212,11 +243,8 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     if (!RVOElementSurfaceData_GlobalParams(surface) || !config) return 1;
     if (RVOElementSurfaceData_SensorCount(surface) < 1 || !readInput(scan)) return 1;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
-    const RvoCoordinate mounted = RvoSensorConfig_AffineCoordinate(config, 0);
-    TRY(RvoRobotTrans_SetGlobalParams(robot, RVOElementSurfaceData_GlobalParams(surface)));
-    TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
-    TRY(RvoRobotTrans_Setup(robot, z32u(scan.rows), &scan.scale, &scan.offset));
-    if (!RvoRobotTrans_Frames(robot)) return 1;
+    TRY(findFrames(scan, config, robot));
+    if (!scan.frames) return 1;
     const z32s wanted = transformItem::outputForm.of(item);
     if (wanted == heightMap) { // seen along the scan's mean direction
         TRY(RvoRobotTrans_UpdateHeightMapSensorTransform(robot));
@@ -225,7 +253,7 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
         TRY(RVOElementSurfaceData_SetSensorCoordinate(surface, frame));
         TRY(RvoElementItem_SetCoordinate(item, frame));
     }
-    TRY(placePoints(scan, RvoRobotTrans_Frames(robot)));
+    TRY(placePoints(scan));
     if (scan.count == 0) return 1;
     isMeasured = true;
     if (wanted > pointMap || wanted < heightMap || RVOElementSurfaceData_SurfaceOutCount(surface) <= 0)

@@ -140,9 +140,12 @@ zResult RotationScan::mesh() const {
     const z64f signZ = isReversed(RvoSensorConfig_SensorZReversed(config, sensor));
     const z64f signY = isReversed(RvoSensorConfig_SensorYReversed(config, sensor)) *
                        isReversed(RvoGlobalParams_InvertY(RVOElementSurfaceData_GlobalParams(surface)));
+    const zPoint3d64f view = axisZ(place);
     place = transformOf(signX * axisX(place), axisY(place), signZ * axisZ(place), originOf(place) + moved);
     Buffer<zPoint3d32f> placed;
     TRY(placed.allocate(vertices));
+    Buffer<zPoint3d64f> towards; // the sensor, from each row
+    TRY(towards.allocate(input.rows));
     TRY(runInBands(queue, input.rows, [&](z64s y) {
         RvoTransform3D back = aboutZ(-signY * (turn.start + z64f(y) * turn.step) * radiansPerDegree);
         for (z64s x = 0; x < input.columns; ++x) {
@@ -157,6 +160,7 @@ zResult RotationScan::mesh() const {
             }
             placed[labels.data[i]] = toFloat(vectorToOuter(back, pointToOuter(place, p)));
         }
+        towards[y] = vectorToOuter(back, view);
     }));
     if (fillsBySurface) TRY(spread(queue, input, labels));
     if (turn.isFull) std::copy_n(labels.data, labels.columns, labels.row(input.rows));
@@ -169,6 +173,7 @@ zResult RotationScan::mesh() const {
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, pointMap, labelMap, nullptr, nullptr, !fillsBySurface));
+    TRY(turnToSensor(mesh, labelMap, [&](z64s row) { return towards[row % input.rows]; }));
     if (store) {
         TRY(RvoGeomBcd_SetJobQueue(mesh, queue));
         TRY(RvoGeomBcd_SetElementMapIO(mesh, store));

@@ -54,7 +54,8 @@ zResult meshFrame(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s
     RvoGeomBcdSettings settings = gridSettings(heights.columns, heights.rows, scan.Scale);
     settings.vertexCount = count;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
-    return RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, numbers, nullptr, nullptr, gapFill);
+    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, numbers, nullptr, nullptr, gapFill));
+    return turnToSensor(mesh, numbers, [&](z64s) { return axisZ(toPart); });
 }
 
 zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {

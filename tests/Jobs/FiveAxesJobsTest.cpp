@@ -77,6 +77,7 @@ template <z32s facets, z32s limit> void checkMesh(MadeJob& job) {
         return error;
     });
     EXPECT_NEAR(z64f(mesh.facets), facets, 0.01 * facets);
+    EXPECT_GT(mesh.facing.z, 0.8 * mesh.area);
     EXPECT_GT(exact, 0.95 * all);
     EXPECT_LT(mesh.worst, 0.1);
 }

@@ -74,6 +74,7 @@ TEST(RadialAlignment, MeasuresPartsAfterwards) {
                              [](zPoint3d64f p) { return std::hypot(p.x, p.y) - radius; });
         EXPECT_GT(mesh.facets, 10000);
         EXPECT_LT(mesh.worst, body.precision + 0.006) << mesh;
+        EXPECT_GT(mesh.volume, 0);
     }
 }
 

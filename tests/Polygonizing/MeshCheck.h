@@ -15,6 +15,8 @@ struct MeshCheck {
     z64s facets = 0, borderEdges = 0,
          tangledEdges = 0; // in one facet; in more than two, or turned differently
     z64f borderLength = 0, area = 0;
+    zPoint3d64f facing = {};          // the facets' normals, each as long as its area
+    z64f volume = 0;                  // above 0: seen from the origin, the facets face outwards
     z64f worst = 0, rms = 0;          // of the vertices' distances from the part
     std::vector<zPoint3d64f> borders; // middles of the border's edges
 
@@ -38,7 +40,10 @@ struct MeshCheck {
                 ++(from < to ? uses.forth : uses.back);
             }
             const auto at = [&](z32s i) { return toDouble(vertices[corners[i]]); };
-            area += lengthOf(cross(at(1) - at(0), at(2) - at(0))) / 2;
+            const zPoint3d64f normal = 0.5 * cross(at(1) - at(0), at(2) - at(0));
+            area += lengthOf(normal);
+            facing += normal;
+            volume += dot(at(0), normal) / 3;
         }
         for (const auto& [edge, uses] : edges) {
             if (uses.forth > 1 || uses.back > 1) ++tangledEdges;

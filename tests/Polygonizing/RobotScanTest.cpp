@@ -1,11 +1,14 @@
 // A robot moves a line sensor over a tilted plane.
 #include "DataManage/SurfaceFixture.h"
+#include "Scratch.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Polygonizing/MeshCheck.h"
 #include "Polygonizing/RvoActiveRobotStitching.h"
 #include "Polygonizing/RvoMultiFrameMatching.h"
 #include "Utilities/SeededRandom.h"
 
+#include <fstream>
 #include <numbers>
 
 namespace {
@@ -93,6 +96,80 @@ TEST_F(RobotScanTest, OtherOutputs) {
     ASSERT_TRUE(mesh);
     const auto vertices = verticesOf(mesh);
     EXPECT_EQ(vertices.count, rows * columns - (rows * columns + 96) / 97);
+    for (const zPoint3d32f v : vertices) ASSERT_NEAR(v.z, planeAt(0.3, v.x, v.y), 0.002);
+}
+
+// A sensor that leans on its flange looks at a roof with a chimney, and counts any of its axes backwards.
+TEST_F(RobotScanTest, ReversedSensorsSeeTheSame) {
+    const auto roof = [](z64f x, z64f y) {
+        return std::max(0.3 * x + 0.1 * y - 20, -0.2 * x + 18) + (x > 77 && x < 79 && y > 30 ? 3 : 0);
+    };
+    const RvoCoordinate mounted = {.X = 4, .Y = -3, .Z = 2, .A = 5, .B = -12, .C = 8};
+    const RvoTransform3D sensor = RvoGeomCommon_Transform3d(mounted);
+    RvoSensorConfig_SetSensorCoordinate(config, 0, mounted);
+    for (const z32s way : {1, -1})
+        for (z32s reversed = 0; reversed < 8; ++reversed) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", reversed " << reversed);
+            const bool x = reversed & 1, y = reversed & 2, z = reversed & 4;
+            RvoCoordinate start = {.X = 70, .Y = 30 - 8. * way, .Z = 12, .Mode = RvoCoordinateMode_EulerZYX},
+                          end = start;
+            end.Y += 0.1 * way * (rows - 1);
+            RvoGlobalParams_SetRobotStartCoordinate(params, &start);
+            RvoGlobalParams_SetRobotEndCoordinate(params, &end);
+            heights.clear();
+            for (z32s row = 0; row < rows; ++row)
+                for (z32s column = 0; column < columns; ++column) {
+                    const RvoTransform3D flange =
+                        transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {70, start.Y + 0.1 * way * row, 12});
+                    const z64f across = (x ? columns - 1 - column : column) * scale.x - 8;
+                    const RvoTransform3D view = flange * sensor;
+                    z64f low = -30, high = 30;
+                    while (high - low > 1e-5) {
+                        const z64f middle = (low + high) / 2;
+                        const zPoint3d64f p = pointToOuter(view, {across, 0, middle});
+                        (p.z < roof(p.x, p.y) ? low : high) = middle;
+                    }
+                    heights.push_back(z16s(std::lround((z ? -low : low) / scale.z)));
+                }
+            const z64f first = x ? 8 - (columns - 1) * scale.x : -8;
+            RvoSensorConfig_SetSensorXReversed(config, x, 0);
+            RvoSensorConfig_SetSensorYReversed(config, y, 0);
+            RvoSensorConfig_SetSensorZReversed(config, z, 0);
+            RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
+            RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, scale, {first}, columns, rows, 0);
+            RvoElementItem_SetSensitivity2(item, 2);
+            ASSERT_EQ(run(), 1);
+            RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
+            ASSERT_TRUE(mesh);
+            const auto vertices = verticesOf(mesh);
+            ASSERT_EQ(RvoGeomBcd_CheckVertexNormal(mesh), 1);
+            const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+            z64s off = 0, turned = 0;
+            for (z64s i = 0; i < vertices.count; ++i) {
+                off += std::abs(vertices[i].z - roof(vertices[i].x, vertices[i].y)) > 0.1;
+                turned += dot(toDouble(normals[i]), axisZ(sensor)) < 0;
+            }
+            EXPECT_LT(off, vertices.count / 50);
+            EXPECT_LT(turned, vertices.count / 50);
+            EXPECT_GT(dot(MeshCheck(mesh, [](zPoint3d64f) { return 0.; }).facing, axisZ(sensor)), 0);
+        }
+}
+
+// The file tells where the robot was in the first 101 rows.
+TEST_F(RobotScanTest, RowsWithoutAPoseAreLeftOut) {
+    const Scratch scratch;
+    const std::string path = scratch.path("frames.txt");
+    std::ofstream file(path);
+    for (const z32s row : {0, 30, 70, 100})
+        file << "100; " << 50 + 0.1 * row << "; 0; 0; 0; 0; " << row + 5 << "\n";
+    file.close();
+    RvoGlobalParams_SetLiveFrameInputName(params, path.c_str());
+    RvoGlobalParams_SetRobotScanMode(params, 3, 0);
+    scanPlane(0.3, 0);
+    RvoElementItem_SetSensitivity2(item, 2);
+    ASSERT_EQ(run(), 1);
+    const auto vertices = verticesOf(RVOElementSurfaceData_BcdFile(surface));
+    EXPECT_NEAR(z64f(vertices.count), 101 * columns * 96 / 97., 2);
     for (const zPoint3d32f v : vertices) ASSERT_NEAR(v.z, planeAt(0.3, v.x, v.y), 0.002);
 }
 

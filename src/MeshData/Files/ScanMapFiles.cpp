@@ -21,7 +21,6 @@ zResult exportMap(const char* path, zArray2* heightMap, zArray2* maskMap, zPoint
     const auto place = mapOf<zPoint3d32f>(points);
     const auto number = mapOf<z32s>(numbers);
     z32s count = 0;
-    z64f turn = 0; // above 0: from the columns to the rows it is counter-clockwise, as the sensor sees it
     for (z32s r = 0; r < map.rows(); ++r) {
         const RvoTransform3D frame = frameOf(r);
         for (z32s c = 0; c < map.columns(); ++c) {
@@ -31,10 +30,6 @@ zResult exportMap(const char* path, zArray2* heightMap, zArray2* maskMap, zPoint
             const zPoint3d64f at = {offset.x + c * scale.x, offset.y + r * scale.y,
                                     offset.z + map.heights.at(r, c) * scale.z};
             place.at(r, c) = toFloat(pointToOuter(frame, at));
-            if (r == 0 || c == 0 || number.at(r - 1, c) < 0 || number.at(r, c - 1) < 0) continue;
-            const zPoint3d64f p = toDouble(place.at(r, c));
-            turn +=
-                dot(axisZ(frame), cross(p - toDouble(place.at(r, c - 1)), p - toDouble(place.at(r - 1, c))));
         }
     }
     RvoGeomBcdSettings settings = gridSettings(map.columns(), map.rows(), scale);
@@ -42,7 +37,7 @@ zResult exportMap(const char* path, zArray2* heightMap, zArray2* maskMap, zPoint
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, numbers, nullptr, nullptr, 0));
-    if (turn > 0) TRY(RvoGeomBcd_InversSurface(mesh));
+    TRY(turnToSensor(mesh, numbers, [&](z64s row) { return axisZ(frameOf(z32s(row))); }));
     TRY(RvoGeomBcd_UpdateNormal(mesh));
     return RvoGeomBcd_Store(mesh, path, 0);
 }
