@@ -19,7 +19,8 @@ public:
     }
     z32s rows() const { return grid_.rows; }
     RvoCoordinate at(z64f row) const {
-        const z64f position = grid_.outputStart.y + row * grid_.pitch.y;
+        const z64f seen = grid_.outputStart.y + row * grid_.pitch.y,
+                   position = grid_.yReversed ? -seen : seen;
         const RvoTransform3D pose =
             isRotary_ ? axis_ * aboutZ(-position * radiansPerDegree) * rigidInverse(axis_) * flange_
                       : flange_ * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, position, 0, 0, 1, 0};

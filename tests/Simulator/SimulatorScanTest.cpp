@@ -497,8 +497,11 @@ TEST_F(SimulatorScanTest, RobotPosesPlaceTheProfiles) {
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Robot, 1);
     RvoGlobalParams_SetRobotLiveFrameInputUsed(params, 1);
     RvoGlobalParams_SetLiveFrameInputName(params, path.c_str());
-    for (const bool isRotary : {false, true}) {
+    for (const z32s way : {0, 1, 2, 3}) {
+        const bool isRotary = way & 1, isReversed = way & 2;
+        SCOPED_TRACE(testing::Message() << isRotary << isReversed);
         usePoses({sensor});
+        RvoSensorConfig_SetSensorYReversed(config, isReversed, 0);
         RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, !isRotary);
         RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_R, isRotary);
         RvoSensorConfig_SetAxisCoordinate(config, RvoAxisSlot_R, table);
@@ -516,12 +519,11 @@ TEST_F(SimulatorScanTest, RobotPosesPlaceTheProfiles) {
         const RvoTransform3D flange = RvoGeomCommon_Transform3dWithMode(
             RvoGlobalParams_RobotEndCoordinate(params), RvoCoordinateMode_EulerZYX);
         z64s count = 0;
-        const z64s last = isRotary ? heights.rows - 1 : heights.rows * 5 / 8; // the axis ends beside the box
+        const z64s end = isReversed ? 0 : heights.rows - 1;      // of the output, which may run backwards
+        const z64s last = isRotary ? end : heights.rows * 5 / 8; // the axis ends beside the box
         const RvoTransform3D frame =
-            isRotary
-                ? flange
-                : flange * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, (last - heights.rows + 1) * slot.grid.pitch.y,
-                                          0, 0, 1, 0};
+            isRotary ? flange : flange * RvoTransform3D{1, 0, 0, 0, 0, 1, 0, (last - end) * slot.grid.pitch.y,
+                                                        0, 0, 1, 0};
         for (z64s x = 0; x < heights.columns; ++x) {
             if (seen.at(last, x) <= 0) continue;
             const zPoint3d64f p = pointToOuter(frame, {slot.grid.start.x + x * slot.grid.pitch.x, 0,
