@@ -257,6 +257,12 @@ template <class Xml> void describeBody(Xml& xml, RvoSensorConfig& config) {
     describePose(xml, "Coordinate", config.block.CalibBodyCoord, toStandard);
 }
 
+// The sensor on a robot's flange, once it is calibrated.
+template <class Xml> void describeEffector(Xml& xml, RvoRobotParams& robot) {
+    xml.value("Calibrated", robot.EffectorCalibrated);
+    describePose(xml, "Pose", robot.EffectorPose, toStandard);
+}
+
 template <class Xml> void describeStage(Xml& xml, RvoSensorConfig& config) {
     RvoSensorConfigBlock& block = config.block;
     xml.value("Correction", block.Correction);
@@ -329,6 +335,7 @@ zResult readSystem(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
     counts.cameras = std::clamp(counts.cameras, 0, decltype(block.CameraCount)::limit);
     counts.frames = std::clamp(counts.frames, 0, decltype(block.FrameCount)::limit);
     file.element("Body", [&](XmlReader& body) { describeBody(body, *config); });
+    file.element("Effector", [&](XmlReader& robot) { describeEffector(robot, block.RobotParams); });
     if (block.UseX1X2Y_Axse)
         file.element("X1X2Y_Axes", [&](XmlReader& stage) { describeStage(stage, *config); });
     file.element("Axes", [&](XmlReader& axes) { describeAxes(axes, *config); });
@@ -387,6 +394,8 @@ zResult RvoSensorConfig_WriteXmlFile(RvoSensorConfig* config, zXml* xml, zXmlIte
         input.value("FrameCount", counts.frames);
     });
     if (hasSensors) file.element("Body", [&](XmlWriter& body) { describeBody(body, *config); });
+    if (hasSensors && block.RobotParams.EffectorCalibrated)
+        file.element("Effector", [&](XmlWriter& robot) { describeEffector(robot, block.RobotParams); });
     if (block.UseX1X2Y_Axse)
         file.element("X1X2Y_Axes", [&](XmlWriter& stage) { describeStage(stage, *config); });
     if (RvoSensorConfig_HasAxisUsed(config))
