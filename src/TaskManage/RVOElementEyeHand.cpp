@@ -1,11 +1,21 @@
 // Finds out where a sensor sits on the robot that carries it. The host runs the job once for each frame, with
 // the scan of a ball bar and where the robot stands; the last frame gives the result.
-#include "Calibration/Runs/RvoMatrixAX_XB.h"
+#include "Calibration/Runs/RvoMatrixAX_XB.x.h"
 #include "Calibration/System/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "Utilities/RvoCommand.h"
 
 namespace {
+
+// The bar's frame has its origin in one ball, and its y axis leads to the other one. Which is which changes
+// as the robot turns.
+RvoTransform3D fromOtherBall(const RvoElementItem* item, const RvoTransform3D& body) {
+    const RvoElementItem* const second = referencesOf(*referencesOf(*item)[1])[1];
+    const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
+    const zPoint3d64f other = pointToOuter(grid, positionOf(second->block.Coordinate));
+    return transformOf(-axisX(body), -axisY(body), axisZ(body), other);
+}
 
 // Pairs the scan with where the robot stands. A frame without a ball bar counts, too: the next scan belongs
 // to the next frame.
@@ -17,7 +27,7 @@ zResult addFrame(RvoElement* element, RvoElementItem* item, z32s frame) {
     const RvoTransform3D body = RvoGeomCommon_Transform3d(item->block.Coordinate);
     const RvoTransform3D robot =
         RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FrameRobotCoordinate(element->SensorConfig, frame));
-    TRY(RvoMatrixAX_XB_AddMatirx(solver, &body, &robot));
+    TRY(addBar(solver, body, fromOtherBall(item, body), robot));
     TRY(RvoElementItem_SetMeasureStatus(item, 0));
     TRY(RvoElementItem_SetProcessStatus(item, 0));
     return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Info, "Scan %d of %d",

@@ -49,6 +49,7 @@ template <class PointOf> z64f spreadOf(const Buffer<HandEyePose>& poses, PointOf
 // the way. Then all that fit these come back.
 zResult HandEye::run() {
     constexpr z64f mostDeviations = 4, finest = 0.01; // mm: nothing that is real fits better
+    matchEnds();
     const z64s half = std::max(leastPoses, (poses.size() + 1) / 2);
     const auto takeFrom = [&](z64s first) {
         for (z64s i = 0; i < poses.size(); ++i) poses[i].isOut = i < first || i >= first + half;
@@ -84,6 +85,30 @@ zResult HandEye::run() {
     posesOut = poses.size() - count_;
     error = findError();
     return 1;
+}
+
+// The body turns by the same angle as the robot. That is judged from the pose with which the others agree
+// best.
+void HandEye::matchEnds() {
+    constexpr z64f mostWrong = 2 * radiansPerDegree; // a pose may be false altogether
+    const auto angleOf = [](const RvoTransform3D& m) {
+        return std::atan2(lengthOf(turnOf(m)), m.r00 + m.r11 + m.r22 - 1);
+    };
+    const auto wrongBy = [&](const HandEyePose& from, const HandEyePose& to, const RvoTransform3D& body) {
+        return std::abs(angleOf(rigidInverse(from.robot) * to.robot) -
+                        angleOf(from.body * rigidInverse(body)));
+    };
+    const HandEyePose* reference = nullptr;
+    z64f least = HUGE_VAL;
+    for (const HandEyePose& from : poses) {
+        z64f sum = 0;
+        for (const HandEyePose& to : poses)
+            sum += std::min({wrongBy(from, to, to.body), wrongBy(from, to, to.fromOtherEnd), mostWrong});
+        if (sum < least) least = sum, reference = &from;
+    }
+    for (HandEyePose& pose : poses)
+        if (wrongBy(*reference, pose, pose.fromOtherEnd) < wrongBy(*reference, pose, pose.body))
+            std::swap(pose.body, pose.fromOtherEnd);
 }
 
 zResult HandEye::leaveOutWorst() {

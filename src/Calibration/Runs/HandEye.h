@@ -12,9 +12,10 @@
 #include "Utilities/RvoGeomTransform.h"
 
 struct HandEyePose {
-    RvoTransform3D robot, body; // the flange in the robot's frame; the body in the sensor's
-    bool isOut;                 // result: it doesn't fit the others
-    z64f miss;                  // result: mm
+    RvoTransform3D robot, body;  // the flange in the robot's frame; the body in the sensor's
+    RvoTransform3D fromOtherEnd; // the body if its ends were mixed up; the same when they can't be
+    bool isOut = false;          // result: it doesn't fit the others
+    z64f miss = 0;               // result: mm
 };
 
 class HandEye {
@@ -32,6 +33,7 @@ public:
     zResult run(); // with `leastPoses` at least
 
 private:
+    void matchEnds();
     zResult fit();
     zResult leaveOutWorst();
     z64f improve(z64s movedAt, RvoTransform3D& place, z64f& looseness) const;

@@ -1,4 +1,4 @@
-#include "Calibration/Runs/RvoMatrixAX_XB.h"
+#include "Calibration/Runs/RvoMatrixAX_XB.x.h"
 
 #include "Calibration/Runs/HandEye.h"
 #include "Calibration/System/RvoRobotKinematics.h"
@@ -12,7 +12,8 @@
 struct RvoMatrixAX_XB : zObject {
     RvoSensorConfig* SensorConfig = nullptr;
     Owned<zArrayList> sensorPoses, robotPoses, worldPoses; // RvoTransform3D
-    Owned<zArrayList> robotDifferences;                    // RvoCoordinate
+    Owned<zArrayList> otherEnds;        // RvoTransform3D: the sensor poses if the body's ends were mixed up
+    Owned<zArrayList> robotDifferences; // RvoCoordinate
     Owned<RvoRobotKinematics> kinematics;
     RvoTransform3D effector = unitTransform;
     RvoCoordinate effectorCoordinate;
@@ -28,7 +29,8 @@ zResult RvoMatrixAX_XB_Construct(RvoMatrixAX_XB** solver, zAlloc* allocator) {
 
 zResult RvoMatrixAX_XB_Setup(RvoMatrixAX_XB* solver) {
     CHECK(solver);
-    for (Owned<zArrayList>* list : {&solver->sensorPoses, &solver->robotPoses, &solver->worldPoses})
+    for (Owned<zArrayList>* list :
+         {&solver->sensorPoses, &solver->robotPoses, &solver->worldPoses, &solver->otherEnds})
         TRY(makeList<RvoTransform3D>(*list));
     TRY(makeList<RvoCoordinate>(solver->robotDifferences));
     solver->effector = unitTransform;
@@ -40,9 +42,15 @@ zResult RvoMatrixAX_XB_AddMatirx(RvoMatrixAX_XB* solver, const RvoTransform3D* s
                                  const RvoTransform3D* robotPose) {
     CHECK(solver);
     if (!sensorPose || !robotPose) return zFailure_BadArgument;
+    return addBar(solver, *sensorPose, *sensorPose, *robotPose);
+}
+
+zResult addBar(RvoMatrixAX_XB* solver, const RvoTransform3D& body, const RvoTransform3D& fromOtherEnd,
+               const RvoTransform3D& robot) {
     constexpr RvoCoordinate none;
-    TRY(zArrayList_Add(solver->sensorPoses, sensorPose));
-    TRY(zArrayList_Add(solver->robotPoses, robotPose));
+    TRY(zArrayList_Add(solver->sensorPoses, &body));
+    TRY(zArrayList_Add(solver->otherEnds, &fromOtherEnd));
+    TRY(zArrayList_Add(solver->robotPoses, &robot));
     return zArrayList_Add(solver->robotDifferences, &none);
 }
 
@@ -71,11 +79,12 @@ constexpr RvoTransform3D mirrored(const RvoTransform3D& m) {
 // same then, only the places don't.
 zResult solve(const RvoMatrixAX_XB* solver, HandEye& fit) {
     const Items<RvoTransform3D> seen = itemsOf<RvoTransform3D>(solver->sensorPoses.get()),
+                                ends = itemsOf<RvoTransform3D>(solver->otherEnds.get()),
                                 robot = itemsOf<RvoTransform3D>(solver->robotPoses.get());
     HandEye other;
-    for (z64s i = 0; i < std::min(seen.count, robot.count); ++i) {
-        TRY(fit.poses.append({robot[i], seen[i], false, 0}));
-        TRY(other.poses.append({robot[i], mirrored(seen[i]), false, 0}));
+    for (z64s i = 0; i < std::min({seen.count, ends.count, robot.count}); ++i) {
+        TRY(fit.poses.append({robot[i], seen[i], ends[i]}));
+        TRY(other.poses.append({robot[i], mirrored(seen[i]), mirrored(ends[i])}));
     }
     if (fit.poses.size() < HandEye::leastPoses) return 1;
     TRY(fit.run());
