@@ -112,6 +112,10 @@ private:
                                 .offset = RVOElementSurfaceData_Offset(surface_, i)};
             detected += hasData(sensors_[i].scan);
             turnUp(sensors_[i].scan);
+            if (isTurningBack()) {
+                sensors_[i].scan.scale.y = -sensors_[i].scan.scale.y;
+                sensors_[i].scan.offset.y = -sensors_[i].scan.offset.y;
+            }
         }
         if (configured > 1 && detected != 1 && detected != configured)
             return refuse(RvoMessageKind_Warning, jobMessage::wrongSensorCount, detected, configured);
@@ -126,6 +130,11 @@ private:
         if (axisX(RvoGeomCommon_SetAffineMatrix(configured)).z < leastSine) return;
         scan.scale.x = -scan.scale.x;
         scan.offset.x = -scan.offset.x;
+    }
+    // Scans count their angles upwards. Only the axis tells which way the table turns.
+    bool isTurningBack() const {
+        return RvoSensorConfig_FrameProfileEndPosition(config_, 0, RvoAxisSlot_R) <
+               RvoSensorConfig_FrameProfileStartPosition(config_, 0, RvoAxisSlot_R);
     }
     static bool hasData(const SensorScan& scan) {
         return scan.heights && scan.labels && scan.heights.rows == scan.labels.rows &&
