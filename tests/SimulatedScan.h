@@ -177,6 +177,7 @@ struct SimulatedSensor {
     // its main coordinate.
     RvoCoordinate main;
 
+    z64f stepY() const { return turn != 0 ? std::abs(turn) : pitch.y; } // mm or degrees
     zPoint3d64f offset() const {
         const auto start = [](z64f given, z32s count, z64f step) {
             return given < 1e29 ? given : -0.5 * (count - 1) * step;
@@ -287,8 +288,7 @@ public:
             if (sensor.isZReversed) RvoSensorConfig_SetSensorZReversed(config, 1, s);
             const z8u* const intensity = grey ? greys.data() : nullptr;
             const z32u columns = z32u(sensor.columns), rows = z32u(sensor.rows);
-            const zPoint3d64f scale = {sensor.pitch.x, sensor.turn != 0 ? sensor.turn : sensor.pitch.y,
-                                       sensor.pitch.z};
+            const zPoint3d64f scale = {sensor.pitch.x, sensor.stepY(), sensor.pitch.z};
             if (!asPoints) {
                 ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), intensity,
                                                                        !!grey, 0, s),
@@ -332,7 +332,7 @@ private:
         if (sensor.isYReversed) { // all pixels the other way round, and each row back
             std::ranges::reverse(heights), std::ranges::reverse(greys);
             mirrorRows(heights), mirrorRows(greys);
-            offset.y = -(offset.y + (sensor.rows - 1) * sensor.pitch.y);
+            offset.y = -(offset.y + (sensor.rows - 1) * sensor.stepY());
         }
         for (z16s& height : heights)
             if (sensor.isZReversed && height != noHeight) height = z16s(-height);

@@ -1,5 +1,7 @@
 // Sensors around a stage that moves a plate with balls. Their places, and that of the plate, are known.
+#include "InfoManage/Items/PaneItem.h"
 #include "Jobs/JobTruth.h"
+#include "Scratch.h"
 
 #include "Platform/zFile.h"
 
@@ -215,6 +217,79 @@ TEST(AssemblyAlignment, IsRightOrAbsent) {
             const RvoCoordinate after = RvoSensorConfig_SensorPoseCoordinate(RvoElement_SensorConfig(job), 1);
             EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
         }
+}
+
+// The sensors above and beside the left and the right side measure a pane there, as wide as the plate. Some
+// count backwards.
+TEST(AssemblyAlignment, MeasuresPanesAfterwards) {
+    constexpr z64f halfWidth = 76, gap = 0.2, rim = 0.88, support = 0.5, moved = 0.06;
+    const Scratch scratch;
+    const std::string path = scratch.path("sensors.xml");
+    MadeJob calibration, job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(calibration, RvoCommand_AssemblyAlignExternal), 1);
+    Stage stage = {.sensors = {0, 2, 4, 6}};
+    stage.arrange(calibration, 4);
+    std::vector<SimulatedSensor>& sensors = stage.real;
+    sensors[0].isXReversed = sensors[1].isYReversed = sensors[2].isZReversed = true;
+    sensors[3].isXReversed = sensors[3].isYReversed = true;
+    addPlate(scan);
+    scan.noise = 0.002;
+    calibration.start();
+    stage.feed(calibration, scan);
+    ASSERT_EQ(RvoElement_Apply(calibration), 1) << calibration.message();
+    EXPECT_LT(stage.errorOf(calibration), 0.03) << calibration.message();
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(RvoElement_SensorConfig(calibration), path.c_str()), 1);
+
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_PlaneLineTransformMulti), 1);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const auto load = [&] { EXPECT_GE(RvoElement_LoadSensorConfigFile(job, path.c_str()), 0); };
+    load();
+    RvoElementItemParams& block = job.item(RvoItemType_Transform)->block;
+    planeLineItem::shortSideGap.in(block) = gap;
+    planeLineItem::startsAnew.in(block) = 1;
+    planeLineItem::isFinalStep.in(block) = 0;
+    block.ReferenceDim.z = gap;
+    block.NominalDim = {14, 28, 5};
+    job.start();
+
+    SimulatedScan pane;
+    pane.noise = 0.005;
+    pane.add(Box{2 * halfWidth, 60, 0.2}, {.X = moved, .Z = 4});
+    for (const z64f way : {-1, 1}) {
+        const z64f inner = halfWidth + gap;
+        pane.add(Box{rim, 80, 6}, {.X = way * (inner + rim / 2), .Z = -3});
+        pane.add(Box{rim + 1.2, 80, 6}, {.X = way * (inner + (rim - 1.2) / 2), .Z = -3 - support});
+    }
+    pane.sensors = sensors;
+    for (SimulatedSensor& sensor : pane.sensors) {
+        const RvoTransform3D at = sensor.frameOf((sensor.rows - 1) / 2.);
+        const bool isBeside = std::abs(axisX(at).z) > 0.5;
+        const zPoint3d64f there = pointToOuter(at, {0, 0, isBeside ? -7. : -8.}); // some way down
+        const z64f middle = isBeside ? (2 - there.z) / axisX(at).z
+                                     : (std::copysign(halfWidth, there.x) - there.x) / axisX(at).x;
+        sensor.columns = isBeside ? 440 : 300, sensor.rows = 300;
+        sensor.pitch = {isBeside ? 0.0125 : 0.01, 0.1, 0.001};
+        sensor.startX = middle - sensor.columns * sensor.pitch.x / 2;
+    }
+    pane.feed(job, true);
+    load();
+    EXPECT_TRUE(RvoSensorConfig_SensorZReversed(config, 2));
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    planeLineItem::isFinalStep.in(block) = 1;
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("X Movement", -moved, 0.03);
+    job.expect("Rotation Angle", 0, 0.05);
+    for (const std::string side : {"Gap Left", "Gap Right"}) {
+        z32s count = 0;
+        for (z32s n = 1; n <= 16; ++n) {
+            const z64f found = job.value(side + std::to_string(n));
+            if (found == notMeasured) continue;
+            EXPECT_NEAR(found, gap, 0.03) << side << n;
+            ++count;
+        }
+        EXPECT_GT(count, 1) << side;
+    }
 }
 
 // What was seen of each frame is kept until all are there.
