@@ -86,6 +86,7 @@ TEST(RadialAlignment, BringsSensorsTogether) {
         Rig rig(0);
         rig.place(body, 3);
         rig.turnLast(job);
+        if ((&body - bodies) % 2 == 1) rig.turnBack(job);
         body.add(rig.scan);
         feed(job, rig.scan);
         EXPECT_EQ(RvoElement_Apply(job), 1);
