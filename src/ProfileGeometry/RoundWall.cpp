@@ -225,7 +225,7 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f enough = 200'000, leaning = 1.00015; // 1 degree
+    constexpr z64f enough = 1e6, leaning = 1.00015; // 1 degree
     const zPoint64f middle = {outline.centreX, outline.centreY};
     // The box around it on the map, with both heights.
     zPoint64f low = {1e30, 1e30}, high = {-1e30, -1e30};
@@ -242,31 +242,56 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     const z64s step = toInt64(std::sqrt(z64f((x1 - x0) * (y1 - y0)) / enough)) + 1;
     Buffer<SidePoint> points;
     const RoundDistance distance(outline);
-    for (z64s y = y0; y < y1; y += step) {
-        const HeightLevels::Row plane = levels.row(y);
-        for (z64s x = x0; x < x1; x += step) {
-            if (mask.at(y, x) <= 0) continue;
-            const zPoint3d64f seen = view.see(z64f(x), z64f(y), plane.levelled(z32s(x), heights.at(y, x)));
-            const zPoint64f place = {seen.x - middle.x, seen.y - middle.y};
-            const z64f away = distance(place.x, place.y);
-            if (away < inner || away > outer) continue;
-            TRY(points.append({place, (surface - seen.z) / (surface - beyond)}));
+    // Those with data or without, which lie `beyond`.
+    const auto collect = [&](bool isSeen, z64f bottom) -> zResult {
+        for (z64s y = y0; y < y1; y += step) {
+            const HeightLevels::Row plane = levels.row(y);
+            for (z64s x = x0; x < x1; x += step) {
+                if ((mask.at(y, x) > 0) != isSeen) continue;
+                const z64f levelled =
+                    isSeen ? plane.levelled(z32s(x), heights.at(y, x)) : view.mapPlace({0, 0, beyond}).z;
+                const zPoint3d64f seen = view.see(z64f(x), z64f(y), levelled);
+                const zPoint64f place = {seen.x - middle.x, seen.y - middle.y};
+                const z64f away = distance(place.x, place.y);
+                if (away < inner || away > outer) continue;
+                TRY(points.append({place, bottom * (surface - seen.z) / (surface - beyond)}));
+            }
         }
+        return 1;
+    };
+    const z64f deviation = view.see(0, 0, levels.deviation).z;
+    if (isOpen) {
+        constexpr z64f share = 0.95, edge = 0.5; // of the sides; how deep they count
+        beyond = surface - 1;
+        TRY(collect(true, 1));
+        Buffer<z64f> depths;
+        for (const SidePoint& p : points)
+            if (p.depth > 4 * deviation) TRY(depths.append(p.depth));
+        constexpr z64s fewest = 20;
+        if (depths.size() < fewest) return 1; // there is no more than an edge
+        z64f* const lowest = &depths[z64s(share * z64f(depths.size() - 1))];
+        std::nth_element(depths.begin(), lowest, depths.end());
+        beyond = surface - *lowest;
+        points.clear();
+        TRY(collect(true, edge));
+        TRY(collect(false, 1));
+    } else {
+        TRY(collect(true, 1));
     }
     const zPoint3d64f pixel = view.see(1, 1, 0);
-    const z64f noise = view.see(0, 0, levels.deviation).z / (surface - beyond);
-    const bool isLeaning = view.lean() > leaning;
+    const z64f noise = deviation / (surface - beyond);
     FittedConic found = outline;
     found.centreX = found.centreY = 0;
-    if (FittedConic moved = found;
-        isLeaning && AxisFit(points, pixel.x, pixel.x * pixel.y * z64f(step * step), noise).fit(moved))
-        found = moved;
+    FittedConic moved = found;
+    const bool isMoved = view.lean() > leaning &&
+                         AxisFit(points, pixel.x, pixel.x * pixel.y * z64f(step * step), noise).fit(moved);
+    if (isMoved) found = moved;
     constexpr z64f smeared = 4, sure = 0.5; // pixels
     z64f radius;
     bool isNarrow;
     TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, &isNarrow));
-    // Nothing is finer than the outline where the sides are hardly seen.
-    if (isNarrow && !isLeaning && std::abs(radius - meanRadius(found)) < sure * pixel.x) return 1;
+    // Nothing is finer than the outline where the edge is sharp.
+    if (isNarrow && !isMoved && std::abs(radius - meanRadius(found)) < sure * pixel.x * z64f(step)) return 1;
     const z64f size = radius / meanRadius(found);
     outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
                found.angle};

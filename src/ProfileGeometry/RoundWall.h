@@ -31,6 +31,7 @@ struct RoundWall {
     FittedConic outline;          // seen along the normal, mm
     bool isHole = false;          // the surface lies around it, not on top
     z64f surface = 0, beyond = 0; // heights on both sides, mm above the main plane
+    bool isOpen = false;          // nothing is seen beyond: pixels without data lie there
     z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
 
     // Improves the outline: its size and, for sensors that lean, its place.

@@ -347,6 +347,7 @@ struct Flat {
     RingHeight ring;
     z64f from = 0, width = 0; // columns
     bool exists = false;
+    bool isOpen = false; // nothing is seen further away
 };
 zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f farthest, Flat* flat) {
     constexpr z64f steepest = 0.15, deviations = 3;
@@ -364,31 +365,58 @@ zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f 
         TRY(measure(from, from + width / 2, &near));
         TRY(measure(from + width / 2, from + width, &far));
         TRY(measure(from, from + width, &flat->ring));
+        flat->isOpen = !far.exists();
         if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
     }
     flat->exists = flat->from < farthest;
     return 1;
 }
 
+// Improves the outline and the centre by all that is seen of the wall and of its edge.
+zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre) {
+    const bool isHole = run.mode == RvoCircleKind_Hole;
+    const z64f radius = circle.radius();
+    Flat beyond;
+    TRY(findFlat(run, circle, isHole ? -1 : 1, radius, &beyond));
+    if (!surface.ring.exists()) return 1;
+    const FittedPlane& plane = run.levels.plane;
+    const PlaneView view(plane, run.maps.scale);
+    const zPoint3d64f seen = view.see(centre.x, centre.y, surface.ring.median);
+    RoundWall wall{.outline = view.see(circle.outline), .isHole = isHole, .surface = seen.z};
+    wall.outline.centreX = seen.x, wall.outline.centreY = seen.y;
+    wall.isOpen = beyond.isOpen;
+    wall.beyond = wall.isOpen ? seen.z : view.see(centre.x, centre.y, beyond.ring.median).z;
+    if (!wall.isOpen && !(wall.surface > wall.beyond)) return 1;
+    const Flat &outside = isHole ? surface : beyond, &inside = isHole ? beyond : surface;
+    const z64f size = (wall.outline.major + wall.outline.minor) / 2;
+    wall.outer = size * (1 + (outside.from + outside.width) / radius);
+    wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
+    TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
+    const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
+    circle.outline = view.onMap(wall.outline);
+    circle.outline.centreX = place.x, circle.outline.centreY = place.y;
+    centre = {place.x, place.y, plane.at(place.x, place.y) + surface.ring.median};
+    return 1;
+}
+
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
 // around a hole, on top of a stud, or the ring itself. Balls have none.
 zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool* exists) {
-    FittedConic &e = circle.outline, &inner = circle.inner,
-                &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
+    const FittedConic &e = circle.outline, &inner = circle.inner,
+                      &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
-    RingHeight ring;
+    Flat surface;
     z64f depth = 0; // of the outline
     *exists = true;
-    Flat surface, beyond;
-    const z64f side = run.mode == RvoCircleKind_Hole ? 1 : -1;
     if (run.isRing()) {
-        TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &ring));
+        TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &surface.ring));
     } else {
         constexpr z64f mostRounded = 0.7; // of a stud's radius
-        TRY(findFlat(run, circle, side, side > 0 ? radius : mostRounded * radius, &surface));
-        ring = surface.ring;
-        *exists = side > 0 || surface.exists;
-        TRY(findDepth(run, e, side, ring.median, &depth));
+        const bool isHole = run.mode == RvoCircleKind_Hole;
+        const z64f side = isHole ? 1 : -1;
+        TRY(findFlat(run, circle, side, isHole ? radius : mostRounded * radius, &surface));
+        *exists = isHole || surface.exists;
+        TRY(findDepth(run, e, side, surface.ring.median, &depth));
     }
     // A sensor that leans sees what lies deeper further to one side.
     const FittedPlane& plane = run.levels.plane;
@@ -397,26 +425,8 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
                along = depth * scale.z / (1 + slopeX * slopeX + slopeY * slopeY);
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
-    centre->z = plane.at(centre->x, centre->y) + ring.median;
-    if (run.isRing() || !*exists) return 1;
-
-    TRY(findFlat(run, circle, -side, radius, &beyond));
-    if (!surface.ring.exists() || !beyond.ring.exists()) return 1;
-    const PlaneView view(plane, scale);
-    const zPoint3d64f seen = view.see(centre->x, centre->y, ring.median);
-    RoundWall wall{.outline = view.see(e), .isHole = side > 0, .surface = seen.z};
-    wall.outline.centreX = seen.x, wall.outline.centreY = seen.y;
-    wall.beyond = view.see(centre->x, centre->y, beyond.ring.median).z;
-    if (!(wall.surface - wall.beyond > 0)) return 1;
-    const Flat &outside = side > 0 ? surface : beyond, &inside = side > 0 ? beyond : surface;
-    const z64f size = (wall.outline.major + wall.outline.minor) / 2;
-    wall.outer = size * (1 + (outside.from + outside.width) / radius);
-    wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
-    TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
-    const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
-    e = view.onMap(wall.outline);
-    *centre = {place.x, place.y, plane.at(place.x, place.y) + ring.median};
-    return 1;
+    centre->z = plane.at(centre->x, centre->y) + surface.ring.median;
+    return run.isRing() || !*exists ? 1 : measureWall(run, surface, circle, *centre);
 }
 
 // What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the

@@ -46,6 +46,12 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
              return r < 3 ? -4 : std::min(r - 3.4, 0.0);
          },
          6, 0},
+        {"rounded hole through a plate", RvoCircleKind_Hole,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 3 ? missed : std::sqrt(0.64 - std::pow(std::max(3.8 - r, 0.0), 2)) - 0.8;
+         },
+         6, 0},
         {"stud", RvoCircleKind_Stud, [=](z64f x, z64f y) { return far(x, y) < 3 ? 2.0 : 0.0; }, 6, 2},
         {"rounded stud", RvoCircleKind_Stud,
          [=](z64f x, z64f y) {
