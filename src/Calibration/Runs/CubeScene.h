@@ -115,7 +115,6 @@ private:
     zResult joinMarkers();
     zResult findCameras();
     zResult findCamera(z32s camera, zArrayList* target, z64f markerRadius);
-    zResult carryCameras();
     zResult storeCameras();
     void printMarkers(z32s camera, const RvoCoordinate& pose);
 

@@ -198,10 +198,12 @@ zResult PlateWorld::refuse(const char* error) const {
 }
 
 zResult PlateWorld::store() const {
+    Buffer<SensorResult> results;
     for (const Sensor& sensor : sensors_) {
         const RvoCoordinate pose = RvoGeomCommon_CoordinateParams(poseOf(sensor, fit_.values));
-        TRY(storeSensor(config_, {sensor.number, mainOf(sensor, fit_.values), pose, nullptr}));
+        TRY(results.append({sensor.number, mainOf(sensor, fit_.values), pose, nullptr}));
     }
+    TRY(storeSensors(config_, results));
     TRY(RvoElementItem_SetDeviation(item_, deviations_.all()));
     return RvoElementItem_SetMeasureStatus(item_, 1);
 }

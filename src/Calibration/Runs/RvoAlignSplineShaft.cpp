@@ -126,10 +126,12 @@ private:
             pose = RvoGeomCommon_CoordinateParams(rigidInverse(ShaftFit::shaftPose(shaft)));
         report_.print("\n%s\tThe final alignment results:\n", report_.now());
         Buffer<RvoCoordinate> sensors;
+        Buffer<SensorResult> results;
         for (z64s s = 0; s < fit_.scans.size(); ++s) {
             TRY(sensors.append(fit_.sensorAt(s)));
-            TRY(storeSensor(config_, {fit_.scans[s].sensor, sensors[s], pose, nullptr}));
+            TRY(results.append({fit_.scans[s].sensor, sensors[s], pose, nullptr}));
         }
+        TRY(storeSensors(config_, results));
         printSensors(sensors);
         report_.print("\tTarget\t%10.5f\t%10.5f\t%10.5f\t%10.5f\t%10.5f\t%10.5f\n", shaft.X, shaft.Y, shaft.Z,
                       shaft.A, shaft.B, shaft.C);

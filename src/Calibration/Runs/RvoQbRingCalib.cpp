@@ -221,6 +221,7 @@ private:
         zPoint3d64f middle = {};
         for (z64s i = 0; i < scans_.size(); ++i)
             middle += 1 / z64f(scans_.size()) * originOf(placeOf(i, fit_.values));
+        Buffer<SensorResult> results;
         const CalibrationReport console("", params_);
         console.print(
             "\nSensor\tX (mm)\tY (mm)\tZ (mm)\tA (Deg)\tB (Deg)\tC (Deg)\tP_Dev\tS_Dev\tXm\tYm\tZm\n\n");
@@ -228,7 +229,7 @@ private:
             RvoTransform3D place = placeOf(i, fit_.values);
             place.tx -= middle.x, place.ty -= middle.y, place.tz -= middle.z;
             const RvoCoordinate pose = RvoGeomCommon_CoordinateParams(place);
-            TRY(storeSensor(config_, {scans_[i].sensor, {}, pose, nullptr}));
+            TRY(results.append({scans_[i].sensor, {}, pose, nullptr}));
             TRY(RvoElementItem_SetCoordinate(scans_[i].item, pose));
             TRY(RvoElementItem_SetMeasureStatus(scans_[i].item, 1));
             const Deviations one = deviationsOf(i);
@@ -236,6 +237,7 @@ private:
                           scans_[i].sensor, pose.X, pose.Y, pose.Z, pose.A, pose.B, pose.C, one.planes,
                           one.ball, middle.x, middle.y, middle.z);
         }
+        TRY(storeSensors(config_, results));
         TRY(RvoElementItem_SetMeasureStatus(
             RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupPlanes, 1, 0), 1));
         TRY(RvoSensorConfig_SetCalibrationSuccess(config_, 1));

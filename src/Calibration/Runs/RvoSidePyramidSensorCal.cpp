@@ -318,11 +318,13 @@ zResult SidePyramidCalibration::alignAll() {
 
 // Axes that didn't move keep their directions.
 zResult SidePyramidCalibration::store(z32s first, z32s end) {
+    Buffer<SensorResult> results;
     for (z32s s = first; s < end; ++s) {
         const StageRecord& record = records_[s];
-        TRY(storeSensor(config_, {s, record.main.coordinate, record.nominal.coordinate, nullptr,
-                                  record.rigid.coordinate}));
+        TRY(results.append(
+            {s, record.main.coordinate, record.nominal.coordinate, nullptr, record.rigid.coordinate}));
     }
+    TRY(storeSensors(config_, results));
     constexpr z64f level = 90;
     if (stage_.knowsX) TRY(RvoSensorConfig_SetAxisDirection(config_, RvoAxisSlot_X, level, 0));
     if (stage_.knowsY) TRY(RvoSensorConfig_SetAxisDirection(config_, RvoAxisSlot_Y, level, 90 - stage_.lean));

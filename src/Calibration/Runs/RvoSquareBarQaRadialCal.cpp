@@ -321,11 +321,13 @@ private:
 
     zResult store() {
         z64f squares = 0;
+        Buffer<SensorResult> results;
         for (const AlignedSensor& sensor : sensors()) {
             const RvoCoordinate main = RvoGeomCommon_SetAffineCoordinate(sensor.frame());
-            TRY(storeSensor(config_, {sensor.scan.sensor, main, {}, nullptr}));
+            TRY(results.append({sensor.scan.sensor, main, {}, nullptr}));
             squares += sensor.deviation * sensor.deviation / count_;
         }
+        TRY(storeSensors(config_, results));
         const z64f deviation = std::sqrt(squares);
         const RvoCoordinate body = RvoGeomCommon_GetZYX_Coord(bodyOf(sensors_[reference_]));
         TRY(RvoSensorConfig_SetCalibBodyCoord(config_, body));
