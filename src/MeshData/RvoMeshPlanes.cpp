@@ -153,8 +153,9 @@ bool isOnePlane(const PlanarSegments& planes, const MeshPlane& a, const MeshPlan
 }
 
 // Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many
-// loose facets at one height. Round shapes have more of them next to it.
-zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area,
+// facets at one height that belong to no plane that counts. Round shapes have more of them next to it.
+template <class Counts>
+zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, Counts&& counts, const Selection& area,
                   const PlanarSegment& found, z64f sign, z64s fewest, bool& result) {
     const MeshPlane& plane = found.plane;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
@@ -164,7 +165,9 @@ zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selectio
     const z64f beside = std::max(window, 0.001 * size);
     Buffer<z64f> heights;
     for (z64s i = 0; i < normals.count; ++i) {
-        if (!area.facets[i] || planes.segmentOf(i) >= 0 || dot(toDouble(normals[i]), plane.normal) < 0.8)
+        const z32s segment = planes.segmentOf(i);
+        if (!area.facets[i] || (segment >= 0 && counts(segment)) ||
+            dot(toDouble(normals[i]), plane.normal) < 0.8)
             continue;
         z64f height = 0;
         for (const auto corner : facetCorners)
@@ -249,8 +252,9 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     if (found.isVague) return 1;
     if ((choice == highest || choice == lowest) && !planes.isModel()) {
         bool isHidden = false;
-        TRY(hidesFace(mesh, planes, area, planes.segments[best], choice == highest ? 1 : -1,
-                      std::max<z64s>(searched / 100, 40), isHidden));
+        TRY(hidesFace(
+            mesh, planes, [&](z32s segment) { return counts(groups[segment]); }, area, planes.segments[best],
+            choice == highest ? 1 : -1, std::max<z64s>(searched / 300, 40), isHidden));
         if (isHidden) return 1;
     }
 
