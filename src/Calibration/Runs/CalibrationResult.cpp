@@ -4,12 +4,6 @@
 
 namespace {
 
-// In the common frame, without the slant of its scans.
-RvoTransform3D placeOf(const SensorResult& sensor) {
-    return RvoGeomCommon_Transform3d(sensor.pose) * RvoGeomCommon_Transform3d(sensor.rigid) *
-           RvoGeomCommon_SetSensorAffineMatrix(sensor.main);
-}
-
 zResult moveCameras(RvoSensorConfig* config, const RvoTransform3D& motion) {
     constexpr z32s mostCameras = 8;
     for (z32s camera = 0; camera < mostCameras; ++camera) {
@@ -33,7 +27,8 @@ zResult storeSensor(RvoSensorConfig* config, const SensorResult& result) {
     TRY(RvoSensorConfig_SetSensorCalibTimeStamp(config, sensor));
     TRY(RvoSensorConfig_SetCalibrationStatus(config, 1));
     if (!item) return 1;
-    const RvoTransform3D frame = placeOf(result);
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose) * RvoGeomCommon_Transform3d(rigid) *
+                                 RvoGeomCommon_SetSensorAffineMatrix(main);
     RvoCoordinate place = {frame.tx, frame.ty, frame.tz, 0, 0, 0, RvoCoordinateMode_AffineYZX, 0};
     TRY(RvoGeomCommon_YZX_EulerAnglesFromTransDegree(&place.B, &place.C, &place.A, frame));
     TRY(RvoElementItem_SetCoordinate(item, place));
@@ -42,20 +37,17 @@ zResult storeSensor(RvoSensorConfig* config, const SensorResult& result) {
 
 zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results) {
     constexpr z64f farthest = 0.3, reach = 100; // mm; the latter around each sensor
-    RvoTransform3D motion = unitTransform;      // of the first sensor, and so of the common frame
-    bool isSame = results.size() > 1;
-    for (const SensorResult& result : results) {
-        const RvoTransform3D before =
-            placeOf({.sensor = result.sensor,
-                     .main = RvoSensorConfig_SensorCoordinate(config, result.sensor),
-                     .pose = RvoSensorConfig_SensorPoseCoordinate(config, result.sensor),
-                     .item = nullptr,
-                     .rigid = RvoSensorConfig_SensorRigidCoordinate(config, result.sensor)});
-        const RvoTransform3D now = placeOf(result);
-        if (&result == results.data()) motion = now * rigidInverse(before);
-        for (const zPoint3d64f& p : {zPoint3d64f{0, 0, 0}, {reach, 0, 0}, {0, reach, 0}})
-            isSame &= lengthOf(pointToOuter(motion * before, p) - pointToOuter(now, p)) < farthest;
-    }
+    const auto placeOf = [&](z64s i) {          // without the slant of its scans
+        return RvoSensorConfig_SensorDisplayTransformMatrix(config, results[i].sensor);
+    };
+    Buffer<RvoTransform3D> before;
+    for (z64s i = 0; i < results.size(); ++i) TRY(before.append(placeOf(i)));
     for (const SensorResult& result : results) TRY(storeSensor(config, result));
-    return isSame ? moveCameras(config, motion) : 1;
+    if (results.size() < 2) return 1;
+    const RvoTransform3D motion = placeOf(0) * rigidInverse(before[0]);
+    for (z64s i = 1; i < results.size(); ++i)
+        for (const zPoint3d64f& p : {zPoint3d64f{0, 0, 0}, {reach, 0, 0}, {0, reach, 0}})
+            if (!(lengthOf(pointToOuter(motion * before[i], p) - pointToOuter(placeOf(i), p)) < farthest))
+                return 1;
+    return moveCameras(config, motion);
 }
