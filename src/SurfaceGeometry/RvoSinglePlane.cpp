@@ -85,6 +85,13 @@ struct MapSums : PlaneSums {
         PlaneSums::operator+=(other);
         zz += other.zz;
     }
+    // Through two columns of pixels, whatever their heights, there is always a plane.
+    bool areWide() const {
+        constexpr z64f least = 0.3; // the variance across the strip; of two columns it is 0.25
+        const z64f meanX = x / count, meanY = y / count, alongX = xx / count - meanX * meanX,
+                   alongY = yy / count - meanY * meanY, both = xy / count - meanX * meanY;
+        return (alongX + alongY) / 2 - std::hypot((alongX - alongY) / 2, both) > least;
+    }
     // Root of the mean square distance in height. The origin is that of the sums.
     z64f deviationFrom(const FittedPlane& plane, const zPoint3d64f& origin) const {
         const z64f a = plane.slopeX, b = plane.slopeY;
@@ -173,8 +180,8 @@ public:
 
     // Both return, and store as the fit's success, whether enough pixels are left.
     bool solve() {
-        plane_->success =
-            status_ == 1 && sums_.count > plane_->minPixels && sums_.solve(centre_, &plane_->plane);
+        plane_->success = status_ == 1 && sums_.count > plane_->minPixels &&
+                          sums_.solve(centre_, &plane_->plane) && sums_.areWide();
         return plane_->success && measure();
     }
     bool measure() {

@@ -333,6 +333,19 @@ TEST(GeomPlane, KeepsBentFacesWhole) {
         }
 }
 
+// What is left of a face in a shadow: through two columns at any heights there is a plane, but of any tilt.
+TEST(GeomPlane, NeedsMoreThanTwoColumns) {
+    const Level beside = {0, 0, base.height - 0.4};
+    for (const z64s width : {2, 4}) {
+        Scene scene(60, 80, 2, [&](z64s, z64s x) -> const Level* {
+            return x < 50 || x >= 50 + width ? nullptr : x == 50 && width == 2 ? &beside : &base;
+        });
+        RvoElementItem* const plane = scene.addPlane();
+        ASSERT_EQ(scene.run(plane), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(plane), width > 2);
+    }
+}
+
 // A pad in the middle of a face that is less flat than the pad is high, or whose heights are rounded to steps
 // wider than the noise.
 TEST(GeomPlane, FindsLowPads) {
