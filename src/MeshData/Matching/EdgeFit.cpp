@@ -65,8 +65,8 @@ public:
             TRY(addPairs(limit, place, middle, equations));
             constexpr z64f fewest = 30;
             if (equations.weight < fewest) return 1;
-            StepEquations::Terms step, directions[6];
-            left = equations.solve(step, directions) - (6 - fit_.open);
+            StepEquations::Terms step;
+            left = equations.solve(step).count - (6 - fit_.open.loose);
             place = stepMotion(step, size_, middle) * place;
         }
         if (!hasBothSides() || !isExplained(nearest, place)) return 1;
@@ -95,9 +95,9 @@ private:
     }
     StepEquations::Terms openPart(const StepEquations::Terms& terms, z64f weight) const {
         StepEquations::Terms part = {};
-        for (z32s i = 0; i < fit_.open; ++i) {
-            const z64f share = weight * StepEquations::dot(terms, fit_.directions[i]);
-            for (size_t k = 0; k < 6; ++k) part[k] += share * fit_.directions[i][k];
+        for (z32s i = 0; i < fit_.open.loose; ++i) {
+            const z64f share = weight * StepEquations::dot(terms, fit_.open.directions[i]);
+            for (size_t k = 0; k < 6; ++k) part[k] += share * fit_.open.directions[i][k];
         }
         return part;
     }
@@ -147,8 +147,8 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex&
     Edges edges;
     TRY(edges.find(mesh, table));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
-    z32s open = fit.open;
+    z32s open = fit.open.count;
     TRY(Slide(surface, edges, settings.size, fit).run(settings.reach, moved, open));
-    fit.open = open;
+    fit.open.count = open;
     return 1;
 }

@@ -6,8 +6,8 @@
 
 struct RvoGeomBcd;
 
-// Moves the mesh along the directions that a fit has left open, until its borders lie where the sides of the
-// surface begin. Both sides of a part have to be there: else the scan may end anywhere on it, and nothing
-// moves. `fit` tells afterwards what is still open.
+// Moves the mesh along the directions that a fit has left open or loose, until its borders lie where the
+// sides of the surface begin. Both sides of a part have to be there: else the scan may end anywhere on it,
+// and nothing moves. `fit` tells afterwards what is still open.
 zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
                    const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit);

@@ -65,13 +65,13 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
                                    .rounds = rounds > 0 ? rounds : 100,
                                    .excluded = excludedShare(item)};
     TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-    if (fit.isFitted && fit.open > 0) {
+    if (fit.isFitted && fit.open.loose > 0) {
         settings.reach = far * reference.size;
         TRY(fitToEdges(mesh, table, reference.surface, settings, moved, fit));
-        const z32s open = fit.open;
+        const z32s open = fit.open.count;
         settings.reach = near * reference.size;
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-        fit.open = open;
+        fit.open.count = open;
     }
     constexpr z64f leastShare = 0.25, worst = 0.02;
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
@@ -84,20 +84,21 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
     Match found;
     ScanTable table;
     TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
-    if (!found.isFound || found.fit.open > 0) {
+    if (!found.isFound || found.fit.open.count > 0) {
         TRY(table.find(mesh, reference.size));
         Match other{.isFound = false};
         if (table.isFound()) TRY(tryMatch(mesh, table, templateMesh, reference, item, other));
-        if (other.isFound && (!found.isFound || other.fit.open < found.fit.open)) found = other;
+        if (other.isFound && (!found.isFound || other.fit.open.count < found.fit.open.count)) found = other;
     }
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
     RvoGlobalParams* const params = messagesOf(mesh, item);
-    if (found.fit.open == 0 || !params) return 1;
+    if (found.fit.open.count == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
-        "The part can slide or turn on its template: %d of 6 directions are not measured.", found.fit.open);
+        "The part can slide or turn on its template: %d of 6 directions are not measured.",
+        found.fit.open.count);
 }
 
 }

@@ -46,23 +46,31 @@ struct StepEquations {
         return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
     }
 
-    // The step leaves out the directions that are open, lists them and returns their number.
-    z32s solve(Terms& step, Terms* directions) const {
-        constexpr z64f held = 1e-6;       // keeps steps small in directions that are hardly determined
+    struct Open {
+        Terms directions[6] = {};
+        z32s loose = 0; // how many are listed: those that are open, and those that a few points hold
+        z32s count = 0; // of those that are open
+    };
+    // The step leaves out the directions that are open.
+    Open solve(Terms& step) const {
+        constexpr z64f held = 1e-6; // keeps steps small in directions that are hardly determined
+        constexpr z64f loose = 2e-3;
         constexpr z64f leastAgreed = 0.3; // open directions have up to 0.15, others 0.45 and more
         z64f matrix[36], vectors[36];
         for (size_t i = 0; i < 36; ++i) matrix[i] = products[i / 6][i % 6] / weight;
         RvoGeomMath_JacobiEigen(matrix, vectors, 1e-15, 6, 1000);
         step = {};
-        z32s open = 0;
+        Open open;
         for (size_t i = 0; i < 6; ++i) {
             const z64f whole = matrix[7 * i];
             Terms direction;
             for (size_t r = 0; r < 6; ++r) direction[r] = vectors[6 * r + i];
             z64f both = 0;
             for (size_t r = 0; r < 6; ++r) both += direction[r] * dot(agreed[r], direction) / weight;
-            if (!(whole >= held && both >= leastAgreed * whole)) {
-                directions[open++] = direction;
+            const bool isOpen = !(whole >= held && both >= leastAgreed * whole);
+            if (isOpen || whole < loose) open.directions[open.loose++] = direction;
+            if (isOpen) {
+                ++open.count;
                 continue;
             }
             const z64f way = dot(right, direction) / weight / (whole + held);

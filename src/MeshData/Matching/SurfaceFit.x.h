@@ -26,8 +26,7 @@ struct SurfaceFitResult {
     z64f deviation = 0; // standard deviation of the pairs that count, mm
     z64f share = 0;     // of the points that have a pair that counts
     z32s rounds = 0;
-    z32s open = 0; // directions, of six, in which the points can slide or turn: these, about that middle
-    StepEquations::Terms directions[6] = {};
+    StepEquations::Open open; // directions in which the points can slide or turn about this middle
     zPoint3d64f middle = {};
     bool isFitted = false;
 };
