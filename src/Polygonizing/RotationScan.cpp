@@ -153,10 +153,10 @@ zResult RotationScan::mesh() const {
             if (labels.data[i] < 0) continue;
             zPoint3d64f p = {input.offset.x + z64f(x) * input.scale.x, 0,
                              input.offset.z + input.height(i) * input.scale.z};
-            if (input.points) { // which know their angles
+            if (input.points) { // which know their angles, but not which way the table turned
                 p.x = input.offset.x + input.points[i].x * input.scale.x;
                 const z64f angle = input.offset.y + input.points[i].y * input.scale.y;
-                back = aboutZ(-signY * angle * radiansPerDegree);
+                back = aboutZ((turn.step < 0 ? signY : -signY) * angle * radiansPerDegree);
             }
             placed[labels.data[i]] = toFloat(vectorToOuter(back, pointToOuter(place, p)));
         }

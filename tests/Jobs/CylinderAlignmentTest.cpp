@@ -17,6 +17,8 @@ struct Rig {
     z64f moved = 0;  // of the body in that frame
     z64f xError = 0; // of the axis in frame 3
     bool hasClouds = false;
+    bool isReversed = false; // the sensor counts backwards
+    bool turnsBack = false;
 };
 
 void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
@@ -36,8 +38,15 @@ void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
                          .columns = rig.columns,
                          .rows = rig.rows,
                          .pitch = {60. / rig.columns, 0.3, 0.002},
-                         .turn = 360. / rig.rows,
+                         .turn = (rig.turnsBack ? -360. : 360.) / rig.rows,
+                         .isXReversed = rig.isReversed,
+                         .isYReversed = rig.isReversed && !rig.turnsBack,
+                         .isZReversed = rig.isReversed,
                          .main = rig.main}};
+        if (rig.turnsBack) {
+            RvoSensorConfig_SetFrameProfileStartPosition(config, frame, RvoAxisSlot_R, 360);
+            RvoSensorConfig_SetFrameProfileEndPosition(config, frame, RvoAxisSlot_R, 0);
+        }
         ++scan.seed;
         scan.feed(job, rig.hasClouds, frame);
     }
@@ -115,6 +124,16 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
          },
          0.01},
         {"a sensor far askew", [](MadeJob&, SimulatedScan&, Rig& rig) { rig.main = {1, -4, 0, 6, 84, -6}; },
+         0.01},
+        {"a sensor that counts backwards", [](MadeJob&, SimulatedScan&, Rig& rig) { rig.isReversed = true; },
+         0.01},
+        {"a table that turns backwards",
+         [](MadeJob&, SimulatedScan&, Rig& rig) { rig.turnsBack = rig.isReversed = true; }, 0.01},
+        {"clouds from a table that turns backwards",
+         [](MadeJob&, SimulatedScan&, Rig& rig) {
+             rig.columns = 800, rig.rows = 360;
+             rig.hasClouds = rig.turnsBack = true;
+         },
          0.01},
         {"an axis that stands elsewhere", [](MadeJob&, SimulatedScan&, Rig& rig) { rig.xError = 0.2; }, 0.01},
         {"three frames",

@@ -199,12 +199,14 @@ struct Turn {
     const Body& body;
     bool isXReversed, isYReversed, isZReversed;
     z64f first, last; // of the table, in degrees; the sensor counts from 0
+    bool hasClouds = false;
 };
 
 TEST(MovedSensors, BesideATurningTable) {
     const Turn turns[] = {{"forward", bodies[0], true, true, false, 40, 400},
                           {"backward", bodies[0], false, false, true, 400, 40},
-                          {"backward, with balls", bodies[3], true, false, false, 90, -270}};
+                          {"backward, with balls", bodies[3], true, false, false, 90, -270},
+                          {"backward, in clouds", bodies[0], true, false, true, 360, 0, true}};
     const z64u seeds = std::getenv("SWEEP") ? 10 : 1;
     for (const Turn& turn : turns)
         for (z64u seed = 0; seed < seeds; ++seed) {
@@ -222,7 +224,7 @@ TEST(MovedSensors, BesideATurningTable) {
             RvoSensorConfig* const config = RvoElement_SensorConfig(calibration);
             RvoSensorConfig_SetFrameProfileStartPosition(config, 0, RvoAxisSlot_R, turn.first);
             RvoSensorConfig_SetFrameProfileEndPosition(config, 0, RvoAxisSlot_R, turn.last);
-            feed(calibration, rig.scan);
+            feedAs(turn.hasClouds, calibration, rig.scan);
             ASSERT_EQ(RvoElement_Apply(calibration), 1);
             ASSERT_TRUE(isMeasured(calibration)) << calibration.message();
             EXPECT_LT(rig.errorOf(calibration), turn.body.precision);
@@ -236,7 +238,7 @@ TEST(MovedSensors, BesideATurningTable) {
             constexpr zPoint3d64f balls[] = {{18, 0, 3}, {-5, 17, -3}, {-12, -14, 1}};
             rig.scan.add(Cylinder{8, 200});
             for (const zPoint3d64f& p : balls) rig.scan.add(Sphere{6}, {.X = p.x, .Y = p.y, .Z = p.z});
-            feed(job, rig.scan);
+            feedAs(turn.hasClouds, job, rig.scan);
             ASSERT_EQ(RvoElement_Apply(job), 1);
 
             // A single sensor doesn't know the table's zero and height.
