@@ -51,6 +51,22 @@ protected:
         RvoActiveRobotStitching_SetSurface(tool, surface);
         return RvoActiveRobotStitching_Run(tool, item);
     }
+    // Of the height map, in the robot's frame. Returns their number.
+    template <class Use> z64s eachPoint(Use&& use) {
+        const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item));
+        const zPoint3d64f step = RVOElementSurfaceData_OutputScale(surface, 0);
+        const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+        z64s count = 0;
+        for (z64s y = 0; y < map.rows; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                if (map.at(y, x) == noHeight) continue;
+                use(pointToOuter(frame, {z64f(x) * step.x + offset.x, z64f(y) * step.y + offset.y,
+                                         map.at(y, x) * step.z + offset.z}));
+                ++count;
+            }
+        return count;
+    }
     std::vector<z16s> heights;
     Owned<RvoElementItem> item;
 };
@@ -62,25 +78,14 @@ TEST_F(RobotScanTest, HeightMapsLieOnThePart) {
             scanPlane(slope, noise);
             ASSERT_EQ(run(), 1);
             EXPECT_TRUE(RvoElementItem_IsMeasured(item));
-            const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
-            ASSERT_TRUE(map);
-            const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item));
-            const zPoint3d64f step = RVOElementSurfaceData_OutputScale(surface, 0);
-            const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
             z64f sum = 0, squares = 0, worst = 0;
-            z64s count = 0;
-            for (z64s y = 0; y < map.rows; ++y)
-                for (z64s x = 0; x < map.columns; ++x) {
-                    if (map.at(y, x) == noHeight) continue;
-                    const zPoint3d64f p =
-                        pointToOuter(frame, {z64f(x) * step.x + offset.x, z64f(y) * step.y + offset.y,
-                                             map.at(y, x) * step.z + offset.z});
-                    const z64f error = p.z - planeAt(slope, p.x, p.y);
-                    ++count;
-                    sum += error;
-                    squares += error * error;
-                    worst = std::max(worst, std::abs(error));
-                }
+            const z64s count = eachPoint([&](zPoint3d64f p) {
+                const z64f error = p.z - planeAt(slope, p.x, p.y);
+                sum += error;
+                squares += error * error;
+                worst = std::max(worst, std::abs(error));
+            });
+            const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
             EXPECT_GT(z64f(count), 0.95 * z64f(map.count()) - 2000);
             EXPECT_LT(std::abs(sum / z64f(count)), 0.0003);
             EXPECT_LT(std::sqrt(squares / z64f(count)), noise > 0 ? 0.009 : 0.001);
@@ -152,6 +157,13 @@ TEST_F(RobotScanTest, ReversedSensorsSeeTheSame) {
             EXPECT_LT(off, vertices.count / 50);
             EXPECT_LT(turned, vertices.count / 50);
             EXPECT_GT(dot(MeshCheck(mesh, [](zPoint3d64f) { return 0.; }).facing, axisZ(sensor)), 0);
+
+            RvoElementItem_SetSensitivity2(item, 0);
+            ASSERT_EQ(run(), 1);
+            off = 0;
+            const z64s count = eachPoint([&](zPoint3d64f p) { off += std::abs(p.z - roof(p.x, p.y)) > 0.1; });
+            EXPECT_GT(count, 20000);
+            EXPECT_LT(off, count / 50);
         }
 }
 
