@@ -50,12 +50,17 @@ public:
     Slide(const SurfaceIndex& surface, const Edges& edges, z64f size, const SurfaceFitResult& fit)
         : surface_(surface), edges_(edges), size_(size), fit_(fit) {}
 
-    // Returns how many directions stay open.
-    zResult run(z64f reach, RvoTransform3D& moved, z32s& open) {
+    struct Result {
+        RvoTransform3D moved;
+        z32s open = 0;    // directions
+        z64s matched = 0; // edges that lie at a side
+    };
+    // Keeps the result when more edges are matched.
+    zResult run(z64f reach, const RvoTransform3D& start, Result& best) {
         constexpr z32s lastRounds = 10;
         constexpr z64f nearer = 0.85, near = 1.5; // the latter in spacings
         zPoint3d64f middle = fit_.middle;
-        RvoTransform3D place = moved;
+        RvoTransform3D place = start;
         const z64f nearest = near * edges_.spacing;
         z32s left = 6;
         for (z32s last = 0; last < lastRounds; reach *= nearer) {
@@ -69,9 +74,8 @@ public:
             left = equations.solve(step).count - (6 - fit_.open.loose);
             place = stepMotion(step, size_, middle) * place;
         }
-        if (!hasBothSides() || !isExplained(nearest, place)) return 1;
-        moved = place;
-        open = std::max(left, 0);
+        if (sides_.size() > best.matched && hasBothSides() && isExplained(nearest, place))
+            best = {place, std::max(left, 0), sides_.size()};
         return 1;
     }
 
@@ -143,12 +147,18 @@ private:
 }
 
 zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
-                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit) {
+                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit,
+                   bool& isFitted) {
+    isFitted = false;
     Edges edges;
     TRY(edges.find(mesh, table));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
-    z32s open = fit.open.count;
-    TRY(Slide(surface, edges, settings.size, fit).run(settings.reach, moved, open));
-    fit.open.count = open;
+    Slide slide(surface, edges, settings.size, fit);
+    Slide::Result best = {moved, fit.open.count};
+    // From afar, edges may settle at the sides of others.
+    for (const z64f share : {1.0, 0.3}) TRY(slide.run(share * settings.reach, moved, best));
+    isFitted = best.matched > 0;
+    moved = best.moved;
+    fit.open.count = best.open;
     return 1;
 }

@@ -10,4 +10,5 @@ struct RvoGeomBcd;
 // sides of the surface begin. Both sides of a part have to be there: else the scan may end anywhere on it,
 // and nothing moves. `fit` tells afterwards what is still open.
 zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
-                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit);
+                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit,
+                   bool& isFitted);

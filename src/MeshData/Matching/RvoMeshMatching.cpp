@@ -63,15 +63,19 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     SurfaceFitSettings settings = {.size = reference.size,
                                    .reach = (searches ? near : far) * reference.size,
                                    .rounds = rounds > 0 ? rounds : 100,
+                                   .leavesLoose = true,
                                    .excluded = excludedShare(item)};
     TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
     if (fit.isFitted && fit.open.loose > 0) {
-        settings.reach = far * reference.size;
-        TRY(fitToEdges(mesh, table, reference.surface, settings, moved, fit));
+        SurfaceFitSettings ofEdges = settings;
+        ofEdges.reach = far * reference.size;
+        bool isAtEdges = false;
+        TRY(fitToEdges(mesh, table, reference.surface, ofEdges, moved, fit, isAtEdges));
         const z32s open = fit.open.count;
-        settings.reach = near * reference.size;
+        settings.leavesLoose = false;
+        if (isAtEdges) settings.reach = near * reference.size;
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-        fit.open.count = open;
+        if (isAtEdges) fit.open.count = open;
     }
     constexpr z64f leastShare = 0.25, worst = 0.02;
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;

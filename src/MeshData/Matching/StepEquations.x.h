@@ -11,9 +11,9 @@
 #include <array>
 #include <numeric>
 
-// Noise in the surface, and the facets of round ones, pretend to hold the part in
-// directions in which it can slide or turn. The points have normals of their own, which know nothing of that:
-// what both agree on is what the surface determines.
+// Noise in the surface, and the facets of round ones, pretend to hold the part in directions in which it can
+// slide or turn. The points have normals of their own, which know nothing of that: what both agree on is what
+// the surface determines.
 struct StepEquations {
     using Terms = std::array<z64f, 6>;
 
@@ -51,8 +51,8 @@ struct StepEquations {
         z32s loose = 0; // how many are listed: those that are open, and those that a few points hold
         z32s count = 0; // of those that are open
     };
-    // The step leaves out the directions that are open.
-    Open solve(Terms& step) const {
+    // The step leaves out the directions that are open, or all loose ones.
+    Open solve(Terms& step, bool leavesLoose = false) const {
         constexpr z64f held = 1e-6; // keeps steps small in directions that are hardly determined
         constexpr z64f loose = 2e-3;
         constexpr z64f leastAgreed = 0.3; // open directions have up to 0.15, others 0.45 and more
@@ -69,10 +69,8 @@ struct StepEquations {
             for (size_t r = 0; r < 6; ++r) both += direction[r] * dot(agreed[r], direction) / weight;
             const bool isOpen = !(whole >= held && both >= leastAgreed * whole);
             if (isOpen || whole < loose) open.directions[open.loose++] = direction;
-            if (isOpen) {
-                ++open.count;
-                continue;
-            }
+            open.count += isOpen;
+            if (isOpen || (leavesLoose && whole < loose)) continue;
             const z64f way = dot(right, direction) / weight / (whole + held);
             for (size_t r = 0; r < 6; ++r) step[r] += way * direction[r];
         }

@@ -136,7 +136,7 @@ private:
         result.deviation = std::sqrt(equations.squares / equations.weight);
         result.share = equations.found / z64f(samples);
         StepEquations::Terms x;
-        result.open = equations.solve(x);
+        result.open = equations.solve(x, settings_.leavesLoose);
         moved_ = stepMotion(x, size, middle_) * moved_;
         result.middle = middle_;
         return lengthOf({x[0], x[1], x[2]}) + lengthOf({x[3], x[4], x[5]});

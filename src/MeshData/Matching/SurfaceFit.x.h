@@ -19,8 +19,9 @@ struct SurfaceFitSettings {
     z64f size = 0;  // of the surface, mm
     z64f reach = 0; // the farthest pairs of the first round, mm
     z32s rounds = 100;
-    z64s samples = 20000; // of the first rounds; the last ones take all points
-    z64f excluded = 0;    // share of the pairs that the last rounds leave out at either end of the distances
+    z64s samples = 20000;     // of the first rounds; the last ones take all points
+    bool leavesLoose = false; // directions that only a few points hold
+    z64f excluded = 0; // share of the pairs that the last rounds leave out at either end of the distances
 };
 struct SurfaceFitResult {
     z64f deviation = 0; // standard deviation of the pairs that count, mm
