@@ -278,6 +278,21 @@ TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
     EXPECT_EQ(RvoGeomMesh_RunFineMatching(ball, nullptr, nullptr), 0);
 }
 
+// Almost a quarter of the plate is 0.3 mm too thick: the rest tells how the part lies.
+TEST(MeshMatchingTest, IsNotTiltedByAChangedFace) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Shape scanned = bracket(2);
+    for (zPoint3d64f& p : scanned.vertices)
+        if (p.z == 10 && p.x > 62) p.z += 0.3;
+    const Owned<RvoGeomBcd> mesh =
+        meshFrom(scanned, {.noise = 0.02, .keep = [](zPoint3d64f, zPoint3d64f n) { return n.z > -0.5; }});
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, unitTransform), 0.01);
+}
+
 // The model counts in inches: the part is as small as any patch of it.
 TEST(MeshMatchingTest, AsksForTheUnit) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
