@@ -158,29 +158,35 @@ TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
     }
 }
 
-// The bracket as a sensor above it sees it, every millimetre: no sides, and perhaps the table.
-static Owned<RvoGeomBcd> topView(const RvoTransform3D& pose, bool hasTable) {
-    constexpr z32s columns = 121, rows = 91;
-    constexpr z64f nothing = -1;
-    const auto heightAt = [&](z32s column, z32s row) -> z64f {
-        const z64f x = column - 20.4, y = row - 20.3;
-        if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
-        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
-    };
+constexpr z64f nothing = -1;
+
+// What a sensor above sees, every millimetre: no sides.
+static Owned<RvoGeomBcd> seenFromAbove(const RvoTransform3D& pose, z32s columns, z32s rows,
+                                       const std::function<z64f(z64f x, z64f y)>& heightAt) {
+    constexpr z64f left = 20.4, front = 20.3;
     std::mt19937 random(7);
     std::normal_distribution<z64f> noise(0, 0.01);
-    Owned<RvoGeomBcd> mesh = gridMesh(columns, rows, [&](z32s x, z32s y) { return heightAt(x, y); });
+    Owned<RvoGeomBcd> mesh =
+        gridMesh(columns, rows, [&](z32s x, z32s y) { return heightAt(x - left, y - front); });
     const Items<zPoint3d32f> vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
     for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {
         const z32f z = vertices[f.a].z;
         if (z == nothing || vertices[f.b].z != z || vertices[f.c].z != z) f = {};
     }
     for (zPoint3d32f& p : vertices)
-        p = toFloat(pointToOuter(pose, {p.x - 20.4, p.y - 20.3, p.z + noise(random)}));
+        p = toFloat(pointToOuter(pose, {p.x - left, p.y - front, p.z + noise(random)}));
     RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
     RvoGeomBcd_SetElementMapIO(mesh, nullptr);
     RvoGeomBcd_UpdateNormal(mesh);
     return mesh;
+}
+
+// The bracket, and perhaps the table.
+static Owned<RvoGeomBcd> topView(const RvoTransform3D& pose, bool hasTable) {
+    return seenFromAbove(pose, 121, 91, [&](z64f x, z64f y) -> z64f {
+        if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
+        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+    });
 }
 
 // Its faces are all parallel. Where the scan ends tells how the bracket lies along them.
@@ -202,6 +208,26 @@ TEST(MeshMatchingTest, FindsTheBracketFromAbove) {
             EXPECT_LT(errorOf(item, pose), 0.4);
             EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
         }
+}
+
+// A panel that stands on the table. Until the table is left out, it passes for the panel's wide side, which
+// fits either way round.
+TEST(MeshMatchingTest, ForgetsHowTheTableFitted) {
+    Shape panel;
+    addBox(panel, {0, 0, 0}, {100, 4, 60}, 200);
+    addBox(panel, {15, 4, 0}, {45, 24, 20}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(panel);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 146, 61, [](z64f x, z64f y) -> z64f {
+        if (x > 0 && x < 100 && y > 0 && y < 4) return 60;
+        return x > 15 && x < 45 && y > 4 && y < 24 ? 20 : 0;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    RvoElementItem_SetDecision(item, 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, unitTransform), 0.5);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
 }
 
 // A ball on the facets of another, and a rough sheet on another: neither must turn or slide.
@@ -276,6 +302,14 @@ TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
         EXPECT_EQ(items<zPoint3d32f>(RvoGeomBcd_Vertex(ball))[0].x, before.x);
     }
     EXPECT_EQ(RvoGeomMesh_RunFineMatching(ball, nullptr, nullptr), 0);
+
+    const Owned<RvoGeomBcd> point = emptyMesh(1, 1); // has no size to compare the part with
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(ball, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(ball, point, item), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+    const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(ball));
+    EXPECT_TRUE(message.ends_with("The part was not found on its template.")) << message;
 }
 
 // Almost a quarter of the plate is 0.3 mm too thick: the rest tells how the part lies.

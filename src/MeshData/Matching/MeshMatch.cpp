@@ -43,30 +43,26 @@ RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item) {
     return item->links.GlobalParams ? item->links.GlobalParams : RvoGeomBcd_GlobalParams(mesh);
 }
 
+zResult warnOfOtherPoses(RvoGeomBcd* mesh, RvoElementItem* item) {
+    RvoGlobalParams* const params = messagesOf(mesh, item);
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                    "The part fits its template in more than one position.")
+                  : 1;
+}
+
 zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoElementItem* item) {
     constexpr z64f unlike = 8;
-    const z64f ratio = sizeOf(mesh) / reference.size;
+    const z64f size = sizeOf(mesh), ratio = size / reference.size;
+    const bool hasSizes = size > 0 && reference.size > 0;
     if (RvoGlobalParams* const params = messagesOf(mesh, item)) {
-        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                            "The part was not found on its template."));
-        if (ratio > unlike || ratio < 1 / unlike)
+        if (hasSizes && (ratio > unlike || ratio < 1 / unlike))
             TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                 "The part was not found on its template. It is %.3g times as "
                                                 "large: are both in the same unit?",
                                                 ratio));
+        else
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                "The part was not found on its template."));
     }
     return RvoElementItem_SetProcessStatus(item, 1);
-}
-
-zResult findCoarsePose(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
-                       bool* isFound) {
-    FoundPose found;
-    TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, isFound));
-    if (!*isFound) return 1;
-    moved = found.moved;
-    RvoGlobalParams* const params = messagesOf(mesh, item);
-    if (!found.isAmbiguous || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "The part fits its template in more than one position.");
 }

@@ -21,12 +21,9 @@ zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
 // had seen from the template; so does its coordinate system.
 zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation);
 
-// Searches the pose of the part, fits it, and tells the user when others fit as well.
-zResult findCoarsePose(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, RvoElementItem* item, RvoTransform3D& moved,
-                       bool* isFound);
-
 // Where messages go: to the job of the item, which may know nothing of the mesh.
 RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item);
+// Tells the user that the part fits its template in other poses, too.
+zResult warnOfOtherPoses(RvoGeomBcd* mesh, RvoElementItem* item);
 // The item stays without a result, and the user hears of it.
 zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoElementItem* item);

@@ -50,10 +50,12 @@ zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh
     if (!mesh || !templateMesh || !item) return 0;
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
-    RvoTransform3D moved = unitTransform;
+    FoundPose found;
     bool isFound = false;
-    TRY(findCoarsePose(mesh, {}, templateMesh, reference, item, moved, &isFound));
-    return isFound ? storeMatch(mesh, item, moved, 0) : endWithoutMatch(mesh, reference, item);
+    TRY(findPose(mesh->JobQueue, mesh, {}, templateMesh, reference.surface, found, &isFound));
+    if (!isFound) return endWithoutMatch(mesh, reference, item);
+    if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
+    return storeMatch(mesh, item, found.moved, 0);
 }
 
 zResult RvoGeomMesh_ApplyCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {

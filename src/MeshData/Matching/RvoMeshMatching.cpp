@@ -47,14 +47,20 @@ struct Match {
     RvoTransform3D moved = unitTransform;
     SurfaceFitResult fit{.isFitted = true};
     bool isFound = true;
+    bool isAmbiguous = false; // another pose fits as well
 };
 
 zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, RvoElementItem* item, Match& match) {
     const bool searches = matchingItem::searches.of(item) != 0;
     const z32s rounds = matchingItem::rounds.of(item);
-    auto& [moved, fit, isFound] = match = {};
-    if (searches) TRY(findCoarsePose(mesh, table, templateMesh, reference, item, moved, &isFound));
+    auto& [moved, fit, isFound, isAmbiguous] = match = {};
+    if (searches) {
+        FoundPose found;
+        TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, &isFound));
+        moved = found.moved;
+        isAmbiguous = found.isAmbiguous;
+    }
     if (!isFound || (searches && rounds == 0)) return 1;
     Buffer<SurfacePoint> points;
     TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
@@ -97,6 +103,7 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
+    if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
     RvoGlobalParams* const params = messagesOf(mesh, item);
     if (found.fit.open.count == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(

@@ -31,11 +31,11 @@ bool ScanTable::isOn(const SurfacePoint& p) const {
            dot(normal_, toDouble(p.normal)) > leastLike;
 }
 
-// The plane through three points that most others lie on.
-zResult ScanTable::guess(const Buffer<SurfacePoint>& points, z64s& count) {
+// The plane through three points that most others lie on. Returns how many do.
+z64s ScanTable::guess(const Buffer<SurfacePoint>& points) {
     constexpr z64u tries = 200;
     zPoint3d64f centre = {}, normal = {};
-    count = 0;
+    z64s count = 0;
     for (z64u i = 0; i < tries; ++i) {
         const auto chosen = [&](z64u corner) -> const SurfacePoint& {
             return points[std::min(z64s(randomAt(3, 3 * i + corner) * z64f(points.size())),
@@ -51,7 +51,7 @@ zResult ScanTable::guess(const Buffer<SurfacePoint>& points, z64s& count) {
         if (on > count) count = on, centre = centre_, normal = normal_;
     }
     centre_ = centre, normal_ = normal;
-    return 1;
+    return count;
 }
 
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
@@ -61,9 +61,7 @@ zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
     thickness_ = thickness * size;
     Buffer<SurfacePoint> points;
     TRY(samplePlaces(mesh, points));
-    z64s count = 0;
-    if (points.size() >= fewest) TRY(guess(points, count));
-    if (count < fewest) return 1;
+    if (points.size() < fewest || guess(points) < fewest) return 1;
     for (z32s round = 0; round < rounds; ++round) {
         const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
         PlaneSums sums;

@@ -18,7 +18,7 @@ public:
 
 private:
     bool isOn(const SurfacePoint& p) const;
-    zResult guess(const Buffer<SurfacePoint>& points, z64s& count);
+    z64s guess(const Buffer<SurfacePoint>& points);
 
     zPoint3d64f centre_ = {}, normal_ = {};
     z64f thickness_ = 0;

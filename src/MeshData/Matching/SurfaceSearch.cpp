@@ -284,30 +284,15 @@ static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
     return points.resize(kept);
 }
 
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
-                 const SurfaceIndex& surface, FoundPose& found, bool* isFound) {
-    constexpr z64s surfaceSamples = 1200, partSamples = 600, references = 60, tried = 16;
-    *isFound = false;
-    Buffer<SurfacePoint> onSurface, onPart;
-    TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
-    TRY(samplePart(part, table, partSamples, onPart));
-    if (onSurface.size() < 10 || onPart.size() < 10) return 1;
-    z64f size = 0; // half of the surface's diagonal
-    const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
-    for (const SurfacePoint& p : onSurface)
-        size = std::max(size, lengthOf(toDouble(p.point) - originOf(surfaceAxes)));
-
-    z64f reach = 0;
-    TRY(findReach(onPart, originOf(partAxes), reach));
-    constexpr z64f leastPiece = 0.1; // smaller ones fit everywhere
-    if (reach < leastPiece * size) return 1;
-
+static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& onSurface,
+                              const RvoTransform3D& surfaceAxes, const Buffer<SurfacePoint>& onPart,
+                              const RvoTransform3D& partAxes, z64f size, Buffer<Candidate>& candidates) {
+    constexpr z64s references = 60;
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
     TRY(orient(onPart, orientedPart));
     PairTable pairs;
     TRY(pairs.build(orientedSurface, size));
-    Buffer<Candidate> candidates;
     TRY(candidates.allocate(references));
     TRY(runInBands(queue, references, [&](z64s begin, z64s end) -> zResult {
         Buffer<z32s> votes;
@@ -323,21 +308,31 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, R
         for (const RvoTransform3D& flip : {unitTransform, aboutY(fullTurn / 2)})
             TRY(candidates.append(
                 {surfaceAxes * aboutZ(half * fullTurn) * flip * rigidInverse(partAxes), 0}));
+    return 1;
+}
 
-    // The best ones are fitted to a sample of the part, then compared by how much of it lies on the surface.
+// Takes those that lay most of the part near the surface, each in another pose.
+static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const Buffer<SurfacePoint>& onPart,
+                          z64f size, Buffer<Candidate>& candidates, Buffer<Candidate>& best) {
+    constexpr z64s most = 16;
     TRY(runInBands(queue, candidates.size(), [&](z64s i) {
         candidates[i].score = scoreOf(surface, onPart, candidates[i].moved, 0.1 * size);
     }));
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
-    Buffer<Candidate> best;
     for (const Candidate& candidate : candidates) {
         const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
             return isSame(candidate.moved, other.moved, onPart, 0.1 * size);
         });
-        if (isNew && best.size() < tried) TRY(best.append(candidate));
+        if (isNew && best.size() < most) TRY(best.append(candidate));
     }
-    TRY(runInBands(queue, best.size(), [&](z64s begin, z64s end) -> zResult {
+    return 1;
+}
+
+// Fits them to a sample of the part. Their score is how much of it lies on the surface then.
+static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buffer<SurfacePoint>& onPart,
+                      z64f size, Buffer<Candidate>& best) {
+    return runInBands(queue, best.size(), [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i) {
             Buffer<SurfacePoint> points;
             TRY(points.resize(onPart.size()));
@@ -348,7 +343,31 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, R
             best[i].score = scoreOf(surface, onPart, best[i].moved, 0.02 * size);
         }
         return 1;
-    }));
+    });
+}
+
+zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
+                 const SurfaceIndex& surface, FoundPose& found, bool* isFound) {
+    constexpr z64s surfaceSamples = 1200, partSamples = 600;
+    *isFound = false;
+    Buffer<SurfacePoint> onSurface, onPart;
+    TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
+    TRY(samplePart(part, table, partSamples, onPart));
+    if (onSurface.size() < 10 || onPart.size() < 10) return 1;
+    z64f size = 0; // half of the surface's diagonal
+    const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
+    for (const SurfacePoint& p : onSurface)
+        size = std::max(size, lengthOf(toDouble(p.point) - originOf(surfaceAxes)));
+
+    z64f reach = 0;
+    TRY(findReach(onPart, originOf(partAxes), reach));
+    constexpr z64f leastPiece = 0.1; // smaller ones fit everywhere
+    if (reach < leastPiece * size) return 1;
+
+    Buffer<Candidate> candidates, best;
+    TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, candidates));
+    TRY(chooseBest(queue, surface, onPart, size, candidates, best));
+    TRY(fitAll(queue, surface, onPart, size, best));
     const Candidate* const first = std::max_element(
         best.begin(), best.end(), [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
     found = {first->moved, first->score};
