@@ -3,9 +3,7 @@
 #include "Utilities/BandSums.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <numeric>
 
 namespace {
 
@@ -26,6 +24,7 @@ public:
         const z64s all = points_.size();
         step_ = std::max<z64s>(all / std::max<z64s>(settings_.samples, 1), 1);
         TRY(distances_.allocate(all));
+        TRY(sorted_.reserve(all));
         middle_ = {};
         for (z64s i = 0; i < all; i += step_) middle_ += pointToOuter(moved_, toDouble(points_[i].point));
         middle_ = 1.0 / z64f((all + step_ - 1) / step_) * middle_;
@@ -36,8 +35,9 @@ public:
             const z64f noise = deviations * spread();
             const bool isNear = limit <= noise;
             setLimits(std::max(limit, noise), isNear);
-            const z64f way = improve(result);
-            if (way < 0) return 1; // nothing to go by
+            z64f way = 0;
+            TRY(improve(result, way));
+            if (way < 0) return 1;
             constexpr z64f nearer = 0.7, still = 1e-6;
             const bool isStill = way <= still * settings_.size;
             limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
@@ -108,38 +108,38 @@ private:
         high_ = at(sorted_.size() - 1 - out);
     }
 
-    // Takes a step and returns its way, or a negative number.
-    z64f improve(SurfaceFitResult& result) {
-        const z64f size = settings_.size;
-        StepEquations equations;
-        const zResult status =
-            sumInBands(queue_, (points_.size() + step_ - 1) / step_, equations,
-                       [&](z64s begin, z64s end, StepEquations& band) {
-                           for (z64s i = begin * step_; i < end * step_ && i < points_.size(); i += step_) {
-                               const Pair& pair = distances_[i];
-                               if (!(std::abs(pair.distance) <= lastLimit_)) continue;
-                               ++band.found;
-                               if (pair.distance < low_ || pair.distance > high_) continue;
-                               const zPoint3d64f arm =
-                                   pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
-                               const zPoint3d64f m = pair.normal;
-                               zPoint3d64f n = vectorToOuter(moved_, toDouble(points_[i].normal));
-                               // At edges, noise in n alone may have chosen the facet. Vertices of true edges
-                               // have 0.7.
-                               constexpr z64f leastLike = 0.65;
-                               if (dot(m, n) < leastLike) n = {};
-                               band.add(stepTerms(arm, m, size), stepTerms(arm, n, size), -pair.distance);
-                           }
-                       });
+    // Takes a step. Its way is negative when there is nothing to go by.
+    zResult improve(SurfaceFitResult& result, z64f& way) {
+        way = -1;
         const z64s samples = (points_.size() + step_ - 1) / step_;
-        if (status != 1 || equations.weight < 6) return -1;
+        StepEquations equations;
+        TRY(sumInBands(queue_, samples, equations, [&](z64s begin, z64s end, StepEquations& band) {
+            for (z64s i = begin; i < end; ++i) addPair(i * step_, band);
+        }));
+        if (equations.weight < 6) return 1;
         result.deviation = std::sqrt(equations.squares / equations.weight);
         result.share = equations.found / z64f(samples);
         StepEquations::Terms x;
         result.open = equations.solve(x, settings_.leavesLoose);
-        moved_ = stepMotion(x, size, middle_) * moved_;
+        moved_ = stepMotion(x, settings_.size, middle_) * moved_;
         result.middle = middle_;
-        return lengthOf({x[0], x[1], x[2]}) + lengthOf({x[3], x[4], x[5]});
+        way = lengthOf({x[0], x[1], x[2]}) + lengthOf({x[3], x[4], x[5]});
+        return 1;
+    }
+
+    void addPair(z64s i, StepEquations& equations) const {
+        const Pair& pair = distances_[i];
+        if (!(std::abs(pair.distance) <= lastLimit_)) return;
+        ++equations.found;
+        if (pair.distance < low_ || pair.distance > high_) return;
+        const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
+        zPoint3d64f own = vectorToOuter(moved_, toDouble(points_[i].normal));
+        // At edges, noise in the point's own normal may have chosen the facet. Vertices of true edges have
+        // 0.7.
+        constexpr z64f leastLike = 0.65;
+        if (dot(pair.normal, own) < leastLike) own = {};
+        equations.add(stepTerms(arm, pair.normal, settings_.size), stepTerms(arm, own, settings_.size),
+                      -pair.distance);
     }
 
     RvoJobQueue* queue_;
