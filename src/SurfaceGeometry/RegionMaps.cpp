@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/MapRegion.h"
+#include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.x.h"
 
 zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists,
@@ -10,7 +11,10 @@ zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
     MapRegion range;
     TRY(RvoGeomRegion_OutputRange2D(tool, region, &range.x0, &range.y0, &range.x1, &range.y1));
-    range = {range.x0 - around, range.y0 - around, range.x1 + around, range.y1 + around};
+    // Regions may reach as far as numbers do.
+    const auto moved = [](z32s place, z32s by) { return clampToInt32(z64f(place) + by); };
+    range = {moved(range.x0, -around), moved(range.y0, -around), moved(range.x1, around),
+             moved(range.y1, around)};
     tool->range = range;
     *x0 = std::max(range.x0, 0);
     *y0 = std::max(range.y0, 0);

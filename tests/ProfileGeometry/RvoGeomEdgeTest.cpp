@@ -139,6 +139,21 @@ TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     EXPECT_FALSE(measure(scene, mediumStep, 2));
 }
 
+TEST(RvoGeomEdgeTest, RegionsMayReachFarBeyondTheMap) {
+    for (const z64f size : {100.0, 1e9}) { // mm
+        HeightScene scene([](z64f x, z64f) { return x < 9.525 ? 2.0 : 0.0; }, {.rows = 100, .columns = 300});
+        Owned<RvoElementItem> region;
+        ASSERT_EQ(RvoElementItem_Construct(region.out(), nullptr), 1);
+        RvoElementItem_SetType(region, RvoItemType_Region);
+        RvoElementItem_SetSurface(region, scene.surface.data);
+        RvoElementItem_SetDecision(region, 1);
+        RvoElementItem_SetDimension(region, {size, size, 1});
+        RvoElementItem_AddChildItem(scene.item, region);
+        ASSERT_TRUE(measure(scene, strongStep)) << size;
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 9.525, 0.1 * pitch) << size;
+    }
+}
+
 TEST(RvoGeomEdgeTest, WritesItsMapsForWhoeverLooksIntoIt) {
     HeightScene scene([](z64f x, z64f) { return x < 9.525 ? 2.0 : 0.0; }, {.rows = 100, .columns = 300});
     const char* const paths[] = {"c:/temp/dxA_-7.omc", "c:/temp/dyA_-7.omc", "c:/temp/contourA_-7.omc"};
