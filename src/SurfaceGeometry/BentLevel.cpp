@@ -118,7 +118,7 @@ zResult findBentLevel(const MapRegion& region, const Buffer<zPoint3d64f>& points
     constexpr z32s passes = 3;
     *level = {};
     Form form(region);
-    z64f noise = 0, above = 0, below = 0;
+    z64f noise = 0, above = 0, below = 0, count = 0;
     Heights heights;
     TRY(fitToRises(rises, stair, form, &noise));
     heights.window = std::max(2 * noise, closest * stair);
@@ -142,13 +142,14 @@ zResult findBentLevel(const MapRegion& region, const Buffer<zPoint3d64f>& points
         form.change(terms);
         form.start += peak + terms[5];
         above -= terms[5], below += terms[5];
-        level->count = z64s(fit.weight());
-        level->noise = noise = fit.rms();
+        count = fit.weight();
+        noise = fit.rms();
     }
     level->plane = {{form.centre.x, form.centre.y, form.start}, form.x / form.half.x, form.y / form.half.y};
     level->xx = form.xx / (form.half.x * form.half.x);
     level->xy = form.xy / (form.half.x * form.half.y);
     level->yy = form.yy / (form.half.y * form.half.y);
+    level->noise = noise;
     level->farthest = std::min(above, below);
 
     const z64f limit = std::min(deviations * std::max(noise, accuracyOf(stair)), level->farthest);
@@ -164,5 +165,6 @@ zResult findBentLevel(const MapRegion& region, const Buffer<zPoint3d64f>& points
     visitMembers(
         [&](const zPoint3d64f& p) { squares += (p.z - flat.at(p.x, p.y)) * (p.z - flat.at(p.x, p.y)); });
     level->bend = std::sqrt(squares / sums.count);
+    level->count = z64s(count);
     return 1;
 }
