@@ -1,6 +1,6 @@
 #include "MeshData/SmoothFacets.x.h"
 
-#include <algorithm>
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -11,13 +11,6 @@ constexpr z32f everything = 1e6f;
 z32f weightOf(z32f turn, z32f reach) {
     const z32f rest = 1 - turn * turn / (reach * reach);
     return turn < reach ? rest * rest : 0;
-}
-
-z32f medianOf(Buffer<z32f>& values) {
-    if (values.empty()) return 0;
-    z32f* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
 }
 
 }

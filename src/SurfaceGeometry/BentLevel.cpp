@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/BentLevel.h"
 
 #include "SurfaceGeometry/HeightStair.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 
 #include <algorithm>
@@ -27,12 +28,6 @@ struct Form {
         x += terms[0], y += terms[1], xx += terms[2], xy += terms[3], yy += terms[4];
     }
 };
-
-z64f medianOf(Buffer<z64f>& values) {
-    z64f* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // From the rises. What they are off by counts by its square up to a stair, and from there on by its size;
 // in the last rounds, those across a step are known and left out. `noise` is that of single heights.

@@ -7,6 +7,7 @@
 #include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
+#include "Utilities/Median.h"
 
 #include <atomic>
 
@@ -60,12 +61,6 @@ template <class IsMeant> void refine(const Buffer<zPoint3d64f>& sample, IsMeant&
         if (!level->count) return;
         level->main = {fitted, std::sqrt(squares / sums.count)};
     }
-}
-
-z64f medianOf(Buffer<z64f>& values) {
-    z64f* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
 }
 
 // The slope that most places have along an axis, and the noise: how far the rises are from it.

@@ -17,6 +17,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoGeomCommon.h"
 
 #include <atomic>
@@ -165,11 +166,7 @@ zResult medianOf(const Vibration& run, std::initializer_list<Term> terms, Height
             });
             if (isValid) TRY(values.append(sum));
         }
-    *median = 0;
-    if (values.empty()) return 1;
-    z64f* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    *median = *middle;
+    *median = medianOf(values);
     return 1;
 }
 
@@ -257,12 +254,6 @@ struct Range : Limits {
         return RvoGeomCommon_CalculateRange64s(&low, &high, sum, squares, z32s(count), 2.5);
     }
 };
-
-z64s medianOf(Buffer<z64s>& values) {
-    z64s* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // What the slopes of each line of pixels may be, for lines from `first` on. Near the ends of the data the
 // smoothed heights follow the waves: there a line is judged by its own slopes.

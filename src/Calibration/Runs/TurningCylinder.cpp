@@ -1,5 +1,7 @@
 #include "Calibration/Runs/TurningCylinder.h"
 
+#include "Utilities/Median.h"
+
 #include <numbers>
 
 namespace {
@@ -7,13 +9,6 @@ namespace {
 constexpr z64s fewestPoints = 200;
 constexpr z64f mostUncertain = 0.02; // mm; of where the sensor is
 constexpr z32s firstShifted = 3;     // frame
-
-// The median, which moves the values.
-template <class T> T medianOf(Buffer<T>& values) {
-    T* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 bool isMark(const PointGroup& group) { return group.movedBy[1].count > 0; }
 

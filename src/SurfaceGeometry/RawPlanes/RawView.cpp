@@ -2,6 +2,7 @@
 
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 
@@ -9,12 +10,6 @@ namespace {
 
 constexpr z32f nothing = std::numeric_limits<z32f>::quiet_NaN();
 constexpr z64s fewestPixels = 500, fewestRows = 20, fewestPoints = 100;
-
-z64f medianOf(Buffer<z64f>& values) {
-    const z64s middle = values.size() / 2;
-    std::nth_element(values.begin(), values.begin() + middle, values.end());
-    return values[middle];
-}
 
 // ---- a polynomial along the edge, through most of the values
 
