@@ -64,7 +64,7 @@ zResult HandEye::run() {
     for (HandEyePose& pose : poses) pose.isOut = false;
     for (z64s left = poses.size(); left > half; --left) TRY(leaveOutWorst());
     TRY(fit());
-    if (least < deviation) takeFrom(best);
+    if (!(deviation <= least)) takeFrom(best); // also when a pose isn't a number
 
     z64f limit = 6.0 * z64f(half) / z64f(half - 2); // the fewer they are, the better they agree by chance
     bool isSettled = false;
@@ -101,9 +101,9 @@ void HandEye::matchEnds() {
     const HandEyePose* reference = nullptr;
     z64f least = HUGE_VAL;
     for (const HandEyePose& from : poses) {
-        z64f sum = 0;
+        z64f sum = 0; // `mostWrong` stands first: it counts for poses that aren't numbers
         for (const HandEyePose& to : poses)
-            sum += std::min({wrongBy(from, to, to.body), wrongBy(from, to, to.fromOtherEnd), mostWrong});
+            sum += std::min({mostWrong, wrongBy(from, to, to.body), wrongBy(from, to, to.fromOtherEnd)});
         if (sum < least) least = sum, reference = &from;
     }
     for (HandEyePose& pose : poses)

@@ -179,6 +179,8 @@ TEST_F(HandEyeTest, LeavesOutWhatDoesNotFit) {
     } faults[] = {
         {"a wrong digit", [](Frames& frames) { frames.robots[4].tx += 36; },
          "1 of 10 robot poses don't fit the others and were left out."},
+        {"an angle that isn't a number", [](Frames& frames) { frames.robots[4].r00 = NAN; },
+         "1 of 10 robot poses don't fit the others and were left out."},
         {"a robot that was still moving", [](Frames& frames) { frames.robots[0].ty += 2; },
          "1 of 10 robot poses don't fit the others and were left out."},
         {"a body that is seen the wrong way round",
