@@ -205,6 +205,17 @@ TEST(RadialAlignment, TellsBoardsFromPartsOfThemselves) {
     }
 }
 
+TEST(RadialAlignment, BearsRowsThatAreTurnsApart) {
+    MadeJob job = makeJob(bodies[5]);
+    Rig rig(9);
+    rig.place(bodies[5], 1);
+    rig.scan.sensors[0].turn = 1000;
+    bodies[5].add(rig.scan);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_FALSE(isMeasured(job));
+}
+
 // On its way, a sensor sees the same ball on both sides of the axis.
 TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
     for (const bool hasTable : {false, true}) {

@@ -205,7 +205,7 @@ struct TurnedRows {
         z64s from = 0, to = count;
         while (from < to && isEmpty(from)) ++from;
         while (from < to && isEmpty(to - 1)) --to;
-        if (to - from < turn - mostMissing) return;
+        if (turn <= mostMissing || to - from < turn - mostMissing) return;
         begin = std::max<z64s>(std::min(from, count - turn), 0);
         count = std::min(turn, count - begin);
         const z64f facing = -std::atan2(normal.y, normal.x) * degreesPerRadian;
