@@ -400,25 +400,31 @@ private:
             for (z32s k = 0; k < 3; ++k)
                 part.of[k] = matched[z64s(randomAt(1000 + round, z64u(k)) * z64f(matched.size()))];
             const auto [a, b, c] = part.of;
-            if (a == b || a == c || b == c) continue;
-            const z64f tolerance = inSpace(samePlace);
-            const auto isAlike = [&](z64s from, z64s to, z64f wanted) {
-                return from != to && std::abs(distance(from, to) - wanted) < tolerance;
-            };
-            const z64s count = target_.size();
-            for (z64s i = 0; i < count && work_ < mostWork; ++i)
-                for (z64s j = 0; j < count; ++j) {
-                    if (!isAlike(i, j, distance(a, b))) continue;
-                    ++work_;
-                    for (z64s k = 0; k < count; ++k) {
-                        if (!isAlike(i, k, distance(a, c)) || !isAlike(j, k, distance(b, c))) continue;
-                        if (i == a && j == b && k == c) continue;
-                        rival = std::max(rival, tryInstead(part, {i, j, k}, best, matches));
-                        if (rival > best.count - TargetPose::sureLead) return false;
-                    }
-                }
+            if (a != b && a != c && b != c && findsRival(part, rival, best, matches)) return false;
         }
         return true;
+    }
+    // Tries everything of the target that has the shape of this part. `rival`: the most marks that another
+    // pose has matched so far.
+    bool findsRival(const Numbers& part, z32s& rival, TargetPose& best, Buffer<z32s>& matches) {
+        const auto [a, b, c] = part.of;
+        const z64f tolerance = inSpace(samePlace);
+        const auto isAlike = [&](z64s from, z64s to, z64f wanted) {
+            return from != to && std::abs(distance(from, to) - wanted) < tolerance;
+        };
+        const z64s count = target_.size();
+        for (z64s i = 0; i < count && work_ < mostWork; ++i)
+            for (z64s j = 0; j < count; ++j) {
+                if (!isAlike(i, j, distance(a, b))) continue;
+                ++work_;
+                for (z64s k = 0; k < count; ++k) {
+                    if (!isAlike(i, k, distance(a, c)) || !isAlike(j, k, distance(b, c))) continue;
+                    if (i == a && j == b && k == c) continue;
+                    rival = std::max(rival, tryInstead(part, {i, j, k}, best, matches));
+                    if (rival > best.count - TargetPose::sureLead) return true;
+                }
+            }
+        return false;
     }
     z64f inSpace(z64f pixels) const { return pixels * view_.pixelSize * view_.distance / view_.focalLength; }
     // Returns how many marks the worse pose matches, if it is another one.
