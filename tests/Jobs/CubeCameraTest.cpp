@@ -1,5 +1,6 @@
 // A camera above a gauge plate with markers that two of the sensors see, too.
 #include "Jobs/RingScene.h"
+#include "Scratch.h"
 
 #include <cstring>
 
@@ -186,6 +187,20 @@ TEST(CubeCameras, GoWithTheSensors) {
     EXPECT_NE(rig.job.message().find("At least 5 markers"), std::string::npos) << rig.job.message();
     EXPECT_GT(std::abs(frameOf(rig.job, rig.scan).r02 - before.r02), 0.02);
     EXPECT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
+}
+
+// Whichever of them it places: the first one's picture isn't that of its lens.
+TEST(CubeCameras, FindTheirMarkersInTheProtocol) {
+    const Scratch scratch;
+    Rig rig;
+    RvoGlobalParams_SetReportPath(rig.job.params(), scratch.path().c_str());
+    ASSERT_EQ(rig.run({Camera{.cut = 80}, Camera{}}), 1);
+    std::string text;
+    for (const auto& file : std::filesystem::directory_iterator(scratch.path()))
+        text += scratch.read(file.path().filename().string());
+    const z64u target = text.find("Target markers"), camera = text.find("\tCamera\t2");
+    EXPECT_LT(target, camera) << text;
+    EXPECT_NE(camera, std::string::npos);
 }
 
 TEST(CubeCameras, LeaveNothingBehindWhenTheyAreRefused) {

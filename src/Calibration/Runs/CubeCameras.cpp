@@ -235,31 +235,32 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
 }
 
 zResult CubeScene::storeCameras() {
+    if (std::ranges::any_of(cameras_, &FoundCamera::isFound)) printTarget();
     for (z32s camera = 0; camera < mostCameras; ++camera) {
         const FoundCamera& found = cameras_[camera];
         if (!found.isFound) continue;
         const RvoCoordinate pose =
             RvoGeomCommon_SetCoordinateUseMode(found.place, RvoCoordinateMode_Standard);
         TRY(RvoSensorConfig_SetCameraRigidCoord(config_, camera, pose));
-        TRY(RvoSensorConfig_SetCameraReversedY(config_, camera,
-                                               found.isReversed)); // the next call files them
+        TRY(RvoSensorConfig_SetCameraReversedY(config_, camera, found.isReversed)); // the next call files it
         TRY(RvoSensorConfig_SetCameraCalbStatus(config_, camera, extrinsic));
         printMarkers(camera, pose);
     }
     return 1;
 }
 
+void CubeScene::printTarget() {
+    report_.print("\n%s\tTarget markers in the world coordinate system\tCount:\t%d\n\n", report_.now(),
+                  z32s(markers_.size()));
+    report_.print("\nNo  \txm [mm] \tym [mm] \tzm [mm] \t\tnx      \tny      \tnz      \tR [mm]  "
+                  "\tFactor\tSensor\n");
+    for (const BodyMarker& m : markers_)
+        report_.print("%d\t%8.3f\t%8.3f\t%8.3f\t\t%8.5f\t%8.5f\t%8.5f\t%8.3f\t%8.3f\t%d\n",
+                      z32s(&m - markers_.data()), m.place.x, m.place.y, m.place.z, m.normal.x, m.normal.y,
+                      m.normal.z, m.radius, m.score, m.sensors);
+}
+
 void CubeScene::printMarkers(z32s camera, const RvoCoordinate& pose) {
-    if (camera == 0) {
-        report_.print("\n%s\tTarget markers in the world coordinate system\tCount:\t%d\n\n", report_.now(),
-                      z32s(markers_.size()));
-        report_.print("\nNo  \txm [mm] \tym [mm] \tzm [mm] \t\tnx      \tny      \tnz      \tR [mm]  "
-                      "\tFactor\tSensor\n");
-        for (const BodyMarker& m : markers_)
-            report_.print("%d\t%8.3f\t%8.3f\t%8.3f\t\t%8.5f\t%8.5f\t%8.5f\t%8.3f\t%8.3f\t%d\n",
-                          z32s(&m - markers_.data()), m.place.x, m.place.y, m.place.z, m.normal.x, m.normal.y,
-                          m.normal.z, m.radius, m.score, m.sensors);
-    }
     report_.print("\n\n\tCamera\t%d\t\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\n\n", camera + 1, pose.A,
                   pose.B, pose.C, pose.X, pose.Y, pose.Z);
     const FoundCamera& found = cameras_[camera];

@@ -258,7 +258,8 @@ zResult CubeScene::fit() {
     return 1;
 }
 
-// On a ball that comes with boards: their corners, which are few, are further off than its points.
+// Of a ball that comes with boards. These have few corners, which lie further off than its points do: what is
+// an outlier on the ball isn't one among all.
 bool CubeScene::dropStrays() {
     constexpr z64f farthest = 3; // deviations of the ball's points
     bool isAny = false;

@@ -116,6 +116,7 @@ private:
     zResult findCameras();
     zResult findCamera(z32s camera, zArrayList* target, z64f markerRadius);
     zResult storeCameras();
+    void printTarget();
     void printMarkers(z32s camera, const RvoCoordinate& pose);
 
     const RvoCubeCal4S& tool_;
