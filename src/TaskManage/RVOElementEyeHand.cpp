@@ -21,6 +21,7 @@ RvoTransform3D fromOtherBall(const RvoElementItem* item, const RvoTransform3D& b
 // to the next frame.
 zResult addFrame(RvoElement* element, RvoElementItem* item, z32s frame) {
     RvoMatrixAX_XB* const solver = element->HandEyeSolver;
+    TRY(RvoElementItem_SetMeasureStatus(item, 0)); // of an earlier run: the bar may be gone
     TRY(RvoElement_RunBallBarPlaneTransform(element, item));
     TRY(RvoMatrixAX_XB_AddFrameIndex(solver));
     if (!RvoElementItem_IsMeasured(item)) return 1;

@@ -3,6 +3,7 @@
 #include "Scratch.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
+#include "ElementTree/RVOElementTools.h"
 
 #include <functional>
 
@@ -107,4 +108,16 @@ TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
     expectMessage("Error: Alignment could not complete due to high uncertainty");
     job.expectNothing();
     expectStored(job); // the old pose
+}
+
+TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
+        if (item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count == 0) continue;
+        ASSERT_EQ(RvoElementItem_SetMeasureStatus(item, 1), 1);
+        ASSERT_EQ(RvoElement_RunBallBarPlaneEyeHandCalib(job, item), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(job.message().find("Scan 1"), std::string::npos) << job.message();
+        return;
+    }
+    FAIL();
 }
