@@ -164,6 +164,8 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
         SCOPED_TRACE(asPoints);
         Rig rig;
         rig.asPoints = asPoints;
+        rig.scan.sensors[0].isXReversed = rig.scan.sensors[1].isYReversed = true;
+        rig.scan.sensors[1].isZReversed = true;
         EXPECT_EQ(rig.run({lens, other, narrow, elsewhere}), 1) << rig.job.message();
         EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
         EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
