@@ -110,6 +110,48 @@ zResult spread(RvoJobQueue* queue, const Profiles& input, Map<z32s> labels) {
                       });
 }
 
+// Where the sensor stands, and which way it and the table count.
+struct Stand {
+    RvoTransform3D pose;
+    zPoint3d64f view; // the direction of the sensor
+    z64f signY;
+};
+
+zResult findStand(const RotationScan& scan, Stand& stand) {
+    RvoSensorConfig* const config = scan.config;
+    const RvoTransform3D pose =
+        RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, scan.sensor));
+    zPoint3d64f moved;
+    TRY(RvoSensorConfig_SetTranslatePosition(config, &moved, scan.frame));
+    const auto signOf = [&](z32s isReversed) { return scan.usesReversals && isReversed != 0 ? -1. : 1.; };
+    const z64f signX = signOf(RvoSensorConfig_SensorXReversed(config, scan.sensor));
+    const z64f signZ = signOf(RvoSensorConfig_SensorZReversed(config, scan.sensor));
+    stand.signY = signOf(RvoSensorConfig_SensorYReversed(config, scan.sensor)) *
+                  signOf(RvoGlobalParams_InvertY(RVOElementSurfaceData_GlobalParams(scan.surface)));
+    stand.view = axisZ(pose);
+    stand.pose = transformOf(signX * axisX(pose), axisY(pose), signZ * axisZ(pose), originOf(pose) + moved);
+    return 1;
+}
+
+// Turns the vertices of a profile back with the part. Returns where the sensor was then.
+zPoint3d64f placeRow(const Profiles& input, const Turn& turn, const Stand& stand, z64s y, const z32s* labels,
+                     Buffer<zPoint3d32f>& placed) {
+    RvoTransform3D back = aboutZ(-stand.signY * (turn.start + z64f(y) * turn.step) * radiansPerDegree);
+    for (z64s x = 0; x < input.columns; ++x) {
+        if (labels[x] < 0) continue;
+        const z64s i = y * input.columns + x;
+        zPoint3d64f p = {input.offset.x + z64f(x) * input.scale.x, 0,
+                         input.offset.z + input.height(i) * input.scale.z};
+        if (input.points) { // which know their angles, but not which way the table turned
+            p.x = input.offset.x + input.points[i].x * input.scale.x;
+            const z64f angle = input.offset.y + input.points[i].y * input.scale.y;
+            back = aboutZ((turn.step < 0 ? stand.signY : -stand.signY) * angle * radiansPerDegree);
+        }
+        placed[labels[x]] = toFloat(vectorToOuter(back, pointToOuter(stand.pose, p)));
+    }
+    return vectorToOuter(back, stand.view);
+}
+
 }
 
 zResult RotationScan::mesh() const {
@@ -132,36 +174,14 @@ zResult RotationScan::mesh() const {
     const z32s vertices = numberVertices(input, labels);
     if (vertices == 0 || (input.points && vertices < fewestFromPoints)) return 0;
 
-    RvoTransform3D place = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
-    zPoint3d64f moved;
-    TRY(RvoSensorConfig_SetTranslatePosition(config, &moved, frame));
-    const auto isReversed = [&](z32s flag) { return usesReversals && flag != 0 ? -1. : 1.; };
-    const z64f signX = isReversed(RvoSensorConfig_SensorXReversed(config, sensor));
-    const z64f signZ = isReversed(RvoSensorConfig_SensorZReversed(config, sensor));
-    const z64f signY = isReversed(RvoSensorConfig_SensorYReversed(config, sensor)) *
-                       isReversed(RvoGlobalParams_InvertY(RVOElementSurfaceData_GlobalParams(surface)));
-    const zPoint3d64f view = axisZ(place);
-    place = transformOf(signX * axisX(place), axisY(place), signZ * axisZ(place), originOf(place) + moved);
+    Stand stand;
+    TRY(findStand(*this, stand));
     Buffer<zPoint3d32f> placed;
     TRY(placed.allocate(vertices));
     Buffer<zPoint3d64f> towards; // the sensor, from each row
     TRY(towards.allocate(input.rows));
-    TRY(runInBands(queue, input.rows, [&](z64s y) {
-        RvoTransform3D back = aboutZ(-signY * (turn.start + z64f(y) * turn.step) * radiansPerDegree);
-        for (z64s x = 0; x < input.columns; ++x) {
-            const z64s i = y * input.columns + x;
-            if (labels.data[i] < 0) continue;
-            zPoint3d64f p = {input.offset.x + z64f(x) * input.scale.x, 0,
-                             input.offset.z + input.height(i) * input.scale.z};
-            if (input.points) { // which know their angles, but not which way the table turned
-                p.x = input.offset.x + input.points[i].x * input.scale.x;
-                const z64f angle = input.offset.y + input.points[i].y * input.scale.y;
-                back = aboutZ((turn.step < 0 ? signY : -signY) * angle * radiansPerDegree);
-            }
-            placed[labels.data[i]] = toFloat(vectorToOuter(back, pointToOuter(place, p)));
-        }
-        towards[y] = vectorToOuter(back, view);
-    }));
+    TRY(runInBands(queue, input.rows,
+                   [&](z64s y) { towards[y] = placeRow(input, turn, stand, y, labels.row(y), placed); }));
     if (fillsBySurface) TRY(spread(queue, input, labels));
     if (turn.isFull) std::copy_n(labels.data, labels.columns, labels.row(input.rows));
     for (z64s i = 0; i < labels.count(); ++i)
