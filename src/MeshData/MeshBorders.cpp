@@ -34,9 +34,16 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
     return 1;
 }
 
+// Facets that have both vertices are among those of either one. This takes the one with fewer: there may be
+// very many around the tip of a cone.
+Items<const z32s> MeshBorders::usesOfEither(z32s a, z32s b) const {
+    const Items<const z32s> ofA = uses_.of(a), ofB = uses_.of(b);
+    return ofA.count <= ofB.count ? ofA : ofB;
+}
+
 z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
     z32s found = open;
-    for (const z32s other : uses_.of(from)) {
+    for (const z32s other : usesOfEither(from, to)) {
         if (other == facet) continue;
         const RvoBcdFacet& f = facets_[other];
         for (z32s corner = 0; corner < 3; ++corner) {
@@ -51,9 +58,10 @@ z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
 
 z32s MeshBorders::facetsAt(z32s from, z32s to) const {
     z32s count = 0;
-    for (const z32s facet : uses_.of(from)) {
+    for (const z32s facet : usesOfEither(from, to)) {
         const RvoBcdFacet& f = facets_[facet];
-        count += isValid(f, z32s(points_.count)) && (f.a == to || f.b == to || f.c == to);
+        const auto has = [&f](z32s vertex) { return f.a == vertex || f.b == vertex || f.c == vertex; };
+        count += isValid(f, z32s(points_.count)) && has(from) && has(to);
     }
     return count;
 }
@@ -170,7 +178,7 @@ z64s MeshBorders::removeRepeated() {
     for (z32s i = 0; i < z32s(facets_.count); ++i) {
         RvoBcdFacet& f = facets_[i];
         if (!isValid(f, z32s(points_.count))) continue;
-        const bool isRepeated = std::ranges::any_of(uses_.of(f.a), [&](z32s other) {
+        const bool isRepeated = std::ranges::any_of(usesOfEither(f.a, f.b), [&](z32s other) {
             const RvoBcdFacet& g = facets_[other];
             return other < i &&
                    ((g.a == f.a && g.b == f.b && g.c == f.c) || (g.b == f.a && g.c == f.b && g.a == f.c) ||

@@ -66,6 +66,7 @@ private:
     bool isFoldedBack(z64s facet) const;
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
+    Items<const z32s> usesOfEither(z32s a, z32s b) const;
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;
     Corner turnAround(z32s edge) const;

@@ -83,6 +83,22 @@ TEST_F(BodyVolume, TellsBodiesFromCavities) {
     }
 }
 
+// Each of its two tips belongs to half of all facets. Comparing these with each other would take minutes.
+TEST_F(BodyVolume, MeasuresRoundTipsOfManyFacets) {
+    constexpr z32s sides = 150000;
+    std::vector<zPoint3d32f> vertices = {{0, 0, -30}, {0, 0, 30}};
+    std::vector<RvoBcdFacet> facets;
+    for (z32s i = 0; i < sides; ++i) {
+        const z64f angle = 2 * std::numbers::pi * i / sides;
+        const z32s own = 2 + i, next = 2 + (i + 1) % sides;
+        vertices.push_back(toFloat({100 * std::cos(angle), 100 * std::sin(angle), 0}));
+        facets.push_back({0, next, own});
+        facets.push_back({1, own, next});
+    }
+    run(meshOf(vertices, facets));
+    expect(std::numbers::pi * 1e4 * 60 / 3, 1);
+}
+
 TEST_F(BodyVolume, TellsWhatHolesLeaveOpen) {
     const auto isAt = [](z64f height) {
         return [=](const auto&... corners) { return ((corners.z == z32f(height)) && ...); };
