@@ -7,6 +7,7 @@
 #include "Filtering/OldRows.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Platform/WideLoops.h"
 
 struct RvoGeomMedian : zObject {
     RvoJobQueue* queue = nullptr;
@@ -51,7 +52,7 @@ zResult stepsDownColumn(z32s radius, Buffer<Step>& steps) {
     }
 }
 
-void takeMiddle(const z32s* a, const z32s* b, z64s count, z32s* values) {
+WIDE_LOOPS void takeMiddle(const z32s* a, const z32s* b, z64s count, z32s* values) {
     for (z64s x = 0; x < count; ++x) {
         const z32s low = std::min(a[x], b[x]), high = std::max(a[x], b[x]);
         values[x] = std::max(low, std::min(values[x], high));
