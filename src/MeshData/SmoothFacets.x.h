@@ -18,10 +18,15 @@ public:
     zResult setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets); // borrowed
 
     // Calls work(facet) for all facets that share a vertex with this one: for itself three times, for those
-    // that share an edge twice.
+    // that share an edge twice. Of the very many around the tip of a cone, some have to do.
     template <class Work> void forEachNeighbour(z64s facet, Work&& work) const {
-        for (const auto corner : facetCorners)
-            for (const z32s neighbour : around.of(facets[facet].*corner)) work(neighbour);
+        constexpr z64s many = 500;
+        for (const auto corner : facetCorners) {
+            const Items<const z32s> all = around.of(facets[facet].*corner);
+            const z64s step = all.count / many + 1;
+            if (step > 1) work(z32s(facet));
+            for (z64s i = 0; i < all.count; i += step) work(all[i]);
+        }
     }
     static z32f turnBetween(zPoint3d32f a, zPoint3d32f b) { // radians, for small ones
         const z32f x = a.x - b.x, y = a.y - b.y, z = a.z - b.z;

@@ -413,6 +413,8 @@ TEST(MeshPlanesTest, FindsTheFacesOfModels) {
         EXPECT_EQ(RvoElementItem_IsMeasured(find(polygonMesh(corners, 10, 30), 2)), corners < 10) << corners;
     for (const z32s divisions : {2, 3, 4})
         EXPECT_FALSE(RvoElementItem_IsMeasured(find(sphereMesh(20, {}, divisions), 0)));
+    // Comparing all facets of its ends with each other would take a minute.
+    EXPECT_NEAR(RvoElementItem_Coordinate(find(polygonMesh(30000, 100, 30), 0)).Z, 30, 1e-5);
 }
 
 TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
