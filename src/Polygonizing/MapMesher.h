@@ -4,7 +4,7 @@
 // the gaps between the pieces are closed with triangles from border to border. So no surface is there twice,
 // and it doesn't matter in which order the sensors come.
 //
-//     TRY(choosePixels(queue, maps, masks));                  // what each sensor contributes
+//     TRY(choosePixels(queue, maps, masks, bestQuality));     // what each sensor contributes
 //     for (MeshedMap& map : maps) TRY(addMap(queue, mesh, map, maps));
 //     TRY(closeSeams(queue, mesh, maps));
 #pragma once
