@@ -29,3 +29,33 @@ public:
 private:
     Buffer<z32s> parents_, sizes_;
 };
+
+// What faces the viewer and what faces away, each by itself: both meet in the corners on the outline.
+enum class ViewSide : z8u { None, Upper, Lower };
+
+class SideParts {
+public:
+    zResult setUp(z32s vertexCount) {
+        vertexCount_ = vertexCount;
+        return vertexCount < 0x40000000 ? parts_.setUp(2 * vertexCount) : zFailure_BadArgument;
+    }
+    void join(const RvoBcdFacet& facet, ViewSide side) {
+        const z32s first = firstOf(side);
+        parts_.join({facet.a + first, facet.b + first, facet.c + first});
+    }
+    void count() { parts_.count(); }
+    z32s rootOf(const RvoBcdFacet& facet, ViewSide side) { return parts_.rootOf(facet.a + firstOf(side)); }
+    z32s sizeOf(z32s root) const { return parts_.sizeOf(root); }
+    z32s largest(ViewSide side) const { // root
+        z32s best = firstOf(side);
+        for (z32s i = best; i < firstOf(side) + vertexCount_; ++i)
+            if (sizeOf(i) > sizeOf(best)) best = i;
+        return best;
+    }
+
+private:
+    z32s firstOf(ViewSide side) const { return side == ViewSide::Upper ? 0 : vertexCount_; }
+
+    MeshParts parts_;
+    z32s vertexCount_ = 0;
+};

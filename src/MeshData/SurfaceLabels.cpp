@@ -3,6 +3,7 @@
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoBcdCut.h"
 #include "MeshData/RvoGeomBcdProjection.h"
+#include "Utilities/PlaneVector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -62,7 +63,25 @@ template <class Vertex> struct Labelled {
 };
 
 Labelled<RvoBcdViewPoint> partsOf(RvoGeomBcd* mesh) { return {mesh, RvoGeomBcd_ViewPoint(mesh)}; }
-Labelled<RvoBcdVertexRecord> sidesOf(RvoGeomBcd* mesh) { return {mesh, mesh->VertexMap}; }
+
+// Corners on the outline belong to a surface on either side: their own normals and labels can't tell which.
+struct LabelledSides : Labelled<RvoBcdVertexRecord> {
+    LabelledSides(RvoGeomBcd* mesh) : Labelled(mesh, mesh->VertexMap) {}
+
+    ViewSide sideOf(z64s facet) const {
+        constexpr z64f edgeOn = 1e-5;
+        const auto placeOf = [&](z32s vertex) { return zPoint64f{vertices[vertex].X, vertices[vertex].Y}; };
+        const zPoint64f a = placeOf(facets[facet].a), toB = placeOf(facets[facet].b) - a,
+                        toC = placeOf(facets[facet].c) - a;
+        const z64f area = cross(toB, toC);
+        if (!(std::abs(area) > edgeOn * lengthOf(toB) * lengthOf(toC))) return ViewSide::None;
+        return area > 0 ? ViewSide::Upper : ViewSide::Lower;
+    }
+    template <class Work> void forEachLabelled(Work&& work) const {
+        for (z64s i = 0; i < facets.count; ++i)
+            if (hasCorners(i) && z32s(records[i].State) >= 0) work(i, sideOf(i));
+    }
+};
 
 }
 
@@ -158,14 +177,11 @@ zResult RvoGeomMesh_SegmentVertexMapProjectSurface(RvoGeomBcd* mesh) {
 
 zResult RvoGeomMesh_SetProjectionVertexMapMask(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    const auto sides = sidesOf(mesh);
+    const LabelledSides sides(mesh);
     for (z64s i = 0; i < sides.facets.count; ++i) {
         sides.records[i].Index = 0;
         if (!sides.hasCorners(i)) continue;
-        const RvoBcdFacet f = sides.facets[i];
-        const auto [low, high] =
-            std::minmax({sides.vertices[f.a].Value, sides.vertices[f.b].Value, sides.vertices[f.c].Value});
-        const z32s label = low > 0 || high < 0 ? z32s(i) : -1;
+        const z32s label = sides.sideOf(i) != ViewSide::None ? z32s(i) : -1;
         sides.records[i].State = z32u(label);
         sides.raiseCorners(i, label);
     }
@@ -174,48 +190,57 @@ zResult RvoGeomMesh_SetProjectionVertexMapMask(RvoGeomBcd* mesh) {
 
 zResult RvoGeomMesh_DyeVertexMapProjectionSurface(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    const auto sides = sidesOf(mesh);
-    return sides.spread([&](z64s i) { return z32s(sides.records[i].State) >= 0; });
+    const LabelledSides sides(mesh);
+    SideParts parts;
+    Buffer<z32s> labels;
+    TRY(parts.setUp(z32s(sides.vertices.count)));
+    TRY(labels.allocate(2 * sides.vertices.count));
+    sides.forEachLabelled([&](z64s i, ViewSide side) { parts.join(sides.facets[i], side); });
+    sides.forEachLabelled([&](z64s i, ViewSide side) {
+        z32s& label = labels[parts.rootOf(sides.facets[i], side)];
+        label = std::max(label, z32s(sides.records[i].State));
+    });
+    sides.forEachLabelled([&](z64s i, ViewSide side) {
+        const z32s label = labels[parts.rootOf(sides.facets[i], side)];
+        sides.records[i].State = z32u(label);
+        sides.raiseCorners(i, label);
+    });
+    return 1;
 }
 
 zResult RvoGeomMesh_SegmentVertexMapSurfaceSize(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    sidesOf(mesh).countVertices(&RvoBcdFacetDev::Index);
+    const LabelledSides sides(mesh);
+    SideParts parts;
+    TRY(parts.setUp(z32s(sides.vertices.count)));
+    sides.forEachLabelled([&](z64s i, ViewSide side) { parts.join(sides.facets[i], side); });
+    parts.count();
+    sides.forEachLabelled([&](z64s i, ViewSide side) {
+        const z32u label = sides.records[i].State;
+        if (label < z64u(sides.records.count))
+            sides.records[label].Index = parts.sizeOf(parts.rootOf(sides.facets[i], side));
+    });
     return 1;
 }
 
 zResult RvoGeomMesh_EliminateVertexMapSurface(RvoGeomBcd* mesh) {
     CHECK(mesh);
     constexpr z32u neither = 0, upper = 1, lower = 2;
-    const auto sides = sidesOf(mesh);
-    const auto firstCorner = [&](z64s facet) -> const RvoBcdVertexRecord* {
-        const z32s vertex = sides.facets[facet].a;
-        return vertex >= 0 && vertex < sides.vertices.count ? &sides.vertices[vertex] : nullptr;
-    };
-    struct Side {
-        z32s most = 0, label = -1;
+    const LabelledSides sides(mesh);
+    struct Surface {
+        z32s size = 0, label = -1;
     } above, below;
+    sides.forEachLabelled([&](z64s i, ViewSide side) {
+        Surface& largest = side == ViewSide::Upper ? above : below;
+        if (sides.records[i].Index > largest.size) largest = {sides.records[i].Index, z32s(i)};
+    });
     for (z64s i = 0; i < sides.facets.count; ++i) {
-        const RvoBcdVertexRecord* const corner = firstCorner(i);
-        if (!corner || corner->Value == 0) continue;
-        Side& side = corner->Value > 0 ? above : below;
-        if (sides.records[i].Index > side.most) side = {sides.records[i].Index, corner->State};
-    }
-    const bool isFound = above.label > 0 || below.label > 0;
-    for (z64s i = 0; i < sides.facets.count; ++i) {
+        if (!sides.hasCorners(i)) continue;
         z32u& state = sides.records[i].State;
-        if (!isFound) { // by each facet alone
-            constexpr z32f edgeOn = 0.1f;
-            if (const RvoBcdVertexRecord* const corner = firstCorner(i))
-                state = corner->Value > edgeOn ? upper : corner->Value < -edgeOn ? lower : neither;
-        } else if (sides.hasCorners(i)) {
-            const auto isAll = [&](z32s label) {
-                return label >= 0 && std::ranges::all_of(facetCorners, [&](auto corner) {
-                           return sides.vertices[sides.facets[i].*corner].State == label;
-                       });
-            };
-            state = isAll(above.label) ? upper : isAll(below.label) ? lower : neither;
-        }
+        state = z32s(state) < 0              ? neither
+                : z32s(state) == above.label ? upper
+                : z32s(state) == below.label ? lower
+                                             : neither;
     }
     return 1;
 }

@@ -86,16 +86,16 @@ TEST(SurfaceLabelsTest, TellsWhatFacesTheView) {
     const auto records = items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     z32s found[3] = {};
     for (z32s i = 0; i < RvoGeomBcd_FacetCount(mesh); ++i) {
-        z64f low = 10, high = -10;
-        for (const auto corner : facetCorners) {
-            const z64f z = vectorToOuter(view, toDouble(vertices[facets[i].*corner])).z;
-            low = std::min(low, z);
-            high = std::max(high, z);
-        }
+        const RvoBcdFacet f = facets[i];
+        const zPoint3d64f p = toDouble(vertices[f.a]);
+        const z64f facing =
+            vectorToOuter(view, cross(toDouble(vertices[f.b]) - p, toDouble(vertices[f.c]) - p)).z;
         ASSERT_LE(records[i].State, 2u);
         ++found[records[i].State];
-        const z32s side = low > 0.1 ? 1 : high < -0.1 ? 2 : low < -0.1 && high > 0.1 ? 0 : -1; // -1: either
-        ASSERT_TRUE(side < 0 || records[i].State == (i < ownFacets ? z32u(side) : 0u)) << i;
+        ASSERT_TRUE(std::abs(facing) < 1e-4 || records[i].State == (i >= ownFacets ? 0u
+                                                                    : facing > 0   ? 1u
+                                                                                   : 2u))
+            << i;
     }
     EXPECT_GT(found[1], 900);
     EXPECT_GT(found[2], 900);
