@@ -238,6 +238,27 @@ TEST_F(SensorElementsTest, FieldsAndScanPathsAreShownWhereSensorsMeasure) {
     }
 }
 
+TEST_F(SensorElementsTest, ProfilesHaveAGridOnAnyBackground) {
+    constexpr z32s size = 400, plot = 0x1000;
+    ASSERT_EQ(RvoGeomBcd_ResizeViewBitmap(mesh, nullptr, 0, 0, size, size), 1);
+    ASSERT_EQ(RvoGeomBcd_SetViewImageMode(mesh, 7), 1); // only what lies over the mesh
+    z32s painted[2] = {};
+    for (const z32s background : {0, 1}) {
+        RvoGeomBcd_SetBackgroundMode(mesh, background);
+        z64s without = 0;
+        for (const z32s shown : {2, 2 | plot}) {
+            mesh->SensorDisplayMode = shown;
+            ASSERT_EQ(RvoGeomBcd_UpdateViewBmp(mesh), 1);
+            const Map<z8u> picture = mapOf<z8u>(RvoGeomBcd_ViewBmp(mesh));
+            const z64s count = picture.count() - std::count(picture.data, picture.data + picture.count(),
+                                                            background ? z8u(0) : z8u(255));
+            painted[background] = z32s(count - std::exchange(without, count));
+        }
+    }
+    EXPECT_GT(painted[0], 3000);
+    EXPECT_NEAR(painted[0], painted[1], 0.02 * painted[1]);
+}
+
 TEST_F(SensorElementsTest, ProfilesBecomeContours) {
     constexpr z32f weights[] = {1, 1, 0, 1, 1, 1, 0.5f, 1, 0, 0};
     ASSERT_EQ(makeMap<zPoint32f>(mesh->SensorProfiles, 2, 10), 1);
