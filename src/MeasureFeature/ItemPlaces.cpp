@@ -49,8 +49,7 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 
 bool isLost(const RvoElementItem& item) {
     if (item.block.Status & RvoItemStatus_Measured) return false;
-    const bool isMark = isIn(item, {range(RvoCommand_PointContourStart, RvoCommand_PointContourEnd)});
-    return liesInMap(item) || isConstructed(item) || (!isMark && isDrawnOnSection(item));
+    return liesInMap(item) || isConstructed(item) || (!isMarkingPoint(item) && isDrawnOnSection(item));
 }
 
 bool needCommonFrame(const Items<RvoElementItem*>& items) { return frameOf(items, 0) == commonFrame; }

@@ -46,6 +46,12 @@ inline Items<RvoProfilePoint> contourOf(const RvoElementItem& point) {
 
 }
 
+// The hidden points that find a drawn element again. No run measures them.
+inline bool isMarkingPoint(const RvoElementItem& item) {
+    return item.block.Command == RvoCommand_PointContourStart ||
+           item.block.Command == RvoCommand_PointContourEnd;
+}
+
 // Whether the item was drawn on a section: it is measured right after that, and only then.
 inline bool isDrawnOnSection(const RvoElementItem& item) {
     constexpr z32s drawn[] = {
