@@ -14,6 +14,8 @@
 
 namespace {
 
+using Stretches = std::span<const ContourStretch>;
+
 class Construction {
 public:
     Construction(RvoContourCad2D* view, RvoElementItem* item)
@@ -38,7 +40,7 @@ public:
 
     // Of the selected lines, or else of those through the first picks.
     zResult intersection() {
-        if (intersectSelected() == 1 || view_->picks.size() < 2) return 1;
+        if (intersectSelected() == 1 || firstPick(picks()).size() == picks().size()) return 1;
         TRY(RvoContourCad2D_ClearActiveElements(view_));
         TRY(linePerPick(true));
         const zResult status = intersectSelected();
@@ -73,7 +75,7 @@ public:
     zResult area() {
         if (view_->picks.empty()) return 1;
         ElementValues values;
-        const std::span<const ContourStretch> pick = {view_->picks.data(), 1};
+        const Stretches pick = firstPick(picks());
         const zResult status = measureArea(view_->contour, pick, &values);
         if (status < 0) return status;
         if (status == 1) {
@@ -129,7 +131,7 @@ private:
             TRY(addOnContour(RvoCommand_PointOnContour, mark.sample, isSelected, &made));
             if (!made) continue;
             TouchPlace{{mark.x, mark.y}, {mark.nx, mark.ny}}.keep(made);
-            TRY(keepContour(made, {mark.sample, mark.sample, 1, 0}));
+            TRY(keepContour(made, {mark.sample, mark.sample, mark.segment}));
         }
         return 1;
     }
@@ -145,16 +147,17 @@ private:
         return 1;
     }
 
-    // Hidden points at the ends of each stretch find it again on the next part.
-    zResult setMarkingPoints(RvoElementItem* element, std::span<const ContourStretch> stretches) {
+    // Hidden points at the ends of each pick find it again on the next part.
+    zResult setMarkingPoints(RvoElementItem* element, Stretches picks) {
         if (!element) return 1;
-        for (const ContourStretch& stretch : stretches) {
-            for (const auto& [command, sample] : {std::pair(RvoCommand_PointContourStart, stretch.first),
-                                                  std::pair(RvoCommand_PointContourEnd, stretch.last)}) {
+        for (Stretches pick = firstPick(picks); !pick.empty(); pick = nextPick(picks, pick)) {
+            const ContourStretch all = {pick.front().first, pick.back().last, pick.front().segment};
+            for (const auto& [command, sample] : {std::pair(RvoCommand_PointContourStart, all.first),
+                                                  std::pair(RvoCommand_PointContourEnd, all.last)}) {
                 RvoElementItem* made = nullptr;
                 TRY(addOnContour(command, sample, false, &made, element));
                 if (!made) continue;
-                if (command == RvoCommand_PointContourStart) TRY(keepContour(made, stretch));
+                if (command == RvoCommand_PointContourStart) TRY(keepContour(made, all));
                 TRY(RvoElementItem_SetDisplayStatus(made, 0));
             }
         }
@@ -163,9 +166,20 @@ private:
 
     // ---- from picks
 
-    using Measure = zResult (*)(const PlaneContour&, std::span<const ContourStretch>, ElementValues*);
+    using Measure = zResult (*)(const PlaneContour&, Stretches, ElementValues*);
 
-    zResult fromPicks(z32s command, Measure measure, std::span<const ContourStretch> picks, bool isSelected) {
+    Stretches picks() const { return {view_->picks.data(), z64u(view_->picks.size())}; }
+    // A pick has more than one stretch where it leads over gaps.
+    static Stretches firstPick(Stretches picks) {
+        z64u count = picks.empty() ? 0 : 1;
+        while (count > 0 && count < picks.size() && picks[count - 1].goesOn) ++count;
+        return picks.first(count);
+    }
+    static Stretches nextPick(Stretches picks, Stretches pick) {
+        return firstPick({pick.data() + pick.size(), picks.data() + picks.size()});
+    }
+
+    zResult fromPicks(z32s command, Measure measure, Stretches picks, bool isSelected) {
         ElementValues values;
         const zResult status = measure(view_->contour, picks, &values);
         if (status != 1) return status < 0 ? status : 1;
@@ -174,12 +188,12 @@ private:
         return setMarkingPoints(made, picks);
     }
     zResult fromAllPicks(z32s command, Measure measure) {
-        TRY(fromPicks(command, measure, {view_->picks.data(), z64u(view_->picks.size())}, false));
+        TRY(fromPicks(command, measure, picks(), false));
         return clearMarks(view_);
     }
     zResult linePerPick(bool isSelected) {
-        for (const ContourStretch& pick : view_->picks)
-            TRY(fromPicks(RvoCommand_LineFromContour, measureLine, {&pick, 1}, isSelected));
+        for (Stretches pick = firstPick(picks()); !pick.empty(); pick = nextPick(picks(), pick))
+            TRY(fromPicks(RvoCommand_LineFromContour, measureLine, pick, isSelected));
         return clearMarks(view_);
     }
 

@@ -2,6 +2,7 @@
 
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/RvoGeomBcd.h"
 
 #include <algorithm>
@@ -282,17 +283,35 @@ zResult addMark(RvoContourCad2D* view, zPoint32s pixel) {
     return zArrayList_Add(view->marks, &mark);
 }
 
+zResult tellNoWay(RvoContourCad2D* view) {
+    RvoGlobalParams* const params = view->element ? RvoElement_GlobalParams(view->element) : nullptr;
+    if (!params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning, "Nothing was picked: no contour leads from one point to the other.");
+}
+
 // Both ways from one mark to the other: the shorter one first.
 zResult pickBetween(RvoContourCad2D* view, const RvoCad2DMarkPoint& a, const RvoCad2DMarkPoint& b,
                     bool isLonger) {
-    const ContourSegment* const segment = view->contour.segmentOf(view->contour.samples[a.sample]);
-    if (!segment || a.segment != b.segment) return 1;
+    const PlaneContour& contour = view->contour;
+    if (!contour.segmentOf(contour.samples[a.sample]) || !contour.segmentOf(contour.samples[b.sample]))
+        return 1;
+    Buffer<ContourStretch> ways[2];
     const auto [first, last] = std::minmax(a.sample, b.sample);
-    if (!segment->isClosed) return view->picks.append({first, last, last - first + 1, a.segment});
-    const z32s inside = std::abs(a.sample - b.sample + 1), outside = segment->count() - inside;
-    return view->picks.append((inside < outside) != isLonger
-                                  ? ContourStretch{first, last, inside, a.segment}
-                                  : ContourStretch{last, first, outside, a.segment});
+    for (const bool back : {false, true}) {
+        const zResult status = contour.connect(back ? last : first, back ? first : last, ways[back]);
+        if (status < 0) return status;
+    }
+    const auto countOf = [&](const Buffer<ContourStretch>& way) {
+        z64s count = 0;
+        for (const ContourStretch& stretch : way) contour.forEach(stretch, [&](z64s) { ++count; });
+        return count;
+    };
+    const z64s inside = countOf(ways[0]), outside = countOf(ways[1]);
+    if (inside == 0 && outside == 0) return tellNoWay(view);
+    const bool takesInside = outside == 0 || (inside > 0 && (inside <= outside) != isLonger);
+    for (const ContourStretch& stretch : ways[takesInside ? 0 : 1]) TRY(view->picks.append(stretch));
+    return 1;
 }
 
 zResult pick(RvoContourCad2D* view, zPoint32s pixel) {
@@ -302,8 +321,8 @@ zResult pick(RvoContourCad2D* view, zPoint32s pixel) {
     if (marks.count == before) return 1;
     const RvoCad2DMarkPoint last = marks[marks.count - 1];
     if (view->drawMode == RvoDrawMode_PickSegment) {
-        if (const ContourSegment* segment = view->contour.segmentOf(view->contour.samples[last.sample]))
-            TRY(view->picks.append(segment->whole(last.segment)));
+        if (view->contour.segmentOf(view->contour.samples[last.sample]))
+            TRY(view->contour.goRound(last.segment, view->picks));
         return zArrayList_Shorten(view->marks, marks.count - 1);
     }
     if (marks.count % 2 != 0) return 1;
@@ -333,6 +352,12 @@ zResult zoomToRectangle(RvoContourCad2D* view, zPoint32s corner) {
 
 constexpr z32s leftButton = 1, rightButton = 2;
 
+zResult removePick(Buffer<ContourStretch>& picks) { // the last one, with its gaps
+    z64s left = std::max<z64s>(picks.size() - 1, 0);
+    while (left > 0 && picks[left - 1].goesOn) --left;
+    return picks.resize(left);
+}
+
 zResult releaseRight(RvoContourCad2D* view) {
     switch (view->drawMode) {
     case RvoDrawMode_Pan:
@@ -343,7 +368,7 @@ zResult releaseRight(RvoContourCad2D* view) {
     case RvoDrawMode_PickShorter:
     case RvoDrawMode_PickLonger:
     case RvoDrawMode_PickSegment:
-        return view->picks.resize(std::max<z64s>(view->picks.size() - 1, 0));
+        return removePick(view->picks);
     default:
         return 1;
     }
