@@ -11,6 +11,7 @@
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/VolumeItem.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureMarks/RvoCheckerBoard.h"
 #include "MeasureMarks/RvoLineGrid.h"
@@ -32,6 +33,7 @@
 #include "SurfaceGeometry/RvoGeomSphere.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 #include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
+#include "Utilities/RvoDateTime.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomTransform.h"
 
@@ -44,6 +46,25 @@ zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
     if (RvoElement_StoreSensorConfigration(element, withDatedCopy) != 1) return 1;
     return RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_None,
                                               RvoGlobalParams_StoreConfigFileEditable(params));
+}
+
+zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    RvoUserMessage& message = params->message;
+    const bool isNew = message.Count != earlierMessages;
+    const z32s kind = isNew && message.ErrorMessageKind > RvoMessageKind_Info ? message.ErrorMessageKind : 0;
+    zText256 complaint;
+    TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
+    zText64 now = "";
+    TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
+    TRY(RvoGlobalParams_SetCalibrationPerformed(params, 1));
+    TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
+    TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 1));
+    TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 1));
+    TRY(storeRequestedConfig(element, withDatedCopy));
+    if (kind == 0 || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
+    message.ErrorMessageKind = kind;
+    return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
 }
 
 namespace {

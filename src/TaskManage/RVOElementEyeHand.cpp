@@ -4,6 +4,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/RvoCommand.h"
 
 namespace {
@@ -55,6 +56,7 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     CHECK(element);
     CHECK(item);
     if (referencesOf(*item).count == 0) return 1; // an item for the result
+    const z32u messages = element->GlobalParams->message.Count;
     Owned<RvoMatrixAX_XB>& solver = element->HandEyeSolver;
     TRY(keepTool(solver, RvoMatrixAX_XB_Construct));
     const z32s frame = RvoMatrixAX_XB_FrameIndex(solver),
@@ -64,6 +66,9 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
 
     TRY(RvoMatrixAX_SetSensorConfig(solver, element->SensorConfig));
     TRY(RvoMatrixAX_XB_Run(solver, item));
-    if (RvoElementItem_IsMeasured(item)) TRY(showResult(element));
-    return RvoElementItem_SetProcessStatus(item, 1);
+    TRY(RvoElementItem_SetProcessStatus(item, 1));
+    if (!RvoElementItem_IsMeasured(item)) return 1;
+    TRY(showResult(element));
+    TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
+    return recordCalibration(element, RvoGeomCommon_FileBackUpUsed(), messages);
 }

@@ -59,31 +59,11 @@ zResult runTool(RvoElement* element, RvoElementItem* item, const CalibrationTool
 
 enum Way : z8u { plain = 0, simulatesBody = 1, leavesUpdated = 2 };
 
-// Notes the calibration and stores it if the settings say so.
-zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDatedCopy) {
+zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDatedCopy,
+               z32u earlierMessages) {
     if (!isMeasured(item)) return 1;
-    RvoGlobalParams* const params = element->GlobalParams;
-    zText64 now = "";
-    TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
-    TRY(RvoGlobalParams_SetCalibrationPerformed(params, 1));
-    TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
-    TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 1));
-    TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 1));
-    if (!(way & leavesUpdated)) TRY(RvoGlobalParams_SetUpdated(params, 1));
-    return storeRequestedConfig(element, withDatedCopy);
-}
-
-// A tool may complain of a part of its result, such as a camera that it couldn't place. That outlasts the
-// notice of the stored file.
-zResult recordWithComplaint(RvoElement* element, RvoElementItem* item, z32s way, z32u earlierMessages) {
-    RvoUserMessage& message = element->GlobalParams->message;
-    zText256 complaint = "";
-    if (message.Count != earlierMessages && message.ErrorMessageKind == RvoMessageKind_Error)
-        TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
-    TRY(record(element, item, way, RvoGeomCommon_FileBackUpUsed()));
-    if (!complaint[0] || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
-    message.ErrorMessageKind = RvoMessageKind_Error;
-    return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
+    if (!(way & leavesUpdated)) TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
+    return recordCalibration(element, withDatedCopy, earlierMessages);
 }
 
 // Jobs that store their mesh get that of the body.
@@ -113,7 +93,7 @@ z32s frameCount(RvoElement* element) { return RvoGlobalParams_FrameCount(element
             TRY(simulateBody(element, way));                                                                 \
             return Tool##_Run(tool, item);                                                                   \
         }));                                                                                                 \
-        return recordWithComplaint(element, item, way, messages);                                            \
+        return record(element, item, way, RvoGeomCommon_FileBackUpUsed(), messages);                         \
     }
 constexpr zResult nothingElse = 1;
 DEFINE_CALIBRATION(RvoElement_RunCubeCalibration4Sensors, RvoCubeCal4S, plain,
@@ -164,6 +144,7 @@ zResult RvoElement_RunSplineShaftQaS6YCalibration(RvoElement* element, RvoElemen
 zResult RvoElement_RunPyramidGridSensorCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    const z32u messages = element->GlobalParams->message.Count;
     RvoSidePyramid* const body = element->SidePyramid;
     TRY(RvoSidePyramid_SetPyramidParameter(body, RvoGlobalParams_SidePyramidParams(element->GlobalParams)));
     TRY(runTool(element, item, CALIBRATION_TOOL(RvoPyramidGridSensorCal),
@@ -171,25 +152,27 @@ zResult RvoElement_RunPyramidGridSensorCalibration(RvoElement* element, RvoEleme
                     TRY(RvoPyramidGridSensorCal_SetPyramidGrid(tool, body));
                     return RvoPyramidGridSensorCal_Run(tool, item);
                 }));
-    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed());
+    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed(), messages);
 }
 
 zResult RvoElement_RunSidePyramidMultiSensorCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    const z32u messages = element->GlobalParams->message.Count;
     TRY(runTool(element, item, CALIBRATION_TOOL(RvoSidePyramidSensorCal),
                 [=](RvoSidePyramidSensorCal* tool) -> zResult {
                     TRY(RvoSidePyramidSensorCal_SetPyramidPlate(tool, element->SidePyramid));
                     TRY(RvoSidePyramidSensorCal_SetFrameCount(tool, frameCount(element)));
                     return RvoSidePyramidSensorCal_RunMultiSensor(tool, item);
                 }));
-    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed());
+    return record(element, item, plain, RvoGeomCommon_FileBackUpUsed(), messages);
 }
 
 // One step of several: a sensor's own calibration, or the final one, which aligns all sensors.
 zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    const z32u messages = element->GlobalParams->message.Count;
     RvoGlobalParams* const params = element->GlobalParams;
     const bool isFinalStep = transformItem::isFinalStep.in(item->block) && frameCount(element) == 1;
     const bool hasSeveralSensors = RvoGlobalParams_SensorCount(params) >= 2;
@@ -205,7 +188,7 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
                     isFinished = RvoSidePyramidSensorCal_IsFinal(tool);
                     return 1;
                 }));
-    return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed());
+    return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed(), messages);
 }
 
 // ---- tools that note the calibration themselves

@@ -64,11 +64,20 @@ protected:
 }
 
 TEST_F(EyeHandTest, FindsTheSensorWithTheLastFrame) {
+    const Scratch settings;
+    ASSERT_EQ(RvoGlobalParams_SetSettingPath(job.params(), settings.path("settings/").c_str()), 1);
     for (z32s frame = 0; frame < frameCount; ++frame) {
         job.expectNothing();
+        EXPECT_EQ(RvoGlobalParams_CalibrationPerformed(job.params()), 0);
         takeFrame(frame);
-        expectMessage("Scan " + std::to_string(frame + 1) + " of 6");
+        if (frame + 1 < frameCount) expectMessage("Scan " + std::to_string(frame + 1) + " of 6");
     }
+    EXPECT_EQ(RvoGlobalParams_CalibrationPerformed(job.params()), 1);
+    expectMessage("has been saved successfully");
+    MadeJob next;
+    const std::string file = RvoGlobalParams_CalibStoreFileName(job.params());
+    ASSERT_EQ(RvoElement_OpenSensorConfigration(next, file.c_str()), 1);
+    expectStored(next);
     job.expect("X Origin", sensor.tx, 0.1);
     job.expect("Y Origin", sensor.ty, 0.1);
     job.expect("Z Origin", sensor.tz, 0.1);
