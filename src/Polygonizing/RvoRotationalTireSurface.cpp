@@ -4,6 +4,7 @@
 // and the distance from the centre.
 #include "Polygonizing/RvoRotationalTireSurface.h"
 
+#include "Calibration/System/TableTurn.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
@@ -38,6 +39,7 @@ struct TireRun {
     RVOElementSurfaceData* surface;
     RvoJobQueue* queue;
     zPoint3d64f scale; // of sensor 0's input
+    z64f wayBack = 1;  // in which points turn back with the tire, about the axis
     RadiusMap map;
     z64f centreR = 0, centreZ = 0;
     Buffer<zPoint64f> turns, directions; // of the columns and rows
@@ -51,17 +53,25 @@ struct TireRun {
     }
 };
 
+// Sensors that were calibrated around a table know which way it turns. The others stand as if it turned
+// against its angles.
+z64f findWayBack(RvoSensorConfig* config, z32s sensorCount) {
+    for (z32s s = 0; s < sensorCount; ++s)
+        if (RvoSensorConfig_SensorCalibTimeStamp(config, s) != 0) return hasTurnedBack(config, 0) ? 1 : -1;
+    return 1;
+}
+
 z64s quartersOf(z64f steps) { return 4 * toInt64(steps / 4 + 0.5); }
 
 // What a sensor sees of the turning tire, as it lies when the turn is 0. A raw y only tells the turn: points
 // lie in the sensor's x-z plane.
 class TurnedPoints {
 public:
-    explicit TurnedPoints(const RadiusMap::Sensor& sensor)
+    TurnedPoints(const RadiusMap::Sensor& sensor, z64f wayBack)
         : toCommon_(sensor.pose * flat(sensor.input)),
           outwards_(axisZ(sensor.pose)),
-          step_(sensor.input.scale.y / 360),
-          start_(sensor.input.offset.y / 360) {}
+          step_(wayBack * sensor.input.scale.y / 360),
+          start_(wayBack * sensor.input.offset.y / 360) {}
 
     struct Point {
         z64f r, z, turn; // about the axis, in turns
@@ -88,7 +98,7 @@ private:
 
 zResult locate(TireRun& run) {
     return run.map.locate(run.queue, [&](const RadiusMap::Sensor& sensor) {
-        return [&run, points = TurnedPoints(sensor)](zPoint3d64f raw) {
+        return [&run, points = TurnedPoints(sensor, run.wayBack)](zPoint3d64f raw) {
             const TurnedPoints::Point point = points.at(raw);
             const z64f r = point.r - run.centreR, z = point.z - run.centreZ;
             if (point.facing * r + points.upwards() * z <= 0) return RadiusMap::Place{}; // seen from behind
@@ -107,7 +117,7 @@ zResult findCentre(TireRun& run, bool onlyGood) {
     for (z32s s = 0; s < run.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = run.map.sensors[s];
         const SensorPoints& input = sensor.input;
-        const TurnedPoints points(sensor);
+        const TurnedPoints points(sensor, run.wayBack);
         TRY(sumInBands(run.queue, input.rows, box, [&](z64s begin, z64s end, ProfileBox& band) {
             band = {};
             for (z64s row = begin; row < end; ++row) {
@@ -200,6 +210,7 @@ zResult RvoRotationalTireSurface_Run(RvoRotationalTireSurface* tool, RvoElementI
     if (!params || !config || RvoSensorConfig_SensorCount(config) < 1) return refuse();
     TireRun run = {.surface = surface, .queue = RVOElementSurfaceData_JobQueue(surface)};
     TRY(run.map.readSensors(surface, params, run.scale));
+    run.wayBack = findWayBack(config, run.map.sensorCount);
     const z32s slot = wanted >= heights && wanted < outputCount ? findOutput(surface, modes[wanted]) : -1;
     if (slot < 0) return refuse();
     TRY(layOutMap(run));

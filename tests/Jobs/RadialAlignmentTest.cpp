@@ -78,6 +78,58 @@ TEST(RadialAlignment, MeasuresPartsAfterwards) {
     }
 }
 
+// A post with one bevelled edge, so that it looks different from each side.
+struct BevelledPost {
+    static constexpr z64f x = 13, y = 17, z = 15, bevel = 24 / std::numbers::sqrt2; // half sizes, mm
+
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.x, up.x, x);
+        part.clip(p.y, up.y, y);
+        part.clip(p.z, up.z, z);
+        part.clip((p.x + p.y) / std::numbers::sqrt2 + 50, (up.x + up.y) / std::numbers::sqrt2, bevel + 50);
+        return part.top();
+    }
+    static z64f distanceOf(zPoint3d64f p) {
+        return std::max({std::abs(p.x) - x, std::abs(p.y) - y, std::abs(p.z) - z,
+                         (p.x + p.y) / std::numbers::sqrt2 - bevel});
+    }
+};
+
+// The table turns the way that the alignment has seen, also when it is the other one.
+TEST(RadialAlignment, ShowsTiresAsTheyAre) {
+    for (const bool turnsBack : {false, true}) {
+        SCOPED_TRACE(turnsBack);
+        MadeJob job = makeJob(bodies[3]);
+        Rig rig(4);
+        rig.place(bodies[3], 3);
+        if (turnsBack) rig.turnBack(job);
+        bodies[3].add(rig.scan);
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        ASSERT_TRUE(isMeasured(job)) << job.message();
+        const Scratch scratch;
+        const std::string file = scratch.path("sensors.xml");
+        ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(job, file.c_str()), 1);
+
+        MadeJob tire;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(tire, RvoCommand_TireSurface), 1);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(tire, file.c_str()), 1);
+        RvoElementItem_SetSensitivity2(tire.item(RvoItemType_Transform), 2); // a mesh
+        tire.start();
+        rig.scan.clear();
+        rig.scan.add(BevelledPost{});
+        rig.scan.part = unitTransform;
+        rig.scan.noise = 0.001;
+        feed(tire, rig.scan);
+        EXPECT_EQ(RvoElement_Apply(tire), 1) << tire.message();
+        const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(tire)),
+                             BevelledPost::distanceOf);
+        EXPECT_GT(mesh.facets, 10000);
+        EXPECT_LT(mesh.rms, 0.05) << mesh; // its edges are a little blunt
+    }
+}
+
 // Where the sensors stand and what they see of the body together: a mark or two balls.
 TEST(RadialAlignment, BringsSensorsTogether) {
     for (const Body& body : bodies) {
@@ -251,6 +303,32 @@ TEST(RadialAlignment, NeedsAllSensorsAndAKnownBody) {
     EXPECT_NE(job.message().find("currently not supported"), std::string::npos) << job.message();
 }
 
+// Nothing on a plain bar tells how high the sensors stand to each other.
+TEST(RadialAlignment, SaysThatABarHasNoHeights) {
+    MadeJob job = makeJob(bodies[0]);
+    Rig rig(0);
+    rig.place(bodies[0], 3);
+    bodies[0].add(rig.scan);
+    rig.scan.grey = nullptr;
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    ASSERT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_NE(job.message().find("A bar doesn't tell the heights of several sensors"), std::string::npos)
+        << job.message();
+}
+
+TEST(RadialAlignment, SaysThatAScanIsEmpty) {
+    MadeJob job = makeJob(bodies[0]);
+    Rig rig(0);
+    rig.place(bodies[0], 1);
+    bodies[0].add(rig.scan);
+    rig.scan.sensors[0].isBlind = true;
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_FALSE(isMeasured(job));
+    EXPECT_NE(job.message().find("The input data are empty"), std::string::npos) << job.message();
+}
+
 TEST(RadialAlignment, KeepsAProtocol) {
     const Scratch scratch;
     Rig rig(0);
@@ -270,9 +348,17 @@ TEST(RadialAlignment, KeepsAProtocol) {
     char line[200];
     std::snprintf(line, sizeof line, "\nSensor1\t%9.4f\t%9.3f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n", sensor.A,
                   sensor.B, sensor.C, sensor.X, sensor.Y, sensor.Z);
-    for (const char* part :
-         {"\n\nNo.\tdeviation\t", "\tSA0     \t", "\n\nBody2 Coordinate\t", "\tStep:\t2\n"})
+    for (const char* part : {"\n\nNo.\tdeviation\t", "\tSA0     \t", "\n\nBody2 Coordinate\t",
+                             "The calibration is done.", "\tStep:\t2\n"})
         EXPECT_NE(text.find(part), std::string::npos) << part << text;
+
+    const zPoint3d64f wrong = {20, 10, 60.3};
+    RvoGlobalParams_SetCalibrationBody(job.params(), &wrong, bodies[3].type);
+    ASSERT_EQ(RvoSquareBarQaRadialCal_SetReportFileName(tool, scratch.path("refused.csv").c_str()), 1);
+    ASSERT_EQ(RvoSquareBarQaRadialCal_Run(tool, job.item(RvoItemType_Transform)), 1);
+    text = scratch.read("refused.csv");
+    EXPECT_NE(text.find("Error: Alignment could not complete due to high uncertainty"), std::string::npos);
+    EXPECT_EQ(text.find("The calibration is done."), std::string::npos) << text;
 }
 
 // ---- the job as its users have it

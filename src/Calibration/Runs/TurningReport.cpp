@@ -42,7 +42,7 @@ void TurningProtocol::printSummary(const AlignedSensor& sensor) const {
     const RvoCoordinate at = RvoGeomCommon_SetAffineCoordinate(sensor.frame());
     report_.print("Sensor%d\t%9.4f\t%9.3f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\n", sensor.scan.sensor + 1, at.A, at.B,
                   at.C, at.X, at.Y, at.Z);
-    report_.print("\n\nThe calibration is done.");
+    report_.print("\n\n%s", sensor.isGood ? "The calibration is done." : calibrationError::uncertain);
     report_.print("\nRunning time (ms):\t%9.3f\t\tStep:\t%d\n\n", z64f(zTimer_Now() - started_) / 1000,
                   pixelStep_);
 }

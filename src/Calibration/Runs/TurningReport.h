@@ -13,6 +13,7 @@ public:
     void beginTable(const AlignedSensor& sensor);
     void printStep(const AlignedSensor& sensor, const TurningFit& fit);
     void printSummary(const AlignedSensor& sensor) const;
+    void printError(const char* error) const { report_.print("\n\n%s\n\n", error); }
 
 private:
     void printPose(const RvoCoordinate& at) const;
