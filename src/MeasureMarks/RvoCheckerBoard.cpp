@@ -551,10 +551,7 @@ zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
     const Map<z16s> labels = mapOf<z16s>(mask);
     const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
     if (!params) return 1;
-    const bool isWanted = RvoGlobalParams_WorkingModeEditable(params)
-                              ? RvoGlobalParams_WorkingMode(params) >= 1
-                              : checkerboardItem::aligns.of(item) >= 1;
-    if (!isWanted) return 1;
+    if (!checkerboardItem::isAligning(item, params)) return 1;
     if (!heights || !hasSize(labels, heights) || !hasSize(greys, heights))
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, "%s", jobMessage::wrongInput);
 

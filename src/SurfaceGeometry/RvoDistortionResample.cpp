@@ -11,6 +11,7 @@
 #include "DataManage/OutputMesh.h"
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
@@ -257,9 +258,13 @@ zResult makeMesh(const TurnedScan& scan, RVOElementSurfaceData* surface, bool& i
 
 // ---- the input
 
-zResult calibrate(RvoElementItem* item) {
+zResult calibrate(RvoElementItem* item, RvoGlobalParams* job) {
     RvoElementItem* const board = RvoElementItem_FirstCommandItem(item, RvoCommand_Checkerboard, 1, 0);
-    if (!board || !RvoElementItem_IsMeasured(board)) return 1;
+    if (!board) return 1;
+    if (!checkerboardItem::isAligning(board, job) && !RvoGlobalParams_CalibrationPerformed(job))
+        return RvoGlobalParams_SetErrorMessage(job, RvoMessageKind_Warning,
+                                               "Not calibrated yet: choose the working mode Alignment.");
+    if (!RvoElementItem_IsMeasured(board)) return 1;
     Owned<RvoCheckerBoard2dCal> tool;
     TRY(RvoCheckerBoard2dCal_Construct(tool.out(), nullptr));
     return RvoCheckerBoard2dCal_Run(tool, item);
@@ -304,7 +309,7 @@ zResult resample(RvoElementItem* item, bool& isDone) {
         return endWithoutInput(surface, item);
     if (RVOElementSurfaceData_SurfaceOutCount(surface) < 1) return 1;
     if (!hasSize(scan.intensities)) scan.intensities = {};
-    TRY(calibrate(item));
+    TRY(calibrate(item, job));
     const z32s kind = transformItem::outputForm.in(item->block);
     if (!RvoGlobalParams_CalibrationPerformed(job) || kind < topView || kind > meshNetwork) return 1;
     const z32s slot = findOutput(surface, modes[kind]);

@@ -194,3 +194,15 @@ const bool added = add({
 });
 
 }
+
+// It doesn't look for the board in this mode, so it can't miss it.
+TEST(ResampledScansTest, AJobThatWasNeverCalibratedSaysHowToDoIt) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_DistortionResample), 1);
+    job.start();
+    TableScan part;
+    part.feed(job, stepOnTable, [](z64f, z64f) { return z8u(128); });
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.message().find("Not calibrated yet: choose the working mode Alignment."), std::string::npos)
+        << job.message();
+}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 namespace markItem {
 
@@ -23,5 +24,11 @@ namespace checkerboardItem {
 
 inline constexpr ItemField aligns = ITEM_FIELD(Sensitivity1);       // 0: resamples
 inline constexpr ItemField speckRemoval = ITEM_FIELD(Sensitivity2); // of single pixels: none below 3
+
+// Else the board isn't looked for. Where users choose the job's working mode, that counts.
+inline bool isAligning(const RvoElementItem* board, RvoGlobalParams* params) {
+    return RvoGlobalParams_WorkingModeEditable(params) ? RvoGlobalParams_WorkingMode(params) >= 1
+                                                       : aligns.of(board) >= 1;
+}
 
 }
