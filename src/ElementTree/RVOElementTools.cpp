@@ -48,23 +48,26 @@ zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
                                               RvoGlobalParams_StoreConfigFileEditable(params));
 }
 
-zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages) {
-    RvoGlobalParams* const params = element->GlobalParams;
-    RvoUserMessage& message = params->message;
-    const bool isNew = message.Count != earlierMessages;
-    const z32s kind = isNew && message.ErrorMessageKind > RvoMessageKind_Info ? message.ErrorMessageKind : 0;
+zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind) {
+    RvoUserMessage& message = element->GlobalParams->message;
+    const z32s kind = message.Count != earlierMessages ? message.ErrorMessageKind : RvoMessageKind_None;
     zText256 complaint;
     TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
+    TRY(storeRequestedConfig(element, withDatedCopy));
+    if (kind < leastKind || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
+    message.ErrorMessageKind = kind;
+    return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
+}
+
+zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages) {
+    RvoGlobalParams* const params = element->GlobalParams;
     zText64 now = "";
     TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
     TRY(RvoGlobalParams_SetCalibrationPerformed(params, 1));
     TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
     TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 1));
     TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 1));
-    TRY(storeRequestedConfig(element, withDatedCopy));
-    if (kind == 0 || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
-    message.ErrorMessageKind = kind;
-    return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
+    return storeWithComplaint(element, withDatedCopy, earlierMessages, RvoMessageKind_Warning);
 }
 
 namespace {

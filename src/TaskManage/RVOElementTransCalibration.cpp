@@ -265,9 +265,11 @@ zResult RvoElement_RunCameraCalibration(RvoElement* element, RvoElementItem* ite
     TRY(RvoElement_SetCalibrationFileName(element, 0));
     TRY(RvoCameraCheckerCal_SetExternalDirectory(kept, element->InputDirs));
     if (element->InputDirs) TRY(RVOElementInputDirs_SetSurface(element->InputDirs, surface));
-    TRY(RvoCameraCheckerCal_Run(kept, item));
-    if (!RvoCameraCheckerCal_IsCalibSuccess(kept) || !RvoGlobalParams_Updated(params)) return 1;
-    return storeRequestedConfig(element, RvoGeomCommon_FileBackUpUsed());
+    const z32u messages = params->message.Count;
+    const zResult status = RvoCameraCheckerCal_Run(kept, item); // some of several cameras may have failed
+    if (RvoCameraCheckerCal_IsCalibSuccess(kept) && RvoGlobalParams_Updated(params))
+        TRY(storeWithComplaint(element, RvoGeomCommon_FileBackUpUsed(), messages, RvoMessageKind_Info));
+    return status;
 }
 
 zResult RvoElement_RunCameraAlignment(RvoElement* element, RvoElementItem* item) {

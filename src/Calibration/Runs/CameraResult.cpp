@@ -3,7 +3,8 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RvoPolynomMap.x.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "Utilities/PointBox.h"
 #include "Utilities/PolynomialRow.h"
 
 #include <cmath>
@@ -17,6 +18,19 @@ RvoTransform3D turnedToCamera(RvoTransform3D pose) {
 RvoCoordinate boardCoordinate(const BoardPicture& picture) {
     return RvoGeomCommon_CoordinateParams(turnedToCamera(picture.pose));
 }
+
+// The part of a board on which corners were found.
+struct SeenBoard {
+    RvoTransform3D pose; // to the camera
+    PointBox corners;
+
+    bool isHitBy(zPoint3d64f ray) const { // one from the camera
+        const z64f way = dot(axisZ(pose), originOf(pose)) / dot(axisZ(pose), ray);
+        const zPoint3d64f at = pointToInner(pose, way * ray);
+        return at.x >= corners.low.x && at.x <= corners.high.x && at.y >= corners.low.y &&
+               at.y <= corners.high.y;
+    }
+};
 
 }
 
@@ -90,15 +104,28 @@ PixelGrid CameraResult::nodes() const {
             .scaleY = step * view_.pixelY};
 }
 
+// Where no board was, the lens is a guess, and may be more than polynomials of this order hold. That mustn't
+// bend them where it is known.
 zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
+    constexpr z64f weightOfGuesses = 1e-4;
+    Buffer<SeenBoard> boards;
+    for (const BoardPicture& picture : pictures_) {
+        if (picture.isForeign) continue;
+        SeenBoard board = {.pose = picture.pose};
+        for (const BodyPoint& corner : picture.corners) board.corners.include(toDouble(corner.place));
+        TRY(boards.append(board));
+    }
     const PixelGrid grid = nodes();
     SurfaceFit sums(5, 2);
     TRY(sums.sumGrid(queue, grid, [&](z64s row, z64s column, z64s count, SampleBlock& block) {
         for (z64s i = 0; i < count; ++i) {
-            const zPoint64f added = fit_.lens.correctionAt(grid.x(column + i), grid.y(row));
+            const z64f u = grid.x(column + i), v = grid.y(row);
+            const zPoint64f added = fit_.lens.correctionAt(u, v);
+            const zPoint3d64f ray = {u - added.x, v - added.y, fit_.lens.constant};
+            const auto isHit = [&](const SeenBoard& board) { return board.isHitBy(ray); };
             block.values[0][i] = added.x / view_.pixelX;
             block.values[1][i] = added.y / view_.pixelY;
-            block.weight[i] = 1;
+            block.weight[i] = std::ranges::any_of(boards, isHit) ? 1 : weightOfGuesses;
         }
     }));
     for (Owned<RvoPolynomial>& polynomial : distortion_)
@@ -155,12 +182,15 @@ zResult CameraResult::store(RvoSensorConfig* config, z32s camera, const Calibrat
     return RvoSensorConfig_SetCameraCalbStatus(config, camera, 1);
 }
 
-// A camera that isn't good enough to be used may still be worth looking at.
+// A camera that isn't good enough to be used may still be worth looking at. Of several cameras the item shows
+// the largest deviations.
 zResult CameraResult::show(RVOElementSurfaceData* surface, RvoElementItem* item) const {
     constexpr z64f mostPixels = 9;
     if (!(inPicture_[0].rms <= mostPixels && inPicture_[1].rms <= mostPixels)) return 1;
-    TRY(RvoElementItem_SetDeviation(item, inPicture_[0].rms));
-    TRY(RvoElementItem_SetRefDev(item, inPicture_[1].rms));
+    const bool isFirst = !RvoElementItem_IsMeasured(item);
+    const auto largest = [=](z64f shown, z64f own) { return isFirst ? own : std::max(shown, own); };
+    TRY(RvoElementItem_SetDeviation(item, largest(item->block.Deviation, inPicture_[0].rms)));
+    TRY(RvoElementItem_SetRefDev(item, largest(item->block.RefDev, inPicture_[1].rms)));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     const z32s slot = findOutput(surface, RvoSurfaceOutputType_Difference);
     return slot < 0 ? 1 : drawDistortion(surface, slot);

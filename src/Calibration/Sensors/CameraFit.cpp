@@ -137,15 +137,15 @@ zResult CameraFit::findStart(std::span<BoardPicture> pictures, Start& start) {
         scales += maps[i].scale() / z64f(maps.size());
     }
     constexpr z64f usualConstant = 1.2; // widths of the picture
-    start.constant = focalLength > 0 ? focalLength * (1 + 1 / scales) : usualConstant * width;
-    start.spread = start.constant * (focalLength > 0 ? 0.1 : 1);
+    expected = focalLength > 0 ? focalLength * (1 + 1 / scales) : 0;
+    start.constant = expected > 0 ? expected : usualConstant * width;
+    start.spread = start.constant * (expected > 0 ? 0.1 : 1);
     for (z64s i = 0; i < maps.size(); ++i) pictures[z64u(i)].pose = maps[i].poseFor(start.constant);
     return 1;
 }
 
-// The lens and the poses of all pictures that aren't foreign. More than a fit holds are thinned out.
+// The lens, and the poses of the pictures that have a part in it.
 zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start) {
-    constexpr z64s mostPictures = 24;
     const z64f corner = std::hypot(width, height) / 2;
     PoseFit fit;
     const LensUnknowns unknowns(fit, {.constant = start.constant}, corner);
@@ -155,13 +155,11 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
     fit.noise = cornerNoise * pixel;
 
     const Outermost ends = outermostOf(pictures);
-    const z64s every = isOneBoard ? 1 : (z64s(pictures.size()) + mostPictures - 1) / mostPictures;
     const Unknowns board = isOneBoard ? fit.add({0, 0, 0, 0, 0, 0}) : Unknowns{};
     const RvoTransform3D boardStart = pictures[0].pose * raisedBy(-pictures[0].height);
     Unknowns nearest, farthest;
     for (z64s i = 0; i < z64s(pictures.size()); ++i) {
-        const bool isEnd = travel > 0 && (i == ends.nearest || i == ends.farthest);
-        if (pictures[z64u(i)].isForeign || (i % every != 0 && !isEnd)) continue;
+        if (!pictures[z64u(i)].counts()) continue;
         const Unknowns pose = isOneBoard ? board : fit.add({0, 0, 0, 0, 0, 0});
         if (i == ends.nearest) nearest = pose;
         if (i == ends.farthest) farthest = pose;
@@ -204,26 +202,43 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
 
     lens = unknowns.lensAt(fit.values);
     deviation = fit.deviation;
+    misses = 0;
+    for (const PointGroup& group : fit.groups) misses += group.count;
     uncertainty = fit.uncertainty[unknowns.own.first];
     Buffer<RvoTransform3D> poses; // none may change before the last one is known
     TRY(poses.allocate(z64s(pictures.size())));
-    for (BoardPicture& picture : pictures) picture.deviation = -1;
+    for (const PointGroup& group : fit.groups)
+        if (group.frame != way) poses[group.frame] = place(group, fit.values);
     for (const PointGroup& group : fit.groups) {
         if (group.frame == way) continue;
-        poses[group.frame] = place(group, fit.values);
+        pictures[z64u(group.frame)].pose = poses[group.frame];
         pictures[z64u(group.frame)].deviation = std::sqrt(group.squares / group.count);
-    }
-    for (z64s i = 0; i < poses.size(); ++i) {
-        BoardPicture& picture = pictures[z64u(i)];
-        if (picture.deviation >= 0)
-            picture.pose = poses[i];
-        else
-            TRY(findPose(queue, picture));
     }
     return 1;
 }
 
-// Where the board lies in a picture that had no part in the lens.
+// A fit holds only so many pictures.
+void CameraFit::thinOut(std::span<BoardPicture> pictures) const {
+    constexpr z64s mostPictures = 24;
+    const Outermost ends = outermostOf(pictures);
+    const z64s every = isOneBoard ? 1 : (z64s(pictures.size()) + mostPictures - 1) / mostPictures;
+    for (z64s i = 0; i < z64s(pictures.size()); ++i)
+        pictures[z64u(i)].isSpare =
+            i % every != 0 && !(travel > 0 && (i == ends.nearest || i == ends.farthest));
+}
+
+// The pictures that had no part in the lens show how good it is.
+zResult CameraFit::placeOthers(RvoJobQueue* queue, std::span<BoardPicture> pictures) const {
+    constexpr z64f mostPixels = 0.1, mostDeviation = 5; // the latter times that of the others
+    for (BoardPicture& picture : pictures) {
+        if (picture.counts()) continue;
+        TRY(findPose(queue, picture));
+        if (picture.deviation > std::max(mostPixels * pixel, mostDeviation * deviation))
+            picture.isForeign = true;
+    }
+    return 1;
+}
+
 zResult CameraFit::findPose(RvoJobQueue* queue, BoardPicture& picture) const {
     PlaneMap map;
     if (!map.fit(picture.corners)) return 1;
@@ -243,25 +258,83 @@ zResult CameraFit::findPose(RvoJobQueue* queue, BoardPicture& picture) const {
     return status == 0 ? 1 : status;
 }
 
-// Boards whose squares have another size than the others' fit nowhere. One after the other is left out, until
-// the rest agrees; when it never does, the cause is another one, and all count.
+// Pictures of another board or from another camera fit nowhere. Up to a third are left out, one after the
+// other, and those stay out without which the rest agrees far better. When there are none, the cause is
+// another one, and all count.
 zResult CameraFit::dropForeign(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start) {
-    constexpr z64f mostDeviation = 0.3; // pixels; a good fit has less
-    constexpr z64f leastGain = 0.3;
-    const z64f first = deviation;
-    if (first <= mostDeviation * pixel) return 1;
-    for (z64u dropped = 0; dropped < pictures.size() / 3; ++dropped) {
-        BoardPicture* worst = nullptr;
-        for (BoardPicture& picture : pictures)
-            if (!picture.isForeign && (!worst || picture.deviation > worst->deviation)) worst = &picture;
-        worst->isForeign = true;
+    constexpr z64f leastMiss = 0.1; // pixels by which the foreign ones add to what all miss
+    constexpr z64f leastGain = 3;   // times the deviation of the rest
+    constexpr z64f leastStep = 1.5; // the same of a single one, or the search ends
+    const z64f all = misses, allSquares = misses * deviation * deviation;
+    const z64s mostForeign = std::ranges::count_if(pictures, &BoardPicture::counts) / 3;
+    Buffer<BoardPicture*> order;
+    z64s foreign = 0;
+    z64f most = leastGain;
+    while (order.size() < mostForeign) {
+        const z64f before = misses, squaresBefore = misses * deviation * deviation;
+        BoardPicture* next = nullptr;
+        TRY(findWorst(queue, pictures, start, next));
+        if (!next) break;
+        next->isForeign = true;
+        TRY(order.append(next));
         const zResult status = fitPictures(queue, pictures, start);
         if (status != 0) TRY(status);
-        if (status == 1 && deviation < leastGain * first) return 1;
+        if (status == 0) continue;
+        const z64f squares = misses * deviation * deviation;
+        const z64f added = std::sqrt((allSquares - squares) / (all - misses));
+        if (added > leastMiss * pixel && added > most * deviation)
+            most = added / deviation, foreign = order.size();
+        if (std::sqrt((squaresBefore - squares) / (before - misses)) < leastStep * deviation) break;
     }
-    for (BoardPicture& picture : pictures) picture.isForeign = false;
+    if (order.empty()) return 1;
+    for (z64s i = foreign; i < order.size(); ++i) order[i]->isForeign = false;
     problem = CameraProblem::None;
     return fitPictures(queue, pictures, start);
+}
+
+// The picture without which the others agree best, among those that miss most.
+zResult CameraFit::findWorst(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start,
+                             BoardPicture*& worst) {
+    constexpr z64s mostTried = 4;
+    Buffer<BoardPicture*> candidates;
+    for (BoardPicture& picture : pictures)
+        if (picture.counts()) TRY(candidates.append(&picture));
+    std::ranges::sort(candidates, std::greater(), &BoardPicture::deviation);
+    TRY(candidates.resize(std::min(candidates.size(), mostTried)));
+    z64f least = 1e300;
+    for (BoardPicture* const candidate : candidates) {
+        candidate->isForeign = true;
+        const zResult status = fitPictures(queue, pictures, start);
+        candidate->isForeign = false;
+        if (status != 0) TRY(status);
+        if (status == 1 && deviation < least) least = deviation, worst = candidate;
+    }
+    return 1;
+}
+
+// By how much the constant depends on single pictures. Those that agree change it hardly more than their
+// noise does, however little they tell of it. Of others, the deviation may be small all the same: their
+// boards are free to lie where they fit best.
+zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture> pictures,
+                               const Start& start) {
+    Buffer<BoardPicture> others;
+    for (const BoardPicture& picture : pictures) TRY(others.append(picture));
+    const Outermost ends = outermostOf(pictures);
+    z64f squares = 0, count = 0;
+    for (z64s i = 0; i < others.size(); ++i) {
+        if (!others[i].counts() || (travel > 0 && (i == ends.nearest || i == ends.farthest))) continue;
+        CameraFit without = *this;
+        others[i].isForeign = true;
+        const zResult status = without.fitPictures(queue, {others.data(), z64u(others.size())}, start);
+        others[i].isForeign = false;
+        if (status != 0) TRY(status);
+        if (status == 0) continue;
+        const z64f change = without.lens.constant - lens.constant;
+        squares += change * change, ++count;
+    }
+    constexpr z64f fewest = 3; // one of two may tell nothing by itself
+    scatter = count >= fewest ? std::sqrt(squares * (count - 1) / count) : 0;
+    return 1;
 }
 
 zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
@@ -271,9 +344,12 @@ zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
     Start start;
     TRY(findStart(pictures, start));
     if (isOneBoard) TRY(sortHeights(pictures));
+    thinOut(pictures);
     if (travel <= 0) {
         TRY(fitPictures(queue, pictures, start));
-        return isOneBoard ? 1 : dropForeign(queue, pictures, start);
+        if (!isOneBoard) TRY(dropForeign(queue, pictures, start));
+        TRY(findScatter(queue, pictures, start));
+        return placeOthers(queue, pictures);
     }
     if (pictures.size() < 2) return refuse(CameraProblem::OnePlane);
     const auto [nearest, farthest] = outermostOf(pictures);
@@ -282,5 +358,7 @@ zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
         return refuse(CameraProblem::NearPlanes);
     TRY(fitPictures(queue, pictures, start));
     const z64f parallel = std::cos(mostAngle * radiansPerDegree);
-    return dot(axisZ(near.pose), axisZ(far.pose)) > parallel ? 1 : refuse(CameraProblem::TiltedPlanes);
+    if (!(dot(axisZ(near.pose), axisZ(far.pose)) > parallel)) return refuse(CameraProblem::TiltedPlanes);
+    TRY(findScatter(queue, pictures, start));
+    return placeOthers(queue, pictures);
 }

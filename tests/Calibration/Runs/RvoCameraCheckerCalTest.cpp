@@ -46,10 +46,12 @@ protected:
     }
 
     // Boards at 380 to 560 mm.
-    static std::vector<SceneBoard> boardsAnywhere(z32s count, z64f mostTilt) {
+    static std::vector<SceneBoard> boardsAnywhere(z32s count, z64f mostTilt, z64u seed = 1) {
         std::vector<SceneBoard> boards;
         z64u draws = 0;
-        const auto between = [&](z64f low, z64f high) { return low + (high - low) * randomAt(1, draws++); };
+        const auto between = [&](z64f low, z64f high) {
+            return low + (high - low) * randomAt(seed, draws++);
+        };
         while (z32s(boards.size()) < count) {
             const z64f distance = between(380, 560);
             const z64f x = between(-0.16, 0.16) * distance, y = between(-0.12, 0.12) * distance;
@@ -91,6 +93,33 @@ protected:
                       1);
         RvoCameraCheckerCal_ResetFrameIndex(tool);
         return RvoCameraCheckerCal_Run(tool, item);
+    }
+
+    // One picture for each run, of any size.
+    struct Shot {
+        SceneCamera camera;
+        SceneBoard board;
+        z64f blur = 0.7;
+        bool isCovered = false;
+        const char* flaw = nullptr;
+    };
+    zResult runEach(z32s mode, const std::vector<Shot>& shots) {
+        transformItem::cameraMode.in(item->block) = mode;
+        RvoGlobalParams_SetFrameCount(params, z32s(shots.size()), 100, 1);
+        RvoGlobalParams_ResetErrorMessage(params);
+        RVOElementSurfaceData_SetCameraFrameCount(surface, 1);
+        RvoCameraCheckerCal_ResetFrameIndex(tool);
+        zResult status = 1;
+        for (const Shot& shot : shots) {
+            pictures = {pictureOf(queue, shot.camera, shot.board, z64u(&shot - shots.data()), 2, shot.blur)};
+            if (shot.isCovered) std::ranges::fill(pictures[0], z8u(40));
+            EXPECT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(
+                          surface, pictures[0].data(), z32u(shot.camera.width), z32u(shot.camera.height),
+                          zPixelFormat_Grey8, 0, 0, 0, 0),
+                      1);
+            status = RvoCameraCheckerCal_Run(tool, item);
+        }
+        return status;
     }
 
     // By how many pixels the stored model's rays miss the true ones at 380 and 560 mm, after one motion that
@@ -160,7 +189,7 @@ protected:
         return 100 * (RvoSensorConfig_CameraScale(config, 0).z / (camera.constant * camera.pixel) - 1);
     }
 
-    const SceneCamera camera = {480, 360, 0.01, 450, {247, 175.5}, {-0.328, 0.08}};
+    SceneCamera camera = {480, 360, 0.01, 450, {247, 175.5}, {-0.328, 0.08}};
     Scratch scratch;
     Owned<RvoGlobalParams> params;
     Owned<RvoSensorConfig> config;
@@ -210,6 +239,59 @@ TEST_F(CameraCalibration, LeavesOutAnotherBoard) {
     EXPECT_NEAR(RvoSensorConfig_CameraCenterR(config, 0), distance, 2);
 }
 
+// One picture in five is spoilt. The others give the right camera, or the user is told which one it is.
+TEST_F(CameraCalibration, SpoiltPicturesDoNoHarm) {
+    const bool isSweep = std::getenv("SWEEP") != nullptr;
+    z32s wrong = 0;
+    for (z32s set = 0; set < (isSweep ? 100 : 10); ++set) {
+        const z64u seed = z64u(100 + set);
+        std::vector<SceneBoard> sound;
+        std::vector<Shot> shots;
+        for (const SceneBoard& board : boardsAnywhere(5 + set % 6, 40, seed))
+            shots.push_back({camera, board});
+        std::string flaws;
+        std::vector<z32s> spoilt;
+        for (z64u i = 0; i + 5 <= shots.size(); i += 5) {
+            const z64u number = i + z64u(5 * randomAt(seed, 1000 + i));
+            Shot& shot = shots[number];
+            const z64f size = randomAt(seed, 3000 + i); // of the flaw
+            switch (z32s(randomAt(seed, 2000 + i) * 5)) {
+            case 0:
+                shot.flaw = "blurred", shot.blur = 1 + 3 * size;
+                break;
+            case 1:
+                shot.flaw = "size";
+                shot.camera = {240, 180, 0.01, 225, {123, 87.5}, {-0.328, 0.08}};
+                break;
+            case 2:
+                shot.flaw = "camera";
+                shot.camera.constant *= 1 - 0.3 * size * size;
+                break;
+            case 3:
+                shot.flaw = "board", shot.board.stretch = 1 - 0.1 * size * size;
+                break;
+            default:
+                shot.flaw = "covered", shot.isCovered = true;
+            }
+            flaws += std::string(" ") + shot.flaw;
+            spoilt.push_back(z32s(number) + 1);
+        }
+        for (const Shot& shot : shots)
+            if (!shot.flaw) sound.push_back(shot.board);
+        const zResult status = runEach(1, shots);
+        const std::string message = RvoGlobalParams_ErrorMessage(params);
+        const bool isNamed = std::ranges::all_of(
+            spoilt, [&](z32s number) { return message.find(" " + std::to_string(number)) != message.npos; });
+        const z64f miss = RvoCameraCheckerCal_IsCalibSuccess(tool) ? missOfRays(sound).onBoards : 0;
+        if (isSweep)
+            std::printf("%3d %d %zu%-24s %7.3f px %6.2f %% %s\n", set, status, shots.size(), flaws.c_str(),
+                        miss, constantOff(), message.c_str());
+        EXPECT_TRUE(miss < 0.2 || isNamed) << set << flaws << " " << miss << " " << message;
+        wrong += !(miss < 0.2);
+    }
+    EXPECT_LT(wrong, isSweep ? 10 : 2);
+}
+
 // They lie square to the camera. A given focal length is taken for true then.
 TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     const std::vector<SceneBoard> boards = boardsAnywhere(3, 0.5);
@@ -237,12 +319,16 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     setTravel(40);
     for (const z64f tilt : {0, 10}) {
         SCOPED_TRACE(tilt);
+        ASSERT_EQ(run(2, boardsOnAxis({400, 440, 408, 432, 416, 424}, tilt)), 1);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
         ASSERT_EQ(run(2, boardsOnAxis({400, 440}, tilt)), 1);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
         EXPECT_NEAR(constantOff(), 0, 0.2);
         EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.06);
     }
     // 5 heights from 0 to 32 mm, in any order.
     ASSERT_EQ(run(3, boardsOnAxis({408, 432, 400, 424, 416}, 10)), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
     EXPECT_NEAR(constantOff(), 0, 0.2);
     // Where the camera is, seen from the centre mark at height 0, with z towards it.
     const SceneBoard lowest = boardsOnAxis({400, 432}, 10)[1];
@@ -280,6 +366,52 @@ TEST_F(CameraCalibration, RefusesAnAxisThatContradictsThePictures) {
     EXPECT_EQ(run(2, boardsOnAxis({400, 440}, 0)), 0);
 }
 
+// Neither the first picture nor the order decides which size is the camera's.
+TEST_F(CameraCalibration, KeepsThePicturesOfTheUsualSize) {
+    SceneCamera upright = camera, half = {240, 180, 0.01, 225, {123, 87.5}, {-0.328, 0.08}};
+    upright.width = 360, upright.height = 480, upright.middle = {180, 240};
+    const std::vector<SceneBoard> boards = boardsAnywhere(4, 45);
+    for (const SceneCamera& odd : {upright, half}) {
+        std::vector<Shot> shots = {{odd, boards[0]}};
+        for (const SceneBoard& board : boards) shots.push_back({camera, board});
+        ASSERT_EQ(runEach(1, shots), 1);
+        EXPECT_EQ(RvoSensorConfig_CameraSizeX(config, 0), camera.width);
+        EXPECT_LT(missOfRays(boards).onBoards, 0.15);
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "Picture 1 left out"));
+    }
+}
+
+TEST_F(CameraCalibration, SaysWhenPicturesContradictEachOther) {
+    std::vector<Shot> shots;
+    for (const SceneBoard& board : boardsAnywhere(8, 40)) {
+        shots.push_back({camera, board});
+        if (shots.size() % 2) shots.back().camera.constant *= 0.78;
+    }
+    ASSERT_EQ(runEach(1, shots), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The pictures contradict each other"));
+}
+
+// So does whoever forgets to set the way.
+TEST_F(CameraCalibration, SaysWhenTheWayContradictsTheFocalLength) {
+    for (const z64f way : {20, 80}) {
+        setTravel(way);
+        ASSERT_EQ(run(2, boardsOnAxis({400, 440}, 0)), 1);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the way of the axis"));
+        ASSERT_EQ(run(3, boardsOnAxis({400, 408, 416, 424, 432}, 10)), 1);
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the way of the axis"));
+    }
+}
+
+// Its polynomials hold the lens where boards were, not the corners where it is a guess.
+TEST_F(CameraCalibration, StoresAWideLens) {
+    camera = {640, 480, 0.01, 400, {322, 238}, {-0.3, 0.08}};
+    const std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
+    ASSERT_EQ(run(1, boards), 1);
+    EXPECT_LT(missOfRays(boards).onBoards, 0.08);
+}
+
 // Each run brings one picture; the last one calibrates, and the next one begins anew. All are of the camera
 // that was active at first.
 TEST_F(CameraCalibration, CollectsPicturesOverSeveralRuns) {
@@ -295,6 +427,8 @@ TEST_F(CameraCalibration, CollectsPicturesOverSeveralRuns) {
         EXPECT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
     };
     RvoGlobalParams_SetCameraCountEdit(params, 2, 4, 1);
+    EXPECT_EQ(RvoCameraCheckerCal_Run(tool, item), 1); // before there is any
+    EXPECT_EQ(RvoGlobalParams_FrameIndex(params), 0);
     for (z32s round = 0; round < 2; ++round)
         for (z32s i = 0; i < 3; ++i) {
             RvoGlobalParams_SetActiveCamera(params, i == 0 ? 0 : 50, 1);
