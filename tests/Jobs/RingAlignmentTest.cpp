@@ -300,7 +300,7 @@ void checkPictures(const MadeJob& job) {
 
 // From the side, a sensor sees nothing inclined along Y. Only the ends of the plate tell its place there.
 TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
-    for (const z32s rows : {440, 350}) { // all of the plate, and not quite
+    for (const z32s rows : {440, 350, 250}) { // all of the plate, not quite, and only one end
         SCOPED_TRACE(rows);
         MadeJob job;
         SimulatedScan scan;
@@ -315,8 +315,8 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
         job.start();
         feedClouds(job, scan);
         RvoElement_Apply(job);
-        if (rows == 440)
-            EXPECT_LT(errorOf(job), 0.4) << job.message();
+        if (rows > 300)
+            EXPECT_LT(errorOf(job), 0.05) << job.message();
         else
             EXPECT_EQ(job.value("Uncertainty"), notMeasured);
     }

@@ -89,6 +89,10 @@ private:
     zResult addSensors();
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
+    zResult findWay(z64s scan, RvoTransform3D& toPlate);
+    zResult refuseWay(z64s scan);
+    zResult refineWays();
+    zResult findInclined(const SensorScan& scan, bool& isOpen) const;
     zResult expand();
     zResult levelSensors();
     void expandRow(z64s scan, z64s row, const Buffer<FaceView>& views) const;
@@ -133,7 +137,8 @@ private:
     Owned<zArray2> masks_[CalibrationTool::mostSensors]; // of the scans, before anything was found in them
     RvoTransform3D turn_ = unitTransform;                // of all sensors, from how they are configured
     Buffer<RvoTransform3D> starts_;                      // of the scans
-    bool isOpen_[CalibrationTool::mostSensors] = {};     // scans that tell nothing of the way
+    bool isOpen_[CalibrationTool::mostSensors] = {};     // scans of which only the plate's ends tell the way
+    z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // of these, mm
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];
     Buffer<BodyPart> parts_;

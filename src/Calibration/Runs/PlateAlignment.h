@@ -23,7 +23,7 @@ struct PlateAlignmentRules {
     z64f mostDeviation;   // mm, for all sensors and for each
     bool needsAllSensors; // that the job has
     // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
-    // Without them, the ends of the plate tell Y, and it keeps these angles.
+    // Without them, the ends of the plate tell these.
     bool allowsOpenWay;
     bool showsPlate = false;   // in the pictures for the host
     bool clearsStatus = false; // of the configuration, when the plate doesn't fit
@@ -44,7 +44,8 @@ private:
     zResult findFaces();
     zResult findMarks();
     const char* whatIsMissing();
-    bool findEnds(z64s scan);                  // of a face along the way
+    bool findEnds(z64s scan); // of the plate along the way
+    zResult useEnds();
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
     zResult fit();
     zResult solve();

@@ -33,6 +33,9 @@ zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, Sensor
 // little smoothed. Else those of the map.
 zResult readPoints(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
 
+// The same, but from sensors that gave maps those: the scan's map has gaps filled, which moves edges.
+zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
+
 // The scans that are there, with or without records, of all items of a type below the group: a group of
 // groups is searched, too. Each item says which sensor and frame it belongs to.
 zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,

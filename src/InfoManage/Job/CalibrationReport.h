@@ -13,6 +13,8 @@ constexpr char wrongTarget[] =
 constexpr char noBody[] = "Error: No valid geometrical information of calibration body";
 constexpr char badStart[] = "Error: The initial values are not set correctly.";
 constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
+constexpr char noEnds[] = // the sensor's number
+    "Error: Sensor %d sees too little of the plate: clear its ends, or look at them less steeply";
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
