@@ -14,7 +14,7 @@ namespace {
 // ---- what the box is around
 
 struct Part {
-    Buffer<z8u> isUsed; // of the vertices; empty for all
+    Buffer<z8u> isUsed; // of the vertices; empty for all, of a cloud of points
     zPoint3d64f middle = {};
 };
 
@@ -25,18 +25,19 @@ zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface,
         TRY(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked));
         isSelection = RvoElementItem_PixelCount(surface) > 0;
     }
-    if (!isSelection && !followsSurface) return 1;
-
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto records = inUse<RvoBcdFacetDev>(mesh->FacetDev, mesh->Core->FacetCount);
     TRY(part.isUsed.allocate(vertices.count));
     z64f area = 0;
+    bool hasFacets = false;
     for (z64s i = 0; i < facets.count; ++i) {
         const RvoBcdFacet& facet = facets[i];
         if (!isValid(facet, z32s(vertices.count))) continue;
         if (isSelection && !(i < records.count && records[i].State & RvoBcdFlag_Marked)) continue;
         for (const auto corner : facetCorners) part.isUsed[facet.*corner] = 1;
+        hasFacets = true;
+        if (!followsSurface) continue;
         const zPoint3d64f a = toDouble(vertices[facet.a]), b = toDouble(vertices[facet.b]),
                           c = toDouble(vertices[facet.c]);
         const z64f own = lengthOf(cross(b - a, c - a));
@@ -45,6 +46,7 @@ zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface,
         area += own;
     }
     if (area > 0) part.middle = 1 / area * part.middle;
+    if (!isSelection && !hasFacets) part.isUsed.clear();
     // A later cut would take the marks for paint.
     return isSelection ? RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)) : 1;
 }
@@ -204,7 +206,7 @@ zResult runMeshBox(const MeshBoxRun& run) {
     Part part;
     TRY(findPart(run.mesh, surface, run.followsSurface, part));
     SmallestBox box;
-    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.begin(), &box));
+    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.empty() ? nullptr : part.isUsed.data(), &box));
     if (!box.exists) return writeNone(run);
 
     arrange(box, item ? z32s(boundingBoxItem::axisOrder.of(item)) : 0, run, part.middle);

@@ -3,6 +3,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/BandSums.h"
 
 #include <atomic>
 #include <cmath>
@@ -278,9 +279,38 @@ RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count) {
     return range;
 }
 
-void measureRange(RvoGeomBcd* mesh) {
-    const Items<zPoint3d32f> vertices = inUse<zPoint3d32f>(mesh->Core->Vertex, mesh->Core->VertexCount);
-    if (vertices.count > 0) mesh->VertexRange = rangeOf(vertices.data, vertices.count);
+namespace {
+
+struct Extent {
+    static constexpr z32f far = std::numeric_limits<z32f>::infinity();
+    RvoBcdRange range = {far, -far, far, -far, far, -far};
+
+    void operator+=(const Extent& other) { widen(range, other.range); }
+    bool isEmpty() const { return !(range.minimumX <= range.maximumX); }
+};
+
+}
+
+zResult findRange(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
+                  RvoBcdRange& range) {
+    Extent extent;
+    TRY(sumInBands(queue, facets.count, extent, [=](z64s begin, z64s end, Extent& band) {
+        for (z64s i = begin; i < end; ++i) {
+            const RvoBcdFacet f = facets[i];
+            if (!isValid(f, z32s(vertices.count))) continue;
+            for (const z32s corner : {f.a, f.b, f.c}) widen(band.range, rangeOf(vertices.data + corner, 1));
+        }
+    }));
+    if (!extent.isEmpty())
+        range = extent.range;
+    else if (vertices.count > 0)
+        range = rangeOf(vertices.data, vertices.count);
+    return 1;
+}
+
+zResult measureRange(RvoGeomBcd* mesh) {
+    return findRange(mesh->JobQueue, inUse<zPoint3d32f>(mesh->Core->Vertex, mesh->Core->VertexCount),
+                     inUse<RvoBcdFacet>(mesh->Core->Facet, mesh->Core->FacetCount), mesh->VertexRange);
 }
 
 bool fitGrid(RvoGeomBcd* mesh) {
@@ -307,18 +337,7 @@ zResult RvoGeomBcd_SetScale(RvoGeomBcd* mesh, const zPoint3d64f& scale) {
 
 zResult RvoGeomBcd_SetRange(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (!hasData(*mesh->Core)) return 1;
-    const Items<zPoint3d32f> vertices = inUse<zPoint3d32f>(mesh->Core->Vertex, mesh->Core->VertexCount);
-    RvoBcdRange ranges[bcdJobs];
-    std::fill_n(ranges, bcdJobs, rangeOf(vertices.data, 1));
-    TRY(runInBands(mesh->JobQueue, mesh->JobQueueCount, 0, vertices.count,
-                   [&](z64s begin, z64s end, z64s job) -> zResult {
-                       ranges[job] = rangeOf(vertices.data + begin, end - begin);
-                       return 1;
-                   }));
-    mesh->VertexRange = ranges[0];
-    for (const RvoBcdRange& range : ranges) widen(mesh->VertexRange, range);
-    return 1;
+    return hasData(*mesh->Core) ? measureRange(mesh) : 1;
 }
 
 zResult RvoGeomBcd_GetRange(RvoGeomBcd* mesh, zPoint3d64f* origin, zPoint3d64f* size) {

@@ -156,11 +156,18 @@ template <class T> Items<T> inUse(const zArray1* array, z64u count) {
 
 // At least one point.
 RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count);
-// Measures all vertices in use, also of a mesh that is too small for RvoGeomBcd_SetRange.
-void measureRange(RvoGeomBcd* mesh);
+// Of the surface: a vertex without a facet, as files of other programs may have some, is no part of it. Without
+// facets all vertices count. A mesh without any keeps its range.
+zResult findRange(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
+                  RvoBcdRange& range);
+// Also of a mesh that is too small for RvoGeomBcd_SetRange.
+zResult measureRange(RvoGeomBcd* mesh);
 // A grid of 2000 cells for the longer side of the range. Without extent there is none: false, and nothing
 // changed.
 bool fitGrid(RvoGeomBcd* mesh);
+
+// Gives the mesh an empty element map of its own in place of its job's.
+zResult leaveElementMap(RvoGeomBcd* mesh);
 
 // Facets of files may name vertices that there aren't. They become (0, 0, 0).
 void clearWildFacets(RvoGeomBcd* mesh);

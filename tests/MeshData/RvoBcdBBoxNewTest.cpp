@@ -223,6 +223,21 @@ TEST_F(BoxTest, WritesReferenceValuesAndNewElements) {
     EXPECT_EQ(RvoGeomMesh_ApplyBoundingBox(nullptr), 0);
 }
 
+// Files of other programs have vertices that no facet uses.
+TEST_F(BoxTest, LeavesOutVerticesWithoutAFacet) {
+    std::vector<RvoBcdFacet> facets;
+    std::vector<zPoint3d64f> points = blockPoints({100, 60, 40}, 1000, facets);
+    points.push_back({-700, 0, 300});
+    take(points, facets, unitTransform);
+    ASSERT_EQ(RvoGeomMesh_RunBBoxNew(mesh, item, 0), 1);
+    EXPECT_NEAR(edges()[0], 100, 1e-3);
+    EXPECT_NEAR(edges()[2], 40, 1e-3);
+    zPoint3d64f low, size;
+    ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    ASSERT_EQ(RvoGeomBcd_GetRange(mesh, &low, &size), 1);
+    EXPECT_NEAR(lengthOf(size - zPoint3d64f{100, 60, 40}) + lengthOf(low + 0.5 * size), 0, 1e-3);
+}
+
 TEST_F(BoxTest, SaysWhenThereIsNone) {
     const z64f endless = std::numeric_limits<z64f>::infinity();
     const std::vector<zPoint3d64f> cases[] = {

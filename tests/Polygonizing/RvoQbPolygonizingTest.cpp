@@ -241,6 +241,17 @@ TEST_F(MapMeshing, OneMapStaysInItsFrame) {
     EXPECT_EQ(facets[0].c, 2);
 }
 
+// Files have all vertices, and many programs show them.
+TEST_F(MapMeshing, AllVerticesLieOnThePart) {
+    scan.add(Box{20, 15, 2}, {.X = 100, .Y = 50, .Z = 24});
+    for (const z32s sensors : {1, 2}) {
+        scan.sensors.assign(z64u(sensors), {.startX = 85, .startY = 40});
+        const Items<zPoint3d32f> vertices = verticesOf(mesh());
+        ASSERT_GT(vertices.count, 10000);
+        for (const zPoint3d32f p : vertices) ASSERT_NEAR(p.x, 100, 10.1) << sensors;
+    }
+}
+
 TEST_F(MapMeshing, NothingSeenIsNoSuccess) {
     for (const z32s sensors : {1, 3}) {
         scan.add(Sphere{8});

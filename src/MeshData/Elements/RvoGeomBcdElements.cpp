@@ -20,7 +20,11 @@ zResult RvoGeomBcd_SetElementMapIO(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     CHECK(mesh);
     RvoElementMapIO* current = mesh->ElementMapIO.get();
     if (store) return store == current ? 1 : attach(mesh, store, false);
-    if (current) return 1;
+    return current ? 1 : leaveElementMap(mesh);
+}
+
+zResult leaveElementMap(RvoGeomBcd* mesh) {
+    RvoElementMapIO* store = nullptr;
     TRY(RvoElementMapIO_Construct(&store, nullptr));
     return attach(mesh, store, true);
 }

@@ -138,7 +138,7 @@ zResult readVertices(RvoGeomBcd* mesh, zFile* file) {
         for (z64s i = 0; i < count; ++i) vertices[i].*axes[axis] = fromSteps(values[i], step);
     }));
     TRY(RvoGeomBcd_SetVertexCount(mesh, z32s(count)));
-    measureRange(mesh);
+    TRY(measureRange(mesh));
     return isPlausible(mesh->VertexRange);
 }
 
@@ -159,7 +159,7 @@ zResult readFacets(RvoGeomBcd* mesh, zFile* file) {
                   }));
     TRY(RvoGeomBcd_SetFacetCount(mesh, z32s(count)));
     clearWildFacets(mesh);
-    return 1;
+    return measureRange(mesh);
 }
 
 zResult readColours(RvoGeomBcd* mesh, zFile* file) {
@@ -521,7 +521,7 @@ zResult RvoGeomBcd_Import3D3(RvoGeomBcd** mesh, const char* path) {
     clearWildFacets(made);
 
     TRY(RvoGeomBcd_SetVertexNormal(made, 1));
-    measureRange(made);
+    TRY(measureRange(made));
     if (!fitGrid(made)) return 0;
     TRY(RvoGeomBcd_SmoothFast(made, 2, 0.75, 0));
     *mesh = made.release();

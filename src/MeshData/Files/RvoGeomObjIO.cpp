@@ -62,7 +62,7 @@ public:
         TRY(RvoGeomBcd_DeleteVertexNormal(mesh_));
         TRY(RvoGeomBcd_UpdateNormal(mesh_));
         scaleTextureUV();
-        measureRange(mesh_);
+        TRY(measureRange(mesh_));
         return RvoGeomBcd_SetRealSolution(mesh_);
     }
 

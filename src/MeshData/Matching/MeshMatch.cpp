@@ -7,9 +7,8 @@
 
 // Half of the diagonal.
 static z64f sizeOf(RvoGeomBcd* mesh) {
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    if (vertices.count == 0) return 0;
-    const RvoBcdRange r = rangeOf(vertices.data, vertices.count);
+    RvoBcdRange r;
+    if (findRange(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), r) != 1) return 0;
     return 0.5 * lengthOf({z64f(r.maximumX) - r.minimumX, z64f(r.maximumY) - r.minimumY,
                            z64f(r.maximumZ) - r.minimumZ});
 }

@@ -88,7 +88,8 @@ template <class Use> void SurfaceIndex::eachRun(z64s block, Use&& use) const {
 }
 
 zResult SurfaceIndex::makeRuns(RvoJobQueue* queue) {
-    const RvoBcdRange r = rangeOf(vertices_.data, vertices_.count);
+    RvoBcdRange r;
+    TRY(findRange(queue, vertices_, facets_, r));
     const zPoint3d64f low = {r.minimumX, r.minimumY, r.minimumZ};
     const zPoint3d64f size = zPoint3d64f{r.maximumX, r.maximumY, r.maximumZ} - low;
     extent_ = lengthOf(size);

@@ -12,8 +12,8 @@ namespace {
 zResult resetView(RvoGeomBcd* mesh) {
     mesh->ViewTransform = unitTransform;
     if (!hasData(*mesh->Core)) TRY(RvoGeomBcd_SetElementRange(mesh));
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const RvoBcdRange range = vertices.count > 0 ? rangeOf(vertices.data, vertices.count) : mesh->VertexRange;
+    RvoBcdRange range = mesh->VertexRange;
+    TRY(findRange(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), range));
     const auto scaleFor = [&](z32f low, z32f high, z32s pixels) {
         return (2 * std::max(std::abs(low), std::abs(high)) + mesh->Params.LateralScale) / z32f(pixels);
     };
