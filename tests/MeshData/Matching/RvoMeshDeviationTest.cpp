@@ -31,10 +31,21 @@ TEST(DeviationHistogramTest, HasABinForEachStep) {
     EXPECT_NEAR(d.bins[4].y, 400 / 9.0, 2); // value 0
     EXPECT_NEAR(d.bins[9].z, 100 * 400 / 401.0, 1e-4);
     ASSERT_EQ(d.percentiles.count, 21);
-    EXPECT_NEAR(d.percentiles[10], 0.005, 0.002);
+    EXPECT_NEAR(d.percentiles[10], 0.010, 0.001); // the middle of -3 to 5 steps
     const auto curvatures = items<z32f>(RvoGeomBcd_VertexCurvature(d.mesh));
     EXPECT_EQ(curvatures[5], 0);
     EXPECT_NEAR(curvatures[8], 0.05, 1e-6);
+}
+
+// The others lie evenly between 0 and 499 steps.
+TEST(DeviationHistogramTest, KeepsItsPercentilesBesideStrays) {
+    for (const bool hasStrays : {false, true}) {
+        const Distribution d = hasStrays
+                                   ? Distribution([](z32s i) { return i == 1 ? -90000 : i == 2 ? 700000 : i; })
+                                   : Distribution([](z32s i) { return i; });
+        for (const z32s percentile : {2, 6, 10, 14, 18})
+            EXPECT_NEAR(d.percentiles[percentile], 0.01 * 500 * percentile / 20, 0.03);
+    }
 }
 
 TEST(DeviationHistogramTest, WidensItsBinsForLargeRanges) {
