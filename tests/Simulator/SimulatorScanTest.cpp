@@ -229,19 +229,21 @@ TEST_F(SimulatorScanTest, ReadersPutScansInPlace) {
 }
 
 // A bar on an axis that lies below the sensor, at its zero or above it. Its facets are a millimetre wide, or
-// there are only twelve.
+// there are only twelve: their edges are bent lines in the map of a sensor that leans.
 TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 0);
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_R, 1);
-    for (const z64f axisZ : {-20.0, -10.0, 0.0, 0.3}) {
+    for (const auto& [axisZ, lean] :
+         {zPoint64f{-20, 0}, {-20, 2}, {-20, 8}, {-10, 0}, {0, 0}, {0.3, 0}}) {
         const bool isCoarse = axisZ == -20;
+        const RvoCoordinate sensor = {.A = lean, .B = 35};
         const zPoint3d32f half = isCoarse ? zPoint3d32f{21.5, 9, 9} : zPoint3d32f{7, 7, 7};
         Owned<RvoGeomBcd> bar = boxMesh(half, isCoarse ? 0 : 4);
         for (const z64f step : {0.1, 0.35})
             for (const z64f start : {0.0, 360.0, 35.0}) {
                 SCOPED_TRACE(testing::Message()
-                             << "axis " << axisZ << " step " << step << " start " << start);
-                usePoses({{}});
+                             << "axis " << axisZ << " lean " << lean << " step " << step << " start " << start);
+                usePoses({sensor});
                 const RvoCoordinate axis = {.Z = axisZ, .A = 90};
                 RvoSensorConfig_SetAxisCoordinate(config, RvoAxisSlot_R, axis);
                 RvoSensorConfig_SetAxisStartPosition(config, RvoAxisSlot_R, start);
@@ -254,7 +256,8 @@ TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
                 const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
                 const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0),
                                   offset = RVOElementSurfaceData_OutputOffset(surface, 0);
-                const SimulatedSensor at{.pitch = scale, .startX = offset.x, .turn = scale.y, .table = axis};
+                const SimulatedSensor at{
+                    .pose = sensor, .pitch = scale, .startX = offset.x, .turn = scale.y, .table = axis};
                 z64f error = 0;
                 z64s missing = 0, extra = 0, seen = 0;
                 for (z32s y = 0; y < map.rows; y += 3)
