@@ -116,6 +116,15 @@ void fitWithoutOutliers(RvoGeomBcd* mesh, const Selection& selection, z64f band,
     }
 }
 
+// Faces of models are exact, but for the rounding of their points, or bend too little for an edge.
+void fitBentFace(RvoGeomBcd* mesh, const Selection& face, z64f size, MeasuredPlane& found) {
+    const z64f rounding = 1e-6 * (lengthOf(found.plane.centre) + size + 1);
+    MeasuredPlane fitted = found;
+    if (!fitStep(mesh, face, everything, fitted) || fitted.deviation < rounding) return;
+    found.plane = fitted.plane;
+    found.deviation = fitted.deviation;
+}
+
 // Without a search: the area itself is the plane.
 zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, MeasuredPlane& found) {
     TRY(selectVertices(mesh, area, [](z64s) { return true; }));
@@ -266,6 +275,7 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     found.plane = planes.segments[best].plane;
     if (planes.isModel()) {
         found.count = z32s(std::count(area.vertices.begin(), area.vertices.end(), 1));
+        fitBentFace(mesh, area, std::sqrt(planes.segments[best].area), found);
         return 1;
     }
     if (!planes.segments[best].isRounded) {

@@ -417,6 +417,38 @@ TEST(MeshPlanesTest, FindsTheFacesOfModels) {
     EXPECT_NEAR(RvoElementItem_Coordinate(find(polygonMesh(30000, 100, 30), 0)).Z, 30, 1e-5);
 }
 
+// A rail of 120 x 30 x 12 mm. Its facets bend by so little that its top is one face.
+TEST(MeshPlanesTest, TellsHowAFaceOfAModelBends) {
+    constexpr z32s columns = 121, rows = 31, level = columns * rows;
+    for (const z64f crown : {0., 0.2}) {
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        for (const bool isTop : {true, false})
+            for (z32s i = 0; i < level; ++i) {
+                const z64f x = i % columns, u = (x - 60) / 60;
+                vertices.push_back(toFloat({x, z64f(i / columns), isTop ? 12 - crown * u * u : 0}));
+            }
+        const auto add = [&](z32s a, z32s b, z32s c, z32s d) {
+            facets.insert(facets.end(), {{a, b, c}, {a, c, d}});
+        };
+        for (z32s y = 0; y + 1 < rows; ++y)
+            for (z32s x = 0; x + 1 < columns; ++x) {
+                const z32s a = y * columns + x, b = a + 1, c = b + columns, d = a + columns;
+                add(a, b, c, d);
+                add(level + a, level + d, level + c, level + b);
+                if (y == 0) add(level + a, level + b, b, a);
+                if (y + 2 == rows) add(level + c, level + d, d, c);
+                if (x == 0) add(level + d, level + a, a, d);
+                if (x + 2 == columns) add(level + b, level + c, c, b);
+            }
+        const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+        ASSERT_EQ(RvoGeomMesh_RunOnePlane(meshOf(vertices, facets), plane, 1), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+        EXPECT_NEAR(plane->block.Deviation, crown * std::sqrt(4 / 45.), 0.02 * crown);
+        EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 12 - crown / 3, 0.02 * crown + 1e-5);
+    }
+}
+
 TEST(MeshPlanesTest, FindsNoneInCurvedSurfaces) {
     const Height shapes[] = {
         [](z64f x, z64f) { return std::sqrt(400 - (x - 15) * (x - 15)); },
