@@ -83,7 +83,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
         if (isAtEdges) fit.open.count = open;
     }
-    constexpr z64f leastShare = 0.25, worst = 0.02;
+    constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     return 1;
 }

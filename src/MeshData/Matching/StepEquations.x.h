@@ -38,7 +38,6 @@ struct StepEquations {
         }
         squares += other.squares;
         weight += other.weight;
-        found += other.found;
         return *this;
     }
 
@@ -79,7 +78,6 @@ struct StepEquations {
 
     Terms products[6] = {}, agreed[6] = {}, right = {};
     z64f squares = 0, weight = 0;
-    z64f found = 0; // pairs near enough, with those that are left out
 };
 
 // Both terms of a pair: those of the facet's normal, or of the point's own one.

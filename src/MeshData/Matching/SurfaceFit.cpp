@@ -45,8 +45,8 @@ public:
             if (step_ == 1) break;
             step_ = 1; // once more, with all points
         }
-        result.isFitted = result.share > 0;
-        return 1;
+        result.isFitted = true;
+        return measureShare(result.share);
     }
 
 private:
@@ -108,6 +108,18 @@ private:
         high_ = at(sorted_.size() - 1 - out);
     }
 
+    // Noise tells little here: without any, hardly a point of a coarse mesh lies on the surface exactly.
+    zResult measureShare(z64f& share) {
+        constexpr z64f near = 0.005; // of the surface's size
+        const z64f reach = std::max(lastLimit_, near * settings_.size);
+        TRY(findPairs(reach));
+        z64s found = 0, samples = 0;
+        for (z64s i = 0; i < points_.size(); i += step_, ++samples)
+            found += std::abs(distances_[i].distance) <= reach;
+        share = z64f(found) / z64f(samples);
+        return 1;
+    }
+
     // Takes a step. Its way is negative when there is nothing to go by.
     zResult improve(SurfaceFitResult& result, z64f& way) {
         way = -1;
@@ -118,7 +130,6 @@ private:
         }));
         if (equations.weight < 6) return 1;
         result.deviation = std::sqrt(equations.squares / equations.weight);
-        result.share = equations.found / z64f(samples);
         StepEquations::Terms x;
         result.open = equations.solve(x, settings_.leavesLoose);
         moved_ = stepMotion(x, settings_.size, middle_) * moved_;
@@ -129,9 +140,7 @@ private:
 
     void addPair(z64s i, StepEquations& equations) const {
         const Pair& pair = distances_[i];
-        if (!(std::abs(pair.distance) <= lastLimit_)) return;
-        ++equations.found;
-        if (pair.distance < low_ || pair.distance > high_) return;
+        if (!(std::abs(pair.distance) <= lastLimit_) || pair.distance < low_ || pair.distance > high_) return;
         const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
         zPoint3d64f own = vectorToOuter(moved_, toDouble(points_[i].normal));
         // At edges, noise in the point's own normal may have chosen the facet. Vertices of true edges have

@@ -25,7 +25,7 @@ struct SurfaceFitSettings {
 };
 struct SurfaceFitResult {
     z64f deviation = 0; // standard deviation of the pairs that count, mm
-    z64f share = 0;     // of the points that have a pair that counts
+    z64f share = 0;     // of the points that lie near the surface
     z32s rounds = 0;
     StepEquations::Open open; // directions in which the points can slide or turn about this middle
     zPoint3d64f middle = {};
