@@ -56,6 +56,13 @@ zResult setUpFineMatching(RvoElementItem* item) {
     return RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved);
 }
 
+// Hosts show these settings with new deviation maps.
+zResult setUpDeviationMap(RvoElementItem* item) {
+    TRY(matchingItem::walkMode.offer(item, 4, offered));
+    TRY(matchingItem::filledRings.offer(item, 3));
+    return matchingItem::walkSteps.offer(item, 5);
+}
+
 // The active element, when it is of the kind; else a new box.
 zResult addLimit(RvoGeomBcd* mesh, RvoElementItem* operation, z32s command) {
     if (mesh->ActiveElement && RvoElementItem_Command(mesh->ActiveElement) == command)
@@ -81,7 +88,7 @@ zResult addOperation(RvoGeomBcd* mesh, const Operation& operation, RvoElementIte
                    operation.command, !isSmoothing));
     TRY(RvoElementItem_SetLabel(*item, label));
     if (isSmoothing) return transformItem::smoothLevel.offer(*item, mesh->SmoothLevel);
-    if (operation.kind == Kind::DeviationMap) return 1;
+    if (operation.kind == Kind::DeviationMap) return setUpDeviationMap(*item);
     if (operation.kind == Kind::FineMatching) TRY(setUpFineMatching(*item));
     if (operation.limitedBy) TRY(addLimit(mesh, *item, operation.limitedBy));
 

@@ -167,10 +167,10 @@ zResult addSurfacePoint(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem*
     TRY(addNewItem(mesh, items, item, RvoItemType_Point, RvoCommand_PointManual));
     if (!*item) return 1;
     constexpr z32s noIndex = -9999;
-    if (isShape(marking.type) || marking.type == RvoItemType_StickMarker) {
+    const Marking marked = marking;
+    const bool isInMiddle = isShape(marking.type) || marking.type == RvoItemType_StickMarker;
+    if (isInMiddle) {
         TRY(RvoElementItem_SetCommand(*item, RvoCommand_PointCenterOfMark));
-        RvoElementItem* shape;
-        TRY(addShapeItem(mesh, &shape, *item, marking));
     } else {
         const z32s least = marking.facetIndex > noIndex ? RvoCommand_PointTouch : RvoCommand_PointManual;
         TRY(RvoElementItem_SetCommand(*item, std::max(marking.command, least)));
@@ -178,7 +178,9 @@ zResult addSurfacePoint(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem*
             TRY(RvoElementItem_SetSearchMode(*item, marking.facetIndex));
     }
     marking.size = {};
-    return placeNewItem(*item, parent, &marking);
+    TRY(placeNewItem(*item, parent, &marking));
+    RvoElementItem* shape;
+    return isInMiddle ? addShapeItem(mesh, &shape, *item, marked) : 1;
 }
 
 zResult addSurfacePoints(RvoGeomBcd* mesh, RvoElementItem* parent, bool intoElementMap) {
@@ -205,11 +207,10 @@ zResult addPlaneItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* pa
         } else {
             TRY(RvoGeomBcd_SetPlaneDimension(mesh, &marking.frame, &marking.size));
         }
-    } else if (isShape(marking.type)) {
-        RvoElementItem* shape;
-        TRY(addShapeItem(mesh, &shape, *item, marking));
     }
-    return placeNewItem(*item, parent, &marking);
+    TRY(placeNewItem(*item, parent, &marking));
+    RvoElementItem* shape;
+    return isShape(marking.type) ? addShapeItem(mesh, &shape, *item, marking) : 1;
 }
 
 zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, Marking& marking,
@@ -243,12 +244,12 @@ zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* p
     } else {
         TRY(RvoElementMapIO_ClearNewItemMap(store));
         TRY(addNewItem(mesh, elements, &surface, RvoItemType_Surface, command));
-        RvoElementItem* shape; // lasts as long as its surface
-        if (surface && cut->by == markedShape) TRY(addShapeItem(mesh, &shape, surface, *marking, elements));
     }
     if (!surface) return 1;
     TRY(RvoElementItem_SetLabel(surface, cut->label));
     TRY(placeNewItem(surface, parent, marking));
+    RvoElementItem* shape; // lasts as long as its surface
+    if (cut->by == markedShape) TRY(addShapeItem(mesh, &shape, surface, *marking, elements));
     *item = surface;
     return 1;
 }

@@ -11,7 +11,8 @@
 // A new item with its command in one of the store's lists, and the mesh's counter behind it.
 zResult addNewItem(RvoGeomBcd* mesh, zArrayList* items, RvoElementItem** item, z32s itemType, z32s command,
                    z32s registered = 0);
-// Gives the item the marking's pose and size, or none, and makes it a child of `parent`. Both may be null.
+// Gives the item the marking's pose and size, or none, and makes it a child of `parent`. Both may be null. An
+// item that was placed refers to nothing: its own children come afterwards.
 zResult placeNewItem(RvoElementItem* item, RvoElementItem* parent, const RvoGeomBcdMarking* marking);
 
 // A line, circle, ellipse or rectangle as it was marked; into the new items unless a list is given.
