@@ -372,7 +372,10 @@ zResult RvoGeomBcd_PolygonizeFromPoint3d16sPoints(RvoGeomBcd* mesh, const zPoint
                                 {scale[0], scale[1], scale[2]},
                                 {offset[0], offset[1], offset[2]}};
     startGrid(mesh, width, height, std::sqrt(std::abs(spacingX * spacingY)), spacingX, spacingY, scale[2]);
-    if (intensity) mesh->Params.DataInitMode |= RvoBcdContent_VertexColours;
+    if (intensity) {
+        mesh->Params.DataInitMode |= RvoBcdContent_VertexColours;
+        mesh->Params.TextureMode = 1; // grey
+    }
     TRY(verticesFromWindow(mesh, window, index, stepNumerator, reduce, densityLevel));
     TRY(buildFacets(mesh, index, std::min(8, std::max(mesh->StepX, mesh->StepY) + 1), nullptr));
     TRY(colourVertices(mesh, index, intensity));
