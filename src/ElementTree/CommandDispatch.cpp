@@ -211,6 +211,9 @@ zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoin
 zResult parentContour(RvoElement*, RvoElementItem* item) {
     return item->ParentItem ? DrawingContour_UpdateMarkingContour(item->ParentItem) : 1;
 }
+zResult madeContour(RvoElement*, RvoElementItem* item) {
+    return RvoElementItem_SetMeasureStatus(item, itemsInside(item->ProfileData).count > 0);
+}
 zResult axesMove(RvoElement* element, RvoElementItem* item) {
     return RvoElementMapIO_CalculateAxesMoveProfile(item, element->SensorConfig);
 }
@@ -244,6 +247,7 @@ constexpr Command circles[] = {
 };
 
 constexpr Command contours[] = {
+    {range(RvoCommand_ContourClosed, RvoCommand_ContourOpen), madeContour},
     {RvoCommand_ContourSection, RvoElement_RunPlaneSectionContour},
     {RvoCommand_ContourRidge, RvoElement_RunBandContourDetection},
     {RvoCommand_ContourBand, RvoElement_RunBandContourDetection1},
@@ -261,7 +265,8 @@ constexpr Command planes[] = {
 
 constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};
 constexpr Command cylinders[] = {{RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
-constexpr Command contours3D[] = {{RvoCommand_Contour3DAxesMove, axesMove},
+constexpr Command contours3D[] = {{range(RvoCommand_Contour3DManual, RvoCommand_Contour3DSplit), madeContour},
+                                  {RvoCommand_Contour3DAxesMove, axesMove},
                                   {RvoCommand_Contour3DSensorMove, axesSensorMove}};
 
 // Those that aren't listed are marked as measured: the job only needs their items.

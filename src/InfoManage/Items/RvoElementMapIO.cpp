@@ -1,6 +1,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 
 #include "ElementTree/RVOElement.h"
+#include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/SectionItem.h"
 #include "Platform/Accessors.h"
@@ -338,7 +339,8 @@ zResult RvoElementMapIO_ClearDynamicItems(RvoElementMapIO* store) {
     RvoGlobalParams* const params = store->GlobalParams;
     if (RvoGlobalParams_FrameCount(params) > 1 && RvoGlobalParams_FrameIndex(params) != 0) return 1;
     for (RvoElementItem* item : itemsIn(store->ElementMap))
-        if (item) TRY(RvoElementItem_ClearMeasurement(item));
+        if (item && !contourItem::isMadeOnce(item->block.Command))
+            TRY(RvoElementItem_ClearMeasurement(item));
     return 1;
 }
 
