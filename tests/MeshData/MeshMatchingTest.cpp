@@ -312,6 +312,40 @@ TEST(MeshMatchingTest, RefusesWhatIsNotThere) {
     EXPECT_TRUE(message.ends_with("The part was not found on its template.")) << message;
 }
 
+// A cube and a block that lie in the corner of the template as it does itself.
+TEST(MeshMatchingTest, RefusesPartsThatShareACorner) {
+    const auto plate = [](z64f edge) {
+        Shape shape;
+        addBox(shape, {0, 0, 0}, {76, 52, 14}, edge);
+        addBox(shape, {8, 26, 14}, {30, 44, 26}, edge);
+        addBox(shape, {50, 4, 14}, {56, 48, 20}, edge);
+        return shape;
+    };
+    const auto block = [](zPoint3d64f size) {
+        Shape shape;
+        addBox(shape, {}, size, 4);
+        return shape;
+    };
+    const Owned<RvoGeomBcd> reference = meshFrom(plate(200));
+    const std::pair<Shape, bool> parts[] = {
+        {plate(4), true}, {block({40, 40, 40}), false}, {block({44, 41, 38}), false}};
+    for (const auto& [shape, isRight] : parts) {
+        std::mt19937 random(11);
+        std::uniform_real_distribution<z64f> any(-1, 1);
+        for (z32s start = 0; start < 8; ++start) {
+            constexpr z64f turn = 4 * radiansPerDegree, way = 3;
+            Scan scan;
+            scan.pose = aboutX(turn * any(random)) * aboutY(turn * any(random)) * aboutZ(turn * any(random));
+            scan.pose.tx = way * any(random), scan.pose.ty = way * any(random), scan.pose.tz = way * any(random);
+            const Owned<RvoGeomBcd> mesh = meshFrom(shape, scan);
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            EXPECT_EQ(RvoElementItem_IsMeasured(item), isRight) << shape.facets.size() << ", " << start;
+        }
+    }
+}
+
 // Almost a quarter of the plate is 0.3 mm too thick: the rest tells how the part lies.
 TEST(MeshMatchingTest, IsNotTiltedByAChangedFace) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
@@ -466,6 +500,44 @@ TEST(MeshDifferenceTest, KnowsBordersFromEdges) {
             ASSERT_NEAR(isMeasured ? 0.001 * point.Value : none, deviation(p), 0.001);
         }
     }
+}
+
+// Where a sensor grazes the part, some facets face the wrong way. The nearest face that does so, too, lies beyond
+// the part.
+TEST(MeshDifferenceTest, LeavesOutWhatFacesTheWrongWay) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Shape scanned = bracket(2);
+    for (size_t i = 0; i < scanned.facets.size(); i += 97) std::swap(scanned.facets[i].b, scanned.facets[i].c);
+    std::vector<zPoint3d32f> vertices;
+    for (const zPoint3d64f& p : scanned.vertices) vertices.push_back(toFloat(p));
+    const Owned<RvoGeomBcd> mesh = meshOf(vertices, scanned.facets);
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoGeomBcd_UpdateNormal(mesh);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(RvoElementItem_Deviation(item), 0.01);
+}
+
+// The sheet is thinner than it is bent: most of it lies nearer to the other face of its model.
+TEST(MeshDifferenceTest, ShowsHowThinPartsAreBent) {
+    const Owned<RvoGeomBcd> reference = boxMesh({80, 60, 1});
+    const auto bend = [](z64f x) { return 4 * (x / 40) * (x / 40) - 3; };
+    const Owned<RvoGeomBcd> mesh = gridMesh(151, 111, [&](z32s x, z32s) { return 1 + bend(x / 2. - 37.5); });
+    const auto vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
+    for (zPoint3d32f& p : vertices) p.x = p.x / 2 - 37.5f, p.y = p.y / 2 - 27.5f;
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    for (RvoGeomBcd* const one : {mesh.get(), reference.get()}) {
+        RvoGeomBcd_SetElementMapIO(one, nullptr);
+        RvoGeomBcd_UpdateNormal(one);
+    }
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    const auto values = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    for (z64s i = 0; i < vertices.count; ++i) ASSERT_NEAR(0.001 * values[i].Value, bend(vertices[i].x), 0.002);
 }
 
 // A slow way to the nearest point of a triangle: inside, or on one of its edges.

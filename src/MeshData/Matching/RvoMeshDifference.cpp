@@ -3,6 +3,7 @@
 #include "InfoManage/Items/MatchingItem.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/RvoMeshDeviation.h"
+#include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
@@ -34,6 +35,54 @@ bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoi
     return side != 0 || distance <= 1e-3 * reference.size;
 }
 
+// Whether a face that doesn't face alike lies much nearer.
+bool hasNearerFace(const MatchTemplate& reference, zPoint3d64f p, z64f deviation) {
+    constexpr z64f least = 0.002, nearer = 0.25; // the former of the template's size
+    NearestPoint other;
+    return std::abs(deviation) > least * reference.size &&
+           reference.surface.find(p, {}, nearer * std::abs(deviation), &other);
+}
+
+// At edges and where a sensor grazes the part, single vertices may face anywhere, and are compared with a face
+// beyond the part. They differ from their neighbours by more than they are apart, or have none. Those of thin
+// parts that are bent don't.
+zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffer<z8u>& isDoubtful,
+                   Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
+    constexpr z64s fewest = 100; // a hundredth of the vertices is a face
+    constexpr z64f close = 0.001;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const z64f step = RvoGeomBcd_Scale(mesh).z;
+    MeshParts groups;
+    Buffer<z32s> held; // for each group: by how many more neighbours than not
+    TRY(groups.setUp(z32s(vertices.count)));
+    TRY(held.allocate(vertices.count));
+    const auto eachEdge = [&](auto&& use) {
+        for (const RvoBcdFacet& f : facetsOf(mesh)) {
+            if (!isValid(f, z32s(points.count))) continue;
+            for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}})
+                if (isDoubtful[a] || isDoubtful[b]) use(a, b);
+        }
+    };
+    eachEdge([&](z32s a, z32s b) {
+        if (isDoubtful[a] && isDoubtful[b]) groups.join({a, b, b});
+    });
+    groups.count();
+    eachEdge([&](z32s a, z32s b) {
+        if ((isDoubtful[a] && isDoubtful[b]) || points[a].State < 0 || points[b].State < 0) return;
+        const z64f apart = lengthBetween(vertices[a], vertices[b]) + close * reference.size;
+        const bool isHeld = std::abs(z64f(points[a].Value) - points[b].Value) * step < apart;
+        held[groups.rootOf(isDoubtful[a] ? a : b)] += isHeld ? 1 : -1;
+    });
+    for (z32s i = 0; i < points.count; ++i) {
+        if (!isDoubtful[i]) continue;
+        const z32s root = groups.rootOf(i);
+        if (held[root] > 0 || groups.sizeOf(root) * fewest > points.count) continue;
+        points[i].Value = 0;
+        points[i].State = across[i] = -1;
+    }
+    return 1;
+}
+
 // Tells for each vertex the facet of the template that is nearest, or -1. Returns how many have one.
 zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
@@ -44,6 +93,8 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     TRY(across.allocate(vertices.count));
+    Buffer<z8u> doubts;
+    TRY(doubts.allocate(vertices.count));
     const z64s bands = 12 * RvoJobQueue_ThreadCount(mesh->JobQueue); // some take longer, those at borders
     TRY(runInBands(mesh->JobQueue, bands, 0, points.count, [&](z64s begin, z64s end) -> zResult {
         PointBatch batch;
@@ -59,10 +110,12 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
                 points[first + k].Value = isKnown ? roundInt32(deviation / step) : 0;
                 points[first + k].State = isKnown ? 1 : -1;
                 across[first + k] = isKnown ? nearest.facet : -1;
+                doubts[first + k] = isKnown && hasNearerFace(reference, point, deviation);
             }
         }
         return 1;
     }));
+    if (std::count(doubts.begin(), doubts.end(), 1) > 0) TRY(dropStrays(mesh, reference, doubts, points, across));
     *count = std::count_if(across.begin(), across.end(), [](z32s facet) { return facet >= 0; });
     return 1;
 }
