@@ -561,6 +561,13 @@ zResult RvoElementMapIO_UpdateMapCoordinate(zArrayList* items, const RvoTransfor
     return 1;
 }
 
+// The pose of a part that was laid on its template is where it was scanned. Moving it once more doesn't change that.
+static bool isMatching(z32s command) {
+    return (command >= RvoCommand_FineMatching && command <= RvoCommand_FineMatchingOfSegments) ||
+           (command >= RvoCommand_CoarseMatchingInBox && command <= RvoCommand_CoarseMatchingOfSegments) ||
+           command == RvoCommand_MeshTemplateMatching;
+}
+
 // Some items define the job by where they are; a run must leave them there.
 static bool movesWithResults(const RvoElementItem& item) {
     constexpr z32s placed[] = {RvoCommand_SurfaceTransform,  RvoCommand_MeshProjection,
@@ -568,7 +575,7 @@ static bool movesWithResults(const RvoElementItem& item) {
                                RvoCommand_ProfilesToCloud,   RvoCommand_PolygonView,
                                RvoCommand_PolygonProjection, RvoCommand_ContourSection};
     const RvoElementItemParams& block = item.block;
-    return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume &&
+    return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume && !isMatching(block.Command) &&
            std::find(std::begin(placed), std::end(placed), block.Command) == std::end(placed) &&
            !isDrawnOnSection(item);
 }
