@@ -4,13 +4,14 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/ContourItem.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
-#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
@@ -103,11 +104,10 @@ z32s RvoElement_HasTemplateBcdFile(RvoElement* element) {
 namespace {
 
 zResult setInput(RvoElement* element, RvoGeomBcd* mesh, bool owned, z32s external) {
-    const bool wasUsed = element->BcdUsed;
     TRY(takeAsInput(element, mesh, owned));
     element->ExternalBcd = external;
     element->BcdUsed = 1;
-    return owned && wasUsed ? bind(element, mesh) : 1;
+    return owned ? bind(element, mesh) : 1; // it may come from another job
 }
 
 }
@@ -129,7 +129,9 @@ zResult RvoElement_SetInputMeshBcd(RvoElement* element, RvoGeomBcd* mesh, z32s e
 
 zResult RvoElement_SetTemplateBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s owned) {
     CHECK(element);
-    return mesh ? replaceTemplate(element, mesh, owned) : 1;
+    if (!mesh) return 1;
+    if (owned) TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
+    return replaceTemplate(element, mesh, owned);
 }
 
 zResult RvoElement_SetTempFile(RvoElement* element, RvoGeomBcd* mesh) {
@@ -142,7 +144,14 @@ zResult RvoElement_SetTempFile(RvoElement* element, RvoGeomBcd* mesh) {
 zResult RvoElement_ResetMeasuredBcdFile(RvoElement* element) {
     CHECK(element);
     MeshPlace& place = element->MeasuredBcdFile;
-    if (place.get() != element->TemplateBcdFile.get()) place.set(place.get(), false); // the caller has it now
+    RvoGeomBcd* const mesh = place.get();
+    if (mesh != element->TemplateBcdFile.get()) {
+        if (place.isOwned()) { // the caller has it now, maybe for longer than this job lasts
+            TRY(RvoGeomBcd_SetJobQueue(mesh, nullptr));
+            TRY(leaveElementMap(mesh));
+        }
+        place.set(mesh, false);
+    }
     element->BcdUsed = element->ExternalBcd = 0;
     return replaceMeasured(element, nullptr, false);
 }
@@ -160,8 +169,6 @@ zResult RvoElement_CreateBcdFile(RvoElement* element) {
 
 namespace {
 
-constexpr z32s templateFacets = 600000; // coarser templates are refined
-
 // Loads faster the next time. The template is of use without it.
 void storeBesideSource(RvoGeomBcd* mesh, const char* source) {
     char path[zPath_NativeCapacity];
@@ -170,18 +177,32 @@ void storeBesideSource(RvoGeomBcd* mesh, const char* source) {
     storeMeshCopy(mesh, path);
 }
 
-zResult loadTemplate(Owned<RvoGeomBcd>& mesh, const char* path) {
+// Parts are compared with the facets of a model, not with its corners: the fewer there are, the better. Only
+// those of shafts are unwrapped, which takes small ones.
+bool needsSmallFacets(RvoElement* element) {
+    return RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) == RvoCommand_AlignSplineShaft;
+}
+
+zResult loadTemplate(Owned<RvoGeomBcd>& mesh, const char* path, bool hasSmallFacets) {
+    constexpr z32s smallFacets = 600000;
     if (!zFile_Exists(path)) return 0;
     zText32 extension;
     TRY(zPath_Extension(extension, sizeof extension, path));
     const auto is = [&](const char* text) { return zStrCompareLower(extension, text) == 0; };
     if (is("bcd")) return RvoGeomBcd_Load(mesh.out(), path, nullptr, 1); // with a map of its own
     if (is("obj"))
-        TRY(RvoGeomBcd_LoadObjFile(mesh.out(), path, 0));
+        TRY(RvoGeomBcd_LoadObjFile(mesh.out(), path, hasSmallFacets ? 0 : -1));
     else if (is("stl"))
-        TRY(RvoGeomBcd_LoadStl(mesh.out(), path, templateFacets));
+        TRY(RvoGeomBcd_LoadStl(mesh.out(), path, hasSmallFacets ? smallFacets : 0));
     if (!mesh) return 0;
     storeBesideSource(mesh, path);
+    return 1;
+}
+
+// Contours that were made on the last mesh don't lie on another one.
+zResult clearMadeContours(RvoElement* element) {
+    for (RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap))
+        if (item && contourItem::isMadeOnce(item->block.Command)) TRY(RvoElementItem_ClearMeasurement(item));
     return 1;
 }
 
@@ -198,6 +219,7 @@ zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s re
         TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
         return replaceTemplate(element, mesh.release(), true);
     }
+    TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
     return takeAsInput(element, mesh.release(), true);
 }
@@ -210,13 +232,15 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     if (mode == 1) return RvoElement_LoadTemplateBcdFile(element, path);
     const z32s application = RvoGlobalParams_ApplicationNumber(element->GlobalParams);
     const bool isReadyMade = application >= 0 && application < 20; // has its own items already
+    const bool takesItems = mode != 2 && !isReadyMade;
     Owned<RvoGeomBcd> mesh;
-    if (RvoGeomBcd_Load(mesh.out(), path, element->ElementMapIO, mode != 2 && !isReadyMade) != 1 || !mesh) {
+    if (RvoGeomBcd_Load(mesh.out(), path, element->ElementMapIO, takesItems) != 1 || !mesh) {
         TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         TRY(RvoElement_CreateBcdFile(element));
         return 0;
     }
     TRY(RvoGeomBcd_CheckViewMode(mesh));
+    if (!takesItems) TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
     return takeAsInput(element, mesh.release(), true);
 }
@@ -224,7 +248,7 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
 zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {
     CHECK(element);
     Owned<RvoGeomBcd> mesh;
-    if (loadTemplate(mesh, path) != 1 || !mesh) {
+    if (loadTemplate(mesh, path, needsSmallFacets(element)) != 1 || !mesh) {
         TRY(replaceTemplate(element, nullptr, false));
         TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         return 0;
@@ -314,6 +338,7 @@ zResult RvoElement_CleanUp(RvoElement* element) {
     CHECK(element);
     if (RvoGlobalParams_ProfileRecordingState(element->GlobalParams) > RvoRecordingState_Ready) return 1;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
+    TRY(clearMadeContours(element));
     if (element->MeasuredBcdFile.isOwned()) TRY(replaceMeasured(element, nullptr, false));
     if (element->TemplateBcdFile.isOwned()) TRY(replaceTemplate(element, nullptr, false));
     element->DefineOrderTable.reset();

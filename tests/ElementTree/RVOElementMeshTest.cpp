@@ -227,6 +227,25 @@ TEST(ElementMeshTest, MeshesHaveOneOwnerInAnyOrder) {
     }
 }
 
+// Its threads and its items go with the first job.
+TEST(ElementMeshTest, MeshesGoFromJobToJob) {
+    Owned<RvoGeomBcd> mesh = saddle();
+    for (z32s i = 0; i < 2; ++i) {
+        Job job;
+        RvoGlobalParams_SetJobQueueCount(job.params(), 4, 1);
+        ASSERT_EQ(RvoElement_SetupjobQueue(job), 1);
+        RvoGeomBcd* const given = mesh.release();
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, given, 0), 1);
+        EXPECT_EQ(RvoGeomBcd_ElementMapIO(given), RvoElement_ElementMapIO(job));
+        EXPECT_EQ(RvoGeomBcd_JobQueue(given), job->JobQueue);
+        ASSERT_EQ(RvoElement_ResetMeasuredBcdFile(job), 1);
+        mesh.reset(given);
+        EXPECT_NE(RvoGeomBcd_ElementMapIO(given), RvoElement_ElementMapIO(job));
+        EXPECT_EQ(RvoGeomBcd_JobQueue(given), nullptr);
+    }
+    EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+}
+
 // ---- files
 
 class MeshFilesOfJobTest : public testing::Test {
@@ -246,6 +265,21 @@ protected:
     Job job;
     std::string path_;
 };
+
+// Comparing a part with small facets would take a minute instead of a second.
+TEST_F(MeshFilesOfJobTest, ModelsKeepTheirFacets) {
+    const Owned<RvoGeomBcd> model = boxMesh({50, 30, 20});
+    ASSERT_EQ(RvoGeomBcd_StoreStl(model, path("model.stl"), RvoStlKind_Binary), 1);
+    ASSERT_EQ(RvoGeomBcd_StoreObjFile(model, path("model.obj")), 1);
+    for (const char* const name : {"model.stl", "model.obj", "model.bcd"}) {
+        ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path(name)), 1);
+        EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 12) << name;
+    }
+    // This job draws its template as a map.
+    RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_AlignSplineShaft);
+    ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path("model.stl")), 1);
+    EXPECT_GT(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 100000);
+}
 
 TEST_F(MeshFilesOfJobTest, ATemplateOfAnotherKindGetsAMeshFile) {
     const Owned<RvoGeomBcd> small = gridMesh(3, 3, dunes); // isn't refined
