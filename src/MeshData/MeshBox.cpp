@@ -206,7 +206,8 @@ zResult runMeshBox(const MeshBoxRun& run) {
     Part part;
     TRY(findPart(run.mesh, surface, run.followsSurface, part));
     SmallestBox box;
-    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.empty() ? nullptr : part.isUsed.data(), &box));
+    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.empty() ? nullptr : part.isUsed.data(),
+                        &box));
     if (!box.exists) return writeNone(run);
 
     arrange(box, item ? z32s(boundingBoxItem::axisOrder.of(item)) : 0, run, part.middle);

@@ -156,8 +156,8 @@ template <class T> Items<T> inUse(const zArray1* array, z64u count) {
 
 // At least one point.
 RvoBcdRange rangeOf(const zPoint3d32f* points, z64s count);
-// Of the surface: a vertex without a facet, as files of other programs may have some, is no part of it. Without
-// facets all vertices count. A mesh without any keeps its range.
+// Of the surface: a vertex without a facet, as files of other programs may have some, is no part of it.
+// Without facets all vertices count. A mesh without any keeps its range.
 zResult findRange(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
                   RvoBcdRange& range);
 // Also of a mesh that is too small for RvoGeomBcd_SetRange.

@@ -336,7 +336,8 @@ TEST(MeshMatchingTest, RefusesPartsThatShareACorner) {
             constexpr z64f turn = 4 * radiansPerDegree, way = 3;
             Scan scan;
             scan.pose = aboutX(turn * any(random)) * aboutY(turn * any(random)) * aboutZ(turn * any(random));
-            scan.pose.tx = way * any(random), scan.pose.ty = way * any(random), scan.pose.tz = way * any(random);
+            scan.pose.tx = way * any(random), scan.pose.ty = way * any(random),
+            scan.pose.tz = way * any(random);
             const Owned<RvoGeomBcd> mesh = meshFrom(shape, scan);
             RvoElementItem* item = nullptr;
             ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
@@ -502,12 +503,13 @@ TEST(MeshDifferenceTest, KnowsBordersFromEdges) {
     }
 }
 
-// Where a sensor grazes the part, some facets face the wrong way. The nearest face that does so, too, lies beyond
-// the part.
+// Where a sensor grazes the part, some facets face the wrong way. The nearest face that does so, too, lies
+// beyond the part.
 TEST(MeshDifferenceTest, LeavesOutWhatFacesTheWrongWay) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
     Shape scanned = bracket(2);
-    for (size_t i = 0; i < scanned.facets.size(); i += 97) std::swap(scanned.facets[i].b, scanned.facets[i].c);
+    for (size_t i = 0; i < scanned.facets.size(); i += 97)
+        std::swap(scanned.facets[i].b, scanned.facets[i].c);
     std::vector<zPoint3d32f> vertices;
     for (const zPoint3d64f& p : scanned.vertices) vertices.push_back(toFloat(p));
     const Owned<RvoGeomBcd> mesh = meshOf(vertices, scanned.facets);
@@ -537,7 +539,8 @@ TEST(MeshDifferenceTest, ShowsHowThinPartsAreBent) {
     ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
     ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
     const auto values = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
-    for (z64s i = 0; i < vertices.count; ++i) ASSERT_NEAR(0.001 * values[i].Value, bend(vertices[i].x), 0.002);
+    for (z64s i = 0; i < vertices.count; ++i)
+        ASSERT_NEAR(0.001 * values[i].Value, bend(vertices[i].x), 0.002);
 }
 
 // A slow way to the nearest point of a triangle: inside, or on one of its edges.

@@ -233,16 +233,15 @@ TEST_F(SimulatorScanTest, ReadersPutScansInPlace) {
 TEST_F(SimulatorScanTest, SeesTurningPartsFromAllSides) {
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 0);
     RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_R, 1);
-    for (const auto& [axisZ, lean] :
-         {zPoint64f{-20, 0}, {-20, 2}, {-20, 8}, {-10, 0}, {0, 0}, {0.3, 0}}) {
+    for (const auto& [axisZ, lean] : {zPoint64f{-20, 0}, {-20, 2}, {-20, 8}, {-10, 0}, {0, 0}, {0.3, 0}}) {
         const bool isCoarse = axisZ == -20;
         const RvoCoordinate sensor = {.A = lean, .B = 35};
         const zPoint3d32f half = isCoarse ? zPoint3d32f{21.5, 9, 9} : zPoint3d32f{7, 7, 7};
         Owned<RvoGeomBcd> bar = boxMesh(half, isCoarse ? 0 : 4);
         for (const z64f step : {0.1, 0.35})
             for (const z64f start : {0.0, 360.0, 35.0}) {
-                SCOPED_TRACE(testing::Message()
-                             << "axis " << axisZ << " lean " << lean << " step " << step << " start " << start);
+                SCOPED_TRACE(testing::Message() << "axis " << axisZ << " lean " << lean << " step " << step
+                                                << " start " << start);
                 usePoses({sensor});
                 const RvoCoordinate axis = {.Z = axisZ, .A = 90};
                 RvoSensorConfig_SetAxisCoordinate(config, RvoAxisSlot_R, axis);

@@ -339,8 +339,7 @@ zResult RvoElementMapIO_ClearDynamicItems(RvoElementMapIO* store) {
     RvoGlobalParams* const params = store->GlobalParams;
     if (RvoGlobalParams_FrameCount(params) > 1 && RvoGlobalParams_FrameIndex(params) != 0) return 1;
     for (RvoElementItem* item : itemsIn(store->ElementMap))
-        if (item && !contourItem::isMadeOnce(item->block.Command))
-            TRY(RvoElementItem_ClearMeasurement(item));
+        if (item && !contourItem::isMadeOnce(item->block.Command)) TRY(RvoElementItem_ClearMeasurement(item));
     return 1;
 }
 
@@ -561,7 +560,8 @@ zResult RvoElementMapIO_UpdateMapCoordinate(zArrayList* items, const RvoTransfor
     return 1;
 }
 
-// The pose of a part that was laid on its template is where it was scanned. Moving it once more doesn't change that.
+// The pose of a part that was laid on its template is where it was scanned. Moving it once more doesn't
+// change that.
 static bool isMatching(z32s command) {
     return (command >= RvoCommand_FineMatching && command <= RvoCommand_FineMatchingOfSegments) ||
            (command >= RvoCommand_CoarseMatchingInBox && command <= RvoCommand_CoarseMatchingOfSegments) ||
@@ -575,7 +575,8 @@ static bool movesWithResults(const RvoElementItem& item) {
                                RvoCommand_ProfilesToCloud,   RvoCommand_PolygonView,
                                RvoCommand_PolygonProjection, RvoCommand_ContourSection};
     const RvoElementItemParams& block = item.block;
-    return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume && !isMatching(block.Command) &&
+    return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume &&
+           !isMatching(block.Command) &&
            std::find(std::begin(placed), std::end(placed), block.Command) == std::end(placed) &&
            !isDrawnOnSection(item);
 }

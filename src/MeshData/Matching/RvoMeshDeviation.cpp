@@ -39,8 +39,8 @@ struct Bins {
     }
 };
 
-// For each bin its value, moved by a share of the bin, its vertices, and the percentage of the vertices up to it.
-// That ends just below 100.
+// For each bin its value, moved by a share of the bin, its vertices, and the percentage of the vertices up to
+// it. That ends just below 100.
 zResult countVertices(const RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, const Bins& bins, z64f moved,
                       Owned<zArray1>& histogram) {
     Buffer<z32s> counts; // of each worker
@@ -84,8 +84,8 @@ zResult RvoGeomBcd_AddDeviationStatics(RvoGeomBcd* mesh, RvoElementItem* item) {
     mesh->Params.DataInitMode |= RvoBcdContent_VertexCurvature;
     mesh->VertexCurvatureState = 1;
 
-    // A single stray vertex makes the bins that are shown so wide that they tell no percentiles. These have bins
-    // of their own, and are reached where a bin ends, half a bin above its value.
+    // A single stray vertex makes the bins that are shown so wide that they tell no percentiles. These have
+    // bins of their own, and are reached where a bin ends, half a bin above its value.
     constexpr z32s mostShown = 1000, mostCounted = 1000000;
     const Range range = rangeOf(points);
     TRY(countVertices(mesh, points, Bins(range, mostShown), 0, mesh->DeviationHistogram));

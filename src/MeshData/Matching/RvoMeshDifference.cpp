@@ -43,9 +43,9 @@ bool hasNearerFace(const MatchTemplate& reference, zPoint3d64f p, z64f deviation
            reference.surface.find(p, {}, nearer * std::abs(deviation), &other);
 }
 
-// At edges and where a sensor grazes the part, single vertices may face anywhere, and are compared with a face
-// beyond the part. They differ from their neighbours by more than they are apart, or have none. Those of thin
-// parts that are bent don't.
+// At edges and where a sensor grazes the part, single vertices may face anywhere, and are compared with a
+// face beyond the part. They differ from their neighbours by more than they are apart, or have none. Those of
+// thin parts that are bent don't.
 zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffer<z8u>& isDoubtful,
                    Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
     constexpr z64s fewest = 100; // a hundredth of the vertices is a face
@@ -115,7 +115,8 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
         }
         return 1;
     }));
-    if (std::count(doubts.begin(), doubts.end(), 1) > 0) TRY(dropStrays(mesh, reference, doubts, points, across));
+    if (std::count(doubts.begin(), doubts.end(), 1) > 0)
+        TRY(dropStrays(mesh, reference, doubts, points, across));
     *count = std::count_if(across.begin(), across.end(), [](z32s facet) { return facet >= 0; });
     return 1;
 }

@@ -40,9 +40,10 @@ TEST(DeviationHistogramTest, HasABinForEachStep) {
 // The others lie evenly between 0 and 499 steps.
 TEST(DeviationHistogramTest, KeepsItsPercentilesBesideStrays) {
     for (const bool hasStrays : {false, true}) {
-        const Distribution d = hasStrays
-                                   ? Distribution([](z32s i) { return i == 1 ? -90000 : i == 2 ? 700000 : i; })
-                                   : Distribution([](z32s i) { return i; });
+        const Distribution d = hasStrays ? Distribution([](z32s i) {
+            return i == 1 ? -90000 : i == 2 ? 700000 : i;
+        })
+                                         : Distribution([](z32s i) { return i; });
         for (const z32s percentile : {2, 6, 10, 14, 18})
             EXPECT_NEAR(d.percentiles[percentile], 0.01 * 500 * percentile / 20, 0.03);
     }
