@@ -7,7 +7,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
-#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
@@ -111,20 +111,6 @@ namespace {
 // The list of one item's settings has only placeholders for the reference values and for what follows them.
 constexpr bool isListed(z32s ident) { return ident < 50 || (ident > 62 && ident < 69); }
 
-// The host's whole list shows the same setting once more.
-void copyToOrderMap(const RvoElementMapIO* store, const RvoElemDefineParams& changed) {
-    for (RvoElemDefine* definition : definitionsIn(store->OrderMap)) {
-        if (!definition) continue;
-        RvoElemDefineParams& block = definition->block;
-        if (block.Key != changed.Key || block.Ident != changed.Ident) continue;
-        block.IntValue = changed.IntValue;
-        block.FloatValue = changed.FloatValue;
-        block.BoolValue = changed.BoolValue;
-        block.Reg3dValue = changed.Reg3dValue;
-        zStrCopy(block.StringValue, sizeof block.StringValue, changed.StringValue);
-    }
-}
-
 zResult runEdited(RvoElement* element, RvoElementItem* item) {
     if (!isUsed(item)) return 1;
     if (item->block.Command >= RvoCommand_PointVertexDelete &&
@@ -143,17 +129,12 @@ zResult RvoElement_UpdateItemDefineMap(RvoElement* element, z32s index) {
     const RvoElementMapIO* store = element->ElementMapIO;
     const Items<RvoElemDefine*> definitions = definitionsIn(store->ItemOrderMap);
     if (index < 0 || element->DescribedItemIndex != index || !definitions.count) return 1;
-    const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
-    for (RvoElemDefine* definition : definitions) {
-        if (!definition || !isListed(definition->block.Ident)) continue;
-        RvoElementItem* item = itemAt(items, definition->block.Key);
-        if (!item) continue;
-        TRY(RvoElement_SetElementItemValue(item, definition, element->GlobalParams));
-        copyToOrderMap(store, definition->block);
-    }
-    TRY(runEdited(element, itemAt(items, index)));
+    for (RvoElemDefine* definition : definitions)
+        if (definition && definition->block.IsEdited && isListed(definition->block.Ident))
+            TRY(writeIntoJob(element, definition));
+    TRY(runEdited(element, itemAt(itemsIn(store->ElementMap), index)));
     element->DescribedItemIndex = -1;
-    return 1;
+    return readFromJob(element); // the host's whole list shows the item, too
 }
 
 // ---- all items
@@ -221,6 +202,7 @@ zResult RvoElement_StartProcess(RvoElement* element) {
 zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
+    takeEdits(element);
     TRY(RvoElement_CheckStoreBcdTemplate(element));
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {

@@ -2,7 +2,7 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 
@@ -11,17 +11,6 @@
 namespace {
 
 Items<RvoElementItem*> itemsOfJob(RvoElement* element) { return itemsIn(element->ElementMapIO->ElementMap); }
-
-// The settings of items that the host sees as their reference values follow the items.
-zResult readReferenceSettings(RvoElement* element) {
-    const Items<RvoElementItem*> items = itemsOfJob(element);
-    for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
-        if (!definition || !isReferenceSetting(definition->block.Ident)) continue;
-        if (RvoElementItem* item = itemAt(items, definition->block.Key))
-            TRY(RvoElement_GetElementItemValue(item, definition));
-    }
-    return 1;
-}
 
 }
 
@@ -123,18 +112,18 @@ zResult RvoElement_ClearReferenceAll(RvoElement* element) {
     CHECK(element);
     for (RvoElementItem* item : itemsOfJob(element))
         if (item) TRY(RvoElementItem_ClearReference(item));
-    return readReferenceSettings(element);
+    return readFromJob(element);
 }
 
 zResult RvoElement_CopyParameterToReference(RvoElement* element) {
     CHECK(element);
     for (RvoElementItem* item : itemsOfJob(element))
         if (item) TRY(RvoElementItem_CopyToReference(item));
-    return readReferenceSettings(element);
+    return readFromJob(element);
 }
 
 zResult RvoElement_SetElementReference(RvoElement* element) {
     CHECK(element);
     TRY(RvoElementMapIO_SetElementReference(element->ElementMapIO));
-    return readReferenceSettings(element);
+    return readFromJob(element);
 }

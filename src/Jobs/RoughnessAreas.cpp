@@ -2,7 +2,7 @@
 
 #include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
-#include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RoughnessItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -97,22 +97,11 @@ RvoElementItem* regionOf(RvoElementItem* area) {
     return RvoElementItem_FirstReferenceItem(area, RvoItemType_Region, 1);
 }
 
-// The host's list would bring old values back.
-zResult show(RvoElement* element, RvoElementItem* item) {
-    if (!item) return 1;
-    for (RvoElemDefine* const definition : definitionsIn(element->ElementMapIO->OrderMap)) {
-        if (!definition || definition->block.Key != item->block.ID) continue;
-        if (definition->block.Ident == editSlotRefItemCount)
-            TRY(RvoElemDefine_SetIntValue(definition,
-                                          item->block.RefItemCount - definition->block.OptionOffset));
-        else
-            TRY(RvoElement_GetElementItemValue(item, definition));
-    }
-    return 1;
-}
-zResult checkUse(RvoElement* element) {
+// Items, features and the host's list follow the settings.
+zResult follow(RvoElement* element) {
     TRY(RvoElement_CheckUsedElements(element));
-    return RvoElement_CheckUsedFeatures(element);
+    TRY(RvoElement_CheckUsedFeatures(element));
+    return readFromJob(element);
 }
 
 // ---- the file
@@ -150,8 +139,7 @@ zResult RvoElement_SetRoughnessAreaCount(RvoElement* element, z32s count) {
         element, [=](const RvoElementItem& item) { return count >= 0 && count < referencesOf(item).count; });
     if (!group) return 0;
     group->block.RefItemCount = z16s(count);
-    TRY(checkUse(element));
-    return show(element, group);
+    return follow(element);
 }
 
 zResult RvoElement_SetRoughnessParams(RvoElement* element, const RvoRoughnessParams* params, z32s index) {
@@ -167,15 +155,12 @@ zResult RvoElement_SetRoughnessParams(RvoElement* element, const RvoRoughnessPar
         RvoElementItem* const area = areas[i];
         if (!area || area->block.Command != RvoCommand_PlaneRoughness || (!isForAll && i != index)) continue;
         withArea(*params, area, exchange);
-        TRY(show(element, area));
         RvoElementItem* const region = i == index ? regionOf(area) : nullptr;
         if (!region) continue;
         write(params->usesRegion, regionItem::isUsed.in(region->block));
         TRY(RvoElementItem_SetRegionValue(region, &params->region));
-        TRY(show(element, region));
     }
-    TRY(show(element, group));
-    return checkUse(element);
+    return follow(element);
 }
 
 zResult RvoElement_GetRoughnessParams(RvoElement* element, RvoRoughnessParams* params, z32s index) {

@@ -106,7 +106,7 @@ SettingValue valueOf(RvoElemDefine* definition, const SettingKind& kind) {
     }
 }
 
-static zResult writeValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
+zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
     const RvoElemDefineParams& block = definition->block;
     switch (kind.type) {
     case RvoDefineType_Text:
@@ -120,12 +120,6 @@ static zResult writeValue(RvoElemDefine* definition, const SettingKind& kind, co
         return RvoElemDefine_SetIntValue(
             definition, toInt32(value.number - (kind.isStoredPlain ? 0 : block.OptionOffset)));
     }
-}
-
-zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const SettingValue& value) {
-    TRY(writeValue(definition, kind, value));
-    definition->agreeWithJob();
-    return 1;
 }
 
 zResult readSetting(RvoElement* element, RvoElemDefine* definition) {

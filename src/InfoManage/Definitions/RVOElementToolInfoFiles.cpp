@@ -101,9 +101,9 @@ zResult RvoElement_UpdateCalibrationFileParameter(RvoElement* element, RvoElemDe
     if (!definition || !files) return 1;
     TRY(offerAnew(definition, "Use Default", files, RVOElementInputFiles_Setup, &definition->block.IntValue));
     RvoGlobalParams* const params = element->GlobalParams;
-    if (!RvoGlobalParams_CalibFileChanged(params)) return 1;
-    return RvoElemDefine_SetIntValue(definition,
-                                     positionOf(definition, RvoGlobalParams_CalibFileIndex(params)));
+    if (RvoGlobalParams_CalibFileChanged(params))
+        definition->block.IntValue = positionOf(definition, RvoGlobalParams_CalibFileIndex(params));
+    return 1;
 }
 
 zResult RvoElement_UpdateTemplateFileParameter(RvoElement* element, RvoElemDefine* definition,

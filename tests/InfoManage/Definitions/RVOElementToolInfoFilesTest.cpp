@@ -5,7 +5,10 @@
 
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Definitions/RvoSettingGroup.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.x.h"
@@ -46,6 +49,9 @@ protected:
         return RvoElement_UpdateDefineValue(job, choice(ident, position));
     }
 
+    static Items<RvoElemDefine*> definitionsOf(RvoElement* element) {
+        return itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(element)));
+    }
     // A list of the files in the scratch folder.
     RVOElementInputFiles* listFiles(Owned<RVOElementInputFiles>& files, z32s types) {
         EXPECT_EQ(RVOElementInputFiles_Construct(files.out(), nullptr), 1);
@@ -191,6 +197,71 @@ TEST_F(FileSettingsTest, OnlyTheChosenFileIsDeleted) {
         EXPECT_EQ(labelsOf(file), (Labels{"Not Used", "b.bcd", "c.bcd"}));
         EXPECT_EQ(RvoElemDefine_IntValue(file), isAnotherLoaded ? 2 : 0);
     }
+}
+
+// The request and the choice are the host's. A job that comes with both must not cost anybody a file.
+TEST_F(FileSettingsTest, NoFileIsDeletedForAStoredJob) {
+    const struct {
+        RvoJobSetting request;
+        z32s choice;
+        const char *file, *content;
+    } cases[] = {{RvoJobSetting_StoreConfigFile, calibrationFile, "a.xml", "<Configuration/>"},
+                 {RvoJobSetting_StoreBcdTemplate, templateFile, "a.bcd", "a mesh"}};
+    for (const auto& [request, choice, file, content] : cases) {
+        SCOPED_TRACE(file);
+        scratch.write(file, content);
+        RvoGlobalParams_SetSelectCalibFile(params, 0, 1);
+        RvoGlobalParams_SetTemplateFileEnabled(params, 1);
+        RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_None, 1);
+        RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None, 1);
+        RvoGlobalParams_SetDefineChangeStatus(params, 1);
+        const auto refresh = [](RvoElement* element) {
+            EXPECT_EQ(RvoElement_CreatDescribeMap(element), 1);
+            for (z32s i = 0; i < 3; ++i) EXPECT_EQ(RvoElement_UpdateInputs(element), 1);
+        };
+        refresh(job);
+        for (RvoElemDefine* shown : definitionsOf(job)) {
+            const RvoElemDefineParams block = RvoElemDefine_Params(shown);
+            if (block.Key == RvoSettingGroup_Job && block.Ident == request)
+                RvoElemDefine_SetIntValue(shown, RvoFileRequest_Delete);
+            if (block.Key == RvoSettingGroup_InputFiles && block.Ident == choice)
+                RvoElemDefine_SetIntValue(shown, 1);
+        }
+        for (const bool isTaken : {false, true}) { // the request stands in the definition, then in the job
+            if (isTaken) RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_Delete, 1);
+            if (isTaken) RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_Delete, 1);
+            ASSERT_EQ(RvoElement_StoreJobFileOnly(job, scratch.path("job.job").c_str()), 1);
+            Job loaded;
+            ASSERT_EQ(RvoElement_LoadConfigration(loaded, scratch.path("job.job").c_str()), 1);
+            refresh(loaded);
+            EXPECT_TRUE(std::filesystem::exists(scratch.path(file)));
+        }
+        refresh(job);
+        EXPECT_FALSE(std::filesystem::exists(scratch.path(file)));
+    }
+}
+
+TEST_F(FileSettingsTest, ADamagedTemplateStopsNoRun) {
+    scratch.write("a.bcd", "not a mesh");
+    RvoGlobalParams_SetTemplateFileEnabled(params, 1);
+    RvoGlobalParams_SetStartProcessing(params, 1, 1);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceMatching);
+    RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    const auto edit = [&](z64f deviation) {
+        for (RvoElemDefine* shown : definitionsOf(job)) {
+            const RvoElemDefineParams block = RvoElemDefine_Params(shown);
+            if (block.Key == RvoSettingGroup_InputFiles) RvoElemDefine_SetIntValue(shown, 1);
+            if (block.Key == 0) RvoElemDefine_SetFloatValue(shown, deviation);
+        }
+    };
+    edit(0.5);
+    EXPECT_NE(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(RvoElementItem_Deviation(item), 0.5);
+    edit(0.25);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(RvoElementItem_Deviation(item), 0.25);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
 }
 
 TEST_F(FileSettingsTest, OnlyAConfigurationIsChosenAsCalibrationFile) {

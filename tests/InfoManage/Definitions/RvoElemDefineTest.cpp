@@ -1,6 +1,7 @@
 #include "Definitions.h"
 
 #include <cstring>
+#include <functional>
 
 namespace {
 
@@ -50,6 +51,39 @@ TEST_F(DefinitionTest, ATextMakesItATextSetting) {
     EXPECT_EQ(RvoElemDefine_Type(definition), RvoDefineType_Text);
     EXPECT_EQ(RvoElemDefine_Unit(definition), 2);
     EXPECT_EQ(RvoElemDefine_Optional(definition), 1);
+}
+
+// The host's own copy of the record may be old, or filled with anything.
+TEST_F(DefinitionTest, OnlyAnotherValueIsAnEdit) {
+    const RvoRegion3d box = {.size = {1, 2, 3}};
+    RvoElemDefineParams same = RvoElemDefine_Params(definition), other = same;
+    same.IsEdited = 1;
+    other.FloatValue = 0.5;
+    const struct {
+        const char* name;
+        std::function<void(RvoElemDefine*)> keep, edit;
+    } cases[] = {
+        {"whole", [](auto* made) { RvoElemDefine_SetIntValue(made, 0); },
+         [](auto* made) { RvoElemDefine_SetIntValue(made, 1); }},
+        {"number", [](auto* made) { RvoElemDefine_SetFloatValue(made, 0); },
+         [](auto* made) { RvoElemDefine_SetFloatValue(made, 1e-9); }},
+        {"switch", [](auto* made) { RvoElemDefine_SetBoolValue(made, 0); },
+         [](auto* made) { RvoElemDefine_SetBoolValue(made, 1); }},
+        {"text", [](auto* made) { RvoElemDefine_SetStringValue(made, ""); },
+         [](auto* made) { RvoElemDefine_SetStringValue(made, "a"); }},
+        {"box", [](auto* made) { RvoElemDefine_SetUnit(made, 11); },
+         [&](auto* made) { RvoElemDefine_SetReg3dValue(made, &box); }},
+        {"record", [&](auto* made) { RvoElemDefine_SetParams(made, &same); },
+         [&](auto* made) { RvoElemDefine_SetParams(made, &other); }},
+    };
+    for (const auto& [name, keep, edit] : cases) {
+        const auto made = makeDefinition();
+        keep(made);
+        EXPECT_EQ(RvoElemDefine_Params(made).IsEdited, 0) << name;
+        edit(made);
+        keep(made); // back to the old value is another one, too
+        EXPECT_EQ(RvoElemDefine_Params(made).IsEdited, 1) << name;
+    }
 }
 
 // ---- options
