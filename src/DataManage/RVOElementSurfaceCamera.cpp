@@ -3,24 +3,20 @@
 
 #include "Platform/Class.h"
 
-// The camera when it has this frame.
-static RvoSurfaceDataCamera* cameraWith(RVOElementSurfaceData* surface, z32s camera, z32s frame) {
-    RvoSurfaceDataCamera* record = checked(surface->cameras, camera);
-    return record && checked(record->ImageBuffers, frame) ? record : nullptr;
+const RvoCameraFrame* cameraFrame(const RVOElementSurfaceData* surface, z32s camera, z32s frame) {
+    const RvoSurfaceDataCamera* record = surface ? checked(surface->cameras, camera) : nullptr;
+    return record ? checked(record->frames, frame) : nullptr;
 }
 
 zResult RVOElementSurfaceData_SetCameraImageBuffer(RVOElementSurfaceData* surface, void* samples, z32u width,
                                                    z32u height, z32u pixelFormat, z32u colourFilter,
                                                    z32s camera, z32s frame, z32u padding) {
     CHECK(surface);
-    RvoSurfaceDataCamera* record = cameraWith(surface, camera, frame);
-    if (!record) return 0;
-    record->ImageSizeX = width;
-    record->ImageSizeY = height;
-    record->PixelFormat = pixelFormat;
-    record->Cfa = colourFilter;
-    record->PaddingSize = padding;
-    record->ImageBuffers[frame] = samples;
+    if (!cameraFrame(surface, camera, frame)) return 0;
+    RvoSurfaceDataCamera& record = surface->cameras[camera];
+    record.frames[frame] = {
+        samples, width, height, padding, pixelFormat, colourFilter, record.frames[frame].Image};
+    record.lastFrame = frame;
     surface->CameraCount = std::max(surface->CameraCount, camera + 1);
     return 1;
 }
@@ -28,9 +24,8 @@ zResult RVOElementSurfaceData_SetCameraImageBuffer(RVOElementSurfaceData* surfac
 zResult RVOElementSurfaceData_SetCameraImage(RVOElementSurfaceData* surface, zImage* image, z32s camera,
                                              z32s frame) {
     CHECK(surface);
-    RvoSurfaceDataCamera* record = cameraWith(surface, camera, frame);
-    if (!record) return 0;
-    record->Images[frame] = image;
+    if (!cameraFrame(surface, camera, frame)) return 0;
+    surface->cameras[camera].frames[frame].Image = image;
     if (!image) return 1;
     const z64s padding = zImage_RowSize(image) - zImage_Width(image) * zImage_PixelSize(image);
     surface->CameraFrameCount = std::max(surface->CameraFrameCount, frame + 1);
@@ -41,22 +36,22 @@ zResult RVOElementSurfaceData_SetCameraImage(RVOElementSurfaceData* surface, zIm
 
 zImage* RVOElementSurfaceData_CameraImage(RVOElementSurfaceData* surface, z32s camera, z32s frame) {
     CHECK(surface);
-    const RvoSurfaceDataCamera* record = cameraWith(surface, camera, frame);
-    return record ? record->Images[frame] : nullptr;
+    const RvoCameraFrame* record = cameraFrame(surface, camera, frame);
+    return record ? record->Image : nullptr;
 }
 
 void* RVOElementSurfaceData_CameraImageBuffer(RVOElementSurfaceData* surface, z32s camera, z32s frame) {
     CHECK(surface);
-    const RvoSurfaceDataCamera* record = cameraWith(surface, camera, frame);
-    return record ? record->ImageBuffers[frame] : nullptr;
+    const RvoCameraFrame* record = cameraFrame(surface, camera, frame);
+    return record ? record->ImageBuffer : nullptr;
 }
 
 #define CAMERA(Type, Name, part) DEFINE_GET_AT(RVOElementSurfaceData, cameras, checked, Type, Name, part)
-CAMERA(z32u, CameraImageSizeX, ImageSizeX)
-CAMERA(z32u, CameraImageSizeY, ImageSizeY)
-CAMERA(z32u, CameraPixelFormat, PixelFormat)
-CAMERA(z32u, CameraCfa, Cfa)
-CAMERA(z32u, CameraPaddingSize, PaddingSize)
+CAMERA(z32u, CameraImageSizeX, frames[record->lastFrame].ImageSizeX)
+CAMERA(z32u, CameraImageSizeY, frames[record->lastFrame].ImageSizeY)
+CAMERA(z32u, CameraPixelFormat, frames[record->lastFrame].PixelFormat)
+CAMERA(z32u, CameraCfa, frames[record->lastFrame].Cfa)
+CAMERA(z32u, CameraPaddingSize, frames[record->lastFrame].PaddingSize)
 CAMERA(zImage*, CameraOutputImage, OutputImage.get())
 
 zResult RVOElementSurfaceData_SetCameraOutputImage(RVOElementSurfaceData* surface, zImage* image, z32s camera,

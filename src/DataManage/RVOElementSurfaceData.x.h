@@ -175,13 +175,17 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     }
 };
 
-struct RvoSurfaceDataCamera {
+struct RvoCameraFrame {
+    void* ImageBuffer = nullptr;
     z32u ImageSizeX = 0, ImageSizeY = 0;
     z32u PaddingSize = 0; // bytes behind each row
     z32u PixelFormat = 0;
     z32u Cfa = 0;
-    void* ImageBuffers[surfaceFrames] = {};
-    zImage* Images[surfaceFrames] = {};
+    zImage* Image = nullptr;
+};
+struct RvoSurfaceDataCamera {
+    RvoCameraFrame frames[surfaceFrames];
+    z32s lastFrame = 0; // that was set: hosts ask for its size
     Held<zImage> OutputImage;
 };
 
@@ -268,6 +272,8 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
 };
 
 z32u timeStampNow(); // for RvoSurfaceDataFrame::TimeStamp
+
+const RvoCameraFrame* cameraFrame(const RVOElementSurfaceData* surface, z32s camera, z32s frame); // or null
 
 // Tell the user why an input can't be used, and give -997.
 zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);

@@ -1,4 +1,4 @@
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
@@ -94,23 +94,18 @@ const char* const messages[] = {
 // The frame that the surface data holds for camera 0, put back when this goes.
 class KeepCameraFrame {
 public:
-    explicit KeepCameraFrame(RVOElementSurfaceData* surface)
-        : surface_(surface),
-          samples_(RVOElementSurfaceData_CameraImageBuffer(surface, 0, 0)),
-          width_(RVOElementSurfaceData_CameraImageSizeX(surface, 0)),
-          height_(RVOElementSurfaceData_CameraImageSizeY(surface, 0)),
-          pixelFormat_(RVOElementSurfaceData_CameraPixelFormat(surface, 0)),
-          colourFilter_(RVOElementSurfaceData_CameraCfa(surface, 0)),
-          padding_(RVOElementSurfaceData_CameraPaddingSize(surface, 0)) {}
+    explicit KeepCameraFrame(RVOElementSurfaceData* surface) : surface_(surface) {
+        if (const RvoCameraFrame* frame = cameraFrame(surface, 0, 0)) frame_ = *frame;
+    }
     ~KeepCameraFrame() {
-        RVOElementSurfaceData_SetCameraImageBuffer(surface_, samples_, width_, height_, pixelFormat_,
-                                                   colourFilter_, 0, 0, padding_);
+        RVOElementSurfaceData_SetCameraImageBuffer(surface_, frame_.ImageBuffer, frame_.ImageSizeX,
+                                                   frame_.ImageSizeY, frame_.PixelFormat, frame_.Cfa, 0, 0,
+                                                   frame_.PaddingSize);
     }
 
 private:
     RVOElementSurfaceData* surface_;
-    void* samples_;
-    z32u width_, height_, pixelFormat_, colourFilter_, padding_;
+    RvoCameraFrame frame_;
 };
 
 zResult convertTiffImage(RvoExifInfo* exif, const char* path, zImage** image,

@@ -4,7 +4,7 @@
 
 #include "Calibration/Runs/CameraRemarks.h"
 #include "Calibration/Runs/CameraResult.h"
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
@@ -199,10 +199,10 @@ private:
 
     // What the file says of its camera counts more than the configuration. That stays as it is until there is
     // a new calibration.
-    CameraView viewOf(z32s camera, z32s source) const {
+    CameraView viewOf(z32s camera, const RvoCameraFrame& picture) const {
         const zPoint3d64f scale = RvoSensorConfig_CameraScale(tool_.config, camera);
-        CameraView view = {.width = z32s(RVOElementSurfaceData_CameraImageSizeX(tool_.surface, source)),
-                           .height = z32s(RVOElementSurfaceData_CameraImageSizeY(tool_.surface, source)),
+        CameraView view = {.width = z32s(picture.ImageSizeX),
+                           .height = z32s(picture.ImageSizeY),
                            .pixelX = scale.x,
                            .pixelY = scale.y,
                            .focalLength = RvoSensorConfig_CameraFocus(tool_.config, camera)};
@@ -213,7 +213,9 @@ private:
 
     // `source` and `frame` say where the picture lies in the surface data.
     zResult takePicture(z32s camera, z32s source, z32s frame) {
-        const CameraView view = viewOf(camera, source);
+        const RvoCameraFrame* const picture = cameraFrame(tool_.surface, source, frame);
+        if (!picture) return 1;
+        const CameraView view = viewOf(camera, *picture);
         RvoCheckerBoardLine* const detector = tool_.detector;
         const zPoint3d64f scale = {view.pixelX, view.pixelY,
                                    RvoSensorConfig_CameraScale(tool_.config, camera).z};
@@ -306,9 +308,29 @@ private:
         const zResult status = fit.run(RVOElementSurfaceData_JobQueue(tool_.surface), all);
         if (status == 0) return refuse(camera, errorOf(fit.problem));
         TRY(status);
+        CameraFit free = fit;
+        if (mode == ParallelBoards) {
+            TRY(fitWithoutWay(boards, free));
+            TRY(tellOfForeign(camera, mode, all));
+            if (std::ranges::any_of(boards, &BoardPicture::isForeign))
+                return refuse(camera, calibrationError::noElement);
+        }
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
-        return judge(camera, mode, fit, all, result.isVerified());
+        if (mode != ParallelBoards) TRY(tellOfForeign(camera, mode, all));
+        return judge(camera, mode, fit, free, all, result.isVerified());
+    }
+
+    // Boards that are free to lie anywhere show which pictures contradict the others, and, if they are
+    // tilted, the constant.
+    zResult fitWithoutWay(Buffer<BoardPicture>& boards, CameraFit& free) {
+        Buffer<BoardPicture> same;
+        for (const BoardPicture& board : boards) TRY(same.append(board));
+        free.travel = 0;
+        const zResult status =
+            free.run(RVOElementSurfaceData_JobQueue(tool_.surface), {same.data(), z64u(same.size())});
+        for (z64s i = 0; i < boards.size(); ++i) boards[i].isForeign = status == 1 && same[i].isForeign;
+        return status == 0 ? 1 : status;
     }
 
     // Where an axis moves the board, a lost picture ends the calibration.
@@ -324,10 +346,12 @@ private:
 
     zResult tellOfLostPictures(z32s camera, z32s mode) {
         const Buffer<FoundBoard>& boards = tool_.cameras[camera].boards;
-        Buffer<z32s> lost;
+        Buffer<z32s> lost, unmarked;
         for (z32s frame = 0; frame < tool_.frameCount; ++frame)
-            if (std::ranges::none_of(boards, [=](const FoundBoard& board) { return board.frame == frame; }))
-                TRY(lost.append(frame + 1));
+            if (std::ranges::count(boards, frame, &FoundBoard::frame) == 0) TRY(lost.append(frame + 1));
+        for (const FoundBoard& board : boards)
+            if (mode == AxisScan && !board.tellsItsPlace) TRY(unmarked.append(board.frame + 1));
+        TRY(tellOfLoss(camera, lossIn(mode), unmarked, "no centre mark found"));
         return tellOfLoss(camera, lossIn(mode), lost, "no checker board found");
     }
 
@@ -352,22 +376,24 @@ private:
         return tellOfLoss(camera, lossIn(mode), others, "another size");
     }
 
-    // Says what may be wrong with the camera.
-    zResult judge(z32s camera, z32s mode, const CameraFit& fit, std::span<const BoardPicture> pictures,
-                  bool isVerified) {
+    zResult tellOfForeign(z32s camera, z32s mode, std::span<const BoardPicture> pictures) {
         const Buffer<FoundBoard>& boards = tool_.cameras[camera].boards;
-        const auto numberOf = [&](const BoardPicture& picture) {
-            return boards[&picture - pictures.data()].frame + 1;
-        };
         Buffer<z32s> foreign;
-        for (const BoardPicture& picture : pictures)
-            if (picture.isForeign) TRY(foreign.append(numberOf(picture)));
-        TRY(tellOfLoss(camera, RvoMessageKind_Warning, foreign,
-                       "blurred, of another camera or of another board"));
+        for (z64s i = 0; i < boards.size(); ++i)
+            if (pictures[z64u(i)].isForeign) TRY(foreign.append(boards[i].frame + 1));
+        return tellOfLoss(camera, std::max(lossIn(mode), RvoMessageKind_Warning), foreign,
+                          "blurred, of another camera or of another board");
+    }
 
+    static constexpr char wrongWay[] =
+        "The camera constant is %.2f mm by the way of the axis, and %.2f mm by %s: one of them is wrong.";
+
+    // Says what may be wrong with the camera. `free` is the fit without the way of the axis.
+    zResult judge(z32s camera, z32s mode, const CameraFit& fit, const CameraFit& free,
+                  std::span<const BoardPicture> pictures, bool isVerified) {
         constexpr z64f mostPixels = 0.35, mostScatter = 0.007, mostUncertain = 0.01; // the latter as shares
         const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
-        if (pixels > mostPixels || fit.scatter > std::max(mostScatter * constant, 2 * fit.uncertainty)) {
+        if (pixels > mostPixels || free.scatter > std::max(mostScatter * constant, 2 * free.uncertainty)) {
             const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
                 return picture.isForeign ? 0 : picture.deviation;
             });
@@ -376,17 +402,18 @@ private:
                 "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
                 "most in picture %d. Is the board flat, the lens unchanged, every picture of this "
                 "camera?",
-                isVerified ? "" : "Not calibrated. ", pixels, 100 * fit.scatter / constant,
-                numberOf(*worst)));
+                isVerified ? "" : "Not calibrated. ", pixels, 100 * free.scatter / constant,
+                tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1));
         }
         constexpr z64f mostBeside = 0.3; // as a share
         const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
+        const z64f known = std::max({3 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
         if (isByAxis && fit.expected > 0 && std::abs(constant / fit.expected - 1) > mostBeside)
-            TRY(remarks_.add(
-                camera, RvoMessageKind_Warning,
-                "The camera constant is %.2f mm by the way of the axis, and %.2f mm by the focal "
-                "length: one of them is wrong.",
-                constant, fit.expected));
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, wrongWay, constant, fit.expected,
+                             "the focal length"));
+        else if (free.problem == CameraProblem::None && std::abs(constant - free.lens.constant) > known)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, wrongWay, constant, free.lens.constant,
+                             "the tilt of the boards"));
         if (fit.uncertainty > mostUncertain * constant)
             TRY(remarks_.add(
                 camera, RvoMessageKind_Info,

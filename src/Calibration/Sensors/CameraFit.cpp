@@ -319,10 +319,9 @@ zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture>
                                const Start& start) {
     Buffer<BoardPicture> others;
     for (const BoardPicture& picture : pictures) TRY(others.append(picture));
-    const Outermost ends = outermostOf(pictures);
     z64f squares = 0, count = 0;
     for (z64s i = 0; i < others.size(); ++i) {
-        if (!others[i].counts() || (travel > 0 && (i == ends.nearest || i == ends.farthest))) continue;
+        if (!others[i].counts()) continue;
         CameraFit without = *this;
         others[i].isForeign = true;
         const zResult status = without.fitPictures(queue, {others.data(), z64u(others.size())}, start);
@@ -359,6 +358,5 @@ zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
     TRY(fitPictures(queue, pictures, start));
     const z64f parallel = std::cos(mostAngle * radiansPerDegree);
     if (!(dot(axisZ(near.pose), axisZ(far.pose)) > parallel)) return refuse(CameraProblem::TiltedPlanes);
-    TRY(findScatter(queue, pictures, start));
     return placeOthers(queue, pictures);
 }

@@ -111,15 +111,20 @@ protected:
         RvoCameraCheckerCal_ResetFrameIndex(tool);
         zResult status = 1;
         for (const Shot& shot : shots) {
-            pictures = {pictureOf(queue, shot.camera, shot.board, z64u(&shot - shots.data()), 2, shot.blur)};
-            if (shot.isCovered) std::ranges::fill(pictures[0], z8u(40));
-            EXPECT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(
-                          surface, pictures[0].data(), z32u(shot.camera.width), z32u(shot.camera.height),
-                          zPixelFormat_Grey8, 0, 0, 0, 0),
-                      1);
+            draw(shot, z64u(&shot - shots.data()), 0);
             status = RvoCameraCheckerCal_Run(tool, item);
         }
         return status;
+    }
+    void draw(const Shot& shot, z64u seed, z32s frame) {
+        pictures.resize(std::max(pictures.size(), z64u(frame) + 1));
+        std::vector<z8u>& picture = pictures[z64u(frame)];
+        picture = pictureOf(queue, shot.camera, shot.board, seed, 2, shot.blur);
+        if (shot.isCovered) std::ranges::fill(picture, z8u(40));
+        EXPECT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(surface, picture.data(), z32u(shot.camera.width),
+                                                             z32u(shot.camera.height), zPixelFormat_Grey8, 0,
+                                                             0, frame, 0),
+                  1);
     }
 
     // By how many pixels the stored model's rays miss the true ones at 380 and 560 mm, after one motion that
@@ -292,6 +297,27 @@ TEST_F(CameraCalibration, SpoiltPicturesDoNoHarm) {
     EXPECT_LT(wrong, isSweep ? 10 : 2);
 }
 
+// An axis moves the board: each picture counts, and the way hides what is wrong with one.
+TEST_F(CameraCalibration, SpoiltPicturesOnAnAxisAreNoticed) {
+    setTravel(40);
+    for (const z32s mode : {2, 3})
+        for (const z64u spoilt : {0, 2, 4})
+            for (z32s flaw = 0; flaw < 3; ++flaw) {
+                std::vector<Shot> shots;
+                for (const SceneBoard& board : mode == 2 ? boardsOnAxis({400, 410, 420, 430, 440}, 8)
+                                                         : boardsOnAxis({400, 408, 416, 424, 432}, 8))
+                    shots.push_back({camera, board});
+                Shot& shot = shots[spoilt];
+                if (flaw == 0) shot.camera.constant *= 0.95;
+                if (flaw == 1) shot.board.stretch = 0.97;
+                if (flaw == 2) shot.board.square *= 0.9;
+                const zResult status = runEach(mode, shots);
+                EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning ||
+                            (status == 1 && missOfRays(boardsOnAxis({400, 440}, 8)).onBoards < 0.2))
+                    << mode << " " << spoilt << " " << flaw;
+            }
+}
+
 // They lie square to the camera. A given focal length is taken for true then.
 TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     const std::vector<SceneBoard> boards = boardsAnywhere(3, 0.5);
@@ -376,6 +402,12 @@ TEST_F(CameraCalibration, KeepsThePicturesOfTheUsualSize) {
         for (const SceneBoard& board : boards) shots.push_back({camera, board});
         ASSERT_EQ(runEach(1, shots), 1);
         EXPECT_EQ(RvoSensorConfig_CameraSizeX(config, 0), camera.width);
+        EXPECT_LT(missOfRays(boards).onBoards, 0.15);
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "Picture 1 left out"));
+
+        RVOElementSurfaceData_SetCameraFrameCount(surface, z32s(shots.size())); // all at once
+        for (z64u i = 0; i < shots.size(); ++i) draw(shots[i], i, z32s(i));
+        ASSERT_EQ(RvoCameraCheckerCal_Run(tool, item), 1);
         EXPECT_LT(missOfRays(boards).onBoards, 0.15);
         EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "Picture 1 left out"));
     }
