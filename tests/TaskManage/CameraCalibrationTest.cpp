@@ -72,3 +72,20 @@ TEST_F(CameraJob, SaysThatOneBoardHardlyTellsTheConstant) {
     EXPECT_NE(message().find("The boards don't tell the camera constant"), std::string::npos) << message();
     EXPECT_FALSE(std::filesystem::is_empty(scratch.path()));
 }
+
+// Until the last picture is there, nothing has failed.
+TEST_F(CameraJob, TellsWhichPicturesAreThere) {
+    const SceneBoard boards[] = {SceneBoard::at({20, 10, 420}, 35, 20, 8),
+                                 SceneBoard::at({-30, 15, 460}, 30, 140, -10)};
+    useCameras(1, 4.3);
+    RvoGlobalParams_SetFrameCount(job.params(), 2, 100, 1);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(message().find("The input data are empty"), std::string::npos) << message();
+    show(0, &boards[0]);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(message().find("Picture 1 of 2 was taken"), std::string::npos) << message();
+    show(0, &boards[1]);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(message().find("saved successfully"), std::string::npos) << message();
+    EXPECT_NEAR(RvoSensorConfig_CameraScale(config(), 0).z, 4.5, 0.02);
+}
