@@ -261,6 +261,7 @@ constexpr Command planes[] = {
     {RvoCommand_PlanePyramid, RvoElement_RunPyramidSegmentPlane},
     {RvoCommand_PlaneManual, planeByMode},
     {range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), measuredMesh<onePlane>},
+    {RvoCommand_PlaneFromPaint, measuredMesh<onePlane>},
 };
 
 constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};

@@ -21,9 +21,11 @@ struct Part {
 zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface, Part& part) {
     bool isSelection = false;
     if (surface) {
-        TRY(RvoElementItem_SetPixelCount(surface, 0));
+        constexpr z32s undescribed = -1; // a surface without a selection stands for the whole mesh
+        TRY(RvoElementItem_SetPixelCount(surface, undescribed));
         TRY(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked));
-        isSelection = RvoElementItem_PixelCount(surface) > 0;
+        isSelection = RvoElementItem_PixelCount(surface) != undescribed;
+        if (!isSelection) TRY(RvoElementItem_SetPixelCount(surface, 0));
     }
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);

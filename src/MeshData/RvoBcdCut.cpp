@@ -4,6 +4,7 @@
 #include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/MeshParts.x.h"
+#include "MeshData/SurfaceFill.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>
@@ -257,17 +258,19 @@ zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32
     return region ? cutShape(mesh, region, inside != 0) : 1;
 }
 
-zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem*, z32s painted) {
+zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
-    const auto isPainted = [](const RvoBcdFacetDev& record) {
-        return (record.State & RvoBcdFlag_Marked) != 0;
-    };
-    if (!painted && std::none_of(records.begin(), records.end(), isPainted)) return 0;
-    for (z64s i = 0; i < records.count; ++i)
-        if (isPainted(records[i]) == (painted != 0)) remove(facets[i]);
+    Buffer<bool> isPainted;
+    TRY(isPainted.allocate(records.count));
+    for (z64s i = 0; i < records.count; ++i) isPainted[i] = (records[i].State & RvoBcdFlag_Marked) != 0;
+    // Other meshes are cut where the one was painted that the item was made on.
+    if (item) TRY(findPainted(mesh, item, isPainted));
+    if (!painted && std::count(isPainted.begin(), isPainted.end(), true) == 0) return 0;
+    for (z64s i = 0; i < isPainted.size(); ++i)
+        if (isPainted[i] == (painted != 0)) remove(facets[i]);
     return 1;
 }
 

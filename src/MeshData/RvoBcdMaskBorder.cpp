@@ -1,9 +1,12 @@
 // The short form of a selection lists the facets along its border, then the ring inside of them. The
 // selection is everything that can be reached from the ring without crossing the outer corners of the border.
+// Behind them it tells where all that lies, for meshes whose facets have other numbers: there the list is
+// made anew.
 #include "MeshData/RvoBcdMaskBorder.h"
 
 #include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
+#include "MeshData/SurfaceCells.x.h"
 #include "MeshData/SurfaceFill.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Utilities/PointBox.h"
@@ -15,6 +18,7 @@ namespace {
 struct Listed {
     Items<z32s> facets = {};
     z32s borderCount = 0;
+    Items<z32s> cells = {}; // behind the facets
 };
 
 // Nothing when the description can't be used.
@@ -22,7 +26,7 @@ Listed listedBy(const RvoElementItem* item) {
     const Items<z32s> all = itemsOf<z32s>(item->ExtraParams.get());
     const z32s border = surfaceItem::borderCount.of(item), count = surfaceItem::facetCount.of(item);
     if (!all.data || border < 0 || border > count || count > all.count) return {};
-    return {{all.data, count}, border};
+    return {{all.data, count}, border, {all.data + count, all.count - count}};
 }
 
 zResult addListed(SurfaceFill& fill, const Listed& listed, z32s surface) {
@@ -109,8 +113,9 @@ zResult findPlaces(SurfaceFill& fill, Items<RvoBcdFacet> facets, z32s vertexCoun
     return 1;
 }
 
+// Without cells, a surface without facets has no description: 0.
 zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer<z32s>& surfaces,
-                 z32s surface) {
+                 z32s surface, const SurfaceCells* cells = nullptr) {
     Owned<zArrayList> listed;
     TRY(makeList<z32s>(listed));
     z64s borderCount = 0;
@@ -123,11 +128,35 @@ zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer
         if (place == Place::border) borderCount = zArrayList_Count(listed);
     }
     const z64s count = zArrayList_Count(listed);
-    if (count == 0) return 0;
+    if (count == 0 && !cells) return 0;
+    if (cells) TRY(cells->appendTo(listed));
     TRY(RvoElementItem_SetExtraParams(item, listed.release()));
     surfaceItem::borderCount.in(item->block) = z32s(borderCount);
     surfaceItem::facetCount.in(item->block) = z32s(count);
     return 1;
+}
+
+// The selection on a mesh whose facets have other numbers.
+zResult follow(RvoGeomBcd* mesh, RvoElementItem* item) {
+    SurfaceCells cells;
+    z32s key = 0;
+    if (!cells.read(listedBy(item).cells)) return 1;
+    TRY(SurfaceCells::findKey(mesh, key));
+    if (key == cells.key) return 1;
+    cells.key = key;
+
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const z32s vertexCount = z32s(verticesOf(mesh).count);
+    Buffer<bool> isSelected;
+    Buffer<z32s> surfaces;
+    Buffer<Place> places;
+    SurfaceFill fill;
+    TRY(cells.find(mesh, isSelected));
+    TRY(surfaces.allocate(facets.count));
+    for (z64s i = 0; i < facets.count; ++i) surfaces[i] = isSelected[i] ? 0 : SurfaceFill::none;
+    TRY(fill.setUp(facets, vertexCount));
+    TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
+    return describe(item, places, surfaces, 0, &cells);
 }
 
 // Of the facets in a place.
@@ -153,7 +182,8 @@ zResult showSegments(RvoGeomBcd* mesh, z64s count) {
 
 }
 
-zResult findSurface(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isInside) {
+zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInside) {
+    TRY(follow(mesh, item));
     const Listed listed = listedBy(item);
     if (!listed.facets.data) return 1;
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -168,6 +198,15 @@ zResult findSurface(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& 
     for (z64s i = 0; i < facets.count; ++i)
         isInside[i] = fill.exists(i) && (fill.surfaceOf(i) != SurfaceFill::none || !hasOpenCorner(facets[i]));
     return 1;
+}
+
+zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isPainted) {
+    SurfaceCells cells;
+    z32s key = 0;
+    if (!cells.read(listedBy(item).cells)) return 1;
+    TRY(SurfaceCells::findKey(mesh, key));
+    const bool isHere = std::count(isPainted.begin(), isPainted.end(), true) > 0;
+    return key == cells.key && isHere ? 1 : cells.find(mesh, isPainted);
 }
 
 zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {
@@ -216,7 +255,14 @@ zResult RvoGeomBcd_CreateMaskBorder(RvoGeomBcd* mesh) {
         surfaces[i] = isMarked ? 0 : SurfaceFill::none;
     }
     TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
-    TRY(describe(item, places, surfaces, 0));
+    Buffer<bool> isSelected;
+    TRY(isSelected.allocate(places.size()));
+    for (z64s i = 0; i < places.size(); ++i) isSelected[i] = places[i] != Place::outside;
+    if (std::count(isSelected.begin(), isSelected.end(), true) == 0) return 0;
+    SurfaceCells cells;
+    TRY(SurfaceCells::findKey(mesh, cells.key));
+    TRY(cells.take(mesh, isSelected));
+    TRY(describe(item, places, surfaces, 0, &cells));
     const bool hasBorder = surfaceItem::borderCount.of(item) > 0;
     if (!hasBorder) // nothing but the inside
         for (Place& place : places)

@@ -1,7 +1,7 @@
 // Selections by boxes and directions, and the rectangle around listed facets.
 #include "MeshData/RvoBcdMaskBorder.h"
 
-#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
 #include <cmath>
@@ -119,7 +119,10 @@ zResult RvoGeomBcd_SetProjectionRange(RvoGeomBcd* mesh, RvoElementItem* item, Rv
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     Buffer<zPoint64f> points;
-    for (const z32s facet : itemsOf<z32s>(item->ExtraParams.get())) {
+    Items<z32s> listed = itemsOf<z32s>(item->ExtraParams.get());
+    if (item->block.Type == RvoItemType_Surface)
+        listed.count = std::clamp<z64s>(surfaceItem::facetCount.of(item), 0, listed.count);
+    for (const z32s facet : listed) {
         if (facet < 0 || facet >= facets.count || !isValid(facets[facet], z32s(vertices.count))) continue;
         for (const auto corner : facetCorners) {
             const zPoint3d64f p = pointToInner(*frame, toDouble(vertices[facets[facet].*corner]));

@@ -429,6 +429,7 @@ zResult RvoGeomMesh_RunOnePlane(RvoGeomBcd* mesh, RvoElementItem* item, z32s) {
     if (!mesh || !item) return 1;
     switch (item->block.Command) {
     case RvoCommand_PlaneOnMark:
+    case RvoCommand_PlaneFromPaint:
         return runOnePlane(mesh, item);
     case RvoCommand_PlaneOnMarkDirected:
         return runDirectionPlane(mesh, item);

@@ -80,6 +80,49 @@ TEST_F(SelectionTest, SurfacesComeBackFromTheirBorders) {
     EXPECT_FALSE(surface);
 }
 
+// Another scan has other facets, lies a little higher, and shows the part's lower side, too.
+TEST_F(SelectionTest, SurfacesAreFoundOnTheNextScan) {
+    const auto isSelected = [](zPoint3d32f p) { return std::hypot(p.x - 30, p.y - 25) < 15; };
+    for (const z64f tilt : {0., 45., 90.}) {
+        const RvoTransform3D pose = RvoGeomCommon_Transform3d({.X = 200, .Z = -70, .A = tilt, .B = 20});
+        const auto place = [&](const RvoTransform3D& frame) {
+            for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+                p = toFloat(pointToOuter(frame, toDouble(p)));
+        };
+        SetUp();
+        mark(isSelected);
+        place(pose);
+        RvoElementItem* made = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &made, nullptr, RvoCommand_SurfaceFromMark), 1);
+        Owned<RvoElementItem> surface;
+        ASSERT_EQ(RvoElementItem_Construct(surface.out(), nullptr), 1);
+        ASSERT_EQ(RvoElementItem_Assign(surface, made, 0), 1);
+
+        Owned<RvoGeomBcd> next = gridMesh(80, 70, [](z32s, z32s) { return 0; });
+        const Owned<RvoGeomBcd> below = gridMesh(80, 70, [](z32s, z32s) { return -1.5; });
+        for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(below))) std::swap(f.b, f.c);
+        ASSERT_EQ(RvoGeomBcd_Add(next, below), 1);
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(next)))
+            p = {p.x * 0.8f - 1.3f, p.y * 0.8f - 2.1f, p.z + 0.008f * p.x + 0.3f};
+        take(std::move(next));
+        std::vector<bool> isWanted;
+        for (z32s i = 0; i < count(); ++i) isWanted.push_back(isSelected(middleOf(i)) && middleOf(i).z > 0);
+        place(pose);
+        for (z32s run = 0; run < 2; ++run) { // the second one knows the mesh
+            ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+            z64s wrong = 0;
+            for (z32s i = 0; i < count(); ++i) wrong += (record(i).State != 0) != isWanted[size_t(i)];
+            const z64s wanted = std::count(isWanted.begin(), isWanted.end(), true);
+            EXPECT_LT(wrong, wanted / 12) << tilt; // one facet of thirty along the border
+        }
+        place(RvoGeomCommon_Transform3d({.X = 60})); // the part isn't there
+        std::shuffle(items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)).data,
+                     items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)).data + count(), std::mt19937(4));
+        ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+        EXPECT_EQ(RvoElementItem_PixelCount(surface), 0);
+    }
+}
+
 TEST_F(SelectionTest, ClosedBodiesAreSurfacesToo) {
     take(sphereMesh(10, {}, 4));
     const z32s marked = mark([](zPoint3d32f) { return true; });
@@ -116,8 +159,9 @@ TEST_F(SelectionTest, RefusesDamagedDescriptions) {
     RvoElementItem* surface = nullptr;
     ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &surface, nullptr, RvoCommand_SurfaceFromMark), 1);
     const z32s border = RvoElementItem_Sensitivity1(surface), all = RvoElementItem_Sensitivity2(surface);
+    const z32s end = z32s(zArrayList_Count(RvoElementItem_ExtraParams(surface)));
     record(0).State = 12345;
-    for (const auto& [first, last] : {std::pair(border, all + 1), {all + 1, all}, {-1, all}, {-5, -5}}) {
+    for (const auto& [first, last] : {std::pair(border, end + 1), {all + 1, all}, {-1, all}, {-5, -5}}) {
         RvoElementItem_SetSensitivity1(surface, first);
         RvoElementItem_SetSensitivity2(surface, last);
         EXPECT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, 4), 1);

@@ -13,7 +13,7 @@ namespace {
 
 // The facets of the surface alone, and its mean normals at their corners.
 struct SurfacePart {
-    zResult take(RvoGeomBcd* mesh, const RvoElementItem* surface) {
+    zResult take(RvoGeomBcd* mesh, RvoElementItem* surface) {
         Buffer<bool> isInside;
         TRY(findSurface(mesh, surface, isInside));
         vertices = verticesOf(mesh);

@@ -74,9 +74,9 @@ constexpr Body bodies[] = {
 struct Cut {
     z32s command;
     const char* label;
-    z32s by; // the type of the item that cuts; 0 for nothing, -1 for the marked shape
+    z32s by; // the type of the item that cuts; 0 for nothing
 };
-constexpr z32s markedShape = -1;
+constexpr z32s markedShape = -1, painted = -2;
 constexpr Cut cuts[] = {
     {RvoCommand_CutIsolated, "Cut Isolated Surface", 0},
     {RvoCommand_CutCircle, "Cut from marked circle", markedShape},
@@ -87,10 +87,18 @@ constexpr Cut cuts[] = {
     {RvoCommand_CropRectangle, "Crop from marked rectangle", markedShape},
     {RvoCommand_CutInRegion, "Cut within the region", RvoItemType_Region},
     {RvoCommand_CutOutsideRegion, "Cut outside of the region", RvoItemType_Region},
-    {RvoCommand_CutPaint, "Cut from surface painting", 0},
-    {RvoCommand_CropPaint, "Crop from surface painting", 0},
+    {RvoCommand_CutPaint, "Cut from surface painting", painted},
+    {RvoCommand_CropPaint, "Crop from surface painting", painted},
     {RvoCommand_CutBelowPlane, "Cut below plane   ", RvoItemType_Plane},
 };
+
+// Later runs cut the same of other meshes. Nothing may be painted.
+zResult keepPaint(RvoGeomBcd* mesh, RvoElementItem* surface) {
+    mesh->SurfaceElement = surface;
+    const zResult status = RvoGeomBcd_CreateMaskBorder(mesh);
+    mesh->SurfaceElement = nullptr;
+    return status == 0 ? 1 : status;
+}
 
 // The region or plane is the active element, or the first one among the new items: there it stays, behind its
 // surface, and the others go.
@@ -250,6 +258,7 @@ zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* p
     TRY(placeNewItem(surface, parent, marking));
     RvoElementItem* shape; // lasts as long as its surface
     if (cut->by == markedShape) TRY(addShapeItem(mesh, &shape, surface, *marking, elements));
+    if (cut->by == painted) TRY(keepPaint(mesh, surface));
     *item = surface;
     return 1;
 }

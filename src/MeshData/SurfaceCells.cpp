@@ -1,0 +1,162 @@
+#include "MeshData/SurfaceCells.x.h"
+
+#include "Utilities/BandSums.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace {
+
+struct FacetPlace {
+    zPoint3d64f centre, normal;
+};
+FacetPlace placeOf(const RvoBcdFacet& f, Items<zPoint3d32f> vertices) {
+    const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]), c = toDouble(vertices[f.c]);
+    return {1 / 3. * (a + b + c), cross(b - a, c - a)};
+}
+
+z64f partOf(zPoint3d64f normal, z32s axis) { return axis == 0 ? normal.x : axis == 1 ? normal.y : normal.z; }
+
+// The axis that the facet faces most, forwards or backwards.
+z32s faceOf(zPoint3d64f normal) {
+    z32s axis = 0;
+    for (const z32s other : {1, 2})
+        if (std::abs(partOf(normal, other)) > std::abs(partOf(normal, axis))) axis = other;
+    return 2 * axis + (partOf(normal, axis) < 0);
+}
+
+}
+
+zResult SurfaceCells::findKey(RvoGeomBcd* mesh, z32s& key) {
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    z64u sum = 0;
+    TRY(sumInBands(mesh->JobQueue, facets.count, sum, [=](z64s begin, z64s end, z64u& band) {
+        for (z64s i = begin; i < end; ++i) {
+            const RvoBcdFacet& f = facets[i];
+            z64u own = z64u(i);
+            for (const z32s corner : {f.a, f.b, f.c}) {
+                own = (own + z32u(corner)) * 0x9E3779B97F4A7C15u;
+                own ^= own >> 32; // else the order of the facets would make no difference
+            }
+            band += own;
+        }
+    }));
+    key = z32s(sum ^ sum >> 32);
+    return 1;
+}
+
+bool SurfaceCells::place(zPoint3d64f p, z32s (&cell)[3]) const {
+    const zPoint3d64f at = 1 / z64f(size_) * (p - toDouble(origin_));
+    if (!(std::min({at.x, at.y, at.z}) >= 0 && std::max({at.x, at.y, at.z}) < side)) return false;
+    cell[0] = z32s(at.x), cell[1] = z32s(at.y), cell[2] = z32s(at.z);
+    return true;
+}
+
+zResult SurfaceCells::take(RvoGeomBcd* mesh, const Buffer<bool>& isSelected) {
+    constexpr z32s margin = mostReach + 2;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto isUsed = [&](z64s i) { return isSelected[i] && isValid(facets[i], z32s(vertices.count)); };
+    codes_.clear();
+    Buffer<RvoBcdFacet> own;
+    z64f area = 0;
+    for (z64s i = 0; i < isSelected.size(); ++i) {
+        if (!isUsed(i)) continue;
+        TRY(own.append(facets[i]));
+        area += lengthOf(placeOf(facets[i], vertices).normal) / 2;
+    }
+    if (own.empty()) return 1;
+    RvoBcdRange range;
+    TRY(findRange(mesh->JobQueue, vertices, {own.data(), own.size()}, range));
+    const z64f longest = std::max(
+        {range.maximumX - range.minimumX, range.maximumY - range.minimumY, range.maximumZ - range.minimumZ});
+    // Several facets in each, so that those of any scan fill it.
+    size_ = z32f(std::max(longest / (side - 2 * margin), 2 * std::sqrt(2 * area / z64f(own.size()))));
+    if (!(size_ > 0) || !std::isfinite(size_)) return 1;
+    const z32f beside = margin * size_;
+    origin_ = {range.minimumX - beside, range.minimumY - beside, range.minimumZ - beside};
+
+    // Those on the border count when half of their facets are selected.
+    Buffer<z32s> all; // twice the code, and one more for a selected facet
+    for (z64s i = 0; i < isSelected.size(); ++i) {
+        if (!isValid(facets[i], z32s(vertices.count))) continue;
+        const auto [centre, normal] = placeOf(facets[i], vertices);
+        z32s cell[3];
+        if (place(centre, cell)) TRY(all.append(2 * codeOf(cell, faceOf(normal)) + isSelected[i]));
+    }
+    std::sort(all.begin(), all.end());
+    for (z64s i = 0, next; i < all.size(); i = next) {
+        z64s selected = 0;
+        for (next = i; next < all.size() && all[next] / 2 == all[i] / 2; ++next) selected += all[next] & 1;
+        if (2 * selected >= next - i) TRY(codes_.append(all[i] / 2));
+    }
+    return 1;
+}
+
+// By how many cells another part may be higher or lower: a twentieth of the selection.
+z32s SurfaceCells::reach() const {
+    z32s longest = 0;
+    for (const z32s axis : {0, 1, 2}) {
+        z32s low = side, high = 0;
+        for (const z32s code : codes_)
+            low = std::min(low, cellOf(code, axis)), high = std::max(high, cellOf(code, axis));
+        longest = std::max(longest, high - low + 1);
+    }
+    return std::clamp(longest / 20, 1, mostReach);
+}
+
+zResult SurfaceCells::find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    Buffer<z64u> filled; // a bit for each code
+    TRY(filled.allocate((faces << 3 * bits) / 64));
+    const z32s off = reach();
+    for (const z32s code : codes_) {
+        const z32s axis = (code >> 3 * bits) / 2, at = cellOf(code, axis);
+        for (z32s to = std::max(at - off, 0); to <= std::min(at + off, side - 1); ++to) {
+            const z32s moved = code + (to - at) * (1 << axis * bits);
+            filled[moved / 64] |= z64u(1) << moved % 64;
+        }
+    }
+    TRY(isSelected.allocate(facets.count));
+    return runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
+        z32s cell[3];
+        if (!isValid(facets[i], z32s(vertices.count))) return;
+        const auto [centre, normal] = placeOf(facets[i], vertices);
+        if (!place(centre, cell)) return;
+        constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
+        const z64f least = facing * lengthOf(normal);
+        for (z32s axis = 0; axis < 3; ++axis) {
+            const z64f part = partOf(normal, axis);
+            const z32s code = codeOf(cell, 2 * axis + (part < 0));
+            if (std::abs(part) > least && filled[code / 64] >> code % 64 & 1) isSelected[i] = true;
+        }
+    });
+}
+
+// ---- in an item
+
+static constexpr z32s mark = -0x43454C4C; // no facet has this number
+
+zResult SurfaceCells::appendTo(zArrayList* list) const {
+    const auto add = [=](z32s value) { return zArrayList_Add(list, &value); };
+    TRY(add(mark));
+    TRY(add(key));
+    for (const z32f value : {origin_.x, origin_.y, origin_.z, size_}) TRY(add(std::bit_cast<z32s>(value)));
+    for (const z32s code : codes_) TRY(add(code));
+    return 1;
+}
+
+bool SurfaceCells::read(Items<z32s> stored) {
+    constexpr z64s head = 6;
+    if (stored.count <= head || stored[0] != mark) return false;
+    const auto numberAt = [&](z64s i) { return std::bit_cast<z32f>(stored[i]); };
+    key = stored[1];
+    origin_ = {numberAt(2), numberAt(3), numberAt(4)};
+    size_ = numberAt(5);
+    codes_.clear();
+    for (z64s i = head; i < stored.count; ++i)
+        if (stored[i] < 0 || stored[i] >= faces << 3 * bits || codes_.append(stored[i]) != 1) return false;
+    return size_ > 0 && std::isfinite(size_ + origin_.x + origin_.y + origin_.z);
+}
