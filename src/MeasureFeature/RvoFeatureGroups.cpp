@@ -75,12 +75,6 @@ zResult evaluateGroup(RvoElemFeature* feature, Statistic statistic) {
     return 1;
 }
 
-// The templates in use, of which some may be null.
-Items<RvoElementItem*> templatesOf(const RvoElementItem& group) {
-    const Items<RvoElementItem*> items = referencesOf(group);
-    return {items.data, std::clamp<z64s>(group.block.RefItemCount, 0, items.count)};
-}
-
 // How little two elements resemble each other in size, height and tilt.
 z64f differenceOf(const RvoElementItemParams& item, const RvoElementItemParams& pattern) {
     const zPoint3d64f size = item.Dimension - pattern.Dimension;
@@ -92,7 +86,7 @@ z64f differenceOf(const RvoElementItemParams& item, const RvoElementItemParams& 
 
 // Leaves the winner's number and its votes in the group of templates.
 zResult vote(const RvoElementItem& parts, RvoElementItem& templates) {
-    const Items<RvoElementItem*> patterns = templatesOf(templates);
+    const Items<RvoElementItem*> patterns = referencesInUse(templates);
     for (RvoElementItem* pattern : patterns)
         if (pattern) pattern->block.PixelCount = 0;
     for (const RvoElementItem* part : referencesOf(parts)) {
@@ -130,7 +124,7 @@ zResult RvoElement_FeatureMatchingCount(RvoElemFeature*) { return 1; }
 zResult RvoElement_MatchNearestTemplate(RvoElementItem* item, RvoElementItem* group) {
     CHECK(item);
     CHECK(group);
-    const Items<RvoElementItem*> patterns = templatesOf(*group);
+    const Items<RvoElementItem*> patterns = referencesInUse(*group);
     RvoElementItem* best = nullptr;
     z64f least = 0;
     for (RvoElementItem* pattern : patterns) {
@@ -161,7 +155,7 @@ zResult RvoElement_FeatureBreadMatching(RvoElemFeature* feature) {
         else
             parts = item;
     }
-    if (!parts || !templates || referencesOf(*parts).count == 0 || templatesOf(*templates).count == 0)
+    if (!parts || !templates || referencesOf(*parts).count == 0 || referencesInUse(*templates).count == 0)
         return 1;
     if (!isMeasured(templates)) TRY(vote(*parts, *templates));
 

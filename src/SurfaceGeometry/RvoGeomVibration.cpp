@@ -12,7 +12,7 @@
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Items/RegionItem.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -78,13 +78,11 @@ Box findData(const Map<z16s>& mask) {
 }
 
 zResult drawRegions(Vibration& run, RvoElementItem* item) {
-    const Items<RvoElementItem*> references = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(item));
-    const z64s count = std::min<z64s>(RvoElementItem_RefItemCount(item), references.count);
     Owned<RvoGeomRegion> region;
     Box box{run.mask.columns, run.mask.rows, 0, 0};
     z32s drawn = 0;
-    for (z64s i = 0; i < count && drawn < regionLimit; ++i) {
-        RvoElementItem* reference = references[i];
+    for (RvoElementItem* reference : referencesInUse(*item)) {
+        if (drawn == regionLimit) break;
         if (!reference || !RvoElementItem_ItemUsed(reference) || RvoElementItem_Type(reference) != 1 ||
             !regionItem::isUsed.of(reference))
             continue;

@@ -5,7 +5,7 @@
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RegionItem.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/RvoGeomCommon.h"
@@ -35,11 +35,8 @@ zResult drawRegions(Run& run) {
     MapRegion box = {whole.x1, whole.y1, 0, 0};
     Owned<RvoGeomRegion> region;
     TRY(RvoGeomRegion_Construct(region.out(), nullptr));
-    const Items<RvoElementItem*> references = itemsOf<RvoElementItem*>(RvoElementItem_RefTab(run.item));
-    const z64s count = std::min<z64s>(RvoElementItem_RefItemCount(run.item), references.count);
     bool hasRegion = false;
-    for (z64s i = 0; i < count; ++i) {
-        RvoElementItem* const reference = references[i];
+    for (RvoElementItem* const reference : referencesInUse(*run.item)) {
         if (!reference || !RvoElementItem_ItemUsed(reference) || !regionItem::isUsed.of(reference) ||
             RvoElementItem_Type(reference) != RvoItemType_Region)
             continue;

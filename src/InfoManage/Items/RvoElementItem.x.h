@@ -33,6 +33,11 @@ struct RvoElementItem : zObject {
 inline Items<RvoElementItem*> referencesOf(const RvoElementItem& item) {
     return itemsOf<RvoElementItem*>(item.RefTab.get());
 }
+// The first ones of them, which the item uses: hosts can set any count.
+inline Items<RvoElementItem*> referencesInUse(const RvoElementItem& item) {
+    const Items<RvoElementItem*> items = referencesOf(item);
+    return {items.data, std::clamp<z64s>(item.block.RefItemCount, 0, items.count)};
+}
 
 inline bool isUsed(const RvoElementItem* item) {
     return item && item->block.DescribeMode & RvoItemDescribe_Used;

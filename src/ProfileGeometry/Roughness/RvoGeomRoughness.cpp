@@ -148,7 +148,7 @@ zResult RvoGeomRoughness_Run(RvoGeomRoughness* tool, RvoElement*, RvoElementItem
     CHECK(tool);
     CHECK(group);
     tool->shown.reset();
-    const z64s count = std::min<z64s>(RvoElementItem_RefItemCount(group), referencesOf(*group).count);
+    const z64s count = referencesInUse(*group).count;
     const bool canRun =
         RvoElementItem_Type(group) == RvoItemType_Group && RvoElementItem_Surface(group) && count > 0;
     if (canRun) TRY(measureGroup(tool, group, count));
