@@ -22,6 +22,7 @@ struct HeightScan {
     z64f noise = 2;                 // height steps
     z64f missing = 0, outliers = 0; // shares of the pixels
     z64f shaking = 0;               // of whole rows, steps
+    z32u seed = 0;
     z64s rows = 600, columns = 800;
     zPoint3d64f scale = {0.05, 0.05, 0.001};
     z64u threads = 4;
@@ -37,10 +38,10 @@ public:
               scan.rows, scan.columns, [](z64s, z64s) { return 0; }, [](z64s, z64s) { return false; }) {
         constexpr z64f nowhere = noHeight / 2, steepest = 2.75,
                        farthest = 2000; // the slope; of outliers, steps
-        std::mt19937 random(3);
+        std::mt19937 random(3 + scan.seed);
         std::uniform_real_distribution<z64f> uniform(0, 1);
         std::normal_distribution<z64f> normal;
-        std::mt19937 shakes(5);
+        std::mt19937 shakes(5 + scan.seed);
         for (z64s row = 0; row < scan.rows; ++row) {
             const z64f shake = scan.shaking * std::normal_distribution<z64f>()(shakes);
             for (z64s column = 0; column < scan.columns; ++column) {

@@ -257,15 +257,16 @@ TEST(GeomSphere, CoversWhatIsSeenOfABallInNoise) {
 }
 
 TEST(GeomSphere, MeasuresBallsInShakingRows) {
-    for (const z64f radius : {1.5, 3.0, 6.0}) {
-        const SphereRun run(
-            [=](z64f x, z64f y) {
-                return std::max(0.0, ballAt(x, y, {15, 10, 0}, radius));
-            },
-            [](RvoElementItem*) {}, {.shaking = 20});
-        ASSERT_TRUE(run.isMeasured()) << radius;
-        EXPECT_NEAR(RvoElementItem_DimensionX(run.scene.item), 2 * radius, 0.04);
-    }
+    for (const z64f radius : {1.5, 3.5, 6.0})
+        for (z32u seed = 0; seed < 10; ++seed) {
+            const SphereRun run(
+                [=](z64f x, z64f y) {
+                    return std::max(0.0, ballAt(x, y, {15, 10, 0}, radius));
+                },
+                [](RvoElementItem*) {}, {.shaking = 22, .seed = seed});
+            ASSERT_TRUE(run.isMeasured()) << radius << ", " << seed;
+            EXPECT_NEAR(RvoElementItem_DimensionX(run.scene.item), 2 * radius, 0.04);
+        }
 }
 
 TEST(GeomSphere, CutsItsHeightsOutOfTheMap) {
