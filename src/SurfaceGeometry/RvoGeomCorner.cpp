@@ -213,7 +213,7 @@ zResult findLevels(const Search& search, const Map<z32s>& map, const Place& midd
 // Of all valid heights, or of a million of them.
 zResult findMedian(const Search& search, z32s* median, bool* found) {
     constexpr z64s enough = 1'000'000;
-    const Map<z32s> heights = search.heightMap();
+    const Map<z32s> heights = search.patternMap();
     const z64s step = heights.count() / enough + 1;
     Buffer<z32s> values;
     for (z64s i = 0; i < heights.count(); i += step)
@@ -226,7 +226,7 @@ zResult findMedian(const Search& search, z32s* median, bool* found) {
     return 1;
 }
 
-// Takes the tilt of a measured plane out of the heights.
+// Takes the tilt of a measured plane out of the pattern. The point's height comes from the others.
 zResult alignToPlane(Search& search) {
     RvoElementItem* const plane = RvoElementItem_FirstReferenceItem(search.item, RvoItemType_Plane, 1);
     if (!plane || !RvoElementItem_ItemUsed(plane) || !RvoElementItem_IsMeasured(plane)) return 1;
@@ -235,7 +235,7 @@ zResult alignToPlane(Search& search) {
     if (!(std::abs(std::cos(tilt)) > 1e-9)) return 1;
     const z64f slopeX = -std::cos(direction) * std::tan(tilt) * search.scale.x / search.scale.z;
     const z64f slopeY = -std::sin(direction) * std::tan(tilt) * search.scale.y / search.scale.z;
-    const Map<z32s> heights = search.heightMap();
+    const Map<z32s> heights = search.patternMap();
     return runInBands(search.queue, heights.rows, [&](z64s y) {
         for (z64s x = 0; x < heights.columns; ++x)
             if (search.maskMap().at(y, x) > 0)
@@ -251,7 +251,7 @@ class BentSurface {
 public:
     explicit BentSurface(const Search& search)
         : search_(search),
-          heights_(search.heightMap()),
+          heights_(search.patternMap()),
           mask_(search.maskMap()),
           spacing_(std::max<z64s>(search.w / 2, 1)),
           reach_(std::max<z64s>(search.w * 3 / 2, 10)),
@@ -275,8 +275,8 @@ public:
         }));
         return leaveStepsOut();
     }
-    // The heights as they were if the surface lay at `level` everywhere.
-    zResult level(z32s level, const Map<z32s>& levelled) const {
+    // Makes the heights what they were if the surface lay at `level` everywhere.
+    zResult level(z32s level) const {
         return runInBands(search_.queue, heights_.rows, [&](z64s y) {
             const Piece *const above = &pieces_[y / spacing_ * columns_], *const below = above + columns_;
             const z64f down = z64f(y % spacing_) / z64f(spacing_), v = z64f(y % spacing_) / z64f(reach_),
@@ -292,7 +292,7 @@ public:
                     const z64f u = z64f(x - first) / z64f(reach_), across = z64f(x - first) / z64f(spacing_);
                     const z64f surface = (1 - across) * valueAt(left, u) +
                                          across * valueAt(right, u - z64f(spacing_) / z64f(reach_));
-                    levelled.at(y, x) = clampToInt32(std::round(heights_.at(y, x) - surface + level));
+                    heights_.at(y, x) = clampToInt32(std::round(heights_.at(y, x) - surface + level));
                 }
             }
         });
@@ -485,7 +485,7 @@ zResult prepareHeights(Search& search, BentSurface& surface, bool* valid) {
     if (!*valid) return 1;
     const Map<z32s> pattern = search.patternMap();
     TRY(surface.find(median));
-    TRY(surface.level(median, pattern));
+    TRY(surface.level(median));
     if (search.learns) {
         Levels learned;
         TRY(findLevels(search, pattern, search.middle(), &learned, valid));
@@ -626,13 +626,14 @@ zResult findBest(Search& search, bool* valid) {
     return 1;
 }
 
-// Whether the surface at the best place has at least half of the pattern's range: on a flat one, some place
-// looks most like any pattern.
+// Whether the surface at the best place has at least half of the pattern's height: on a flat one, some place
+// looks most like any pattern. The strength of edges grows with the square of their height.
 zResult checkRange(const Search& search, bool* valid) {
     if (search.learns) return 1;
     Levels levels;
     TRY(findLevels(search, search.patternMap(), search.best, &levels, valid));
-    *valid = *valid && 2 * levels.range() >= search.range;
+    const z64s share = search.item->block.DetectionMode == contour ? 4 : 2;
+    *valid = *valid && share * levels.range() >= search.range;
     return 1;
 }
 

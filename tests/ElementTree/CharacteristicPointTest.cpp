@@ -25,6 +25,7 @@ struct Mark {
     z64f bend = 0;           // of the whole surface, mm up and down
     z64f wave = 10;          // the length of these bends, mm
     z64f rim = 0;            // what stands on the surface right of x = 14.5 mm is higher by so much
+    z64f slope = 0;          // of the whole surface along x
 
     z64f heightAt(z64f atX, z64f atY) const {
         const z64f c = std::cos(turn), s = std::sin(turn);
@@ -74,7 +75,8 @@ protected:
                 const z64f x = z64f(column) * scale.x, y = z64f(row) * scale.y;
                 const z64f bend =
                     mark.bend * std::sin(2 * std::numbers::pi * x / mark.wave + 1) * std::cos(0.2 * y);
-                const z64f height = (mark.heightAt(x, y) + bend + (x > 14.5 ? mark.rim : 0)) / scale.z;
+                const z64f height =
+                    (mark.heightAt(x, y) + bend + mark.slope * x + (x > 14.5 ? mark.rim : 0)) / scale.z;
                 const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
                 scan.push_back(chance < 0.2 ? z16s(-32768)
                                             : z16s(std::lround(height + 5 * noise(random) + off)));
@@ -171,6 +173,32 @@ TEST_F(CharacteristicPoint, IsFoundBesideAHigherPart) {
         ASSERT_TRUE(RvoElementItem_IsMeasured(point)) << shape;
         EXPECT_NEAR(RvoElementItem_Coordinate(point).X, mark.x + offset.x, 0.1);
         EXPECT_NEAR(RvoElementItem_Coordinate(point).Y, mark.y + offset.y, 0.1);
+    }
+}
+
+// The plane's tilt is taken out of the pattern, but not out of the height.
+TEST_F(CharacteristicPoint, HasItsHeightOnLeaningParts) {
+    RvoElementItem* const plane = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect);
+    zArrayList_Add(RvoElementItem_RefTab(point), &plane);
+    RvoElementItem_SetDecision1(point, 1);
+    run({.shape = cross, .height = 0.3, .slope = 0.1}, heights, 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+    ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+    const RvoCoordinate learned = RvoElementItem_Coordinate(point);
+    run({.shape = cross, .height = 0.3, .x = centreX + 4, .slope = 0.1}, heights, 2);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+    const RvoCoordinate found = RvoElementItem_Coordinate(point);
+    EXPECT_NEAR(found.X, learned.X + 4, 0.1);
+    EXPECT_NEAR(found.Z, learned.Z + 0.4, 0.01);
+}
+
+TEST_F(CharacteristicPoint, IsFoundByItsEdgesWhenLower) {
+    for (const Shape shape : {cross, angle}) {
+        run({shape, 0.5}, contour, 1);
+        run({shape, 0.3, centreX + 1.6, centreY - 0.7}, contour, 2);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(point)) << shape;
+        run({shape, 0.15, centreX + 1.6, centreY - 0.7}, contour, 2);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << shape;
     }
 }
 
