@@ -377,12 +377,11 @@ zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* f
         RvoElementItem* const plane = references[place];
         if (!plane || plane->block.Type != RvoItemType_Plane) continue;
         TRY(RvoElementItem_SetSensorIndex(plane, maps.tool->sensorIndex));
-        const Items<RvoElementItem*> regions = referencesOf(*plane);
-        if (!regions.count) return 1;
         PlaneRange range = {faces.size(), z32s(maps.marks.columns), 0};
         z64f width = planarContourItem::bandWidth.of(plane);
-        for (RvoElementItem* item : regions) {
-            if (!item || item->block.Type != RvoItemType_Region || faces.size() == mostFaces) continue;
+        for (RvoElementItem* item : referencesOf(*plane)) {
+            if (!isUsed(item) || item->block.Type != RvoItemType_Region || faces.size() == mostFaces)
+                continue;
             TRY(RvoElementItem_SetSensorIndex(item, maps.tool->sensorIndex));
             Face face = {.region = item, .plane = place, .bit = z16s(2 << faces.size())};
             TRY(drawFace(maps, region, marks, face));
@@ -393,6 +392,7 @@ zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* f
             face.mostPixels = 1.2 * width / scale.x * z64f(face.box.height());
             TRY(faces.append(face));
         }
+        if (range.firstFace == faces.size()) return 1;
         TRY(planes.append(range));
     }
     *found = planes.size() > 1 && faces.size() >= planes.size();

@@ -98,6 +98,27 @@ TEST(PlanarContour, GivesNothingWithoutBands) {
     EXPECT_FALSE(RvoElementItem_IsMeasured(job.item));
 }
 
+// Jobs offer planes more regions than they use.
+TEST(PlanarContour, LooksInRegionsInUseOnly) {
+    BandsJob job({0, 90, 180}, RvoCommand_AffineMapsExternal);
+    for (RvoElementItem* const group : job.groups)
+        for (RvoElementItem* const plane : itemsOf<RvoElementItem*>(RvoElementItem_RefTab(group))) {
+            RvoElementItem* const spare = job.add(RvoItemType_Region, RvoCommand_RegionMask);
+            RvoElementItem_SetDimension(spare, {10, 40, 0});
+            RvoElementItem_SetDecision(spare, 1);
+            RvoElementItem_SetItemUsed(spare, 0);
+            EXPECT_EQ(zArrayList_Add(RvoElementItem_RefTab(plane), &spare), 1);
+        }
+    job.place(0.5, 0.3, -0.2);
+    for (const SimulatedSensor& sensor : std::vector(job.scan.sensors)) // between the two that are meant
+        job.scan.add(Box{1.5, 24, 4}, {.X = sensor.pose.X, .Y = sensor.pose.Y, .C = sensor.pose.B});
+    job.scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+    EXPECT_NEAR(RvoElementItem_Coordinate(job.item).X, 0.3, 0.02);
+    EXPECT_NEAR(RvoElementItem_Coordinate(job.item).Y, -0.2, 0.02);
+}
+
 // Faces without a region of their own stand for the whole map. Each finds a band.
 TEST(PlanarContour, FindsBandsAnywhere) {
     BandsJob job({0}, RvoCommand_AffineMapsExternal);
