@@ -55,4 +55,43 @@ const bool added = add({
      }},
 });
 
+// A plate on a belt, with a bore. The border of the map's data is none of its edges: looked for as the job
+// comes, they aren't found.
+TEST(FeatureMatchingJob, MakesNoTemplateWithoutAllElements) {
+    enum : z32s { border, strongRaising };
+    for (const z32s mode : {border, strongRaising}) {
+        SCOPED_TRACE(mode);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FeatureMatching), 1);
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.sensors[0].columns = 500, scan.sensors[0].rows = 360;
+        scan.add(Relief{[](z64f x, z64f y) {
+            return std::abs(x) < 18 && std::abs(y) < 12 && std::hypot(x - 8, y - 3) > 2.5 ? 3.0 : 0.0;
+        }});
+        const auto place = [&](RvoElementItem* element, z64f x, z64f y, z64f width, z64f length) {
+            const RvoRegion3d box = {{x - width / 2, y - length / 2, -50}, {width, length, 100}};
+            EXPECT_EQ(RvoElementItem_SetRegionValue(referencesOf(*element)[0], &box), 1);
+            RvoElementItem_SetDetectionMode(element, mode);
+        };
+        place(job.item(RvoItemType_Line, 0), -18, 0, 8, 12);
+        place(job.item(RvoItemType_Line, 1), -8, -12, 10, 8);
+        place(job.item(RvoItemType_Line, 2), 8, -12, 10, 8);
+        RvoElementItem_SetRefItemCount(RvoElementItem_ParentItem(job.item(RvoItemType_Line)), 3);
+        job.start();
+
+        RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_CreateTemplate, 1);
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("no template was made") == std::string::npos, mode == strongRaising)
+            << job.message();
+        RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1);
+        scan.part = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 1.5, .Y = -0.8, .C = 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)) != 0, mode == strongRaising);
+        if (mode == strongRaising) expectPose(job, {.X = -1.471, .Y = 0.852, .C = -2}, 0.03);
+    }
+}
+
 }
