@@ -41,10 +41,7 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
     bool isWhole = false;
     Owned<RvoGeomRegion> tool;
     TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
-    const Items<RvoElementItem*> references = referencesOf(*plane.item);
-    const z64s inUse = std::min<z64s>(RvoElementItem_RefItemCount(plane.item), references.count);
-    for (z64s i = 0; i < inUse; ++i) {
-        RvoElementItem* const region = references[i];
+    for (RvoElementItem* const region : referencesInUse(*plane.item)) {
         if (!region || !isRegion(region)) continue;
         ++*regionCount;
         if (!regionItem::isUsed.of(region)) { // stands for the whole map
@@ -62,15 +59,20 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
     return isWhole ? claim(run, plane.mark) : 1;
 }
 
-zResult chooseCandidates(const PlaneRun& run, PlaneSearch& plane) {
+// Pixels with a mark in `others`, if there are any, are no candidates.
+zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSearch& plane) {
     z32s regionCount = 0;
     TRY(markCandidates(run, plane, &regionCount));
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    for (z64s i = 0; i < others.count(); ++i)
+        if (others.data[i] && mask.data[i] == plane.mark) mask.data[i] = unclaimed;
     if (regionCount > 1) { // the plane was chosen by hand, and has several parts
         if (plane.isMember) plane.useOneSegment = false;
         if (plane.mode != 4) plane.mode = 3;
     }
     if (plane.mode == 5 || plane.mode == 6) plane.mode = 0;
-    if (plane.mode >= 0 && plane.mode <= 2) TRY(selectPlane(run, plane));
+    if ((plane.mode >= 0 && plane.mode <= 2) || (plane.mode == 3 && regionCount < 2))
+        TRY(selectPlane(run, plane));
     if (plane.isAligned || plane.isSemiPlane) plane.region = run.whole;
     return 1;
 }
@@ -142,10 +144,43 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     return RvoSinglePlane_SetMaxMask(fitter, rejected);
 }
 
-zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
-    TRY(chooseCandidates(run, plane));
+zResult findPlane(const RvoGeomPlane* tool, const PlaneRun& run, const Map<z16s>& others,
+                  PlaneSearch& plane) {
+    TRY(chooseCandidates(run, others, plane));
     TRY(fit(tool, run, plane));
+    const z32s profile = RvoElementItem_ProfileMode(plane.item);
+    const bool hasCircles = profile == RvoPlaneProfile_OuterCircle ||
+                            profile == RvoPlaneProfile_InnerCircle || profile == RvoPlaneProfile_BothCircles;
+    return hasCircles && RvoSinglePlane_Success(plane.fitter) ? findBorderCircles(run, plane) : 1;
+}
+
+// Where both circles are wanted, a ring is meant, and what it lies on may be larger. Without any ring it
+// stays with the first plane.
+template <class Start>
+zResult findRing(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, PlaneSearch& plane) {
+    constexpr z32s most = 4; // planes
+    Owned<zArray2> passed;
+    TRY(makeMap<z16s>(passed, run.whole.y1, run.whole.x1));
+    const Map<z16s> others = mapOf<z16s>(passed), mask = mapOf<z16s>(run.mask);
+    for (z32s i = 1; i < most && RvoSinglePlane_Success(plane.fitter); ++i) {
+        for (z64s pixel = 0; pixel < mask.count(); ++pixel)
+            others.data[pixel] |= mask.data[pixel] == plane.mark;
+        plane = start();
+        TRY(findPlane(tool, run, others, plane));
+        if (plane.isRing()) return 1;
+    }
+    plane = start();
+    return findPlane(tool, run, {}, plane);
+}
+
+// `start` makes the search anew.
+template <class Start>
+zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, PlaneSearch& plane) {
+    plane = start();
+    TRY(findPlane(tool, run, {}, plane));
     if (!RvoSinglePlane_Success(plane.fitter)) return 1;
+    if (RvoElementItem_ProfileMode(plane.item) == RvoPlaneProfile_BothCircles && !plane.isRing())
+        TRY(findRing(tool, run, start, plane));
     TRY(outputDifferences(run, plane));
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
     return RvoElementItem_IsMeasured(plane.item) ? writeProfile(run, plane) : 1;
@@ -157,12 +192,7 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plan
 zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
     const bool isGroup =
         item->block.Type == RvoItemType_Group && item->block.Command == RvoCommand_GroupPlanesDetected;
-    const Items<RvoElementItem*> references = referencesOf(*item);
-    const Items<RvoElementItem*> items =
-        isGroup ? Items<RvoElementItem*>{references.data,
-                                         std::min<z64s>(RvoElementItem_RefItemCount(item), references.count)}
-                : Items<RvoElementItem*>{&item, 1};
-    for (RvoElementItem* member : items)
+    for (RvoElementItem* member : isGroup ? referencesInUse(*item) : Items<RvoElementItem*>{&item, 1})
         if (member && member->block.Type == RvoItemType_Plane) TRY(planes.append(member));
     return planes.size() > mostPlanes ? zFailure_BadArgument : 1;
 }
@@ -266,9 +296,10 @@ zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementIt
     for (RvoElementItem* member : planes) {
         const z64s index = labels.size();
         member->block.SensorIndex = item->block.SensorIndex;
-        PlaneSearch search = searchFor(member, item, index);
+        PlaneSearch search;
         TRY(labels.append(z16s(std::clamp(z16s(member->block.ID) + 2, 1, 32767))));
-        TRY(measure(plane, run, search));
+        TRY(measure(
+            plane, run, [&] { return searchFor(member, item, index); }, search));
         if (index == 0) first = std::move(search);
     }
     if (first.isAligned && RvoSinglePlane_Success(first.fitter)) TRY(alignHeights(run, first));

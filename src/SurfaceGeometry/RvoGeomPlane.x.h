@@ -39,6 +39,14 @@ struct PlaneRun {
     Owned<zArray2> residuals;            // z32s: heights above the current plane
 };
 
+// A circle along which a plane borders on something else.
+struct BorderCircle {
+    z64f u = 0, v = 0, radius = 0, deviation = 0; // mm, in the plane
+    z64s pointCount = 0;
+    bool isOuter = false;  // the plane is inside
+    bool isRaised = false; // what is beside the plane lies above it
+};
+
 // One plane of a run.
 struct PlaneSearch {
     RvoElementItem* item = nullptr;
@@ -52,14 +60,24 @@ struct PlaneSearch {
     MapRegion region;
     z64f stair = 1; // the height steps that the sensor rounds to, in those of the map
     Owned<RvoSinglePlane> fitter;
+    BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none
+
+    // The ground around what stands on it is none. A ring in a recess is.
+    bool isRing() const {
+        return outer.radius > 0 && inner.radius > 0 && (!inner.isRaised || outer.isRaised);
+    }
 };
 
 // Looks for the plane that the mode asks for: the largest one, or one above (1) or below it (2). Of the
-// candidates only pixels near it keep their mark. Nothing changes when none stands out.
+// candidates only pixels near it keep their mark. Nothing changes when none stands out. Where only outliers
+// are to go (3), it is the largest one, and nothing changes unless there is a much smaller one, too.
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
 
 // A mask with 2 in the pixels of the plane, and `others` in all other ones with data.
 zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>& mask);
+
+// Looks for the plane's circles.
+zResult findBorderCircles(const PlaneRun& run, PlaneSearch& plane);
 
 // ---- what a plane leaves, after its fit
 
@@ -67,7 +85,7 @@ zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>&
 zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane);
 // What the item's profile mode asks for.
 zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane);
-// The largest circle around the plane and the largest one in it go into the circles that belong to its item.
-zResult writeBorderCircles(const PlaneRun& run, const PlaneSearch& plane, bool outer, bool inner);
+// The circles go into those that belong to the plane's item.
+zResult writeBorderCircles(const PlaneSearch& plane, bool outer, bool inner);
 // Leaves the heights above the plane in the height map, and in a slot for them.
 zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane);

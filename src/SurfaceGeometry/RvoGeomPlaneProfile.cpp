@@ -126,11 +126,11 @@ zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane) {
     case RvoPlaneProfile_Histogram:
         return writeHistogram(run, plane, isForm);
     case RvoPlaneProfile_OuterCircle:
-        return writeBorderCircles(run, plane, true, false);
+        return writeBorderCircles(plane, true, false);
     case RvoPlaneProfile_InnerCircle:
-        return writeBorderCircles(run, plane, false, true);
+        return writeBorderCircles(plane, false, true);
     case RvoPlaneProfile_BothCircles:
-        return writeBorderCircles(run, plane, true, true);
+        return writeBorderCircles(plane, true, true);
     default:
         return 1;
     }

@@ -7,6 +7,7 @@
 #include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/Median.h"
 
 #include <atomic>
@@ -193,6 +194,56 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     return 1;
 }
 
+// The points from which the surface doesn't slant away, down or up to a plane that was found before.
+zResult leaveOutSides(const PlaneRun& run, const PlaneSearch& plane, const Level& level,
+                      const Buffer<zPoint3d64f>& sample, Buffer<zPoint3d64f>& even) {
+    constexpr z32s mostSteps = 20;
+    constexpr z64f diagonal = 0.7; // what is left of a slope along the axis nearest to it
+    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    z64f noise = level.noise();
+    TRY(findPixelNoise(heights, mask, plane.region, plane.mark, &noise));
+    const SlantTest test(run.scale, noise);
+    if (!test.isPossible) return 1;
+    for (const zPoint3d64f& point : sample) {
+        const auto slantsTo = [&](z64s stepX, z64s stepY, z64f rise) {
+            z64s x = z64s(point.x), y = z64s(point.y);
+            z64f last = level.heightOf(point), sense = 0;
+            for (z32s step = 0; step < mostSteps; ++step) {
+                x += stepX, y += stepY;
+                if (x < 0 || y < 0 || x >= mask.columns || y >= mask.rows || !mask.at(y, x)) return false;
+                if (mask.at(y, x) < plane.mark) return true;
+                const z64f next = level.heightOf({z64f(x), z64f(y), z64f(heights.at(y, x))});
+                if (sense == 0) sense = next < last ? -1 : 1;
+                if (sense * (next - last) < diagonal * rise) return false;
+                last = next;
+            }
+            return false;
+        };
+        if (!slantsTo(test.columns, 0, test.alongRow) && !slantsTo(-test.columns, 0, test.alongRow) &&
+            !slantsTo(0, test.rows, test.alongColumn) && !slantsTo(0, -test.rows, test.alongColumn))
+            TRY(even.append(point));
+    }
+    return 1;
+}
+
+// The sides of small pads have more pixels than the pads: the largest level may lie across both. On the pads
+// alone lies one that is far denser.
+zResult leaveSides(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zPoint3d64f>& sample,
+                   Level* level) {
+    constexpr z64f mostEven = 0.9, denser = 2;
+    constexpr z64s fewest = 100;
+    if (plane.mark == firstMark) return 1;
+    Buffer<zPoint3d64f> even;
+    TRY(leaveOutSides(run, plane, *level, sample, even));
+    if (even.size() < fewest || z64f(even.size()) > mostEven * z64f(sample.size())) return 1;
+    Level top;
+    TRY(findLevel(
+        run, plane, even, [](const zPoint3d64f&) { return true; }, &top));
+    if (top.count && top.density() > denser * level->density()) *level = top;
+    return 1;
+}
+
 // Whether a level above or below the main one is a plane as well, and no scatter of outliers.
 bool standsOut(const Level& other, const Level& main) {
     constexpr z64f leastShare = 0.05;
@@ -265,14 +316,25 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     TRY(findLevel(
         run, plane, sample, [](const zPoint3d64f&) { return true; }, &level));
     if (!level.count) return 1;
-    if (plane.mode != 0) {
-        const z64f side = plane.mode == 1 ? 1 : -1;
+    TRY(leaveSides(run, plane, sample, &level));
+    const auto findOther = [&](z64f side, Level* other, bool* found) -> zResult {
         const auto isBeyond = [&](const zPoint3d64f& point) {
             return side * level.heightOf(point) > level.limit();
         };
-        Level other;
-        TRY(findLevel(run, plane, sample, isBeyond, &other));
-        if (standsOut(other, level) && isFlat(run, other, area)) level = other;
+        TRY(findLevel(run, plane, sample, isBeyond, other));
+        *found = standsOut(*other, level) && isFlat(run, *other, area);
+        return 1;
+    };
+    Level other;
+    bool hasOther = false;
+    if (plane.mode == 3) {
+        for (const z64f side : {1, -1})
+            if (!hasOther) TRY(findOther(side, &other, &hasOther));
+        constexpr z64f most = 0.4; // of two that are nearly as large, either may be meant
+        if (!hasOther || z64f(other.count) > most * z64f(level.count)) return 1;
+    } else if (plane.mode != 0) {
+        TRY(findOther(plane.mode == 1 ? 1 : -1, &other, &hasOther));
+        if (hasOther) level = other;
         plane.mode = plane.mode == 1 ? 5 : 6; // the choice is made, but outliers are to be expected there
     }
 

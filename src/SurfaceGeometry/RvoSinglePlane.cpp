@@ -270,44 +270,16 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
 // What has been taken out of the plane and can't come back.
 constexpr z16s held = std::numeric_limits<z16s>::min();
 
-// The noise of single heights, steps: what they are off the mean of their neighbours.
-zResult findNoise(const RvoSinglePlane* plane, z64f* noise) {
-    constexpr z64s enough = 10000;
-    constexpr z64f deviations = 1.652; // in the median of h[-1] - 2 h[0] + h[1]
-    const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
-    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
-    const MapRegion& area = plane->area;
-    const z64s step = area.width() * area.height() / enough + 1;
-    Buffer<z64f> bends;
-    for (z64s i = 0; i < area.width() * area.height(); i += step) {
-        const z64s x = area.x0 + i % area.width(), y = area.y0 + i / area.width();
-        if (x < 1 || x + 1 >= mask.columns) continue;
-        const z32s* const height = &heights.at(y, x);
-        const z16s* const m = &mask.at(y, x);
-        if (m[-1] == plane->maskValue && m[0] == plane->maskValue && m[1] == plane->maskValue)
-            TRY(bends.append(std::abs(z64f(height[-1]) - 2.0 * height[0] + height[1])));
-    }
-    *noise = plane->deviation;
-    if (bends.empty()) return 1;
-    z64f* const median = bends.begin() + bends.size() / 2;
-    std::nth_element(bends.begin(), median, bends.end());
-    *noise = std::max(*median / deviations, 0.5); // heights are whole steps
-    return 1;
-}
-
 // Holds the pixels from which the surface slants away until it is `beyond` steps off the plane. That of a
-// wave turns back before. Faces that are bowed by 5 % of their length have slopes up to 0.2.
+// wave turns back before.
 zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
-    constexpr z64f steepest = 0.25, deviations = 10, off = 2;
-    constexpr z32s farthest = 30, mostSteps = 20; // pixels that a slope is measured over; of them
-    const zPoint3d64f& scale = plane->scale;
+    constexpr z64f off = 2;
+    constexpr z32s mostSteps = 20;
+    const SlantTest test(plane->scale, noise);
+    if (!test.isPossible) return 1;
     const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
     const MapRegion& area = plane->area;
-    const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
-    const z32s columns = toInt32(std::ceil(deviations * noise / perColumn)),
-               rows = toInt32(std::ceil(deviations * noise / perRow));
-    if (std::max(columns, rows) > farthest) return 1;
     Owned<zArray2> made;
     TRY(makeMap<z8u>(made, area.height(), area.width()));
     const Map<z8u> isSide = mapOf<z8u>(made);
@@ -331,8 +303,8 @@ zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
                 return last > beyond;
             };
             isSide.at(row, x - area.x0) =
-                slantsTo(0, columns, perColumn * columns) || slantsTo(0, -columns, perColumn * columns) ||
-                slantsTo(rows, 0, perRow * rows) || slantsTo(-rows, 0, perRow * rows);
+                slantsTo(0, test.columns, test.alongRow) || slantsTo(0, -test.columns, test.alongRow) ||
+                slantsTo(test.rows, 0, test.alongColumn) || slantsTo(-test.rows, 0, test.alongColumn);
         }
     }));
     return runInBands(plane->jobQueue, area.height(), [&](z64s row) {
@@ -390,6 +362,27 @@ zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s 
     return 1;
 }
 
+}
+
+zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
+                       z64f* noise) {
+    constexpr z64s enough = 10000;
+    constexpr z64f deviations = 1.652; // in the median of h[-1] - 2 h[0] + h[1]
+    const z64s step = area.width() * area.height() / enough + 1;
+    Buffer<z64f> bends;
+    for (z64s i = 0; i < area.width() * area.height(); i += step) {
+        const z64s x = area.x0 + i % area.width(), y = area.y0 + i / area.width();
+        if (x < 1 || x + 1 >= mask.columns) continue;
+        const z32s* const height = &heights.at(y, x);
+        const z16s* const m = &mask.at(y, x);
+        if (m[-1] == mark && m[0] == mark && m[1] == mark)
+            TRY(bends.append(std::abs(z64f(height[-1]) - 2.0 * height[0] + height[1])));
+    }
+    if (bends.empty()) return 1;
+    z64f* const median = bends.begin() + bends.size() / 2;
+    std::nth_element(bends.begin(), median, bends.end());
+    *noise = std::max(*median / deviations, 0.5); // heights are whole steps
+    return 1;
 }
 
 zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator) {
@@ -488,7 +481,9 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
         return true;
     };
     if (!comeBack()) return fit.status();
-    TRY(findNoise(plane, &noise));
+    noise = plane->deviation;
+    TRY(findPixelNoise(mapOf<z32s>(plane->heightMap), mapOf<z16s>(plane->maskMap), plane->area,
+                       plane->maskValue, &noise));
     const bool mayHaveSides = plane->deviation > rough * noise && plane->maxMask > plane->maskValue;
     if (mayHaveSides) {
         const z64f beyond = 5 * plane->deviation;

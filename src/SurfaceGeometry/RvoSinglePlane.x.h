@@ -45,6 +45,30 @@ struct RvoSinglePlane : zObject {
     Buffer<z8u> pointUsed;
 };
 
+// The noise of single heights, steps: what they are off the mean of their neighbours. It stays what it was
+// where no pixel has both.
+zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
+                       z64f* noise);
+
+// How sides that slant are told from faces, over so many pixels that noise doesn't matter. Faces that are
+// bowed by 5 % of their length have slopes up to 0.2.
+struct SlantTest {
+    z32s columns, rows;
+    z64f alongRow, alongColumn; // steps that a side rises by over them, at least
+    bool isPossible;            // the noise lets it
+
+    SlantTest(const zPoint3d64f& scale, z64f noise) {
+        constexpr z64f steepest = 0.25, deviations = 10;
+        constexpr z32s farthest = 30;
+        const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
+        columns = toInt32(std::ceil(deviations * noise / perColumn));
+        rows = toInt32(std::ceil(deviations * noise / perRow));
+        alongRow = perColumn * columns;
+        alongColumn = perRow * rows;
+        isPossible = std::max(columns, rows) <= farthest;
+    }
+};
+
 // Of the tilt of a map's plane: makes heights above the plane its pixels' distances from it.
 inline z64f cosineOf(const RvoSinglePlane* plane) {
     const zPoint3d64f& scale = plane->scale;
@@ -59,4 +83,15 @@ struct PlaneAngles {
 inline PlaneAngles anglesOf(z64f slopeX, z64f slopeY) {
     return {RvoGeomMath_AcosInDeg(1 / std::sqrt(1 + slopeX * slopeX + slopeY * slopeY)),
             RvoGeomMath_Atan2InDeg(0 - slopeY, 0 - slopeX)};
+}
+// Where a map's plane lies, in mm.
+inline RvoCoordinate placeOf(const RvoSinglePlane* plane) {
+    const zPoint3d64f &scale = plane->scale, &offset = plane->offset, &centre = plane->plane.centre;
+    const PlaneAngles angles =
+        anglesOf(plane->plane.slopeX * scale.z / scale.x, plane->plane.slopeY * scale.z / scale.y);
+    return {.X = centre.x * scale.x + offset.x,
+            .Y = centre.y * scale.y + offset.y,
+            .Z = centre.z * scale.z + offset.z,
+            .A = angles.tilt,
+            .B = angles.azimuth};
 }

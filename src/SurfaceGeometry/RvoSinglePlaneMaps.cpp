@@ -181,17 +181,13 @@ zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
     convertDeviation(plane);
     if (!plane->success || plane->pixelCount == 0 || !item) return 1;
     CHECK(item);
-    const zPoint3d64f &scale = plane->scale, &offset = plane->offset, &centre = plane->plane.centre;
-    const PlaneAngles angles =
-        anglesOf(plane->plane.slopeX * scale.z / scale.x, plane->plane.slopeY * scale.z / scale.y);
     RvoElementItemParams& block = item->block;
-    block.Coordinate.X = centre.x * scale.x + offset.x;
-    block.Coordinate.Y = centre.y * scale.y + offset.y;
-    block.Coordinate.Z = centre.z * scale.z + offset.z;
-    block.Coordinate.A = angles.tilt;
-    block.Coordinate.B = angles.azimuth;
-    block.Coordinate.C = 0;
-    block.Dimension = {z64f(plane->area.width()) * scale.x, z64f(plane->area.height()) * scale.y, 0};
+    const auto [mode, reserved] = std::pair(block.Coordinate.Mode, block.Coordinate.reserved);
+    block.Coordinate = placeOf(plane);
+    block.Coordinate.Mode = mode;
+    block.Coordinate.reserved = reserved;
+    block.Dimension = {z64f(plane->area.width()) * plane->scale.x,
+                       z64f(plane->area.height()) * plane->scale.y, 0};
     block.Deviation = plane->deviation;
     block.PixelCount = clampToInt32(plane->pixelCount);
     block.DisplayMode = RvoDisplayMode_Plane;

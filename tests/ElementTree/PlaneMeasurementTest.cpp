@@ -169,6 +169,48 @@ TEST(PlanesOnRealParts, SlantedSidesPullNoPlane) {
     }
 }
 
+// A region of one plane reaches over the edge of the next one by a sixth.
+TEST(PlanesOnRealParts, RegionsMayReachOverAStep) {
+    Job job;
+    RvoElementItem* planes[2];
+    for (const z32s i : {0, 1}) {
+        RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionMask);
+        RvoElementItem_SetCoordinate(region, {.X = i ? 4.0 : -10.0});
+        RvoElementItem_SetDimension(region, {12, 20, 100});
+        RvoElementItem_SetDecision(region, 1);
+        planes[i] = job.add(RvoItemType_Plane, RvoCommand_PlaneDetect, {region});
+        RvoElementItem_SetRefItemCount(planes[i], 1);
+        RvoElementItem_SetDetectionMode(planes[i], 3); // what eliminates outliers
+    }
+    SimulatedScan scan;
+    scan.noise = 0.002;
+    scan.add(Relief{
+        [](z64f x, z64f y) { return (x < 0 ? 0 : 1.5) + 0.03 * std::sin(3 * x + y) * std::cos(2 * y); }});
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(RvoElementItem_CoordinateZ(planes[1]) - RvoElementItem_CoordinateZ(planes[0]), 1.5, 0.002);
+    EXPECT_NEAR(RvoElementItem_CoordinateA(planes[1]), 0, 0.02);
+}
+
+// Their sides take six times as much of the map as they do.
+TEST(PlanesOnRealParts, SmallPadsWithSlantedSidesHaveTheirHeight) {
+    for (const z64f radius : {0.3, 0.4, 0.5, 0.8}) {
+        SCOPED_TRACE(radius);
+        StepsJob job;
+        job.addPlanes(2);
+        ASSERT_EQ(job.scanForm(
+                      [&](z64f x, z64f y) {
+                          const z64f r = std::hypot(std::remainder(x - 1, 3), std::remainder(y - 1, 3));
+                          return 0.2 * std::clamp((radius + 0.5 - r) / 0.5, 0.0, 1.0);
+                      },
+                      2),
+                  1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(std::abs(job.value("Height Difference 1")), 0.2, 0.002);
+        EXPECT_NEAR(job.value("Flatness2"), 0.011, 0.005); // with a pixel of the sides
+    }
+}
+
 // Three upright cylinders on a table, seen by a sensor that leans: the second plane is a lid, or none.
 TEST(PlanesOnRealParts, NoPlaneLiesAcrossRoundBodies) {
     constexpr struct {

@@ -321,13 +321,13 @@ TEST(GeomPlane, KeepsBentFacesWhole) {
         {"waves", [&](z64f, z64f y) { return wave(y, 3); }},
         {"long waves", [&](z64f x, z64f) { return wave(x, 8); }}};
     for (const auto& [name, form] : forms)
-        for (const z64f noise : {1.0, 5.0}) {
-            SCOPED_TRACE(testing::Message() << name << ", noise " << noise);
+        for (const auto& [noise, mode] : {std::pair{1.0, 0}, {5.0, 0}, {1.0, 3}}) {
+            SCOPED_TRACE(testing::Message() << name << ", noise " << noise << ", mode " << mode);
             Scene scene(400, 600, noise, [&](z64s, z64s) { return &base; });
             for (z64s y = 0; y < 400; ++y)
                 for (z64s x = 0; x < 600; ++x)
                     scene.heights().at(y, x) += z32s(form(z64f(x - 300) * scale.x, z64f(y - 200) * scale.y));
-            RvoElementItem* const plane = scene.addPlane();
+            RvoElementItem* const plane = scene.addPlane(mode);
             ASSERT_EQ(scene.run(plane), 1);
             EXPECT_EQ(RvoElementItem_PixelCount(plane), 400 * 600);
         }
