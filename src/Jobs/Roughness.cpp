@@ -99,6 +99,7 @@ constexpr Row profile[] = {
     shared(measuredPart),
     call<RvoElementItem_SetReservedInt>(1, 0), // Ra alone is in use
     call<RvoElementItem_SetReservedInt>(1, roughProfileItem::formMethod),
+    call<RvoElementItem_SetReservedInt>(on, roughProfileItem::isNumbered),
     call<RvoElement_AddFeatureProfileRoughness>(each),
     call<useFirst>(each),
 };

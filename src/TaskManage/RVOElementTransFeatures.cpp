@@ -49,7 +49,6 @@ struct PairFeature {
     const char* label;
     RvoFeatureType type;
     Numbering kinds;
-    bool withSign = false; // in the label's number
 };
 
 constexpr Numbering points = {RvoElementItem_HasPoint}, lines = {RvoElementItem_HasLine},
@@ -67,7 +66,7 @@ constexpr PairFeature pairFeatures[] = {
     {RvoTransformParams_OutputPointLineDistance, "Point-Line Distance", RvoFeatureType_PointToLine,
      pointsAndLines},
     {RvoTransformParams_OutputPointPlaneDistance, "Point-Plane Distance", RvoFeatureType_PointToPlane,
-     pointsAndPlanes, true},
+     pointsAndPlanes},
     {RvoTransformParams_OutputLineLineDistance, "Line-Line Distance", RvoFeatureType_LineToLine, lines},
     {RvoTransformParams_OutputPlanePlaneDistance, "Plane-plane Distance", RvoFeatureType_PlaneToPlane,
      planes},
@@ -82,9 +81,10 @@ bool isPair(const Numbering& kinds, z32s a, z32s b) { return kinds.second ? a * 
 zResult addPair(RvoElement* element, const PairFeature& kind, bool isOnly, RvoElementItem* a,
                 RvoElementItem* b) {
     zText64 label;
-    const z32s index = kind.withSign ? numberOf(a) : std::abs(numberOf(a));
+    z32s first = numberOf(a), second = numberOf(b);
+    if (first < 0) std::swap(first, second); // in the order of the kinds
     TRY(isOnly ? zStrCopy(label, sizeof label, kind.label)
-               : zStrPrintf(label, sizeof label, "%s %d", kind.label, index));
+               : zStrPrintf(label, sizeof label, "%s %d-%d", kind.label, first, std::abs(second)));
     RvoElemFeature* feature = nullptr;
     TRY(RvoElement_AddElementFeature(element, &feature, label, kind.type, 0, 0, 0));
     TRY(linkFeature(feature, a));

@@ -1,5 +1,7 @@
 #include "Jobs/JobTruth.h"
 
+#include "InfoManage/Definitions/RvoElemDefine.h"
+
 namespace {
 
 void wavy(MadeJob&, SimulatedScan& scan) {
@@ -24,8 +26,8 @@ const bool added = add({
          job.setRegion(1, 15, 0, 12, 30);
      },
      [](MadeJob& job) {
-         job.expect("Plane-plane Distance 1", 0.5, 0.0005);
-         job.expect("Plane-plane Angle 1", 0, 0.01);
+         job.expect("Plane-plane Distance 1-2", 0.5, 0.0005);
+         job.expect("Plane-plane Angle 1-2", 0, 0.01);
      }},
     {"Roof", RvoCommand_Orthogonality,
      [](MadeJob&, SimulatedScan& scan) {
@@ -47,5 +49,88 @@ const bool added = add({
          job.expect("Concentricity", 0, 0.005);
      }},
 });
+
+class MadePlaneJob : public MadeJob {
+public:
+    explicit MadePlaneJob(z32s command) { EXPECT_EQ(RvoElement_AddItemWithCommand(*this, command), 1); }
+
+    void run(const std::function<z64f(z64f x, z64f y)>& heightAt) {
+        start();
+        scan.noise = 0.002;
+        scan.clear();
+        scan.add(Relief{heightAt});
+        scan.feed(*this);
+        EXPECT_EQ(RvoElement_Apply(*this), 1);
+    }
+
+    SimulatedScan scan;
+};
+
+// The regions of a new job lie in one place.
+TEST(PlaneStepJob, MeasuresNoStepOnOneFace) {
+    const auto steps = [](z64f x, z64f) { return x < -5 ? 0.0 : x < 5 ? 1.0 : 3.0; };
+    MadePlaneJob newJob(RvoCommand_PlaneStep), job(RvoCommand_PlaneStep);
+    newJob.run(steps);
+    newJob.expectNothing();
+    EXPECT_NE(newJob.message().find("\"Plane 1\" and \"Plane 2\" were measured at the same place"),
+              std::string::npos)
+        << newJob.message();
+
+    RvoElementItem_SetRefItemCount(RvoElementItem_ParentItem(job.item(RvoItemType_Plane)), 3);
+    for (const z32s i : {0, 1, 2}) job.setRegion(i, 10 * (i - 1), 0, 6, 20);
+    job.run(steps);
+    job.expect("Plane-plane Distance 1-2", 1, 0.0002);
+    job.expect("Plane-plane Distance 1-3", 3, 0.0002);
+    job.expect("Plane-plane Distance 2-3", 2, 0.0002);
+}
+
+TEST(PlaneRingJob, MeasuresRingsOnly) {
+    const auto square = [](z64f x, z64f y) { return std::max(std::abs(x - 1), std::abs(y + 1)); };
+    const auto round = [](z64f x, z64f y) { return std::hypot(x - 1, y + 1); };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f, z64f)> distance;
+        z64f outer, inner, ground;
+        zPoint64f region; // 0: as it comes
+        bool isFound;
+    } cases[] = {{"square frame", square, 10, 5, missed, {30, 28}, false},
+                 {"ring on a table", round, 13, 7, 0, {38, 28}, true},
+                 {"ring in a recess", round, 13, 7, 5, {38, 28}, true},
+                 {"ring that the region cuts", round, 13, 8, missed, {}, false},
+                 {"ring on a table that the region cuts", round, 13, 8, 0, {}, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        MadePlaneJob job(RvoCommand_PlaneRing);
+        if (c.region.x > 0) job.setRegion(0, 0, 0, c.region.x, c.region.y);
+        job.run([&](z64f x, z64f y) {
+            const z64f r = c.distance(x, y);
+            return r > c.inner && r < c.outer ? 2 : c.ground;
+        });
+        if (c.isFound) {
+            job.expect("Radius 1", c.outer, 0.03);
+            job.expect("Radius 2", c.inner, 0.03);
+        } else {
+            EXPECT_EQ(job.value("Radius 1"), notMeasured);
+            EXPECT_EQ(job.value("Radius 2"), notMeasured);
+            EXPECT_NE(job.message(), "");
+        }
+    }
+}
+
+TEST(PlaneJobs, TakeAnyCount) {
+    for (const z32s command : {RvoCommand_PlaneStep, RvoCommand_EdgeInspection, RvoCommand_FeatureMatching})
+        for (const z32s count : {-1, 0, 40'000, std::numeric_limits<z32s>::max()}) {
+            SCOPED_TRACE(testing::Message() << command << " " << count);
+            MadePlaneJob job(command);
+            job.start();
+            z32s counts = 0;
+            for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
+                const std::string name = RvoElemDefine_Name(GetElement_DefineItem(job, i));
+                if (name.ends_with("Count")) counts += GetElement_SetDefineInt(job, name.c_str(), count);
+            }
+            EXPECT_GT(counts, 0);
+            job.run([](z64f x, z64f) { return x < 0 ? 0.0 : 1.0; });
+        }
+}
 
 }

@@ -47,6 +47,19 @@ const bool added = add({
              [](z64f x, z64f) { return std::sqrt(100 - x * x) - 10 + 0.001 * std::sin(turn * x / 0.05); }});
      },
      [](MadeJob& job) { job.expect("Ra(um)", 0.000636, 0.000006); }},
+    {"Shaft with three profiles", RvoCommand_ProfileRoughness,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.noise = 0;
+         scan.sensors[0].columns = 4000, scan.sensors[0].rows = 5;
+         scan.sensors[0].pitch = {0.001, 0.001, 0.00001};
+         scan.add(Relief{[](z64f x, z64f) { return 0.001 * std::sin(turn * x / 0.05); }});
+         RvoElementItem_SetRefItemCount(RvoElementItem_ParentItem(job.item(RvoItemType_Contour)), 3);
+     },
+     [](MadeJob& job) {
+         job.expect("Ra1(um)", 0.000636, 0.000006);
+         for (const char* label : {"Ra2(um)", "Ra3(um)"}) // of what the job is taught with
+             EXPECT_EQ(job.value(label), notMeasured);
+     }},
 });
 
 }

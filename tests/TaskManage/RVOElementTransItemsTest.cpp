@@ -131,11 +131,11 @@ TEST_F(TransformItemsTest, MeasureBetweenTheirElements) {
     EXPECT_EQ(job.listed(),
               "Distance 3D 31, Distance X 39, Distance Y 40, Distance Z 41, Distance 2D 28, "
               // point and line, point and cylinder, line and sphere, sphere and cylinder
-              "Point-Line Distance 1 17, Point-Line Distance 1 17, Point-Line Distance 1 17, "
-              "Point-Line Distance 2 17, "
+              "Point-Line Distance 1-1 17, Point-Line Distance 1-2 17, Point-Line Distance 2-1 17, "
+              "Point-Line Distance 2-2 17, "
               // point and plane, point and rectangle, plane and sphere, sphere and rectangle
-              "Point-Plane Distance 1 18, Point-Plane Distance 1 18, Point-Plane Distance -1 18, "
-              "Point-Plane Distance 2 18, "
+              "Point-Plane Distance 1-1 18, Point-Plane Distance 1-2 18, Point-Plane Distance 2-1 18, "
+              "Point-Plane Distance 2-2 18, "
               "Line-Line Distance 19, Plane-plane Distance 20, Line-Line Angle 21, Plane-plane Angle 23");
     RvoElemFeature* fromPlane = job.features()[11];
     const auto pair = itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(fromPlane));
@@ -154,9 +154,9 @@ TEST_F(TransformItemsTest, PairItemsInTheOrderOfTheirNumbers) {
     const struct {
         z32s first, second, third;
         const char* features;
-    } cases[] = {{0, 1, 2, "Distance X 1 39, Distance X 1 39, Distance X 2 39"},
+    } cases[] = {{0, 1, 2, "Distance X 1-2 39, Distance X 1-3 39, Distance X 2-3 39"},
                  {2, 1, 0, ""},
-                 {1, 0, 2, "Distance X 2 39, Distance X 1 39"}};
+                 {1, 0, 2, "Distance X 2-3 39, Distance X 1-3 39"}};
     for (const auto& test : cases) {
         const z64s before = job.features().count;
         RvoElementItem* transform = job.add(RvoItemType_Transform, RvoCommand_FeatureMatching,

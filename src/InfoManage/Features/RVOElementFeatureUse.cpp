@@ -4,12 +4,13 @@
 #include "InfoManage/Items/PaneItem.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RoughnessItem.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 
+#include <cstring>
 #include <iterator>
 
 namespace {
@@ -47,6 +48,21 @@ bool isProfileRoughnessUsed(RvoElement*, const Item& item, const Feature& featur
     constexpr z32s families[] = {185, 204, 209, 214, 221, 239, 245, 253}; // their first types
     const z32s* family = std::ranges::upper_bound(families, feature.Type) - 1;
     return item.ReservedInt[family - families] >> (feature.Type - *family) & 1;
+}
+
+// "Ra(um)"; "Ra2(um)" for the second of several profiles in use. Those of older jobs have no numbers.
+zResult labelProfileRoughness(Feature& feature, const RvoElementItem& profile) {
+    const z32s* const reserved = profile.block.ReservedInt;
+    const RvoElementItem* const group = profile.ParentItem;
+    z32s unit = 0; // the feature keeps its own
+    zText64 label = "";
+    TRY(RvoElement_FeatureProfileRoughnessLabel(feature.Type, reserved[roughProfileItem::kind], label,
+                                                sizeof label, &unit));
+    if (!reserved[roughProfileItem::isNumbered] || !group || referencesInUse(*group).count < 2)
+        return zStrCopy(feature.Label, sizeof feature.Label, label);
+    const z32s letters = z32s(std::strcspn(label, "("));
+    return zStrPrintf(feature.Label, sizeof feature.Label, "%.*s%d%s", letters, label,
+                      profile.block.SiblingIndex + 1, label + letters);
 }
 
 // ---- gaps
@@ -143,10 +159,7 @@ zResult RvoElement_CheckParticularFeatureUsed(RvoElement* element, RvoElemFeatur
     const UseRule* rule = std::ranges::lower_bound(useRules, type, {}, &UseRule::last);
     const RvoElementItem* item = itemAt(*feature, 0);
     if (!item || rule == std::end(useRules) || type < rule->first) return 1;
-    if (type >= RvoFeatureType_ProfileRoughness && type <= RvoFeatureType_ProfileRoughnessLast) {
-        z32s unit = 0; // the feature keeps its own
-        TRY(RvoElement_FeatureProfileRoughnessLabel(type, item->block.ReservedInt[15], feature->block.Label,
-                                                    sizeof feature->block.Label, &unit));
-    }
+    if (type >= RvoFeatureType_ProfileRoughness && type <= RvoFeatureType_ProfileRoughnessLast)
+        TRY(labelProfileRoughness(feature->block, *item));
     return RvoElemFeature_SetUseStatus(feature, rule->isUsed(element, item->block, feature->block));
 }

@@ -43,7 +43,7 @@ inline constexpr ItemField nominalRadius = ITEM_FIELD(StartAngle);
 inline constexpr ItemField tension = ITEM_FIELD(RefDev); // of the spline filter
 
 // Reserved integers. The first eight say which parameters are in use: a bit for each.
-enum : z32s { formMethod = 8, alignment = 9, levelModes = 10, shownLength = 13, kind = 15 };
+enum : z32s { formMethod = 8, alignment = 9, levelModes = 10, shownLength = 13, isNumbered = 14, kind = 15 };
 
 }
 
