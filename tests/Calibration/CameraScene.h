@@ -40,6 +40,7 @@ struct SceneBoard {
     z64f square = 20;
     zPoint64f squares = {14, 10};
     z64f stretch = 1; // the height of a square over its width
+    z64f bow = 0;     // mm by which its left and right edges lie behind the middle
     bool hasMark = false;
     zPoint64f mark = {7.5, 4.5}; // squares from the corner
 
@@ -66,8 +67,13 @@ inline std::vector<z8u> pictureOf(RvoJobQueue* queue, const SceneCamera& camera,
         for (z32s column = 0; column < camera.width; ++column) {
             const zPoint64f slope = camera.directionOf({z64f(column), z64f(row)});
             const zPoint3d64f ray = {slope.x, slope.y, 1};
-            const z64f depth = dot(normal, origin) / dot(normal, ray);
-            const zPoint3d64f on = pointToInner(pose, depth * ray);
+            z64f depth = dot(normal, origin) / dot(normal, ray);
+            zPoint3d64f on = pointToInner(pose, depth * ray);
+            for (z32s i = 0; i < 3 && board.bow > 0; ++i) {
+                const z64f side = 2 * on.x / board.square / board.squares.x;
+                depth += (board.bow * side * side - on.z) / dot(normal, ray);
+                on = pointToInner(pose, depth * ray);
+            }
             const z64f x = on.x / board.square + board.squares.x / 2,
                        y = on.y / board.square / board.stretch + board.squares.y / 2;
             // Pixels a square, along the board's axes.

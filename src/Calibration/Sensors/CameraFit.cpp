@@ -1,5 +1,7 @@
 #include "Calibration/Sensors/CameraFit.h"
 
+#include "Utilities/PointBox.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -51,6 +53,40 @@ Outermost outermostOf(std::span<const BoardPicture> pictures) {
     }
     return found;
 }
+
+// The pictures that count for the lens, of a board that is bowed along its axes.
+class BowedBoard {
+public:
+    zResult take(std::span<const BoardPicture> pictures) {
+        for (const BoardPicture& picture : pictures) {
+            if (!picture.counts()) continue;
+            TRY(pictures_.append(picture));
+            for (const BodyPoint& corner : picture.corners) {
+                TRY(corners_.append(corner));
+                box_.include(toDouble(corner.place));
+            }
+        }
+        z64s first = 0;
+        for (BoardPicture& picture : pictures_) {
+            picture.corners = {corners_.data() + first, picture.corners.size()};
+            first += z64s(picture.corners.size());
+        }
+        return 1;
+    }
+    void bend(zPoint64f bow) { // how high its ends lie, as a share of half its size
+        const zPoint3d64f middle = box_.middle(), half = 0.5 * box_.size();
+        for (BodyPoint& corner : corners_) {
+            const z64f x = corner.place.x - middle.x, y = corner.place.y - middle.y;
+            corner.place.z = z32f(bow.x * x * x / half.x + bow.y * y * y / half.y);
+        }
+    }
+    std::span<BoardPicture> pictures() { return {pictures_.data(), z64u(pictures_.size())}; }
+
+private:
+    Buffer<BoardPicture> pictures_;
+    Buffer<BodyPoint> corners_;
+    PointBox box_;
+};
 
 // Gives the nearest board the largest height, and so on.
 zResult sortHeights(std::span<BoardPicture> pictures) {
@@ -332,8 +368,39 @@ zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture>
         squares += change * change, ++count;
     }
     constexpr z64f fewest = 3; // one of two may tell nothing by itself
-    scatter = count >= fewest ? std::sqrt(squares * (count - 1) / count) : 0;
-    return 1;
+    if (count < fewest) return 1;
+    scatter = std::sqrt(squares * (count - 1) / count);
+    return findBow(queue, pictures, start);
+}
+
+// A bowed board changes the constant in all pictures alike, and more than it shows in the deviation.
+zResult CameraFit::findBow(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start) {
+    constexpr z64f step = 0.004, leastGain = 0.7; // the latter of the deviation
+    BowedBoard board;
+    TRY(board.take(pictures));
+    CameraFit fit;
+    const auto squaresFor = [&](zPoint64f bow, z64f& squares) {
+        board.bend(bow);
+        fit = *this;
+        const zResult status = fit.fitPictures(queue, board.pictures(), start);
+        squares = fit.deviation * fit.deviation;
+        return status;
+    };
+    // They are a parabola over the bow along each axis. It can't be told when a fit finds no end.
+    const z64f flat = deviation * deviation;
+    const auto bowBy = [=](z64f less, z64f more) {
+        const z64f curvature = less + more - 2 * flat;
+        return curvature > 0 ? step * (less - more) / (2 * curvature) : 0;
+    };
+    z64f lessX, moreX, lessY, moreY, best;
+    zResult status = squaresFor({-step, 0}, lessX);
+    if (status == 1) status = squaresFor({step, 0}, moreX);
+    if (status == 1) status = squaresFor({0, -step}, lessY);
+    if (status == 1) status = squaresFor({0, step}, moreY);
+    if (status == 1) status = squaresFor({bowBy(lessX, moreX), bowBy(lessY, moreY)}, best);
+    if (status == 1 && best < leastGain * leastGain * flat)
+        scatter = std::max(scatter, std::abs(fit.lens.constant - lens.constant));
+    return status == 0 ? 1 : status;
 }
 
 zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {

@@ -82,7 +82,7 @@ struct CameraFit {
     z64f deviation = 0;   // of the corners in u and v, mm
     z64f misses = 0;      // how many that's of
     z64f uncertainty = 0; // of the constant, mm, if the pictures agree
-    z64f scatter = 0;     // that of the constant when single pictures are left out, mm; not with a way
+    z64f scatter = 0;     // how far off it may be when they don't, or the board is bowed; 0 with a way
     CameraProblem problem = CameraProblem::None;
 
     // 0 when there is a problem.
@@ -101,6 +101,7 @@ private:
     zResult findWorst(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start,
                       BoardPicture*& worst);
     zResult findScatter(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start);
+    zResult findBow(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start);
     zResult refuse(CameraProblem found) {
         problem = found;
         return 0;

@@ -413,15 +413,21 @@ TEST_F(CameraCalibration, KeepsThePicturesOfTheUsualSize) {
     }
 }
 
+// The constant is 8 % off then, and 2 % with the bowed board, though the corners fit within 0.3 pixels.
 TEST_F(CameraCalibration, SaysWhenPicturesContradictEachOther) {
-    std::vector<Shot> shots;
-    for (const SceneBoard& board : boardsAnywhere(8, 40)) {
-        shots.push_back({camera, board});
-        if (shots.size() % 2) shots.back().camera.constant *= 0.78;
+    for (const bool isBowed : {false, true}) {
+        std::vector<Shot> shots;
+        for (const SceneBoard& board : boardsAnywhere(8, 40)) {
+            shots.push_back({camera, board});
+            if (isBowed)
+                shots.back().board.bow = 2;
+            else if (shots.size() % 2)
+                shots.back().camera.constant *= 0.78;
+        }
+        ASSERT_EQ(runEach(1, shots), 1);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The pictures contradict each other"));
     }
-    ASSERT_EQ(runEach(1, shots), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The pictures contradict each other"));
 }
 
 // So does whoever forgets to set the way.
