@@ -177,6 +177,52 @@ struct ShaftScene {
         return meshOf(vertices, facets);
     }
 
+    // The same as from CAD, with points on the edges only: round parts have so many facets, the tops of the
+    // teeth so many chords.
+    Owned<RvoGeomBcd> model(z32s roundFacets, z32s topChords) const {
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        const auto addTube = [&](z64f first, z64f last, const std::vector<z64f>& angles, auto&& radiusAt) {
+            const z32s begin = z32s(vertices.size()), count = z32s(angles.size());
+            for (const z64f y : {first, last})
+                for (const z64f angle : angles) {
+                    const zPoint3d64f out = {std::cos(angle), 0, -std::sin(angle)};
+                    vertices.push_back(toFloat(radiusAt(out) * out + zPoint3d64f{0, y, 0}));
+                }
+            for (z32s i = 0; i < count; ++i) {
+                const z32s a = begin + i, b = begin + (i + 1) % count;
+                facets.push_back({a, b, b + count});
+                facets.push_back({a, b + count, a + count});
+            }
+        };
+        constexpr z64f turn = 2 * std::numbers::pi;
+        std::vector<z64f> round, toothed;
+        for (z32s i = 0; i < roundFacets; ++i) round.push_back(turn * i / roundFacets);
+        // A groove ends at half an angle around the axis, and all the way there around its own middle.
+        const auto& [distance, radius] = teeth.atFirst;
+        const z64f half = std::acos((teeth.radius * teeth.radius + distance * distance - radius * radius) /
+                                    (2 * teeth.radius * distance));
+        const z64f own = std::atan2(teeth.radius * std::sin(half), distance - teeth.radius * std::cos(half));
+        const z64f pitch = turn / teeth.grooves;
+        constexpr z32s inGroove = 24;
+        for (z32s tooth = 0; tooth < teeth.grooves; ++tooth) {
+            for (z32s i = 0; i < inGroove; ++i) {
+                const z64f angle = own * (2. * i / inGroove - 1);
+                toothed.push_back(tooth * pitch +
+                                  std::atan2(radius * std::sin(angle), distance - radius * std::cos(angle)));
+            }
+            for (z32s i = 0; i < topChords; ++i)
+                toothed.push_back(tooth * pitch + half + (pitch - 2 * half) * i / topChords);
+        }
+        addTube(teeth.first, teeth.last, toothed, [&](zPoint3d64f out) {
+            return std::max(core, teeth.top({0, (teeth.first + teeth.last) / 2, 0}, out));
+        });
+        for (const Bearing& b : bearings)
+            addTube(b.middle - b.length / 2, b.middle + b.length / 2, round,
+                    [&](zPoint3d64f) { return b.radius; });
+        return meshOf(vertices, facets);
+    }
+
     // The job knows the sensors' angles roughly.
     static void feed(MadeJob& job, SimulatedScan& scan, const std::vector<SimulatedSensor>& nominal,
                      z64f startOff, bool asPoints = true) {

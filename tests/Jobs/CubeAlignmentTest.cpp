@@ -478,6 +478,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         const char* name;
         const Body& body;
         void (*spoil)(SimulatedScan&);
+        bool asPoints = false;
     } scenes[] = {
         {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 101}); }},
         {"flatter plate", plate,
@@ -489,6 +490,27 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
              scan.sensors[2].pose.X += 500;
              scan.add(Box{40, 40, 40}, {.X = 500});
          }},
+        {"larger plate, steep ends lost", plate,
+         [](SimulatedScan& scan) {
+             scan.clear(), scan.add(GaugePlate{.size = 101});
+             scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 loseSteep(sensor, heights, 57);
+             };
+         },
+         true},
+        {"flatter plate, as clouds", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }, true},
+        {"swapped sensors, as clouds", plate,
+         [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }, true},
+        {"a blind sensor", plate, [](SimulatedScan& scan) { scan.sensors[1].isBlind = true; }, true},
+        {"swapped sensors, steep ends lost", plate,
+         [](SimulatedScan& scan) {
+             std::swap(scan.sensors[0].pose, scan.sensors[1].pose);
+             scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 loseSteep(sensor, heights, 57);
+             };
+         },
+         true},
         {"other ball on the column", column,
          [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25, 15.2); }},
         {"thicker column", column, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25.3); }},
@@ -513,10 +535,10 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"boards slipped, and with them their marks", markedBoards, slip},
         {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
     };
-    for (const auto& [name, body, spoil] : scenes) {
+    for (const auto& [name, body, spoil, asPoints] : scenes) {
         SCOPED_TRACE(name);
         Calibration calibration;
-        calibration.run(body, 1, spoil);
+        calibration.run(body, 1, spoil, 1, asPoints);
         MadeJob& job = calibration.job;
         EXPECT_FALSE(calibration.isMeasured()) << errorOf(job, body.size);
         EXPECT_NE(job.message(), "");

@@ -1,6 +1,10 @@
 // Sensors around a shaft with teeth and a ball, whose places are known.
 #include "Calibration/ShaftScene.h"
+#include "Jobs/RingScene.h"
 #include "Polygonizing/MeshCheck.h"
+#include "Scratch.h"
+
+#include "MeshData/Files/RvoGeomStl.h"
 
 #include <cstring>
 
@@ -165,6 +169,57 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
         const std::vector<RvoCoordinate> after = run.poses();
         EXPECT_EQ(std::memcmp(after.data(), before.data(), sizeof after[0] * after.size()), 0);
     }
+}
+
+// Facets are flat, and the shaft isn't.
+TEST(ShaftTemplate, MayBeAModelWithFewFacets) {
+    constexpr struct { z32s roundFacets, topChords; } models[] = {{72, 12}, {48, 12}, {24, 12}, {72, 2}};
+    for (const auto& [roundFacets, topChords] : models) {
+        SCOPED_TRACE(testing::Message() << roundFacets << " facets, tops of " << topChords);
+        const Scratch scratch;
+        const std::string path = scratch.path("shaft.stl");
+        AlignmentJob run(1);
+        auto& [job, scan, scene] = run;
+        scene.teeth = {20, 30, 50, 18, {20.5, 2}, {20.5, 2}};
+        scene.bearings = {{16, 20, 12}, {18, 61, 12}};
+        ASSERT_EQ(RvoGeomBcd_StoreStl(scene.model(roundFacets, topChords), path.c_str(), RvoStlKind_Binary),
+                  1);
+        scene.arrange(job, scan);
+        ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path.c_str()), 1);
+        job.start();
+        ShaftScene::feed(job, scan, scan.sensors, 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_LT(scene.errorOf(job, scan.sensors), 0.004);
+    }
+}
+
+// And where it is flat, so it has to stay.
+TEST(ShaftTemplate, MayHaveFlatSides) {
+    constexpr z64f radius = 14;
+    AlignmentJob run(1);
+    auto& [job, scan, scene] = run;
+    scene.teeth.grooves = 6;
+    scene.arrange(job, scan);
+    scan.clear();
+    scan.add(Sphere{scene.ballRadius}, {.X = scene.besideAxis.x, .Z = scene.besideAxis.z});
+    scan.add(HexColumn{radius, 20}, {.Y = 40, .A = 90, .B = 90});
+    for (const ShaftScene::Bearing& b : scene.bearings)
+        scan.add(Cylinder{b.radius, b.length}, {.Y = b.middle, .A = 90, .B = 90});
+
+    std::vector<zPoint64f> corners;
+    for (z32s i = 0; i < 6; ++i) {
+        const z64f angle = (i * 60 + 30) * radiansPerDegree;
+        corners.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+    }
+    Owned<RvoGeomBcd> model = prismMesh(corners, 20);
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(model))) p = {p.x, p.z + 30, -p.y};
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, model.release(), 1), 1);
+    job.start();
+    ShaftScene::feed(job, scan, scan.sensors, 1);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+    EXPECT_LT(scene.errorOf(job, scan.sensors), 0.005);
 }
 
 // The job counts 10 teeth, and the shaft has 24: only a template knows better. Neighbours look alike.

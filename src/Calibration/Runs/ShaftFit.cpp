@@ -254,7 +254,7 @@ z32s ShaftFit::surfaceAt(zPoint3d64f place, z64f tolerance) const {
     }
     if (!showsTeeth_) return -1;
     if (const z32s cone = coneAt(place); cone >= 0 && isNear(cone, tolerance)) return cone;
-    const bool isInTeeth = shaft_.shape == TemplateTeeth || (place.y > firstTooth_ && place.y < lastTooth_);
+    const bool isInTeeth = usesWholeTemplate_ || (place.y > firstTooth_ && place.y < lastTooth_);
     return shaft_.teeth >= 0 && isInTeeth && !teeth.isSteepAt(place) && isNear(shaft_.teeth, tolerance)
                ? shaft_.teeth
                : -1;
@@ -330,6 +330,7 @@ zResult ShaftFit::findAxis(z32s step) {
     if (shaft_.shape == TemplateTeeth) {
         const ToothProfile::Section section = teeth.findTeeth();
         firstTooth_ = section.begin, lastTooth_ = section.end;
+        usesWholeTemplate_ = !shaft_.has(RvoCommand_CylinderManual);
     } else {
         const z64f end = endShare * (shaft_.lastTooth - shaft_.firstTooth);
         firstTooth_ = shaft_.firstTooth + end, lastTooth_ = shaft_.lastTooth - end;

@@ -101,6 +101,8 @@ private:
     ShaftElement rough_;        // what the teeth are taken for at first, or without a radius
     bool showsTeeth_ = false;   // else only the ball and the bearings count
     bool showsBorders_ = false; // and so do the cylinders around and within the teeth
+    // Only without bearings: models often show round parts with few facets.
+    bool usesWholeTemplate_ = false;
     z64f firstTooth_ = 0, lastTooth_ = 0, outer_ = 0; // the teeth along y, and their radius
     z64f tolerance_ = 0;                              // mm: points further off their surface have none
 };

@@ -1,6 +1,6 @@
 #include "Calibration/Runs/ToothProfile.h"
 
-#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdProjection.h"
 #include "Utilities/AngleTable.h"
 
@@ -8,6 +8,113 @@
 
 ShaftPlace placeOnShaft(zPoint3d64f place) {
     return {turnsOf(z32f(-place.z), z32f(place.x)), z32f(place.y), z32f(std::hypot(place.x, place.z))};
+}
+
+namespace {
+
+// What a plane across the axis cuts out of a facet, or of several that lie in one plane.
+struct Chord {
+    z64s begin, end; // columns; those beyond the last one are the first ones again
+    zPoint64f out;   // the normal, away from the axis
+    z64f distance;   // from the axis, mm
+    zPoint64f from;
+    z64f length;
+
+    z64f turnTo(const Chord& next) const { // radians; positive where the surface bulges
+        return std::atan2(out.x * next.out.y - out.y * next.out.x, out.x * next.out.x + out.y * next.out.y);
+    }
+    bool isInPlaneOf(const Chord& other) const {
+        constexpr z64f angle = 2e-3, shift = 2e-3; // mm
+        return std::abs(turnTo(other)) < angle && std::abs(distance - other.distance) < shift;
+    }
+};
+
+// Models have few facets for what is round. Where chords next to each other are about as long and turn a
+// little, they stand for an arc: returns how it bends, in 1 / mm.
+z64f bendOf(const Chord& last, const Chord& chord, const Chord& next) {
+    constexpr z64f sharpest = 20 * radiansPerDegree, unlike = 2;
+    z64f sum = 0, count = 0;
+    for (const auto& [a, b] : {std::pair(&last, &chord), {&chord, &next}}) {
+        const z64f turn = a->turnTo(*b);
+        if (std::abs(turn) > sharpest) continue;
+        if (std::max(a->length, b->length) > unlike * std::min(a->length, b->length)) return 0;
+        const z64f bend = 2 * turn / (a->length + b->length);
+        if (sum * bend < 0) return 0;
+        sum += bend, ++count;
+    }
+    return count > 0 ? sum / count : 0;
+}
+
+// The planes of the facets, as normals divided by their distances from the origin: a point p of a facet has
+// dot(plane, p) = 1. Drawn in place of the normals, they tell what each cell shows.
+zResult findPlanes(RvoGeomBcd* mesh, Owned<zArray1>& planes) {
+    constexpr z64f nearest = 1e-3; // mm; such planes go through the axis
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    TRY(makeArray<zPoint3d32f>(planes, facets.count));
+    const Items<zPoint3d32f> all = itemsOf<zPoint3d32f>(planes.get());
+    for (z64s i = 0; i < facets.count; ++i) {
+        const auto [a, b, c] = facets[i];
+        if (!isValid(facets[i], z32s(vertices.count))) continue;
+        const zPoint3d64f corner = toDouble(vertices[a]);
+        const zPoint3d64f area = cross(toDouble(vertices[b]) - corner, toDouble(vertices[c]) - corner);
+        const z64f distance = dot(area, corner);
+        if (std::abs(distance) > nearest * lengthOf(area)) all[i] = toFloat(1 / distance * area);
+    }
+    return 1;
+}
+
+// Gives a row of radii that were drawn as if they changed evenly with the angle their true form.
+zResult roundFacets(const zPoint3d32f* planes, z64f along, Items<zPoint32f> directions, z32f* radii) {
+    constexpr z64s fewest = 8; // columns; in shorter chords nothing of this shows
+    constexpr z64f leastFacing = 0.2;
+    const z64s columns = directions.count;
+    const auto placeAt = [&](z64s column) -> zPoint64f {
+        const z64s i = column % columns;
+        return {radii[i] * directions[i].x, radii[i] * directions[i].y};
+    };
+    const auto chordAt = [&](z64s column) {
+        const zPoint3d32f plane = planes[column % columns];
+        const z64f slope = std::hypot(plane.x, plane.z), rest = (1 - plane.y * along) / slope;
+        const z64f sign = rest < 0 ? -1 : 1;
+        return Chord{.begin = column,
+                     .out = {sign * plane.x / slope, -sign * plane.z / slope},
+                     .distance = std::abs(rest)};
+    };
+    const auto isSame = [&](z64s a, z64s b) { // or unknown
+        return radii[a % columns] > 0 && radii[b % columns] > 0 && chordAt(a).isInPlaneOf(chordAt(b));
+    };
+    z64s first = 0;
+    while (first < columns && isSame(first, first + columns - 1)) ++first;
+    Buffer<Chord> chords;
+    for (z64s begin = first, column = first + 1; column <= first + columns && first < columns; ++column) {
+        if (column < first + columns && isSame(column, column - 1)) continue;
+        Chord chord = chordAt(begin);
+        const zPoint64f to = placeAt(column - 1);
+        chord.end = column;
+        chord.from = placeAt(begin);
+        chord.length = std::hypot(to.x - chord.from.x, to.y - chord.from.y);
+        if (std::isfinite(chord.distance)) TRY(chords.append(chord));
+        begin = column;
+    }
+    for (z64s i = 0; i < chords.size(); ++i) {
+        const Chord& chord = chords[i];
+        if (chord.end - chord.begin < fewest) continue;
+        const z64f bend =
+            bendOf(chords[(i + chords.size() - 1) % chords.size()], chord, chords[(i + 1) % chords.size()]);
+        for (z64s column = chord.begin; column < chord.end; ++column) {
+            const zPoint32f ray = directions[column % columns];
+            const z64f facing = chord.out.x * ray.x + chord.out.y * ray.y;
+            if (facing < leastFacing) continue;
+            const z64f radius = chord.distance / facing;
+            const z64f way = std::min(
+                std::hypot(radius * ray.x - chord.from.x, radius * ray.y - chord.from.y), chord.length);
+            radii[column % columns] = z32f(radius + bend * way * (chord.length - way) / 2 / facing);
+        }
+    }
+    return 1;
+}
+
 }
 
 zResult ToothProfile::setSize(z64s rows, z64s columns) {
@@ -22,7 +129,6 @@ zResult ToothProfile::readMesh(RvoGeomBcd* mesh, z64f step) {
     constexpr z64s columns = 4 * quarterTurn, mostRows = 8192;
     constexpr RvoTransform3D alongY = {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0}; // (x, y, z) lies at (x, -z, y)
     zPoint3d64f corner, size;
-    if (!RvoGeomBcd_FacetNormal(mesh)) TRY(RvoGeomBcd_InitFacetNormal(mesh)); // drawing takes them along
     TRY(RvoGeomBcd_SetRange(mesh));
     TRY(RvoGeomBcd_GetRange(mesh, &corner, &size));
     if (!(size.y > 0) || !(step > 0)) return 0;
@@ -30,19 +136,28 @@ zResult ToothProfile::readMesh(RvoGeomBcd* mesh, z64f step) {
     firstAlong = corner.y;
     rowStep = std::max(step, size.y / mostRows);
 
-    Owned<zArray2> points, normals, directions;
+    Owned<zArray2> points, planes, directions;
     const z64s rows = z64s(size.y / rowStep) + 4;
     TRY(makeMap<zPoint3d32f>(points, rows, columns));
-    TRY(makeMap<zPoint3d32f>(normals, rows, columns));
+    TRY(makeMap<zPoint3d32f>(planes, rows, columns));
     TRY(makeMap<zPoint32f>(directions, 1, columns));
     fillDirections(itemsOf<zPoint32f>(directions.get()).data, columns);
     const zPoint3d64f scale = {360. / columns, rowStep, 1}, offset = {0, firstAlong, 0};
     TRY(RvoGeomBcd_TransCylindricalUnwrapVertexMap32f(mesh, nullptr, &alongY, quarterTurn, &scale, &offset));
     z64f largest = 0;
-    TRY(RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(mesh, points, normals, directions, &largest));
+    Owned<zArray1> facetPlanes;
+    TRY(findPlanes(mesh, facetPlanes));
+    std::swap(mesh->Core->FacetNormal, facetPlanes);
+    const zResult result =
+        RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(mesh, points, planes, directions, &largest);
+    std::swap(mesh->Core->FacetNormal, facetPlanes);
+    TRY(result);
     TRY(setSize(rows, columns));
     const Items<zPoint3d32f> drawn = itemsOf<zPoint3d32f>(points.get());
     for (z64s i = 0; i < radii_.size(); ++i) radii_[i] = drawn[i].z;
+    for (z64s row = 0; row < rows; ++row)
+        TRY(roundFacets(mapOf<zPoint3d32f>(planes).row(row), firstAlong + z64f(row) * rowStep,
+                        itemsOf<zPoint32f>(directions.get()), radii_.data() + row * columns));
     return 1;
 }
 
