@@ -275,10 +275,6 @@ TEST_F(MeshFilesOfJobTest, ModelsKeepTheirFacets) {
         ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path(name)), 1);
         EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 12) << name;
     }
-    // This job draws its template as a map.
-    RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_AlignSplineShaft);
-    ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path("model.stl")), 1);
-    EXPECT_GT(RvoGeomBcd_FacetCount(RvoElement_TemplateBcdFile(job)), 100000);
 }
 
 TEST_F(MeshFilesOfJobTest, ATemplateOfAnotherKindGetsAMeshFile) {

@@ -121,6 +121,6 @@ zResult ShaftFit::judge(const char** error) {
     if (!(uncertain < mostUncertain) || hasLostSurfaces())
         *error = calibrationError::badStart;
     else if (!isFine || !(sizeError < mostError * shaft_.largest))
-        *error = calibrationError::uncertain;
+        *error = shaft_.shape == TemplateTeeth ? shaftError::otherTemplate : calibrationError::uncertain;
     return 1;
 }

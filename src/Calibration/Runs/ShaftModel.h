@@ -41,6 +41,8 @@ private:
 namespace shaftError {
 
 constexpr char noTemplate[] = "Error: No required template is found.";
+constexpr char otherTemplate[] =
+    "Error: Alignment could not complete due to high uncertainty: does the template show this shaft?";
 constexpr char fewTeeth[] = "Error: The number of teeth must be at least 3.";
 constexpr char noBall[] = "Error: The routines for alignment without a ball is not yet implemented";
 constexpr char notBuilt[] = "Error: This function is not yet implemented";
