@@ -113,25 +113,41 @@ private:
     zResult fitGrid(z32s camera) {
         const Map<z32s> x = file_.projectionX[camera].map(), y = file_.projectionY[camera].map();
         const z64f stepX = block_.ProjectionXStep, stepY = block_.ProjectionYStep;
-        const auto isKnown = [&](z64s i) {
-            return x.data[i] != PointGrid::emptyCell && y.data[i] != PointGrid::emptyCell;
+        const auto placeAt = [&](z64s i) { // on the sensor
+            return zPoint64f{z64f(i % x.columns - x.columns / 2) * stepX * block_.cameras[0].pixelX,
+                             z64f(i / x.columns - x.rows / 2) * stepY * block_.cameras[0].pixelY};
         };
-        SurfaceFit toPixels(8, 2), toGrid(8, 2);
+        Buffer<bool> isLeftOut;
+        TRY(isLeftOut.allocate(x.count()));
+        for (z64s i = 0; i < x.count(); ++i)
+            isLeftOut[i] = x.data[i] == PointGrid::emptyCell || y.data[i] == PointGrid::emptyCell;
+
+        StoredPolynomial &toGridX = block_.toGridX[camera], &toGridY = block_.toGridY[camera];
+        const auto fitToGrid = [&]() -> zResult {
+            SurfaceFit toGrid(8, 2);
+            TRY(sumList(queue_, x.count(), toGrid, [&](z64s i, z64f* at, z64f* steps) {
+                at[0] = placeAt(i).x, at[1] = placeAt(i).y;
+                steps[0] = x.data[i], steps[1] = y.data[i];
+                return !isLeftOut[i];
+            }));
+            TRY(toGridX.take(toGrid, 0));
+            return toGridY.take(toGrid, 1);
+        };
+        constexpr z64f leastDamage = 0.05; // cells
+        TRY(fitUndamaged(queue_, isLeftOut, leastDamage * block_.DisparityXStep, fitToGrid, [&](z64s i) {
+            const zPoint64f at = placeAt(i);
+            return std::hypot(x.data[i] - toGridX.at(at.x, at.y), y.data[i] - toGridY.at(at.x, at.y));
+        }));
+
+        SurfaceFit toPixels(8, 2);
         TRY(sumList(queue_, x.count(), toPixels, [&](z64s i, z64f* at, z64f* pixel) {
+            if (isLeftOut[i]) return false; // it would stretch the range, too
             at[0] = z64f(x.data[i]) / block_.DisparityXStep, at[1] = z64f(y.data[i]) / block_.DisparityYStep;
             pixel[0] = z64f(i % x.columns) * stepX, pixel[1] = z64f(i / x.columns) * stepY;
-            return isKnown(i);
-        }));
-        TRY(sumList(queue_, x.count(), toGrid, [&](z64s i, z64f* at, z64f* steps) {
-            at[0] = z64f(i % x.columns - x.columns / 2) * stepX * block_.cameras[0].pixelX;
-            at[1] = z64f(i / x.columns - x.rows / 2) * stepY * block_.cameras[0].pixelY;
-            steps[0] = x.data[i], steps[1] = y.data[i];
-            return isKnown(i);
+            return true;
         }));
         TRY(block_.toPixelX[camera].take(toPixels, 0));
         TRY(block_.toPixelY[camera].take(toPixels, 1));
-        TRY(block_.toGridX[camera].take(toGrid, 0));
-        TRY(block_.toGridY[camera].take(toGrid, 1));
         for (z32s axis = 0; axis < 2; ++axis) {
             TRY(RvoPolynomial_Construct(toPixel_[camera][axis].out(), nullptr));
             TRY(RvoPolynomial_SetOrder(toPixel_[camera][axis], 8));

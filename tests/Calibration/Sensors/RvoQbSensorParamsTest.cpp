@@ -281,6 +281,8 @@ TEST_F(StereoSensor, DamagedPointsBendNothing) {
         SCOPED_TRACE(deeper);
         std::filesystem::remove(path("TeModel.sys"));
         writeFactoryFile({}, [=](File& file) {
+            for (StoredMap<z32s>& map : file.projection)
+                for (const z64s i : {200, 2500, 4900}) map.map().data[i] += z32s(deeper) * StereoScene::step;
             for (Grid* grid : {&file.disparity, &file.phase[0], &file.phase[1]})
                 for (z32s i = 1; i <= 10; ++i) grid->z.items()[grid->z.items().count / 11 * i] += deeper;
         });
