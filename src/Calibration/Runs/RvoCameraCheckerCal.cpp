@@ -398,11 +398,11 @@ private:
                 return picture.isForeign ? 0 : picture.deviation;
             });
             TRY(remarks_.add(
-                camera, RvoMessageKind_Warning,
+                camera, isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error,
                 "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
                 "most in picture %d. Is the board flat, the lens unchanged, every picture of this "
                 "camera?",
-                isVerified ? "" : "Not calibrated. ", pixels, 100 * free.scatter / constant,
+                isVerified ? "" : "Error: Not calibrated. ", pixels, 100 * free.scatter / constant,
                 tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1));
         }
         constexpr z64f mostBeside = 0.3; // as a share
