@@ -55,6 +55,7 @@ struct PlaneContour {
     }
 
 private:
+    bool isAhead(const ContourSegment& segment, const ContourSegment& next) const;
     z32s next(z32s segment) const; // behind the gap at the end of an open one; -1 for none
 
     struct Sign { // by which the samples are known again
