@@ -251,6 +251,17 @@ bool standsOut(const Level& other, const Level& main) {
            std::abs(main.heightOf(other.main.plane.centre)) > other.limit();
 }
 
+// Whether a region was meant for the one level and reaches over the edge to the other. Of two that are nearly
+// as large, either may be meant; and seats that lie a little lower than the others are what flatness is
+// about.
+bool isBesideTheRegion(const PlaneRun& run, const PlaneSearch& plane, const Level& other, const Level& main) {
+    constexpr z64f most = 0.4, least = 0.02; // of the main level; of the region's size
+    const zPoint3d64f& scale = run.scale;
+    const z64f size = std::sqrt(z64f(plane.region.width() * plane.region.height()) * scale.x * scale.y);
+    return z64f(other.count) < most * z64f(main.count) &&
+           std::abs(main.heightOf(other.main.plane.centre)) * scale.z > least * size;
+}
+
 // Across round bodies least squares find planes, too. They have a deviation of 11 to 17 % of their size; a
 // face that is bowed by 5 % of its length has 2 %.
 bool isFlat(const PlaneRun& run, const Level& level, z64f areaOfPoint) {
@@ -330,8 +341,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     if (plane.mode == 3) {
         for (const z64f side : {1, -1})
             if (!hasOther) TRY(findOther(side, &other, &hasOther));
-        constexpr z64f most = 0.4; // of two that are nearly as large, either may be meant
-        if (!hasOther || z64f(other.count) > most * z64f(level.count)) return 1;
+        if (!hasOther || !isBesideTheRegion(run, plane, other, level)) return 1;
     } else if (plane.mode != 0) {
         TRY(findOther(plane.mode == 1 ? 1 : -1, &other, &hasOther));
         if (hasOther) level = other;

@@ -331,13 +331,36 @@ zResult alignPlanes(Frames& frames, const Elements& elements) {
     return shiftToReference(frames, elements);
 }
 
-// False when planes were paired with others than their own.
-bool fits(const Frames& frames, const ElementItems& planes) {
+// How far an element lies beside its reference, in the directions that it fixes.
+z64f distanceBeside(const Frames& frames, const RvoElementItem* element, Kind kind) {
+    const Pair position = frames.pointInside(positionOf(element));
+    zPoint3d64f off = position.measured - position.reference;
+    if (kind != Kind::Point) off.z = 0;
+    if (kind != Kind::Line) return lengthOf(off);
+    const zPoint3d64f along = directionInside(frames, element).reference;
+    return lengthOf(off - dot(off, along) * along);
+}
+
+// False when planes were paired with others than their own, or when the other elements lie elsewhere on the
+// part than in the template: then it is another part.
+bool fits(const Frames& frames, const Elements& elements) {
     constexpr z64f leastCosine = 0.9962; // 5 degrees
-    return std::all_of(planes.begin(), planes.end(), [&](const RvoElementItem* plane) {
+    constexpr z64f farthest = 0.015;     // of the distance between the elements
+    for (const RvoElementItem* plane : elements.planes) {
         const Pair normal = frames.vectorInside(normalOf(plane));
-        return dot(normal.measured, normal.reference) >= leastCosine;
-    });
+        if (dot(normal.measured, normal.reference) < leastCosine) return false;
+    }
+    const std::pair<Kind, const ElementItems*> others[] = {
+        {Kind::Line, &elements.lines}, {Kind::Circle, &elements.circles}, {Kind::Point, &elements.points}};
+    const RvoElementItem* first = nullptr;
+    z64f size = 0, most = 0;
+    for (const auto& [kind, items] : others)
+        for (const RvoElementItem* element : *items) {
+            if (!first) first = element;
+            size = std::max(size, lengthOf(positionOf(element).reference - positionOf(first).reference));
+            most = std::max(most, distanceBeside(frames, element, kind));
+        }
+    return size == 0 || most <= farthest * size;
 }
 
 // ---- points in space
@@ -415,7 +438,7 @@ zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
         Frames frames;
         const bool isFound = elements.planes.empty() ? alignPoints(frames, elements.points) == 1
                                                      : alignPlanes(frames, elements) == 1;
-        if (!elements.isComplete || (isFound && !fits(frames, elements.planes))) {
+        if (!elements.isComplete || (isFound && !fits(frames, elements))) {
             RvoGlobalParams_SetErrorMessage(
                 item->links.GlobalParams, RvoMessageKind_Error,
                 "Error: \"%s\" has found other elements than those of its template.", item->block.Label);

@@ -84,6 +84,14 @@ TEST(PlaneStepJob, MeasuresNoStepOnOneFace) {
     job.expect("Plane-plane Distance 2-3", 2, 0.0002);
 }
 
+// Both faces lean towards the middle.
+TEST(PlaneStepJob, MeasuresTheStepOfABentPart) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    for (const z32s i : {0, 1}) job.setRegion(i, i ? 10 : -10, 0, 12, 20);
+    job.run([](z64f x, z64f) { return (x < 0 ? 0 : 0.05) + 0.1 * x * x / 400; });
+    job.expect("Plane-plane Distance 1-2", 0.05, 0.0005);
+}
+
 TEST(PlaneRingJob, MeasuresRingsOnly) {
     const auto square = [](z64f x, z64f y) { return std::max(std::abs(x - 1), std::abs(y + 1)); };
     const auto round = [](z64f x, z64f y) { return std::hypot(x - 1, y + 1); };

@@ -312,6 +312,14 @@ TEST(GeomTransTest, TakesWhatCounts) {
              std::swap(first, second);
          },
          false, false},
+        {"a longer part", turned,
+         [](MovedPart& part) {
+             part.addPlane({0, 0, 0}, {0, 0, 1});
+             part.addGroup(circles);
+             part.addCircle({-40, 20, 0});
+             part.addCircle({30, 20, 0})->block.Coordinate.X += 3;
+         },
+         false, false},
         {"a member without reference values", turned,
          [](MovedPart& part) {
              part.addPlane({0, 0, 0}, {0, 0, 1});
