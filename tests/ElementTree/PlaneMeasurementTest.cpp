@@ -1,6 +1,6 @@
 // A host's way from a scan to measured planes.
 #include "ElementTree/StepsJob.h"
-#include "SimulatedScan.h"
+#include "Sweep.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
@@ -209,6 +209,34 @@ TEST(PlanesOnRealParts, SmallPadsWithSlantedSidesHaveTheirHeight) {
         EXPECT_NEAR(std::abs(job.value("Height Difference 1")), 0.2, 0.002);
         EXPECT_NEAR(job.value("Flatness2"), 0.011, 0.005); // with a pixel of the sides
     }
+}
+
+// A washer on a table: the plane that has both circles is meant.
+TEST(PlanesOnRealParts, RingsHaveTwoCircles) {
+    const auto scanOf = [](const Relief& relief) {
+        SimulatedScan scan;
+        scan.sensors[0].columns = 240, scan.sensors[0].rows = 200;
+        scan.noise = 0.005;
+        scan.add(relief);
+        return scan;
+    };
+    const auto washer = [](z64f x, z64f y) {
+        const z64f r = std::hypot(x - 0.23, y + 0.31);
+        return r > 3 && r < 7 ? 2.0 : 0.0;
+    };
+    Sweep sweep(scanOf(Relief{washer}), scanOf(Relief{[](z64f, z64f) { return 0.0; }}));
+    sweep.run([](SweptJob& job) {
+        RvoElementItem* const circles[] = {job.add(RvoItemType_Circle, RvoCommand_CircleFromContour),
+                                           job.add(RvoItemType_Circle, RvoCommand_CircleFromContour)};
+        RvoElementItem* const plane =
+            job.add(RvoItemType_Plane, RvoCommand_PlaneDetect, {circles[0], circles[1]});
+        RvoElementItem_SetProfileMode(plane, 12);
+        job.apply();
+        for (const z32s i : {0, 1}) {
+            job.expect(i ? "inner" : "outer", circles[i], RvoElementItem_DimensionX, i ? 6 : 14, 0.06);
+            job.expectAt("centre", circles[i], {0.23, -0.31, 2}, 0.05);
+        }
+    });
 }
 
 // Three upright cylinders on a table, seen by a sensor that leans: the second plane is a lid, or none.
