@@ -12,6 +12,7 @@
 #include "Utilities/PointBox.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
@@ -113,9 +114,8 @@ zResult findPlaces(SurfaceFill& fill, Items<RvoBcdFacet> facets, z32s vertexCoun
     return 1;
 }
 
-// Without cells, a surface without facets has no description: 0.
 zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer<z32s>& surfaces,
-                 z32s surface, const SurfaceCells* cells = nullptr) {
+                 z32s surface, const SurfaceCells& cells) {
     Owned<zArrayList> listed;
     TRY(makeList<z32s>(listed));
     z64s borderCount = 0;
@@ -128,11 +128,37 @@ zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer
         if (place == Place::border) borderCount = zArrayList_Count(listed);
     }
     const z64s count = zArrayList_Count(listed);
-    if (count == 0 && !cells) return 0;
-    if (cells) TRY(cells->appendTo(listed));
+    TRY(cells.appendTo(listed));
     TRY(RvoElementItem_SetExtraParams(item, listed.release()));
     surfaceItem::borderCount.in(item->block) = z32s(borderCount);
     surfaceItem::facetCount.in(item->block) = z32s(count);
+    return 1;
+}
+
+// Describes the surfaces of a mesh in items, in their order. 0 when none has any facets.
+zResult describe(RvoGeomBcd* mesh, Items<RvoElementItem* const> items, const Buffer<Place>& places,
+                 const Buffer<z32s>& surfaces) {
+    Buffer<z64s> starts; // of the facets of each surface
+    Buffer<z32s> members;
+    TRY(starts.allocate(items.count + 2));
+    const auto each = [&](auto&& use) {
+        for (z64s i = 0; i < places.size(); ++i)
+            if (places[i] != Place::outside && surfaces[i] < items.count) use(surfaces[i], i);
+    };
+    each([&](z32s surface, z64s) { ++starts[surface + 2]; });
+    std::partial_sum(starts.begin(), starts.end(), starts.begin());
+    TRY(members.allocate(starts[items.count + 1]));
+    each([&](z32s surface, z64s i) { members[starts[surface + 1]++] = z32s(i); });
+    if (members.empty()) return 0;
+
+    SurfaceCells cells;
+    TRY(SurfaceCells::findKey(mesh, cells.key));
+    for (z32s i = 0; i < items.count; ++i) {
+        const z64s count = starts[i + 1] - starts[i];
+        if (!items[i] || count == 0) continue;
+        TRY(cells.take(mesh, {members.data() + starts[i], count}, surfaces));
+        TRY(describe(items[i], places, surfaces, i, cells));
+    }
     return 1;
 }
 
@@ -156,7 +182,7 @@ zResult follow(RvoGeomBcd* mesh, RvoElementItem* item) {
     for (z64s i = 0; i < facets.count; ++i) surfaces[i] = isSelected[i] ? 0 : SurfaceFill::none;
     TRY(fill.setUp(facets, vertexCount));
     TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
-    return describe(item, places, surfaces, 0, &cells);
+    return describe(item, places, surfaces, 0, cells);
 }
 
 // Of the facets in a place.
@@ -255,14 +281,7 @@ zResult RvoGeomBcd_CreateMaskBorder(RvoGeomBcd* mesh) {
         surfaces[i] = isMarked ? 0 : SurfaceFill::none;
     }
     TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
-    Buffer<bool> isSelected;
-    TRY(isSelected.allocate(places.size()));
-    for (z64s i = 0; i < places.size(); ++i) isSelected[i] = places[i] != Place::outside;
-    if (std::count(isSelected.begin(), isSelected.end(), true) == 0) return 0;
-    SurfaceCells cells;
-    TRY(SurfaceCells::findKey(mesh, cells.key));
-    TRY(cells.take(mesh, isSelected));
-    TRY(describe(item, places, surfaces, 0, &cells));
+    TRY(describe(mesh, {&item, 1}, places, surfaces));
     const bool hasBorder = surfaceItem::borderCount.of(item) > 0;
     if (!hasBorder) // nothing but the inside
         for (Place& place : places)
@@ -311,11 +330,8 @@ zResult RvoGeomBcd_CreateGroupMaskBorder(RvoGeomBcd* mesh, RvoElementItem* group
         if (surfaces[i] == SurfaceFill::none) records.surfaces[i].Value = -1;
 
     TRY(findPlaces(fill, records.facets, vertexCount, surfaces, places));
-    for (z64s i = 0; i < items.count; ++i) {
-        if (!items[i]) continue;
-        const zResult status = describe(items[i], places, surfaces, z32s(i));
-        if (status != 1 && status != 0) return status; // 0: a segment without facets
-    }
+    const zResult status = describe(mesh, {items.data, items.count}, places, surfaces);
+    if (status != 1 && status != 0) return status; // 0: there are no segments
     return showSegments(mesh, items.count);
 }
 

@@ -1,6 +1,7 @@
 #include "MeshData/SurfaceCells.x.h"
 
 #include "Utilities/BandSums.h"
+#include "Utilities/PointBox.h"
 
 #include <algorithm>
 #include <bit>
@@ -53,43 +54,40 @@ bool SurfaceCells::place(zPoint3d64f p, z32s (&cell)[3]) const {
     return true;
 }
 
-zResult SurfaceCells::take(RvoGeomBcd* mesh, const Buffer<bool>& isSelected) {
+zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces) {
     constexpr z32s margin = mostReach + 2;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    const auto isUsed = [&](z64s i) { return isSelected[i] && isValid(facets[i], z32s(vertices.count)); };
     codes_.clear();
-    Buffer<RvoBcdFacet> own;
+    PointBox box;
     z64f area = 0;
-    for (z64s i = 0; i < isSelected.size(); ++i) {
-        if (!isUsed(i)) continue;
-        TRY(own.append(facets[i]));
+    for (const z32s i : selected) {
+        for (const auto corner : facetCorners) box.include(toDouble(vertices[facets[i].*corner]));
         area += lengthOf(placeOf(facets[i], vertices).normal) / 2;
     }
-    if (own.empty()) return 1;
-    RvoBcdRange range;
-    TRY(findRange(mesh->JobQueue, vertices, {own.data(), own.size()}, range));
-    const z64f longest = std::max(
-        {range.maximumX - range.minimumX, range.maximumY - range.minimumY, range.maximumZ - range.minimumZ});
+    if (box.isEmpty()) return 1;
     // Several facets in each, so that those of any scan fill it.
-    size_ = z32f(std::max(longest / (side - 2 * margin), 2 * std::sqrt(2 * area / z64f(own.size()))));
+    const zPoint3d64f extent = box.size();
+    const z64f longest = std::max({extent.x, extent.y, extent.z});
+    size_ = z32f(std::max(longest / (side - 2 * margin), 2 * std::sqrt(2 * area / z64f(selected.count))));
     if (!(size_ > 0) || !std::isfinite(size_)) return 1;
-    const z32f beside = margin * size_;
-    origin_ = {range.minimumX - beside, range.minimumY - beside, range.minimumZ - beside};
+    origin_ = toFloat(box.low - margin * size_ * zPoint3d64f{1, 1, 1});
 
     // Those on the border count when half of their facets are selected.
     Buffer<z32s> all; // twice the code, and one more for a selected facet
-    for (z64s i = 0; i < isSelected.size(); ++i) {
-        if (!isValid(facets[i], z32s(vertices.count))) continue;
-        const auto [centre, normal] = placeOf(facets[i], vertices);
+    const z32s own = surfaces[selected[0]];
+    for (z64s i = 0; i < surfaces.size(); ++i) {
         z32s cell[3];
-        if (place(centre, cell)) TRY(all.append(2 * codeOf(cell, faceOf(normal)) + isSelected[i]));
+        if (!isValid(facets[i], z32s(vertices.count)) || !place(toDouble(vertices[facets[i].a]), cell))
+            continue;
+        const auto [centre, normal] = placeOf(facets[i], vertices);
+        if (place(centre, cell)) TRY(all.append(2 * codeOf(cell, faceOf(normal)) + (surfaces[i] == own)));
     }
     std::sort(all.begin(), all.end());
     for (z64s i = 0, next; i < all.size(); i = next) {
-        z64s selected = 0;
-        for (next = i; next < all.size() && all[next] / 2 == all[i] / 2; ++next) selected += all[next] & 1;
-        if (2 * selected >= next - i) TRY(codes_.append(all[i] / 2));
+        z64s count = 0;
+        for (next = i; next < all.size() && all[next] / 2 == all[i] / 2; ++next) count += all[next] & 1;
+        if (2 * count >= next - i) TRY(codes_.append(all[i] / 2));
     }
     return 1;
 }

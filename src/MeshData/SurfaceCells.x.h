@@ -12,7 +12,8 @@ public:
     // Tells meshes apart whose facets have other numbers.
     static zResult findKey(RvoGeomBcd* mesh, z32s& key);
 
-    zResult take(RvoGeomBcd* mesh, const Buffer<bool>& isSelected);
+    // The selection's facets. `surfaces` tells the surface of each facet of the mesh.
+    zResult take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces);
     zResult find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const;
 
     // As numbers in the list of an item. False when there are none, or other ones.

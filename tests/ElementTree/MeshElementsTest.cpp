@@ -8,6 +8,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoBcdCut.h"
+#include "MeshData/RvoBcdNormHisto.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoMeshPlanes.h"
 #include "Utilities/SeededRandom.h"
@@ -129,6 +130,13 @@ const Made allMade[] = {
     {"plane on a selection",
      [](Mesh m) {
          selectStrip(m);
+         EXPECT_EQ(RvoGeomMesh_ApplyOnePlane(m, RvoCommand_PlaneOnMark), 1);
+     }},
+    {"plane on a segment",
+     [](Mesh m) {
+         constexpr z32s pad = 2; // behind the group and the largest one
+         ASSERT_EQ(RvoGeomMesh_ApplySegmentation(m, 1, 0), 1);
+         EXPECT_EQ(RvoGeomBcd_DisplayActiveElement(m, pad, 1)->block.Type, RvoItemType_Surface);
          EXPECT_EQ(RvoGeomMesh_ApplyOnePlane(m, RvoCommand_PlaneOnMark), 1);
      }},
     {"box around a selection", [](Mesh m) { addBox(m, selectStrip(m), RvoCommand_RegionSegmentedBox); }},
