@@ -1,6 +1,7 @@
 #include "Polygonizing/RvoQbPolygonizing.h"
 
 #include "ElementTree/Job.h"
+#include "ElementTree/RVOElementIO.h"
 #include "MeshCheck.h"
 #include "SimulatedScan.h"
 #include "Utilities/RvoCommand.h"
@@ -239,6 +240,30 @@ TEST_F(MapMeshing, OneMapStaysInItsFrame) {
     EXPECT_EQ(facets[0].a, 13);
     EXPECT_EQ(facets[0].b, 1);
     EXPECT_EQ(facets[0].c, 2);
+}
+
+// The corner of the block lies outside of the sensors' fields. There the mesh ends in facets that face
+// anywhere.
+TEST_F(MapMeshing, WhereATemplateEndsNothingIsCompared) {
+    scan.add(Box{14, 9, 6});
+    scan.noise = 0.002;
+    useSensors(6, 14);
+    scan.part.tx = -7;
+    Owned<RvoGeomBcd> reference;
+    ASSERT_EQ(RvoGeomBcd_Clone(mesh(), reference.out()), 1);
+    scan.part.tx = 0;
+    RvoGeomBcd* const whole = mesh();
+    for (zPoint3d32f& p : verticesOf(whole)) p.x -= 7;
+    ASSERT_EQ(RvoElement_AttachElementMapToBcdFile(job), 1);
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, reference, 0), 1);
+    ASSERT_EQ(RvoElement_RunItem(job, job.add(RvoItemType_Transform, RvoCommand_DeviationMap), 0), 1);
+    z64s known = 0;
+    for (const RvoBcdViewPoint& point : itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(whole))) {
+        if (point.State <= 0) continue;
+        ++known;
+        ASSERT_LT(std::abs(point.Value * RvoGeomBcd_Scale(whole).z), 0.2);
+    }
+    EXPECT_GT(known, 20000);
 }
 
 // Files have all vertices, and many programs show them.

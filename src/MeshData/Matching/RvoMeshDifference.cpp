@@ -30,9 +30,11 @@ bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoi
     *deviation = dot(p - on.point, on.normal);
     constexpr z64f straight = 0.999; // cosine
     if (std::abs(*deviation) >= straight * distance) return true;
+    const bool isClose = distance <= 1e-3 * reference.size;
     const z32s side = reference.surface.sideOf(p, on); // beside an edge the way to it counts
     if (side != 0) *deviation = side * distance;
-    return side != 0 || distance <= 1e-3 * reference.size;
+    // Where a scan ends, its last facets may face anywhere.
+    return isClose || (side != 0 && !reference.surface.isBeyondEnd(p, on));
 }
 
 // Whether a face that doesn't face alike lies much nearer.

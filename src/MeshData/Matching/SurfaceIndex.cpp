@@ -374,7 +374,7 @@ bool SurfaceIndex::collect(const PointBatch& batch, z64f limit, NearFacets& near
 
 // ---- sides
 
-// Visits the normals of the facets that meet in a point of the surface.
+// Visits the facets that meet in a point of the surface, with their normals.
 template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) const {
     const z64f extent = extent_ + lengthOf(p);
     const z64f least = 1e-6 * extent; // floats are that exact
@@ -383,7 +383,7 @@ template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) c
         const auto [a, b, c, area] = triangleOf(facet);
         if (!(dot(area, area) > 0)) return;
         const zPoint3d64f normal = toDouble(normalOf(area)), on = nearestOnTriangle(p, a, b, c, normal);
-        if (dot(on - p, on - p) <= least * least) visit(normal);
+        if (dot(on - p, on - p) <= least * least) visit(normal, facet);
     });
 }
 
@@ -392,7 +392,7 @@ template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) c
 z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     const zPoint3d64f way = normalized(p - nearest.point);
     zPoint3d64f best = nearest.normal;
-    eachAt(nearest.point, [&](zPoint3d64f normal) {
+    eachAt(nearest.point, [&](zPoint3d64f normal, z32s) {
         if (std::abs(dot(normal, way)) > std::abs(dot(best, way))) best = normal;
     });
     const z32s side = dot(best, way) < 0 ? -1 : 1;
@@ -400,9 +400,41 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     const zPoint3d64f aside = way - side * along * best;
     constexpr z64f straight = 0.05;
     bool isAcross = lengthOf(aside) <= straight * along;
-    eachAt(nearest.point, [&](zPoint3d64f normal) {
+    eachAt(nearest.point, [&](zPoint3d64f normal, z32s) {
         const z64f lean = side * dot(normal, aside);
         isAcross |= lean > 0 && lean * along >= 0.999 * dot(normal, best) * dot(aside, aside);
     });
     return isAcross ? side : 0;
+}
+
+// An edge through the nearest point has a facet on one side only. Facets may have corners of their own.
+bool SurfaceIndex::isBeyondEnd(zPoint3d64f p, const NearestPoint& nearest) const {
+    struct Edge {
+        zPoint3d64f from, to;
+    };
+    constexpr z32s most = 64;
+    Edge open[most];
+    z32s count = 0;
+    const zPoint3d64f on = nearest.point, way = normalized(p - on);
+    const z64f least = 1e-6 * (extent_ + lengthOf(on)); // as exact as floats are
+    const auto isSame = [=](zPoint3d64f a, zPoint3d64f b) { return lengthOf(a - b) <= least; };
+    eachAt(on, [&](zPoint3d64f, z32s facet) {
+        const auto [a, b, c, area] = triangleOf(facet);
+        for (const Edge& edge : {Edge{a, b}, {b, c}, {c, a}}) {
+            const zPoint3d64f along = edge.to - edge.from;
+            const z64f share = std::clamp(dot(on - edge.from, along) / dot(along, along), 0.0, 1.0);
+            if (!isSame(edge.from + share * along, on)) continue;
+            Edge* const other = std::find_if(open, open + count, [&](const Edge& known) {
+                return isSame(known.from, edge.to) && isSame(known.to, edge.from);
+            });
+            if (other != open + count)
+                *other = open[--count];
+            else if (count < most)
+                open[count++] = edge;
+        }
+    });
+    constexpr z64f beside = 0.7; // cosine: not at the edge's own end
+    return std::any_of(open, open + count, [=](const Edge& edge) {
+        return std::abs(dot(normalized(edge.to - edge.from), way)) < beside;
+    });
 }

@@ -53,6 +53,8 @@ public:
     // Whether the point lies outside (1) or inside (-1) of the surface about the point that was found for it;
     // 0 when it is beyond the border of an open surface.
     z32s sideOf(zPoint3d64f p, const NearestPoint& nearest) const;
+    // Whether the point lies beside an edge where the surface ends.
+    bool isBeyondEnd(zPoint3d64f p, const NearestPoint& nearest) const;
 
 private:
     static constexpr z32s lanes = 8, mostLevels = 12;
