@@ -130,7 +130,6 @@ zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCo
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::noMemory));
         return 0;
     }
-    if (!hasSettingsFolder(element)) return 0;
     if (RvoElement_SetCalibrationFileName(element, 0) != 1 || !storeFile(element, element->CalibFilePath) ||
         RvoGlobalParams_ResetCalibCoreNameChanged(params) != 1)
         return 0;

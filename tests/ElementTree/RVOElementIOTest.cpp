@@ -94,7 +94,9 @@ TEST_F(JobInputTest, AFileThatCantBeWrittenIsAFailure) {
     EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(job, scratch.path("a.xml").c_str()), 1);
     scratch.write("file", "");
     RvoGlobalParams_SetSettingPath(job.params(), scratch.path("file/settings/").c_str());
+    RvoGlobalParams_ResetErrorMessage(job.params());
     EXPECT_EQ(RvoElement_StoreSensorConfigration(job, 0), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 2); // else the user takes the sensors for stored
     EXPECT_EQ(RvoElement_LoadSensorConfigration(job), 0);
 }
 
