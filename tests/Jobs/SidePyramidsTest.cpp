@@ -1,6 +1,6 @@
 // Sensors around a stage that moves and turns a plate with pyramids at its sides. All places are known.
-#include "Jobs/JobTruth.h"
 #include "Jobs/PyramidSolid.h"
+#include "Jobs/RandomRigs.h"
 #include "Scratch.h"
 
 #include "Calibration/Bodies/RvoSidePyramid.h"
@@ -257,6 +257,86 @@ TEST(SidePyramids, AreRightOrAbsent) {
             EXPECT_EQ(std::memcmp(&after, &before[z64u(s)], sizeof after), 0) << "sensor " << s;
         }
     }
+}
+
+// Another plate than that of the job, which is told.
+void usePlate(StageJob& job, zPoint3d64f size, const PyramidSolid& pyramid, z64f apartX, z64f apartY) {
+    RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
+    record.PlateSizeX = size.x, record.PlateSizeY = size.y, record.PlateSizeZ = size.z;
+    record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
+    record.PyramidHeight = pyramid.height;
+    record.PyramidDistanceX = apartX, record.PyramidDistanceY = apartY;
+    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
+    job.scan.add(Box{size.x, size.y, size.z});
+    for (const z64f way : {-0.5, 0.5}) {
+        for (const z64f side : {-1, 1})
+            job.scan.add(pyramid,
+                         {.X = side * size.x / 2, .Y = way * apartY, .A = 90, .B = side > 0 ? 0. : 180.});
+        job.scan.add(pyramid, {.X = way * apartX, .Y = size.y / 2, .A = 90, .B = 90});
+    }
+}
+
+TEST(SidePyramids, AmongOtherThings) {
+    tryRigs(
+        [](Chance& chance) -> RigResult {
+            StageJob job;
+            const zPoint3d64f size = {chance.between(56, 68), chance.between(56, 68), chance.between(11, 16)};
+            usePlate(job, size, {chance.between(9, 11), chance.between(3, 4), chance.between(3, 3.6)},
+                     chance.between(17, 22), chance.between(17, 22));
+            for (SimulatedSensor& sensor : job.scan.sensors) {
+                sensor.columns = 190, sensor.rows = 950, sensor.pitch = {0.085, 0.085, 0.001};
+                sensor.main.A = chance.about(1.5), sensor.main.C = chance.about(1);
+                sensor.pose.X += chance.about(1), sensor.pose.Y += chance.about(1);
+            }
+            std::string other = "nothing";
+            if (chance.happens(0.2)) {
+                other = "a table";
+                job.scan.add(Box{200, 200, 8}, {.Z = -size.z / 2 - 4});
+            } else if (chance.happens(0.5)) {
+                other = "a clamp";
+                job.scan.add(Box{chance.between(10, 25), chance.between(10, 25), 14},
+                             {.X = chance.side() * size.x / 2,
+                              .Y = chance.side() * (size.y / 2 - 4),
+                              .Z = size.z / 2 + chance.between(6, 8),
+                              .A = chance.about(5)});
+            }
+            job.run();
+            const bool isAccepted = job.value("Standard Deviation") != notMeasured;
+            return {other, isAccepted, errorOf(job), 0.005, job.message()};
+        },
+        2);
+}
+
+// The sensors also see the pyramids at the neighbouring sides, which are numbered alike.
+TEST(SidePyramids, TellSidesApartBeyondTheCorners) {
+    StageJob job;
+    usePlate(job, {62, 66, 15}, {10.4, 3.6, 3.2}, 19, 22);
+    constexpr struct {
+        RvoCoordinate pose;
+        zPoint3d64f way;
+    } sensors[] = {{{32.944, -0.414, -0.448, 89.544, -1.757, -0.676}, {0.0196, 0.9995, 0.0232}},
+                   {{-32.344, -0.171, -0.277, 88.975, 179.733, -179.405}, {0.0054, -1, 0.0037}},
+                   {{1.318, 39.092, -1.763, 91.485, 89.606, -89.203}, {-0.9999, 0.0008, 0.0129}}};
+    const RvoTransform3D toScene = // the plate leaned by 2 degrees there
+        RvoGeomCommon_Transform3d(clampings[0]) *
+        RvoGeomCommon_RotationAroundAxis(normalized({0.1, 0.1, 1}), -2 * radiansPerDegree);
+    for (z32s s = 0; s < 3; ++s) {
+        const auto& [pose, way] = sensors[s];
+        const RvoTransform3D view = toScene * RvoGeomCommon_Transform3d(pose);
+        const zPoint3d64f y = normalized(vectorToOuter(toScene, way)), z = normalized(cross(axisX(view), y));
+        const RvoTransform3D onWay = transformOf(cross(y, z), y, z, originOf(view));
+        RvoCoordinate main = {};
+        ASSERT_EQ(RvoGeomCommon_YZX_EulerAnglesFromTransDegree(&main.B, &main.C, &main.A,
+                                                               rigidInverse(onWay) * view),
+                  1);
+        job.scan.sensors[z64u(s)] = {.pose = RvoGeomCommon_CoordinateParams(onWay),
+                                     .columns = 190,
+                                     .rows = 950,
+                                     .pitch = {0.085, 0.085, 0.001},
+                                     .main = main};
+    }
+    job.run();
+    EXPECT_LT(errorOf(job), 0.001) << job.message();
 }
 
 // The stage would stand upside down.

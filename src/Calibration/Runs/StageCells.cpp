@@ -129,7 +129,8 @@ zResult StageView::keepCells(StageRecord& record) const {
                             .face = z16s(number - base),
                             .axes = {way.x, way.y, way.z, frame.turn}};
                 }
-                if (cell.face != number - base) continue;
+                if (const zPoint3d64f apart = cell.facePoint - faces[number].middle; dot(apart, apart) > 0)
+                    continue; // of another face, perhaps at the other side of the plate
                 cell.place += scan.pointAt(y, x);
                 cell.distance += distance;
                 ++cell.count;
