@@ -1,5 +1,5 @@
 // A sensor beside a turning table, whose place is known.
-#include "Jobs/JobTruth.h"
+#include "Jobs/RandomRigs.h"
 #include "Polygonizing/MeshCheck.h"
 
 #include <cstring>
@@ -223,6 +223,52 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
         RvoElement_Apply(job); // the second run has nothing to mend
         EXPECT_LT(distanceOf(found, mainOf(job)), 0.0002);
     }
+}
+
+// It is thin enough to look like a part of the cylinder, and only some frames show it.
+TEST(CylinderAlignment, BearsAPostBesideTheCylinder) {
+    for (const z32s eighth : {2, 3, 4}) {
+        SCOPED_TRACE(eighth);
+        MadeJob job;
+        SimulatedScan scan;
+        const Rig rig;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        constexpr zPoint3d64f body = {40, 40, 80};
+        RvoGlobalParams_SetCalibrationBody(job.params(), &body, RvoCalibrationBodyType_Cylinder);
+        scan.noise = 0.002;
+        scan.add(Cylinder{20, 80});
+        const z64f angle = eighth * std::numbers::pi / 4;
+        scan.add(Box{5, 5, 68}, {.X = 32 * std::cos(angle), .Y = 32 * std::sin(angle)});
+        job.start();
+        feed(job, scan, rig);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_LT(distanceOf(mainOf(job), rig.main), 0.01);
+    }
+}
+
+TEST(CylinderAlignment, AmongOtherThings) {
+    tryRigs([](Chance& chance) -> RigResult {
+        MadeJob job;
+        SimulatedScan scan;
+        Rig rig;
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        const z64f size = chance.between(20, 35); // each frame has to show it
+        const zPoint3d64f body = {2 * size, 2 * size, 80};
+        RvoGlobalParams_SetCalibrationBody(job.params(), &body, RvoCalibrationBodyType_Cylinder);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        scan.noise = 0.002;
+        scan.add(Cylinder{size, 80});
+        rig.body = {chance.about(3), chance.about(3), 0, chance.between(0, 1.5), chance.about(180)};
+        rig.main = {chance.about(10), chance.about(2),      0,
+                    chance.about(3),  90 + chance.about(5), chance.about(4)};
+        const std::string other = chance.happens(0.5) ? addOther(scan, chance, {size, size, 30}) : "nothing";
+        job.start();
+        feed(job, scan, rig);
+        RvoElement_Apply(job);
+        const bool isAccepted = job.value("Uncertainty") != notMeasured;
+        return {other, isAccepted, distanceOf(mainOf(job), rig.main), 0.03, job.message()};
+    });
 }
 
 // It looks like a thick cylinder that turns before a sensor at a glancing angle.

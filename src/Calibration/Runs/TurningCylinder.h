@@ -81,7 +81,8 @@ private:
 
     zResult runFit(bool isReported = true);
     zResult fit();
-    zResult choosePoints(Buffer<BodyPoint>& points, z64s* changed);
+    // Those within `reach` of their surface count in any case, mm.
+    zResult choosePoints(Buffer<BodyPoint>& points, z64s* changed, z64f reach = 0);
     zResult placeSensor();
     zResult fitSingleTurn(Unknowns y);
     z64f wayOf(z32s axis) const;
