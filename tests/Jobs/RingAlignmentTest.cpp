@@ -1,4 +1,5 @@
 // Sensors around a gauge plate, whose places are known.
+#include "Jobs/RandomRigs.h"
 #include "Jobs/RingScene.h"
 
 #include "InfoManage/ToolParams/RvoCircleParams.h"
@@ -77,7 +78,7 @@ void feedColumn(MadeJob& job, SimulatedScan& scan) {
     scan.feed(job, true);
     for (z32s s = 0; s < 3; ++s) RvoSensorConfig_SetSensorPoseCoordinate(config, s, nominal[s]);
 }
-void checkColumn(MadeJob& job) {
+z64f errorOfColumn(const MadeJob& job) {
     const Sensors& sensors = *static_cast<const Sensors*>(job.input.get());
     zPoint3d64f middle = {};
     for (const SimulatedSensor& sensor : sensors) middle += 1. / 3 * positionOf(sensor.pose);
@@ -88,7 +89,10 @@ void checkColumn(MadeJob& job) {
             worst = std::max(worst,
                              lengthOf(pointToOuter(configured(job, s), pointToInner(truth, p)) + middle - p));
     }
-    EXPECT_LT(worst, 0.005) << job.message();
+    return worst;
+}
+void checkColumn(MadeJob& job) {
+    EXPECT_LT(errorOfColumn(job), 0.005) << job.message();
     job.expect("Uncertainty", 0.002, 0.002);
 }
 const bool addedColumn = add({{"Column", RvoCommand_RigidAlign, arrangeColumn, checkColumn, feedColumn}});
@@ -236,7 +240,7 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
          [](SimulatedScan& scan) {
              scan.add(HexColumn{});
              scan.add(Sphere{5}, {.Z = 6});
-             for (const z64f x : {-1, 1}) scan.add(Box{8, 8, 6}, {.X = x * 5, .Y = -8.5, .Z = -3.2});
+             for (const z64f x : {-1, 1}) scan.add(Box{8, 8, 6}, {.X = x * 5, .Y = -8.5, .Z = -0.4});
          },
          true},
         {"a beam beside the column",
@@ -270,6 +274,47 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
     }
 }
+
+// Posts must not hide a face from the only sensors that see it.
+TEST(ColumnAlignment, AmongOtherThings) {
+    tryRigs([](Chance& chance) -> RigResult {
+        MadeJob job;
+        SimulatedScan scan;
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        scan.clear();
+        const z64f radius = chance.between(6, 11), height = chance.between(0.7, 1) * radius,
+                   ball = chance.between(0.6, 0.72) * radius, larger = radius / 7;
+        const zPoint3d64f body = {ball, radius, height}, centre = {0, 0, height / 2 + 0.65 * ball};
+        constexpr z32s ballCentre = 29;
+        RvoGlobalParams_SetCalibrationBody(job.params(), &body, RvoCalibrationBodyType_PolygonSphere);
+        RvoGlobalParams_SetCalibrationBody(job.params(), &centre, ballCentre);
+        scan.add(HexColumn{radius, height});
+        scan.add(Sphere{ball}, {.X = chance.about(0.05), .Y = chance.about(0.05), .Z = centre.z});
+        for (SimulatedSensor& sensor : scan.sensors) {
+            sensor.pitch.x = sensor.pitch.y = 0.06 * larger;
+            RvoTransform3D pose = RvoGeomCommon_Transform3d(sensor.pose) *
+                                  aboutX(chance.about(8) * radiansPerDegree) *
+                                  aboutZ(chance.about(8) * radiansPerDegree);
+            pose.tx *= larger, pose.ty *= larger, pose.tz *= larger;
+            sensor.pose = RvoGeomCommon_CoordinateParams(pose);
+        }
+        std::string scene = "nothing";
+        if (chance.happens(0.5)) scene = addOther(scan, chance, {radius, radius, height / 2});
+        if (chance.happens(0.3)) {
+            scene += ", no steep faces";
+            scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                loseSteep(sensor, heights, 70);
+            };
+        }
+        job.start();
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        const bool isAccepted = job.value("Uncertainty") != notMeasured;
+        return {scene, isAccepted, errorOfColumn(job), 0.01, job.message()};
+    });
+}
+
 // What was seen, and below it the plate as it should look there, side by side for all sensors.
 void checkPictures(const MadeJob& job) {
     const auto mapOfSlot = [&](RvoSurfaceOutputType type) {

@@ -262,46 +262,73 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate) {
 
 namespace {
 
-struct FaceSpan { // what a sensor sees of a face, without its outermost pixels: they may be strays
+struct FaceSpan { // where a face ends that a sensor sees whole
     z64s scan;
     z32s face;
     zPoint3d64f low, high;
 };
 
-// Of large faces only: the borders of steep and narrow ones are uncertain.
-zResult addSpans(const SensorScan& scan, z64s index, z64f size, const RvoTransform3D& toPlate,
-                 Buffer<FaceSpan>& spans) {
-    constexpr z64s samples = 250'000, fewestPixels = 500;
-    constexpr z64f outermost = 0.02, leastWidth = 0.3; // of the pixels, and of the size
-    const z64s step = z64s(std::sqrt(z64f(scan.labels.count()) / samples)) + 1;
-    Buffer<z64f> places[3];
+// How far a face goes along an axis, as seen in strips across it. Things before the face hide its end in some
+// of them, and strays lie beyond it in others.
+class StripEnds {
+public:
+    zResult clear() {
+        TRY(lows_.allocate(strips));
+        TRY(highs_.allocate(strips));
+        std::fill(lows_.begin(), lows_.end(), HUGE_VAL);
+        std::fill(highs_.begin(), highs_.end(), -HUGE_VAL);
+        return 1;
+    }
+    void add(z64f along, z64f across) { // the latter from 0 to 1
+        const z64s strip = std::clamp<z64s>(z64s(across * strips), 0, strips - 1);
+        lows_[strip] = std::min(lows_[strip], along);
+        highs_[strip] = std::max(highs_[strip], along);
+    }
+    void find(z64f& low, z64f& high) {
+        constexpr z64s beyond = strips / 5;
+        std::nth_element(lows_.begin(), lows_.begin() + beyond, lows_.end());
+        std::nth_element(highs_.begin(), highs_.end() - 1 - beyond, highs_.end());
+        low = lows_[beyond], high = highs_[strips - 1 - beyond];
+    }
+
+private:
+    static constexpr z64s strips = 64;
+    Buffer<z64f> lows_, highs_;
+};
+
+// Of large faces only: the borders of steep and narrow ones are uncertain. Maps lose a pixel or two where a
+// face ends in the air, so the points are those that the sensor gave.
+zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s index,
+                 std::span<const BodyFace> faces, const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
+    constexpr z64s samples = 250'000;
+    constexpr z64f leastWidth = 0.3; // of the size
+    const z64f pitch = std::max(scan.scale.x, scan.scale.y);
+    z64f size = 0;
+    for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
+    SensorPoints input;
+    TRY(readPoints(surface, scan, &input));
+    const RvoTransform3D toBody = toPlate * input.toMillimetres();
+    const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
+    StripEnds alongX, alongY;
     for (const RvoPlaneRecord& record : scan.records()) {
         if (record.planeId < 0) continue;
-        for (Buffer<z64f>& along : places) along.clear();
-        for (z64s row = 0; row < scan.labels.rows; row += step)
-            for (z64s column = 0; column < scan.labels.columns; column += step) {
-                if (scan.labels.at(row, column) != record.planeIndex) continue;
-                const zPoint3d64f place = pointToOuter(toPlate, scan.pointAt(row, column));
-                TRY(places[0].append(place.x));
-                TRY(places[1].append(place.y));
-                TRY(places[2].append(place.z));
+        const BodyFace& face = faces[z64u(record.planeId)];
+        TRY(alongX.clear());
+        TRY(alongY.clear());
+        for (z64s row = 0; row < input.rows; row += step)
+            for (z64s column = 0; column < input.columns; column += step) {
+                const zPoint3d32s point = input.pointAt(row, column);
+                if (!SensorPoints::isValid(point)) continue;
+                const zPoint3d64f place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
+                if (std::abs(face.heightOf(place)) > pitch / 8 || face.distanceBeside(place) > 10 * pitch)
+                    continue;
+                const zPoint3d64f from = place - face.middle;
+                alongX.add(place.x, 0.5 + from.y / size);
+                alongY.add(place.y, 0.5 + from.x / size);
             }
-        if (places[0].size() < fewestPixels) continue;
-        z64f ends[2][3];
-        for (z32s axis = 0; axis < 3; ++axis) {
-            Buffer<z64f>& along = places[axis];
-            z64f *const low = along.begin() + z64s(outermost * z64f(along.size())), *const high =
-                                                                                        along.end() - 1 -
-                                                                                        (low - along.begin());
-            std::nth_element(along.begin(), low, along.end());
-            ends[0][axis] = *low;
-            std::nth_element(along.begin(), high, along.end());
-            ends[1][axis] = *high;
-        }
-        const FaceSpan span = {index,
-                               record.planeId,
-                               {ends[0][0], ends[0][1], ends[0][2]},
-                               {ends[1][0], ends[1][1], ends[1][2]}};
+        FaceSpan span = {.scan = index, .face = record.planeId};
+        alongX.find(span.low.x, span.high.x);
+        alongY.find(span.low.y, span.high.y);
         const zPoint3d64f width = span.high - span.low;
         if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
     }
@@ -310,14 +337,13 @@ zResult addSpans(const SensorScan& scan, z64s index, z64f size, const RvoTransfo
 
 }
 
-zResult compareEnds(const Buffer<SensorScan>& scans, std::span<const BodyFace> faces,
-                    const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
+zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
+                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
     constexpr z64f pixels = 2;
     Buffer<FaceSpan> spans;
-    z64f size = 0, pitch = 0;
-    for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
+    z64f pitch = 0;
     for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(scans[i], i, size, toPlate[i], spans));
+    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], i, faces, toPlate[i], spans));
     const auto areApart = [&](z64f low, z64f high) {
         return std::min(low, high) > pixels * pitch || std::max(low, high) < -pixels * pitch;
     };

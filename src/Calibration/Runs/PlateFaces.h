@@ -25,5 +25,5 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
 
 // Whether the faces that two sensors see whole lie at the same place for both. Each fits to the side of the
 // plate that it sees: when that is wider or narrower than it should be, nothing else tells.
-zResult compareEnds(const Buffer<SensorScan>& scans, std::span<const BodyFace> faces,
-                    const Buffer<RvoTransform3D>& toPlate, bool& areEqual);
+zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
+                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual);

@@ -1,0 +1,124 @@
+// Rings of sensors around gauge plates of any size that stand among other things.
+#include "Jobs/RandomRigs.h"
+#include "Jobs/RingScene.h"
+
+#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
+
+namespace {
+
+struct Frustums { // on both faces of a plate
+    zPoint3d64f plate = {100, 100, 14};
+    z64f topX = 64, topY = 64, height = 18;
+
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.x, up.x, plate.x / 2);
+        part.clip(p.y, up.y, plate.y / 2);
+        part.clip(p.z, up.z, plate.z / 2 + height);
+        const z64f slopeX = (plate.x - topX) / 2 / height, slopeY = (plate.y - topY) / 2 / height;
+        for (const z64f side : {-1, 1}) {
+            part.clip(p.x + side * slopeX * p.z, up.x + side * slopeX * up.z,
+                      (plate.x + slopeX * plate.z) / 2);
+            part.clip(p.y + side * slopeY * p.z, up.y + side * slopeY * up.z,
+                      (plate.y + slopeY * plate.z) / 2);
+        }
+        return part.top();
+    }
+};
+
+class RingAround {
+public:
+    RingAround(z32s command, const Frustums& body) : body_(body) {
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        RvoCuboidGaugePlateParams& record = *RvoGlobalParams_CuboidGaugePlate(job.params());
+        record.PlateSizeX = record.BottomWidth = body.plate.x;
+        record.PlateSizeY = record.BottomLength = body.plate.y;
+        record.PlateSizeZ = body.plate.z, record.Height = body.height;
+        record.TopWidth = body.topX, record.TopLength = body.topY;
+        EXPECT_EQ(RvoCuboidGaugePlate_SetPlateParameter(RvoElement_CuboidPlate(job), &record), 1);
+        RvoGlobalParams_SetSensorCount(job.params(), 4);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        arrangeRing(scan, {45, -45, 135, -135});
+        scan.add(body);
+    }
+    bool run() {
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        return job.value("Uncertainty") != notMeasured;
+    }
+    z64f error() const { // of the worst corner
+        z64f worst = 0;
+        z32s s = 0;
+        for (const SimulatedSensor& sensor : scan.sensors) {
+            const RvoTransform3D truth = RvoGeomCommon_Transform3d(sensor.pose) *
+                                         RvoGeomCommon_SetAffineMatrix(sensor.main),
+                                 found = configured(job, s++);
+            for (const z64f x : {-0.5, 0.5})
+                for (const z64f y : {-0.5, 0.5}) {
+                    const zPoint3d64f corner = {x * body_.plate.x, y * body_.plate.y, 6};
+                    const zPoint3d64f seen = pointToOuter(RvoGeomCommon_Affine_T(truth), corner);
+                    worst = std::max(worst, lengthOf(pointToOuter(found, seen) - corner));
+                }
+        }
+        return worst;
+    }
+
+    MadeJob job;
+    SimulatedScan scan;
+
+private:
+    const Frustums body_;
+};
+
+class RingRigs : public testing::TestWithParam<z32s> {};
+
+// The jaw's faces are parallel to sides of the plate that it hides.
+TEST_P(RingRigs, BearAJawAtThePlate) {
+    RingAround ring(GetParam(), {{110, 90, 12}, 60, 44, 16});
+    ring.scan.add(Box{18, 40, 30}, {.X = 64, .Y = 5});
+    EXPECT_TRUE(ring.run()) << ring.job.message();
+    EXPECT_LT(ring.error(), 0.02);
+}
+
+TEST_P(RingRigs, AmongOtherThings) {
+    tryRigs([](Chance& chance) -> RigResult {
+        Frustums body;
+        if (chance.happens(0.5)) {
+            body.plate = {chance.between(80, 115), chance.between(80, 100), chance.between(8, 16)};
+            body.topX = chance.between(0.5, 0.7) * body.plate.x;
+            body.topY = chance.between(0.5, 0.7) * body.plate.y;
+            body.height = chance.between(14, 20);
+        }
+        RingAround ring(GetParam(), body);
+        for (SimulatedSensor& sensor : ring.scan.sensors) {
+            sensor.pose.X += chance.about(6), sensor.pose.Y += chance.about(4),
+                sensor.pose.Z += chance.about(6);
+            sensor.main = {0, 0, 0, chance.about(1.5), chance.about(6), chance.about(1.5)};
+        }
+        std::string scene = "nothing";
+        if (chance.happens(0.5)) scene = addOther(ring.scan, chance, 0.5 * body.plate);
+        if (chance.happens(0.2)) scene += " and " + addOther(ring.scan, chance, 0.5 * body.plate);
+        const z64f steepest = chance.happens(0.3) ? chance.between(66, 80) : 90;
+        const z32s dark = chance.happens(0.2) ? chance.below(4) : -1; // sees nothing of an end
+        if (steepest < 90) scene += ", no steep faces";
+        if (dark >= 0) scene += ", a dark face";
+        ring.scan.spoil = [&, number = 0](const SimulatedSensor& sensor, std::vector<z64f>& heights) mutable {
+            loseSteep(sensor, heights, steepest);
+            if (number++ != dark) return;
+            z64u i = 0;
+            for (z32s row = 0; row < sensor.rows; ++row)
+                for (z32s column = 0; column < sensor.columns; ++column, ++i) {
+                    const z64f x = sensor.offset().x + column * sensor.pitch.x;
+                    const zPoint3d64f place = pointToOuter(sensor.frameOf(row), {x, 0, heights[i]});
+                    if (pointToInner(ring.scan.part, place).y > body.topY / 2) heights[i] = missed;
+                }
+        };
+        const bool isAccepted = ring.run();
+        return {scene, isAccepted, ring.error(), 0.03, ring.job.message()};
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(, RingRigs, testing::Values(RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign));
+
+}
