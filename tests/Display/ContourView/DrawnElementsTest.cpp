@@ -196,6 +196,60 @@ TEST(DrawnAnglesTest, FollowThePart) {
     }
 }
 
+// Dimensions and datums are laid out as the user has put them down, however the part lies.
+TEST(DrawnDimensionsOnPartsTest, TurnWithThePart) {
+    const auto poseOf = [](z64f turn) {
+        RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
+        pose.tx = turn == 0 ? 0 : 2;
+        return pose;
+    };
+    const auto part = [&](z64f turn) {
+        const Outline edge = {{-31, -18, 0}, {28, -21, 0}, {30, 19, 0}, {-28, 22, 0}};
+        return walls({edge, circle(2.6, 500, {4, -9, 0}), circle(3.3, 500, {17, 8, 0})}, poseOf(turn));
+    };
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {95, 95, 0});
+    host.measure(part(0));
+    ASSERT_EQ(host.show(), 1);
+    const auto bore = [&](z64f x, z64f y) {
+        host.pick(RvoDrawMode_PickSegment, {{x, y}});
+        return host.make(RvoDrawMode_CircleFromPicks).at(0);
+    };
+    RvoElementItem *const small = bore(6.6, -9), *const large = bore(20.3, 8);
+    host.pick(RvoDrawMode_PickShorter,
+              {{28.3, -15}, {29.7, 13}, {-28.45, 16}, {-30.6, -13}, {-22, -18.5}, {19, -20.5}});
+    const auto edges = host.make(RvoDrawMode_LineFromEachPick);
+    ASSERT_EQ(edges.size(), 9); // each with its marking points
+    host.dimension(RvoDrawMode_PointDistance, {small, large}, {400, 300});
+    host.dimension(RvoDrawMode_PointLineDistance, {large, edges[0]}, {760, 250});
+    host.dimension(RvoDrawMode_LineDistance, {edges[3], edges[0]}, {600, 620});
+    host.dimension(RvoDrawMode_Angle, {edges[3], edges[6]}, {200, 600});
+    host.select({edges[0]});
+    host.set(RvoDrawMode_LineDatum);
+    host.drag({855, 455}, {820, 450});
+    host.dimension(RvoDrawMode_DistanceAcross, {edges[0], small, large}, {600, 560});
+
+    const auto drawings = [&] { return itemsOf<RvoDrawingRecord>(RvoElementItem_ExtraParams(host.section)); };
+    const std::vector<RvoDrawingRecord> taught(drawings().begin(), drawings().end());
+    ASSERT_EQ(taught.size(), 5);
+    for (const z64f turn : {4., 70., 180., -100., 0.}) {
+        host.measure(part(turn));
+        for (z64u i = 0; i < taught.size(); ++i) {
+            SCOPED_TRACE(testing::Message() << turn << " " << taught[i].label.kind);
+            const RvoDrawingRecord& now = drawings()[z64s(i)];
+            const auto expectAt = [&](zPoint32f place, zPoint32f before) {
+                const zPoint3d64f expected = pointToOuter(poseOf(turn), {before.x, before.y, 0});
+                EXPECT_NEAR(place.x, expected.x, 0.02);
+                EXPECT_NEAR(place.y, expected.y, 0.02);
+            };
+            EXPECT_NEAR(now.label.value, taught[i].label.value, 0.002);
+            expectAt(now.label.position, taught[i].label.position);
+            expectAt(now.centre, taught[i].centre);
+            if (now.hasReference) expectAt(now.referenceLines[0].start, taught[i].referenceLines[0].start);
+        }
+    }
+}
+
 // No run measures points that the user has set on the mesh itself.
 TEST(DrawnElementsElsewhereTest, StayWhereTheyWereSet) {
     ContourHost host;
