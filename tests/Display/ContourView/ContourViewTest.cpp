@@ -4,6 +4,7 @@
 
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Items/SectionItem.h"
+#include "MeshData/RvoBcd2dContour.h"
 
 namespace {
 
@@ -114,6 +115,46 @@ TEST(ContourViewTest, PicksEitherWayRoundAClosedContour) {
         }
         if (mode == RvoDrawMode_PickSegment) host.click(host.pixelAt(3, 0));
         EXPECT_EQ(selectedCount(host), selected) << mode << ": " << a << " to " << b;
+        host.click({0, 0}, 2);
+        EXPECT_EQ(selectedCount(host), 0);
+    }
+}
+
+// A scan has left two gaps in a contour, one at a corner. What lies beside it is another one.
+TEST(ContourViewTest, PicksAcrossGaps) {
+    Samples samples = box(15, 10, 0.1);
+    std::rotate(samples.begin(), samples.begin() + 60, samples.end()); // from (6, 0) on
+    const Samples ring = samples;
+    samples.clear();
+    const auto add = [&](z64u first, z64u end, z32s segment, z32f x) {
+        for (z64u i = first; i < end; ++i) {
+            samples.push_back(ring[i]);
+            samples.back().x += x;
+            samples.back().segment = segment;
+        }
+        samples[samples.size() - (end - first)].kind = RvoSectionPoint_First;
+        samples.back().kind = RvoSectionPoint_Last;
+    };
+    add(0, 180, 0, 0);   // ends at (15, 9)
+    add(200, 490, 1, 0); // from (14, 10) to (5, 0)
+    add(0, 80, 2, 30);
+    ContourHost host;
+    host.show(samples);
+    const struct {
+        z32s mode;
+        std::vector<zPoint64f> places;
+        z64s selected;
+    } cases[] = {{RvoDrawMode_PickSegment, {{10, 0}}, 470},
+                 {RvoDrawMode_PickShorter, {{15, 5}, {10, 10}}, 80},
+                 {RvoDrawMode_PickLonger, {{15, 5}, {10, 10}}, 390},
+                 {RvoDrawMode_PickShorter, {{10, 0}, {1, 0}}, 80},
+                 {RvoDrawMode_PickShorter, {{10, 0}, {40, 0}}, 0}};
+    for (const auto& [mode, places, selected] : cases) {
+        host.set(mode);
+        RvoGlobalParams_ResetErrorMessage(host.job.params());
+        for (const zPoint64f p : places) host.click(host.pixelAt(p.x, p.y));
+        EXPECT_NEAR(selectedCount(host), selected, 7) << mode;
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(host.job.params()) != 0, selected == 0);
         host.click({0, 0}, 2);
         EXPECT_EQ(selectedCount(host), 0);
     }
