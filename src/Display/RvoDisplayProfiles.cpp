@@ -17,7 +17,7 @@ zResult RvoDisplay_DrawProfileGrid(zArray2* displayMap, zArray2* picture, z64f p
                                    z32u background) {
     const DisplayCanvas canvas = canvasOf(displayMap, picture);
     if (!canvas || !(pixelSize > 0)) return zFailure_BadArgument;
-    const z32u fine = colour >> 1 & 0x7F7F7F;
+    const z32u fine = (colour >> 1 & 0x7F7F7F) + (background >> 1 & 0x7F7F7F); // fainter than the main lines
     const auto paint = [&](z64s x, z64s y, z32u ink) {
         if (!canvas.isInside(x, y)) return;
         z8u* const pixel = canvas.pixels + 3 * canvas.indexOf(x, y);
