@@ -3,7 +3,10 @@
 #include "ElementTree/Job.h"
 #include "ElementTree/RVOElementIO.h"
 #include "MeshCheck.h"
+#include "Scratch.h"
 #include "SimulatedScan.h"
+
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "Utilities/RvoCommand.h"
 
 #include <cstring>
@@ -271,9 +274,11 @@ TEST_F(MapMeshing, AllVerticesLieOnThePart) {
     scan.add(Box{20, 15, 2}, {.X = 100, .Y = 50, .Z = 24});
     for (const z32s sensors : {1, 2}) {
         scan.sensors.assign(z64u(sensors), {.startX = 85, .startY = 40});
-        const Items<zPoint3d32f> vertices = verticesOf(mesh());
+        RvoGeomBcd* const flat = mesh();
+        const Items<zPoint3d32f> vertices = verticesOf(flat);
         ASSERT_GT(vertices.count, 10000);
         for (const zPoint3d32f p : vertices) ASSERT_NEAR(p.x, 100, 10.1) << sensors;
+        EXPECT_EQ(RvoGeomBcd_Store(flat, Scratch().path("flat.bcd").c_str(), 0), 1);
     }
 }
 
