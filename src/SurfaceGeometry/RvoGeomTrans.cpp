@@ -131,6 +131,7 @@ bool isTemplateWhole(const RvoElementItem& item) {
     });
     if (!missing) return true;
     visitElements(item, [](RvoElementItem& element) { element.block.Status &= ~RvoItemStatus_Reference; });
+    RvoGlobalParams_SetUpdated(item.links.GlobalParams, 1); // the host's list would bring them back
     RvoGlobalParams_SetErrorMessage(item.links.GlobalParams, RvoMessageKind_Error,
                                     "Error: no template was made: \"%s\" was not found.",
                                     missing->block.Label);

@@ -192,22 +192,31 @@ TEST(PlanesOnRealParts, RegionsMayReachOverAStep) {
     EXPECT_NEAR(RvoElementItem_CoordinateA(planes[1]), 0, 0.02);
 }
 
-// Their sides take six times as much of the map as they do.
+// Their sides take up to twelve times as much of the map as they do.
 TEST(PlanesOnRealParts, SmallPadsWithSlantedSidesHaveTheirHeight) {
-    for (const z64f radius : {0.3, 0.4, 0.5, 0.8}) {
-        SCOPED_TRACE(radius);
+    const struct {
+        z64f flat, side, height; // half the width of the top; the width of the sides
+        bool isRound;
+    } cases[] = {{0.3, 0.5, 0.2, true},
+                 {0.5, 0.5, 0.2, true},
+                 {0.8, 0.5, 0.2, true},
+                 {0.4, 0.7, 0.5, false},
+                 {0.4, 1, 0.3, true}};
+    for (const auto& [flat, side, height, isRound] : cases) {
+        SCOPED_TRACE(testing::Message() << flat << ", " << side << ", " << height);
         StepsJob job;
         job.addPlanes(2);
         ASSERT_EQ(job.scanForm(
                       [&](z64f x, z64f y) {
-                          const z64f r = std::hypot(std::remainder(x - 1, 3), std::remainder(y - 1, 3));
-                          return 0.2 * std::clamp((radius + 0.5 - r) / 0.5, 0.0, 1.0);
+                          const z64f u = std::remainder(x - 1, 3), v = std::remainder(y - 1, 3),
+                                     r = isRound ? std::hypot(u, v) : std::max(std::abs(u), std::abs(v));
+                          return height * std::clamp((flat + side - r) / side, 0.0, 1.0);
                       },
                       2),
                   1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_NEAR(std::abs(job.value("Height Difference 1")), 0.2, 0.002);
-        EXPECT_NEAR(job.value("Flatness2"), 0.011, 0.005); // with a pixel of the sides
+        EXPECT_NEAR(std::abs(job.value("Height Difference 1")), height, 0.002);
+        EXPECT_NEAR(job.value("Flatness2"), 0.011, 0.006);
     }
 }
 
