@@ -93,6 +93,27 @@ TEST(RvoGeomEdgeTest, SidesOfHighBlocksLieWhereTheyAre) {
             }
 }
 
+// Light from one side: the far end of a shadow looks like an edge.
+TEST(RvoGeomEdgeTest, EdgesLieWhereTheirShadowBegins) {
+    constexpr z64f edge = 10.05, height = 2.5;
+    for (const z64f shadow : {0.2, 0.58, 1.2})
+        for (const z32s mode : {strongStep, mediumStep, weakStep})
+            for (const z32s side : {-1, 1}) {
+                HeightScene scene(
+                    [&](z64f x, z64f) {
+                        const z64f beyond = side * (x - edge);
+                        return beyond < 0 ? height : beyond < shadow * height ? noHeight : 0.0;
+                    },
+                    {.rows = 200, .columns = 200, .scale = {0.1, 0.1, 0.001}});
+                const bool isMeasured = measure(scene, mode, 3);
+                EXPECT_TRUE(isMeasured || mode == strongStep || shadow == 0.58) << shadow << ", " << mode;
+                if (isMeasured) {
+                    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.01)
+                        << shadow << ", " << mode;
+                }
+            }
+}
+
 TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
     for (const z32s mode : {border, strongStep, mediumStep, weakStep, upperSide, lowerSide})
         for (const HeightScan& scan :
