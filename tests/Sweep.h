@@ -72,6 +72,40 @@ inline void spoilShadows(const SimulatedSensor& sensor, Heights& heights) {
         shadow = std::max(shadow, lit);
     });
 }
+// Light comes from a corner of the field, and half of every rim lies in shadow: 1.2 mm of it for each mm
+// above.
+inline void spoilHalfRims(const SimulatedSensor& sensor, Heights& heights) {
+    constexpr z64f length = 1.2, towardsX = -0.8, towardsY = 0.6;
+    const Heights lit = heights;
+    const z64f step = sensor.pitch.x, highest = *std::ranges::max_element(lit);
+    spoilEach(sensor, heights, [&](z32s column, z32s row, z64f& height) {
+        for (z64f away = step;; away += step) {
+            const z64f ray = height + away / length + 2 * step;
+            const z64s x = column + std::lround(towardsX * away / sensor.pitch.x),
+                       y = row + std::lround(towardsY * away / sensor.pitch.y);
+            if (ray > highest || x < 0 || y < 0 || x >= sensor.columns || y >= sensor.rows) return;
+            if (lit[z64u(y * sensor.columns + x)] > ray) return void(height = missed);
+        }
+    });
+}
+// Nothing is seen `width` pixels wide round every rim. Most of that lies below.
+inline void spoilRims(const SimulatedSensor& sensor, Heights& heights, z32s width) {
+    const Heights whole = heights;
+    const z32s below = (width + 1) / 2, above = width / 2;
+    const z64f jump = 3 * sensor.pitch.x;
+    spoilEach(sensor, heights, [&](z32s column, z32s row, z64f& height) {
+        const z64f own = height;
+        for (z32s y = std::max(row - below, 0); y <= std::min(row + below, sensor.rows - 1); ++y)
+            for (z32s x = std::max(column - below, 0); x <= std::min(column + below, sensor.columns - 1);
+                 ++x) {
+                const z64f other = whole[z64u(y) * z64u(sensor.columns) + z64u(x)],
+                           away = std::hypot(x - column, y - row);
+                if (other > missed && ((other > own + jump && away < below + 0.5) ||
+                                       (other < own - jump && away < above + 0.5)))
+                    height = missed;
+            }
+    });
+}
 inline void smearEdges(const SimulatedSensor& sensor, Heights& heights) {
     const Heights sharp = heights;
     const z64u columns = z64u(sensor.columns);

@@ -29,7 +29,9 @@ public:
         z64s edges = 0, between = 0;
         for (z64s i = 0; i < widest; ++i) edges += widths_[i], between += i * widths_[i];
         smeared_ = edges > 0 ? z64f(between) / z64f(edges) : 0;
+        nearest_ = nearest();
         std::fill_n(widths_, widest, 0);
+        std::fill_n(gapWidths_, widest, 0);
         seen_ = gaps_ = open_ = crossed_ = 0;
     }
 
@@ -37,39 +39,45 @@ public:
     bool cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge,
                bool mayShowWall = false) {
         const z64s middle = toInt64(std::floor(at + 0.5));
+        constexpr z32s between = -2;
+        const auto seenAt = [&](z64s t) { return sampleAt(middle + towards * t); };
+        const auto sideAt = [&](z64s t) { // 1 on the solid side, -1 on the other one
+            const z32s sample = seenAt(t);
+            return sample == between ? (mayShowWall ? -1 : 1) : sample;
+        };
         z64s errors = 0, least = 0, split = -window; // errors if the solid side begins at t
         for (z64s t = -window; t <= window; ++t) {
             if (errors < least || (errors == least && std::abs(t) < std::abs(split)))
                 least = errors, split = t;
-            errors += std::max(sampleAt(middle + towards * t), -1);
+            errors += sideAt(t);
         }
-        constexpr z64s none = 1 << 30, nearest = 4;
+        constexpr z64s none = 1 << 30;
         z64s solid = none, other = -none;
         for (z64s t = split; t <= window && solid == none; ++t)
-            if (sampleAt(middle + towards * t) > 0) solid = t;
+            if (sideAt(t) > 0) solid = t;
         for (z64s t = split - 1; t >= -window && other == -none; --t)
-            if (sampleAt(middle + towards * t) < 0) other = t;
+            if (sideAt(t) < 0) other = t;
         isInside_ = other == -none && solid == -window;
         if (solid == none) {
             isAtGap_ = true;
-            for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = sampleAt(middle + towards * t) == 0;
+            for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = seenAt(t) == 0;
             return false;
         }
         for (z64s t = solid + 1; t <= solid + 3; ++t) {
             ++seen_;
-            gaps_ += sampleAt(middle + towards * t) <= 0;
+            gaps_ += sideAt(t) <= 0;
         }
-        const bool isOpen = solid - other > nearest;
+        const bool isOpen = solid - other > nearest_;
+        ++gapWidths_[std::min(solid - other, widest) - 1];
         ++crossed_;
         open_ += isOpen;
         constexpr z64f few = 0.02; // where hardly any pixel is missing by chance, each gap is a shadow
         isAtGap_ = solid - other > (missing_ < few ? 1 : 2);
-        z64s between = 0;
-        while (between + 1 < widest && sampleAt(middle + towards * (other - between)) == -2) ++between;
-        widths_[between] += !mayShowWall;
+        z64s width = 0;
+        while (width + 1 < widest && seenAt(mayShowWall ? other - width : solid + width) == between) ++width;
+        widths_[width] += !mayShowWall;
         const z64f begin = isOpen ? z64f(solid) - 0.5 - missing_ / (1 - missing_) : z64f(solid + other) / 2;
-        *edge = z64f(middle) +
-                towards * (begin - (mayShowWall ? std::min(z64f(between), smeared_) : z64f(between)));
+        *edge = z64f(middle) + towards * (begin - (mayShowWall ? std::min(z64f(width), smeared_) : 0));
         return true;
     }
 
@@ -84,8 +92,20 @@ public:
     z64f gapVariance() const { return missing_ / ((1 - missing_) * (1 - missing_)) / (isOpen() ? 1 : 2); }
 
 private:
+    // How far both sides may lie apart if the edge is in the middle. Where gaps run along all of it, some are
+    // wider than others: either all of them are narrow, or nothing is seen beyond.
+    z64s nearest() const {
+        constexpr z64s usual = 4, sharp = 5; // or less than one of five edges
+        if (sharp * gapWidths_[0] >= crossed_) return usual;
+        z64s median = 0, count = gapWidths_[0];
+        while (2 * count < crossed_) count += gapWidths_[++median];
+        return median <= usual ? 2 * usual : 2;
+    }
+
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;
     static constexpr z64s widest = 8;
+    z64s gapWidths_[widest] = {}; // how many edges lie in a gap of that many pixels
+    z64s nearest_ = 4;
     z64s widths_[widest] = {}; // how many edges without a wall have that many pixels between both sides
     z64f smeared_ = 0;         // the mean of these, in the last round
     bool isAtGap_ = false, isInside_ = false, wasOpen_ = false, hasSeen_ = false;

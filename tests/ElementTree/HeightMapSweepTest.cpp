@@ -152,6 +152,77 @@ TEST(HeightMapSweep, HardHoles) {
     }
 }
 
+// What a sensor loses beside high walls: pixels all round, or half of the rim in shadow.
+TEST(HeightMapSweep, HiddenRims) {
+    const auto disc = [](z64f radius, z64f height) {
+        return [=](z64f x, z64f y) { return std::hypot(x, y) < radius ? height : 0.0; };
+    };
+    const auto hub = [=](z64f x, z64f y) {
+        const bool isKeyway = std::abs(x) < 2.5 && y > 0 && y < 9.3;
+        return isKeyway ? -15 : disc(7, -15)(x, y);
+    };
+    const auto thread = [](z64f x, z64f y) { // M16, with a chamfer
+        constexpr z64f pitch = 2, major = 8, core = 6.92, floor = -20;
+        const z64f r = std::hypot(x, y), turn = std::atan2(y, x) / (2 * std::numbers::pi);
+        z64f z = std::min(r - major - 0.5, 0.0);
+        const auto isAir = [&] {
+            const z64f fromGroove = 2 * std::abs(std::remainder(z / pitch - turn, 1));
+            return r < std::lerp(major, core, std::min(1.2 * fromGroove, 1.0));
+        };
+        while (z > floor && z < 0 && isAir()) z -= 0.05;
+        return z;
+    };
+    const auto lid = [](z64f x, z64f y) { // oval by 4 %, and rough
+        const z64f turn = std::atan2(y, x), chip = 2 * randomAt(77, z64u(16 * (turn + 4))) - 1;
+        return std::hypot(x, y) < 70 + 1.4 * std::cos(2 * turn + 0.6) + chip ? 60.0 : 0.0;
+    };
+    const auto loseRims = [](z32s width) {
+        return [=](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, width); };
+    };
+    const struct {
+        const char* name;
+        z32s mode;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        std::function<void(const SimulatedSensor&, Heights&)> spoil;
+        z64f diameter, tolerance; // none for what is no circle
+        z64f pitch = 0.1;
+    } cases[] = {
+        {"bore, a pixel lost", RvoCircleKind_Hole, disc(2, -9), loseRims(1), 4, 0.12},
+        {"bore, 2 pixels lost", RvoCircleKind_Hole, disc(2.6, -9), loseRims(2), 5.2, 0.05},
+        {"bore, 3 pixels lost", RvoCircleKind_Hole, disc(3.4, -9), loseRims(3), 6.8, 0.12},
+        {"stud, 2 pixels lost", RvoCircleKind_Stud, disc(1.2, 4), loseRims(2), 2.4, 0.05},
+        {"stud, 3 pixels lost", RvoCircleKind_Stud, disc(2, 4), loseRims(3), 4, 0.12},
+        {"hub with a keyway", RvoCircleKind_Hole, hub, spoilHalfRims, 14, 0.03},
+        {"thread", RvoCircleKind_Hole, thread, {}, 13.84, 0.03},
+        {"thread in shadow", RvoCircleKind_Hole, thread, spoilHalfRims, 13.84, 0.5},
+        {"lid", RvoCircleKind_Stud, lid, spoilHalfRims, 140, 2.4, 2},
+        {"disc with a flat side", RvoCircleKind_Stud,
+         [=](z64f x, z64f y) { return x < 2 ? disc(4, 3)(x, y) : 0; }, spoilHalfRims, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SimulatedScan scan = scanOf(Relief{c.heightAt, 200 * c.pitch / 2});
+        scan.sensors[0].rows = 240;
+        scan.sensors[0].pitch = {c.pitch, c.pitch, c.pitch / 100};
+        scan.noise = 0.05 * c.pitch;
+        scan.missing = c.pitch > 1 ? 0.15 : 0;
+        scan.spoil = c.spoil;
+        const Hardship asItIs{.name = c.name};
+        SweptJob job(asItIs, scan, nullptr);
+        const z64f field = 230 * c.pitch;
+        RvoElementItem* const circle =
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, field, field)});
+        RvoElementItem_SetDetectionMode(circle, c.mode);
+        job.apply();
+        ASSERT_EQ(RvoElementItem_IsMeasured(circle), c.diameter > 0);
+        if (c.diameter > 0) {
+            EXPECT_NEAR(RvoElementItem_DimensionX(circle), c.diameter, c.tolerance);
+            const RvoCoordinate at = RvoElementItem_Coordinate(circle);
+            EXPECT_LT(std::hypot(at.X, at.Y), c.tolerance);
+        }
+    }
+}
+
 // Two levels of a plate, and how far they are apart.
 TEST(HeightMapSweep, Planes) {
     const auto plate = [](z64f x, z64f) { return x > 3 ? 0.8 : 0.0; };
