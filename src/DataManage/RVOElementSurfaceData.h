@@ -366,7 +366,7 @@ SXL_API zArray2* RVOElementSurfaceData_CameraBuffer1(RVOElementSurfaceData* surf
 SXL_API zArray2* RVOElementSurfaceData_CameraBuffer2(RVOElementSurfaceData* surface);
 
 // ---- frames 0 to 99 of the cameras 0 to 7: samples or images, which stay the caller's. Setters give 0 when
-// there is no such frame.
+// there is no such frame. Sizes and formats are those of the frame that was set last.
 
 SXL_API zResult RVOElementSurfaceData_SetCameraImageBuffer(RVOElementSurfaceData* surface, void* samples,
                                                            z32u width, z32u height, z32u pixelFormat,
