@@ -393,16 +393,25 @@ private:
                   std::span<const BoardPicture> pictures, bool isVerified) {
         constexpr z64f mostPixels = 0.35, mostScatter = 0.007, mostUncertain = 0.01; // the latter as shares
         const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
-        if (pixels > mostPixels || free.scatter > std::max(mostScatter * constant, 2 * free.uncertainty)) {
+        const RvoMessageKind kind = isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error;
+        const char* const outcome = isVerified ? "" : "Error: Not calibrated. ";
+        if (pictures.size() == 1 && pixels > mostPixels) {
+            TRY(remarks_.add(
+                camera, kind,
+                "%sThe corners of the board lie %.2f pixels beside their places. Is it flat, and "
+                "the picture sharp?",
+                outcome, pixels));
+        } else if (pixels > mostPixels ||
+                   free.scatter > std::max(mostScatter * constant, 2 * free.uncertainty)) {
             const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
                 return picture.isForeign ? 0 : picture.deviation;
             });
             TRY(remarks_.add(
-                camera, isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error,
+                camera, kind,
                 "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
                 "most in picture %d. Is the board flat, the lens unchanged, every picture of this "
                 "camera?",
-                isVerified ? "" : "Error: Not calibrated. ", pixels, 100 * free.scatter / constant,
+                outcome, pixels, 100 * free.scatter / constant,
                 tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1));
         }
         constexpr z64f mostBeside = 0.3; // as a share

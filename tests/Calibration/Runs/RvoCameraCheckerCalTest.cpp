@@ -430,6 +430,14 @@ TEST_F(CameraCalibration, SaysWhenPicturesContradictEachOther) {
     }
 }
 
+TEST_F(CameraCalibration, SaysWhenASingleBoardIsBent) {
+    SceneBoard board = boardsAnywhere(1, 45)[0];
+    board.bow = 15;
+    ASSERT_EQ(run(0, {board}), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "beside their places"));
+}
+
 // So does whoever forgets to set the way.
 TEST_F(CameraCalibration, SaysWhenTheWayContradictsTheFocalLength) {
     for (const z64f way : {20, 80}) {
