@@ -46,6 +46,101 @@ TEST(RadialAlignment, IsRightWhateverElseIsInView) {
         }
 }
 
+// A chuck, a post or a jaw on the table, dark places, steep ones without data, and a sensor that is
+// configured a few mm and degrees beside its place.
+void spoilRandomly(Rig& rig, const Body& body, z32s seed) {
+    const auto random = [&](z32s i, z64f from, z64f to) {
+        return from + (to - from) * randomAt(z64u(seed) + 5, z64u(i));
+    };
+    const z64f side = random(0, 0, 1) < 0.5 ? -1 : 1;
+    if (seed % 2) switch (seed / 2 % 3) {
+        case 0:
+            rig.scan.add(Box{50, 44, 10}, {.Z = side * random(1, 10, 13), .C = random(2, 0, 90)});
+            break;
+        case 1:
+            rig.scan.add(
+                Box{4, 4, random(1, 8, 30)},
+                {.X = 27 * std::cos(random(2, 0, 6)), .Y = 27 * std::sin(random(2, 0, 6)), .Z = side * 6});
+            break;
+        default:
+            rig.scan.add(Box{14, random(1, 8, 30), 12}, {.X = 30, .Z = side * 8, .C = random(2, -3, 3)});
+        }
+    const bool isDark = random(3, 0, 1) < 0.3, isSteepLost = random(4, 0, 1) < 0.4;
+    const z64f steepest = std::tan(random(5, 45, 75) * radiansPerDegree), share = random(6, 0.3, 0.9);
+    const z32s darkRow = z32s(random(7, 0, 0.8) * body.rows),
+               darkRows = z32s(random(8, 0.05, 0.2) * body.rows);
+    rig.scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        const std::vector<z64f> all = heights;
+        for (z64u i = 1; i + 1 < heights.size(); ++i) {
+            const z32s row = z32s(i) / sensor.columns;
+            if (isSteepLost && !(std::abs(all[i + 1] - all[i - 1]) < 2 * steepest * sensor.pitch.x))
+                heights[i] = missed;
+            if (isDark && row >= darkRow && row < darkRow + darkRows && randomAt(3, i) < share)
+                heights[i] = missed;
+        }
+    };
+}
+
+TEST(RadialAlignment, IsRightInAnyRig) {
+    const bool isSweep = std::getenv("SWEEP");
+    const char* const only = std::getenv("CASE");
+    for (const Body& body : bodies) {
+        if (only && !strstr(only, body.name)) continue;
+        for (z32s seed = 102; seed < (isSweep ? 202 : 104); ++seed) {
+            SCOPED_TRACE(std::string(body.name) + ", " + std::to_string(seed));
+            MadeJob job = makeJob(body);
+            Rig rig(seed);
+            rig.place(body, 1);
+            body.add(rig.scan);
+            spoilRandomly(rig, body, seed);
+            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0,
+                                                {rig.truth[0].tx + rig.random(50, 3), 0, 0,
+                                                 rig.random(51, 0.4), 90 + rig.random(52, 3),
+                                                 rig.random(53, 0.4), RvoCoordinateMode_AffineYZX});
+            feed(job, rig.scan);
+            RvoElement_Apply(job);
+            const z64f error = rig.errorOf(job);
+            if (isSweep)
+                std::printf("%-14s %3d  %8.4f  %.120s\n", body.name, seed, isMeasured(job) ? error : -1,
+                            job.message().c_str());
+            EXPECT_TRUE(isMeasured(job) || isSweep) << job.message();
+            EXPECT_TRUE(error < 2 * body.precision || !isMeasured(job)) << error;
+        }
+    }
+}
+
+// One turn of a cylinder that stands well hardly tells how the sensor is twisted. Then it is as configured.
+TEST(RadialAlignment, TakesCylindersThatStandWell) {
+    const Body cylinder = {"cylinder",
+                           2,
+                           {24, 0, 100},
+                           [](SimulatedScan& scan) {
+                               scan.add(Cylinder{12, 200});
+                           },
+                           0.02};
+    for (const z32s seed : {0, 5}) // the latter shows its radius worst
+        for (const z64f beside : {0.05, 0.4, 3.}) {
+            SCOPED_TRACE(testing::Message() << seed << ", " << beside << " mm beside the axis");
+            MadeJob job = makeJob(cylinder);
+            Rig rig(seed);
+            rig.place(cylinder, 1);
+            cylinder.add(rig.scan);
+            const RvoCoordinate place = {.X = 47, .B = 90};
+            rig.truth[0] = RvoGeomCommon_SetAffineMatrix(place);
+            rig.scan.sensors[0].pose = RvoGeomCommon_CoordinateParams(rig.truth[0]);
+            rig.scan.part = RvoGeomCommon_GetZYX_Trans({beside * std::cos(seed), beside * std::sin(seed), 0,
+                                                        rig.random(6, 0.2), rig.random(7, 0.2)});
+            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0,
+                                                {.X = 50, .B = 90, .Mode = RvoCoordinateMode_AffineYZX});
+            feed(job, rig.scan);
+            RvoElement_Apply(job);
+            const RvoCoordinate found = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
+            EXPECT_TRUE(isMeasured(job)) << job.message();
+            EXPECT_NEAR(found.X, 47, 0.003);
+            EXPECT_LT(rig.errorOf(job), 0.01);
+        }
+}
+
 // Whatever it was aligned with, the sensor measures another part right then.
 TEST(RadialAlignment, MeasuresPartsAfterwards) {
     constexpr z64f radius = 18;
@@ -314,6 +409,24 @@ TEST(RadialAlignment, SaysThatABarHasNoHeights) {
     RvoElement_Apply(job);
     ASSERT_TRUE(isMeasured(job)) << job.message();
     EXPECT_NE(job.message().find("A bar doesn't tell the heights of several sensors"), std::string::npos)
+        << job.message();
+}
+
+// A sensor that leans by 3 degrees, and nobody knows.
+TEST(RadialAlignment, SaysWhereACylinderHasToStand) {
+    MadeJob job = makeJob(bodies[2]);
+    Rig rig(0);
+    rig.place(bodies[2], 1);
+    bodies[2].add(rig.scan);
+    rig.truth[0] = RvoGeomCommon_SetAffineMatrix({.X = 50, .A = 3, .B = 90, .C = 2});
+    const RvoTransform3D& at = rig.truth[0];
+    rig.scan.sensors[0].pose = RvoGeomCommon_CoordinateParams(
+        transformOf(axisX(at), cross(axisZ(at), axisX(at)), axisZ(at), originOf(at)));
+    rig.scan.part = RvoGeomCommon_GetZYX_Trans({0.5, 0.3, 0, 0.2, 0.1, 0});
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
+    EXPECT_NE(job.message().find("place the cylinder 2 to 4 mm beside the axis"), std::string::npos)
         << job.message();
 }
 

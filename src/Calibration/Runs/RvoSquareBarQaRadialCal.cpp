@@ -26,6 +26,8 @@ zResult RvoSquareBarQaRadialCal_SetFrameCount(RvoSquareBarQaRadialCal* tool, z32
 namespace {
 
 constexpr z32s barWithJoinedBalls = 23; // RvoCalibrationBodyType_CubeSpheres once sensors have disagreed
+constexpr char besideAxis[] = "Error: Alignment could not complete due to high uncertainty: place the "
+                              "cylinder 2 to 4 mm beside the axis";
 constexpr char noHeights[] = "A bar doesn't tell the heights of several sensors: use balls";
 
 class RadialAlignment {
@@ -67,7 +69,7 @@ private:
     }
     // Nothing is stored; the job goes on.
     zResult reject() const {
-        TRY(console_.refuse(calibrationError::uncertain));
+        TRY(console_.refuse(standsTooWell_ ? besideAxis : calibrationError::uncertain));
         return RvoElementItem_SetProcessStatus(item_, 1);
     }
 
@@ -176,7 +178,7 @@ private:
             return RvoGeomCommon_SetAffineCoordinate(s.body.sensor).C;
         };
         if (std::abs(twistOf(sensor)) >= leastTwist) return fit(sensor);
-        AlignedSensor other = sensor;
+        AlignedSensor other = sensor, asConfigured = sensor;
         for (AlignedSensor* way : {&sensor, &other}) {
             RvoCoordinate start = RvoGeomCommon_SetAffineCoordinate(way->body.sensor);
             start.C = way == &sensor ? tried : -tried;
@@ -189,6 +191,10 @@ private:
         if (other.deviation < sensor.deviation) std::swap(sensor, other);
         if (sensor.deviation == 1e300) return 0;
         sensor.isGood &= isSame || other.deviation > clearlyWorse * sensor.deviation;
+        if (sensor.isGood) return 1;
+        const zResult result = fit(asConfigured, true);
+        if (result != 0) TRY(result);
+        if (result == 1 && asConfigured.isGood) sensor = asConfigured;
         return 1;
     }
 
@@ -217,8 +223,9 @@ private:
     }
 
     // 0 when the scan doesn't tell where the sensor stands.
-    zResult fit(AlignedSensor& sensor) {
+    zResult fit(AlignedSensor& sensor, bool holdsTwist = false) {
         TurningFit fit(sensor.scan, tool_.step, queue_);
+        fit.holdsTwist = holdsTwist;
         fit.isCylinder = type_ == RvoCalibrationBodyType_Cylinder;
         protocol_.beginTable(sensor);
         TRY(fit.run(sensor.body, [&] {
@@ -227,10 +234,15 @@ private:
         }));
         sensor.deviation = fit.quality.deviation;
         sensor.isGood = isGood(sensor, fit.quality);
+        standsTooWell_ = fit.isCylinder && !sensor.isGood && isNearAxis(sensor.body.parts[0].place);
         turnToX(sensor);
         return 1;
     }
 
+    static bool isNearAxis(const RvoTransform3D& cylinder) {
+        constexpr z64f nearest = 3; // mm
+        return std::hypot(cylinder.tx, cylinder.ty) < nearest;
+    }
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
         constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5;
         // mm. Noise has no part in the first two, so even a little tells that the body slips or has another
@@ -373,6 +385,7 @@ private:
     TurningBoards boards_[CalibrationTool::mostSensors];
     z32s count_ = 0;
     z64s reference_ = 0;
+    bool standsTooWell_ = false; // the cylinder: its turn doesn't tell how the last sensor stands
 };
 
 }

@@ -55,6 +55,7 @@ zResult TurningFit::start(const TurningBody& body) {
     sensor_ = fit_.add(sensor);
     for (const z32s held : {2, 3}) fit_.hold({sensor_.first + held, 1}); // Z and A
     if (isCylinder) fit_.hold({sensor_.first + 1, 1});
+    if (holdsTwist) fit_.hold({sensor_.first + 5, 1});
     faults_ = fit_.add({0, 0}); // growth of the body, mm, and bend of the profiles, mm at 10 mm from x = 0
     fit_.hold(faults_);
     partCount_ = body.partCount;
@@ -192,10 +193,36 @@ zResult TurningFit::refineCylinder(const TurningBody& body) {
     return fit();
 }
 
+// Whether the points would fit better if the sensor stood otherwise.
+zResult TurningFit::checkHeld(const TurningBody& body) {
+    constexpr z64f mostGain = 0.005; // of the squares
+    const z32s y = sensor_.first + 1, twist = sensor_.first + 5, bend = faults_.first + 1;
+    const z32s outlierRounds = std::exchange(fit_.outlierRounds, 0);
+    z64f held[PoseFit::mostUnknowns];
+    std::copy_n(fit_.values, fit_.count, held);
+    const auto fit = [&](z64f& deviation) -> zResult {
+        const zResult result = runFit(body, [] { return zResult(1); });
+        deviation = fit_.deviation;
+        return result == 0 ? 1 : result;
+    };
+    z64f asHeld, free;
+    fit_.isHeld[bend] = false;
+    TRY(fit(asHeld));
+    fit_.isHeld[y] = fit_.isHeld[twist] = false;
+    TRY(fit(free));
+    // Beside its middle a cylinder leans away, and the same noise lies less far off it.
+    const z64f lean = fit_.values[y] / body.surfaces[0].face.radius;
+    if (asHeld * asHeld * (1 - lean * lean) > (1 + mostGain) * free * free) contradiction_ = HUGE_VAL;
+    std::copy_n(held, fit_.count, fit_.values);
+    fit_.isHeld[y] = fit_.isHeld[twist] = fit_.isHeld[bend] = true;
+    fit_.outlierRounds = outlierRounds;
+    return fit(free);
+}
+
 // A body of another size may fit well, with the sensor in a wrong place. So its size is found, too, where the
 // scan shows it.
 zResult TurningFit::judge(const TurningBody& body) {
-    constexpr z64f besideBody = 2;
+    constexpr z64f besideBody = 2, sure = 9;
     quality = {.deviation = fit_.deviation,
                .uncertainty = contradiction_,
                .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
@@ -241,7 +268,10 @@ zResult TurningFit::judge(const TurningBody& body) {
         const zResult result = runFit(body, [] { return zResult(1); });
         if (result != 0) TRY(result);
         const z64f growth = fit_.values[faults_.first], blur = 3 * fit_.uncertainty[faults_.first];
-        if (result == 1 && std::abs(growth) > blur) quality.growth = growth - std::copysign(blur, growth);
+        const z64f before = quality.deviation * quality.deviation, after = fit_.deviation * fit_.deviation;
+        const bool isBetter = all * (before - after) > sure * after; // by more than chance
+        if (result == 1 && std::abs(growth) > blur && isBetter)
+            quality.growth = growth - std::copysign(blur, growth);
     }
     const z64f onBody = z64f(points_.size());
     TRY(gather(body, besideBody, false));

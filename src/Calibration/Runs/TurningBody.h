@@ -67,6 +67,8 @@ public:
     // A cylinder that turns close to the axis hardly shows the sensor's Y, nor whether its profiles are bent
     // by a twist or by the sensor's own faults. Then Y stays, and the sensor has none.
     bool isCylinder = false;
+    // Nor how it is twisted, which then stays, too, unless the scan contradicts it.
+    bool holdsTwist = false;
 
     // Betters the places; 0 when the scan doesn't tell them. `report` is told after each step.
     template <class Report> zResult run(TurningBody& body, const Report& report) {
@@ -82,7 +84,7 @@ public:
             takePlaces(body);
         }
         if (isCylinder) {
-            TRY(refineCylinder(body));
+            TRY(holdsTwist ? checkHeld(body) : refineCylinder(body));
             takePlaces(body);
         }
         return judge(body);
@@ -122,6 +124,7 @@ private:
     z32s missesOf(const TurningBody& body, const BodyPoint& point, zPoint3d64f place, Miss* misses) const;
     void takePlaces(TurningBody& body) const;
     zResult refineCylinder(const TurningBody& body);
+    zResult checkHeld(const TurningBody& body);
     zResult judge(const TurningBody& body);
     z64f halfField() const { // mm for a degree that the sensor is turned
         return z64f(scan_.labels.columns) * std::abs(scan_.scale.x) / 2 * radiansPerDegree;
