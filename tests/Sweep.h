@@ -14,7 +14,7 @@
 //     });
 //
 // SWEEP=1 in the environment prints the table of all errors, SWEEP=strays that hardship alone. Take small
-// maps: each sweep runs the job some 35 times.
+// maps: each sweep runs the job some 40 times.
 #pragma once
 
 #include "ElementTree/Job.h"
@@ -134,6 +134,13 @@ inline void spoilTwin(const SimulatedSensor& sensor, Heights& heights) {
         std::copy_n(row, half, row + half);
 }
 
+// Another part: the mirror image, less high.
+inline void showAnother(const SimulatedSensor& sensor, Heights& heights) {
+    for (auto row = heights.begin(); row != heights.end(); row += sensor.columns)
+        std::reverse(row, row + sensor.columns);
+    spoilEach(sensor, heights, [](z32s, z32s, z64f& height) { height *= 0.7; });
+}
+
 // ---- the list
 
 struct Hardship {
@@ -144,7 +151,7 @@ struct Hardship {
     z32s sensor = 0;       // the one that all items belong to
     bool asPoints = false; // a cloud instead of a map
     // What the job goes through.
-    bool oneWorker = false, stored = false, withOthers = false, partIsGone = false;
+    bool oneWorker = false, stored = false, withOthers = false, partIsGone = false, hadAnother = false;
 };
 
 inline const std::vector<Hardship>& allHardships() {
@@ -174,6 +181,9 @@ inline const std::vector<Hardship>& allHardships() {
             height = step * std::round(height / step);
         });
     };
+    const auto loseRims = [=](z32s width) {
+        return spoil([=](const Sensor& sensor, Heights& heights) { spoilRims(sensor, heights, width); });
+    };
     static const std::vector<Hardship> all = {
         {"as it is"},
         // where the part lies
@@ -185,6 +195,22 @@ inline const std::vector<Hardship>& allHardships() {
         {"turned by 90", turn(aboutZ, 90)},
         {"moved by half a field",
          [](Scan& scan) { scan.part.tx = 0.5 * scan.sensors[0].columns * scan.sensors[0].pitch.x; }},
+        {"far away from the origin",
+         [](Scan& scan) {
+             const RvoTransform3D away = {1, 0, 0, 2500, 0, 1, 0, -4000, 0, 0, 1, 0};
+             scan.part = away * scan.part;
+             for (Sensor& sensor : scan.sensors) {
+                 const z64f x = sensor.turn != 0 ? 0 : 3000; // on the map, too
+                 const auto moved = [&](const RvoCoordinate& pose, z64f back) {
+                     return RvoGeomCommon_CoordinateParams(
+                         away * RvoGeomCommon_Transform3d(pose) *
+                         RvoTransform3D{1, 0, 0, -back, 0, 1, 0, 0, 0, 0, 1, 0});
+                 };
+                 sensor.startX = sensor.offset().x + x;
+                 sensor.pose = moved(sensor.pose, x);
+                 sensor.table = moved(sensor.table, 0);
+             }
+         }},
         {"an equal part beside it",
          [](Scan& scan) {
              for (Sensor& sensor : scan.sensors) {
@@ -235,6 +261,10 @@ inline const std::vector<Hardship>& allHardships() {
              if (column < sensor.columns / 12 || row >= sensor.rows * 11 / 12) height = missed;
          })},
         {"shadows", spoil(spoilShadows)},
+        {"half of every rim in shadow", spoil(spoilHalfRims)},
+        {"a gap of a pixel round every rim", loseRims(1), 6},
+        {"a gap of 2 pixels round every rim", loseRims(2), 6},
+        {"a gap of 3 pixels round every rim", loseRims(3), 6},
         {"shaking rows", spoilPixels([](const Sensor& sensor, z32s, z32s row, z64f& height) {
              height += 0.17 * sensor.pitch.x * evenAt(z64u(row)); // deviation 0.1 pixels
          })},
@@ -247,6 +277,7 @@ inline const std::vector<Hardship>& allHardships() {
         {.name = "one worker", .isSame = true, .oneWorker = true},
         {.name = "stored and loaded", .isSame = true, .stored = true},
         {.name = "other items around", .isSame = true, .withOthers = true},
+        {.name = "another part in the run before", .isSame = true, .hadAnother = true},
         {.name = "the part is gone", .partIsGone = true},
     };
     return all;
@@ -309,6 +340,11 @@ public:
             for (z32s i = 0; i < RvoElement_Count(*this); ++i)
                 RvoElementItem_SetSensorIndex(RvoElement_FindElemetItemIndex(*this, i), hardship_.sensor);
         if (hardship_.stored && !RvoElement_Count(first_)) reload();
+        if (hardship_.hadAnother) {
+            const auto own = std::exchange(scan.spoil, showAnother);
+            run(feed);
+            scan.spoil = own;
+        }
         run(feed);
         if (hardship_.partIsGone) {
             scan = *without_;
