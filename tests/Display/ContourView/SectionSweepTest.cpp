@@ -22,7 +22,7 @@ SimulatedScan scanOf(const Relief& relief) {
 class Section {
 public:
     explicit Section(SweptJob& job)
-        : job_(job), frame_(job.scan.part * transformOf({1, 0, 0}, {0, 0, 1}, {0, -1, 0})) {
+        : job_(job), frame_(job.place() * transformOf({1, 0, 0}, {0, 0, 1}, {0, -1, 0})) {
         item = job.add(RvoItemType_Contour, RvoCommand_ContourSection);
         RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame_));
         RvoElementItem_SetDimension(item, {30, 20, 0});
