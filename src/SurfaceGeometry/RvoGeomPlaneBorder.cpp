@@ -239,6 +239,7 @@ zResult writeBorderCircles(const PlaneSearch& plane, bool outer, bool inner) {
         if (!item) continue;
         item->block.SensorIndex = plane.item->block.SensorIndex; // its map has the circle
         const BorderCircle& circle = isOuter ? plane.outer : plane.inner;
+        // What stands on a plane is no hole of a ring.
         const bool isMeant = isOuter || !outer || plane.isRing() || !circle.isRaised;
         if (circle.radius > 0 && isMeant) TRY(writeCircle(item, circle, coordinate, frame));
         TRY(RvoElementItem_SetProcessStatus(item, 1));

@@ -272,9 +272,9 @@ bool standsOut(const Level& other, const Level& main) {
            std::abs(main.heightOf(other.main.plane.centre)) > other.limit();
 }
 
-// Whether a region was meant for the one level and reaches over the edge to the other. Of two that are nearly
-// as large, either may be meant; and seats that lie a little lower than the others are what flatness is
-// about.
+// Whether the region was meant for the main level and reaches over its edge to the other. Of two that are
+// nearly as large, either may be meant; and seats that lie a little lower than the others are what flatness
+// is about.
 bool isBesideTheRegion(const PlaneRun& run, const PlaneSearch& plane, const Level& other, const Level& main) {
     constexpr z64f most = 0.4, least = 0.02; // of the main level; of the region's size
     const zPoint3d64f& scale = run.scale;
@@ -361,9 +361,14 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     Level other;
     bool hasOther = false;
     if (plane.mode == 3) {
-        for (const z64f side : {1, -1})
-            if (!hasOther) TRY(findOther(side, &other, &hasOther));
-        if (!hasOther || !isBesideTheRegion(run, plane, other, level)) return 1;
+        constexpr z64f nearlyAll = 0.95;
+        bool isBeside = false;
+        for (const z64f side : {1, -1}) {
+            if (isBeside || z64f(level.count) > nearlyAll * z64f(sample.size())) continue;
+            TRY(findOther(side, &other, &hasOther));
+            isBeside = hasOther && isBesideTheRegion(run, plane, other, level);
+        }
+        if (!isBeside) return 1;
     } else if (plane.mode != 0) {
         TRY(findOther(plane.mode == 1 ? 1 : -1, &other, &hasOther));
         if (hasOther) level = other;
