@@ -136,6 +136,7 @@ template <z32s sensors> void placeBands(MadeJob& job, SimulatedScan& scan) {
         scan.sensors.push_back({.pose = {.X = middle.x, .Y = middle.y, .C = direction}});
         scan.add(Box{1, 24, 2}, place(axisDistance - apart / 2, unitTransform));
         scan.add(Box{1, 24, 2}, place(axisDistance + apart / 2, motion));
+        scan.add(Box{1, 24, 2}, place(axisDistance, unitTransform)); // in the regions that aren't in use
     }
     scan.add(Plane{}, {.Z = -4});
     RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 0, 1);
