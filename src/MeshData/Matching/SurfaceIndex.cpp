@@ -122,19 +122,26 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
         total += count;
     } while (count > 1);
     TRY(boxes_.allocate(total));
+    TRY(normals_.allocate(total));
 
-    const auto make = [&](RvoJobQueue* queue, z32s level, z64s belowCount, auto&& boxBelow) {
+    const auto make = [&](RvoJobQueue* queue, z32s level, z64s belowCount, auto&& boxesBelow) {
         return runInBands(queue, (belowCount + lanes - 1) / lanes, [&](z64s i) {
+            const z64s group = levels_[level] + i;
             for (z32s lane = 0; lane < lanes; ++lane) {
                 const z64s below = i * lanes + lane;
-                boxes_[levels_[level] + i].set(lane, below < belowCount ? boxBelow(below) : Box{});
+                const auto [box, normals] = below < belowCount ? boxesBelow(below) : std::pair<Box, Box>();
+                boxes_[group].set(lane, box);
+                normals_[group].set(lane, normals);
             }
         });
     };
-    TRY(make(queue, 0, runs_.size(), [&](z64s run) { return boxOf(runs_[run]); }));
+    TRY(make(queue, 0, runs_.size(),
+             [&](z64s run) { return std::pair(boxOf(runs_[run]), normalsOf(runs_[run])); }));
     for (z32s level = 1; level < levelCount_; ++level)
-        TRY(make(nullptr, level, levels_[level] - levels_[level - 1],
-                 [&](z64s i) { return boxes_[levels_[level - 1] + i].whole(); }));
+        TRY(make(nullptr, level, levels_[level] - levels_[level - 1], [&](z64s i) {
+            const z64s below = levels_[level - 1] + i;
+            return std::pair(boxes_[below].whole(), normals_[below].whole());
+        }));
     return 1;
 }
 
@@ -216,7 +223,29 @@ SurfaceIndex::Box SurfaceIndex::boxOf(const Run& run) const {
     return box;
 }
 
+// Those of facets without an area don't count.
+SurfaceIndex::Box SurfaceIndex::normalsOf(const Run& run) const {
+    Box box;
+    for (z32s i = run.first; i < run.first + run.count; ++i) {
+        const zPoint3d64f area = triangleOf(i).area;
+        if (const z64f length = lengthOf(area); length > 0) box.include(Box::of(1 / length * area));
+    }
+    return box;
+}
+
 // ---- searches
+
+constexpr z64f leastCosine = 0.5; // of facets that count to the normal that is searched for
+
+// A flat face can have very many facets near the point, all facing another way.
+bool SurfaceIndex::mayFace(z64s group, z32s lane, zPoint3d64f normal) const {
+    const Boxes& normals = normals_[group];
+    const auto most = [&](z32s axis, z64f part) {
+        return part * (part < 0 ? normals.low[axis][lane] : normals.high[axis][lane]);
+    };
+    const bool isAny = dot(normal, normal) == 0;
+    return isAny || most(0, normal.x) + most(1, normal.y) + most(2, normal.z) > leastCosine - 1e-5;
+}
 
 // Squared, for boxes. They are compared in floats: none may be missed for that.
 z32f SurfaceIndex::reachOf(z64f limit, const Box& box) const {
@@ -229,7 +258,8 @@ z32f SurfaceIndex::reachOf(z64f limit, const Box& box) const {
 
 // Calls look(run) for the runs within reach of a box, the nearest first, until it returns false; look may
 // shorten the reach.
-template <class Look> bool SurfaceIndex::eachRunNear(const Box& box, const z32f& reach, Look&& look) const {
+template <class Look>
+bool SurfaceIndex::eachRunNear(const Box& box, const z32f& reach, Look&& look, zPoint3d64f normal) const {
     struct Waiting {
         z32f distance; // squared
         z32s level;    // of the boxes; -1 is a run
@@ -245,7 +275,9 @@ template <class Look> bool SurfaceIndex::eachRunNear(const Box& box, const z32f&
             continue;
         }
         const z32s first = count; // the nearest one comes last, and is looked at first
-        boxes_[levels_[next.level] + next.index].eachNear(box, reach, [&](z32s lane, z32f distance) {
+        const z64s group = levels_[next.level] + next.index;
+        boxes_[group].eachNear(box, reach, [&](z32s lane, z32f distance) {
+            if (!mayFace(group, lane, normal)) return;
             z32s place = count++;
             for (; place > first && waiting[place - 1].distance < distance; --place)
                 waiting[place] = waiting[place - 1];
@@ -256,12 +288,16 @@ template <class Look> bool SurfaceIndex::eachRunNear(const Box& box, const z32f&
 }
 
 // The same for facets.
-template <class Look> void SurfaceIndex::eachNear(const Box& box, const z32f& reach, Look&& look) const {
-    eachRunNear(box, reach, [&](const Run& run) {
-        for (z32s i = run.first; i < run.first + run.count; ++i)
-            if (boxOf(i).squaredDistanceTo(box) <= reach) look(i);
-        return true;
-    });
+template <class Look>
+void SurfaceIndex::eachNear(const Box& box, const z32f& reach, Look&& look, zPoint3d64f normal) const {
+    eachRunNear(
+        box, reach,
+        [&](const Run& run) {
+            for (z32s i = run.first; i < run.first + run.count; ++i)
+                if (boxOf(i).squaredDistanceTo(box) <= reach) look(i);
+            return true;
+        },
+        normal);
 }
 
 struct SurfaceIndex::Search {
@@ -293,7 +329,6 @@ void SurfaceIndex::lookAt(z32s facet, Search& search) const {
     const auto [a, b, c, area] = triangleOf(facet);
     if (!(dot(area, area) > 0) || isBeyond(search.p, a, b, c, area, search.reach)) return;
     const zPoint3d64f normal = toDouble(normalOf(area));
-    constexpr z64f leastCosine = 0.5;
     if (dot(normal, search.normal) < leastCosine && dot(search.normal, search.normal) != 0) return;
     const zPoint3d64f on = nearestOnTriangle(search.p, a, b, c, normal);
     const z64f distance = dot(on - search.p, on - search.p);
@@ -307,7 +342,8 @@ void SurfaceIndex::lookAt(z32s facet, Search& search) const {
 [[gnu::flatten]] WIDE_LOOPS void SurfaceIndex::lookAround(z32s start, Search& search) const {
     if (empty()) return;
     if (start >= 0) lookAt(start, search);
-    eachNear(search.at, search.reach, [&](z32s facet) { lookAt(facet, search); });
+    eachNear(
+        search.at, search.reach, [&](z32s facet) { lookAt(facet, search); }, search.normal);
 }
 
 bool SurfaceIndex::find(zPoint3d64f p, zPoint3d64f normal, z64f limit, NearestPoint* nearest) const {

@@ -95,10 +95,15 @@ private:
     Triangle triangleOf(z32s facet) const;
     Box boxOf(z32s facet) const;
     Box boxOf(const Run& run) const;
+    Box normalsOf(const Run& run) const;
 
     z32f reachOf(z64f limit, const Box& box) const;
-    template <class Look> bool eachRunNear(const Box& box, const z32f& reach, Look&& look) const;
-    template <class Look> void eachNear(const Box& box, const z32f& reach, Look&& look) const;
+    // Whether some facet in that lane of a group of boxes may count for the normal.
+    bool mayFace(z64s group, z32s lane, zPoint3d64f normal) const;
+    template <class Look>
+    bool eachRunNear(const Box& box, const z32f& reach, Look&& look, zPoint3d64f normal = {}) const;
+    template <class Look>
+    void eachNear(const Box& box, const z32f& reach, Look&& look, zPoint3d64f normal = {}) const;
     template <class Visit> void eachAt(zPoint3d64f p, Visit&& visit) const;
     bool collect(const PointBatch& batch, z64f limit, NearFacets& near) const;
     void lookAt(z32s facet, Search& search) const;
@@ -106,8 +111,9 @@ private:
 
     Items<zPoint3d32f> vertices_ = {};
     Items<RvoBcdFacet> facets_ = {};
-    Buffer<Run> runs_;    // those that lie close together follow each other
-    Buffer<Boxes> boxes_; // around eight runs, then around eight such groups, up to the one around all
+    Buffer<Run> runs_;      // those that lie close together follow each other
+    Buffer<Boxes> boxes_;   // around eight runs, then around eight such groups, up to the one around all
+    Buffer<Boxes> normals_; // the same around the normals in each of them
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
     z64f extent_ = 0;
