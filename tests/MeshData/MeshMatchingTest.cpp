@@ -132,6 +132,21 @@ TEST(MeshMatchingTest, FindsTheBracketInAnyPose) {
         }
 }
 
+// Near each point lie thousands of facets that face another way: looking at them all would take minutes.
+TEST(MeshMatchingTest, BearsTemplatesOfVeryManyFacets) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(0.4));
+    EXPECT_GT(RvoGeomBcd_FacetCount(reference), 200000);
+    std::mt19937 random(11);
+    const Scan scan{.pose = randomPose(random, 100)};
+    const Owned<RvoGeomBcd> mesh = meshFrom(bracket(2), scan);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    RvoElementItem_SetDecision(item, 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, scan.pose), 0.002);
+}
+
 TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
     const Shape scanned = bracket(2);
