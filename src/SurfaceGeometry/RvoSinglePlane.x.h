@@ -61,8 +61,8 @@ struct SlantTest {
         constexpr z64f steepest = 0.25, deviations = 10;
         constexpr z32s farthest = 30;
         const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
-        columns = toInt32(std::ceil(deviations * noise / perColumn));
-        rows = toInt32(std::ceil(deviations * noise / perRow));
+        columns = std::max(toInt32(std::ceil(deviations * noise / perColumn)), 1);
+        rows = std::max(toInt32(std::ceil(deviations * noise / perRow)), 1);
         alongRow = perColumn * columns;
         alongColumn = perRow * rows;
         isPossible = std::max(columns, rows) <= farthest;

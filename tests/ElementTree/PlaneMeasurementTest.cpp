@@ -220,6 +220,19 @@ TEST(PlanesOnRealParts, SmallPadsWithSlantedSidesHaveTheirHeight) {
     }
 }
 
+// Exact heights, none of which has a neighbour.
+TEST(PlanesOnRealParts, PadsAreFoundInEverySecondColumn) {
+    StepsJob job;
+    job.addPlanes(2);
+    ASSERT_EQ(
+        job.scanForm([](z64f x, z64f y) { return std::clamp(1.5 - std::hypot(x - 6, y - 4), 0.0, 0.5); }, 0),
+        1);
+    for (z64u i = 0; i < job.heights().size(); i += 2) job.heights()[i] = noHeight;
+    ASSERT_EQ(job.feed(), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(std::abs(job.value("Height Difference 1")), 0.5, 0.002);
+}
+
 // A washer on a table: the plane that has both circles is meant.
 TEST(PlanesOnRealParts, RingsHaveTwoCircles) {
     const auto scanOf = [](const Relief& relief) {
