@@ -211,7 +211,7 @@ zResult TurningFit::checkHeld(const TurningBody& body) {
     fit_.isHeld[y] = fit_.isHeld[twist] = false;
     TRY(fit(free));
     // Beside its middle a cylinder leans away, and the same noise lies less far off it.
-    const z64f lean = fit_.values[y] / body.surfaces[0].face.radius;
+    const z64f lean = std::clamp(fit_.values[y] / body.surfaces[0].face.radius, -0.7, 0.7);
     if (asHeld * asHeld * (1 - lean * lean) > (1 + mostGain) * free * free) contradiction_ = HUGE_VAL;
     std::copy_n(held, fit_.count, fit_.values);
     fit_.isHeld[y] = fit_.isHeld[twist] = fit_.isHeld[bend] = true;
