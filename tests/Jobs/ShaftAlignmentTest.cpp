@@ -171,6 +171,53 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
     }
 }
 
+// A clamp, a post or a hand in view, dark places, steep ones without data, and sensors that nobody has
+// adjusted.
+TEST_P(ShaftAlignment, IsRightInAnyRig) {
+    const bool isSweep = std::getenv("SWEEP");
+    for (z64u seed = 1; seed <= (isSweep ? 34 : 1); ++seed) {
+        SCOPED_TRACE(seed);
+        const auto random = [=](z64u n, z64f from, z64f to) {
+            return from + (to - from) * randomAt(seed + 900, n);
+        };
+        AlignmentJob run(GetParam());
+        auto& [job, scan, scene] = run;
+        scene.tiltX = random(1, -1, 1), scene.tiltZ = random(2, -1, 1), scene.turn = random(3, 0, 360);
+        scene.besideAxis = {random(4, -0.15, 0.15), 0, random(5, -0.15, 0.15)};
+        scene.askew = random(6, 0, 4);
+        for (z64f& angle : scene.angles) angle += random(z64u(angle + 200), -8, 8);
+        scene.arrange(job, scan);
+        const std::vector<SimulatedSensor> sensors = scan.sensors;
+        const z64f side = random(7, 0, 1) < 0.5 ? -1 : 1, y = random(8, 5, 65);
+        if (seed % 6 == 1) scan.add(Box{8, random(9, 10, 30), 40}, {.X = side * 17, .Y = y, .Z = 8});
+        if (seed % 6 == 3) scan.add(Box{3, 3, 60}, {.X = side * random(9, 16, 20), .Y = y});
+        if (seed % 6 == 5)
+            for (const z64f finger : {0, 12, 24})
+                scan.add(Cylinder{5, 40}, {.X = finger - 12, .Y = 78, .Z = side * 4, .A = 90, .B = 90});
+        const bool isDark = random(10, 0, 1) < 0.3, isSteepLost = random(11, 0, 1) < 0.4;
+        const z64f from = random(12, 15, 55), share = random(13, 0.3, 0.9), steepest = random(14, 1.2, 4);
+        scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            const std::vector<z64f> all = heights;
+            for (z64u i = 1; i + 1 < all.size(); ++i) {
+                const z64f at = sensor.startY + z64f(i / z64u(sensor.columns)) * sensor.pitch.y;
+                if (isDark && at > from && at < from + 10 && randomAt(31, i) < share) heights[i] = missed;
+                if (isSteepLost && !(std::abs(all[i + 1] - all[i - 1]) < 2 * steepest * sensor.pitch.x))
+                    heights[i] = missed;
+            }
+        };
+        job.start();
+        ShaftScene::feed(job, scan, sensors, random(15, 0, 3));
+        RvoElement_Apply(job);
+        const bool isMeasured = job.value("Uncertainty") != notMeasured;
+        const z64f error = scene.errorOf(job, sensors);
+        if (isSweep)
+            std::printf("shape %d %2d  %8.4f  %.120s\n", GetParam(), int(seed), isMeasured ? error : -1,
+                        job.message().c_str());
+        EXPECT_TRUE(isMeasured || isSweep) << job.message();
+        EXPECT_TRUE(error < 0.01 || !isMeasured) << error;
+    }
+}
+
 // Facets are flat, and the shaft isn't.
 TEST(ShaftTemplate, MayBeAModelWithFewFacets) {
     constexpr struct { z32s roundFacets, topChords; } models[] = {{72, 12}, {48, 12}, {24, 12}, {72, 2}};
