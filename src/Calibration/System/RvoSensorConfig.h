@@ -126,6 +126,8 @@ SXL_API zResult RvoSensorConfig_SetOutputSensorCoord(RvoSensorConfig* config, z3
 // ---- model of a sensor 0 to 15
 
 SXL_API zResult RvoSensorConfig_SetSensorType(RvoSensorConfig* config, z32s number, z32s sensor);
+// Its angles are always those of the mode AffineYZX, whatever mode the caller has left in the record.
+SXL_API zResult RvoSensorConfig_SetSensorCoordinate(RvoSensorConfig* config, z32s sensor, RvoCoordinate main);
 // By its index in the table of models, which is brought into the table. 0 when there is no such sensor.
 SXL_API zResult RvoSensorConfig_SetSensorMode(RvoSensorConfig* config, z32s sensor, z32s model);
 // Fills in the model's measuring field, housing and cameras. A number that isn't in the table of models

@@ -46,6 +46,15 @@ zResult RvoSensorConfig_SetSensorType(RvoSensorConfig* config, z32s number, z32s
     return RvoSensorConfig_SetDefaultSensorParams(config, index, number);
 }
 
+zResult RvoSensorConfig_SetSensorCoordinate(RvoSensorConfig* config, z32s index, RvoCoordinate main) {
+    CHECK(config);
+    RvoSensorConfigSensor* sensor = checked(config->block.sensors, index);
+    if (!sensor) return 1;
+    sensor->Affine = main;
+    sensor->Affine.Mode = RvoCoordinateMode_AffineYZX;
+    return 1;
+}
+
 zResult RvoSensorConfig_SetSensorMode(RvoSensorConfig* config, z32s index, z32s model) {
     CHECK(config);
     RvoSensorConfigSensor* sensor = checked(config->block.sensors, index);

@@ -20,6 +20,11 @@ namespace {
 zResult toAffine(RvoCoordinate& pose) {
     return RvoGeomCommon_ChangeCoordinateFormat(&pose, RvoCoordinateMode_AffineYZX);
 }
+// Where nobody has set a mode, the angles are those that every tool takes them for. The file has to say so.
+template <class Xml> void describeMain(Xml& xml, const char* name, RvoCoordinate& pose) {
+    if (!Xml::reads && pose.Mode == RvoCoordinateMode_Standard) pose.Mode = RvoCoordinateMode_AffineYZX;
+    describePose(xml, name, pose, toAffine);
+}
 // The angles of a frame's pose are Euler angles ZYX, also where the mode is 0.
 zResult toFramePose(RvoCoordinate& pose) {
     return pose.Mode == RvoCoordinateMode_Standard
@@ -132,7 +137,7 @@ template <class Xml> void describeSensor(Xml& xml, RvoSensorConfig& config, z32s
     xml.value("YReversed", sensor.YReversed);
     xml.value("ZReversed", sensor.ZReversed);
     if constexpr (!Xml::reads) xml.value("OrderIndex", sensor.OrderIndex);
-    describePose(xml, "Affine", sensor.Affine, toAffine);
+    describeMain(xml, "Affine", sensor.Affine);
     describePose(xml, "Rigid", sensor.Rigid, toStandard);
     describePose(xml, "Pose", sensor.Pose, toStandard);
     xml.value("RangeX", sensor.RangeX);
@@ -197,7 +202,7 @@ template <class Xml> void describeFrame(Xml& xml, RvoSensorConfig& config, z32s 
     xml.value("ProfileOffset", frame.ProfileOffset);
     xml.value("ProfileCount", frame.ProfileCount);
     xml.value("FrameSensors", frame.FrameSensors);
-    describePose(xml, "Sensor", frame.Sensor, toAffine);
+    describeMain(xml, "Sensor", frame.Sensor);
     describePose(xml, "Pose", frame.Pose, toFramePose);
     xml.value("ScanMode", frame.ScanMode);
     xml.value("FileName", frame.FileName);

@@ -97,14 +97,14 @@ TEST(ElementFeatureTest, PublishesTheMeasuringSystem) {
 TEST(ElementFeatureTest, ReadsTheMeasuringSystem) {
     FeatureJob element;
     RvoSensorConfig* config = RvoElement_SensorConfig(element);
-    const RvoCoordinate sensor = {.X = 1, .Y = 2, .Z = 3, .C = 30};
+    const RvoCoordinate sensor = {.X = 1, .Y = 2, .Z = 3, .C = 30}; // a sensor's C turns the other way round
     RvoSensorConfig_SetSensorCoordinate(config, 1, sensor);
     RvoSensorConfig_SetAxisCoordinate(config, 1, {.X = 4, .Y = 5, .Z = 6, .A = 7, .B = 8});
     RvoGlobalParams_SetOutputTransMode(element.params(), RvoCoordinateMode_EulerZYX, 0);
     const struct {
         z32s type;
         z64f value;
-    } cases[] = {{1217, 2}, {1281, 30}, {1105, 7}, {1106, 8}, {1107, 4}, {1108, 5}, {1109, 6}};
+    } cases[] = {{1217, 2}, {1281, -30}, {1105, 7}, {1106, 8}, {1107, 4}, {1108, 5}, {1109, 6}};
     for (const z32s success : {0, 1}) {
         RvoSensorConfig_SetCalibrationSuccess(config, success);
         for (const auto& [type, value] : cases) {
