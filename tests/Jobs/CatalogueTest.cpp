@@ -2,6 +2,8 @@
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
 
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
 #include "Jobs/RvoBcdJobFiles.h"
 #include "Platform/zFile.h"
 
@@ -84,6 +86,48 @@ TEST(CatalogueTest, NewJobsBeginAnew) {
     EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), "Surface Plane Fit");
     EXPECT_EQ(RvoGlobalParams_WorkingScaleEditable(job.params()), 0);
     EXPECT_EQ(RvoGlobalParams_JobQueueCountEditable(job.params()), 1);
+}
+
+// What another job has corrected and moved, the next one doesn't offer.
+TEST(CatalogueTest, NewJobsListOnlyTheirOwnSettings) {
+    const auto labels = [](MadeJob& job) {
+        std::string text;
+        RvoElement_CreateBuildInTree(job, RvoCommand_PlaneFit);
+        job.start();
+        for (RvoElemDefine* shown :
+             itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
+            if (RvoElemDefine_Visible(shown)) text += std::string(RvoElemDefine_Label(shown)) + "\n";
+        return text;
+    };
+    MadeJob fresh;
+    const std::string own = labels(fresh);
+    for (const z32s before :
+         {RvoCommand_DistortionResample, RvoCommand_QcCalibration, RvoCommand_AxesAlign}) {
+        MadeJob job;
+        RvoElement_CreateBuildInTree(job, before);
+        job.start();
+        job.startOver();
+        EXPECT_EQ(labels(job), own) << before;
+    }
+}
+
+// Only a list holds what these jobs correct distortion with. It is made for the file, if need be.
+TEST(CatalogueTest, CorrectionsComeBackWithTheirJob) {
+    const Scratch folder;
+    const std::string path = folder.path("job.bcd");
+    for (const z32s command : {RvoCommand_DistortionResample, RvoCommand_QcCalibration}) {
+        MadeJob job, loaded;
+        RvoElement_CreateBuildInTree(job, command);
+        RvoGlobalParams_SetPolynRangeX(job.params(), 120);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+        ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+        loaded.start();
+        RvoElement_CreateBuildInTree(loaded, RvoCommand_PlaneFit); // the list is made anew
+        loaded.start();
+        EXPECT_TRUE(RvoGlobalParams_DistortionCorrectionUsed(loaded.params()));
+        EXPECT_EQ(RvoGlobalParams_PolynRangeX(loaded.params()), 120);
+        EXPECT_EQ(RvoGlobalParams_PolynOrder(loaded.params()), RvoGlobalParams_PolynOrder(job.params()));
+    }
 }
 
 // The sensors of a loaded job are its own: a job that joins it leaves them alone.

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <string_view>
 
 DEFINE_CLASS(RvoSensorConfig)
 
@@ -144,6 +145,24 @@ void takeStoredConfig(RvoSensorConfig* config, const void* bytes, z64s count) {
     zMemCopy(&block, bytes, z64u(std::clamp<z64s>(count, 0, sizeof block)));
     for (RvoSensorState& state : config->sensorStates) state.CalibrationParams.reset();
 #define FIELD(kind, ...) BLOCK_##kind(REPAIR, __VA_ARGS__)
+#include "Calibration/System/RvoSensorConfig.fields.h"
+}
+
+namespace {
+
+constexpr bool isOffer(std::string_view field) {
+    return field.starts_with("Edit") || field.ends_with("Editable");
+}
+template <bool isReset, class T> void resetIf(T& field, const T& fresh) {
+    if constexpr (isReset) field = fresh;
+}
+
+}
+
+void withdrawSettings(RvoSensorConfig* config) {
+    static const RvoSensorConfigBlock fresh;
+#define RESET_OFFER(offset, Type, Name, ...) resetIf<isOffer(#Name)>(config->block.Name, fresh.Name);
+#define FIELD(kind, ...) BLOCK_##kind(RESET_OFFER, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfig.fields.h"
 }
 

@@ -79,3 +79,6 @@ void repairField(RvoSensorConfigCamera& record); // for a record that comes from
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use. The sensors
 // lose their calibration parameters.
 void takeStoredConfig(RvoSensorConfig* config, const void* bytes, z64s count);
+
+// What a job has offered the host to change is offered no more. The values stay.
+void withdrawSettings(RvoSensorConfig* config);

@@ -144,12 +144,19 @@ constexpr Span keptByNewJobs[] = {
 
 }
 
+void useDistortionCorrection(RvoGlobalParams* params, bool isOfJob) {
+    const bool isCalibrated = std::any_of(std::begin(params->polynomials), std::end(params->polynomials),
+                                          [](const auto& polynomial) { return polynomial != nullptr; });
+    params->state.DistortionCorrectionUsed = isOfJob || isCalibrated;
+}
+
 zResult resetJobSettings(RvoGlobalParams* params) {
     RvoGlobalParamsBlock fresh;
     z8u* const target = reinterpret_cast<z8u*>(&fresh);
     const z8u* const source = reinterpret_cast<const z8u*>(&params->block);
     for (const auto& [begin, end] : keptByNewJobs) zMemCopy(target + begin, source + begin, end - begin);
     params->block = fresh;
+    useDistortionCorrection(params, false);
     TRY(zArrayList_Clear(params->SurfaceOutputs));
     return RvoGlobalParams_SetUpdated(params, 1);
 }
