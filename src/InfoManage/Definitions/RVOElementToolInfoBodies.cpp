@@ -14,18 +14,8 @@
 
 // ---- settings
 
-namespace {
-
-// Whether the host sees the settings of a body is up to the host alone.
-zResult readDimension(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(definition);
-    return definition->block.Ident == 0 ? 1 : readSetting(element, definition);
-}
-
-}
-
 zResult RvoElement_GetCalibConfigValue(RvoElement* element, RvoElemDefine* definition) {
-    return readDimension(element, definition);
+    return readSetting(element, definition);
 }
 zResult RvoElement_SetCalibConfigValue(RvoElement* element, RvoElemDefine* definition) {
     return writeSetting(element, definition);
@@ -40,7 +30,7 @@ zResult RvoElement_SetPyramidGridConfigValue(RvoElement* element, RvoElemDefine*
 #define READ_PLATE(Name, renew)                                                                              \
     zResult RvoElement_Get##Name(RvoElement* element, RvoElemDefine* definition) {                           \
         CHECK(element);                                                                                      \
-        TRY(readDimension(element, definition));                                                             \
+        TRY(readSetting(element, definition));                                                               \
         return renew(element);                                                                               \
     }
 #define WRITE_PLATE(Name, renew)                                                                             \

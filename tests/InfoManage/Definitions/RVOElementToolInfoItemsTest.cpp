@@ -75,22 +75,16 @@ TEST_F(ItemValuesTest, EverySettingGoesIntoItsOwnField) {
     };
     for (const auto& [value, ident] : fields) EXPECT_EQ(value, ident);
 
-    // Those that a run may change come back the same way.
-    for (z32s ident : {4, 9, 12, 13, 16, 23, 36, 37, 38, 39}) {
+    // They come back the same way.
+    for (z32s ident : {2, 4, 5, 6, 9, 12, 13, 15, 16, 21, 23, 36, 37, 38, 39, 47, 48}) {
         RvoElemDefine_SetIntValue(definition, -1);
         EXPECT_EQ(read(ident), 1);
         EXPECT_EQ(RvoElemDefine_IntValue(definition), ident);
     }
-    for (z32s ident : {7, 10, 11, 26, 28, 29, 31, 34, 35, 50, 53, 59, 60, 63, 68, 69}) {
+    for (z32s ident : {7, 10, 11, 17, 18, 22, 26, 28, 29, 31, 34, 35, 50, 53, 59, 60, 63, 68, 69}) {
         RvoElemDefine_SetFloatValue(definition, -1);
         EXPECT_EQ(read(ident), 1);
         EXPECT_EQ(RvoElemDefine_FloatValue(definition), ident);
-    }
-    // The others only the host changes.
-    for (z32s ident : {2, 5, 6, 15, 21, 47, 48}) {
-        RvoElemDefine_SetIntValue(definition, -1);
-        EXPECT_EQ(read(ident), 1);
-        EXPECT_EQ(RvoElemDefine_IntValue(definition), -1);
     }
 }
 
