@@ -1,5 +1,6 @@
 // Jobs that find out how a part lies.
 #include "Jobs/JobTruth.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -91,6 +92,36 @@ TEST(FeatureMatchingJob, MakesNoTemplateWithoutAllElements) {
         EXPECT_EQ(RvoElement_Apply(job), 1);
         EXPECT_EQ(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)) != 0, mode == strongRaising);
         if (mode == strongRaising) expectPose(job, {.X = -1.471, .Y = 0.852, .C = -2}, 0.03);
+    }
+}
+
+// Learnt yesterday. Today's user interface lists the settings before a program asks for the part's place.
+TEST(AlignmentJobsTest, ATaughtPartSurvivesStoring) {
+    const Scratch scratch;
+    const std::string path = scratch.path("holes.job");
+    const JobTruth& holes =
+        *std::ranges::find(jobTruths(), z32s(RvoCommand_FeatureMatching), &JobTruth::command);
+    SimulatedScan scan;
+    {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_FeatureMatching), 1);
+        holes.arrange(job, scan);
+        job.start();
+        RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_CreateTemplate, 1);
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    }
+    MadeJob job;
+    ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+    job.start();
+    RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1);
+    scan.part = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 1.7, .Y = -1.2, .C = 3});
+    for (z32s run = 0; run < 2; ++run) { // the moved part must not become the template
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        expectPose(job, {.X = -1.635, .Y = 1.287, .C = -3}, 0.01);
     }
 }
 

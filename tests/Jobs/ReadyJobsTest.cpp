@@ -84,6 +84,25 @@ TEST_P(ReadyJobs, SurviveStoring) {
     truth.check(loaded);
 }
 
+// The user interface has listed the settings before, and knows nothing of what programs do.
+TEST_P(ReadyJobs, ObeyPrograms) {
+    const Scratch scratch;
+    const std::string path = scratch.path("sensors.xml");
+    SimulatedScan scan;
+    scan.noise = 0.001;
+    MadeJob job;
+    make(job, truth.command);
+    truth.arrange(job, scan);
+    EXPECT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(job, path.c_str()), 1);
+    ASSERT_EQ(RvoElement_OpenSensorConfigration(job, path.c_str()), 1);
+    EXPECT_EQ(RvoGlobalParams_SetStartProcessing(job.params(), 1, 1), 1);
+    for (z32s i = 0; i < 2; ++i) EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    run(job, scan);
+    truth.check(job);
+}
+
 TEST(ReadyJobsTest, StandStillAfterTurningParts) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);

@@ -3,6 +3,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/JobTruth.h"
 #include "Polygonizing/RoundScan.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -194,6 +195,30 @@ const bool added = add({
      }},
 });
 
+}
+
+// What was found on the board stands in the settings that the user sees, and in the sensors.
+TEST(ResampledScansTest, ACalibratedTableSurvivesStoring) {
+    const Scratch scratch;
+    const std::string path = scratch.path("table.job");
+    const JobTruth& table =
+        *std::ranges::find(jobTruths(), z32s(RvoCommand_DistortionResample), &JobTruth::command);
+    MadeJob loaded;
+    {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_DistortionResample), 1);
+        table.arrange(job, scan);
+        job.start();
+        table.feed(job, scan);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    }
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    loaded.start();
+    TableScan part;
+    part.feed(loaded, stepOnTable, [](z64f, z64f) { return z8u(128); });
+    EXPECT_EQ(RvoElement_Apply(loaded), 1) << loaded.message();
+    table.check(loaded);
 }
 
 // It doesn't look for the board in this mode, so it can't miss it.
