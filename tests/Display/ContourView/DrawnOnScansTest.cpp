@@ -63,6 +63,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         zPoint64f shift;
         z32s missingBore = -1;
         z64f variation = 0; // mm
+        bool hasJaw = false;
         RvoTransform3D pose() const {
             RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
             pose.tx = shift.x, pose.ty = shift.y;
@@ -78,6 +79,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         scan.missing = 0.01 * spoilt, scan.outliers = 0.005 * spoilt, scan.outlierSize = 1.5;
         scan.part = next.pose();
         scan.add(plate.relief(next.missingBore));
+        if (next.hasJaw) scan.add(Box{8, 30, 10}, {.X = 32});
         measure(host, scan);
     };
     const Plate taught;
@@ -143,18 +145,22 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         }
     }
 
-    // One that has only its edges in common with it.
+    // A jaw holds it at an edge, and one that has only its edges in common with it.
     const Plate other = {{{-33, -15}, {31, -22}, {26, 23}, {-24, 17}},
                          {{{-12, -8}, 2.2}, {{9, 6}, 4.6}, {{20, -10}, 3}}};
-    run(other, {5, {}}, 1);
-    z32s found = 0;
-    for (const Value& value : values) {
-        if (!RvoElemFeature_IsMeasured(value.feature)) continue;
-        EXPECT_NEAR(RvoElemFeature_Value(value.feature), value.truth(other), 0.01)
-            << RvoElemFeature_Name(value.feature);
-        ++found;
+    for (const auto& [plate, next, least, most] :
+         {std::tuple{taught, Scan{.turn = 3, .hasJaw = true}, 8, 9}, {other, Scan{5}, 0, 6}}) {
+        run(plate, next, 1);
+        z32s found = 0;
+        for (const Value& value : values) {
+            if (!RvoElemFeature_IsMeasured(value.feature)) continue;
+            EXPECT_NEAR(RvoElemFeature_Value(value.feature), value.truth(plate), 0.01)
+                << RvoElemFeature_Name(value.feature);
+            ++found;
+        }
+        EXPECT_GE(found, least);
+        EXPECT_LE(found, most);
     }
-    EXPECT_LT(found, 6);
 }
 
 // A slot and a bead beside it, cut upright.
