@@ -79,7 +79,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         scan.missing = 0.01 * spoilt, scan.outliers = 0.005 * spoilt, scan.outlierSize = 1.5;
         scan.part = next.pose();
         scan.add(plate.relief(next.missingBore));
-        if (next.hasJaw) scan.add(Box{8, 30, 10}, {.X = 32});
+        if (next.hasJaw) scan.add(Box{8, 30, 10}, {.X = 33, .Y = 0});
         measure(host, scan);
     };
     const Plate taught;
