@@ -248,6 +248,18 @@ TEST(DrawnDimensionsOnPartsTest, TurnWithThePart) {
             if (now.hasReference) expectAt(now.referenceLines[0].start, taught[i].referenceLines[0].start);
         }
     }
+
+    // The next parts may also lie otherwise than the one that an angle was drawn on.
+    for (const z64f turn : {-100., 45.}) {
+        host.measure(part(turn));
+        RvoElemFeature* const angle = host.dimension(RvoDrawMode_Angle, {edges[3], edges[6]}, {450, 350});
+        const z64f value = RvoElemFeature_Value(angle);
+        EXPECT_GT(std::abs(value - 90), 0.5);
+        for (const z64f next : {0., 100., 180.}) {
+            host.measure(part(next));
+            EXPECT_NEAR(RvoElemFeature_Value(angle), value, 0.002) << turn << " " << next;
+        }
+    }
 }
 
 // No run measures points that the user has set on the mesh itself.
