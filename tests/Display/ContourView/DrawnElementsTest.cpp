@@ -229,20 +229,26 @@ TEST(DrawnDimensionsOnPartsTest, TurnWithThePart) {
     host.drag({855, 455}, {820, 450});
     host.dimension(RvoDrawMode_DistanceAcross, {edges[0], small, large}, {600, 560});
 
+    host.pick(RvoDrawMode_Mark, {{-20, -18.56}, {15, -20.34}, {-13, 21.2}});
+    const auto points = host.make(RvoDrawMode_TouchPoints);
+    host.dimension(RvoDrawMode_PointDistance, {points.at(0), points.at(1)}, {400, 700});
+    host.dimension(RvoDrawMode_PointDistance, {points.at(1), points.at(2)}, {400, 700});
+
     const auto drawings = [&] { return itemsOf<RvoDrawingRecord>(RvoElementItem_ExtraParams(host.section)); };
     const std::vector<RvoDrawingRecord> taught(drawings().begin(), drawings().end());
-    ASSERT_EQ(taught.size(), 5);
+    ASSERT_EQ(taught.size(), 7);
     for (const z64f turn : {4., 70., 180., -100., 0.}) {
         host.measure(part(turn));
         for (z64u i = 0; i < taught.size(); ++i) {
             SCOPED_TRACE(testing::Message() << turn << " " << taught[i].label.kind);
             const RvoDrawingRecord& now = drawings()[z64s(i)];
+            const z64f tolerance = i < 5 ? 0.002 : 0.05; // touch points lie on samples
             const auto expectAt = [&](zPoint32f place, zPoint32f before) {
                 const zPoint3d64f expected = pointToOuter(poseOf(turn), {before.x, before.y, 0});
-                EXPECT_NEAR(place.x, expected.x, 0.02);
-                EXPECT_NEAR(place.y, expected.y, 0.02);
+                EXPECT_NEAR(place.x, expected.x, tolerance + 0.02);
+                EXPECT_NEAR(place.y, expected.y, tolerance + 0.02);
             };
-            EXPECT_NEAR(now.label.value, taught[i].label.value, 0.002);
+            EXPECT_NEAR(now.label.value, taught[i].label.value, tolerance);
             expectAt(now.label.position, taught[i].label.position);
             expectAt(now.centre, taught[i].centre);
             if (now.hasReference) expectAt(now.referenceLines[0].start, taught[i].referenceLines[0].start);
