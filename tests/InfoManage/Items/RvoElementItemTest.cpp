@@ -97,6 +97,12 @@ TEST_F(ElementItemTest, ReservedIntegersHaveLimits) {
     EXPECT_EQ(RvoElementItem_AxisOrder(item), 7);
 }
 
+TEST_F(ElementItemTest, LongLabelsEndWithAWholeCharacter) {
+    const std::string letters(62, 'a');
+    EXPECT_EQ(RvoElementItem_SetLabel(item, (letters + "\u00e4 and more").c_str()), 1);
+    EXPECT_EQ(RvoElementItem_Label(item), letters);
+}
+
 TEST_F(ElementItemTest, CommandsBringTheirHint) {
     const std::pair<z32s, const char*> hints[] = {
         {RvoCommand_PointManual, "Create a point drawn directly in the current view coordinate system"},
