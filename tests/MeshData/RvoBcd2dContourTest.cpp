@@ -119,6 +119,22 @@ TEST_F(SectionTest, OpenContoursEndAndGapsClose) {
     EXPECT_EQ(closed[closed.count - 2].kind, RvoSectionPoint_Closing);
 }
 
+TEST_F(SectionTest, LostPixelsOfAScanLeaveNoGap) {
+    place(RvoGeomCommon_CoordinateParams(transformOf({1, 0, 0}, {0, 0, 1}, {0, -1, 0})), 0);
+    for (const z32s lost : {0, 1, 6}) { // side by side
+        const auto scan = gridMesh(200, 20, [](z32s x, z32s) { return 10 * std::sin(0.05 * x); });
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(scan)))
+            p = {0.1f * p.x - 10, 0.1f * p.y - 1.03f, 0.1f * p.z};
+        for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(scan)))
+            for (const z32s corner : {f.a, f.b, f.c})
+                if (corner % 200 >= 100 && corner % 200 < 100 + lost) f = {};
+        ASSERT_EQ(RvoGeomBcd_SetRange(scan), 1);
+        const auto points = cut(scan);
+        ASSERT_GT(points.count, 100);
+        EXPECT_EQ(points[points.count - 1].segment, lost > 1 ? 1 : 0) << lost;
+    }
+}
+
 TEST_F(SectionTest, KeepsToTheRegion) {
     RvoElementItem_SetDimension(item, {10, 30, 0});
     const auto points = cut({circle(10)}); // two arcs
