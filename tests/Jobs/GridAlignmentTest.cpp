@@ -1,8 +1,9 @@
 // Sensors above a plate of pyramids, whose places are known.
 #include "ElementTree/Job.h"
-#include "Jobs/JobTruth.h"
+#include "Jobs/RandomRigs.h"
 
 #include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Runs/RvoPyramidGridScanCal.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "Jobs/PyramidSolid.h"
@@ -34,7 +35,10 @@ void arrangeSensors(SimulatedScan& scan) {
 void feedSensors(MadeJob& job, SimulatedScan& scan) {
     if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
     std::vector<SimulatedSensor> real = scan.sensors;
-    for (SimulatedSensor& sensor : scan.sensors) sensor.pitch.y *= stretch;
+    for (SimulatedSensor& sensor : scan.sensors) {
+        if (sensor.startY < 1e29) sensor.startY *= stretch;
+        sensor.pitch.y *= stretch;
+    }
     scan.feed(job, true);
     // The job takes the way for a little shorter than it is.
     for (z32s s = 0; s < z32s(real.size()); ++s) {
@@ -166,6 +170,84 @@ TEST(GridAlignment, IsRightOrAbsent) {
         const RvoCoordinate after = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
     }
+}
+
+// Another plate than that of the job, which is told.
+void usePlate(MadeJob& job, SimulatedScan& scan, z64f size, z32s count, z64f apart,
+              const PyramidSolid& pyramid) {
+    RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
+    record.PlateSizeX = record.PlateSizeY = size, record.PlateSizeZ = 6;
+    record.PyramidCountX = record.PyramidCountY = count;
+    record.PyramidDistanceX = record.PyramidDistanceY = apart;
+    record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
+    record.PyramidHeight = pyramid.height;
+    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
+    scan.add(Box{size, size, 6});
+    const auto placeOf = [=](z32s number) { return (number - (count - 1) / 2.) * apart; };
+    for (z32s i = 0; i < count * count; ++i)
+        scan.add(pyramid, {.X = placeOf(i / count), .Y = placeOf(i % count), .Z = 3});
+}
+void align(MadeJob& job, SimulatedScan& scan) {
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    RvoSensorConfig_SetFitAxisPosition(RvoElement_SensorConfig(job), RvoAxisSlot_Y, 1);
+    job.start();
+    feedSensors(job, scan);
+    RvoElement_Apply(job);
+}
+
+// Its top lies level with those of the pyramids.
+TEST(GridAlignment, BearsAClampAsHighAsThePyramids) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangeSensors(scan);
+    for (SimulatedSensor& sensor : scan.sensors) sensor.rows = 1500;
+    usePlate(job, scan, 104, 4, 24, {13, 5, 4.4});
+    scan.add(Box{20, 20, 4.3}, {.X = -23, .Y = -56.4, .Z = 5.15});
+    align(job, scan);
+    EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+    EXPECT_LT(errorOf(job), 0.003);
+}
+
+TEST(GridAlignment, AmongOtherThings) {
+    tryRigs(
+        [](Chance& chance) -> RigResult {
+            MadeJob job;
+            SimulatedScan scan;
+            EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+            arrangeSensors(scan);
+            const z64f foot = chance.between(10, 14), high = foot * chance.between(0.32, 0.45),
+                       apart = foot * chance.between(1.7, 2.1), border = chance.between(4, 10);
+            const z32s count = 3 + chance.below(2);
+            const z64f size = (count - 1) * apart + foot + 2 * border;
+            usePlate(job, scan, size, count, apart, {foot, foot * chance.between(0.35, 0.45), high});
+            scan.part =
+                aboutX(chance.about(1) * radiansPerDegree) * aboutZ(chance.about(1) * radiansPerDegree);
+            for (SimulatedSensor& sensor : scan.sensors) {
+                RvoCoordinate& main = sensor.main;
+                main.X += chance.about(2), main.Y += chance.about(3), main.Z += chance.about(5);
+                main.A = chance.about(1), main.B = chance.about(1.5), main.C = chance.about(1);
+                const bool seesPart = chance.happens(0.3); // of the plate
+                sensor.rows = seesPart ? 500 + chance.below(900) : 1500;
+                sensor.startY = -56 + chance.between(0, 112 - sensor.rows * sensor.pitch.y);
+            }
+            std::string other = "nothing";
+            if (chance.happens(0.2)) {
+                other = "a table";
+                scan.add(Box{300, 300, 4}, {.Z = -5});
+            } else if (chance.happens(0.5)) {
+                other = "a clamp";
+                const z64f thick = chance.happens(0.5) ? high : chance.between(2, 12),
+                           over = chance.between(2, border + 2), width = chance.between(10, 25);
+                scan.add(Box{width, 20, thick}, {.X = chance.about(size / 2 - width),
+                                                 .Y = chance.side() * (size / 2 + 10 - over),
+                                                 .Z = 3 + thick / 2});
+            }
+            align(job, scan);
+            const bool isAccepted = job.value("Standard Deviation") != notMeasured;
+            return {other, isAccepted, errorOf(job), 0.01, job.message()};
+        },
+        3);
 }
 
 // ---- one sensor that an axis moves along X between its scans

@@ -52,21 +52,28 @@ static const RvoPlaneRecord* largestOf(Items<RvoPlaneRecord> records) { // or nu
     return found == records.end() ? nullptr : found;
 }
 
+z32s SidePyramidFaces::baseLike(zPoint3d64f normal) const {
+    constexpr z64f leastCosine = 0.92;
+    z32s base = -1;
+    for (z32s side = 0; side < sides; ++side)
+        if (starts_[side] < starts_[side + 1] &&
+            dot(faces_[starts_[side]].normal, normal) >
+                (base < 0 ? leastCosine : dot(faces_[base].normal, normal)))
+            base = starts_[side];
+    return base;
+}
+
 // The largest plane is the side that the sensor sees, and gives the tilt. Pyramids look like their
 // neighbours, so turns are tried, and of those that explain the most faces the nearest place wins.
 bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) const {
-    constexpr z64f leastCosine = 0.92, widestTurn = 20, turnStep = 5; // degrees
+    constexpr z64f widestTurn = 20, turnStep = 5; // degrees
     const RvoPlaneRecord* const largest = largestOf(scan.records());
     if (!largest) return false;
     const zPoint3d64f place = pointToOuter(toPlate, largest->point),
                       normal = vectorToOuter(toPlate, largest->normal);
-    const BodyFace* base = nullptr;
-    for (z32s side = 0; side < sides; ++side) {
-        if (starts_[side] == starts_[side + 1]) continue;
-        const BodyFace& face = faces_[starts_[side]];
-        if (dot(face.normal, normal) > (base ? dot(base->normal, normal) : leastCosine)) base = &face;
-    }
-    if (!base) return false;
+    const z32s number = baseLike(normal);
+    if (number < 0) return false;
+    const BodyFace* const base = &faces_[number];
 
     const zPoint3d64f axis = cross(normal, base->normal),
                       start = place - base->heightOf(place) * base->normal;
@@ -93,8 +100,9 @@ bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) c
 
 z32s SidePyramidFaces::match(const SensorScan& scan, RvoTransform3D& toPlate) const {
     matchFaces(scan, all(), toPlate, true);
-    if (const RvoPlaneRecord* const largest = largestOf(scan.records()); largest && largest->planeId >= 0) {
-        const z16s base = z16s(baseOf(largest->planeId)); // whichever part of it the sensor sees
+    if (const RvoPlaneRecord* const largest = largestOf(scan.records())) {
+        // Whichever part of it the sensor sees; a pyramid may be nearer to its middle.
+        const z16s base = z16s(baseLike(vectorToOuter(toPlate, largest->normal)));
         for (RvoPlaneRecord& record : scan.records())
             if (&record == largest)
                 record.planeId = base;

@@ -32,6 +32,7 @@ public:
 
 private:
     static constexpr z32s sides = 6;
+    z32s baseLike(zPoint3d64f normal) const; // of the side that looks there, or -1
     z32s dropOthers(const SensorScan& scan, const RvoTransform3D& toPlate) const;
 
     Buffer<BodyFace> faces_;
