@@ -10,6 +10,7 @@
 #include "Utilities/RvoPolynomial.h"
 
 #include <algorithm>
+#include <cmath>
 
 // What the grid of corrections is made from.
 struct CameraOptics {
@@ -30,6 +31,23 @@ struct CameraGrid {
     Buffer<CameraCorrection> nodes;
 };
 
+// Where a point appears that belongs to an ideal place. The polynomials of the distortion are those of the
+// place that is looked for. Half steps settle in the corners of wide lenses, too.
+inline zPoint64f measuredPlace(const Owned<RvoPolynomial> (&polynomials)[4], const CameraOptics& optics,
+                               zPoint64f ideal) {
+    constexpr z32s mostSteps = 50;
+    constexpr z64f settled = 0.01; // pixels
+    zPoint64f place = ideal;
+    for (z32s i = 0; i < mostSteps; ++i) {
+        const z64f distortionX = RvoPolynomial_Value(polynomials[0], place.x, place.y) * optics.pixelX;
+        const z64f distortionY = RvoPolynomial_Value(polynomials[1], place.x, place.y) * optics.pixelY;
+        const zPoint64f step{(ideal.x + distortionX - place.x) / 2, (ideal.y + distortionY - place.y) / 2};
+        place = {place.x + step.x, place.y + step.y};
+        if (std::hypot(step.x / optics.pixelX, step.y / optics.pixelY) < settled) break;
+    }
+    return place;
+}
+
 inline zResult makeCameraGrid(const CameraOptics& optics, CameraGrid& grid) {
     grid.step = 8;
     grid.columns = optics.width / 8;
@@ -48,17 +66,15 @@ inline zResult makeCameraGrid(const CameraOptics& optics, CameraGrid& grid) {
         TRY(RvoPolynomial_Construct(polynomials[i].out(), nullptr));
         TRY(RvoPolynomial_SetCoefficients32f_(polynomials[i], optics.polynomials[i], 5));
     }
-    const auto value = [&](z32s i, z64f x, z64f y) { return RvoPolynomial_Value(polynomials[i], x, y); };
     for (z64s row = 0; row < grid.rows; ++row)
         for (z64s column = 0; column < grid.columns; ++column) {
             const z64f x = z64f(column * grid.step - optics.width / 2) * optics.pixelX;
             const z64f y = z64f(row * grid.step - optics.height / 2) * optics.pixelY;
-            // The polynomials belong to the measured position, which the first evaluation comes close to.
-            const z64f measuredX = x + value(0, x, y) * optics.pixelX,
-                       measuredY = y + value(1, x, y) * optics.pixelY;
-            grid.nodes[row * grid.columns + column] = {
-                z32f(value(0, measuredX, measuredY)), z32f(value(1, measuredX, measuredY)),
-                z32f(value(2, measuredX, measuredY)), z32f(value(3, measuredX, measuredY))};
+            const zPoint64f measured = measuredPlace(polynomials, optics, {x, y});
+            const auto at = [&](z32s i) {
+                return z32f(RvoPolynomial_Value(polynomials[i], measured.x, measured.y));
+            };
+            grid.nodes[row * grid.columns + column] = {at(0), at(1), at(2), at(3)};
         }
     return 1;
 }

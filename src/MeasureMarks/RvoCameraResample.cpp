@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -113,16 +114,33 @@ struct Mesh {
     z64s count;
 };
 
-// The nearest depth around each node hides what lies behind it. Workers share the grid.
-void lowerTo(z32f& node, z32f depth) {
-    const std::atomic_ref<z32f> shared(node);
-    z32f nearest = shared.load(std::memory_order_relaxed);
-    while (depth < nearest && !shared.compare_exchange_weak(nearest, depth, std::memory_order_relaxed)) {
+// The nearest vertex around a node of the grid hides what lies behind it: its depth, and below it its number.
+using Nearest = z64u;
+constexpr Nearest nothingNear = std::numeric_limits<Nearest>::max();
+
+// Positive floats have the order of their bits.
+Nearest nearestOf(z32f depth, z64s vertex) {
+    return Nearest(std::bit_cast<z32u>(depth)) << 32 | z32u(vertex);
+}
+
+// Workers share the grid.
+void lowerTo(Nearest& node, Nearest vertex) {
+    const std::atomic_ref<Nearest> shared(node);
+    Nearest nearest = shared.load(std::memory_order_relaxed);
+    while (vertex < nearest && !shared.compare_exchange_weak(nearest, vertex, std::memory_order_relaxed)) {
     }
 }
 
+// Whether a vertex lies behind the nearest one: a leaning surface goes on below itself, so that one has to
+// stand out of the vertex's own plane.
+bool isHidden(const Mesh& mesh, z64s vertex, Nearest nearest, z64f tolerance) {
+    if (nearest == nothingNear) return false;
+    const zPoint3d64f way = toDouble(mesh.vertices[z32u(nearest)]) - toDouble(mesh.vertices[vertex]);
+    return !(dot(toDouble(mesh.normals[vertex]), way) < tolerance);
+}
+
 Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProjector& projector,
-                       const zImage* image, z32f* depths) {
+                       const zImage* image, Nearest* nearest) {
     const z64s width = zImage_Width(image), height = zImage_Height(image), columns = projector.grid.columns;
     Region used{width, 0, height, 0};
     for (z64s i = begin; i < end; ++i) {
@@ -134,7 +152,7 @@ Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProje
         record.State = z32s(p.row * columns + p.column);
         if (p.depth > projector.centreDistance / 3) // nearer than that, it hides nothing
             for (const z64s node : {z64s(0), z64s(1), columns, columns + 1})
-                lowerTo(depths[record.State + node], z32f(p.depth));
+                lowerTo(nearest[record.State + node], nearestOf(z32f(p.depth), i));
         const z64s x = z64s(p.u), y = z64s(p.v);
         used.add({x - 1, x + 2, y - 1, y + 2});
     }
@@ -152,13 +170,13 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
                                     RvoGeomCommon_Matrix_AxB(frame.transform, resample.rigid),
                                     resample.centreDistance, resample.reversedY};
 
-    Buffer<z32f> depths;
-    TRY(depths.allocate(grid.nodes.size()));
-    std::fill(depths.begin(), depths.end(), std::numeric_limits<z32f>::max());
+    Buffer<Nearest> nearest;
+    TRY(nearest.allocate(grid.nodes.size()));
+    std::fill(nearest.begin(), nearest.end(), nothingNear);
     Region regions[mostJobs];
     std::fill_n(regions, mostJobs, Region{width, 0, height, 0});
     TRY(runInBands(queue, jobs, 0, mesh.count, [&](z64s begin, z64s end, z64s job) -> zResult {
-        regions[job] = projectVertices(mesh, begin, end, projector, image, depths.data());
+        regions[job] = projectVertices(mesh, begin, end, projector, image, nearest.data());
         return 1;
     }));
     Region& used = frame.used;
@@ -173,7 +191,7 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
             const RvoBcdVertexRecord& record = mesh.records[i];
             const bool textured = coordinate.x >= 0.01f && coordinate.y >= 0.01f;
             if (textured || record.State < 0) continue;
-            if (!(record.Z < depths[record.State] + resample.toleranceZ)) continue;
+            if (isHidden(mesh, i, nearest[record.State], resample.toleranceZ)) continue;
             coordinate = {record.X - z32f(used.x0) + z32f(frame.firstColumn),
                           record.Y - z32f(used.y0) + z32f(rowOffset)};
         }
@@ -185,8 +203,9 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
 zResult assembleTexture(RvoCameraResample& resample, z64s width, z64s height) {
     resample.output.reset();
     CameraFrame& first = resample.frames[0];
-    if (resample.frameCount == 1 && width == zImage_Width(first.image) &&
-        height == zImage_Height(first.image)) {
+    const bool isWhole = width == zImage_Width(first.image) && height == zImage_Height(first.image);
+    if (resample.frameCount == 1 && isWhole &&
+        pixelsOf<zArgb>(first.image)) { // grey ones get their colours below
         resample.output = std::move(first.image);
         return 1;
     }

@@ -74,4 +74,25 @@ TEST_F(CameraModelTest, TheLensMovesPointsAsItWasMeasured) {
     }
 }
 
+// A fifth of barrel distortion in the corners, where it belongs to the place that the camera sees.
+TEST_F(CameraModelTest, WideLensesBendPointsByTheirMeasuredPlace) {
+    optics = {640, 480, 0.005, 0.005, 4};
+    const z64f k =
+        -0.2 / 4 / optics.pixelX; // (x, y) * r^2 / 4, in mm, with 2 mm from the middle to the corners
+    optics.polynomials[0][6] = optics.polynomials[0][8] = z32f(k);
+    optics.polynomials[1][7] = optics.polynomials[1][9] = z32f(k);
+    makeGrid();
+    projector.pose = unitTransform;
+    const auto idealOf = [](z64f seen, z64f square) { return seen * (1 + 0.2 / 4 * square); };
+    for (const zPoint64f seen : {zPoint64f{1.3, 0.9}, {-1.25, 1.0}, {0.7, -1.05}}) { // mm on the sensor
+        const z64f square = seen.x * seen.x + seen.y * seen.y;
+        const zPoint64f ideal{idealOf(seen.x, square), idealOf(seen.y, square)};
+        CameraProjection found;
+        const zPoint3d32f point = {z32f(ideal.x * 200 / 4), z32f(-ideal.y * 200 / 4), 0};
+        ASSERT_TRUE(projector.project(point, {0, 0, 1}, found));
+        EXPECT_NEAR(found.u, 320 + seen.x / optics.pixelX, 0.1);
+        EXPECT_NEAR(found.v, 240 + seen.y / optics.pixelY, 0.1);
+    }
+}
+
 }
