@@ -312,9 +312,10 @@ bool findStrip(ExifItems& items, z64s fileLength, bool mosaic, Strip& strip) {
     // Cameras mark raw frames as compressed. Really compressed strips have another length than the pixels.
     constexpr z32u firstPacked = 13;
     const bool isMarked = items.counts[compression] && number(compression) != 1;
-    if (isMarked && strip.format < firstPacked)
-        return strip.size == (strip.width * strip.height * strip.bits + 7) / 8;
-    return strip.width * strip.height <= strip.size * 8 / strip.bits;
+    const z64s rowSize =
+        (strip.width * strip.bits + 7) / 8; // each row of packed samples begins with a new byte
+    if (rowSize > strip.size / strip.height) return false;
+    return !isMarked || strip.format >= firstPacked || strip.size == strip.height * rowSize;
 }
 
 zResult loadTiff(RvoExifInfo* exif, const char* path, RVOElementSurfaceData* surface) {
