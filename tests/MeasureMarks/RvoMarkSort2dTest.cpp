@@ -2,6 +2,7 @@
 
 #include "Library.h"
 #include "Utilities/RvoMark.h"
+#include "Utilities/SeededRandom.h"
 
 #include <cmath>
 
@@ -32,6 +33,32 @@ TEST(MarkSort2d, FindsTheTransformBetweenTwoViews) {
     EXPECT_NEAR(found.r10, s, 1e-6);
     EXPECT_NEAR(found.tx, 100, 1e-4);
     EXPECT_NEAR(found.ty, -20, 1e-4);
+}
+
+// The left door isn't the right one. Half of the marks of one part are seen on its mirrored counterpart.
+TEST(MarkSort2d, KnowsMirroredParts) {
+    z32s mistaken = 0;
+    for (z32u part = 0; part < 40; ++part) {
+        Owned<zArrayList> target, measured;
+        makeList<RvoMark>(target);
+        makeList<RvoMark>(measured);
+        for (z32u i = 0; i < 22; ++i) {
+            const auto random = [&](z32u k) { return randomAt(part, 3 * i + k); };
+            constexpr z64f steps[] = {0, 10, 6};
+            RvoMark mark;
+            mark.markX = 300 * random(0), mark.markY = 200 * random(1), mark.markZ = steps[i % 3];
+            zArrayList_Add(target, &mark);
+            mark.markX = 300 - mark.markX;
+            if (i < 12) zArrayList_Add(measured, &mark);
+        }
+        Owned<RvoMarkSort2d> sorter;
+        ASSERT_EQ(RvoMarkSort2d_Construct(sorter.out(), nullptr), 1);
+        RvoMarkSort2d_SetTargetView(sorter, target);
+        RvoMarkSort2d_SetMeasureView(sorter, measured);
+        ASSERT_EQ(RvoMarkSort2d_Run(sorter, 0.1), 1);
+        mistaken += RvoMarkSort2d_Transform(sorter).r00 != 1;
+    }
+    EXPECT_LE(mistaken, 2);
 }
 
 }
