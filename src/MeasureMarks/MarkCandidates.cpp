@@ -134,8 +134,9 @@ void dropNeighbours(Buffer<MarkCandidate>& candidates) {
             if (!other->isValid) continue;
             const FittedConic &a = one.outline, &b = other->outline;
             const z64f distance = std::hypot(a.centreX - b.centreX, a.centreY - b.centreY);
-            if (distance >= 1.5 * (a.major + b.major) ||
-                distance >= 1.5 * (radiusTowards(a, b) + radiusTowards(b, a)))
+            constexpr z64f closest = 1.1; // printed dots may leave narrow gaps
+            if (distance >= closest * (a.major + b.major) ||
+                distance >= closest * (radiusTowards(a, b) + radiusTowards(b, a)))
                 continue;
             (other->likeness > one.likeness ? one : *other).isValid = false;
         }

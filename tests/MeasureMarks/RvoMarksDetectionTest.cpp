@@ -1,7 +1,9 @@
 #include "Filtering/TestSurface.h"
 #include "MeasureMarks/ImageScene.h"
 
+#include "MeasureMarks/RvoJpegIO.h"
 #include "MeasureMarks/RvoMarksDetection.h"
+#include "Platform/Pixels.h"
 
 #include <functional>
 
@@ -99,6 +101,44 @@ TEST_F(MarksDetectionTest, FindsDrawnDiscs) {
         EXPECT_LT(std::hypot(found[0].markX - at.x, found[0].markY - at.y), 0.2);
         EXPECT_NEAR(found[0].radius, 12, 0.3); // its pixels leave that open
     }
+}
+
+TEST_F(MarksDetectionTest, FindsPrintedDotsWithNarrowGaps) {
+    const auto image = ImageScene{.rows = 240, .columns = 300}.render([](z64f x, z64f y) {
+        const z64f column = std::clamp(std::round((x - 42) / 27), 0.0, 8.0);
+        const z64f row = std::clamp(std::round((y - 39) / 27), 0.0, 6.0);
+        return std::hypot(x - 42 - 27 * column, y - 39 - 27 * row) < 10 ? 200 : 30;
+    });
+    EXPECT_EQ(find(image).count, 63);
+}
+
+// The blocks of a compressed picture are steps of some grey levels, where the picture itself has no noise.
+TEST_F(MarksDetectionTest, FindsMarksInCompressedPictures) {
+    const auto seen = ImageScene{.rows = 480, .columns = 600}.render([](z64f x, z64f y) {
+        const z64f column = std::round((x - 30.3) / 60), row = std::round((y - 30.6) / 60);
+        return std::hypot(x - 30.3 - 60 * column, y - 30.6 - 60 * row) < 11 ? 190 : 40;
+    });
+    Owned<zImage> image;
+    ASSERT_EQ(zImage_Construct(image.out(), typeOf<z8u>(), 600, 480, nullptr), 1);
+    const Map<z8u> pixels = mapOf<z8u>(seen.get());
+    std::copy_n(pixels.data, pixels.count(), pixelsOf<z8u>(image).data);
+    Owned<RvoJpegIO> codec;
+    ASSERT_EQ(RvoJpegIO_Construct(codec.out(), nullptr), 1);
+    RvoJpegIO_SetImageQuality(codec, 36);
+    z32s size = 0;
+    zArray1* const encoded = RvoJpegIO_WriteBuffer(codec, &size, image);
+    ASSERT_TRUE(encoded);
+    Owned<RvoJpegIO> reader;
+    ASSERT_EQ(RvoJpegIO_Construct(reader.out(), nullptr), 1);
+    ASSERT_EQ(RvoJpegIO_ReadBuffer(reader, encoded, image), 1);
+    std::copy_n(pixelsOf<z8u>(image).data, pixels.count(), pixels.data);
+    EXPECT_GE(find(seen).count, 79);
+}
+
+TEST_F(MarksDetectionTest, FindsLargeMarksInLargePictures) {
+    const auto image = ImageScene{.rows = 2300, .columns = 2400, .blur = 0, .noise = 2, .samples = 1}.render(
+        [](z64f x, z64f y) { return std::hypot(x - 1100, y - 900) < 130 ? 200 : 30; });
+    EXPECT_EQ(find(image).count, 1);
 }
 
 // Castings look like noise seen through a lens.
@@ -311,6 +351,24 @@ TEST_F(ContoursTest, SmallDiscsKeepTheirSize) {
                 EXPECT_NEAR(sum / z64f(contours[0].size()), radius, blur < 2 ? 0.04 : 0.1)
                     << blur << ' ' << isBright;
             }
+}
+
+TEST_F(ContoursTest, OutlinesEndWhereTheyBegan) {
+    for (const z64f radius : {12.0, 16.0, 25.0, 60.0})
+        for (const bool isHole : {true, false}) {
+            const auto image =
+                ImageScene{.rows = 200, .columns = 220, .noise = 2}.render([&](z64f x, z64f y) {
+                    return (std::hypot(x - 105.3, y - 98.2) < radius) == isHole ? 30.0 : 200.0;
+                });
+            const auto contours = trace(image);
+            ASSERT_EQ(contours.size(), 1u);
+            z64f length = 0;
+            for (z64u i = 1; i < contours[0].size(); ++i)
+                length += std::hypot(contours[0][i].x - contours[0][i - 1].x,
+                                     contours[0][i].y - contours[0][i - 1].y);
+            EXPECT_NEAR(length, 2 * std::numbers::pi * radius, 0.02 * 2 * std::numbers::pi * radius)
+                << radius;
+        }
 }
 
 TEST_F(ContoursTest, NoiseHasNoContours) {
