@@ -331,6 +331,7 @@ constexpr Command transforms[] = {
     {RvoCommand_CameraCalibration, RvoElement_RunCameraCalibration},
     {RvoCommand_MarkerDetection, RvoElement_RunMarkerDetection},
     {RvoCommand_CameraAlign, RvoElement_RunCameraAlignment},
+    {RvoCommand_PlanarContour, RvoElement_RunImageContour},
     {range(RvoCommand_FiveAxesAlign, RvoCommand_FiveAxesAlignExternal),
      RvoElement_RunBallPlate5AxesCalibration},
     {RvoCommand_GluePath, RvoElement_RunGluePath5AxesMeasure},

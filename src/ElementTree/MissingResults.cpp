@@ -70,8 +70,21 @@ bool isSpare(const RvoElementItem& item) {
     return std::any_of(members.begin(), members.end(), [](const auto* member) { return isMeasured(member); });
 }
 
+// What searches say that found nothing; null for other items.
+const char* emptySearch(const RvoElementItem* item) {
+    if (!isUsed(item) || item->block.Type != RvoItemType_Transform) return nullptr;
+    if (item->block.Command == RvoCommand_MarkerDetection) return "No marks were found.";
+    if (item->block.Command == RvoCommand_PlanarContour) return "No outlines were found.";
+    return nullptr;
+}
+
+// Searches take pictures as well as scans.
 bool hasInput(RvoElement* element) {
-    return meshInUse(element) || RVOElementSurfaceData_WorkingDataExists(element->SurfaceData);
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    return meshInUse(element) || RVOElementSurfaceData_WorkingDataExists(surface) ||
+           (RVOElementSurfaceData_CameraImageBuffer(surface, 0, 0) &&
+            std::any_of(items.begin(), items.end(), emptySearch));
 }
 
 // Neither a map that shows something, nor anything that it could come from.
@@ -114,6 +127,9 @@ bool isWanted(const RvoElemFeature* feature) {
 }
 
 zResult tellOfMissing(RvoElement* element) {
+    for (const RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap))
+        if (const char* const text = emptySearch(item); text && !isMeasured(item))
+            return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning, text);
     const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
     for (const RvoElemFeature* feature : features) {

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 
 struct RvoImageConvert : zObject {
     RVOElementSurfaceData* surface = nullptr;
@@ -116,8 +117,10 @@ struct Range {
     z64f scale() const { return 255.0 / (high - low); }
 };
 
-// `total` counts all samples, those of value 0 too. They don't take part otherwise.
-Range rangeOf(const Buffer<z32u>& histogram, z64s end, z64s total, z64s channels) {
+// `total` counts all samples, those of value 0 too. They don't take part otherwise: a picture with more than
+// a hundredth of them keeps its whole scale, in which marks on a black ground would drown.
+Range rangeOf(const Buffer<z32u>& histogram, z64s end, z64s total, z64s channels, bool keepsHighlights) {
+    if (keepsHighlights) total -= histogram[0] / channels;
     const z64s fewest = channels * z64s(z64f(total) * 0.01), most = channels * z64s(z64f(total) * 0.99);
     Range range;
     z64s sum = 0;
@@ -133,13 +136,29 @@ Range widened(Range range, z64s levels) {
     return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
 }
 
-// Makes room for what three samples side by side show, `step` apart. Single ones may be defects.
-template <class LevelAt> void includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
+// Makes room for what three samples side by side show, `step` apart. Single ones may be defects. Lamps and
+// reflexes would leave no levels for the marks: what is far brighter than the usual range has to be as large
+// as a mark, and not much less than all that stands out.
+template <class LevelAt>
+zResult includeSmallParts(Range usual, z64s count, z64s step, LevelAt&& levelAt, Range& range) {
+    constexpr z64u fewest = 30; // of three samples each; the smallest mark has about as many
+    Buffer<z32u> counts;        // by level
+    TRY(counts.allocate(1 << 16));
+    z32s brightest = 0;
     for (z64s i = 2 * step; i < count; ++i) {
         const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
+        const z32s level = std::min({a, b, c});
+        ++counts[level];
         range.low = std::min(range.low, std::max({a, b, c}));
-        range.high = std::max(range.high, std::min({a, b, c}));
+        brightest = std::max(brightest, level);
     }
+    const z64s outstanding = std::min<z64s>(2 * z64s(usual.high), counts.size());
+    const z64u standingOut = std::accumulate(counts.begin() + outstanding, counts.end(), z64u(0));
+    z32s shared = brightest; // by enough of them
+    for (z64u above = counts[shared]; shared > 0 && above < std::max(fewest, standingOut / 4);)
+        above += counts[--shared];
+    range.high = std::max(range.high, std::min(brightest, std::max(4 * usual.high, 2 * shared)));
+    return 1;
 }
 
 zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& samples, z8u* bytes) {
@@ -147,9 +166,10 @@ zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& sa
     Buffer<z32u> histogram;
     TRY(histogram.allocate(levels));
     for (const z16u sample : samples) ++histogram[sample];
-    Range range = widened(rangeOf(histogram, levels, samples.size(), 1), levels);
+    Range range = widened(rangeOf(histogram, levels, samples.size(), 1, frame.keepsHighlights), levels);
     if (frame.keepsHighlights)
-        includeSmallParts(range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); });
+        TRY(includeSmallParts(
+            range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); }, range));
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> table;
@@ -166,10 +186,12 @@ zResult RvoImageConvert_Color16Range(const Frame& frame, Range& range) {
     TRY(histogram.allocate(levels));
     for (z64s i = 0; i < frame.count(); ++i)
         for (z32s c = 0; c < 3; ++c) ++histogram[sample16(frame.pixel(i), c)];
-    range = widened(rangeOf(histogram, levels, frame.count(), 3), levels);
+    const Range usual = widened(rangeOf(histogram, levels, frame.count(), 3, frame.keepsHighlights), levels);
+    range = usual;
     if (frame.keepsHighlights)
         for (z32s c = 0; c < 3; ++c)
-            includeSmallParts(range, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); });
+            TRY(includeSmallParts(
+                usual, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); }, range));
     range.high = std::max(range.high, range.low + 1);
     return 1;
 }
@@ -222,13 +244,14 @@ zResult RvoImageConvert_StretchCfa16(const Frame& frame, zPoint3d32f colourFacto
     for (z32s p = 0; p < 4; ++p)
         for (z64s level = 0; level < end; ++level)
             combined[std::lround(z32f(level) * factors[p])] += counts[p][level];
-    const Range used = rangeOf(combined, end, frame.count(), 1);
+    const Range used = rangeOf(combined, end, frame.count(), 1, frame.keepsHighlights);
     Range range = widened(used, levels);
     range.low = std::min(range.low, (used.high - used.low) / 64);
     if (frame.keepsHighlights) // of one colour
-        includeSmallParts(range, samples.size(), 2, [&](z64s i) {
-            return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]);
-        });
+        TRY(includeSmallParts(
+            range, samples.size(), 2,
+            [&](z64s i) { return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]); },
+            range));
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> tables[4];
@@ -458,6 +481,8 @@ struct Envelope {
     z64f c[3] = {};
 
     z64f at(z64s i) const { return c[0] + c[1] * z64f(i) + c[2] * z64f(i) * z64f(i); }
+    // Damped: what lies at half the level isn't doubled, and where nothing is seen, noise stays noise.
+    z64f gainAt(z64s i) const { return 1.2 / (0.2 + std::max(at(i), 0.0)); }
 };
 
 // Entries below the fit, by more than rounding, are dropped after each round, so that it climbs. Entries up
@@ -625,8 +650,7 @@ zResult RvoImageConvert_NormalizeDerivativeImage(RvoImageConvert* converter) {
     Envelope envelope;
     TRY(RvoImageConvert_FitEnvelope(ofColumns, rounds, envelope));
     for (z64s x = 0; x < points.columns; ++x) {
-        const z64f gain = 1.2 / (0.2 + envelope.at(x)); // damped: a column at half the level isn't doubled
-        if (!(gain > 0) || !std::isfinite(gain)) continue;
+        const z64f gain = envelope.gainAt(x);
         for (z64s y = 0; y < points.rows; ++y) points.at(y, x).z = z32f(points.at(y, x).z * gain);
     }
 
@@ -634,9 +658,8 @@ zResult RvoImageConvert_NormalizeDerivativeImage(RvoImageConvert* converter) {
         for (z64s x = 0; x < points.columns; ++x) ofRows[y] += points.at(y, x).z;
     TRY(RvoImageConvert_FitEnvelope(ofRows, rounds, envelope));
     for (z64s y = 0; y < points.rows; ++y) {
-        const z64f level = envelope.at(y);
-        if (!(level > 0)) continue;
-        for (z64s x = 0; x < points.columns; ++x) points.at(y, x).z = z32f(points.at(y, x).z / level);
+        const z64f gain = envelope.gainAt(y);
+        for (z64s x = 0; x < points.columns; ++x) points.at(y, x).z = z32f(points.at(y, x).z * gain);
     }
     return 1;
 }

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementTools.h"
 #include "Job.h"
+#include "Jobs/ReadyJobs.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeasureMarks/ImageScene.h"
 #include "MeasureMarks/RvoJpegIO.h"
@@ -88,6 +89,10 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(item));
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), isBlank ? 2 : 3);
+        if (isBlank) {
+            EXPECT_TRUE(
+                std::string(RvoGlobalParams_ErrorMessage(job.params())).ends_with("No marks were found."));
+        }
         EXPECT_EQ(marks().count, 0);
         EXPECT_EQ(outline().count, 0);
         EXPECT_EQ(RvoElementItem_RefItemCount(item), 0);
@@ -99,8 +104,8 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
 // The marks cover less than a hundredth of the image; a single pixel is broken.
 TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
     const auto image = imageOf({discs[0], discs[2]});
-    std::vector<z16u> samples;
-    for (const z8u grey : itemsOf<z8u>(image)) samples.push_back(z16u(16 * grey));
+    std::vector<z16u> samples; // on a ground that is nearly black
+    for (const z8u grey : itemsOf<z8u>(image)) samples.push_back(z16u(16 * std::max(grey - 25, 0)));
     samples[5000] = 65535;
     const Map<z8u> pixels = mapOf<z8u>(image.get());
     RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), samples.data(),
@@ -112,6 +117,33 @@ TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
     EXPECT_NEAR(marks()[0].radius, discs[0].radius, 0.05);
     EXPECT_NEAR(marks()[1].radius, discs[2].radius, 0.05);
     EXPECT_NEAR(marks()[1].markY, discs[2].y, 0.03);
+}
+
+// A lamp, 20 times as bright as the marks: a reflex beside large ones, and a larger one beside few small
+// ones.
+TEST_F(ImageMarksTest, FindsMarksBesideALamp) {
+    constexpr z64s rows = 480, columns = 640;
+    constexpr struct {
+        z64f columns, rows, radius;
+        z64s lamp;
+    } cases[] = {{6, 4, 10, 6}, {3, 2, 7, 14}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.lamp);
+        const auto image = ImageScene{.rows = rows, .columns = columns}.render([&](z64f x, z64f y) {
+            const z64f column = std::clamp(std::round((x - 70) / 100), 0.0, c.columns - 1);
+            const z64f row = std::clamp(std::round((y - 90) / 100), 0.0, c.rows - 1);
+            return std::hypot(x - 70 - 100 * column, y - 90 - 100 * row) < c.radius ? 200 : 50;
+        });
+        std::vector<z16u> samples;
+        for (const z8u grey : itemsOf<z8u>(image)) samples.push_back(z16u(4 * grey));
+        for (z64s y = 40; y < 40 + c.lamp; ++y)
+            for (z64s x = 320; x < 320 + c.lamp; ++x) samples[z64u(y * columns + x)] = 16000;
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), samples.data(), columns, rows,
+                                                   zPixelFormat_Grey16, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_GE(marks().count, z64s(c.columns * c.rows));
+        EXPECT_LE(marks().count, z64s(c.columns * c.rows) + 1);
+    }
 }
 
 // Pixels aren't square, and the plate rises to the right.
@@ -142,6 +174,26 @@ TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
         for (z64s k = i * loop; k < (i + 1) * loop; ++k)
             EXPECT_NEAR(std::hypot(outline()[k].x - mark.markX, outline()[k].y - mark.markY), truth[i].radius,
                         0.003);
+    }
+}
+
+TEST_F(ImageMarksTest, ReadyJobsFollowContours) {
+    Job contours;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
+    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
+    RvoElementItem* const own = itemsOf<RvoElementItem*>(RvoElement_ElementMap(contours))[0];
+    const auto image = imageOf({discs[1]}), blank = imageOf({});
+    for (const bool isThere : {true, false, true}) {
+        const Map<z8u> pixels = mapOf<z8u>((isThere ? image : blank).get());
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(contours), pixels.data,
+                                                   z32u(pixels.columns), z32u(pixels.rows),
+                                                   zPixelFormat_Grey8, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(contours), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(own), isThere);
+        EXPECT_EQ(RvoElementItem_RefItemCount(own), isThere);
+        const std::string message = RvoGlobalParams_ErrorMessage(contours.params());
+        EXPECT_EQ(message.empty(), isThere) << message;
+        EXPECT_EQ(message.ends_with("No outlines were found."), !isThere) << message;
     }
 }
 

@@ -265,7 +265,19 @@ TEST_F(RvoImageConvertTest, NormalisingEvensOutTheSides) {
     fill(0.5);
     EXPECT_EQ(RvoImageConvert_NormalizeDerivativeImage(converter), 1);
     EXPECT_NEAR(map.at(75, 100).z, 50, 0.5);
-    EXPECT_NEAR(map.at(3, 20).z, 50, 0.5);
+    EXPECT_NEAR(map.at(3, 20).z, 44, 0.5); // damped
+}
+
+// A board in the middle third: what lies above and below it is noise.
+TEST_F(RvoImageConvertTest, NormalisingLeavesNoiseLow) {
+    std::string bytes(200 * 150, '\0');
+    setFrame(bytes, 200, 150, 1);
+    const Map<zPoint3d32f> map = points(150, 200);
+    const auto seen = [](z64s y) { return z32f(y >= 50 && y < 100 ? 1000 : 2); };
+    for (z64s y = 0; y < 150; ++y)
+        for (z64s x = 0; x < 200; ++x) map.at(y, x).z = seen(y);
+    ASSERT_EQ(RvoImageConvert_NormalizeDerivativeImage(converter), 1);
+    for (z64s y = 0; y < 150; ++y) ASSERT_LE(map.at(y, 100).z, 6.01f * seen(y)) << y;
 }
 
 }
