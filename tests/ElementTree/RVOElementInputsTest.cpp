@@ -1,9 +1,12 @@
 // Definitions and the job follow each other.
 #include "ElementTree/Job.h"
+#include "Scratch.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 
 namespace {
 
@@ -38,6 +41,34 @@ TEST(ElementInputsTest, TheLastChangeWins) {
     RvoElemDefine_SetFloatValue(offset, 9); // as the user does
     EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
     EXPECT_EQ(RvoSensorConfig_SensorOffsetX(config, 1), 9);
+}
+
+// The file gets what the job has, whatever its list still shows, and brings it back over later edits.
+TEST(ElementInputsTest, AParameterFileKeepsTheJobsValues) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.xml");
+    Job job;
+    RvoElementMapIO* const map = RvoElement_ElementMapIO(job);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceMatching);
+    RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    const auto shown = [&] {
+        for (RvoElemDefine* definition : itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(map)))
+            if (RvoElemDefine_Key(definition) == 0) return definition;
+        return static_cast<RvoElemDefine*>(nullptr);
+    };
+    RvoElementItem_SetDeviation(item, 0.5); // as a run does
+    ASSERT_EQ(RvoElementMapIO_StoreXmlFile(map, path.c_str()), 1);
+    EXPECT_EQ(RvoElemDefine_FloatValue(shown()), 0.5);
+
+    RvoElementItem_SetDeviation(item, 0.1);
+    RvoElemDefine_SetFloatValue(shown(), 0.9);
+    ASSERT_EQ(RvoElementMapIO_LoadXmlFile(map, path.c_str()), 1);
+    for (z32s refresh = 0; refresh < 2; ++refresh) {
+        EXPECT_EQ(RvoElementItem_Deviation(item), 0.5);
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    }
+    EXPECT_EQ(RvoElemDefine_FloatValue(shown()), 0.5);
 }
 
 TEST(ElementInputsTest, ASensorGetsItsModel) {

@@ -212,6 +212,8 @@ TEST(ResampledScansTest, ACalibratedTableSurvivesStoring) {
         job.start();
         table.feed(job, scan);
         ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+        job.startOver();
+        EXPECT_FALSE(RvoGlobalParams_DistortionCorrectionUsed(job.params()));
     }
     ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
     loaded.start();

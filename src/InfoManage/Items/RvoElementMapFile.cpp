@@ -472,15 +472,12 @@ zResult readMap(SectionReader& reader, LoadedMap& map) {
 
 void takeSettings(RvoGlobalParams* params, const LoadedMap& map) {
     if (map.settings.empty()) return;
+    z32s& isCorrected = params->state.DistortionCorrectionUsed; // which they don't say
+    if (correctsDistortion(params)) isCorrected = 0;            // the job before
     takeStoredSettings(params, map.settings.data(), map.settings.size());
-    // They don't say whether the job corrects distortion.
-    const z32s task = RvoGlobalParams_ProfileRecordingMode(params);
-    const Items<RvoElemDefine*> definitions = definitionsIn(map.definitions);
-    useDistortionCorrection(
-        params, task == RvoCommand_DistortionResample || task == RvoCommand_QcCalibration ||
-                    std::any_of(definitions.begin(), definitions.end(), [](const RvoElemDefine* definition) {
-                        return definition->block.Key == RvoSettingGroup_Polynomials;
-                    }));
+    if (correctsDistortion(params)) isCorrected = 1;
+    for (const RvoElemDefine* definition : definitionsIn(map.definitions))
+        if (definition->block.Key == RvoSettingGroup_Polynomials) isCorrected = 1;
 }
 
 zResult takeConfig(RvoSensorConfig* config, LoadedMap& map) {

@@ -4,6 +4,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
+#include "Utilities/RvoCommand.h"
 
 DEFINE_CLASS(RvoGlobalParams)
 
@@ -144,10 +145,9 @@ constexpr Span keptByNewJobs[] = {
 
 }
 
-void useDistortionCorrection(RvoGlobalParams* params, bool isOfJob) {
-    const bool isCalibrated = std::any_of(std::begin(params->polynomials), std::end(params->polynomials),
-                                          [](const auto& polynomial) { return polynomial != nullptr; });
-    params->state.DistortionCorrectionUsed = isOfJob || isCalibrated;
+bool correctsDistortion(const RvoGlobalParams* params) {
+    const z32s task = params->block.ProfileRecordingMode;
+    return task == RvoCommand_DistortionResample || task == RvoCommand_QcCalibration;
 }
 
 zResult resetJobSettings(RvoGlobalParams* params) {
@@ -155,8 +155,8 @@ zResult resetJobSettings(RvoGlobalParams* params) {
     z8u* const target = reinterpret_cast<z8u*>(&fresh);
     const z8u* const source = reinterpret_cast<const z8u*>(&params->block);
     for (const auto& [begin, end] : keptByNewJobs) zMemCopy(target + begin, source + begin, end - begin);
+    if (correctsDistortion(params)) params->state.DistortionCorrectionUsed = 0;
     params->block = fresh;
-    useDistortionCorrection(params, false);
     TRY(zArrayList_Clear(params->SurfaceOutputs));
     return RvoGlobalParams_SetUpdated(params, 1);
 }

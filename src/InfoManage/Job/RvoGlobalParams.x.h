@@ -39,9 +39,9 @@ struct RvoGlobalParams : zObject {
 constexpr z32s applicationCount = 20;
 void nameApplicationJob(zText256& path, z32s number);
 
-// Jobs say themselves whether they correct distortion. What a calibration has found stays in use with any
-// job.
-void useDistortionCorrection(RvoGlobalParams* params, bool isOfJob);
+// Whether the task itself corrects distortion. With others it is a calibration that has switched it on, which
+// outlasts them.
+bool correctsDistortion(const RvoGlobalParams* params);
 
 // Gives the stored settings their defaults, but for what belongs to the host or the place where it stands.
 zResult resetJobSettings(RvoGlobalParams* params);
