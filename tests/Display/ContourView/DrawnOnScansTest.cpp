@@ -64,6 +64,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         z32s missingBore = -1;
         z64f variation = 0; // mm
         bool hasJaw = false;
+        z64f lost = 0.01; // of the pixels
         RvoTransform3D pose() const {
             RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
             pose.tx = shift.x, pose.ty = shift.y;
@@ -73,17 +74,17 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
     ContourHost host;
     RvoElementItem_SetDimension(host.section, {95, 95, 0});
     RvoElementItem_SetCoordinate(host.section, {.Z = -1});
-    const auto run = [&](const Plate& plate, const Scan& next, z64f spoilt) {
+    const auto run = [&](const Plate& plate, const Scan& next) {
         SimulatedScan scan;
         scan.sensors[0].columns = scan.sensors[0].rows = 900;
-        scan.missing = 0.01 * spoilt, scan.outliers = 0.005 * spoilt, scan.outlierSize = 1.5;
+        scan.missing = next.lost, scan.outliers = next.lost > 0 ? 0.005 : 0, scan.outlierSize = 1.5;
         scan.part = next.pose();
         scan.add(plate.relief(next.missingBore));
         if (next.hasJaw) scan.add(Box{8, 30, 10}, {.X = 33, .Y = 0});
         measure(host, scan);
     };
     const Plate taught;
-    run(taught, {}, 0);
+    run(taught, {.lost = 0});
     ASSERT_EQ(host.show(), 1);
     std::vector<RvoElementItem*> bores, edges;
     for (const auto& [at, radius] : taught.bores) {
@@ -125,6 +126,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
 
     for (const Scan& next : {Scan{3, {2, -1}},
                              {-15, {-3, 1}, 2},
+                             {.turn = 1, .lost = 0.2},
                              {40, {1, 2}},
                              {90, {}, 0},
                              {-128, {3, 3}},
@@ -133,7 +135,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
                              {177, {1, 1}, -1, 1}}) {
         SCOPED_TRACE(testing::Message() << next.turn << " " << next.variation);
         const Plate plate = taught.varied(next.variation);
-        run(plate, next, 1);
+        run(plate, next);
         for (const Value& value : values) {
             const bool isThere =
                 std::ranges::count(value.bores, next.missingBore) == 0 || next.missingBore < 0;
@@ -150,7 +152,7 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
                          {{{-12, -8}, 2.2}, {{9, 6}, 4.6}, {{20, -10}, 3}}};
     for (const auto& [plate, next, least, most] :
          {std::tuple{taught, Scan{.turn = 3, .hasJaw = true}, 8, 9}, {other, Scan{5}, 0, 6}}) {
-        run(plate, next, 1);
+        run(plate, next);
         z32s found = 0;
         for (const Value& value : values) {
             if (!RvoElemFeature_IsMeasured(value.feature)) continue;
