@@ -158,7 +158,7 @@ protected:
     }
     void make(const MadeJob& job, z32s command) {
         RvoGlobalParams_SetSettingPath(job.params(), scratch.path().c_str()); // no files of other jobs
-        ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1);
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
         refresh(job);
     }
     void pass(const MadeJob& job, const MadeJob& loaded) {
@@ -176,6 +176,24 @@ protected:
             EXPECT_EQ(one.Visible, two.Visible)
                 << step << ": " << one.Key << " " << one.Ident << " " << one.Label;
         }
+    }
+    // All numbers of the job, over refreshes and in a file.
+    void expectToStay(const MadeJob& job) {
+        std::vector<z64f> values;
+        for (const Number& number : numbersOf(job)) values.push_back(*number.value);
+        const auto expectSame = [&](const MadeJob& kept, const char* step) {
+            const Numbers numbers = numbersOf(kept);
+            ASSERT_EQ(numbers.size(), values.size());
+            for (size_t i = 0; i < values.size(); ++i)
+                EXPECT_NEAR(*numbers[i].value, values[i], 1e-12 * std::abs(values[i]))
+                    << step << " " << numbers[i].name;
+        };
+        MadeJob loaded;
+        refresh(job);
+        expectSame(job, "refreshed");
+        pass(job, loaded);
+        refresh(loaded);
+        expectSame(loaded, "loaded");
     }
 
     Scratch scratch;
@@ -206,9 +224,11 @@ TEST_P(StoredJobs, BringEachSettingBack) {
             const std::string what =
                 std::to_string(block.Key) + " " + std::to_string(block.Ident) + " " + block.Label;
             change(shown);
+            const std::string changed = valueOf(RvoElemDefine_Params(shown));
             pass(job, loaded);
             refresh(job);
             refresh(loaded);
+            EXPECT_EQ(valueOf(RvoElemDefine_Params(listOf(job)[i])), changed) << what;
             expectSameList(job, loaded, what);
             for (const MadeJob* each : {&job, &loaded}) { // as after a new item
                 RvoGlobalParams_SetDefineChangeStatus(each->params(), 1);
@@ -223,7 +243,7 @@ TEST_P(StoredJobs, BringEachSettingBack) {
 TEST_P(StoredJobs, KeepWhatChangesBehindTheList) {
     forEachJob([&](z32s command) {
         if (command == RvoCommand_MeshVolume) return; // its direction gives its angles
-        MadeJob job, loaded;
+        MadeJob job;
         make(job, command);
         for (const Number& number : numbersOf(job)) *number.value = 0.875 * *number.value + 0.125;
         for (z32s sensor = 0; sensor < 16; ++sensor) { // a sensor's own field and size come from its model
@@ -231,22 +251,25 @@ TEST_P(StoredJobs, KeepWhatChangesBehindTheList) {
             RvoSensorConfig_SetSensorType(config, RvoSensorConfig_SensorType(config, sensor), sensor);
         }
         RvoSensorConfig_ResetAxisPosition(RvoElement_SensorConfig(job), 0); // as after loading
-        std::vector<z64f> values;
-        for (const Number& number : numbersOf(job)) values.push_back(*number.value);
-        const auto expectSame = [&](const MadeJob& kept, const char* step) {
-            const Numbers numbers = numbersOf(kept);
-            ASSERT_EQ(numbers.size(), values.size());
-            for (size_t i = 0; i < values.size(); ++i)
-                EXPECT_NEAR(*numbers[i].value, values[i], 1e-12 * std::abs(values[i]))
-                    << step << " " << numbers[i].name;
-        };
-        refresh(job);
-        expectSame(job, "refreshed");
-        pass(job, loaded);
-        refresh(loaded);
-        expectSame(loaded, "loaded");
-        expectSameList(job, loaded, "loaded");
+        expectToStay(job);
     });
+}
+
+// The same after real runs, which calibrate, teach and measure.
+TEST_P(StoredJobs, KeepWhatARunHasFound) {
+    for (size_t i = size_t(GetParam()); i < jobTruths().size(); i += parts) {
+        const JobTruth& truth = jobTruths()[i];
+        SCOPED_TRACE(testing::Message() << truth.command << " " << truth.name);
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.001;
+        make(job, truth.command);
+        truth.arrange(job, scan);
+        job.start();
+        truth.feed(job, scan);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        expectToStay(job);
+    }
 }
 
 // Programs rarely say which angles they give: these are always the same.
