@@ -123,6 +123,17 @@ TEST(RvoGeomEdgeTest, FindsNothingInNoise) {
         }
 }
 
+// Filled with made-up heights, the gap would have a step in its middle.
+TEST(RvoGeomEdgeTest, GapsInSlopesAreNoSteps) {
+    for (const z64f width : {1.4, 6.0})
+        for (const z32s mode : {strongStep, mediumStep, weakStep}) {
+            HeightScene scene(
+                [&](z64f x, z64f y) { return std::abs(x - 12 + 0.2 * y) < width / 2 ? noHeight : 0.3 * x; },
+                {.rows = 200, .columns = 240, .scale = {0.1, 0.1, 0.001}});
+            EXPECT_FALSE(measure(scene, mode)) << width << ", " << mode;
+        }
+}
+
 // Borders and steps of discs are near a line for a while.
 TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
     for (const z64f radius : {2.0, 8.0, 40.0})
