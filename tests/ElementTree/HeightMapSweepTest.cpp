@@ -223,6 +223,33 @@ TEST(HeightMapSweep, HiddenRims) {
     }
 }
 
+// A map that one job has turned is measured by the next one. It lacks pixels all round the rims.
+TEST(HeightMapSweep, HolesInTurnedMaps) {
+    for (const z64f turn : {17, 45, 90, 133}) {
+        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f y) { return std::hypot(x, y) < 2.6 ? -9 : 0; }});
+        Job align, measure;
+        RvoElementItem* const motion = align.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
+        RvoElementItem_SetDecision(motion, 1);
+        RvoElementItem_SetCoordinate(motion, {.X = 0.3, .Y = 0.2, .C = turn});
+        RvoGlobalParams_SetSurfaceOutputTransUsed(align.params(), 1);
+        scan.feed(align);
+        ASSERT_EQ(RvoElement_Apply(align), 1);
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(align, 0));
+
+        RvoElementItem* const hole = measure.add(RvoItemType_Circle, RvoCommand_CircleHole);
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(measure);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInput(surface, map.data, nullptr, 0, 0, 0), 1);
+        ASSERT_EQ(RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, RvoElement_OutputScale(align, 0),
+                                                                    RvoElement_OutputOffset(align, 0),
+                                                                    z32u(map.columns), z32u(map.rows), 0),
+                  1);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        ASSERT_EQ(RvoElement_Apply(measure), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(hole)) << turn;
+        EXPECT_NEAR(RvoElementItem_DimensionX(hole), 5.2, 0.03) << turn;
+    }
+}
+
 // Two levels of a plate, and how far they are apart.
 TEST(HeightMapSweep, Planes) {
     const auto plate = [](z64f x, z64f) { return x > 3 ? 0.8 : 0.0; };
