@@ -55,9 +55,9 @@ public:
         z64s solid = none, other = -none;
         for (z64s t = split; t <= window && solid == none; ++t)
             if (sideAt(t) > 0) solid = t;
-        for (z64s t = split - 1; t >= -window && other == -none; --t)
+        for (z64s t = split - 1; t >= -window - widest && other == -none; --t)
             if (sideAt(t) < 0) other = t;
-        isInside_ = other == -none && solid == -window;
+        isInside_ = other < -window && solid == -window;
         if (solid == none) {
             isAtGap_ = true;
             for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = seenAt(t) == 0;
@@ -99,7 +99,7 @@ private:
         if (sharp * gapWidths_[0] >= crossed_) return usual;
         z64s median = 0, count = gapWidths_[0];
         while (2 * count < crossed_) count += gapWidths_[++median];
-        return median <= usual ? 2 * usual : 2;
+        return median + 1 < widest ? median + usual : 2;
     }
 
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;

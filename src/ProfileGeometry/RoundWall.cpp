@@ -140,9 +140,10 @@ private:
 // side. The wall stands where many depths are reached at once.
 class WallPlace {
 public:
-    // Sides narrower than `narrow` may only be smeared: their middle counts.
+    // Sides narrower than `narrow` may only be smeared: their middle counts. Where nothing is seen between
+    // both sides, the wall may stand anywhere within `slack` of the radius.
     zResult find(const Buffer<SidePoint>& points, const FittedConic& e, bool isHole, z64f from, z64f to,
-                 z64f narrow, z64f* radius, bool* isNarrow) {
+                 z64f narrow, z64f* radius, bool* isNarrow, z64f* slack) {
         TRY(counts_.allocate((depths + 1) * places));
         const RoundDistance distance(e);
         const z64f step = (to - from) / places;
@@ -167,6 +168,7 @@ public:
         }
         *radius = isHole ? to - found * step : from + found * step;
         *isNarrow = all * step < narrow;
+        *slack = widestGap_ * step / 2;
         return 1;
     }
 
@@ -174,16 +176,18 @@ private:
     static constexpr z32s depths = 15, places = 1024;
 
     // In places, from the surface's side on.
-    z64f reach(z32s depth) const {
+    z64f reach(z32s depth) {
         z64s errors = 0, least = 0, first = 0, last = 0; // were it to lie before all places
         for (z32s place = 0; place < places; ++place) {
             for (z32s i = 0; i <= depths; ++i) errors += (i > depth ? 1 : -1) * counts_[i * places + place];
             if (errors < least) least = errors, first = place + 1;
             if (errors == least) last = place + 1;
         }
+        widestGap_ = std::max(widestGap_, z64f(last - first));
         return z64f(first + last) / 2;
     }
 
+    z64f widestGap_ = 0;  // places
     Buffer<z32s> counts_; // of points, by their depth and place
 };
 
@@ -287,11 +291,12 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
                          AxisFit(points, pixel.x, pixel.x * pixel.y * z64f(step * step), noise).fit(moved);
     if (isMoved) found = moved;
     constexpr z64f smeared = 4, sure = 0.5; // pixels
-    z64f radius;
+    z64f radius, slack;
     bool isNarrow;
-    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, &isNarrow));
+    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, &isNarrow, &slack));
     // Nothing is finer than the outline where the edge is sharp.
-    if (isNarrow && !isMoved && std::abs(radius - meanRadius(found)) < sure * pixel.x * z64f(step)) return 1;
+    if (isNarrow && !isMoved && std::abs(radius - meanRadius(found)) < sure * pixel.x * z64f(step) + slack)
+        return 1;
     const z64f size = radius / meanRadius(found);
     outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
                found.angle};
