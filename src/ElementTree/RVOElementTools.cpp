@@ -198,10 +198,8 @@ static zResult preparePlaneLineRaw(RvoElement* element) {
 zResult RvoElement_RunPlaneLineDetection(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
-    element->PlaneLineRaw.reset();
     TRY(preparePlaneLineRaw(element));
     TRY(RvoPlaneLineRaw_Run(element->PlaneLineRaw, item, 1));
-    element->PlaneLineRaw.reset();
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 

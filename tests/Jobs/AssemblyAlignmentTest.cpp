@@ -320,6 +320,17 @@ TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_LT(stage.errorOf(job), 0.03) << job.message();
 
+    // Another job looks for files of the same names.
+    MadeJob other;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(other, RvoCommand_AssemblyAlign), 1);
+    RvoGlobalParams_SetSensorCount(other.params(), z32s(stage.sensors.size()));
+    RvoGlobalParams_SetFrameCount(other.params(), stage.frames, stage.frames, 1);
+    other.start();
+    other.item(RvoItemType_Transform)->block.Decision = 1;
+    RvoElement_Apply(other);
+    EXPECT_EQ(other.value("Standard Deviation"), notMeasured);
+    EXPECT_NE(other.message(), "");
+
     // A file that something else has written over.
     std::string path = RvoSensorConfig_TempName(RvoElement_SensorConfig(job), 1);
     path = path.substr(0, path.rfind('.')) + "_2.tmp";

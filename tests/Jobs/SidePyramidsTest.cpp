@@ -455,6 +455,31 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
+// Two stages take turns. Their files have the same names.
+TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
+    const Scratch scratch;
+    MadeJob jobs[2];
+    SimulatedScan scans[2];
+    for (z32s i = 0; i < 2; ++i) {
+        ASSERT_EQ(RvoElement_AddItemWithCommand(jobs[i], RvoCommand_SidePyramidAlign), 1);
+        arrangeRuns(jobs[i], scans[i]);
+        for (SimulatedSensor& sensor : scans[i].sensors) sensor.pose.Z += 0.9 * i;
+        jobs[i].start();
+        RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(jobs[i]), scratch.path().c_str());
+    }
+    for (z32s s = 0; s < 3; ++s)
+        for (z32s i = 0; i < 2; ++i) {
+            RvoGlobalParams_SetActiveSensor(jobs[i].params(), s, 0);
+            feedSensor(jobs[i], scans[i], s);
+            RvoElement_Apply(jobs[i]);
+        }
+    checkStage(jobs[1]);
+    RvoGlobalParams_SetFrameCount(jobs[0].params(), 1, 8, 1); // nothing but the final step
+    RvoElement_Apply(jobs[0]);
+    EXPECT_EQ(jobs[0].value("Standard Deviation"), notMeasured);
+    EXPECT_NE(jobs[0].message(), "");
+}
+
 // Drives turn the stage wherever it is, not only after a way down.
 TEST(SidePyramids, KnowTheDrivesOfTheStage) {
     StageJob job;

@@ -19,6 +19,7 @@ struct StepFile {
 
 template <class Tree> void describe(Tree& tree, StepFile& file) {
     tree.value("CalibTimeStamp", file.step.time);
+    tree.optional("JobKey", file.step.jobKey);
     describeFrame(tree, "Affine", file.step.main);
     describePose(tree, "Pose", file.step.pose);
     describeTransform(tree, "Axes", file.step.axes);

@@ -20,7 +20,7 @@ struct PlateSample {
 
 // A place p of the sensor lies on the plate at rigidInverse(body) * pose * main * p.
 struct PlateStep {
-    z64s time = 0;
+    z64s time = 0, jobKey = 0;                                 // of its file
     PlateFrame main, pose, body;                               // the latter is a mere turn
     RvoTransform3D axes = unitTransform;                       // how far the stage has moved the plate
     z64f deviation = 0, planeDeviation = 0, ballDeviation = 0; // mm

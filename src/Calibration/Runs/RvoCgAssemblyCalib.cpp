@@ -5,6 +5,7 @@
 #include "Calibration/Runs/DeviationMaps.h"
 #include "Calibration/Runs/PlateWorld.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobKey.h"
 #include "InputManage/ScanSlots.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
@@ -198,6 +199,7 @@ zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame,
         zText256 path;
         TRY(makePath(from.sensor, frame, path));
         step.time = zDateTime_Now();
+        step.jobKey = jobKeyToWrite(params_);
         TRY(saveStep(path, step, samples));
     }
     *isFound = !samples.empty();
@@ -306,7 +308,8 @@ zResult AssemblyAlignment::runFinal() {
             zText256 path;
             PlateStep step;
             TRY(makePath(sensor, frame, path));
-            const zResult result = loadStep(path, faces_.size(), step, steps_.samples);
+            zResult result = loadStep(path, faces_.size(), step, steps_.samples);
+            if (result == 1 && step.jobKey != jobKeyToRead(params_)) result = zFailure_NoInput;
             if (result != 1) {
                 TRY(refuse());
                 return result;

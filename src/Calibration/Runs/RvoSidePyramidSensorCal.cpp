@@ -10,6 +10,7 @@
 #include "Calibration/System/StageDrives.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobKey.h"
 #include "Platform/zThread.h"
 
 struct RvoSidePyramidSensorCal : CalibrationTool {
@@ -245,11 +246,12 @@ const char* SidePyramidCalibration::fileOf(z32s sensor) {
 
 zResult SidePyramidCalibration::loadRecords(z32s except) {
     constexpr z64s oldest = 60'000'000'000; // microseconds: the stage may have been changed since
-    const z64s now = zDateTime_Now();
+    const z64s now = zDateTime_Now(), key = jobKeyToRead(RVOElementSurfaceData_GlobalParams(surface_));
     for (z32s s = 0; s < tool_.sensorCount; ++s) {
         if (s == except) continue;
         StageRecord& record = records_[s];
-        if (record.load(fileOf(s)) != 1 || record.cells.items().count == 0 || now - record.time >= oldest)
+        if (record.load(fileOf(s)) != 1 || record.cells.items().count == 0 || now - record.time >= oldest ||
+            record.jobKey != key)
             error_ = calibrationError::noElement;
     }
     return 1;
@@ -378,6 +380,7 @@ zResult SidePyramidCalibration::refuse() {
 // Once the other sensors have handed their results on, too, all are aligned if the user wants that.
 zResult SidePyramidCalibration::handOn(bool& isAll) {
     const z32s sensor = tool_.activeSensor;
+    records_[sensor].jobKey = jobKeyToWrite(RVOElementSurfaceData_GlobalParams(surface_));
     if (records_[sensor].store(fileOf(sensor)) != 1) {
         error_ = "Error: The result of this sensor could not be stored for the final calculation.";
         return 1;

@@ -24,6 +24,7 @@ constexpr char root[] = "RvoSidePyramidSensorCal";
 
 template <class Tree> void describe(Tree& tree, StageRecord& record) {
     tree.value("CalibTimeStamp", record.time);
+    tree.optional("JobKey", record.jobKey);
     describeFrame(tree, "Affine", record.main);
     describePose(tree, "Rigid", record.rigid);
     describePose(tree, "Axes", record.axes);

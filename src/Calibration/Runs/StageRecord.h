@@ -34,7 +34,8 @@ struct StagePose {
 };
 
 struct StageRecord {
-    z64s time = 0;     // when it was stored
+    z64s time = 0; // when it was stored
+    z64s jobKey = 0;
     StagePose main;    // how the sensor stands askew
     StagePose rigid;   // how the sensor is turned against its nominal pose
     StagePose axes;    // the stage's frame, as the plate sees it; the place is that of the axis that turns

@@ -6,6 +6,7 @@
 #include "Calibration/System/RvoSensorConfig.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/JobKey.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
@@ -30,7 +31,8 @@ enum Section : z32s {
     labelSection, // of the definitions' options
     codeSection,  // for each definition with codes: its position, their number, the codes; all z32s
     calibrationSection = 60, // one for each sensor, behind sensorSection
-    lastSection = 75
+    keySection = 77,         // of the job's temporary files, z64s
+    lastSection = keySection
 };
 constexpr z32s sensorLimit = 16;
 constexpr z64s itemLimit = 32768; // IDs of references have 15 bits
@@ -197,6 +199,7 @@ zResult writeMap(SectionWriter& writer, RvoElementMapIO* store, const StoredMap&
     TRY(writer.write(definitionSection, map.definitions));
     TRY(writer.write(labelSection, map.labels));
     TRY(writer.write(codeSection, map.codes));
+    if (const z64s key = jobKeyToRead(store->GlobalParams)) TRY(writer.write(keySection, &key, sizeof key));
     return writer.finish();
 }
 
@@ -278,6 +281,7 @@ private:
 };
 
 struct LoadedMap {
+    z64s key = 0;
     Buffer<z8u> settings, config;
     Owned<zArray1> calibrations[sensorLimit];
     OwnedWithItems<zArrayList> items, features, definitions; // null when the file has none
@@ -464,6 +468,9 @@ zResult readMap(SectionReader& reader, LoadedMap& map) {
                            repairStoredDefinition));
     TRY(readLabels(reader, map));
     TRY(readCodes(reader, map));
+    Items<z64s> key;
+    TRY(reader.find(keySection, key));
+    if (key.count > 0) map.key = key[0];
     TRY(linkItems(items));
     return linkFeatures(items, featuresIn(map.features));
 }
@@ -475,6 +482,7 @@ void takeSettings(RvoGlobalParams* params, const LoadedMap& map) {
     z32s& isCorrected = params->state.DistortionCorrectionUsed; // which they don't say
     if (correctsDistortion(params)) isCorrected = 0;            // the job before
     takeStoredSettings(params, map.settings.data(), map.settings.size());
+    setLoadedJobKey(params, map.key);
     if (correctsDistortion(params)) isCorrected = 1;
     for (const RvoElemDefine* definition : definitionsIn(map.definitions))
         if (definition->block.Key == RvoSettingGroup_Polynomials) isCorrected = 1;

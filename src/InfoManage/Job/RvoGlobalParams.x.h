@@ -33,6 +33,8 @@ struct RvoGlobalParams : zObject {
     Owned<zArrayList> OutputFeatures;        // of RvoOutputItem
     Owned<zArrayList> SurfaceOutputs;        // of RvoOutputItem
     Owned<RvoPolynomial> polynomials[6];     // MCX, MCY, MCZ, CMX, CMY, CMZ
+    z64s key = 0; // that of its temporary files, see JobKey.h; copies have their own
+    bool isKeyLoaded = false;
 };
 
 // The file in which a customer's job is stored.

@@ -67,6 +67,7 @@ zResult EdgeContours::add(z32s edge, const Buffer<zPoint3d64f>& points, const Ax
 template <class Tree> void EdgeContours::describe(Tree& tree, EdgeContours& contours) {
     z32s rows = mostRuns;
     tree.value("TimeStamp", contours.savedAt_);
+    tree.optional("JobKey", contours.jobKey);
     tree.value("OperationStep", contours.steps_);
     tree.value("ContourSizeX", contours.columns_);
     tree.value("ContourSizeY", rows);
@@ -106,13 +107,13 @@ zResult EdgeContours::save(const char* path) {
     return saveRecord(path, rootName, *this, [](auto& tree, auto& contours) { describe(tree, contours); });
 }
 
-zResult EdgeContours::load(const char* path) {
+zResult EdgeContours::load(const char* path, z64s key) {
     constexpr z64s oldest = 6000, second = 1000000;
     EdgeContours loaded;
     const zResult status =
         loadRecord(path, rootName, loaded, [](auto& tree, auto& contours) { describe(tree, contours); });
-    const bool isOurs = status == 1 && loaded.columns_ == columns_ && loaded.pitch_ == pitch_ &&
-                        (zDateTime_Now() - loaded.savedAt_) / second < oldest;
+    const bool isOurs = status == 1 && loaded.jobKey == key && loaded.columns_ == columns_ &&
+                        loaded.pitch_ == pitch_ && (zDateTime_Now() - loaded.savedAt_) / second < oldest;
     if (isOurs)
         *this = std::move(loaded);
     else

@@ -47,10 +47,12 @@ public:
     z32s columns() const { return columns_; }
     z64f pitch() const { return pitch_; }
 
-    // The file keeps them from one run to the next. What is older than 6000 seconds, damaged or of other
-    // sensors doesn't count.
+    // The file keeps them for a job that was loaded. What is older than 6000 seconds, damaged, or of other
+    // jobs or sensors doesn't count.
     zResult save(const char* path);
-    zResult load(const char* path);
+    zResult load(const char* path, z64s key);
+
+    z64s jobKey = 0;
 
 private:
     template <class Tree> static void describe(Tree& tree, EdgeContours& contours);
