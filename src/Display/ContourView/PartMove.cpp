@@ -433,7 +433,7 @@ zResult PartMoves::compareWithTurned(bool isElsewhere, PartMove* move) {
     const bool isBest = difference + hidden <= few || (difference <= few && hidden <= all / 2);
     if (!isElsewhere && isBest) {
         if (way.lack() > much) part_ = {};
-        liesOtherwise_ = std::min(way.missing, way.added) > all / 5; // another part
+        liesOtherwise_ = std::min(way.missing, way.added) > 0.3 * all; // another part
         return !liesOtherwise_;
     }
     *move = part_ = best_.move;

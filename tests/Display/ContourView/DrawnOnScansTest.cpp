@@ -171,6 +171,7 @@ TEST(DrawnOnScansTest, SlotsWithGapsAndStrays) {
         const char* what;
         z32s lostColumns; // side by side
         z64f missing = 0, strays = 0;
+        z64f width = 8; // of the slot
     };
     ContourHost host;
     RvoElementItem_SetDimension(host.section, {44, 20, 0});
@@ -182,9 +183,9 @@ TEST(DrawnOnScansTest, SlotsWithGapsAndStrays) {
         scan.sensors[0].pitch = {0.08, 0.4, 0.001};
         scan.seed = z64u(seed);
         scan.missing = next.missing, scan.outliers = next.strays, scan.outlierSize = 1.5;
-        scan.add(Relief([](z64f x, z64f) {
+        scan.add(Relief([=](z64f x, z64f) {
             const z64f square = 25 - (x - 8) * (x - 8);
-            return std::abs(x + 10) < 4 ? -3 : square > 9 ? std::sqrt(square) - 3 : 0;
+            return std::abs(x + 10) < next.width / 2 ? -3 : square > 9 ? std::sqrt(square) - 3 : 0;
         }));
         scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
             for (z64u i = 0; i < heights.size(); ++i)
@@ -224,4 +225,19 @@ TEST(DrawnOnScansTest, SlotsWithGapsAndStrays) {
                 EXPECT_NEAR(RvoElemFeature_Value(feature), truth, tolerance) << RvoElemFeature_Name(feature);
             }
         }
+
+    // The walls of a wider one, where the way between their ends may lead round a corner.
+    run({"whole", 0}, 1);
+    host.pick(RvoDrawMode_PickShorter, {{-14, -0.5}, {-14, -2.5}, {-6, -2.5}, {-6, -0.5}});
+    const auto walls = host.make(RvoDrawMode_LineFromEachPick);
+    RvoElemFeature* const width =
+        host.dimension(RvoDrawMode_LineDistance, {walls.at(0), walls.at(3)}, {400, 500});
+    z32s found = 0;
+    for (z32s seed = 1; seed < 9; ++seed) {
+        run({"wider", 0, 0.01, 0.005, 10}, seed);
+        if (!RvoElemFeature_IsMeasured(width)) continue;
+        EXPECT_NEAR(RvoElemFeature_Value(width), 10, 0.12) << seed; // a pixel and a half
+        ++found;
+    }
+    EXPECT_GE(found, 4);
 }
