@@ -26,13 +26,13 @@ protected:
 
     // The robot looks at the bar from another side, and the host runs the job.
     void takeFrame(z32s frame) {
-        constexpr z64f tilts[][2] = {{0, 0}, {25, 0}, {0, 25}, {-25, 5}, {5, -25}, {18, 18}};
         const auto& [a, b] = tilts[frame];
         scan.part = RvoGeomCommon_GetZYX_Trans({3.0 * frame, -5, -20, a, b, 10.0 * frame + 5});
         scan.clear();
         scan.add(Plane{});
         if (frame != emptyFrame)
             for (const z64f x : {-50, 50}) scan.add(Sphere{12.7}, {.X = x, .Z = 12.7});
+        addOthers();
 
         RvoCoordinate pose =
             RvoGeomCommon_GetZYX_Coord(body * rigidInverse(scan.part) * rigidInverse(sensor));
@@ -57,7 +57,9 @@ protected:
     SimulatedScan scan;
     RvoTransform3D sensor = RvoGeomCommon_GetZYX_Trans({60, -25, 120, 5, -8, 90}); // on the flange
     RvoTransform3D body = RvoGeomCommon_GetZYX_Trans({500, 40, 30, 0, 2, 15});     // for the robot
+    z64f tilts[frameCount][2] = {{0, 0}, {25, 0}, {0, 25}, {-25, 5}, {5, -25}, {18, 18}};
     z32s emptyFrame = -1;
+    std::function<void()> addOthers = [] {};
     std::function<void(z32s frame, RvoCoordinate& robot)> spoil = [](z32s, RvoCoordinate&) {};
 };
 
@@ -129,4 +131,48 @@ TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
         return;
     }
     FAIL();
+}
+
+// A jaw, posts or a hand beside the bar, and places without data.
+TEST_F(EyeHandTest, IsRightAmongOtherThings) {
+    const bool isSweep = std::getenv("SWEEP");
+    for (z64u seed = 1; seed <= (isSweep ? 100 : 3); ++seed) {
+        SCOPED_TRACE(seed);
+        const auto random = [=](z64u n, z64f from, z64f to) {
+            return from + (to - from) * randomAt(seed + 40, n);
+        };
+        if (seed > 1) {
+            job.startOver();
+            makeJob();
+        }
+        sensor = RvoGeomCommon_GetZYX_Trans({random(1, -80, 80), random(2, -80, 80), random(3, 80, 160),
+                                             random(4, -15, 15), random(5, -15, 15), random(6, -180, 180)});
+        body = RvoGeomCommon_GetZYX_Trans({random(7, 300, 700), random(8, -200, 200), random(9, 0, 100),
+                                           random(10, -3, 3), random(11, -3, 3), random(12, -180, 180)});
+        for (z64u frame = 1; frame < frameCount; ++frame)
+            for (z64u i = 0; i < 2; ++i) tilts[frame][i] = random(20 + 2 * frame + i, -25, 25);
+        scan.missing = seed % 3 ? 0 : 0.2;
+        addOthers = [&] {
+            if (seed % 2 == 0) return;
+            const z64f side = random(40, 0, 1) < 0.5 ? -1 : 1;
+            if (seed % 8 < 3)
+                scan.add(Box{random(41, 20, 50), 20, random(42, 10, 30)},
+                         {.X = random(43, -40, 40), .Y = side * 35});
+            else if (seed % 8 < 6)
+                for (const z64f x : {-25, 20}) scan.add(Box{5, 5, 40}, {.X = x, .Y = side * 25});
+            else
+                for (const z64f x : {-20, 0, 20})
+                    scan.add(Cylinder{8, 40}, {.X = x, .Y = side * 45, .Z = 8, .A = 90, .B = 90});
+        };
+        for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
+        const bool isMeasured = job.value("X Origin") != notMeasured;
+        const RvoTransform3D found =
+            RvoGeomCommon_Transform3d(RvoSensorConfig_RobotParams(RvoElement_SensorConfig(job)).EffectorPose);
+        const z64f error = lengthOf(originOf(found) - originOf(sensor));
+        if (isSweep)
+            std::printf("rig %3d  %8.4f  %.120s\n", int(seed), isMeasured ? error : -1,
+                        job.message().c_str());
+        EXPECT_TRUE(isMeasured || isSweep) << job.message();
+        EXPECT_TRUE(error < 0.2 || !isMeasured) << error;
+    }
 }
