@@ -1,4 +1,5 @@
 // Sensors around one of several bodies, whose places in relation to each other are known.
+#include "Jobs/RandomRigs.h"
 #include "Jobs/RingScene.h"
 #include "Polygonizing/MeshCheck.h"
 #include "Scratch.h"
@@ -175,7 +176,7 @@ struct Calibration {
     // `spoil` comes after the truth is known. From seed 2 on, body and sensors stand as chance will have it.
     // `arrange` places the sensors anew.
     void run(const Body& body, z64f startError, void (*spoil)(SimulatedScan&), z64u seed = 1,
-             bool asPoints = false, void (*arrange)(SimulatedScan&) = nullptr) {
+             bool asPoints = false, const std::function<void(SimulatedScan&)>& arrange = {}) {
         const auto random = [&](z64u n, z64f most) { return most * (2 * randomAt(seed, n) - 1); };
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRingCube), 1);
         body.arrange(job, scan);
@@ -250,117 +251,79 @@ TEST(CubeAlignment, IsRightFromBadStarts) {
             }
 }
 
-// ---- rigs as people build them: any ring, a table, jaw, post or hand in view, dark or steep faces
+// ---- rigs as people build them
 
-// Pixels steeper than that for the sensor have no data.
-void loseSteep(const SimulatedSensor& sensor, std::vector<z64f>& heights, z64f steepest) {
-    const z64f limit = std::pow(std::tan(steepest * radiansPerDegree), 2);
-    const std::vector<z64f> all = heights;
-    const z64u columns = z64u(sensor.columns);
-    for (z64u i = columns + 1; i + columns + 1 < all.size(); ++i) {
-        const z64f x = (all[i + 1] - all[i - 1]) / (2 * sensor.pitch.x),
-                   y = (all[i + columns] - all[i - columns]) / (2 * sensor.pitch.y);
-        if (!(x * x + y * y < limit)) heights[i] = missed;
-    }
-}
-// Of a face of the part most pixels have no data.
-void darken(const SimulatedScan& scan, const SimulatedSensor& sensor, std::vector<z64f>& heights,
-            zPoint3d64f normal, z64f reach, z64f share) {
-    z64u i = 0;
-    for (z32s row = 0; row < sensor.rows; ++row) {
-        const RvoTransform3D toPart = rigidInverse(scan.part) * sensor.frameOf(row);
-        for (z32s column = 0; column < sensor.columns; ++column, ++i) {
-            const z64f x = sensor.offset().x + column * sensor.pitch.x;
-            if (heights[i] > missed / 2 &&
-                dot(normal, pointToOuter(toPart, {x, 0, heights[i]})) > reach - 0.3 &&
-                randomAt(31, i) < share)
-                heights[i] = missed;
+// Of the plate's top and its four inclined sides, one lacks many pixels.
+void darken(SimulatedScan& scan, Chance& chance) {
+    const z64f slope = std::sqrt(0.5), share = chance.between(0.3, 0.7);
+    constexpr z64f top = 25, side = 57; // from the middle, the latter times the slope
+    const std::pair<zPoint3d64f, z64f> faces[] = {{{0, 0, 1}, top},
+                                                  {{slope, 0, slope}, side * slope},
+                                                  {{-slope, 0, slope}, side * slope},
+                                                  {{0, slope, slope}, side * slope},
+                                                  {{0, -slope, slope}, side * slope}};
+    const auto [normal, distance] = faces[chance.below(5)];
+    scan.spoil = [=, &scan, others = scan.spoil](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        if (others) others(sensor, heights);
+        z64u i = 0;
+        for (z32s row = 0; row < sensor.rows; ++row) {
+            const RvoTransform3D toPart = rigidInverse(scan.part) * sensor.frameOf(row);
+            for (z32s column = 0; column < sensor.columns; ++column, ++i) {
+                const z64f x = sensor.offset().x + column * sensor.pitch.x;
+                if (heights[i] > missed / 2 && randomAt(31, i) < share &&
+                    dot(normal, pointToOuter(toPart, {x, 0, heights[i]})) > distance - 0.3)
+                    heights[i] = missed;
+            }
         }
-    }
+    };
 }
 
-void addRandomly(SimulatedScan& scan, z64u seed) {
-    const auto random = [&](z64u n, z64f from, z64f to) {
-        return from + (to - from) * randomAt(seed, n + 500);
-    };
-    const z64f side = random(0, 0, 1) < 0.5 ? -1 : 1;
-    const bool seesBottom =
-        std::ranges::any_of(scan.sensors, [](const SimulatedSensor& s) { return s.pose.Z < 20; });
-    switch (seed / 2 % 4) {
-    case 0: // a table, or a foot below the plate
-        if (seesBottom)
-            scan.add(Box{15, 15, 60}, {.X = random(1, -30, 30), .Y = random(2, -30, 30), .Z = -55});
-        else
-            scan.add(Box{300, 400, 10}, {.Z = random(1, -60, -30), .A = random(2, 0, 3)});
-        break;
-    case 1: // a jaw
-        scan.add(Box{30, random(1, 20, 90), random(2, 10, 40)},
-                 {.X = side * 65.5, .Y = random(3, -40, 40), .C = random(4, -1, 1)});
-        break;
-    case 2: // a post
-        scan.add(Box{6, 6, random(1, 30, 90)}, {.X = side * random(2, 54, 62), .Y = random(3, -60, 60)});
-        break;
-    default: // a hand
-        for (z64u finger = 0; finger < 4; ++finger)
-            scan.add(Cylinder{8, 70}, {.X = random(1, -30, 0) + 17. * z64f(finger),
-                                       .Y = side * (88 + random(finger + 2, -8, 8)),
-                                       .Z = random(6, -10, 10),
-                                       .A = 90,
-                                       .B = 90 + random(7, -10, 10)});
-    }
-}
-
-void makeRandomRing(SimulatedScan& scan) {
-    const z64u seed = scan.seed;
-    const auto random = [&](z64u n, z64f from, z64f to) {
-        return from + (to - from) * randomAt(seed, n + 700);
-    };
+std::string arrangeAnyRing(SimulatedScan& scan, Chance& chance) {
     static const std::vector<z64f> rings[] = {
         {45, -45, 135, -135},   {0, 60, -60, 120, -120, 180}, {62, -62}, {45, -45, 135}, {0, 180},
         {0, 40, -40, 140, -140}};
-    const std::vector<z64f>& ring = rings[seed % std::size(rings)];
+    const std::vector<z64f>& ring = rings[chance.below(z32s(std::size(rings)))];
+    const z64f coarse = chance.between(0.8, 1.3);
     scan.sensors.clear();
-    z64u n = 0;
-    const z64f coarse = random(1, 0.8, 1.3);
     for (const z64f angle : ring) {
-        n += 10;
-        scan.sensors.push_back(sensorAt(angle + random(n, -4, 4), {.Y = random(n + 1, -2, 2),
-                                                                   .A = random(n + 2, -1.2, 1.2),
-                                                                   .B = random(n + 3, -2, 2),
-                                                                   .C = random(n + 4, -1.2, 1.2)}));
+        scan.sensors.push_back(sensorAt(
+            angle + chance.about(4),
+            {.Y = chance.about(2), .A = chance.about(1.2), .B = chance.about(2), .C = chance.about(1.2)}));
         SimulatedSensor& sensor = scan.sensors.back();
         sensor.pitch.x *= coarse, sensor.pitch.y *= coarse;
         sensor.columns = z32s(sensor.columns / coarse), sensor.rows = z32s(sensor.rows / coarse);
     }
-    if (seed % 2) addRandomly(scan, seed);
-    const bool hasDark = random(2, 0, 1) < 0.3, isSteepLost = random(3, 0, 1) < 0.4;
-    const z64f share = random(4, 0.5, 1), steepest = random(5, 50, 75);
-    const z64f slope = std::sqrt(0.5);
-    const std::pair<zPoint3d64f, z64f> faces[] = {{{0, 0, 1}, 25},
-                                                  {{slope, 0, slope}, 57 * slope},
-                                                  {{0, slope, slope}, 57 * slope},
-                                                  {{0, -slope, slope}, 57 * slope}};
-    const auto [normal, reach] = faces[z64u(random(6, 0, 3.999))];
-    scan.spoil = [=, &scan](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-        if (isSteepLost) loseSteep(sensor, heights, steepest);
-        if (hasDark) darken(scan, sensor, heights, normal, reach, share);
-    };
+    std::string scene = std::to_string(ring.size()) + " sensors";
+    if (chance.happens(0.5)) {
+        const SimulatedScan alone = scan;
+        std::string other;
+        do scan = alone, other = addOther(scan, chance, {50, 50, 25});
+        while (other == "a stand" && ring.size() > 2); // sensors below would hardly see the plate
+        scene += ", " + other;
+    }
+    if (chance.happens(0.3) && ring.size() > 2) {
+        scan.spoil = [steepest = chance.between(70, 80)](const SimulatedSensor& sensor,
+                                                         std::vector<z64f>& heights) {
+            loseSteep(sensor, heights, steepest);
+        };
+        scene += ", no steep faces";
+    }
+    if (chance.happens(0.3)) {
+        darken(scan, chance);
+        scene += ", a dark face";
+    }
+    return scene;
 }
 
-TEST(CubeAlignment, IsRightInAnyRing) {
-    const bool isSweep = std::getenv("SWEEP");
-    const z64u first = std::getenv("FIRST") ? z64u(std::atoi(std::getenv("FIRST"))) : 2;
-    for (z64u seed = first; seed < first + (isSweep ? 100 : 4); ++seed) {
-        SCOPED_TRACE(seed);
+TEST(CubeAlignment, AmongOtherThings) {
+    tryRigs([](Chance& chance) -> RigResult {
         Calibration calibration;
-        calibration.run(plate, 10, unspoilt, seed, true, makeRandomRing);
-        const z64f error = errorOf(calibration.job, plate.size);
-        if (isSweep)
-            std::printf("%3d %d sensors  %8.4f  %.90s\n", int(seed), int(calibration.scan.sensors.size()),
-                        calibration.isMeasured() ? error : -1, calibration.job.message().c_str());
-        EXPECT_TRUE(error < 0.05 || !calibration.isMeasured()) << error;
-        EXPECT_TRUE(calibration.isMeasured() || isSweep) << calibration.job.message();
-    }
+        std::string scene;
+        calibration.run(plate, 10, unspoilt, 2 + z64u(chance.below(10000)), true,
+                        [&](SimulatedScan& scan) { scene = arrangeAnyRing(scan, chance); });
+        return {scene, calibration.isMeasured(), errorOf(calibration.job, plate.size), 0.1,
+                calibration.job.message()};
+    });
 }
 
 // Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.

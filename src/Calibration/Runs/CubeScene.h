@@ -83,7 +83,7 @@ private:
     zResult addPart(const RvoTransform3D& start, z32u motions, z32s carrier = -1);
     zResult addFace(const BodyFace& face); // of the last part
 
-    zResult align(const char* title);
+    zResult align(const char* title, bool isRough = false); // the latter isn't tested
     zResult fit();
     bool dropStrays();
     zResult addSensors();

@@ -145,6 +145,10 @@ public:
         z64f found[unknowns] = {}, next[unknowns];
         for (z32s round = 0; round < rounds; ++round) {
             Fit fit;
+            for (const z32s askew : {1, 2}) { // what nothing tells, stays
+                constexpr z64f one = 1;
+                fit.add(&askew, &one, 1, 0);
+            }
             for (const LineEnd& end : ends) {
                 const z64f miss = std::abs(missOf(end, found)) / pitch;
                 const z64f weight = round == 0 ? 1
