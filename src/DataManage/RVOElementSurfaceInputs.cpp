@@ -110,29 +110,31 @@ zResult RVOElementSurfaceData_SetupSensorSimulationUniform(RVOElementSurfaceData
 
 // ---- text
 
+static zResult writeHeights(const RvoSurfaceDataStream& stream, zTextFile* file) {
+    const z16s* height = stream.UniformInput;
+    if (!height) return 1;
+    const zPoint3d64f scale = stream.UniformScale, offset = stream.UniformOffset;
+    z64f y = offset.y;
+    for (z32s row = 0; row < stream.UniformSizeY; ++row, y += scale.y) {
+        z64f x = offset.x;
+        for (z32s column = 0; column < stream.UniformSizeX; ++column, ++height, x += scale.x)
+            if (*height != noHeight)
+                TRY(zTextFile_Printf(file, "%f\t%f\t%f\n", x, y, *height * scale.z + offset.z));
+    }
+    return 1;
+}
+
 zResult RVOElementSurfaceData_ExportHeightMapToAsc(RVOElementSurfaceData* surface, const char* fileName) {
     CHECK(surface);
-    Owned<zTextFile> file(zTextFile_Open(fileName, "wt"));
-    const auto notSaved = [&]() -> zResult {
-        RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error, fileNotSaved,
-                                        fileName ? fileName : "");
-        return 0;
-    };
-    if (!file) return notSaved();
     if (surface->StreamCount == 0) return refuseInput(surface);
-    for (z32s s = 0; s < surface->StreamCount; ++s) {
-        const RvoSurfaceDataStream& stream = surface->streams[s];
-        if (!stream.UniformInput) continue;
-        const zPoint3d64f scale = stream.UniformScale, offset = stream.UniformOffset;
-        const z16s* height = stream.UniformInput;
-        z64f y = offset.y;
-        for (z32s row = 0; row < stream.UniformSizeY; ++row, y += scale.y) {
-            z64f x = offset.x;
-            for (z32s column = 0; column < stream.UniformSizeX; ++column, ++height, x += scale.x)
-                if (*height != noHeight &&
-                    zTextFile_Printf(file, "%f\t%f\t%f\n", x, y, *height * scale.z + offset.z) != 1)
-                    return notSaved();
-        }
-    }
-    return zTextFile_Flush(file) == 1 ? 1 : notSaved();
+    const zResult status = renewFile(fileName, [&](const char* newPath) -> zResult {
+        Owned<zTextFile> file(zTextFile_Open(newPath, "wt"));
+        if (!file) return zFailure_CannotOpen;
+        for (z32s s = 0; s < surface->StreamCount; ++s) TRY(writeHeights(surface->streams[s], file));
+        return zTextFile_Flush(file);
+    });
+    if (status == 1) return 1;
+    RvoGlobalParams_SetErrorMessage(surface->GlobalParams, RvoMessageKind_Error, fileNotSaved,
+                                    fileName ? fileName : "");
+    return 0;
 }

@@ -4,6 +4,7 @@
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomUnits.h"
 
@@ -144,10 +145,10 @@ static bool isNumber(const RvoRegion3d& region) {
         return writeBack(element, definition);                                                               \
     }
 READ_SETTING(Boolean, z32s, RvoDefineType_Bool, block.BoolValue)
-READ_SETTING(Int, z32s, RvoDefineType_Int, block.IntValue + shownOffset(block))
+READ_SETTING(Int, z32s, RvoDefineType_Int, clampToInt32(z64f(block.IntValue) + shownOffset(block)))
 READ_SETTING(Float, z64f, RvoDefineType_Float, block.FloatValue)
 WRITE_SETTING(Boolean, z32s, RvoDefineType_Bool, BoolValue, value)
-WRITE_SETTING(Int, z32s, RvoDefineType_Int, IntValue, value - shownOffset(block))
+WRITE_SETTING(Int, z32s, RvoDefineType_Int, IntValue, clampToInt32(z64f(value) - shownOffset(block)))
 WRITE_SETTING(Float, z64f, RvoDefineType_Float, FloatValue, value)
 WRITE_SETTING(Region, RvoRegion3d, RvoDefineType_Region, Reg3dValue, value)
 

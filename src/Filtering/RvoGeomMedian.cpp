@@ -9,6 +9,8 @@
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
 
+#include <atomic>
+
 struct RvoGeomMedian : zObject {
     RvoJobQueue* queue = nullptr;
     MapRegion region;
@@ -78,8 +80,9 @@ struct Filter {
 };
 
 // One pass along the rows and one down the columns. Neither changes the radius + 1 pixels at the ends of a
-// line.
-template <class T> zResult filterMap(const Filter& filter, const Channel<T>& map) {
+// line. `changed` is set when a pixel was.
+template <class T>
+zResult filterMap(const Filter& filter, const Channel<T>& map, std::atomic<bool>& changed) {
     const MapRegion& region = filter.region;
     const z64s margin = filter.radius + 1;
     const z64s left = std::max<z64s>(region.x0, margin),
@@ -97,6 +100,7 @@ template <class T> zResult filterMap(const Filter& filter, const Channel<T>& map
     };
     return replaceRows(filter.queue, filter.width, filter.height, region.y0, region.y1, filter.radius, margin,
                        filterRow, [&](z64s begin, z64s end, auto& rows) -> zResult {
+                           bool isNew = false;
                            for (z64s y = begin; y < end; ++y) {
                                rows.moveTo(y);
                                const z32s* result = rows[y] + region.x0;
@@ -108,9 +112,13 @@ template <class T> zResult filterMap(const Filter& filter, const Channel<T>& map
                                    result = rows.spare();
                                }
                                T* pixels = map.row(y) + region.x0 * map.step;
-                               for (z64s x = 0; x < region.width(); ++x)
-                                   pixels[x * map.step] = pixelOf<T>(result[x]);
+                               for (z64s x = 0; x < region.width(); ++x) {
+                                   const T value = pixelOf<T>(result[x]);
+                                   isNew |= pixels[x * map.step] != value;
+                                   pixels[x * map.step] = value;
+                               }
                            }
+                           if (isNew) changed = true;
                            return 1;
                        });
 }
@@ -151,7 +159,12 @@ zResult RvoGeomMedian_Run(RvoGeomMedian* filter, zArray2* map, z32s radius, z32s
     return onChannel(map, mode, [&]<class T>(const Channel<T>& channel) -> zResult {
         if constexpr (std::is_floating_point_v<T> || std::is_same_v<T, z8s>)
             convertAll(channel, width, height);
-        for (z32s pass = 0; pass < repeat; ++pass) TRY(filterMap(settings, channel));
+        // Nearly all maps soon stay as they are, and no pixel's value comes from beyond the map.
+        std::atomic<bool> changed = true;
+        for (z64s pass = 0; changed && pass < std::min<z64s>(repeat, width + height); ++pass) {
+            changed = false;
+            TRY(filterMap(settings, channel, changed));
+        }
         return 1;
     });
 }

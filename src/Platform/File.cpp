@@ -4,6 +4,7 @@
 #include "Platform/OpenFile.h"
 #include "Platform/Type.x.h"
 
+#include <atomic>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -152,4 +153,19 @@ zResult zFile_Rename(const char* path, const char* newPath) {
     const bool renamed = std::rename(NativePath(path), NativePath(newPath)) == 0;
 #endif
     return renamed ? 1 : zFailure_CannotWrite;
+}
+
+zResult zFile_SpareName(char* newPath, z64u capacity, const char* path) {
+    static std::atomic<z32u> count;
+    if (!zStrLength(path)) return zFailure_BadArgument;
+    if (zFile_Exists(path)) { // replacing needs no right to write it
+        std::FILE* const file = openFile(path, "r+b");
+        if (!file) return zFailure_CannotWrite;
+        std::fclose(file);
+    }
+    constexpr z64s longestEnding = 32;
+    if (zStrLength(path) + longestEnding > z64s(capacity)) return zFailure_BadArgument;
+    TRY(zStrPrintf(newPath, capacity, "%s.%d-%u.new", path, z32s(getpid()), ++count));
+    zFile_Delete(newPath); // left by a program that ended while it wrote
+    return 1;
 }

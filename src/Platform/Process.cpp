@@ -2,6 +2,9 @@
 
 #include "Platform/Class.h"
 
+// An address in this library, whatever it is.
+static const char inLibrary = 0;
+
 #if defined(_WIN32)
 
 #include <windows.h>
@@ -23,7 +26,28 @@ zResult addQuoted(Buffer<char>& line, const char* argument) {
     return line.append('"');
 }
 
+zResult folderOfModule(HMODULE module, char* destination, z64u capacity) {
+    char path[zPath_NativeCapacity];
+    const DWORD length = GetModuleFileNameA(module, path, sizeof path);
+    if (length == 0 || length >= sizeof path) return zFailure_System;
+    return zPath_Directory(destination, capacity, path);
 }
+
+}
+
+zResult zPath_ProgramFolder(char* destination, z64u capacity) {
+    return folderOfModule(nullptr, destination, capacity);
+}
+
+zResult zPath_LibraryFolder(char* destination, z64u capacity) {
+    HMODULE module;
+    constexpr DWORD flags =
+        GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS | GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT;
+    if (!GetModuleHandleExA(flags, &inLibrary, &module)) return zFailure_System;
+    return folderOfModule(module, destination, capacity);
+}
+
+zBool zProcess_IsTrusted(const char* program) { return zFile_Exists(program); }
 
 zResult zProcess_Start(const char* program, const char* path, const char* argument) {
     if (!path || !argument) return zFailure_BadArgument;
@@ -51,8 +75,59 @@ zResult zProcess_Start(const char* program, const char* path, const char* argume
 #else
 
 #include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+namespace {
+
+// In a sticky folder nobody else can rename or replace what is there.
+bool isOurs(const char* path) {
+    struct stat status;
+    if (lstat(path, &status) != 0 || (status.st_uid != 0 && status.st_uid != geteuid())) return false;
+    const bool othersWrite = !S_ISLNK(status.st_mode) && (status.st_mode & (S_IWGRP | S_IWOTH));
+    return !othersWrite || (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX));
+}
+
+// The file, and all folders above it.
+bool isOursFromRoot(const char* path) {
+    char start[PATH_MAX];
+    zStrCopy(start, sizeof start, path);
+    for (char* end = start + zStrLength(start); end > start;) {
+        if (!isOurs(start)) return false;
+        while (end > start && *--end != '/') {
+        }
+        *end = 0;
+    }
+    return isOurs("/");
+}
+
+}
+
+zResult zPath_ProgramFolder(char* destination, z64u capacity) {
+    char path[zPath_NativeCapacity];
+    const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+    if (length <= 0 || z64u(length) >= sizeof path) return zFailure_System;
+    path[length] = 0;
+    return zPath_Directory(destination, capacity, path);
+}
+
+zResult zPath_LibraryFolder(char* destination, z64u capacity) {
+    Dl_info info;
+    char path[PATH_MAX];
+    if (!dladdr(&inLibrary, &info) || !realpath(info.dli_fname, path)) return zFailure_System;
+    return zPath_Directory(destination, capacity, path);
+}
+
+zBool zProcess_IsTrusted(const char* program) {
+    const NativePath path(program);
+    char target[PATH_MAX]; // where links lead
+    return *path == '/' && zFile_Exists(program) && isOursFromRoot(path) && realpath(path, target) &&
+           isOursFromRoot(target);
+}
 
 zResult zProcess_Start(const char* program, const char* path, const char* argument) {
     if (!path || !argument) return zFailure_BadArgument;

@@ -73,14 +73,17 @@ SXL_API zResult zFile_Delete(const char* path);
 SXL_API zResult zFile_Shorten(const char* path, z64s size);          // keeps the first `size` bytes
 SXL_API zResult zFile_Rename(const char* path, const char* newPath); // replaces a file of the new name
 
+// A name beside the file that no other thread or program uses; nothing has it yet. zFailure_CannotWrite when
+// the file is there but protected.
+SXL_API zResult zFile_SpareName(char* newPath, z64u capacity, const char* path);
+
 // Writes a file anew and keeps the old one until that has succeeded: `write` gets the path of a file beside
 // it.
 template <class Write> zResult renewFile(const char* path, const Write& write) {
     char newPath[zPath_NativeCapacity];
-    if (!zStrLength(path) || zStrLength(path) + 5 > z64s(sizeof newPath)) return zFailure_BadArgument;
-    zStrPrintf(newPath, sizeof newPath, "%s.new", path);
-    zFile_Delete(newPath); // left by a program that ended while it wrote
-    zResult status = write(static_cast<const char*>(newPath));
+    zResult status = zFile_SpareName(newPath, sizeof newPath, path);
+    if (status != 1) return status;
+    status = write(static_cast<const char*>(newPath));
     if (status == 1) status = zFile_Rename(newPath, path);
     if (status != 1) zFile_Delete(newPath);
     return status;
@@ -115,5 +118,11 @@ SXL_API zResult zTextFile_Flush(zTextFile* file); // tells whether the system to
 // ---- console and programs
 
 SXL_API zResult zConsole_Printf(const char* format, ...) Z_PRINTF(1, 2);
+// The folders of the program that runs, and of this library.
+SXL_API zResult zPath_ProgramFolder(char* destination, z64u capacity);
+SXL_API zResult zPath_LibraryFolder(char* destination, z64u capacity);
+// Whether only this user and the administrator can have put the program there. Windows' own rules see to
+// that.
+SXL_API zBool zProcess_IsTrusted(const char* program);
 // Starts a program with a file's path and one more argument, and doesn't wait for it.
 SXL_API zResult zProcess_Start(const char* program, const char* path, const char* argument);

@@ -269,6 +269,11 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     const Extent::Steps &across = extent.across, &along = extent.along;
     const auto meanOf = [](z64f sum, const Extent::Steps& steps) { return sum / std::max(steps.count, 1.0); };
     const z64f step = std::hypot(meanOf(across.columns, across), meanOf(across.rows, across));
+    const z64f stepAlong = std::hypot(meanOf(along.columns, along), meanOf(along.rows, along));
+    // Neighbours far apart everywhere are noise, no surface, and would be spread over the whole map each.
+    constexpr z64f mostCovered = 50; // times the map; sound scans cover it up to 4 times
+    if (z64f(extent.points) * step * stepAlong > mostCovered * rows * z64f(columnCount))
+        return zFailure_NoInput;
     reach_ = std::clamp<z64s>(z64s(0.5 / std::max(step, 0.1)), 1, 4);
     Owned<RvoSubPixEllipseLut> weights;
     TRY(RvoSubPixEllipseLut_Construct(weights.out(), nullptr));

@@ -39,3 +39,24 @@ TEST(Process, StartsAProgramWithTwoArguments) {
 #endif
     EXPECT_LT(zProcess_Start(scratch.path("missing").c_str(), path.c_str(), argument), 0);
 }
+
+#if !defined(_WIN32)
+TEST(Process, TrustsOnlyWhatNobodyElseCanChange) {
+    using std::filesystem::perms;
+    const Scratch scratch;
+    std::filesystem::create_directory(scratch.path("open"));
+    for (const char* name : {"a.exe", "writable.exe", "open/a.exe"}) scratch.write(name, "");
+    std::filesystem::create_symlink(scratch.path("open/a.exe"), scratch.path("link.exe"));
+    std::filesystem::permissions(scratch.path("open"), perms::all);
+    std::filesystem::permissions(scratch.path("writable.exe"), perms::all);
+    const std::pair<const char*, bool> programs[] = {{"a.exe", true},
+                                                     {"writable.exe", false},
+                                                     {"open/a.exe", false},
+                                                     {"link.exe", false},
+                                                     {"none", false}};
+    for (const auto& [name, expected] : programs)
+        EXPECT_EQ(zProcess_IsTrusted(scratch.path(name).c_str()), expected) << name;
+    std::filesystem::permissions(scratch.path("open"), perms::all | perms::sticky_bit);
+    EXPECT_TRUE(zProcess_IsTrusted(scratch.path("open/a.exe").c_str()));
+}
+#endif

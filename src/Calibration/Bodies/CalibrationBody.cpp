@@ -1,6 +1,7 @@
 #include "Calibration/Bodies/CalibrationBody.x.h"
 
 #include "Platform/Class.h"
+#include "Platform/zFile.h"
 #include "Utilities/RvoGeomMath.h"
 
 void PointSums::add(zPoint3d64f v, z64f value) {
@@ -72,11 +73,16 @@ void updatePlanes(zArrayList* planes, const zArrayList* points) {
 }
 
 zResult exportPoints(const zArrayList* points, const char* path) {
-    Owned<zTextFile> file(zTextFile_Open(path, "wt"));
-    if (!file) return 1;
-    for (const zPoint3d32f& point : itemsOf<zPoint3d32f>(points))
-        TRY(zTextFile_Printf(file, "%9.4f;%9.4f;%9.4f\n", point.x, point.y, point.z));
-    return 1;
+    bool isOpen = false; // a file that can't be made is no failure
+    const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
+        Owned<zTextFile> file(zTextFile_Open(newPath, "wt"));
+        isOpen = file;
+        if (!file) return zFailure_CannotOpen;
+        for (const zPoint3d32f& point : itemsOf<zPoint3d32f>(points))
+            TRY(zTextFile_Printf(file, "%9.4f;%9.4f;%9.4f\n", point.x, point.y, point.z));
+        return zTextFile_Flush(file);
+    });
+    return isOpen ? status : 1;
 }
 
 // ---- meshes

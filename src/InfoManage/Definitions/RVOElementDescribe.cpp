@@ -312,13 +312,16 @@ zResult RvoElement_AddInputFeatureParameter(RvoElement* element) {
     constexpr z32s firstMode = 513, kinds = 4; // point, line, circle, plane
     RvoGlobalParams* params = element->GlobalParams;
     const z32s features = RvoGlobalParams_InputFeatureCount(params);
-    const auto kindOf = [&](z32s i) { return RvoGlobalParams_InputFeatureMode(params, i) - firstMode; };
+    const auto kindOf = [&](z32s i) {
+        const z32s mode = RvoGlobalParams_InputFeatureMode(params, i);
+        return mode >= firstMode && mode < firstMode + kinds ? mode - firstMode : -1;
+    };
     z32s ofKind[kinds] = {}, numbered[kinds] = {};
     for (z32s i = 0; i < features; ++i)
-        if (const z32s kind = kindOf(i); kind >= 0 && kind < kinds) ++ofKind[kind];
+        if (const z32s kind = kindOf(i); kind >= 0) ++ofKind[kind];
     for (z32s i = 0; i < features; ++i) {
         const z32s kind = kindOf(i);
-        if (kind < 0 || kind >= kinds) continue;
+        if (kind < 0) continue;
         TRY(RvoGlobalParams_SetInputFeatureVisible(params, 1));
         Owned<RvoElemDefine> definition;
         TRY(RvoElemDefine_Construct(definition.out(), nullptr));

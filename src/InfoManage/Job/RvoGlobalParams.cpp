@@ -42,13 +42,19 @@ namespace {
 
 constexpr z32s settingsRecord = 50;
 
+// Never in the current folder, which may hold whatever came with a job.
 void findViewer(RvoGlobalParamsState& state) {
-    for (const char* program :
-         {"TervaneMeshViewer.exe", "c:/TeTools/Utilities/TervaneMeshViewer/TervaneMeshViewer.exe"}) {
-        zStrCopy(state.BcdViewerName, sizeof state.BcdViewerName, program);
-        state.BcdViewerExists = zFile_Exists(program);
-        if (state.BcdViewerExists) return;
-    }
+    constexpr char program[] = "TervaneMeshViewer.exe";
+    zText256& name = state.BcdViewerName;
+    const auto isBeside = [&](zResult (*findFolder)(char*, z64u)) {
+        zText256 folder;
+        return findFolder(folder, sizeof folder) == 1 && zStrLength(folder) < z64s(sizeof folder) - 1 &&
+               zPath_Combine(name, sizeof name, folder, program) == 1 && zProcess_IsTrusted(name);
+    };
+    state.BcdViewerExists = isBeside(zPath_LibraryFolder) || isBeside(zPath_ProgramFolder);
+    if (state.BcdViewerExists) return;
+    zPath_Combine(name, sizeof name, "c:/TeTools/Utilities/TervaneMeshViewer/", program);
+    state.BcdViewerExists = zProcess_IsTrusted(name);
 }
 
 zResult initialise(RvoGlobalParams& params) {

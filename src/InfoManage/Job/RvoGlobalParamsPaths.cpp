@@ -45,8 +45,10 @@ zResult RvoGlobalParams_SetCalibFileName(RvoGlobalParams* params, const char* na
 
 zResult RvoGlobalParams_SetCalibCoreName(RvoGlobalParams* params, const char* name) {
     CHECK(params);
-    params->state.CalibCoreNameChanged = !zStrEquals(params->state.CalibCoreName, name);
-    return storeField(params, params->state.CalibCoreName, name);
+    zText256 core; // a name alone, which can't lead out of the settings' folder
+    TRY(RvoGeomCommon_SetCoreName(core, sizeof core, name));
+    params->state.CalibCoreNameChanged = !zStrEquals(params->state.CalibCoreName, core);
+    return storeField(params, params->state.CalibCoreName, core);
 }
 
 zResult RvoGlobalParams_SetBcdCoreFileName(RvoGlobalParams* params, const char* name) {

@@ -22,7 +22,10 @@ zResult RvoGlobalParams_SetAppNameLabel(RvoGlobalParams* params, const char* nam
     if (fits(name)) zStrCopy(block.AppName, sizeof block.AppName, name);
     if (fits(label)) {
         zStrCopy(block.AppLabel, sizeof block.AppLabel, label);
-        zStrPrintf(block.TemplatePath, sizeof block.TemplatePath, "%s%s/", "c:/TeTools/", label);
+        zText64 folder;
+        TRY(zPath_BaseName(folder, sizeof folder, label));
+        if (zStrLength(folder) > 0 && !zStrEquals(folder, ".") && !zStrEquals(folder, ".."))
+            zStrPrintf(block.TemplatePath, sizeof block.TemplatePath, "%s%s/", "c:/TeTools/", folder);
     }
     return 1;
 }

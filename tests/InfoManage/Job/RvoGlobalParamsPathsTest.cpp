@@ -1,4 +1,5 @@
 #include "Library.h"
+#include "MeshViewer.h"
 #include "Scratch.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
@@ -61,6 +62,8 @@ TEST_F(GlobalPathsTest, ANewCalibrationNameIsNoticed) {
     EXPECT_EQ(RvoGlobalParams_IsCalibCoreNameChanged(params), 1);
     RvoGlobalParams_SetCalibCoreName(params, "Line");
     EXPECT_EQ(RvoGlobalParams_IsCalibCoreNameChanged(params), 0);
+    RvoGlobalParams_SetCalibCoreName(params, "../../elsewhere"); // stays in its folder
+    EXPECT_STREQ(RvoGlobalParams_CalibCoreName(params), "elsewhere");
 
     scratch.write("calib.xml", "");
     for (const char* name : {"calib.xml", "none.xml"}) {
@@ -90,9 +93,10 @@ TEST_F(GlobalPathsTest, MeasuredMeshesAreNumberedAndFewerWithAViewer) {
     RvoGlobalParams_SetBcdCoreFileName(params, "");
     EXPECT_EQ(nameMesh(0), "output_005.bcd");
 
-    write("TervaneMeshViewer.exe"); // beside the host's program
-    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-    EXPECT_EQ(zFile_Delete("TervaneMeshViewer.exe"), 1);
+    {
+        const MeshViewer viewer;
+        ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    }
     EXPECT_EQ(nameMesh(0), "output_005.bcd"); // it isn't used
     RvoGlobalParams_SetUseBcdViewerEnabled(params, 1);
     EXPECT_EQ(nameMesh(0), "output_000.bcd");

@@ -100,7 +100,12 @@ TEST_F(GlobalSettingsTest, NamesOfAFittingLengthAreTaken) {
     RvoGlobalParams_SetAppLabel(params, nullptr);
     EXPECT_STREQ(RvoGlobalParams_AppName(params), "LineB");
     EXPECT_STREQ(RvoGlobalParams_AppLabel(params), "Line A");
-    EXPECT_STREQ(static_cast<char*>(RvoGlobalParams_Parameters(params)) + 0x0180, "c:/TeTools/Line A/");
+    const char* const templates = static_cast<char*>(RvoGlobalParams_Parameters(params)) + 0x0180;
+    EXPECT_STREQ(templates, "c:/TeTools/Line A/");
+    for (const char* label : {"..", "../", "..\\.."}) RvoGlobalParams_SetAppNameLabel(params, nullptr, label);
+    EXPECT_STREQ(templates, "c:/TeTools/Line A/");
+    RvoGlobalParams_SetAppNameLabel(params, nullptr, "../Line C");
+    EXPECT_STREQ(templates, "c:/TeTools/Line C/");
 }
 
 TEST_F(GlobalSettingsTest, AFeatureTypeHasTheUnitOfItsKind) {

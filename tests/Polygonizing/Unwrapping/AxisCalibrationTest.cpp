@@ -128,6 +128,17 @@ TEST_F(AxisCalibration, BearsJaws) {
     job.expect("Template Uncertainty", 0, 0.004);
 }
 
+// Noise is torn everywhere. Spread over the whole map, it took longer than anybody would wait.
+TEST_F(AxisCalibration, RefusesNoise) {
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAlign);
+    scan.noise = 0, scan.missing = 0, scan.outliers = 1, scan.outlierSize = 32;
+    scan.add(Box{60, 60, 0.1});
+    scan.sensors = {{.columns = 200, .rows = 150, .pitch = {0.1, 0.1, 0.001}}};
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), zFailure_NoInput);
+}
+
 TEST_F(AxisCalibration, PrintsWhereThePartLay) {
     const Outline upper = outlineAt(lobedOval, 0.2, 0.1, 0.01), lower = outlineAt(lobedOval, 0, 0, 0);
     MadeJob job;
