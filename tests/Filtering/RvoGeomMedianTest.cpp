@@ -114,14 +114,14 @@ TEST_F(MedianTest, NeverWritesTheLowestByte) {
 }
 
 // A user may type any number of passes.
-TEST_F(MedianTest, EndsWhenNothingChangesAnyMore) {
+TEST_F(MedianTest, EndsWithAnyNumberOfPasses) {
     const auto map = mapFrom<z32s>(rows, columns, [&](z64s, z64s) { return random(-1000, 1000); });
     Owned<zArray2> filtered, often;
     for (Owned<zArray2>* copy : {&filtered, &often}) {
         makeMap<z32s>(*copy, rows, columns);
         zArray2_Assign(*copy, map);
     }
-    EXPECT_EQ(RvoGeomMedian_Run(filter, filtered, 2, 40, 6), 1);
+    EXPECT_EQ(RvoGeomMedian_Run(filter, filtered, 2, rows + columns, 6), 1);
     EXPECT_EQ(RvoGeomMedian_Run(filter, often, 2, 2147483647, 6), 1);
     EXPECT_EQ(valuesOf<z32s>(often), valuesOf<z32s>(filtered));
 }
