@@ -6,6 +6,7 @@
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Runs/RvoPyramidGridScanCal.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "Jobs/NextJob.h"
 #include "Jobs/PyramidSolid.h"
 
 #include <array>
@@ -207,6 +208,7 @@ TEST(GridAlignment, BearsAClampAsHighAsThePyramids) {
     align(job, scan);
     EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
     EXPECT_LT(errorOf(job), 0.003);
+    expectNextJobMeasures(job, scan.sensors, {60, 50, 10}, 0.02);
 }
 
 TEST(GridAlignment, AmongOtherThings) {

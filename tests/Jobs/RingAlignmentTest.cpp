@@ -1,4 +1,5 @@
 // Sensors around a gauge plate, whose places are known.
+#include "Jobs/NextJob.h"
 #include "Jobs/RandomRigs.h"
 #include "Jobs/RingScene.h"
 
@@ -275,6 +276,39 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
     }
 }
 
+// Another column than that of the job, which is told. The ball lies a little beside its axis.
+void useColumn(MadeJob& job, SimulatedScan& scan, const HexColumn& column, const Sphere& ball, z64f height,
+               zPoint3d64f beside = {}) {
+    constexpr z32s ballCentre = 29;
+    const zPoint3d64f size = {ball.radius, column.radius, column.height}, centre = {0, 0, height};
+    ASSERT_EQ(RvoGlobalParams_SetCalibrationBody(job.params(), &size, RvoCalibrationBodyType_PolygonSphere),
+              1);
+    ASSERT_EQ(RvoGlobalParams_SetCalibrationBody(job.params(), &centre, ballCentre), 1);
+    scan.clear();
+    scan.add(column);
+    scan.add(ball, {.X = beside.x, .Y = beside.y, .Z = height});
+    const z64f larger = column.radius / 7; // than that of the job
+    for (SimulatedSensor& sensor : scan.sensors) {
+        sensor.pitch.x = sensor.pitch.y = 0.06 * larger;
+        sensor.pose.X *= larger, sensor.pose.Y *= larger, sensor.pose.Z *= larger;
+    }
+}
+
+TEST(ColumnAlignment, BearsAPostBesideTheColumn) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+    arrangeColumn(job, scan);
+    useColumn(job, scan, {10, 8}, {6.5}, 9);
+    scan.add(Box{5, 5, 40}, {.X = 14, .Y = -5}); // seen by two sensors, and hides no face
+    job.start();
+    feedColumn(job, scan);
+    RvoElement_Apply(job);
+    EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+    EXPECT_LT(errorOfColumn(job), 0.005);
+    expectNextJobMeasures(job, scan.sensors, {12, 10, 8}, 0.02);
+}
+
 // Posts must not hide a face from the only sensors that see it.
 TEST(ColumnAlignment, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {
@@ -282,23 +316,14 @@ TEST(ColumnAlignment, AmongOtherThings) {
         SimulatedScan scan;
         EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
         arrangeColumn(job, scan);
-        scan.clear();
         const z64f radius = chance.between(6, 11), height = chance.between(0.7, 1) * radius,
-                   ball = chance.between(0.6, 0.72) * radius, larger = radius / 7;
-        const zPoint3d64f body = {ball, radius, height}, centre = {0, 0, height / 2 + 0.65 * ball};
-        constexpr z32s ballCentre = 29;
-        RvoGlobalParams_SetCalibrationBody(job.params(), &body, RvoCalibrationBodyType_PolygonSphere);
-        RvoGlobalParams_SetCalibrationBody(job.params(), &centre, ballCentre);
-        scan.add(HexColumn{radius, height});
-        scan.add(Sphere{ball}, {.X = chance.about(0.05), .Y = chance.about(0.05), .Z = centre.z});
-        for (SimulatedSensor& sensor : scan.sensors) {
-            sensor.pitch.x = sensor.pitch.y = 0.06 * larger;
-            RvoTransform3D pose = RvoGeomCommon_Transform3d(sensor.pose) *
-                                  aboutX(chance.about(8) * radiansPerDegree) *
-                                  aboutZ(chance.about(8) * radiansPerDegree);
-            pose.tx *= larger, pose.ty *= larger, pose.tz *= larger;
-            sensor.pose = RvoGeomCommon_CoordinateParams(pose);
-        }
+                   ball = chance.between(0.6, 0.72) * radius;
+        useColumn(job, scan, {radius, height}, {ball}, height / 2 + 0.65 * ball,
+                  {chance.about(0.05), chance.about(0.05)});
+        for (SimulatedSensor& sensor : scan.sensors)
+            sensor.pose = RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) *
+                                                         aboutX(chance.about(8) * radiansPerDegree) *
+                                                         aboutZ(chance.about(8) * radiansPerDegree));
         std::string scene = "nothing";
         if (chance.happens(0.5)) scene = addOther(scan, chance, {radius, radius, height / 2});
         if (chance.happens(0.3)) {

@@ -1,4 +1,5 @@
 // Rings of sensors around gauge plates of any size that stand among other things.
+#include "Jobs/NextJob.h"
 #include "Jobs/RandomRigs.h"
 #include "Jobs/RingScene.h"
 
@@ -79,6 +80,7 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
     ring.scan.add(Box{18, 40, 30}, {.X = 64, .Y = 5});
     EXPECT_TRUE(ring.run()) << ring.job.message();
     EXPECT_LT(ring.error(), 0.02);
+    expectNextJobMeasures(ring.job, ring.scan.sensors, {60, 50, 30}, 0.05);
 }
 
 TEST_P(RingRigs, AmongOtherThings) {
@@ -99,7 +101,7 @@ TEST_P(RingRigs, AmongOtherThings) {
         std::string scene = "nothing";
         if (chance.happens(0.5)) scene = addOther(ring.scan, chance, 0.5 * body.plate);
         if (chance.happens(0.2)) scene += " and " + addOther(ring.scan, chance, 0.5 * body.plate);
-        const z64f steepest = chance.happens(0.3) ? chance.between(66, 80) : 90;
+        const z64f steepest = chance.happens(0.3) ? chance.between(58, 80) : 90;
         const z32s dark = chance.happens(0.2) ? chance.below(4) : -1; // sees nothing of an end
         if (steepest < 90) scene += ", no steep faces";
         if (dark >= 0) scene += ", a dark face";
@@ -115,7 +117,8 @@ TEST_P(RingRigs, AmongOtherThings) {
                 }
         };
         const bool isAccepted = ring.run();
-        return {scene, isAccepted, ring.error(), 0.03, ring.job.message()};
+        const z64f allowed = steepest < 66 ? 0.1 : 0.03; // where the ends of faces have to tell
+        return {scene, isAccepted, ring.error(), allowed, ring.job.message()};
     });
 }
 
