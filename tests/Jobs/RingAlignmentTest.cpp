@@ -270,6 +270,9 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
             continue;
         }
         EXPECT_NE(job.message(), "");
+        if (name == std::string("one face in view")) {
+            EXPECT_NE(job.message().find("Sensor 1 sees too little"), std::string::npos) << job.message();
+        }
         EXPECT_EQ(job.value("Origin X2"), notMeasured);
         const RvoTransform3D after = configured(job, 1);
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);

@@ -43,7 +43,7 @@ private:
     };
     zResult findFaces();
     zResult findMarks();
-    const char* whatIsMissing();
+    z32s hiddenSensor();      // one that doesn't see enough of the plate, or -1
     bool findEnds(z64s scan); // of the plate along the way
     zResult useEnds();
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured

@@ -86,6 +86,7 @@ private:
     const bool hasDrives_; // X1, X2 and Y, which turn the stage while they move it
     const z64u begin_ = zTimer_Now();
     const char* error_ = nullptr; // why there is no result
+    z32s hiddenFrom_ = -1;        // a sensor to which the plate is
 
     SidePyramidFaces faces_;
     Buffer<StageFrame> frames_;
@@ -156,6 +157,7 @@ zResult SidePyramidCalibration::findPlate(z32s sensor) {
     }
     if (!isFound) {
         error_ = calibrationError::noElement;
+        hiddenFrom_ = sensor;
         return 1;
     }
     toPlate_ = shifted(toPlate_, wayTo(*seen));
@@ -372,7 +374,7 @@ zResult SidePyramidCalibration::refuse() {
             if (member) TRY(RvoElementItem_SetMeasureStatus(member, 0));
         TRY(RvoElementItem_SetMeasureStatus(group, 0));
     }
-    return report_.refuse(error_);
+    return hiddenFrom_ < 0 ? report_.refuse(error_) : report_.refuseView(hiddenFrom_);
 }
 
 // ---- runs

@@ -30,3 +30,9 @@ const char* CalibrationReport::now() {
 zResult CalibrationReport::refuse(const char* error) const {
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, "%s", error) : 1;
 }
+
+zResult CalibrationReport::refuseView(z32s sensor) const {
+    zText256 error;
+    TRY(zStrPrintf(error, sizeof error, calibrationError::hidden, sensor + 1));
+    return refuse(error);
+}

@@ -15,6 +15,8 @@ constexpr char badStart[] = "Error: The initial values are not set correctly.";
 constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
 constexpr char noEnds[] = // the sensor's number
     "Error: Sensor %d sees too little of the plate: clear its ends, or look at them less steeply";
+constexpr char hidden[] = // the sensor's number
+    "Error: Sensor %d sees too little of the calibration body: clear its view, or turn the body towards it";
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
@@ -35,6 +37,7 @@ public:
     const char* now(); // stays valid until it is asked for again
     // Tells the user why there is no result. Returns 1, unless that fails.
     zResult refuse(const char* error) const;
+    zResult refuseView(z32s sensor) const; // to which the body is hidden
 
 private:
     const char* path_;
