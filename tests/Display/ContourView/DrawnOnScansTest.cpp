@@ -62,9 +62,9 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         z64f turn;
         zPoint64f shift;
         z32s missingBore = -1;
-        z64f variation = 0; // mm
-        bool hasJaw = false;
-        z64f lost = 0.01; // of the pixels
+        z64f variation = 0;                     // mm
+        bool hasJaw = false, hasShadow = false; // over a third of it
+        z64f lost = 0.01;                       // of the pixels
         RvoTransform3D pose() const {
             RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
             pose.tx = shift.x, pose.ty = shift.y;
@@ -81,6 +81,11 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         scan.part = next.pose();
         scan.add(plate.relief(next.missingBore));
         if (next.hasJaw) scan.add(Box{8, 30, 10}, {.X = 33, .Y = 0});
+        if (next.hasShadow)
+            scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                for (z64u i = 0; i < heights.size(); ++i)
+                    if (z32s(i) % sensor.columns > 570) heights[i] = missed;
+            };
         measure(host, scan);
     };
     const Plate taught;
@@ -147,11 +152,13 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
         }
     }
 
-    // A jaw holds it at an edge, and one that has only its edges in common with it.
+    // Held by a jaw at an edge; partly in the shadow; another plate, which has only its edges in common with
+    // it.
     const Plate other = {{{-33, -15}, {31, -22}, {26, 23}, {-24, 17}},
                          {{{-12, -8}, 2.2}, {{9, 6}, 4.6}, {{20, -10}, 3}}};
-    for (const auto& [plate, next, least, most] :
-         {std::tuple{taught, Scan{.turn = 3, .hasJaw = true}, 8, 9}, {other, Scan{5}, 0, 6}}) {
+    for (const auto& [plate, next, least, most] : {std::tuple{taught, Scan{.turn = 3, .hasJaw = true}, 8, 9},
+                                                   {taught, Scan{.turn = 100, .hasShadow = true}, 4, 10},
+                                                   {other, Scan{5}, 0, 6}}) {
         run(plate, next);
         z32s found = 0;
         for (const Value& value : values) {
