@@ -326,6 +326,27 @@ TEST(CubeAlignment, AmongOtherThings) {
     });
 }
 
+TEST(CubeAlignment, WithOtherBodiesAmongOtherThings) {
+    const std::pair<const Body*, zPoint3d64f> bodies[] = {
+        {&column, {26, 44, 26}}, {&bar, {26, 62, 12}}, {&oneBall, {26, 62, 22}}};
+    for (const auto& [body, half] : bodies) {
+        SCOPED_TRACE(body->name);
+        tryRigs(
+            [&, reach = half](Chance& chance) -> RigResult {
+                Calibration calibration;
+                std::string scene = "nothing";
+                calibration.run(*body, 5, unspoilt, 2 + z64u(chance.below(10000)), true,
+                                [&](SimulatedScan& scan) {
+                                    if (chance.happens(0.5)) scene = addOther(scan, chance, reach);
+                                    if (chance.happens(0.3)) scan.missing = 0.2, scene += ", gaps";
+                                });
+                return {scene, calibration.isMeasured(), errorOf(calibration.job, body->size), 0.06,
+                        calibration.job.message()};
+            },
+            3);
+    }
+}
+
 // Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.
 TEST(CubeAlignment, TakesThePointsOfClouds) {
     for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates}) {
