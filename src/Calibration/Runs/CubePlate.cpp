@@ -31,12 +31,7 @@ zResult CubeScene::findPlate() {
 // From the ends of the faces, for a sensor that sees none that is inclined along the way.
 zResult CubeScene::findWay(z64s scan, RvoTransform3D& toPlate) {
     const zResult found = findPlaceOnWay(surface_, scans_[scan], faces(), toPlate, wayUncertainty_[scan]);
-    return found == 0 ? refuseWay(scan) : found;
-}
-zResult CubeScene::refuseWay(z64s scan) {
-    zText256 error;
-    TRY(zStrPrintf(error, sizeof error, calibrationError::noEnds, scans_[scan].sensor + 1));
-    return refuse(error);
+    return found == 0 ? refuseSensor(calibrationError::noEnds, scans_[scan].sensor) : found;
 }
 
 // Once the plate's place is known, so is that of its ends. And faces that are inclined along the way may have
@@ -56,7 +51,8 @@ zResult CubeScene::refineWays() {
         if (!isOpen_[i]) continue;
         TRY(findInclined(scans_[i], isOpen_[i]));
         if (isOpen_[i]) {
-            if (!(wayUncertainty_[i] < mostUncertainOnWay)) return refuseWay(i);
+            if (!(wayUncertainty_[i] < mostUncertainOnWay))
+                return refuseSensor(calibrationError::noEnds, scans_[i].sensor);
             continue;
         }
         wayUncertainty_[i] = 0;

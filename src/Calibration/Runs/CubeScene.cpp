@@ -24,6 +24,12 @@ zResult CubeScene::refuse(const char* error) {
     return 0;
 }
 
+zResult CubeScene::refuseSensor(const char* format, z32s sensor) {
+    zText256 error;
+    TRY(zStrPrintf(error, sizeof error, format, sensor + 1));
+    return refuse(error);
+}
+
 // The settings say how many pixels count at first; in the end it is as many as make a difference.
 z32s CubeScene::firstStep() const {
     constexpr z32s coarse = 4, fewSensors = 5;
@@ -68,9 +74,10 @@ zResult CubeScene::align(const char* title, bool isRough) {
     if (result == 0) return refuse(calibrationError::badStart);
     TRY(result);
     TRY(RvoElementItem_SetProcessStatus(item_, 1));
-    if (isRough || isGood()) return 1;
+    const PointGroup* const misfit = isRough ? nullptr : findMisfit();
+    if (!misfit) return 1;
     TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
-    return refuse(calibrationError::uncertain);
+    return refuseSensor(calibrationError::misfit, misfit->sensor);
 }
 
 zResult CubeScene::findSensors() {
@@ -352,7 +359,7 @@ void CubeScene::printStep() const {
 // ---- the result
 
 // One bad sensor could hide among good ones.
-bool CubeScene::isGood() const {
+const PointGroup* CubeScene::findMisfit() const {
     constexpr z64f mostOutliers = 0.4; // of the points of a group
     z64f limit = bodySize_ / 500, pitch = 0;
     for (const SensorScan& scan : scans_) {
@@ -363,7 +370,7 @@ bool CubeScene::isGood() const {
     const z64f mostUneven = std::min(limit / 10, 0.003 + pitch / 100 + fit_.deviation / 10);
     FaceCheck check(faces(), limit, pitch, mostUneven);
     const auto isOutlier = [](const BodyPoint& point) { return point.surface < 0; };
-    return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
+    const auto isGood = [&](const PointGroup& group) {
         const auto outliers = std::count_if(group.points.begin(), group.points.end(), isOutlier);
         if (!(z64f(outliers) < mostOutliers * z64f(group.points.size()))) return false;
         const RvoTransform3D place = placeOf(group, fit_.values);
@@ -376,7 +383,9 @@ bool CubeScene::isGood() const {
                 }))
                 return false;
         return isRadiusRight(group, limit);
-    });
+    };
+    const PointGroup* const misfit = std::find_if_not(fit_.groups.begin(), fit_.groups.end(), isGood);
+    return misfit == fit_.groups.end() ? nullptr : misfit;
 }
 
 // A ball of another size also fits, only elsewhere. So each has to have its radius by itself.

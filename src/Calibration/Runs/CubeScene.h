@@ -61,6 +61,7 @@ private:
     };
 
     zResult refuse(const char* error);
+    zResult refuseSensor(const char* format, z32s sensor);
     z32s firstStep() const;
     z32s lastStep() const;
     zResult findSensors();
@@ -90,7 +91,6 @@ private:
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
     zResult findWay(z64s scan, RvoTransform3D& toPlate);
-    zResult refuseWay(z64s scan);
     zResult refineWays();
     zResult findInclined(const SensorScan& scan, bool& isOpen) const;
     zResult expand();
@@ -105,7 +105,7 @@ private:
     void printHeader(const char* title);
     void printStep() const;
 
-    bool isGood() const;
+    const PointGroup* findMisfit() const; // or null
     bool isRadiusRight(const PointGroup& group, z64f limit) const;
     zResult store();
     void printResult(zPoint3d64f middle);

@@ -18,6 +18,9 @@ constexpr char noEnds[] = // the sensor's number
 constexpr char hidden[] = // the sensor's number
     "Error: Sensor %d sees too little of the calibration body: clear its view, or turn the body towards it";
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
+constexpr char misfit[] = // the sensor's number
+    "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
+    "sensor %d sees";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =
