@@ -6,6 +6,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/GridLines.h"
 #include "SurfaceGeometry/RvoFftSurface.h"
 #include "SurfaceGeometry/RvoSinglePlane.h"
 #include "Utilities/RvoPolynomial.h"
@@ -18,7 +19,7 @@ DEFINE_CLASS(RvoLineGrid)
 
 namespace {
 
-constexpr z16s filled = 30000, eroded = -1; // in the mask, where pixels above 0 are valid
+constexpr z16s eroded = -1; // in the mask, where pixels above 0 are valid
 
 bool isValid(z16s mask) { return mask > 0; }
 
@@ -88,7 +89,7 @@ Box boxOf(const Map<z16s>& mask, const Map<z32s>& heights) {
             if (!isValid(value)) continue;
             box.x0 = std::min(box.x0, x), box.x1 = std::max(box.x1, x);
             box.y0 = std::min(box.y0, y), box.y1 = std::max(box.y1, y);
-            if (value == filled) continue; // it has no height
+            if (value == filledPixel) continue; // it has no height
             box.lowest = std::min(box.lowest, heights.at(y, x));
             box.highest = std::max(box.highest, heights.at(y, x));
         }
@@ -165,7 +166,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
 
     TRY(searchPlane(heightMap, maskMap, scale, RVOElementSurfaceData_Offset(surface, sensor)));
-    TRY(widen(mask, largestGap, true, filled));
+    TRY(widen(mask, largestGap, true, filledPixel));
     TRY(widen(mask, border, false, eroded));
     TRY(trim(mask));
     const Box box = boxOf(mask, heights);
@@ -173,7 +174,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     if (!box.isEmpty()) TRY(findLines(params, greys, maskMap, box, scale, &isFound));
     if (!isFound)
         for (z16s& value : itemsOf<z16s>(maskMap))
-            if (value == filled) value = 0;
+            if (value == filledPixel) value = 0;
 
     zPoint3d64f size = {};
     RvoCoordinate middle;

@@ -104,11 +104,11 @@ void LineSpectrum::findPeaks(const LineBand& band) {
         families_[f].peakX = z64f(binX);
         families_[f].peakY = z64f(binY);
     });
-    for (z32s f = 0; f < count_; ++f) preferFundamental(families_[f]);
+    for (z32s f = 0; f < count_; ++f) preferFundamental(band, families_[f]);
 }
 
 // Thin lines have strong harmonics, and a fundamental between two bins may look weaker.
-void LineSpectrum::preferFundamental(Family& family) const {
+void LineSpectrum::preferFundamental(const LineBand& band, Family& family) const {
     const auto powerAround = [&](z64f x, z64f y) {
         z64f sum = 0;
         for (const z64s dy : {-1, 0, 1})
@@ -117,12 +117,22 @@ void LineSpectrum::preferFundamental(Family& family) const {
                              ((z64s(std::lround(x)) + dx) & (n_ - 1)));
         return sum;
     };
-    const z64f x = family.peakX, y = family.peakY, least = powerAround(x, y) / 4;
-    for (const z64f harmonic : {2, 3})
-        if (powerAround(x / harmonic, y / harmonic) > least) {
-            family.peakX = std::round(x / harmonic);
-            family.peakY = std::round(y / harmonic);
+    const auto stepDown = [&] {
+        const z64f x = family.peakX, y = family.peakY, least = powerAround(x, y) / 4;
+        for (const z64f harmonic : {2, 3, 5, 7}) {
+            const z64f lowerX = std::round(x / harmonic), lowerY = std::round(y / harmonic);
+            const z64f fx = lowerX * band.stepX, fy = lowerY * band.stepY;
+            if (!band.holds(fx * fx + fy * fy) || std::hypot(lowerX, lowerY) >= std::hypot(x, y) ||
+                powerAround(lowerX, lowerY) <= least)
+                continue;
+            family.peakX = lowerX;
+            family.peakY = lowerY;
+            return true;
         }
+        return false;
+    };
+    while (stepDown()) {
+    }
 }
 
 void LineSpectrum::findPhase(const LineBand& band, z32s f, z32f* phases) {

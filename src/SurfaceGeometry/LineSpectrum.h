@@ -43,7 +43,7 @@ private:
     void transform(z32f* real, z32f* imaginary, bool forward);
     void findDirections(const LineBand& band, z32s families);
     void findPeaks(const LineBand& band);
-    void preferFundamental(Family& family) const;
+    void preferFundamental(const LineBand& band, Family& family) const;
     // The family to whose side of the spectrum a frequency belongs, and how well it fits; -1 for none.
     std::pair<z32s, z64f> fitOf(z64f x, z64f y, z64f squaredRadius) const;
     void findPhase(const LineBand& band, z32s family, z32f* phases);

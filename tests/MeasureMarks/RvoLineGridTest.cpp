@@ -8,10 +8,10 @@
 
 namespace {
 
-constexpr z64f period = 20; // pixels
 constexpr z64f pitch = 0.0125;
 
-// A plate with bright lines 0.25 mm apart, turned in the middle of the scan.
+// A plate with thin bright lines, 0.25 mm apart unless a test says otherwise, turned in the middle of the
+// scan.
 class LineGridTest : public testing::Test {
 protected:
     enum Lines { Both, Across, None };
@@ -30,7 +30,7 @@ protected:
             [&](z64s, z64s) { return uniform(random) < missing; });
         Owned<zArray2> greys = mapFrom<z8u>(rows, columns, [&](z64s row, z64s column) {
             const zPoint64f at = boardAt(row, column);
-            const auto lineAt = [](z64f position) {
+            const auto lineAt = [&](z64f position) {
                 const z64f t = position / (period * pitch);
                 return std::exp(-std::pow((t - std::round(t)) * period / 2, 2));
             };
@@ -42,6 +42,7 @@ protected:
         RVOElementSurfaceData_SetIntensityMap(surface.data, greys.release());
         RVOElementSurfaceData_SetScale(surface.data, {pitch, pitch, 0.001});
         ASSERT_EQ(RvoGlobalParams_Construct(job.out(), nullptr), 1);
+        RvoGlobalParams_SetBoardWidth(job, period * pitch);
         RVOElementSurfaceData_SetGlobalParams(surface.data, job);
         ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
         RvoElementItem_SetSurface(item, surface.data);
@@ -95,7 +96,7 @@ protected:
     }
 
     const z64s rows = 640, columns = 800;
-    z64f turn = 0;
+    z64f turn = 0, period = 20; // pixels from line to line
     Owned<RvoGlobalParams> job;
     Owned<RvoElementItem> item, calibration;
 };
@@ -106,6 +107,14 @@ TEST_F(LineGridTest, FindsLinesThroughGaps) {
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
     EXPECT_LT(error(), 0.004);
     EXPECT_NEAR(RvoElementItem_Dimension(item).x, 10, 0.5);
+}
+TEST_F(LineGridTest, MeasuresCoarseGrids) {
+    for (const z64f angle : {0, 12, 35}) {
+        turn = angle, period = 80;
+        run(Both, 0.05, 80, 0.2);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item)) << angle;
+        EXPECT_LT(error(), 0.002) << angle;
+    }
 }
 TEST_F(LineGridTest, FindsFaintLinesInUnevenLight) {
     turn = 5;

@@ -8,8 +8,8 @@
 
 namespace {
 
-// A board whose lines lie 0.25 mm or 20 pixels apart.
-constexpr z64f spacing = 0.25, pitch = 20, pixel = spacing / pitch;
+// A board whose lines lie 0.25 mm apart.
+constexpr z64f spacing = 0.25;
 
 struct Board {
     z64f turn = 0;    // in degrees
@@ -18,11 +18,14 @@ struct Board {
     bool hasBlackGaps = false;
     z64f bow = 0; // distortion: mm at the corners
     z64f contrast = 60;
+    z64f pitch = 20; // pixels from line to line
     z64s rows = 800, columns = 1000;
+
+    z64f pixel() const { return spacing / pitch; }
 
     // Where a pixel of the map lies on the board.
     zPoint64f at(z64f column, z64f row) const {
-        const z64f x = (column - z64f(columns / 2)) * pixel, y = (row - z64f(rows / 2)) * pixel;
+        const z64f x = (column - z64f(columns / 2)) * pixel(), y = (row - z64f(rows / 2)) * pixel();
         const z64f angle = turn * radiansPerDegree, c = std::cos(angle), s = std::sin(angle);
         const z64f r = (x * x + y * y) / 50, stretch = 1 + bow / 8 * r;
         return {(c * x + s * y) * stretch + 0.07, (c * y - s * x) * stretch + 0.03};
@@ -44,18 +47,18 @@ Found run(const Board& board) {
         mapFrom<z16s>(board.rows, board.columns, [&](z64s, z64s) { return chance(random) >= board.missing; });
     const Map<z16s> valid = mapOf<z16s>(mask);
     auto image = mapFrom<zPoint3d32f>(board.rows, board.columns, [&](z64s y, z64s x) {
-        const auto isLine = [](z64f p) { return std::abs(p / spacing - std::round(p / spacing)) < 0.1; };
-        z64f share = 0; // a pixel sees 3 x 3 points of the board
-        for (const z64f dx : {-0.33, 0.0, 0.33})
-            for (const z64f dy : {-0.33, 0.0, 0.33}) {
-                const zPoint64f p = board.at(z64f(x) + dx, z64f(y) + dy);
-                share += isLine(p.x) || isLine(p.y) ? 1.0 / 9 : 0;
-            }
+        const auto shareOf = [&](z64f p) { // of a line in a pixel
+            return std::clamp(0.5 + (0.1 * spacing - std::abs(std::remainder(p, spacing))) / board.pixel(),
+                              0.0, 1.0);
+        };
+        const zPoint64f p = board.at(z64f(x), z64f(y));
+        const z64f share = std::max(shareOf(p.x), shareOf(p.y));
         const z64f light = 150 - 40 * z64f(x) / z64f(board.columns);
         const z64f grey = light - share * board.contrast + board.noise * normal(random);
         return zPoint3d32f{
             board.hasBlackGaps && !valid.at(y, x) ? 0 : z32f(std::clamp(std::round(grey), 0.0, 255.0))};
     });
+    const z64f pixel = board.pixel();
     Owned<RvoPolynomial> polynomials[4];
     for (auto& polynomial : polynomials) EXPECT_EQ(RvoPolynomial_Construct(polynomial.out(), nullptr), 1);
     Owned<RvoFftSurface> tool;
@@ -80,7 +83,8 @@ Found run(const Board& board) {
     const auto expected = [&](zPoint64f p) {
         return isQuarter ? zPoint64f{sense * p.y, -sense * p.x} : zPoint64f{sense * p.x, sense * p.y};
     };
-    const auto rest = [](z64f d) { return std::abs(d - spacing * std::round(d / spacing)); };
+    const z64f first = board.contrast < 0 ? spacing / 2 : 0; // bright lines lie halfway
+    const auto rest = [&](z64f d) { return std::abs(std::remainder(d - first, spacing)); };
     for (z64s y = 0; y < board.rows; y += 20)
         for (z64s x = 0; x < board.columns; x += 20) {
             const z64f px = z64f(x - board.columns / 2) * pixel, py = z64f(y - board.rows / 2) * pixel;
@@ -104,6 +108,30 @@ TEST(FftSurfaceTest, MeasuresTheDistortionOfTheImage) {
         EXPECT_LT(found.backError, 0.0005);
         EXPECT_NEAR(found.determinant, 1, 0.002); // and no mirror
     }
+}
+
+// The phases alone are up to a quarter of a line off near the border.
+TEST(FftSurfaceTest, MeasuresCoarseGridsUpToTheBorder) {
+    for (const z64f lines : {6, 8, 11, 19}) // across the image
+        for (const z64f turn : {0.0, 12.0, 35.0})
+            for (const bool isBent : {false, true}) { // whose lines are bright, the others' black
+                SCOPED_TRACE(testing::Message() << lines << " lines, turned by " << turn << ", " << isBent);
+                const z64f pitch = 800 / lines, corner = 640 * spacing / pitch;
+                const Found found = run({.turn = turn,
+                                         .missing = 0.02,
+                                         .noise = 3,
+                                         .bow = isBent ? 20 / (corner * corner) : 0,
+                                         .contrast = isBent ? -60.0 : 160.0,
+                                         .pitch = pitch});
+                ASSERT_EQ(found.status, 1);
+                EXPECT_TRUE(found.hasLines);
+                EXPECT_LT(found.error, 0.01 * spacing);
+                EXPECT_LT(found.backError, 0.003 * spacing);
+            }
+}
+
+TEST(FftSurfaceTest, RefusesGridsWithTooFewLines) {
+    for (const z64f turn : {0.0, 12.0}) EXPECT_FALSE(run({.turn = turn, .bow = 0.5, .pitch = 230}).hasLines);
 }
 
 TEST(FftSurfaceTest, KnowsABlankBoard) {
