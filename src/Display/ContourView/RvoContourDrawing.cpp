@@ -304,6 +304,7 @@ void showLines(RvoDrawingLine (&copies)[mostDrawingLines], const RvoDrawingLine*
         copies[i].start = frame.toPixel(lines[i].start);
         copies[i].end = frame.toPixel(lines[i].end);
         copies[i].colour = colour;
+        copies[i].itemType = 0; // hosts know it of elements
     }
 }
 

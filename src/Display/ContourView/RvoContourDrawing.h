@@ -85,8 +85,8 @@ struct RvoDrawingLine {
     zPoint32f anchor = {};    // on what is measured
     zPoint32f direction = {}; // of an angle's line, away from the vertex
     z32u colour = 0;
-    // Of an element; a circle has the corners of its square for start and end. Of an angle's line: 1 or 2,
-    // which of the two elements it belongs to, and 0 in older jobs.
+    // Of an element; a circle has the corners of its square for start and end. Of an angle's line in a
+    // record: 1 or 2, which of the two elements it belongs to, and 0 in older jobs.
     z32s itemType = 0;
     z32s itemActive = 0; // its status bit
 };
