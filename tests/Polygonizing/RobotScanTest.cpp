@@ -110,7 +110,7 @@ TEST_F(RobotScanTest, ReversedSensorsSeeTheSame) {
         return std::max(0.3 * x + 0.1 * y - 20, -0.2 * x + 18) + (x > 77 && x < 79 && y > 30 ? 3 : 0);
     };
     const RvoCoordinate mounted = {.X = 4, .Y = -3, .Z = 2, .A = 5, .B = -12, .C = 8};
-    const RvoTransform3D sensor = RvoGeomCommon_Transform3d(mounted);
+    const RvoTransform3D sensor = RvoGeomCommon_Transform3dUseMode(mounted, RvoCoordinateMode_AffineYZX);
     RvoSensorConfig_SetSensorCoordinate(config, 0, mounted);
     for (const z32s way : {1, -1})
         for (z32s reversed = 0; reversed < 8; ++reversed) {
