@@ -46,6 +46,13 @@ protected:
             scan.sensors.push_back(
                 {.pose = besideAxis(direction), .columns = 800, .rows = 160, .pitch = {0.05, 0.1, 0.001}});
     }
+    void lookFromAboveAndBelow() {
+        look({-90, 30, 150, -90, 30, 150});
+        for (size_t i = 0; i < scan.sensors.size(); ++i) {
+            scan.sensors[i].pose.A = i < 3 ? 60 : 120;
+            scan.sensors[i].rows = 400;
+        }
+    }
     zResult run(const Radius& radius, RvoCoordinate pose = {}) {
         scan.clear();
         scan.add(TurnedPart{.radius = radius, .low = -7, .high = 7}, pose);
@@ -204,6 +211,46 @@ TEST_F(CylinderUnwrap, MeasuresTheCylinderOfATiltedPart) {
     }
 }
 
+// Up to a quarter of the radius. What rises further may be a finger in view.
+TEST_F(CylinderUnwrap, CylindricityGrowsWithTheDefect) {
+    constexpr z64f radius = 12, end = 7;
+    // The way to a place on the surface, along the axis and around it.
+    const auto alongFrom = [](z64f z, z64f at) { return std::abs(z - at); };
+    const auto aroundFrom = [](z64f a) { return std::abs(std::remainder(a - 1, turn)) * radius; };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f a, z64f z)> height; // as a share of the defect's
+        z64f least;                                 // share that is measured
+    } defects[] = {
+        {"pad", [&](z64f a, z64f z) { return aroundFrom(a) < 2 && alongFrom(z, 0) < 2; }, 0.9},
+        {"smooth bump",
+         [&](z64f a, z64f z) {
+             const z64f away = std::hypot(aroundFrom(a), z) / 2.5;
+             return away < 1 ? std::pow(std::cos(turn / 4 * away), 2) : 0;
+         },
+         0.4},
+        {"dent", [&](z64f a, z64f z) { return -1.0 * (aroundFrom(a) < 3 && alongFrom(z, 0) < 2); }, 0.9},
+        {"chip", [&](z64f a, z64f z) { return -1.0 * (aroundFrom(a) < 4 && alongFrom(z, end) < 2); }, 0.85},
+        {"burr", [&](z64f a, z64f z) { return aroundFrom(a) < 3 && alongFrom(z, end) < 1.5; }, 0.6},
+    };
+    set(cylinderUnwrapItem::mode, 2);
+    set(cylinderUnwrapItem::angleStep, 0.5);
+    for (SimulatedSensor& sensor : scan.sensors) sensor.columns = 400, sensor.pitch.x = 0.1;
+    scan.noise = 0.002;
+    feature(RvoFeatureType_UnwrapRadius), feature(RvoFeatureType_Cylindricity);
+    for (const auto& [name, height, least] : defects)
+        for (const z64f size : {0.1, 0.4, 0.7, 1.5, 2.9, 4.0}) {
+            SCOPED_TRACE(testing::Message() << name << " " << size);
+            const auto shape = [&](z64f a, z64f z) { return radius + size * height(a, z); };
+            ASSERT_EQ(run(shape, {.X = 0.3, .A = 0.5}), 1);
+            EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), radius, 0.001 + 0.02 * size);
+            if (size > radius / 4 && !RvoElemFeature_IsMeasured(feature(RvoFeatureType_Cylindricity)))
+                continue;
+            EXPECT_GT(valueOf(RvoFeatureType_Cylindricity), least * size);
+            EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), size + 0.01);
+        }
+}
+
 // Holders, walls and collars beside the cylinder don't count, and a bar with edges is none.
 TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
     const Radius collared = [](z64f, z64f z) { return std::abs(z) < 2 ? 17 : 15; };
@@ -215,9 +262,8 @@ TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
         RvoCoordinate at;
         bool isCylinder;
     } cases[] = {
-        {"a jaw", ring, {8, 8, 14}, {.X = 19}, true},
-        {"a wall", ring, {2, 80, 40}, {.X = -22}, true},
-        {"a collar", collared, {0, 0, 0}, {}, true},
+        {"a jaw", ring, {8, 8, 14}, {.X = 19}, true},       {"a wall", ring, {2, 80, 40}, {.X = -22}, true},
+        {"a collar", collared, {0, 0, 0}, {}, true},        {"a finger", ring, {8, 3, 4}, {.X = 19}, true},
         {"a hexagonal bar", hexagon, {0, 0, 0}, {}, false},
     };
     set(cylinderUnwrapItem::mode, 2);
@@ -233,17 +279,109 @@ TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
         EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_UnwrapRadius)), isCylinder);
         EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), isCylinder ? 15 : 0, 0.0005);
         EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), 0.005);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) != 0, !isCylinder);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("beside the cylinder was left out") != message.npos, beside.z > 10) << message;
+        EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_Cylindricity)),
+                  isCylinder && std::string(name) != "a finger");
+        EXPECT_EQ(message.empty(), shape(0, 0) == 17) << message;
     }
+}
+
+// Circles around a cam or within a hexagon would have to leave a part of it out.
+TEST_F(CylinderUnwrap, RefusesCirclesThatDoNotLieOnTheOutline) {
+    const Radius cam19 = [](z64f a, z64f) { return 14 + 5 * std::pow(std::max(std::cos(a), 0.0), 2); };
+    const Radius hexagon = [](z64f a, z64f) { return 12 / std::cos(std::remainder(a, turn / 6)); };
+    const Radius keyed = [](z64f a, z64f z) { return std::abs(a) < 0.15 && z > 0 ? 12 : 15; };
+    feature(RvoFeatureType_UnwrapRadius);
+    for (const z32s mode : {3, 4, 5})
+        for (const auto& [name, shape, truth] :
+             {std::tuple("cam", cam19, 0), {"hexagon", hexagon, 0}, {"keyway", keyed, 15}}) {
+            if (truth > 0 && mode == 5) continue; // it has no second circle
+            SCOPED_TRACE(testing::Message() << name << " in mode " << mode);
+            set(cylinderUnwrapItem::mode, mode);
+            ASSERT_EQ(run(shape, {.X = 0.2}), 1);
+            EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_UnwrapRadius)), truth > 0);
+            EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), truth, 0.001);
+        }
+}
+
+// Tires, wheels and rollers: where they lean, the middles of their outlines lean to the other side.
+TEST_F(CylinderUnwrap, MeasuresCrownedParts) {
+    set(cylinderUnwrapItem::mode, 2);
+    set(cylinderUnwrapItem::angleStep, 0.5);
+    feature(RvoFeatureType_UnwrapRadius);
+    for (const auto& [largest, profile, width, off, truth] :
+         {std::tuple(310.0, 100.0, 58.0, 0.0, 308.6), {310, 100, 58, 4, 308.6}, {100, 50, 18, 1, 99.7}}) {
+        SCOPED_TRACE(testing::Message() << largest << " " << off);
+        for (SimulatedSensor& sensor : scan.sensors) {
+            sensor.columns = 200, sensor.rows = 60;
+            sensor.pitch = {2.1 * largest / 200, width / 50, 0.01};
+        }
+        scan.clear();
+        scan.add(TurnedPart{.radius =
+                                [&](z64f, z64f z) {
+                                    return largest - profile + std::sqrt(profile * profile - z * z);
+                                },
+                            .low = -width / 2,
+                            .high = width / 2,
+                            .largest = largest + 1},
+                 {.X = off, .A = 0.5});
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), truth, 0.2); // the mean
+    }
+}
+
+// Stands around the z axis; its upper end leans.
+struct LeaningBar {
+    z64f radius, height, lean; // degrees
+
+    z64f top(zPoint3d64f from, zPoint3d64f up) const {
+        constexpr z64f deep = 50;
+        const zPoint3d64f end = {std::sin(lean * radiansPerDegree), 0, std::cos(lean * radiansPerDegree)};
+        LinePart part;
+        part.clipRound(up.x * up.x + up.y * up.y, from.x * up.x + from.y * up.y,
+                       from.x * from.x + from.y * from.y - radius * radius);
+        part.clip(from.z + height / 2 - deep, up.z, deep);
+        part.clip(dot(from, end) - height / 2 * end.z + deep, dot(up, end), deep);
+        return part.top();
+    }
+};
+
+// The order of references says which end counts. Nothing counts when there is no cylinder between the ends.
+TEST_F(CylinderUnwrap, MeasuresTheFacesThatTheOrderAsksFor) {
+    constexpr z64f radius = 12, height = 16, lean = 0.5, near = 0.001;
+    const z64f tilt = std::sin(lean * radiansPerDegree);
+    lookFromAboveAndBelow();
+    set(cylinderUnwrapItem::mode, 2);
+    for (const z32s type : {RvoFeatureType_Cylindricity, RvoFeatureType_TotalRunOut,
+                            RvoFeatureType_Perpendicularity, RvoFeatureType_UnwrapHeight})
+        feature(type);
+    scan.add(LeaningBar{radius, height, lean});
+    scan.feed(job, true);
+    for (const auto& [order, isOfUpper, isToUpper] : {std::tuple(1, false, false),
+                                                      {2, false, false},
+                                                      {3, true, false},
+                                                      {4, true, true},
+                                                      {6, true, false},
+                                                      {7, false, true}}) {
+        SCOPED_TRACE(order);
+        set(cylinderUnwrapItem::tolerances, order);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(valueOf(RvoFeatureType_Perpendicularity), isOfUpper * 2 * radius * tilt, near);
+        const z64f runOut = valueOf(RvoFeatureType_TotalRunOut) - valueOf(RvoFeatureType_Cylindricity);
+        EXPECT_NEAR(runOut, isToUpper * height * tilt, 0.01);
+    }
+    for (const size_t sensor : {3, 4, 5})
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), z32s(sensor),
+                                                besideAxis(scan.sensors[sensor].pose.B + 180));
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    for (const auto& [type, made] : features) EXPECT_FALSE(RvoElemFeature_IsMeasured(made)) << type;
 }
 
 TEST_F(CylinderUnwrap, MeasuresFacesThatSensorsSeeFromAboveAndBelow) {
     constexpr z64f low = -10, shoulder = -2, high = 10, near = 0.0005;
-    look({-90, 30, 150, -90, 30, 150});
-    for (size_t i = 0; i < scan.sensors.size(); ++i) {
-        scan.sensors[i].pose.A = i < 3 ? 60 : 120;
-        scan.sensors[i].rows = 400;
-    }
+    lookFromAboveAndBelow();
     set(cylinderUnwrapItem::mode, 2);
     set(cylinderUnwrapItem::tolerances, 5);
     for (const z32s type : {RvoFeatureType_UnwrapHeight, RvoFeatureType_HeightDifference,
