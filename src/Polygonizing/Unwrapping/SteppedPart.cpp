@@ -10,14 +10,56 @@ z64f valueAt(const z64f* factors, z64f z) {
     return (((factors[5] * z + factors[4]) * z + factors[3]) * z + factors[2]) * z + factors[z < 0];
 }
 
-struct Samples {
-    const PartMap& part;
-    z64s column, first, last; // rows
-    template <class Visit> void forEach(Visit&& visit) const {
-        for (z64s row = first; row <= last; ++row)
-            if (const z32f radius = part.radiiOf(row)[column]; radius > 0)
-                visit(part.heightOf(z64f(row)), z64f(radius));
+template <class T> T lowerQuartile(T* values, z64s count) {
+    std::nth_element(values, values + count / 4, values + count);
+    return count > 0 ? values[count / 4] : 0;
+}
+
+// How the part widens along the axis, from row `first` on. Jaws may cover most of the turn.
+zResult findProfile(const PartMap& part, z64s first, z64s last, Buffer<z64f>& profile) {
+    TRY(profile.allocate(std::max<z64s>(last - first + 1, 0)));
+    return runInBands(part.queue, profile.size(), [&](z64s row) {
+        z32f radii[SteppedPart::columns];
+        z32f* const end =
+            std::copy_if(part.radiiOf(first + row), part.radiiOf(first + row) + std::size(radii), radii,
+                         [](z32f radius) { return radius > 0; });
+        profile[row] = lowerQuartile(radii, end - radii);
+    });
+}
+
+// A column, but for what lies far outside the rest of it on that side of the step: jaws that hold the part
+// there, which may cover most of it.
+class Samples {
+public:
+    Samples(const PartMap& part, const Buffer<z64f>& profile, z64s column, z64s first)
+        : part_(part), profile_(profile), column_(column), first_(first) {
+        constexpr z64s most = 512;
+        const z64s step = profile.size() / most + 1;
+        z64f shares[2][most];
+        z64s counts[2] = {};
+        for (z64s row = 0; row < profile.size(); row += step)
+            if (const z64f radius = radiusAt(row); radius > 0) {
+                const bool isBelow = heightAt(row) < 0;
+                shares[isBelow][counts[isBelow]++] = radius / profile[row];
+            }
+        for (const z32s side : {0, 1}) usual_[side] = lowerQuartile(shares[side], counts[side]);
     }
+    template <class Visit> void forEach(Visit&& visit) const {
+        constexpr z64f farthest = 1.05;
+        for (z64s row = 0; row < profile_.size(); ++row)
+            if (const z64f radius = radiusAt(row), z = heightAt(row);
+                radius > 0 && radius <= farthest * usual_[z < 0] * profile_[row])
+                visit(z, radius);
+    }
+
+private:
+    z64f radiusAt(z64s row) const { return part_.radiiOf(first_ + row)[column_]; }
+    z64f heightAt(z64s row) const { return part_.heightOf(z64f(first_ + row)); }
+
+    const PartMap& part_;
+    const Buffer<z64f>& profile_;
+    const z64s column_, first_;
+    z64f usual_[2] = {}; // times the profile, above and below the step
 };
 
 // What lies next to the step, and far off the fit, belongs to its edge: `above` and `below` make room for it.
@@ -76,11 +118,14 @@ zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
     low = part.heightOf(z64f(first)), high = part.heightOf(z64f(last));
     TRY(signals.allocate(signalCount * columns));
     const z64f pitch = part.spacing.y, edge = std::max(leastEdge, 1.01 * pitch);
+    Buffer<z64f> profile;
+    TRY(findProfile(part, first, last, profile));
     Buffer<zPoint64f> edges;
     TRY(edges.allocate(columns));
     TRY(runInBands(part.queue, columns, [&](z64s column) {
         z64f factors[terms], top = edge, bottom = -edge;
-        if (!fitColumn({part, column, first, last}, pitch, part.spacing.z, top, bottom, factors)) return;
+        if (!fitColumn(Samples(part, profile, column, first), pitch, part.spacing.z, top, bottom, factors))
+            return;
         for (z32s i = 0; i < terms; ++i) signal(i)[column] = factors[i];
         edges[column] = {top, bottom};
     }));

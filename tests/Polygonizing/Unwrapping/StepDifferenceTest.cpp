@@ -94,9 +94,15 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
     const RvoTransform3D lower =
         RvoGeomCommon_Transform3d({.X = 1.5, .Y = -0.8}) * aboutZ(25 * radiansPerDegree);
     const Outline round = [](z64f) { return 18; };
+    const Outline threeLobes = [](z64f a) { return 17 + 0.8 * std::cos(3 * a); };
+    const Outline gear = [](z64f a) { return 17 + 0.6 * std::cos(12 * a); };
+    const Outline hexagon = [](z64f a) { return 15 / std::cos(std::remainder(a, std::numbers::pi / 3)); };
     for (const auto& [x, y, turn, outline, byMarks] : {std::tuple(0.3, 0.1, 2.0, Outline(lobedOval), false),
                                                        {-0.2, 0.3, -1.0, lobedOval, false},
                                                        {0.3, 0.1, 0.0, round, false},
+                                                       {0.3, 0.2, 2.0, threeLobes, false},
+                                                       {0.3, 0.2, 8.0, gear, false},
+                                                       {0.3, 0.2, 2.0, hexagon, false},
                                                        {0.3, 0.1, 2.0, lobedOval, true}}) {
         SCOPED_TRACE(byMarks ? "by rod and gap" : "by the outlines");
         const RvoTransform3D upper =
@@ -115,7 +121,7 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
         job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.0005);
         job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.0005);
         job.expect("Rotation Angle", turn, byMarks ? 0.25 : 0.01);
-        if (byMarks || turn == 0) continue; // a round part has no front
+        if (byMarks || outline(0) < 20) continue; // without a long axis it has no front
         const RvoTransform3D below = rigidInverse(upper) * lower;
         const Outline before = outlineAt(outline, below.tx, below.ty, angleOf(below));
         for (const auto& [pair, angle] : {std::pair("Front Gap ", 45), {"Reverse Gap ", 225}}) {
