@@ -251,6 +251,84 @@ TEST(PaneJobsTest, MeasureStepsBetweenPlanes) {
     }
 }
 
+// ---- damage, on the right side from y = 5 to 11, where one gap is measured at y = 7.5
+
+constexpr z64f damageBegin = 5, damageEnd = 11;
+
+// Lowers the edge of the rim to its support: as far as `size` from the opening.
+void chipHousing(SimulatedScan& scan, z64f size) {
+    scan.spoil = [size](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        if (sensor.pose.A > 0 || !(sensor.pose.X > 0)) return;
+        const RvoTransform3D pose = RvoGeomCommon_Transform3d(sensor.pose);
+        spoilEach(sensor, heights, [&](z32s column, z32s row, z64f& height) {
+            const zPoint3d64f p = pointToOuter(pose, {sensor.offset().x + column * sensor.pitch.x,
+                                                      sensor.offset().y + row * sensor.pitch.y, 0});
+            const bool isChip = p.y > damageBegin && p.y < damageEnd && p.x < halfWidth + longSideGap + size;
+            if (isChip && std::abs(height) < supportDepth / 2) height -= supportDepth;
+        });
+    };
+}
+// Adds a box as long as the damage, whose left side lies at x.
+void addOnRight(SimulatedScan& scan, z64f x, z64f width, z64f height, z64f z) {
+    scan.add(Box{width, damageEnd - damageBegin, height},
+             {.X = x + width / 2, .Y = (damageBegin + damageEnd) / 2, .Z = z});
+}
+void chipPane(SimulatedScan& scan, z64f size) {
+    const z64f above = halfLength - damageEnd, below = halfLength + damageBegin;
+    scan.add(Box{2 * halfWidth - size, 2 * halfLength, 0.2}, {.X = -size / 2, .Z = 4});
+    scan.add(Box{2 * halfWidth, above, 0.2}, {.Y = halfLength - above / 2, .Z = 4});
+    scan.add(Box{2 * halfWidth, below, 0.2}, {.Y = below / 2 - halfLength, .Z = 4});
+}
+
+TEST(PaneJobsTest, MeasureGapsWhereEdgesAreDamaged) {
+    using Damage = void (*)(SimulatedScan&, z64f size);
+    const struct {
+        const char* name;
+        Damage add;
+        z64f growth; // of the gap with the size
+        std::vector<z64f> sizes;
+    } damages[] = {
+        {"chip in the housing", chipHousing, 1, {0.05, 0.1, 0.2, 0.3, 0.5}},
+        {"burr on the housing",
+         [](SimulatedScan& scan, z64f size) { addOnRight(scan, halfWidth + longSideGap - size, 1, 6, -3); },
+         -1,
+         {0.05, 0.12}},
+        {"chip in the pane", chipPane, 1, {0.05, 0.15}},
+        {"burr on the pane",
+         [](SimulatedScan& scan, z64f size) {
+             chipPane(scan, 0);
+             addOnRight(scan, halfWidth - 1 + size, 1, 0.2, 4);
+         },
+         -1,
+         {0.05, 0.12}},
+    };
+    for (const auto& [name, addDamage, growth, sizes] : damages)
+        for (const z64f size : sizes) {
+            SCOPED_TRACE(testing::Message() << name << " " << size);
+            PaneJob job({.hasPane = std::string(name).ends_with("housing")});
+            addDamage(job.scan, size);
+            scanEdges(job, job.scan);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            job.expect("X Movement", 0, 0.002);
+            job.expect("Gap Right10", longSideGap + growth * size, 0.005);
+            for (const char* whole : {"6", "7", "8", "9", "11"})
+                job.expect(std::string("Gap Right") + whole, longSideGap, 0.005);
+            EXPECT_NE(job.message().find("The gaps on all sides"), std::string::npos) << job.message();
+        }
+}
+
+TEST(PaneJobsTest, MeasureGapsBesideAFinger) {
+    PaneJob job({});
+    job.scan.add(Box{8, 8, 2}, {.X = halfWidth, .Y = 5, .Z = 5});
+    scanEdges(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    for (const char* seen : {"6", "7", "8", "11"})
+        job.expect(std::string("Gap Right") + seen, longSideGap, 0.005);
+    for (const char* hidden : {"9", "10"})
+        EXPECT_EQ(job.value(std::string("Gap Right") + hidden), notMeasured);
+    EXPECT_NE(job.message().find("2 of 16 gaps were not measured"), std::string::npos) << job.message();
+}
+
 // ---- what isn't seen
 
 TEST(PaneJobsTest, LeaveOutWhatNoSensorShows) {
