@@ -118,6 +118,8 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
         {"a wider plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 1}); }, true},
         {"a narrower plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = -1}); }, true},
         {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 17.5}); }, true},
+        {"a thinner plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 5.5}); }, true},
+        {"a thicker plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 8.5}); }, true},
         {"a plate that sinks while one sensor scans it",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});

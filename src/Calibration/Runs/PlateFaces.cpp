@@ -305,7 +305,7 @@ private:
 zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s index,
                  std::span<const BodyFace> faces, const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
     constexpr z64s samples = 250'000;
-    constexpr z64f leastWidth = 0.3; // of the size
+    constexpr z64f leastWidth = 0.3, upright = 0.95, fewestPixels = 10; // the first: of the size
     const z64f pitch = std::max(scan.scale.x, scan.scale.y);
     z64f size = 0;
     for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
@@ -313,12 +313,13 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
     TRY(readPoints(surface, scan, &input));
     const RvoTransform3D toBody = toPlate * input.toMillimetres();
     const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
-    StripEnds alongX, alongY;
+    StripEnds alongX, alongY, alongZ;
     for (const RvoPlaneRecord& record : scan.records()) {
         if (record.planeId < 0) continue;
         const BodyFace& face = faces[z64u(record.planeId)];
         TRY(alongX.clear());
         TRY(alongY.clear());
+        TRY(alongZ.clear());
         for (z64s row = 0; row < input.rows; row += step)
             for (z64s column = 0; column < input.columns; column += step) {
                 const zPoint3d32s point = input.pointAt(row, column);
@@ -329,12 +330,17 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
                 const zPoint3d64f from = place - face.middle;
                 alongX.add(place.x, 0.5 + from.y / size);
                 alongY.add(place.y, 0.5 + from.x / size);
+                alongZ.add(place.z, 0.5 + from.y / size);
             }
         FaceSpan span = {.scan = index, .face = record.planeId};
         alongX.find(span.low.x, span.high.x);
         alongY.find(span.low.y, span.high.y);
         const zPoint3d64f width = span.high - span.low;
         if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
+        if (std::abs(face.normal.x) < upright) continue;
+        span = {.scan = index, .face = record.planeId}; // of a side: how thick the plate is
+        alongZ.find(span.low.z, span.high.z);
+        if (span.high.z - span.low.z > fewestPixels * pitch) TRY(spans.append(span));
     }
     return 1;
 }
@@ -354,7 +360,8 @@ zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& sc
     areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
         return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
             const zPoint3d64f low = b.low - a.low, high = b.high - a.high;
-            return a.face == b.face && (areApart(low.x, high.x) || areApart(low.y, high.y));
+            return a.face == b.face &&
+                   (areApart(low.x, high.x) || areApart(low.y, high.y) || areApart(low.z, high.z));
         });
     });
     return 1;
