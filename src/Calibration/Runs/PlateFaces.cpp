@@ -132,7 +132,7 @@ zResult findNoise(const SensorPoints& cloud, const RvoTransform3D& toMillimetres
 // gets there by weights that grow with the misses.
 class EndFit {
 public:
-    static constexpr z32s mostRecords = 8;
+    static constexpr z32s mostRecords = 16; // of a scan
 
     Buffer<LineEnd> ends;
     z64f pitch = 0;                     // mm between the rows
