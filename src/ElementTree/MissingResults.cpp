@@ -175,6 +175,14 @@ zResult tellMissingResult(RvoElement* element) {
     return 1;
 }
 
+zResult tellNotStarted(RvoElement* element) {
+    RvoGlobalParams* const params = element->GlobalParams;
+    if (RvoGlobalParams_HasErrorMessage(params)) return 1; // that of a calibration that has just ended, say
+    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, "Press start first."));
+    element->MissingMessage = params->message.Count;
+    return 1;
+}
+
 zResult forgetMissingResult(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     const bool isOurs = params->message.Count == element->MissingMessage && element->MissingMessage > 0;

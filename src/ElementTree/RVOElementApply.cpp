@@ -207,6 +207,7 @@ zResult RvoElement_Apply(RvoElement* element) {
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
+        TRY(tellNotStarted(element));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
     if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;

@@ -180,6 +180,8 @@ TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
 TEST_F(ImageMarksTest, ReadyJobsFollowContours) {
     Job contours;
     ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
+    ASSERT_EQ(RvoElement_Apply(contours), 1);
+    EXPECT_TRUE(std::string(RvoGlobalParams_ErrorMessage(contours.params())).ends_with("Press start first."));
     RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
     RvoElementItem* const own = itemsOf<RvoElementItem*>(RvoElement_ElementMap(contours))[0];
     const auto image = imageOf({discs[1]}), blank = imageOf({});
