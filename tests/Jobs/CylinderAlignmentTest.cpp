@@ -225,6 +225,21 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
     }
 }
 
+// The axis moves it out of the sensor's plane.
+TEST(CylinderAlignment, NamesTheScanWithoutACylinder) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    scan.noise = 0.002;
+    scan.add(Cylinder{13, 80});
+    scan.add(Sphere{1}, {.Y = -30}); // else there is no scan at all
+    job.start();
+    feed(job, scan, {.body = {}});
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.value("Uncertainty"), notMeasured);
+    EXPECT_NE(job.message().find("Scan 2 doesn't show the cylinder"), std::string::npos) << job.message();
+}
+
 // It is thin enough to look like a part of the cylinder, and only some frames show it.
 TEST(CylinderAlignment, BearsAPostBesideTheCylinder) {
     for (const z32s eighth : {2, 3, 4}) {

@@ -183,6 +183,12 @@ zResult TurningCylinder::choosePoints(Buffer<BodyPoint>& points, z64s* changed, 
 }
 
 bool TurningCylinder::hasPoints() const { return points_.size() >= fewestPoints; }
+z32s TurningCylinder::emptyFrame() const {
+    for (z64s f = 0; f < frames.size(); ++f)
+        if (std::none_of(rows_.begin(), rows_.end(), [=](const Row& row) { return row.frame == f; }))
+            return frames[f].index;
+    return -1;
+}
 
 zResult TurningCylinder::fitSurface() {
     printHead();

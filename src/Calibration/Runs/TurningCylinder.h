@@ -44,7 +44,8 @@ public:
     // Every so many pixels count, but for `margin` valid ones at both ends of a profile.
     zResult gatherPoints(z32s step, z32s margin);
     bool hasPoints() const;
-    zResult fitSurface(); // 0 when the points don't tell how all lies
+    z32s emptyFrame() const; // one that doesn't show the cylinder, or -1
+    zResult fitSurface();    // 0 when the points don't tell how all lies
     zResult judge(bool& isGood);
     // Marks that don't fit are none.
     zResult fitMarks(Buffer<Mark>& seen, bool& isGood);

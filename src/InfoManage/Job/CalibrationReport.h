@@ -17,6 +17,8 @@ constexpr char noEnds[] = // the sensor's number
     "Error: Sensor %d sees too little of the plate: clear its ends, or look at them less steeply";
 constexpr char hidden[] = // the sensor's number
     "Error: Sensor %d sees too little of the calibration body: clear its view, or turn the body towards it";
+constexpr char noCylinder[] = // the frame's number
+    "Error: Scan %d doesn't show the cylinder: move the axes less far, or use a thicker one";
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
