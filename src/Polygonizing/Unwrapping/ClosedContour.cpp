@@ -75,7 +75,9 @@ bool ClosedContour::fit(const z64f* seen) {
     ellipse.centreX = x, ellipse.centreY = y;
 
     moveOutline(clear, x, y, ellipse.angle, radii);
-    z64f rest[columns];
+    z64f hidden[columns], rest[columns];
+    for (z64s i = 0; i < columns; ++i) hidden[i] = isHidden[i] ? seen[i] : 0;
+    moveOutline(hidden, x, y, ellipse.angle, leftOut);
     for (z64s i = 0; i < columns; ++i)
         rest[i] = radii[i] > 0 ? radii[i] - radiusOf(ellipse, z64f(i) * step) : 0;
     AngleSeries series;

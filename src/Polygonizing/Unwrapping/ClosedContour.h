@@ -13,6 +13,7 @@ struct ClosedContour {
     z64f radii[columns] = {};    // from the long axis on; gaps are filled
     bool isFilled[columns] = {}; // of these radii: nothing was seen there
     bool isHidden[columns] = {}; // of the given radii: by a jaw or a wall beside the part
+    z64f leftOut[columns] = {};  // like `radii`, but what was seen of the hidden ones; 0 elsewhere
 
     // From radii about any axis inside, at as many equal steps; 0 where nothing was seen. False when too
     // little was.

@@ -219,8 +219,7 @@ private:
             values_.cylindricity = 0;
             return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning,
                                                    "The cylindricity wasn't measured: something rises from "
-                                                   "the cylinder by more than a quarter of "
-                                                   "its radius.");
+                                                   "the surface by a quarter of the radius.");
         }
         if (!hasNeighbour_) return 1;
         return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Info,

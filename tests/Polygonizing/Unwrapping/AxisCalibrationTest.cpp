@@ -125,6 +125,9 @@ TEST_F(AxisCalibration, BearsJaws) {
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, RvoAxisSlot_X), machine.scaling, 0.001);
     EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, RvoAxisSlot_R), 1, 0.003);
+    const RvoCoordinate pivot = RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R);
+    EXPECT_NEAR(pivot.X, machine.pivot.X, 0.01); // a single turn by 2 degrees tells no more
+    EXPECT_NEAR(pivot.Y, machine.pivot.Y, 0.01);
     job.expect("Template Uncertainty", 0, 0.004);
 }
 

@@ -80,16 +80,27 @@ protected:
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
     }
 
+    // The file that tells jobs how the halves should lie.
+    std::string calibrated() {
+        const std::string file = scratch.path("calibration.xml");
+        MadeJob calibration;
+        calibrate(calibration, {});
+        EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+        return file;
+    }
+    void measure(MadeJob& job, const std::string& file) {
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    }
+
     SimulatedScan scan;
+    const Scratch scratch;
 };
 
 TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
     scan.noise = 0.01, scan.missing = 0.2, scan.outliers = 0.02, scan.outlierSize = 3;
-    const Scratch scratch;
-    const std::string file = scratch.path("calibration.xml");
-    MadeJob calibration;
-    calibrate(calibration, {});
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const std::string file = calibrated();
 
     const RvoTransform3D lower =
         RvoGeomCommon_Transform3d({.X = 1.5, .Y = -0.8}) * aboutZ(25 * radiansPerDegree);
@@ -132,14 +143,42 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
     }
 }
 
+// A gap has the bump or the dent in it, or no value when that rises too far to belong to the outline.
+TEST_F(StepDifference, MeasuresGapsAtDefects) {
+    constexpr z64f place = std::numbers::pi / 4, width = 4;
+    const std::string file = calibrated();
+    for (const bool isAbove : {true, false})
+        for (const z64f size : {-3.0, -0.7, 0.1, 0.3, 0.7, 1.2, 3.0}) {
+            SCOPED_TRACE(testing::Message() << (isAbove ? "above " : "below ") << size);
+            const auto defect = [&](z64f a) {
+                return std::abs(std::remainder(a - place, 2 * std::numbers::pi)) * 17 < width / 2 ? size : 0;
+            };
+            MadeJob job;
+            make(job, RvoCommand_FreeFormAssembly);
+            arrange({.outline = [&](z64f a) { return lobedOval(a) + (isAbove ? 0 : defect(a)); },
+                     .difference = [&](z64f a) { return isAbove ? defect(a) : -upperSize * defect(a); }});
+            measure(job, file);
+            const z64f gap = (upperSize - 1) * lobedOval(place) + (isAbove ? size : -size);
+            if (std::abs(size) < 0.5 || job.value("Front Gap Before2") != notMeasured)
+                job.expect("Front Gap Before2", gap, 0.01);
+            job.expect("Reverse Gap Before2", (upperSize - 1) * lobedOval(place + std::numbers::pi), 0.01);
+        }
+}
+
+TEST_F(StepDifference, SaysWhenTheHalvesAreTooDifferentToTellATurn) {
+    const std::string file = calibrated();
+    MadeJob job;
+    make(job, RvoCommand_FreeFormAssembly);
+    arrange({.outline = [](z64f a) { return 17 + 0.8 * std::cos(3 * a); },
+             .difference = [](z64f a) { return 0.6 * std::cos(5 * a) - 0.8 * std::cos(3 * a); }});
+    measure(job, file);
+    EXPECT_NE(job.message().find("too different to tell a turn"), std::string::npos) << job.message();
+}
+
 // A long axis looks the same from both ends, and so does a rod. The job's own sensors count Y the other way
 // round than those of the calibration: its scan has to follow when that is loaded afterwards.
 TEST_F(StepDifference, MeasuresHalvesThatLieAcrossOrBetweenJaws) {
-    const Scratch scratch;
-    const std::string file = scratch.path("calibration.xml");
-    MadeJob calibration;
-    calibrate(calibration, {});
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const std::string file = calibrated();
     for (const auto& [angle, byMarks, hasJaws] :
          {std::tuple(89.5, false, false), {-91.0, false, true}, {179.0, true, false}}) {
         SCOPED_TRACE(angle);
@@ -152,25 +191,21 @@ TEST_F(StepDifference, MeasuresHalvesThatLieAcrossOrBetweenJaws) {
         set(job, steppedPartItem::usesMarks, byMarks);
         arrange({.lower = lower, .upper = upper});
         if (hasJaws)
-            for (const z64f x : {-20, 20}) scan.add(Box{6, 6, 3}, {.X = x, .Z = -3});
+            for (const z64f x : {-19.3, 20.2}) scan.add(Box{6, 6, 4}, {.X = x, .Z = -3});
         scan.feed(job, hasJaws); // as points, too
         ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
         const RvoTransform3D way = upper * rigidInverse(lower);
         job.expect("X Movement", way.tx, byMarks ? 0.01 : 0.002);
         job.expect("Y Movement", way.ty, byMarks ? 0.01 : 0.002);
-        job.expect("Rotation Angle", 2, byMarks ? 0.25 : 0.1);
+        job.expect("Rotation Angle", 2, byMarks ? 0.25 : 0.02);
     }
 }
 
 // The job's ID asks for all tables and maps.
 TEST_F(StepDifference, TellsThoseWhoLookForFaultsMore) {
     constexpr z32s all = 31, radiiSlot = 1, valueSlot = 4;
-    const Scratch scratch;
-    const std::string file = scratch.path("calibration.xml");
-    MadeJob calibration;
-    calibrate(calibration, {});
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const std::string file = calibrated();
     const RvoTransform3D upper =
         RvoGeomCommon_Transform3d({.X = 0.3, .Y = 0.1}) * aboutZ(2 * radiansPerDegree);
     for (const bool prints : {true, false}) {
@@ -224,11 +259,7 @@ TEST_F(StepDifference, TellsThoseWhoLookForFaultsMore) {
 
 // A part without a mark stands where it is as thick as the template.
 TEST_F(StepDifference, FindsTheHeightOfPartsWithoutMarks) {
-    const Scratch scratch;
-    const std::string file = scratch.path("calibration.xml");
-    MadeJob calibration;
-    calibrate(calibration, {});
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const std::string file = calibrated();
     MadeJob job;
     make(job, RvoCommand_FreeFormAssembly);
     set(job, steppedPartItem::baseMark, 4);
@@ -297,11 +328,7 @@ TEST_F(StepDifference, FindsRodsAndGaps) {
 // The wall comes so near that the sensors take it for the part. Halves that are alike tell where they lie all
 // the same; others don't, when the rest of them may be anywhere.
 TEST_F(StepDifference, MeasuresHalvesBesideAWallOrRefuses) {
-    const Scratch scratch;
-    const std::string file = scratch.path("calibration.xml");
-    MadeJob calibration;
-    calibrate(calibration, {});
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(calibration, file.c_str()), 1);
+    const std::string file = calibrated();
     constexpr struct {
         z64f x, y, turn, wall, distance, width, lobes;
     } cases[] = {{-0.3, 0.2, 2.5, 271, 22.8, 39, 0},
@@ -322,9 +349,7 @@ TEST_F(StepDifference, MeasuresHalvesBesideAWallOrRefuses) {
         const z64f angle = c.wall * radiansPerDegree, away = c.distance + 2;
         scan.add(Box{4, c.width, 12},
                  {.X = away * std::cos(angle), .Y = away * std::sin(angle), .C = c.wall});
-        scan.feed(job);
-        ASSERT_EQ(RvoElement_OpenSensorConfigration(job, file.c_str()), 1);
-        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        measure(job, file);
         if (c.lobes > 0) {
             EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
             EXPECT_NE(job.message(), "");
