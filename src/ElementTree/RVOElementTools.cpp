@@ -276,20 +276,17 @@ bool hasAlignedMap(const RvoElementItem* plane) {
 }
 
 // The heights above a plane, for those of an aligned map already are.
-zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoordinate& plane,
-                     Owned<zArray2>& levelled) {
+zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoordinate& plane, zArray2* map) {
     z64f c = 0, a = 0, b = 0;
     TRY(RvoGeomCommon_SetPlaneParameter(&c, &a, &b, plane));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor),
                       offset = RVOElementSurfaceData_Offset(surface, sensor);
-    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
-    TRY(makeMap<z32s>(levelled, heights.rows, heights.columns));
-    const Map<z32s> result = mapOf<z32s>(levelled);
+    const Map<z32s> heights = mapOf<z32s>(map);
     return runInBands(RVOElementSurfaceData_JobQueue(surface), heights.rows, [&](z64s y) {
         const z64f slope = a * scale.x / scale.z,
                    first = (c - offset.z + a * offset.x + b * (offset.y + z64f(y) * scale.y)) / scale.z;
         for (z64s x = 0; x < heights.columns; ++x)
-            result.at(y, x) = roundHeight(heights.at(y, x) - (first + slope * z64f(x)));
+            heights.at(y, x) = roundHeight(heights.at(y, x) - (first + slope * z64f(x)));
     });
 }
 
@@ -304,6 +301,8 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
     Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
     TRY(ofRows.allocate(marks.rows));
     TRY(ofColumns.allocate(marks.columns));
+    const Map<z32s> map = mapOf<z32s>(heights);
+    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
     const zPoint32s none = {std::numeric_limits<z32s>::max(), -1};
     std::fill(ofRows.begin(), ofRows.end(), none);
     std::fill(ofColumns.begin(), ofColumns.end(), none);
@@ -312,6 +311,7 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
             if (!marks.at(y, x)) continue;
             ofRows[y] = {std::min(ofRows[y].x, x), std::max(ofRows[y].y, x)};
             ofColumns[x] = {std::min(ofColumns[x].x, y), std::max(ofColumns[x].y, y)};
+            lowest = std::min(lowest, map.at(y, x)), highest = std::max(highest, map.at(y, x));
         }
     Owned<RvoAverageMap> filter;
     TRY(RvoAverageMap_Construct(filter.out(), nullptr));
@@ -323,6 +323,8 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
             const bool isBeside = x < ofRows[y].x || x > ofRows[y].y,
                        isBeyond = y < ofColumns[x].x || y > ofColumns[x].y;
             if (isBeside && isBeyond) marks.at(y, x) = 0;
+            // At the foot of a wall, gaps are filled as if the wall went on.
+            if (marks.at(y, x)) map.at(y, x) = std::clamp(map.at(y, x), lowest, highest);
         }
     return 1;
 }
@@ -374,16 +376,18 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
                        Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
-    zArray2* heights = RVOElementSurfaceData_HeightMap(surface);
-    zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
-    if (!heights || !mask) return 1;
-    TRY(RVOElemUtilities_ResetMaskMap(mask, 1));
+    zArray2* const measured = RVOElementSurfaceData_HeightMap(surface);
+    zArray2* const seen = RVOElementSurfaceData_MaskMap(surface);
+    if (!measured || !seen) return 1;
+    TRY(RVOElemUtilities_ResetMaskMap(seen, 1));
+    Owned<zArray2> heights, mask; // copies: tools behind this one need the job's maps as they are
+    TRY(makeMap<z32s>(heights, 0, 0));
+    TRY(zArray2_Assign(heights, measured));
+    TRY(makeMap<z16s>(mask, 0, 0));
+    TRY(zArray2_Assign(mask, seen));
     if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, heights, mask));
-    Owned<zArray2> levelled;
-    if (!hasAlignedMap(plane)) {
-        TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, levelled));
-        heights = levelled;
-    }
+    if (!hasAlignedMap(plane))
+        TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights));
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
@@ -391,7 +395,7 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1));
     const z64f depth = std::max(10 * deviation / scale.z, 10.0);
     bool isOpen = false;
-    TRY(findOpenSide(mapOf<z32s>(heights), mapOf<z16s>(mask), depth, &isOpen));
+    TRY(findOpenSide(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), depth, &isOpen));
     if (isOpen) profile.reset();
     return 1;
 }

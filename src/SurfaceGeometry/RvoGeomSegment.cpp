@@ -469,19 +469,13 @@ zResult writeIndexes(const Segmentation& run) {
     return 1;
 }
 
-zResult writeMaps(Segmentation& run) {
+// The job's heights stay as they came, for the tools behind this one.
+zResult writeMask(Segmentation& run) {
     const z16s first = firstLabelFor(*run.item, z32s(run.parts.size()));
     const Map<z16s> labels = run.labels(), mask = run.mask();
-    const Map<z32s> heights = run.heights();
-    TRY(runInBands(run.queue, labels.rows, [&](z64s y) {
-        for (z64s x = 0; x < labels.columns; ++x) {
-            const z16s label = labels.at(y, x);
-            mask.at(y, x) = label > 0 ? z16s(first - 1 + label) : mask.at(y, x);
-            heights.at(y, x) =
-                clampToInt32(heights.at(y, x) - z64f(run.ground) + std::round(run.lean.at(z64f(x), z64f(y))));
-        }
+    TRY(runInBands(run.queue, labels.count(), [&](z64s i) {
+        if (labels.data[i] > 0) mask.data[i] = z16s(first - 1 + labels.data[i]);
     }));
-    TRY(RVOElementSurfaceData_SetHeightMap(run.surface, run.heightMap.release()));
     return RVOElementSurfaceData_SetMaskMap(run.surface, run.maskMap.release());
 }
 
@@ -513,7 +507,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     }
     TRY(writeIndexes(run));
     if (element) TRY(writeVolumes(run, element));
-    return writeMaps(run);
+    return writeMask(run);
 }
 
 // ---- masks

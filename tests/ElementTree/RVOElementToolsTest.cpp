@@ -86,6 +86,30 @@ TEST_F(BowlTest, MeasuresVolumeDepthAndSlices) {
     EXPECT_NEAR(RvoElementItem_DimensionX(bowl), 4 * (0.2 - 1), 0.05);
 }
 
+// A flat floor of any depth: 3.409 mm are no multiple of ten steps.
+TEST_F(BowlTest, FindsTheFloorOfTraysAndLeavesTheMapsAlone) {
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    RvoElementItem_AddChildItem(bowl, plane);
+    RvoElementItem_SetMeasureStatus(plane, 1);
+    RvoElementItem_SetDecision(bowl, 1); // fills gaps
+    RVOElementSurfaceData_SetScale(surface, {0.1, 0.2, 0.001});
+    for (z32s depth = 3400; depth < 3412; ++depth) {
+        auto heights = mapFrom<z32s>(60, 80, [=](z64s y, z64s x) {
+            const z64f distance = std::hypot(z64f(y - 30), z64f(x - 40));
+            return -z32s(std::clamp((25 - distance) / 6, 0.0, 1.0) * depth);
+        });
+        auto mask = mapFrom<z16s>(60, 80, [](z64s y, z64s x) { return (7 * y + x) % 23 ? 1 : 0; });
+        const auto given = rowsOf<z32s>(heights);
+        const auto seen = rowsOf<z16s>(mask);
+        RVOElementSurfaceData_SetHeightMap(surface, heights.release());
+        RVOElementSurfaceData_SetMaskMap(surface, mask.release());
+        run();
+        EXPECT_NEAR(RvoElementItem_DimensionX(bowl), -0.001 * depth, 0.015);
+        EXPECT_EQ(rowsOf<z32s>(RVOElementSurfaceData_HeightMap(surface)), given);
+        EXPECT_EQ(rowsOf<z16s>(RVOElementSurfaceData_MaskMap(surface)), seen);
+    }
+}
+
 // Noise widens the area at the rim; the depth doesn't follow.
 TEST_F(BowlTest, MeasuresTheSameWithNoise) {
     constexpr z64f pitch = 0.05, step = 0.001, radius = 5; // 1 mm deep

@@ -78,4 +78,27 @@ const bool added = add({
      }},
 });
 
+// Searching for parts levels its own copy of the map only.
+TEST(ShapeJobs, FlatnessIsTheSameBehindASearchForParts) {
+    SimulatedScan scan;
+    scan.sensors[0].columns = 300, scan.sensors[0].rows = 300;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+    scan.part = RvoGeomCommon_Transform3d({.A = 0.6});
+    scan.noise = 0.002;
+    scan.add(Plane{});
+    scan.add(Box{10, 10, 5}, {.X = 18, .Y = 18, .Z = 2.5});
+    std::vector<z64f> found;
+    for (const bool isBehind : {false, true}) {
+        MadeJob job;
+        if (isBehind) RvoElement_CreateBuildInTree(job, RvoCommand_SurfaceSegments);
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_Flatness), 1);
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        found.push_back(job.value("Flatness"));
+        EXPECT_NE(found.back(), notMeasured);
+    }
+    EXPECT_EQ(found[0], found[1]);
+}
+
 }

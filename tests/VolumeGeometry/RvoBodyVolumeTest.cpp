@@ -108,9 +108,14 @@ TEST_F(BodyVolume, TellsWhatHolesLeaveOpen) {
     for (const z64f open : {20, 0}) { // a cup, then a tube, whose ends cancel out
         dropFacets(mesh, isAt(open));
         run(mesh);
-        expect(truth, item->block.Deviation + 0.01);
-        EXPECT_LT(item->block.Deviation, truth / 2);
+        expect(truth, 0.01);
+        EXPECT_GT(item->block.Deviation, truth / 10);
     }
+    const Owned<RvoGeomBcd> ball = sphereMesh(20, {}, 5);
+    const z64f whole = volumeInside(ball);
+    dropFacets(ball, [](const auto&... corners) { return ((corners.z <= -10) && ...); });
+    run(ball); // its last facets reach up to 1 mm below the cut
+    expect(whole - std::numbers::pi * 100 * (60 - 10) / 3, 700);
     run(gridMesh(30, 20, [](z32s x, z32s) { return x * x / 100.; })); // a sheet
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
 }

@@ -1,6 +1,7 @@
 // What only areas have: slopes in both directions, and how far heights are alike in each.
 #pragma once
 
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -11,13 +12,18 @@ struct MaskedHeights {
     z64f scaleX, scaleY; // mm per sample; heights are mm
 };
 
+// With a larger share of filled gaps, heights change less from sample to sample than those of the surface.
+constexpr z64f mostGaps = 0.35;
+// Says which values are missing for that reason. The others are there.
+zResult warnOfGaps(RvoElementItem* item, const char* values);
+
 struct SlopeValues {
-    z64s count = 0;
+    z64s count = 0;  // 0 when there are too many gaps
     z64f square = 0; // Sdq
     z64f area = 0;   // Sdr: of the surface beyond that of its projection, percent
 };
-// By seven samples along both axes, all measured. `isSmooth` takes a polynomial through them, also near the
-// ends; otherwise samples there don't count.
+// By seven samples along both axes, of heights whose gaps are filled. `isSmooth` takes a polynomial through
+// them, also near the ends; otherwise samples there don't count.
 zResult findSlopes(RvoJobQueue* queue, const MaskedHeights& surface, bool isSmooth, SlopeValues& values);
 
 struct DecayValues {

@@ -7,6 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
+#include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/RobustFilter.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
@@ -539,6 +540,9 @@ zResult storeResults(const Run& run, const ProfileSettings& settings, const Stat
     };
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
+    constexpr z32s slopes = 2, firstSlope = 24; // family and parameter
+    if (settings.families[slopes] > 0 && statistics[firstSlope].count == 0)
+        TRY(warnOfGaps(run.contour, "its slopes"));
     run.tool->average = meanOf(RvoFeatureType_ProfileRoughness);
     run.tool->square = meanOf(RvoFeatureType_ProfileRoughness + 2);
     Owned<zArrayList> list;

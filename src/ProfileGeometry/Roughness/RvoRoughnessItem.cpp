@@ -342,7 +342,9 @@ zResult evaluate(RvoRoughnessItem* tool, RvoJobQueue* queue, Evaluation& found) 
     std::fill(std::begin(found.values), std::end(found.values), noRoughness);
     findHeights(tool, found);
     const z32s families = roughnessItem::parameters.of(found.area);
-    if (families & slopes) {
+    const bool hasGaps = z64f(found.measured.size()) < (1 - mostGaps) * z64f(part.width() * part.height());
+    if (families & slopes && hasGaps) TRY(warnOfGaps(found.area, "its slopes"));
+    if (families & slopes && !hasGaps) {
         SlopeValues values;
         TRY(findSlopes(queue,
                        {{found.heights.data(), found.rows, found.columns},
@@ -356,7 +358,8 @@ zResult evaluate(RvoRoughnessItem* tool, RvoJobQueue* queue, Evaluation& found) 
         }
     }
     if (families & core) TRY(findCore(found));
-    if (families & alikeness) TRY(findAlikeness(queue, tool, found));
+    if (families & alikeness)
+        TRY(hasGaps ? warnOfGaps(found.area, "its correlation") : findAlikeness(queue, tool, found));
     OwnedWithItems<zArrayList> list;
     TRY(makeList<z32f>(list, std::size(found.values)));
     for (const z32f value : found.values) TRY(zArrayList_Add(list, &value));

@@ -58,6 +58,9 @@ zResult filterLines(RvoJobQueue* queue, const Map<z32f>& heights, bool alongRows
         T* const samples = work.data() + margin * lanes;
         for (z64s first = begin * lanes; first < std::min(end * lanes, lines); first += lanes) {
             const z64s count = std::min(lanes, lines - first);
+            // Filters take two lines at once, so that what is left of another group would show in the last
+            // bits.
+            if (count < lanes) std::fill(work.begin(), work.end(), T(0));
             z32f* const source = heights.data + first * lineStep;
             for (z64s i = 0; i < length; ++i)
                 for (z64s l = 0; l < count; ++l) samples[i * lanes + l] = source[i * step + l * lineStep];

@@ -17,16 +17,20 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
     TRY(RvoSubPixLut_Construct(lut.out(), nullptr));
     TRY(fitWeights(lut, align->spacing / steps, align->spacing / steps));
     TRY(spreader.setUp(lut, columns, rows));
-    // Bosses, holes and other chambers around this one count as deck.
+    // Bosses, holes and other chambers around this one count as deck. What is above it hides it.
+    const auto isSeen = [&](const zPoint3d32s& p, z8u state) {
+        const bool isInTheWay = !isWhole && p.z * unit() > deckReach;
+        return state & RvoChamberPoint_Seen && !isInTheWay;
+    };
     const auto heightOf = [&](const zPoint3d32s& p, z8u state) {
-        const bool isOther = state & RvoChamberPoint_Outside && std::abs(p.z) * unit() > 0.4;
+        const bool isOther = state & RvoChamberPoint_Outside && std::abs(p.z) * unit() > deckReach;
         return isOther && !isWhole ? 0 : p.z;
     };
     const auto samples = [&](z64s row, z64s begin, z64s end, auto&& add) {
         for (z64s i = begin; i < end; ++i) {
             const zPoint3d32s& p = points.at(row, i);
             const z8u state = states.at(row, i);
-            if (state & RvoChamberPoint_Seen)
+            if (isSeen(p, state))
                 add({p.x / steps + z64f(columns / 2), p.y / steps + z64f(rows / 2), heightOf(p, state)});
         }
     };

@@ -7,7 +7,6 @@ DEFINE_CLASS(RvoVolumeCheckAlign)
 
 namespace {
 
-constexpr z64f lowCut = -0.4; // mm; what lies deeper isn't the deck
 constexpr zPoint3d32s noPoint = {noHeightYet, noHeightYet, noHeightYet};
 
 // How the x and y of the scan lie in the chamber.
@@ -269,8 +268,8 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
     const Map<zPoint3d32s> points = align->points();
     for (z64s i = 0; i < points.count(); ++i)
         if (z8u& state = align->states().data[i]; state)
-            state = points.data[i].z * unit > lowCut ? RvoChamberPoint_Seen | RvoChamberPoint_OnDeck
-                                                     : RvoChamberPoint_Seen;
+            state = points.data[i].z * unit > -deckReach ? RvoChamberPoint_Seen | RvoChamberPoint_OnDeck
+                                                         : RvoChamberPoint_Seen;
     return 1;
 }
 
@@ -281,8 +280,12 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     if (!points) return zFailure_NoInput;
     Buffer<z8u> levels;
     TRY(levels.allocate(points.count()));
+    // Wires and clamps above the deck hide whether there is chamber below them.
+    const z64f highest = deckReach / align->RangeScale;
     for (z64s i = 0; i < points.count(); ++i)
-        levels[i] = !states.data[i] ? unseen : states.data[i] & RvoChamberPoint_OnDeck ? onDeck : belowDeck;
+        levels[i] = !states.data[i] || points.data[i].z > highest ? unseen
+                    : states.data[i] & RvoChamberPoint_OnDeck     ? onDeck
+                                                                  : belowDeck;
     ChamberOutline outline;
     TRY(outline.find({levels.data(), points.rows, points.columns}));
     align->isCut = outline.isCut;

@@ -3,6 +3,8 @@
 #include "VolumeGeometry/Chamber/ChamberMap.x.h"
 #include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.h"
 
+constexpr z64f deckReach = 0.4; // mm; what lies farther above or below isn't the deck
+
 struct RvoVolumeCheckAlign : zObject {
     Owned<zArray2> Scan; // as it came
     Owned<zArray2> Data, Valid;

@@ -56,6 +56,7 @@ class RoughScene {
 public:
     zPoint3d64f scale = {0.001, 0.001, 0.00001};
     z64f missing = 0; // share of the pixels
+    std::function<bool(z64s y, z64s x)> isLost;
     z64u seed = 1;
 
     // height(x, y) is mm, as x and y, which count from the first pixel.
@@ -65,7 +66,9 @@ public:
             [&](z64s y, z64s x) {
                 return z32s(std::lround(height(z64f(x) * scale.x, z64f(y) * scale.y) / scale.z));
             },
-            [&](z64s y, z64s x) { return randomAt(seed, z64u(y * columns + x)) < missing; });
+            [&](z64s y, z64s x) {
+                return randomAt(seed, z64u(y * columns + x)) < missing || (isLost && isLost(y, x));
+            });
         RVOElementSurfaceData_SetScale(surface_->data, scale);
         RVOElementSurfaceData_SetOffset(surface_->data, {});
         RVOElementSurfaceData_SetGlobalParams(surface_->data, params());

@@ -5,6 +5,8 @@
 #include "ElementTree/Job.h"
 #include "MeasureFeature/RvoElemFeature.h"
 
+#include <map>
+
 namespace {
 
 enum Parameter : z32s {
@@ -199,6 +201,31 @@ TEST(ProfileRoughness, BearsGapsAndSpikes) {
         scene.expectValues(
             {{Ra, 2 / std::numbers::pi * um}, {Rq, um / std::numbers::sqrt2}, {Rz, 2 * um}, {Rsm, 0.1}},
             0.03);
+    }
+}
+
+// Where every fifth sample is missing, no seven in a row are there.
+TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
+    const RandomSurface random(1, 4000, 8, 5);
+    const struct {
+        z64f missing;
+        z64s period; // of samples that are missing, or 0
+        bool isTold;
+    } gaps[] = {{0, 0, true}, {0.2, 0, true}, {0.5, 0, false}, {0, 5, true}, {0, 2, false}};
+    std::map<z32s, z64f> whole;
+    for (const auto& [missing, period, isTold] : gaps) {
+        SCOPED_TRACE(testing::Message() << missing << " " << period);
+        ProfileScene scene;
+        scene.missing = missing;
+        if (period > 0) scene.isLost = [=](z64s, z64s x) { return x % period == 0; };
+        scene.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x * 1000)); });
+        for (const z32s type : {Rdq, Rda, Rdl, Rdr}) {
+            const z64f value = scene.value(type), truth = whole.try_emplace(type, value).first->second;
+            EXPECT_EQ(std::isnan(value), !isTold);
+            if (!isTold) continue;
+            EXPECT_NEAR(value / truth, 1, type == Rdr ? 0.1 : 0.05) << type;
+        }
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, !isTold);
     }
 }
 

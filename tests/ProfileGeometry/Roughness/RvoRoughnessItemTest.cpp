@@ -1,5 +1,8 @@
 #include "ProfileGeometry/Roughness/RoughScene.h"
 
+#include <map>
+#include <set>
+
 namespace {
 
 constexpr z64f pitch = 0.002, um = 0.001;
@@ -209,6 +212,49 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     RvoElementItem_SetThreshold(area, 1);
     EXPECT_TRUE(measureIn(0.2, 0.3));
     EXPECT_GT(areaValue(area, RvoFeatureType_Sq), 0);
+}
+
+// Pixels at random, clusters, rows: each value is as without gaps, or absent.
+TEST(RoughnessItem, BearsGaps) {
+    constexpr z64s side = 400;
+    const RandomSurface random(side, side, 3, 5);
+    const auto inClusters = [](z64s y, z64s x) { return randomAt(3, z64u(y / 7 * 1000 + x / 7)) < 0.4; };
+    const struct {
+        const char* name;
+        z64f missing;
+        std::function<bool(z64s y, z64s x)> isLost;
+        bool tellsAll; // otherwise a message says so
+    } gaps[] = {{"none", 0, {}, true},
+                {"20 %", 0.2, {}, true},
+                {"50 %", 0.5, {}, false},
+                {"80 %", 0.8, {}, false},
+                {"clusters", 0, inClusters, false},
+                {"rows", 0, [](z64s y, z64s) { return y % 5 == 2; }, true}};
+    const std::set<z32s> extremes = {RvoFeatureType_Sz, RvoFeatureType_Sv, RvoFeatureType_Sp};
+    std::map<z32s, z64f> whole;
+    for (const auto& [name, missing, isLost, tellsAll] : gaps) {
+        SCOPED_TRACE(name);
+        RoughScene scene;
+        scene.missing = missing, scene.isLost = isLost;
+        scene.make(side, side, [&](z64f x, z64f y) {
+            return 0.001 * random.at(std::lround(y * 1000), std::lround(x * 1000));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0);
+        RvoElementItem_SetDecision2(area, 0);
+        measure(area);
+        bool isWhole = true;
+        for (z32s type = RvoFeatureType_ArealRoughness; type <= RvoFeatureType_ArealRoughnessLast; ++type) {
+            if (type == RvoFeatureType_Ssk) continue; // 0, but for chance
+            const z64f value = areaValue(area, type), truth = whole.try_emplace(type, value).first->second;
+            isWhole = isWhole && !std::isnan(value);
+            if (std::isnan(value)) continue;
+            // The highest pixel may be among the missing ones.
+            EXPECT_NEAR(value / truth, 1, extremes.contains(type) ? 0.1 : 0.05) << "feature " << type;
+        }
+        EXPECT_EQ(isWhole, tellsAll);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, !tellsAll);
+    }
 }
 
 TEST(RoughnessItem, GivesTheSameForAnyNumberOfWorkers) {

@@ -164,6 +164,38 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
 }
 
+// A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
+TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
+    const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    const struct {
+        const char* name;
+        std::function<bool(z64f x, z64f y)> isThere;
+        z64f height;
+        bool hidesNothing;
+    } things[] = {
+        {"wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.75; }, 8, false},
+        {"thin wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.25; }, 8, false},
+        {"end of a wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.75 && x > 0; }, 8, false},
+        {"wires", [](z64f x, z64f y) { return std::abs(y) < 0.75 || std::abs(x) < 0.75; }, 8, false},
+        {"hose", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 3; }, 10, false},
+        {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
+        {"chip in the chamber", [](z64f x, z64f y) { return std::abs(x) < 3 && std::abs(y) < 4.5; }, 2,
+         false},
+        {"chip on the deck", [](z64f x, z64f y) { return std::abs(x - 39) < 2 && std::abs(y) < 4; }, 2,
+         true}};
+    setUp(chamber);
+    for (const auto& thing : things) {
+        SCOPED_TRACE(thing.name);
+        scan.clear();
+        scan.add(Relief{[&](z64f x, z64f y) {
+            return thing.isThere(x, y) ? thing.height : chamber.height(x, y, false);
+        }});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        if (run() == 1 || thing.hidesNothing) expectVolume(chamber.volume(), 0.003);
+    }
+}
+
 TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     const Chamber chamber;
     setUp(chamber);
