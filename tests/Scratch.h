@@ -10,6 +10,11 @@
 #include <random>
 #include <string>
 
+#if defined(__linux__)
+#include <csignal>
+#include <sys/resource.h>
+#endif
+
 // Changes a few bytes of a file.
 template <class T> void setValue(std::string& bytes, size_t at, T value) {
     std::memcpy(&bytes[at], &value, sizeof value);
@@ -41,6 +46,34 @@ public:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
+    // Whether a file that was to take another one's place is left.
+    bool hasUnfinished() const {
+        for (const auto& entry : std::filesystem::directory_iterator(folder_))
+            if (entry.path().extension() == ".new") return true;
+        return false;
+    }
+
 private:
     std::filesystem::path folder_;
+};
+
+// As long as it lives, the disk is full: files can't grow beyond a few bytes. Only Linux can pretend so.
+class FullDisk {
+public:
+#if defined(__linux__)
+    static constexpr bool isPossible = true;
+
+    FullDisk() {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit few = {16, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &few);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_;
+#else
+    static constexpr bool isPossible = false;
+#endif
 };

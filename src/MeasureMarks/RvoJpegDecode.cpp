@@ -12,6 +12,7 @@
 #include "Utilities/YCbCr.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace {
@@ -64,6 +65,7 @@ struct Decoder {
     z64s mcuRows = 0, mcuColumns = 0;
     z32s restartInterval = 0;                    // in MCUs, 0 without restart markers
     z32s first = 0, last = 0, high = 0, low = 0; // of a progressive scan: its coefficients and their bits
+    bool isFirstScan = false;                    // nothing was known of its components
     z64s blocksToVisit = -1; // by progressive scans, before the stream counts as hostile; -1: not known yet
 
     zResult report(z32s code, z32s kind = RvoMessageKind_Warning) {
@@ -91,15 +93,15 @@ void writeSamples(Component& component, z64s row, z64s column, const z16s* coeff
 
 // ---- blocks. Each of these decodes one block of a kind of scan; `bits` is the caller's copy of the reader.
 
-bool decodeBlock(Bits& bits, Component& component, const HuffmanTable& dcTable, const HuffmanTable& acTable,
+bool decodeBlock(Bits& bits, z32s& predictor, const HuffmanTable& dcTable, const HuffmanTable& acTable,
                  z16s* block) {
     const z32s size = bits.symbol(dcTable);
     if (size > 15) {
         bits.problem = 31;
         return false;
     }
-    component.dcPredictor = z32s(z32u(component.dcPredictor) + z32u(bits.takeSigned(size)));
-    block[0] = z16s(component.dcPredictor);
+    predictor = z32s(z32u(predictor) + z32u(bits.takeSigned(size)));
+    block[0] = z16s(predictor);
     for (z32s p = 1; p < 64; ++p) {
         const z32s symbol = bits.symbol(acTable);
         const z32s run = symbol >> 4, bitCount = symbol & 15;
@@ -221,43 +223,40 @@ void readRestartMarker(Bits& bits, z32s expected) {
     bits.cursor = marker + 1;
 }
 
-// Calls step(bits, component, row, column) for the blocks of a scan in the order of the stream: those of one
-// component row by row, those of several ones MCU by MCU.
+// The units of a scan, in the order of the stream: the blocks of a single component row by row, or else MCUs.
+z64s unitCount(const Decoder& decoder) {
+    return decoder.scanCount == 1 ? decoder.scan[0]->rows * decoder.scan[0]->columns
+                                  : decoder.mcuRows * decoder.mcuColumns;
+}
+
+// Calls visit(i, row, column) for its blocks, each of the scan's component i.
+template <class Visit> void visitUnit(const Decoder& decoder, z64s unit, Visit&& visit) {
+    const z32u columns = z32u(decoder.scanCount == 1 ? decoder.scan[0]->columns : decoder.mcuColumns);
+    const z64s row = z32u(unit) / columns, column = z32u(unit) % columns;
+    if (decoder.scanCount == 1) return visit(0, row, column);
+    for (z32s i = 0; i < decoder.scanCount; ++i) {
+        const Component& component = *decoder.scan[i];
+        for (z32s v = 0; v < component.v; ++v)
+            for (z32s h = 0; h < component.h; ++h) visit(i, row * component.v + v, column * component.h + h);
+    }
+}
+
+// Calls step(bits, component, row, column) for the blocks of a scan in the order of the stream.
 template <class Step> zResult forEachBlock(Decoder& decoder, Step&& step) {
     Bits bits;
     bits.cursor = decoder.bytes.cursor;
     bits.end = decoder.bytes.end;
     resetPredictors(decoder);
     z32s left = decoder.restartInterval, expected = 0;
-    const auto beginUnit = [&] {
-        if (decoder.restartInterval == 0) return;
-        if (left == 0) {
+    for (z64s unit = 0; unit < unitCount(decoder); ++unit) {
+        if (decoder.restartInterval > 0 && left-- == 0) {
             readRestartMarker(bits, expected);
             resetPredictors(decoder);
             expected = (expected + 1) % 8;
-            left = decoder.restartInterval;
+            left = decoder.restartInterval - 1;
         }
-        --left;
-    };
-
-    if (decoder.scanCount == 1) {
-        Component& component = *decoder.scan[0];
-        for (z64s row = 0; row < component.rows; ++row)
-            for (z64s column = 0; column < component.columns; ++column) {
-                beginUnit();
-                step(bits, component, row, column);
-            }
-    } else {
-        for (z64s row = 0; row < decoder.mcuRows; ++row)
-            for (z64s column = 0; column < decoder.mcuColumns; ++column) {
-                beginUnit();
-                for (z32s i = 0; i < decoder.scanCount; ++i) {
-                    Component& component = *decoder.scan[i];
-                    for (z32s v = 0; v < component.v; ++v)
-                        for (z32s h = 0; h < component.h; ++h)
-                            step(bits, component, row * component.v + v, column * component.h + h);
-                }
-            }
+        visitUnit(decoder, unit,
+                  [&](z32s i, z64s row, z64s column) { step(bits, *decoder.scan[i], row, column); });
     }
 
     decoder.bytes.cursor = bits.byteBehind();
@@ -269,11 +268,75 @@ template <class Step> zResult forEachBlock(Decoder& decoder, Step&& step) {
     return 1;
 }
 
+// Where the data of each restart interval begins, and where the last one ends. Fewer when the markers aren't
+// as they should be.
+zResult findIntervals(const Bytes& bytes, Buffer<const z8u*>& places) {
+    TRY(places.append(bytes.cursor));
+    const z8u* const end = bytes.end - 1;
+    for (const z8u* cursor = bytes.cursor; cursor < end; cursor += 2) {
+        cursor = static_cast<const z8u*>(std::memchr(cursor, 0xFF, z64u(end - cursor)));
+        if (!cursor) return 1;
+        if (cursor[1] == 0) continue;
+        const bool isRestart = cursor[1] == 0xD0 + (places.size() - 1) % 8;
+        TRY(places.append(isRestart ? cursor + 2 : cursor));
+        if (!isRestart) return 1;
+    }
+    return 1;
+}
+
+// False when the data isn't what it should be.
+bool decodeInterval(const Decoder& decoder, z64s number, const z8u* begin, const z8u* end) {
+    Bits reader;
+    reader.cursor = begin;
+    reader.end = end;
+    z32s predictors[3] = {};
+    const z64s first = number * decoder.restartInterval;
+    const z64s last = std::min(first + decoder.restartInterval, unitCount(decoder));
+    for (z64s unit = first; unit < last && !reader.problem && !reader.ended; ++unit)
+        visitUnit(decoder, unit, [&](z32s i, z64s row, z64s column) {
+            Component& component = *decoder.scan[i];
+            alignas(16) z16s block[64] = {};
+            Bits bits = reader; // a copy that the compiler keeps in registers
+            if (decodeBlock(bits, predictors[i], decoder.dcTables[component.dcTable],
+                            decoder.acTables[component.acTable], block))
+                writeSamples(component, row, column, block);
+            reader = bits;
+        });
+    return !reader.problem && !reader.ended && reader.byteBehind() == end;
+}
+
+// Workers share the restart intervals. When one is damaged, nothing is done: only a walk from the start tells
+// what can be saved.
+zResult decodeIntervals(Decoder& decoder, bool& isDone) {
+    isDone = false;
+    RvoJobQueue* const queue = decoder.codec->queueFor(decoder.width * decoder.height);
+    if (!queue || decoder.restartInterval == 0 || !decoder.isFirstScan) return 1;
+    const z64s count = (unitCount(decoder) - 1) / decoder.restartInterval + 1;
+    Buffer<const z8u*> places;
+    TRY(findIntervals(decoder.bytes, places));
+    if (places.size() != count + 1) return 1;
+    std::atomic<bool> isSound = true;
+    TRY(runInBands(queue, count, [&](z64s i) {
+        const z8u* const end = places[i + 1] - (i + 1 < count ? 2 : 0); // without the marker
+        if (!decodeInterval(decoder, i, places[i], end)) isSound = false;
+    }));
+    isDone = isSound;
+    if (isDone)
+        decoder.bytes.cursor = places[count];
+    else
+        for (z32s i = 0; i < decoder.scanCount; ++i)
+            std::fill(decoder.scan[i]->samples.begin(), decoder.scan[i]->samples.end(), z8u(0));
+    return 1;
+}
+
 zResult RvoJpegDecode_SequentialScan(Decoder& decoder) {
+    bool isDone = false;
+    TRY(decodeIntervals(decoder, isDone));
+    if (isDone) return 1;
     return forEachBlock(decoder, [&](Bits& reader, Component& component, z64s row, z64s column) {
         alignas(16) z16s block[64] = {};
         Bits bits = reader; // a copy that the compiler keeps in registers
-        const bool whole = decodeBlock(bits, component, decoder.dcTables[component.dcTable],
+        const bool whole = decodeBlock(bits, component.dcPredictor, decoder.dcTables[component.dcTable],
                                        decoder.acTables[component.acTable], block);
         reader = bits;
         if (whole) writeSamples(component, row, column, block);
@@ -439,9 +502,12 @@ zResult RvoJpegDecode_ReadScan(Decoder& decoder) {
     if (bytes.ended) return decoder.report(5);
     if (decoder.progressive && (decoder.high > 13 || decoder.low > 13)) return decoder.report(44);
 
+    decoder.isFirstScan = true;
     for (z32s i = 0; i < count; ++i) {
         Component& component = *decoder.scan[i];
-        if (!component.samples.empty() || !component.coefficients.empty()) continue;
+        const bool isKnown = !component.samples.empty() || !component.coefficients.empty();
+        decoder.isFirstScan &= !isKnown;
+        if (isKnown) continue;
         std::copy_n(decoder.quantTables[component.quantTable], 64, component.dequant);
         if (decoder.progressive)
             TRY(component.coefficients.allocate(component.blockRows * component.blockColumns * 64));
@@ -561,35 +627,38 @@ zResult RvoJpegDecode_Finish(Decoder& decoder) {
                          nullptr));
     TRY(zImage_SetPixelFormat(image, grey ? zPixelFormat_Grey8 : zPixelFormat_Bgrx));
 
+    RvoJobQueue* const queue = decoder.codec->queueFor(decoder.width * decoder.height);
     for (z32s i = 0; i < decoder.componentCount; ++i) {
         Component& component = decoder.components[i];
         if (!component.coefficients.empty()) {
             TRY(makeSamples(component));
-            const z16s* block = component.coefficients.data();
-            for (z64s row = 0; row < component.blockRows; ++row)
+            TRY(runInBands(queue, component.blockRows, [&](z64s row) {
+                const z16s* block = &component.coefficients[row * component.blockColumns * 64];
                 for (z64s column = 0; column < component.blockColumns; ++column, block += 64)
                     writeSamples(component, row, column, block);
+            }));
             component.coefficients = {};
         }
         if (component.samples.empty()) return 1; // no scan reached it
     }
 
     const z64s width = decoder.width;
-    if (grey) {
-        for (z64s y = 0; y < decoder.height; ++y)
+    if (grey)
+        return runInBands(queue, decoder.height, [&](z64s y) {
             std::memcpy(zImage_Row(image, y), rowOf(decoder.components[0], y, width, nullptr), z64u(width));
+        });
+    return runInBands(queue, decoder.height, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z8u> lines;
+        const z64s capacity = width + 4;
+        TRY(lines.allocate(3 * capacity));
+        for (z64s y = begin; y < end; ++y) {
+            const z8u* rows[3];
+            for (z32s i = 0; i < 3; ++i)
+                rows[i] = rowOf(decoder.components[i], y, width, lines.data() + i * capacity);
+            colourRow(rows[0], rows[1], rows[2], width, static_cast<z32u*>(zImage_Row(image, y)));
+        }
         return 1;
-    }
-    Buffer<z8u> lines;
-    const z64s capacity = width + 4;
-    TRY(lines.allocate(3 * capacity));
-    for (z64s y = 0; y < decoder.height; ++y) {
-        const z8u* rows[3];
-        for (z32s i = 0; i < 3; ++i)
-            rows[i] = rowOf(decoder.components[i], y, width, lines.data() + i * capacity);
-        colourRow(rows[0], rows[1], rows[2], width, static_cast<z32u*>(zImage_Row(image, y)));
-    }
-    return 1;
+    });
 }
 
 }

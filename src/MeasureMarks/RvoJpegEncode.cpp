@@ -172,7 +172,6 @@ void HuffmanTable::build() {
 
 struct Component {
     Quantisation* quantisation;
-    HuffmanTable *dc, *ac;
     Buffer<z16s> coefficients; // 64 for each block, in the order of the stream
 };
 
@@ -182,9 +181,7 @@ struct Encoder {
     z64s restartInterval = 0; // in blocks of each component
     Quantisation quantisations[2];
     HuffmanTable dcTables[2], acTables[2]; // for the luminance and for the colours
-    Component components[3] = {{&quantisations[0], &dcTables[0], &acTables[0]},
-                               {&quantisations[1], &dcTables[1], &acTables[1]},
-                               {&quantisations[1], &dcTables[1], &acTables[1]}};
+    Component components[3] = {{&quantisations[0]}, {&quantisations[1]}, {&quantisations[1]}};
 
     z32s tableCount() const { return componentCount == 1 ? 1 : 2; }
 };
@@ -214,43 +211,47 @@ void takeStrip(const zImage* image, const Encoder& encoder, z64s firstRow, z8u* 
     }
 }
 
-zResult computeCoefficients(const zImage* image, Encoder& encoder) {
+zResult computeCoefficients(RvoJobQueue* queue, const zImage* image, Encoder& encoder) {
     const z64s stride = encoder.blockColumns * 8;
-    Buffer<z8u> strip;
-    TRY(strip.allocate(encoder.componentCount * stride * 8));
     for (z32s i = 0; i < encoder.componentCount; ++i)
         TRY(encoder.components[i].coefficients.allocate(encoder.blockRows * encoder.blockColumns * 64));
-    for (z64s row = 0; row < encoder.blockRows; ++row) {
-        takeStrip(image, encoder, row * 8, strip.data());
-        for (z32s i = 0; i < encoder.componentCount; ++i) {
-            Component& component = encoder.components[i];
-            z16s* coefficients = component.coefficients.data() + row * encoder.blockColumns * 64;
-            for (z64s column = 0; column < encoder.blockColumns; ++column)
-                forwardDct(strip.data() + i * stride * 8 + column * 8, stride, *component.quantisation,
-                           coefficients + column * 64);
+    return runInBands(queue, encoder.blockRows, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z8u> strip;
+        TRY(strip.allocate(encoder.componentCount * stride * 8));
+        for (z64s row = begin; row < end; ++row) {
+            takeStrip(image, encoder, row * 8, strip.data());
+            for (z32s i = 0; i < encoder.componentCount; ++i) {
+                Component& component = encoder.components[i];
+                z16s* coefficients = component.coefficients.data() + row * encoder.blockColumns * 64;
+                for (z64s column = 0; column < encoder.blockColumns; ++column)
+                    forwardDct(strip.data() + i * stride * 8 + column * 8, stride, *component.quantisation,
+                               coefficients + column * 64);
+            }
         }
-    }
-    return 1;
+        return 1;
+    });
 }
 
-// Hands the scan's symbols to `sink`, each with the bits that follow its code, and tells it where restart
-// markers are.
-template <class Sink> void walkScan(const Encoder& encoder, Sink& sink) {
-    const auto put = [&](HuffmanTable& table, z32s run, z32s value) {
+// What lies between two restart markers. It can be written without the rest.
+struct Interval {
+    z32u counts[4][256] = {}; // of each table's symbols
+    z64s begin = 0, size = 0; // of its bytes
+};
+
+// Hands the symbols of an interval to `sink`, each with its table's number and the bits that follow its code.
+template <class Sink> void walkInterval(const Encoder& encoder, z64s number, Sink& sink) {
+    const auto put = [&](z32s table, z32s run, z32s value) {
         const z32s size = std::bit_width(z32u(std::abs(value)));
         sink.put(table, run << 4 | size, z32u(value < 0 ? value - 1 : value) & ((1u << size) - 1), size);
     };
     z32s predictors[3] = {};
-    const z64s blocks = encoder.blockRows * encoder.blockColumns;
-    for (z64s block = 0; block < blocks; ++block) {
-        if (block > 0 && block % encoder.restartInterval == 0) {
-            sink.restart(z32s(block / encoder.restartInterval - 1) % 8);
-            std::fill_n(predictors, 3, 0);
-        }
+    const z64s first = number * encoder.restartInterval;
+    const z64s last = std::min(first + encoder.restartInterval, encoder.blockRows * encoder.blockColumns);
+    for (z64s block = first; block < last; ++block)
         for (z32s i = 0; i < encoder.componentCount; ++i) {
-            const Component& component = encoder.components[i];
-            const z16s* coefficients = component.coefficients.data() + block * 64;
-            put(*component.dc, 0, coefficients[0] - predictors[i]);
+            const z16s* coefficients = encoder.components[i].coefficients.data() + block * 64;
+            const z32s dc = i > 0 ? 2 : 0, ac = dc + 1;
+            put(dc, 0, coefficients[0] - predictors[i]);
             predictors[i] = coefficients[0];
             z32s run = 0;
             for (z32s p = 1; p < 64; ++p) {
@@ -258,42 +259,51 @@ template <class Sink> void walkScan(const Encoder& encoder, Sink& sink) {
                     ++run;
                     continue;
                 }
-                for (; run >= 16; run -= 16) sink.put(*component.ac, 0xF0, 0, 0);
-                put(*component.ac, run, coefficients[p]);
+                for (; run >= 16; run -= 16) sink.put(ac, 0xF0, 0, 0);
+                put(ac, run, coefficients[p]);
                 run = 0;
             }
-            if (run > 0) sink.put(*component.ac, 0, 0, 0);
+            if (run > 0) sink.put(ac, 0, 0, 0);
         }
-    }
 }
 
 struct Counter {
-    void put(HuffmanTable& table, z32s symbol, z32u, z32s) { ++table.counts[symbol]; }
-    void restart(z32s) {}
+    z32u (&counts)[4][256];
+    void put(z32s table, z32s symbol, z32u, z32s) { ++counts[table][symbol]; }
 };
 
 // Writes where there is room for it all. A byte FF of the data is followed by 00.
 struct BitWriter {
+    const HuffmanTable* const* tables;
     z8u* cursor;
     z64u bits = 0; // the last `count` ones wait to be written
     z32s count = 0;
 
-    void put(const HuffmanTable& table, z32s symbol, z32u extra, z32s size) {
-        bits = (bits << table.length[symbol] | table.code[symbol]) << size | extra;
-        count += table.length[symbol] + size;
-        for (; count >= 8; count -= 8) putByte(z8u(bits >> (count - 8)));
+    void put(z32s table, z32s symbol, z32u extra, z32s size) {
+        const HuffmanTable& codes = *tables[table];
+        bits = (bits << codes.length[symbol] | codes.code[symbol]) << size | extra;
+        count += codes.length[symbol] + size;
+        if (count >= 32) putWord();
     }
     void finish() {
+        for (; count >= 8; count -= 8) putByte(z8u(bits >> (count - 8)));
         if (count > 0) putByte(z8u(bits << (8 - count) | 0xFF >> count));
         count = 0;
     }
-    void restart(z32s index) {
-        finish();
-        *cursor++ = 0xFF;
-        *cursor++ = z8u(0xD0 + index);
-    }
 
 private:
+    void putWord() {
+        count -= 32;
+        const z32u word = z32u(bits >> count);
+        constexpr z32u ones = 0x01010101, tops = 0x80808080;
+        if ((~word - ones) & word & tops) { // a byte is FF
+            for (const z32s shift : {24, 16, 8, 0}) putByte(z8u(word >> shift));
+            return;
+        }
+        const z32u ordered = __builtin_bswap32(word);
+        std::memcpy(cursor, &ordered, 4);
+        cursor += 4;
+    }
     void putByte(z8u byte) {
         *cursor++ = byte;
         if (byte == 0xFF) *cursor++ = 0;
@@ -341,22 +351,20 @@ zResult writeHuffmanTables(const Encoder& encoder, Buffer<z8u>& stream) {
     return 1;
 }
 
-// Bytes that the scan takes at most: every one of them might be FF.
-z64s scanCapacity(const Encoder& encoder) {
-    z64s bits = 0;
-    for (z32s i = 0; i < encoder.tableCount(); ++i)
-        for (const HuffmanTable* table : {&encoder.dcTables[i], &encoder.acTables[i]})
-            for (z32s s = 0; s < 256; ++s) bits += z64s(table->counts[s]) * (table->length[s] + (s & 15));
-    const z64s restarts = encoder.blockRows * encoder.blockColumns / encoder.restartInterval;
-    return 2 * (bits / 8) + 4 * (restarts + 1);
-}
-
-zResult writeScan(Encoder& encoder, Buffer<z8u>& stream) {
-    Counter counter;
-    walkScan(encoder, counter);
-    for (z32s i = 0; i < encoder.tableCount(); ++i) {
-        encoder.dcTables[i].build();
-        encoder.acTables[i].build();
+zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
+    HuffmanTable* const tables[] = {&encoder.dcTables[0], &encoder.acTables[0], &encoder.dcTables[1],
+                                    &encoder.acTables[1]};
+    const z64s blocks = encoder.blockRows * encoder.blockColumns;
+    Buffer<Interval> intervals;
+    TRY(intervals.allocate((blocks - 1) / encoder.restartInterval + 1));
+    TRY(runInBands(queue, intervals.size(), [&](z64s i) {
+        Counter counter{intervals[i].counts};
+        walkInterval(encoder, i, counter);
+    }));
+    for (z32s t = 0; t < 2 * encoder.tableCount(); ++t) {
+        for (const Interval& interval : intervals)
+            for (z32s s = 0; s < 256; ++s) tables[t]->counts[s] += interval.counts[t][s];
+        tables[t]->build();
     }
     TRY(writeHuffmanTables(encoder, stream));
 
@@ -365,12 +373,38 @@ zResult writeScan(Encoder& encoder, Buffer<z8u>& stream) {
     for (z32s i = 0; i < count; ++i) TRY(append(stream, {i + 1, i > 0 ? 0x11 : 0}));
     TRY(append(stream, {0, 63, 0}));
 
-    const z64s begin = stream.size();
-    TRY(stream.resize(begin + scanCapacity(encoder)));
-    BitWriter writer{stream.data() + begin};
-    walkScan(encoder, writer);
-    writer.finish();
-    return stream.resize(writer.cursor - stream.data());
+    // Room for each interval, as if every byte were FF, and for its marker.
+    z64s room = 0;
+    for (Interval& interval : intervals) {
+        z64s bits = 0;
+        for (z32s t = 0; t < 2 * encoder.tableCount(); ++t)
+            for (z32s s = 0; s < 256; ++s)
+                bits += z64s(interval.counts[t][s]) * (tables[t]->length[s] + (s & 15));
+        interval.begin = room;
+        room += 2 * (bits / 8 + 1) + 2;
+    }
+    Buffer<z8u> written;
+    TRY(written.resize(room));
+    TRY(runInBands(queue, intervals.size(), [&](z64s i) {
+        Interval& interval = intervals[i];
+        BitWriter writer{tables, &written[interval.begin]};
+        walkInterval(encoder, i, writer);
+        writer.finish();
+        if (i + 1 < intervals.size()) {
+            *writer.cursor++ = 0xFF;
+            *writer.cursor++ = z8u(0xD0 + i % 8);
+        }
+        interval.size = writer.cursor - &written[interval.begin];
+    }));
+    z64s end = stream.size();
+    for (const Interval& interval : intervals) end += interval.size;
+    z64s at = stream.size();
+    TRY(stream.resize(end));
+    for (const Interval& interval : intervals) {
+        std::memcpy(&stream[at], &written[interval.begin], z64u(interval.size));
+        at += interval.size;
+    }
+    return 1;
 }
 
 }
@@ -389,8 +423,9 @@ zResult RvoJpegEncode_WriteImage(RvoJpegIO* codec, const zImage* image, Buffer<z
     encoder.quantisations[0] = quantisationOf(lumaTable, codec->quality);
     encoder.quantisations[1] = quantisationOf(chromaTable, codec->quality);
 
-    TRY(computeCoefficients(image, encoder));
+    RvoJobQueue* const queue = codec->queueFor(encoder.width * encoder.height);
+    TRY(computeCoefficients(queue, image, encoder));
     TRY(writeHeaders(encoder, stream));
-    TRY(writeScan(encoder, stream));
+    TRY(writeScan(queue, encoder, stream));
     return append(stream, {0xFF, 0xD9});
 }

@@ -5,6 +5,7 @@
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Platform/zThread.h"
 
 #include <algorithm>
 
@@ -126,6 +127,14 @@ zResult convertTiffImage(RvoExifInfo* exif, const char* path, zImage** image,
 zResult RvoJpegIO_Construct(RvoJpegIO** codec, zAlloc* allocator) { return construct(codec, allocator); }
 
 DEFINE_SETTER(RvoJpegIO, GlobalParams, RvoGlobalParams*, params);
+
+RvoJobQueue* RvoJpegIO::queueFor(z64s pixels) {
+    constexpr z64s fewest = 500000; // below, threads take longer to start than to help
+    const z32s workers = params ? RvoGlobalParams_JobQueueCount(params) : zThread_ProcessorCount();
+    if (pixels < fewest || workers < 2) return nullptr;
+    if (RvoJobQueue_ThreadCount(queue) != workers) RvoJobQueue_Construct(queue.out(), z64u(workers), nullptr);
+    return queue;
+}
 
 zResult RvoJpegIO_SetImageQuality(RvoJpegIO* codec, z32s quality) {
     CHECK(codec);

@@ -3,6 +3,7 @@
 
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <utility>
 
@@ -13,6 +14,11 @@ struct RvoJpegIO : zObject {
     z32s quality = 75;
     z32s position = 0; // in the stream, for the message about its end
     bool ok = true;    // nothing was reported since a stream was begun
+
+    RvoJobQueue* queueFor(z64s pixels); // null for small pictures
+
+private:
+    Owned<RvoJobQueue> queue;
 };
 
 // Decodes a stream into the codec's image, which is null afterwards when the stream holds no frame.

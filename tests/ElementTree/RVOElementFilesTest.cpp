@@ -96,7 +96,7 @@ TEST_F(JobFilesTest, AFailureKeepsTheOldFile) {
     EXPECT_NE(RvoElement_StoreBcdPackage(job, path("a.bcd")), 1);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
     EXPECT_EQ(scratch.read("a.bcd") == old, true);
-    EXPECT_EQ(zFile_Exists(path("a.bcd.new")), 0);
+    EXPECT_FALSE(scratch.hasUnfinished());
 }
 
 TEST_F(JobFilesTest, AMeshThatTheHostLendsKeepsItsOwnMap) {

@@ -188,7 +188,7 @@ TEST_F(JobFileTest, LeavesOtherFilesAlone) {
         const zResult status = RvoElement_StoreJobFileOnly(job, file.c_str());
         EXPECT_TRUE(test.isDamaged ? status < 0 : status == 0) << status;
         EXPECT_EQ(scratch.read("job.bcd"), test.bytes);
-        EXPECT_FALSE(std::filesystem::exists(file + ".new"));
+        EXPECT_FALSE(scratch.hasUnfinished());
     }
 }
 

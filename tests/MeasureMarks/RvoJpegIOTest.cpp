@@ -328,6 +328,43 @@ TEST_F(RvoJpegIOTest, PicturesComeBackAsTheyWere) {
     }
 }
 
+// Workers share the restart intervals of large pictures. Where these are damaged, the picture is the one that
+// a walk from the start finds.
+TEST_F(RvoJpegIOTest, AnyNumberOfWorkersGivesTheSame) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    std::mt19937 random(5);
+    const Owned<zImage> image = imageOf<zArgb>(1003, 601, [&](z64s x, z64s y) {
+        return zArgb{z8u(x / 9 + random() % 9), z8u(y / 7), z8u((x * y) / 5000 % 200), 0};
+    });
+    std::string whole, cut, spoilt, swapped;
+    std::vector<std::vector<zArgb>> pixels;
+    for (const z32s workers : {1, 2, 7}) {
+        RvoGlobalParams_SetJobQueueCount(params, workers, 1);
+        RvoJpegIO_SetGlobalParams(codec, params);
+        const std::string stream = encode(image);
+        if (whole.empty()) {
+            whole = spoilt = swapped = stream;
+            cut = stream.substr(0, stream.size() * 2 / 3);
+            for (size_t i = stream.size() / 2; i < stream.size() / 2 + 40; ++i) spoilt[i] = char(0x5A);
+            swapped[stream.find("\xFF\xD3") + 1] = char(0xD5);
+        }
+        EXPECT_EQ(stream == whole, true) << workers;
+        std::vector<std::vector<zArgb>> found;
+        for (const std::string& bytes : {whole, cut, spoilt, swapped}) {
+            const Owned<zImage> decoded = decode(bytes);
+            ASSERT_TRUE(decoded);
+            const auto map = pixelsOf<zArgb>(decoded);
+            found.emplace_back(map.data, map.data + map.count());
+        }
+        if (pixels.empty()) pixels = found;
+        for (size_t i = 0; i < found.size(); ++i)
+            EXPECT_EQ(std::memcmp(found[i].data(), pixels[i].data(), found[i].size() * sizeof(zArgb)), 0)
+                << workers << " workers, stream " << i;
+    }
+    RvoJpegIO_SetGlobalParams(codec, nullptr);
+}
+
 // Noise is larger as a JPEG stream than as pixels.
 TEST_F(RvoJpegIOTest, NoiseFits) {
     std::mt19937 random(5);
@@ -395,8 +432,11 @@ TEST_F(RvoJpegIOTest, FilesWithoutAPictureGiveNone) {
 
     // An old picture stays when a new one can't be written.
     const std::string old = scratch.read("new.jpg");
-    std::filesystem::create_directories(scratch.path("new.jpg.new") + "/in the way");
-    EXPECT_NE(Rvo_StoreJpegImage(scratch.path("new.jpg").c_str(), image, nullptr, 30, 0), 1);
+    if (!FullDisk::isPossible) return;
+    {
+        const FullDisk disk;
+        EXPECT_NE(Rvo_StoreJpegImage(scratch.path("new.jpg").c_str(), image, nullptr, 30, 0), 1);
+    }
     EXPECT_EQ(scratch.read("new.jpg"), old);
 }
 

@@ -67,8 +67,11 @@ TEST_F(MapTextTest, ExportsGroupsOfThreePointsOrMore) {
     expected += (line[0] = '2', line[2] = '1', line);
     expected += (line[0] = '3', line[2] = '2', line);
     EXPECT_EQ(scratch.read("points.txt"), expected);
-    std::filesystem::create_directories(scratch.path("points.txt.new") + "/in the way");
-    EXPECT_NE(RvoElementMapIO_ExportPointsTxtFile(job, scratch.path("points.txt").c_str()), 1);
+    if (!FullDisk::isPossible) return;
+    {
+        const FullDisk disk;
+        EXPECT_NE(RvoElementMapIO_ExportPointsTxtFile(job, scratch.path("points.txt").c_str()), 1);
+    }
     EXPECT_EQ(scratch.read("points.txt"), expected); // the old file stays
 }
 

@@ -69,10 +69,11 @@ TEST_F(StlTest, KeepsVerticesInPlaceOverManyFiles) {
 }
 
 TEST_F(StlTest, KeepsTheOldFileWhenItCantWriteTheNewOne) {
+    if (!FullDisk::isPossible) GTEST_SKIP();
     const Owned<RvoGeomBcd> mesh = gridMesh(7, 4, dunes);
     scratch.write("mesh.stl", "old");
-    std::filesystem::create_directories(scratch.path("mesh.stl.new") + "/in the way");
     for (const z32s kind : {RvoStlKind_Text, RvoStlKind_Binary}) {
+        const FullDisk disk;
         EXPECT_NE(RvoGeomBcd_StoreStl(mesh, scratch.path("mesh.stl").c_str(), kind), 1);
         EXPECT_EQ(scratch.read("mesh.stl"), "old");
     }
