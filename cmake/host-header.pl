@@ -8,6 +8,7 @@ use strict;
 use warnings;
 use Cwd 'abs_path';
 use File::Basename;
+require(abs_path(dirname(__FILE__)) . '/setting-texts.pl');
 
 my ($sources, $target, @compiler) = @ARGV;
 $target = abs_path(dirname($target)) . '/' . basename($target);
@@ -23,6 +24,9 @@ chdir $sources or die "$sources: $!\n";
 my @headers = grep { !/\.(x|fields|state)\.h$/ && !m{^Platform/(Class|Accessors|Declare)\.h$} && declares($_) }
     sort map { chomp; s{^\./}{}r } `find . -name '*.h'`;
 writeAll("$target.headers", map { "#include \"$_\"\n" } @headers);
+my %texts = settingTexts();
+# Comments behind fields without functions, which would stand alone.
+my %ofFields = map { $_ => 1 } map { readAll($_) =~ /^FIELD\(.*\) *(\/\/.*)$/gm } map { chomp; $_ } `find . -name '*.fields.h'`;
 my $text = `@compiler -E -CC -I. -x c++ $target.headers`;
 die "The preprocessor failed.\n" if $?;
 
@@ -45,7 +49,7 @@ my (@statements, %intro);
             next if $comment =~ /clang-format/;
             if ($code =~ /\S/) { $code .= $comment }
             elsif (!$fresh && @statements) { $statements[-1]{behind} .= ($statements[-1]{behind} ? "\n" : '') . $comment }
-            else { $above .= $comment }
+            elsif (!$ofFields{$comment}) { $above .= $comment }
         } elsif (defined $newline) {
             $above .= "\n" if $code !~ /\S/ && $above =~ /\S/ && $above !~ /\n\n$/;
             ($fresh, $code) = (1, $code =~ /\S/ ? "$code\n" : '');
@@ -208,6 +212,18 @@ sub wrapped {
     return $out . $row;
 }
 
+sub remark { # behind a declaration: what users see of the setting, and the code's own comment
+    my ($declaration, $behind) = @_;
+    my ($name) = $declaration =~ /(\w+)\(/;
+    my $text = $behind ? $behind =~ s/\n/ /gr =~ s{ // }{ }gr : '';
+    if (my $shown = $texts{$name}) {
+        $shown =~ s/: .*// if $text =~ /\b(0 \S|1 \w.*, 2 )/; # it lists the options already
+        $text = $text ? $text =~ s{^// }{// $shown; }r : "// $shown";
+    }
+    return $text && " $text" if $text !~ m{^// } || length($declaration =~ s/.*\n//sr) + length($text) < 140;
+    return substr($text, 3) =~ s{(.{1,100})(?: |$)}{\n    // $1}gr;
+}
+
 my (@typeSystem, %used, %declared, @failed);
 sub declare {
     my ($result, $name, $arguments) = @_;
@@ -256,12 +272,13 @@ for my $s (@statements) {
         push @sections, $section;
     }
     my $above = $s->{above} =~ s/^\n+//r =~ s/\n{3,}/\n\n/gr;
+    $above =~ s{// ---- [^\n]*\n\s*(?=// ---- )}{}g; # headings of nothing
     $section->{text} .= "\n" if $above =~ /\S/ && $section->{text};
     $section->{text} .= $above;
     my $last = pop @lines;
     $last = meaningOf($last) . wrapped($last);
     $section->{text} .= meaningOf($_) . wrapped($_) . "\n" for @lines;
-    $section->{text} .= $last . ($s->{behind} ? " " . $s->{behind} =~ s/\n/ /gr =~ s{ // }{ }gr : '') . "\n";
+    $section->{text} .= $last . remark($last, $s->{behind}) . "\n";
 }
 die "These can't be declared in C:\n", map { "  $_\n" } @failed if @failed;
 

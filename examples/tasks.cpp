@@ -56,15 +56,17 @@ static void printChoice(RvoElemDefine* setting) {
     std::printf("%d\n", value);
 }
 
-// The job shows what its user may want to change, and nothing else.
+// The job shows what its user may want to change, and nothing else. GetElement_SetDefineFloat and its like
+// change a setting by the name in the first column; then RvoElement_UpdateInputs takes the change over.
 static void printSettings(RvoElement* job) {
     for (int i = 0; i < GetElement_DefineCount(job); ++i) {
         RvoElemDefine* setting = GetElement_DefineItem(job, i);
         if (!RvoElemDefine_Visible(setting)) continue;
-        std::printf("  %-32s ", RvoElemDefine_Label(setting));
+        std::printf("  %-24s %-32s ", RvoElemDefine_Name(setting), RvoElemDefine_Label(setting));
         switch (RvoElemDefine_Type(setting)) {
         case RvoDefineType_Float:
-            std::printf("%g\n", RvoElemDefine_FloatValue(setting));
+            std::printf("%g %s\n", RvoElemDefine_FloatValue(setting),
+                        RVOElemUtilities_FeatureUnitLabel(RvoElemDefine_Unit(setting)));
             break;
         case RvoDefineType_Bool:
             std::printf(RvoElemDefine_BoolValue(setting) ? "on\n" : "off\n");

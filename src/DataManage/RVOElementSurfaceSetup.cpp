@@ -233,6 +233,11 @@ const RvoSurfaceDataStream* streamFrom(RVOElementSurfaceData* surface, z32s data
     return nullptr;
 }
 
+zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
+    surface->InputSurfaceMode = mode;
+    return RvoGlobalParams_SetInputSurfaceMode(surface->GlobalParams, mode, 0);
+}
+
 z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scale)); }
 
 }
@@ -290,12 +295,25 @@ zResult buildUniform(RVOElementSurfaceData* surface, z32u addItem) {
 
 // ---- uniform streams
 
+// Sensors that share a map take their parts of one stream for each source. More streams are maps of their
+// own.
+static bool hasMapOfEachSensor(RVOElementSurfaceData* surface, z32s sensors) {
+    const auto& streams = surface->streams;
+    for (z32s t = 0; t < surface->StreamCount; ++t)
+        if (!streams[t].UniformInput || streams[t].DataSource != streams[0].DataSource) return false;
+    return surface->StreamCount == sensors;
+}
+
 zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
     const z32s count = surface->usedSensors();
     surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
-    if (count == 1 && surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap)
-        surface->InputSurfaceMode = RvoInputSurfaceMode_Maps;
+    if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) {
+        if (count == 1)
+            surface->InputSurfaceMode = RvoInputSurfaceMode_Maps;
+        else if (hasMapOfEachSensor(surface, count))
+            TRY(setInputMode(surface, RvoInputSurfaceMode_StreamedMaps));
+    }
 
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) { // one stream for the current sensor
         TRY(feedUniform(surface, surface->streams[0], surface->SensorIndex));
@@ -399,11 +417,6 @@ zResult feedClouds(RVOElementSurfaceData* surface) {
     for (z32s s = 0; s < std::min(count, surfaceSensors); ++s)
         if (surface->sensors[s].SensorUsed) placeFrame(surface, s, surface->sensors[s].InputSizeY);
     return 1;
-}
-
-zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
-    surface->InputSurfaceMode = mode;
-    return RvoGlobalParams_SetInputSurfaceMode(surface->GlobalParams, mode, 0);
 }
 
 }

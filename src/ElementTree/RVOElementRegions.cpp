@@ -68,8 +68,9 @@ zResult RvoElement_AddElementRegionWithCheck(RvoElement* element, RvoElementItem
                                              z32s command, RvoRegionParams* params, z32s* counter) {
     CHECK(item);
     CHECK(params);
-    if (RvoRegionParams_MaxCount(params) == 0 && RVOElemUtilities_CheckCommandNeedChild(command))
-        TRY(RvoRegionParams_SetCount(params, 1, 1));
+    const bool wantsRegion =
+        RvoRegionParams_UseRegion(params) || RVOElemUtilities_CheckCommandNeedChild(command);
+    if (RvoRegionParams_MaxCount(params) == 0 && wantsRegion) TRY(RvoRegionParams_SetCount(params, 1, 1));
     const z32s count = RvoRegionParams_Count(params), maxCount = RvoRegionParams_MaxCount(params);
     if (maxCount > 0) {
         const bool isUsed = maxCount == 1 && count == maxCount;

@@ -237,6 +237,23 @@ TEST_F(SurfaceSetupTest, CutsSensorsOutOfASharedStream) {
     EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
 }
 
+// A job that expects one map for all sensors takes one of each as well.
+TEST_F(SurfaceSetupTest, NoSensorsMapIsLeftOut) {
+    useSensors(2);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedMap, 0);
+    const std::vector<z16s> seen[] = {std::vector<z16s>(40 * 30, 5), std::vector<z16s>(50 * 30, 7)};
+    for (const z32s s : {0, 1}) {
+        RVOElementSurfaceData_SetUniformSurfaceInput(surface, seen[s].data(), nullptr, 0, 0, s);
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.5, 0.5, 0.001}, {}, 40 + 10 * s, 30, s);
+    }
+    ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    for (const z32s s : {0, 1}) {
+        RVOElementSurfaceData_SetSensorIndex(surface, s);
+        EXPECT_EQ(RVOElementSurfaceData_ImageSizeX(surface), 40 + 10 * s);
+        EXPECT_EQ(mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)).at(15, 20), 5 + 2 * s);
+    }
+}
+
 TEST_F(SurfaceSetupTest, OneSensorThatSeesNothingDoesNotStopTheOthers) {
     useSensors(2);
     RvoGlobalParams_SetInputSurfaceMode(params, 6, 0);

@@ -25,7 +25,6 @@ public:
         RvoPlaneParams_SetCount(planes, planeCount, planeCount);
         RvoPlaneParams_SetOutputNormal(planes, 1);
         RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1);
-        RvoRegionParams_SetCount(RvoPlaneParams_Region(planes), 1, 1);
         EXPECT_EQ(RvoElement_AddElementPlaneGroup(get(), nullptr, nullptr, nullptr, planes, 0), 1);
         for (z32s x = 0; x < columns; ++x) // a rise of 0.1, with a wave across it
             for (z32s y = 0; y < rows; ++y) heights[y][x] = z16s(2 * x + y % 2);
