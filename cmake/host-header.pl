@@ -26,7 +26,8 @@ my @headers = grep { !/\.(x|fields|state)\.h$/ && !m{^Platform/(Class|Accessors|
 writeAll("$target.headers", map { "#include \"$_\"\n" } @headers);
 my %texts = settingTexts();
 # Comments behind fields without functions, which would stand alone.
-my %ofFields = map { $_ => 1 } map { readAll($_) =~ /^FIELD\(.*\) *(\/\/.*)$/gm } map { chomp; $_ } `find . -name '*.fields.h'`;
+my @tables = map { chomp; readAll($_) } `find . -name '*.fields.h' -o -name '*.state.h'`;
+my %ofFields = map { $_ => 1 } map { /^[A-Z_]+\(.*\) *(\/\/.*)$/gm } @tables;
 my $text = `@compiler -E -CC -I. -x c++ $target.headers`;
 die "The preprocessor failed.\n" if $?;
 
