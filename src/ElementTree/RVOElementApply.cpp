@@ -12,6 +12,7 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -172,7 +173,10 @@ zResult RvoElement_UpdateFeatures(RvoElement* element) {
     CHECK(element);
     const zArrayList* map = element->ElementMapIO->FeatureMap;
     for (z64s i = 0; i < zArrayList_Count(map); ++i)
-        if (RvoElemFeature* feature = featuresIn(map)[i]) TRY(RvoElement_EvaluateFeature(element, feature));
+        if (RvoElemFeature* feature = featuresIn(map)[i]) {
+            TRY(RvoElement_EvaluateFeature(element, feature));
+            if (!std::isfinite(feature->block.Value)) TRY(RvoElemFeature_SetMeasureStatus(feature, 0));
+        }
     return 1;
 }
 

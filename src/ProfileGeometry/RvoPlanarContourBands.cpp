@@ -41,7 +41,7 @@ z64s largestStep(const RvoPlanarContour* tool) {
     const zPoint3d64f& scale = tool->scale;
     const z64f step = pixels * std::sqrt(scale.x * scale.y);
     const bool isGiven = tool->filter.OutlierEliminatingUsed;
-    return toInt64(std::max(step, isGiven ? tool->filter.OutlierTolerance : 0) / scale.z + 0.5);
+    return clampToInt32(std::max(step, isGiven ? tool->filter.OutlierTolerance : 0) / scale.z + 0.5);
 }
 
 // Along a row, steps for a column. Where pixels are missing, it is that of a line through the others.
@@ -253,6 +253,7 @@ void FaceSearch::joinPieces() {
     for (Piece& piece : pieces_) {
         piece.isValid = piece.isValid && pixelsOf(piece) > fewest && pixelsOf(piece) < face_.mostPixels;
         piece.fitLine(origin_);
+        piece.isValid = piece.isValid && piece.width < face_.bandWidth / 2; // else it lies on both sides
     }
     for (z32s i = 0; i < pieces_.size(); ++i)
         for (z32s j = i + 1; j < pieces_.size(); ++j) {

@@ -389,6 +389,7 @@ zResult writeResults(RvoElementItem* item) {
 zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
     RvoElementItem* const region = RvoElementItem_ReferenceItem(item, RvoItemType_Region, 0, 0);
     if (region && RvoElementItem_Decision(region)) TRY(RvoGeomMesh_SurfaceRegionAlignCut(mesh, region));
+    if (RvoGeomBcd_FacetCount(mesh) == 0) return RvoElementItem_SetMeasureStatus(item, 0);
     const VolumeTask task(item);
     TRY(RvoElementItem_SetCoordinate(item, task.frame));
     MeasuredVolume found;

@@ -33,7 +33,7 @@ zResult CubeScene::refuseSensor(const char* format, z32s sensor) {
 // The settings say how many pixels count at first; in the end it is as many as make a difference.
 z32s CubeScene::firstStep() const {
     constexpr z32s coarse = 4, fewSensors = 5;
-    const z32s step = 1 << (transformItem::pixelStep.of(item_) & 15);
+    const z32s step = pixelStepOf(item_);
     return step > coarse && sensorCount_ < fewSensors ? step / 2 : step;
 }
 z32s CubeScene::lastStep() const {

@@ -87,8 +87,8 @@ private:
 // 0, after a message, when there is no body that can be measured.
 zResult AssemblyAlignment::prepare() {
     constexpr char notYet[] = "Error: Not implemented for this calibration target";
-    constexpr z32s widestStep = 4, mostExponent = 10;
-    const z32s step = 1 << std::min(transformItem::pixelStep.of(item_) & 31, mostExponent);
+    constexpr z32s widestStep = 4;
+    const z32s step = pixelStepOf(item_);
     pixelStep_ = step > widestStep ? step / 2 : step;
     const z32s type = RvoGlobalParams_CalibrationBodyType(params_);
     const bool isMissing = type == RvoCalibrationBodyType_SphereArrayPlate  ? !tool_.balls

@@ -80,7 +80,19 @@ zResult RvoElement_UpdateDefineValue(RvoElement* element, RvoElemDefine* definit
     return RvoGlobalParams_Updated(element->GlobalParams) ? 1 : writeIntoJob(element, definition);
 }
 
+bool isNumber(const RvoRegion3d& region) {
+    const auto& [corner, size, C] = region;
+    for (const z64f value : {corner.x, corner.y, corner.z, size.x, size.y, size.z, C})
+        if (!isNumber(value)) return false;
+    return true;
+}
+
 zResult writeIntoJob(RvoElement* element, RvoElemDefine* definition) {
+    const RvoElemDefineParams& block = definition->block;
+    if (block.IsEdited && !(isNumber(block.FloatValue) && isNumber(block.Reg3dValue))) {
+        TRY(readFromJob(element, definition)); // the job keeps what it has
+        return zFailure_BadArgument;
+    }
     zResult status = 1;
     if (definition->block.Key < 0)
         status = writeGroupValue(element, definition);

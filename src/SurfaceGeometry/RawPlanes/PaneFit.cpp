@@ -59,7 +59,7 @@ bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMot
                findsGapY = (sides & topAndBottom) == topAndBottom;
     if (!hasX && !hasY) return false;
     *motion = {};
-    z64f gaps[2] = {gapX, gapY};
+    z64f gaps[2] = {findsGapX ? 0 : gapX, findsGapY ? 0 : gapY};
     z64f* free[5] = {&motion->angle};
     z32s count = 1;
     if (hasX) free[count++] = &motion->x;

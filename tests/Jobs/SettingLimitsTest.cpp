@@ -1,0 +1,94 @@
+// What nobody means, but a host or a slip of the finger may set: jobs measure as before then, or nothing.
+#include "Jobs/JobTruth.h"
+
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z64f most = std::numeric_limits<z32s>::max(), nan = std::numeric_limits<z64f>::quiet_NaN();
+
+RvoElemDefine* settingOf(const MadeJob& job, const std::string& label) {
+    for (RvoElemDefine* shown :
+         itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
+        if (RvoElemDefine_Visible(shown) && RvoElemDefine_Label(shown) == label) return shown;
+    ADD_FAILURE() << "no setting " << label;
+    return nullptr;
+}
+void set(RvoElemDefine* shown, z64f value) {
+    switch (RvoElemDefine_Params(shown).Type) {
+    case RvoDefineType_Float:
+        EXPECT_EQ(RvoElemDefine_SetFloatValue(shown, value), 1);
+        break;
+    case RvoDefineType_Bool:
+        EXPECT_EQ(RvoElemDefine_SetBoolValue(shown, value != 0), 1);
+        break;
+    default:
+        EXPECT_EQ(RvoElemDefine_SetIntValue(shown, z32s(value)), 1);
+    }
+}
+
+TEST(SettingLimits, NothingWrongIsMeasured) {
+    const struct {
+        const char *scene, *label;
+        std::initializer_list<z64f> values;
+    } cases[] = {
+        {"Wavy plane", "Plane Outlier Elimination", {nan, 1e30}},
+        {"Column", "Sampling Step", {-1, most}},
+        {"Bands", "Outlier Width", {0}}, // the ground on both sides of a band isn't one
+        {"Bands", "Outlier Amplitude", {5, 1e30}},
+        {"Bands below one sensor", "Outlier Amplitude", {5}},
+        {"Pane", "Short Side Gap Width", {1e30}},
+        {"Volume of a block", "Use Region", {1}}, // the block lies elsewhere
+    };
+    for (const auto& [scene, label, values] : cases) {
+        const auto truth = std::ranges::find(jobTruths(), std::string(scene), &JobTruth::name);
+        ASSERT_NE(truth, jobTruths().end()) << scene;
+        std::vector<z64f> usual;
+        const auto run = [&](const z64f* value) {
+            MadeJob job;
+            SimulatedScan scan;
+            scan.noise = 0.001;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+            truth->arrange(job, scan);
+            job.start();
+            if (value) set(settingOf(job, label), *value);
+            truth->feed(job, scan);
+            RvoElement_Apply(job);
+            z64u i = 0;
+            for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job))) {
+                const z64f found = RvoElemFeature_IsMeasured(feature) ? RvoElemFeature_Value(feature) : nan;
+                if (!value) usual.push_back(found);
+                if (value && !std::isnan(found)) {
+                    EXPECT_NEAR(found, usual.at(i), 0.1 + 0.01 * std::abs(usual.at(i)))
+                        << RvoElemFeature_Label(feature);
+                }
+                ++i;
+            }
+        };
+        run(nullptr);
+        for (const z64f value : values) {
+            SCOPED_TRACE(testing::Message() << scene << ": " << label << " = " << value);
+            run(&value);
+        }
+    }
+}
+
+TEST(SettingLimits, WhatIsNoNumberLeavesTheOldOne) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_PlaneFit), 1);
+    job.start();
+    RvoElemDefine* const shown = settingOf(job, "Plane Outlier Elimination");
+    set(shown, 3);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    for (const z64f value : {nan, std::numeric_limits<z64f>::infinity()}) {
+        set(shown, value);
+        EXPECT_NE(RvoElement_UpdateInputs(job), 1);
+        EXPECT_EQ(RvoElemDefine_FloatValue(shown), 3);
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    }
+}
+
+}
