@@ -1,10 +1,12 @@
 // Sensors around a stage that moves and turns a plate with pyramids at its sides. All places are known.
+#include "Calibration/BodyChecks.h"
 #include "Jobs/PyramidSolid.h"
 #include "Jobs/RandomRigs.h"
 #include "Scratch.h"
 
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Runs/RvoSidePyramidSensorCal.h"
+#include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Load.h"
 #include "Utilities/GeomChecks.h"
@@ -478,6 +480,56 @@ TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
     RvoElement_Apply(jobs[0]);
     EXPECT_EQ(jobs[0].value("Standard Deviation"), notMeasured);
     EXPECT_NE(jobs[0].message(), "");
+}
+
+// The pyramids of a real plate stand beside their places. Once it was measured, its job knows that the next
+// day, too.
+TEST(SidePyramids, KeepAMeasuredPlateWithTheirJob) {
+    constexpr z64f e = 0.05;
+    constexpr struct {
+        RvoCoordinate place;
+        zPoint3d64f beside;
+    } real[] = {{{.X = halfX, .Y = -11, .A = 90}, {0, -e, -e}},
+                {{.X = halfX, .Y = 11, .A = 90}, {0, e, e}},
+                {{.X = -9, .Y = halfY, .A = 90, .B = 90}, {-e, 0, e}},
+                {{.X = 9, .Y = halfY, .A = 90, .B = 90}, {e, 0, -e}},
+                {{.X = -halfX, .Y = -11, .A = 90, .B = 180}, {0, e, -e}},
+                {{.X = -halfX, .Y = 11, .A = 90, .B = 180}, {0, -e, e}}};
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    StageJob first;
+    RvoGlobalParams_SetSettingPath(first.params(), scratch.path().c_str());
+    SimulatedScan& scan = first.scan;
+    scan.add(Box{2 * halfX, 2 * halfY, 2 * halfZ});
+    for (const auto& [place, beside] : real) {
+        RvoCoordinate there = place;
+        there.X += beside.x, there.Y += beside.y, there.Z += beside.z;
+        scan.add(pyramids, there);
+    }
+    CmmFile file;
+    RvoSidePyramid* const plate = RvoElement_SidePyramid(first);
+    ASSERT_EQ(RvoSidePyramid_CreateCalibrationPlanes(plate), 1);
+    const RvoTransform3D machine =
+        RvoGeomCommon_Transform3d(RvoGlobalParams_SidePyramidParams(first.params())->CmmCoordinate);
+    const Items<zPoint3d32f> corners = itemsOf<zPoint3d32f>(RvoSidePyramid_VertexRefPoints(plate));
+    for (z64u i = 0; i < z64u(corners.count); ++i) {
+        const zPoint3d64f beside = i / 8 < std::size(real) ? real[i / 8].beside : zPoint3d64f{};
+        file.addPoint(pointToOuter(machine, toDouble(corners[z64s(i)]) + beside));
+    }
+    scratch.write("plate.txt", file.text);
+    ASSERT_EQ(RvoElement_ImportCalibrationParams(first, scratch.path("plate.txt").c_str(), 128), 1);
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(first, path.c_str()), 1);
+
+    MadeJob next;
+    ASSERT_EQ(RvoElement_LoadConfigration(next, path.c_str()), 1);
+    for (z32s i = 0; i < 2; ++i) EXPECT_EQ(RvoElement_UpdateInputs(next), 1);
+    feedAll(next, scan);
+    RvoElement_Apply(next);
+    EXPECT_LT(errorOf(next), 0.001) << next.message();
+    EXPECT_EQ(RvoElement_ResetImportParameter(next), 1);
+    feedAll(next, scan);
+    RvoElement_Apply(next);
+    EXPECT_GT(errorOf(next), 0.05); // with the nominal corners
 }
 
 // Drives turn the stage wherever it is, not only after a way down.

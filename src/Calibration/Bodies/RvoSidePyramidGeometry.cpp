@@ -68,11 +68,19 @@ bool isPossible(const RvoSidePyramidParams& params) {
 
 // ---- corners
 
+SideStarts startsOf(const RvoSidePyramidParams& params) {
+    constexpr z32s plateCorners = 8;
+    SideStarts starts;
+    for (z32s side = 0; side < plateSides; ++side)
+        starts.start[side + 1] = starts.start[side] + SideGrid(params, side).cells() * pyramidCorners;
+    starts.start[plateSides + 1] = starts.pyramidCorners() + plateCorners;
+    return starts;
+}
+
 zResult buildNominalPoints(RvoSidePyramid* body) {
     const RvoSidePyramidParams& params = body->settings.params;
     if (!isPossible(params)) return zFailure_BadArgument;
     Owned<zArrayList> points, valid;
-    SideStarts starts;
     TRY(makeList<zPoint3d32f>(points));
     TRY(makeList<z8u>(valid));
     const auto add = [&](zPoint3d64f point, bool isThere) -> zResult {
@@ -81,23 +89,20 @@ zResult buildNominalPoints(RvoSidePyramid* body) {
         return zArrayList_Add(valid, &flag);
     };
     for (z32s side = 0; side < plateSides; ++side) {
-        starts.start[side] = zArrayList_Count(points);
         const SideGrid grid(params, side);
         for (z32s row = 0; row < grid.rows; ++row)
             for (z32s column = 0; column < grid.columns; ++column)
                 for (z32s i = 0; i < pyramidCorners; ++i)
                     TRY(add(grid.corner(column, row, i), grid.hasPyramid(column, row)));
     }
-    starts.start[plateSides] = zArrayList_Count(points);
     const z64f x = params.PlateSizeX / 2, y = params.PlateSizeY / 2;
     for (const z64f z : {-params.PlateSizeZ / 2, params.PlateSizeZ / 2})
         for (const zPoint3d64f corner : {zPoint3d64f{-x, -y, z}, {x, -y, z}, {x, y, z}, {-x, y, z}})
             TRY(add(corner, true));
-    starts.start[plateSides + 1] = zArrayList_Count(points);
 
     body->lists.nominal = std::move(points);
     body->lists.valid = std::move(valid);
-    body->nominalStarts = starts;
+    body->nominalStarts = startsOf(params);
     return 1;
 }
 

@@ -268,12 +268,14 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
     TRY(buildWorking(geometry));
     TRY(TakeOver(geometry).run({faces.data(), faces.size()}));
     geometry.settings.UsingInputPoints = 1;
+    TRY(keepMeasured(geometry));
     body->geometry = std::move(geometry);
     return 1;
 }
 
 zResult RvoSphereArrayPlate_ResetImportParameter(RvoSphereArrayPlate* body) {
     CHECK(body);
+    body->forgetMeasured();
     TRY(buildWorking(body->geometry));
     body->geometry.settings.UsingInputPoints = 0;
     return 1;

@@ -65,6 +65,9 @@ constexpr auto renewSphereArray = renewBody<&RvoElement::SphereArrayPlate, RvoSp
 constexpr auto renewInclinedPyramid = renewBody<&RvoElement::InclinedPyramid, RvoInclinedPyramid_SetParameter,
                                                 RvoGlobalParams_InclinedPyramidArray>;
 
+// Makes the ball plate nominal again when it is the body of the task.
+zResult forgetMeasuredBalls(RvoElement* element);
+
 // Some jobs let the host choose whether they align their sensors or resample the surface, and have settings
 // for only one of the two.
 inline bool choosesMode(RvoGlobalParams* params) {
