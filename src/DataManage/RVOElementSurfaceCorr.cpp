@@ -186,12 +186,27 @@ zResult RVOElementSurfaceData_ResampleOutputSegmentMap(RVOElementSurfaceData* su
     return match.forEach(surface, [&](z64s i, auto at) { output.heights[i] = mask.data[nearest(at)]; });
 }
 
+// Whether intensities lie on the heights of such an input.
+static bool hasTexture(z32s dataType) {
+    switch (dataType) {
+    case 5: // maps, as older hosts number them
+    case 6:
+    case RvoInputDataType_Heights:
+    case RvoInputDataType_Points:
+    case RvoInputDataType_SensorHeights:
+    case RvoInputDataType_SensorPoints:
+        return true;
+    default:
+        return false;
+    }
+}
+
 zResult RVOElementSurfaceData_ResampleOutputTexture(RVOElementSurfaceData* surface) {
     CHECK(surface);
     RvoSurfaceDataSensor& sensor = surface->sensor();
     const RvoSurfaceDataFrame& frame = surface->frame();
     RvoSurfaceDataSlot* slot = checked(sensor.slots, sensor.LastSlot);
-    if ((surface->DataType != 5 && surface->DataType != 6) || !sensor.InputIntensity || !slot) return 1;
+    if (!hasTexture(surface->DataType) || !sensor.InputIntensity || !slot) return 1;
 
     // The working intensities lie as the frame does, and may have taken the input's place.
     const z8u* intensity = sensor.InputIntensity;

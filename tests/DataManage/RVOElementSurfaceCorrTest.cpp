@@ -211,10 +211,13 @@ TEST_F(SurfaceOutputTest, TextureOfTheLastSlot) {
     surface->sensor().LastSlot = 1;
     const auto texture = [&] { return valuesOf<z8u>(surface->sensor().slots[1].IntensityMap); };
     ASSERT_EQ(RVOElementSurfaceData_ResampleOutputTexture(surface), 1);
-    EXPECT_TRUE(texture().empty()); // only for data of types 5 and 6
-    surface->DataType = 5;
-    ASSERT_EQ(RVOElementSurfaceData_ResampleOutputTexture(surface), 1);
-    EXPECT_EQ(texture(), (std::vector<z8u>{0, 50, 100, 175, 250, 255, 10, 15, 20, 25, 30, 35}));
+    EXPECT_TRUE(texture().empty()); // the input is of no kind
+    for (const z32s type : {5, z32s(RvoInputDataType_Heights), z32s(RvoInputDataType_SensorPoints)}) {
+        surface->sensor().slots[1].IntensityMap.reset();
+        surface->DataType = type;
+        ASSERT_EQ(RVOElementSurfaceData_ResampleOutputTexture(surface), 1);
+        EXPECT_EQ(texture(), (std::vector<z8u>{0, 50, 100, 175, 250, 255, 10, 15, 20, 25, 30, 35})) << type;
+    }
 
     surface->frame().IntensityMap.reset(numberedMap<z8u>(2, 3));
     surface->frame().YReversed = 1; // the input's would stand upside down
