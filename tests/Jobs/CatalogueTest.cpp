@@ -3,6 +3,7 @@
 #include "Scratch.h"
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Jobs/RvoBcdJobFiles.h"
 #include "Platform/zFile.h"
@@ -53,6 +54,67 @@ TEST(CatalogueTest, MakesTheItemsOfJobsWithoutValues) {
         EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), label);
         EXPECT_EQ(trees(job), items);
     }
+}
+
+Items<RvoElemDefine*> listOf(const MadeJob& job) {
+    return itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)));
+}
+
+// Neither inner names like "Sensitivity2", nor a unit twice or an empty one.
+TEST(CatalogueTest, LabelsAreForUsers) {
+    for (z32s command = 7001; command < 8200; ++command) {
+        MadeJob job;
+        RvoGlobalParams_SetDisplayFeatureUnit(job.params(), 1);
+        if (!RvoElement_CreateBuildInTree(job, command)) continue;
+        SCOPED_TRACE(command);
+        job.start();
+        for (RvoElemDefine* definition : listOf(job)) {
+            const RvoElemDefineParams shown = RvoElemDefine_Params(definition);
+            const std::string name = shown.Name, label = shown.Label;
+            const bool isInner = !label.empty() && name.ends_with(label) && std::isdigit(label.back());
+            EXPECT_FALSE(shown.Visible && isInner) << label;
+        }
+        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job))) {
+            const std::string label = RvoElemFeature_Label(feature);
+            const std::string unit = label.substr(std::min(label.rfind('('), label.size()));
+            EXPECT_NE(unit, "()") << label;
+            EXPECT_TRUE(unit.empty() || label.find(unit) == label.rfind(unit)) << label;
+        }
+    }
+}
+
+// What the job gives out follows the number of its sensors.
+TEST(CatalogueTest, AlignmentsShowEachSensor) {
+    const struct {
+        z32s command, sensors;
+        z64s planes, features;
+    } cases[] = {{RvoCommand_AlignRadial, 4, 0, 21}, {RvoCommand_RigidAlign, 3, 3, 19}};
+    for (const auto& [command, sensors, planes, features] : cases) {
+        SCOPED_TRACE(command);
+        MadeJob job;
+        RvoElement_CreateBuildInTree(job, command);
+        job.start();
+        for (RvoElemDefine* definition : listOf(job)) {
+            const RvoElemDefineParams shown = RvoElemDefine_Params(definition);
+            if (shown.Key == RvoSettingGroup_Job && shown.Ident == RvoJobSetting_SensorCount)
+                RvoElemDefine_SetIntValue(definition, sensors - shown.OptionOffset);
+        }
+        for (z32s i = 0; i < 2; ++i) EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        EXPECT_EQ(RvoGlobalParams_SensorCount(job.params()), sensors);
+        const auto shownItems = itemsOf<RvoElementItem*>(RvoElement_ElementMap(job));
+        EXPECT_EQ(std::count_if(
+                      shownItems.begin(), shownItems.end(),
+                      [](const auto* item) { return isUsed(item) && item->block.Type == RvoItemType_Plane; }),
+                  planes);
+        const auto shownFeatures = itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job));
+        EXPECT_EQ(std::count_if(shownFeatures.begin(), shownFeatures.end(), RvoElemFeature_IsUsed), features);
+    }
+}
+
+TEST(CatalogueTest, TurningTablesShowHowTheirAxesLean) {
+    MadeJob job;
+    RvoElement_CreateBuildInTree(job, RvoCommand_RadialAlignment);
+    for (const char* label : {"Axis X Theta", "Axis X Phi", "Axis Y Theta", "Axis Y Phi"}) job.value(label);
 }
 
 TEST(CatalogueTest, KnowsWhatItHas) {

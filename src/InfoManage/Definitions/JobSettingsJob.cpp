@@ -282,7 +282,7 @@ constexpr JobSetting job[] = {
      IF(UseBcdViewerEditable), IF(BcdViewerExists), {}, SEEN(isViewerOffered(at.params))},
     {RvoJobSetting_StickMarkerRadius, "Marker Radius", length, EDIT(StickMarkerRadius, StickMarkerRadiusEditable)},
     {RvoJobSetting_StickMarkerThick, "Marker Thick", length, EDIT(StickMarkerThick, StickMarkerThickEditable)},
-    {RvoJobSetting_StressTestCount, nullptr, choice, READ(at.element->StressTestCount),
+    {RvoJobSetting_StressTestCount, "Stress Test Count", choice, READ(at.element->StressTestCount),
      WRITE_FIELD(at.element->StressTestCount), IF(StressTestEditable)},
     {RvoJobSetting_StartStressTest, "Start Stress Test", toggle, READ(at.element->StartStressTest),
      WRITE_FIELD(at.element->StartStressTest), IF(StressTestEditable)},

@@ -173,8 +173,7 @@ namespace {
 zResult writeCount(RvoElement* element, RvoElemDefine* definition, z32s (*count)(RvoGlobalParams*)) {
     const z32s before = count(element->GlobalParams);
     TRY(writeSetting(element, definition));
-    if (!RvoGlobalParams_DynamicMeasureUsed(element->GlobalParams) || count(element->GlobalParams) == before)
-        return 1;
+    if (count(element->GlobalParams) == before) return 1;
     TRY(RvoElement_CheckUsedElements(element));
     return RvoElement_CheckUsedFeatures(element);
 }

@@ -4,6 +4,7 @@
 #include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
+#include <string_view>
 
 namespace {
 
@@ -117,6 +118,16 @@ static z32s nextFeatureId(const RvoElementMapIO* store) {
     return next;
 }
 
+// Some labels name their unit already.
+static zResult labelWithUnit(RvoElemFeatureParams& feature, const char* label) {
+    const bool hasUnit = feature.Unit != 1 && feature.Unit != 2; // to be defined, none
+    const std::string_view unit = hasUnit ? RVOElemUtilities_FeatureUnitLabel(feature.Unit) : "";
+    zText64 suffix;
+    TRY(zStrPrintf(suffix, sizeof suffix, "(%s)", unit.data()));
+    const bool isNamed = unit.empty() || std::string_view(label).ends_with(suffix);
+    return zStrPrintf(feature.Label, sizeof feature.Label, isNamed ? "%s" : "%s %s", label, suffix);
+}
+
 zResult RvoElementMapIO_AddElementFeature(RvoElementMapIO* store, RvoElemFeature** feature, const char* label,
                                           z32s featureType, z32s unit, z64f value, z32s measured) {
     CHECK(store);
@@ -138,10 +149,8 @@ zResult RvoElementMapIO_AddElementFeature(RvoElementMapIO* store, RvoElemFeature
         TRY(RVOElemUtilities_DefaultFeatureLabel(ownLabel, sizeof ownLabel, featureType, id));
         label = ownLabel;
     }
-    const bool hasUnit = block.Unit != 1 && block.Unit != 2; // to be defined, none
-    if (hasUnit && RvoGlobalParams_DisplayFeatureUnit(store->GlobalParams))
-        TRY(zStrPrintf(block.Label, sizeof block.Label, "%s (%s)", label,
-                       RVOElemUtilities_FeatureUnitLabel(block.Unit)));
+    if (RvoGlobalParams_DisplayFeatureUnit(store->GlobalParams))
+        TRY(labelWithUnit(block, label));
     else
         TRY(copyText(block.Label, label));
 

@@ -263,16 +263,17 @@ TEST_F(ElementMapTest, NewFeaturesHaveTheUnitInTheirLabel) {
     RvoGlobalParams_SetDisplayFeatureUnit(RvoElementMapIO_GlobalParams(job), 1);
     EXPECT_STREQ(RvoElemFeature_Label(add("Gap", 20, 10)), "Gap (mm)");
     EXPECT_STREQ(RvoElemFeature_Label(add("Gap", 20, 2)), "Gap");
+    EXPECT_STREQ(RvoElemFeature_Label(add("Gap(mm)", 20, 10)), "Gap(mm)");
     EXPECT_EQ(RvoElemFeature_Unit(add(nullptr, 20, 0)),
               RvoGlobalParams_DefaultFeatureUnit(RvoElementMapIO_GlobalParams(job), 20));
-    EXPECT_EQ(RvoElemFeature_ID(job.features()[3]), 3);
+    EXPECT_EQ(RvoElemFeature_ID(job.features()[4]), 4);
 
     // Tools find features of type 286 by their IDs, which therefore outlive a removal.
     RvoElemFeature* lasting = add("Front Gap", 286, 10);
     RvoElemFeature_SetUseStatus(job.features()[0], 0);
     ASSERT_EQ(RvoElementMapIO_CleanItems(job), 1);
-    EXPECT_EQ(RvoElemFeature_ID(lasting), 4);
-    EXPECT_EQ(RvoElemFeature_ID(add("Gap", 20, 10)), 5);
+    EXPECT_EQ(RvoElemFeature_ID(lasting), 5);
+    EXPECT_EQ(RvoElemFeature_ID(add("Gap", 20, 10)), 6);
 }
 
 TEST_F(ElementMapTest, VolumeElementsHaveTheirFeatures) {
