@@ -187,6 +187,9 @@ zResult affineMaps(RvoElement* element, RvoElementItem* item) {
 
 zResult markMeasured(RvoElement*, RvoElementItem* item) { return RvoElementItem_SetMeasureStatus(item, 1); }
 zResult leaveOpen(RvoElement*, RvoElementItem*) { return 1; }
+zResult lackMethod(RvoElement* element, RvoElementItem*) {
+    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error, jobMessage::noMethod);
+}
 
 // A mesh may also come from a file; then there are no maps.
 zResult polygonView(RvoElement* element, RvoElementItem* item) {
@@ -273,6 +276,7 @@ constexpr Command contours3D[] = {{range(RvoCommand_Contour3DManual, RvoCommand_
 // Those that aren't listed are marked as measured: the job only needs their items.
 constexpr Command transforms[] = {
     {RvoCommand_FeatureMatching, RvoElement_RunFeatureMatchingTransform},
+    {RvoCommand_SurfaceMatching, lackMethod},
     {RvoCommand_VibrationCorrection, RvoElement_RunVibrationCorrection},
     {RvoCommand_BallBar, RvoElement_RunBallBarTransform},
     {RvoCommand_BallBarPlane, RvoElement_RunBallBarPlaneTransform},

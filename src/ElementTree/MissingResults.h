@@ -5,5 +5,4 @@
 // After a run that left no message: tells why the first result in use is missing, if one is. A message that
 // stood before, as of the input, stays.
 zResult tellMissingResult(RvoElement* element);
-zResult tellNotStarted(RvoElement* element);      // instead of a run, unless a message stands
-zResult forgetMissingResult(RvoElement* element); // before the next run
+zResult tellNotStarted(RvoElement* element); // instead of a run, unless a message stands

@@ -181,7 +181,6 @@ zResult RvoElement_UpdateFeatures(RvoElement* element) {
 }
 
 static zResult process(RvoElement* element) {
-    TRY(forgetMissingResult(element));
     const z32u messages = element->GlobalParams->message.Count;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
     TRY(RvoElement_ResetElementItems(element));
@@ -194,11 +193,15 @@ static zResult process(RvoElement* element) {
 
 zResult RvoElement_StartProcess(RvoElement* element) {
     CHECK(element);
+    // What was said of one part doesn't hold for the next.
+    const RvoUserMessage& message = element->GlobalParams->message;
+    if (message.Count == element->RunMessage) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
     // Items that a run adds get no settings: new definitions would lose the names that the host has given.
     const z32s definitionsChanged = RvoGlobalParams_DefineChanged(element->GlobalParams);
     if (element->SurfaceData) TRY(beginRun(element->SurfaceData));
     const zResult status = process(element);
     if (element->SurfaceData) endRun(element->SurfaceData);
+    element->RunMessage = message.Count;
     TRY(RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, definitionsChanged));
     return status;
 }

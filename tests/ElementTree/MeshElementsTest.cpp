@@ -210,6 +210,7 @@ Outcome runOn(RvoElement* job, z64u scan) {
     EXPECT_EQ(RvoElement_CreatDescribeMap(job), 1);
     for (z32s i = 0; i < 2; ++i) EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
     EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoElement_GlobalParams(job)), "");
     return Outcome(job);
 }
 

@@ -103,6 +103,30 @@ TEST_F(StitchingJob, FramesOfAScanFollowEachOther) {
     }
 }
 
+// Only a belt that nobody sees is worth a complaint.
+TEST_F(StitchingJob, BeltsMayBeEmptyForAWhile) {
+    RvoGlobalParams* const params = job.params();
+    RvoGlobalParams_SetProfileRecordingMode(params, 7020);
+    RvoGlobalParams_SetSurfaceOutputCorrUsed(params, 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(params, 1);
+    RvoGlobalParams_SetOverlapEditable(params, 1);
+    RvoGlobalParams_SetOverlapMode(params, 4);
+    RvoGlobalParams_SetMinimumHeight(params, 10); // above all that there is
+    RvoGlobalParams_SetResampleMode(params, RvoResolutionMode_Customized, 0);
+    RvoElementItem* const item = job.add(transformItem, 7020);
+    useSensors(1, 5);
+    for (z32s frame = 0; frame < 5; ++frame) {
+        scan(1, true, frame * rows * scale.y);
+        const bool isSeen = frame < 4; // the last rows of a frame come with the next one
+        if (frame >= 3) std::fill(clouds[0].begin(), clouds[0].end(), zPoint3d16s{-32768, -32768, -32768});
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0)).rows, 4);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, !isSeen)
+            << frame << RvoGlobalParams_ErrorMessage(params);
+    }
+}
+
 // Two line sensors look at a block from both sides. They see its walls, and no height above or below it.
 TEST_F(StitchingJob, LeaningSensorsSeeNoSpikes) {
     RvoGlobalParams_SetProfileRecordingMode(job.params(), 7020);

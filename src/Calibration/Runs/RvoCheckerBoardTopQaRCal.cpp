@@ -1,6 +1,7 @@
 #include "Calibration/Runs/RvoCheckerBoardTopQaRCal.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -33,7 +34,5 @@ zResult RvoCheckerBoardTopQaRCal_Run(RvoCheckerBoardTopQaRCal* tool, RvoElementI
     CHECK(tool);
     tool->item = item;
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(tool->surface);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
-                                                    "Error: There is no method for this alignment yet.")
-                  : 1;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::noMethod) : 1;
 }

@@ -13,6 +13,7 @@ constexpr char noFit[] = "Error: The Best Fit operation failed, please check the
 constexpr char unclearShape[] =
     "The characteristic geometry cannot be reliably identified, processing is aborted";
 constexpr char noTools[] = "Error: When initializing the tools a memory allocation error was detected.";
+constexpr char noMethod[] = "Error: There is no method for this alignment yet.";
 constexpr char noMemory[] = "Error occurred when allocating memory.";
 
 }

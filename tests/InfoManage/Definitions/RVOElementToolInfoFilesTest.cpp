@@ -304,7 +304,7 @@ TEST_F(FileSettingsTest, ADamagedTemplateStopsNoRun) {
     scratch.write("a.bcd", "not a mesh");
     RvoGlobalParams_SetTemplateFileEnabled(params, 1);
     RvoGlobalParams_SetStartProcessing(params, 1, 1);
-    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceMatching);
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_CustomerTask);
     RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered);
     ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
     const auto edit = [&](z64f deviation) {
