@@ -273,6 +273,24 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
     return 1;
 }
 
+// Whether something above the deck hides more of the chamber's rim than a few strays do. How the wall runs
+// below it can't be told.
+static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, const ChamberOutline& outline,
+                        z64f highest) {
+    constexpr z64f mostHidden = 0.012;
+    const auto isInTheWay = [&](z64s i) { return states.data[i] && points.data[i].z > highest; };
+    z64s rim = 0, hidden = 0;
+    for (z64s y = 0; y + 1 < points.rows; ++y)
+        for (z64s x = 0; x + 1 < points.columns; ++x)
+            for (const z64s step : {z64s(1), points.columns}) {
+                const z64s i = y * points.columns + x, next = i + step;
+                if (!outline.isInside[i] == !outline.isInside[next]) continue;
+                ++rim;
+                hidden += isInTheWay(i) || isInTheWay(next);
+            }
+    return z64f(hidden) > mostHidden * z64f(rim);
+}
+
 zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPoint64f offset) {
     CHECK(align);
     const Map<zPoint3d32s> points = align->points();
@@ -288,8 +306,8 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
                                                                   : belowDeck;
     ChamberOutline outline;
     TRY(outline.find({levels.data(), points.rows, points.columns}));
-    align->isCut = outline.isCut;
-    align->hasChamber = outline.size > 0 && !outline.isCut;
+    align->isCut = outline.isCut || (outline.size > 0 && isRimHidden(points, states, outline, highest));
+    align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;
         return 1;
