@@ -34,8 +34,9 @@ bool isRegion(RvoElementItem* item) {
             regionItem::isUsed.of(item));
 }
 
-// Marks the regions that the plane refers to, or the whole map when there is none.
-zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCount) {
+// Marks the regions that the plane refers to, or the whole map when there is none. `boxes` are those of the
+// regions.
+zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCount, Buffer<MapRegion>& boxes) {
     const MapRegion& whole = run.whole;
     MapRegion box = {whole.x1, whole.y1, 0, 0};
     bool isWhole = false;
@@ -51,18 +52,34 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
         TRY(RvoGeomRegion_SetMask(tool, plane.mark));
         TRY(RvoGeomRegion_DrawRegionMask(tool, run.mask, region));
         const RvoCoordinate range = RvoElementItem_NominalCoord(region);
-        box = {std::min(box.x0, toInt32(range.X)), std::min(box.y0, toInt32(range.Y)),
-               std::max(box.x1, toInt32(range.A)), std::max(box.y1, toInt32(range.B))};
+        const MapRegion own = {toInt32(range.X), toInt32(range.Y), toInt32(range.A), toInt32(range.B)};
+        box = {std::min(box.x0, own.x0), std::min(box.y0, own.y0), std::max(box.x1, own.x1),
+               std::max(box.y1, own.y1)};
+        TRY(boxes.append(clampRegion(own, whole)));
     }
     isWhole = isWhole || *regionCount == 0;
+    if (isWhole) boxes.clear();
     plane.region = isWhole ? whole : clampRegion(box, whole); // of a region beside the map no pixel is marked
     return isWhole ? claim(run, plane.mark) : 1;
+}
+
+// Each part of a plane may reach over an edge, or have a bore in it.
+zResult selectParts(const PlaneRun& run, const Buffer<MapRegion>& boxes, PlaneSearch& plane) {
+    const MapRegion all = plane.region;
+    for (const MapRegion& box : boxes) {
+        if (box.width() <= 0 || box.height() <= 0) continue;
+        plane.region = box;
+        TRY(selectPlane(run, plane));
+    }
+    plane.region = all;
+    return 1;
 }
 
 // Pixels with a mark in `others`, if there are any, are no candidates.
 zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSearch& plane) {
     z32s regionCount = 0;
-    TRY(markCandidates(run, plane, &regionCount));
+    Buffer<MapRegion> boxes;
+    TRY(markCandidates(run, plane, &regionCount, boxes));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < others.count(); ++i)
         if (others.data[i] && mask.data[i] == plane.mark) mask.data[i] = unclaimed;
@@ -73,6 +90,8 @@ zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSear
     if (plane.mode == 5 || plane.mode == 6) plane.mode = 0;
     if ((plane.mode >= 0 && plane.mode <= 2) || (plane.mode == 3 && regionCount < 2))
         TRY(selectPlane(run, plane));
+    else if (plane.mode == 3)
+        TRY(selectParts(run, boxes, plane));
     if (plane.isAligned || plane.isSemiPlane) plane.region = run.whole;
     return 1;
 }

@@ -92,6 +92,33 @@ TEST(PlaneStepJob, MeasuresTheStepOfABentPart) {
     job.expect("Plane-plane Distance 1-2", 0.05, 0.0005);
 }
 
+// A plane through two faces of a region is neither of them.
+TEST(PlaneStepJob, MeasuresNoPlaneBetweenTwoFaces) {
+    for (const z64f reach : {-3.0, -0.2}) { // of the region over the step, as far as its middle
+        SCOPED_TRACE(reach);
+        MadePlaneJob job(RvoCommand_PlaneStep);
+        job.setRegion(0, reach, 0, 10, 16);
+        job.setRegion(1, 10, 0, 10, 16);
+        job.run([](z64f x, z64f) { return x < 0 ? 0.0 : 0.3; });
+        if (reach < -2) {
+            job.expect("Plane-plane Distance 1-2", 0.3, 0.0005);
+            continue;
+        }
+        job.expectNothing();
+        EXPECT_NE(job.message().find("two faces that are nearly as large"), std::string::npos)
+            << job.message();
+    }
+}
+
+// Both ends of a deck that is bowed by 0.05, with a bore in each region.
+TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
+    MadePlaneJob job(RvoCommand_Flatness);
+    RvoElementItem_SetRefItemCount(job.item(RvoItemType_Plane), 2);
+    for (const z32s i : {0, 1}) job.setRegion(i, i ? 14 : -14, 0, 6, 20);
+    job.run([](z64f x, z64f y) { return std::hypot(std::abs(x) - 12, y) < 3.5 ? -6 : 0.05 * x * x / 289; });
+    job.expect("Flatness", 0.035, 0.008);
+}
+
 TEST(PlaneRingJob, MeasuresRingsOnly) {
     const auto square = [](z64f x, z64f y) { return std::max(std::abs(x - 1), std::abs(y + 1)); };
     const auto round = [](z64f x, z64f y) { return std::hypot(x - 1, y + 1); };
