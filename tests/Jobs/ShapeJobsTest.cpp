@@ -1,4 +1,5 @@
 #include "Jobs/JobTruth.h"
+#include "Sweep.h"
 
 namespace {
 
@@ -99,6 +100,35 @@ TEST(ShapeJobs, FlatnessIsTheSameBehindASearchForParts) {
         EXPECT_NE(found.back(), notMeasured);
     }
     EXPECT_EQ(found[0], found[1]);
+}
+
+// Depths count across the face, however it lies. What a steep wall hides may be a tenth of the pocket.
+TEST(BowlJob, MeasuresWhatItSees) {
+    const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
+    const auto pocket = [](z64f x, z64f y) { return std::hypot(x, y) < 10 ? -5.0 : 0.0; };
+    const auto run = [](MadeJob& job, const Relief& part, z64f tilt, bool isInShadow) {
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+        scan.noise = 0.002;
+        scan.part = aboutX(tilt * radiansPerDegree);
+        if (isInShadow) scan.spoil = spoilShadows;
+        scan.add(part);
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+    };
+    MadeJob leaning, lit, shadowed;
+    run(leaning, Relief{bowl}, 20, false);
+    leaning.expect("Lowest Depth", -4, 0.02);
+    leaning.expect("Average Depth", 2, 0.02);
+    leaning.expect("Volume", 288 * std::numbers::pi, 2);
+    run(lit, Relief{pocket}, 0, false);
+    lit.expect("Volume", 500 * std::numbers::pi, 5);
+    run(shadowed, Relief{pocket}, 0, true);
+    shadowed.expectNothing();
+    EXPECT_NE(shadowed.message().find("too much of its walls"), std::string::npos) << shadowed.message();
 }
 
 }
