@@ -194,10 +194,28 @@ Gap findGap(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64s farthe
     return gap.isNarrow() && begin > narrowReach ? Gap{} : gap;
 }
 
+// Whether a step lies in the gap, and not beside it: rows that are missing anywhere have nothing to do with
+// edges. The heights in gaps are filled.
+bool holdsStep(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const Gap& gap) {
+    constexpr z64f around = 2;
+    const Map<z32s> heights = run.maps.heights();
+    const zPoint64f ahead = pixelStep(run, direction);
+    const auto heightAt = [&](z64f step) {
+        return z64f(heights.at(std::clamp<z64s>(y + std::lround(ahead.y * step), 0, heights.rows - 1),
+                               std::clamp<z64s>(x + std::lround(ahead.x * step), 0, heights.columns - 1)));
+    };
+    const z64f whole = heightAt(gap.end + around) - heightAt(std::min(gap.begin - 1, 0.0) - around);
+    return std::abs(heightAt(gap.end) - heightAt(gap.begin - 1)) > std::abs(whole) / 2;
+}
+
 // Moves the place of a step, in pixels, into the middle of a narrow gap beside it. False beside wide ones,
 // whose slopes are made up.
 bool moveIntoGap(const EdgeRun& run, zPoint64f uphill, z64s y, z64s x, zPoint64f* place) {
-    const Gap above = findGap(run, y, x, uphill), below = findGap(run, y, x, {-uphill.x, -uphill.y});
+    const auto gapAlong = [&](zPoint64f direction) {
+        const Gap gap = findGap(run, y, x, direction);
+        return gap.isNarrow() && !holdsStep(run, y, x, direction, gap) ? Gap{} : gap;
+    };
+    const Gap above = gapAlong(uphill), below = gapAlong({-uphill.x, -uphill.y});
     *place = {z64f(x), z64f(y)};
     if (!above.exists() && !below.exists()) return true;
     const Gap& gap = above.exists() ? above : below;

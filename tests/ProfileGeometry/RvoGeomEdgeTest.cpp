@@ -134,6 +134,22 @@ TEST(RvoGeomEdgeTest, GapsInSlopesAreNoSteps) {
         }
 }
 
+// An edge along the rows lies where it is, not in the missing row that is nearest to it.
+TEST(RvoGeomEdgeTest, MissingRowsMoveNoEdge) {
+    constexpr z64f step = 0.1, middleX = 3.95, turn = 1.5 * std::numbers::pi / 180;
+    for (z64f edge = 2.45; edge < 2.9; edge += 0.1) {
+        HeightScene scene(
+            [&](z64f x, z64f y) {
+                const bool isMissing = std::lround(y / step) % 5 == 0;
+                return isMissing ? noHeight : y - (x - middleX) * std::tan(turn) > edge ? 12.0 : 0.0;
+            },
+            {.rows = 50, .columns = 80, .scale = {step, step, 0.001}});
+        ASSERT_TRUE(measure(scene, strongStep)) << edge;
+        const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+        EXPECT_NEAR(found.Y - (found.X - middleX) * std::tan(turn), edge, 0.6 * step) << edge;
+    }
+}
+
 // Borders and steps of discs are near a line for a while.
 TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
     for (const z64f radius : {2.0, 8.0, 40.0})
