@@ -171,11 +171,12 @@ zResult RvoElement_RunProcess(RvoElement* element) {
 
 zResult RvoElement_UpdateFeatures(RvoElement* element) {
     CHECK(element);
+    constexpr z64f most = 1e24; // no part is that large, whatever the unit: a setting was absurd
     const zArrayList* map = element->ElementMapIO->FeatureMap;
     for (z64s i = 0; i < zArrayList_Count(map); ++i)
         if (RvoElemFeature* feature = featuresIn(map)[i]) {
             TRY(RvoElement_EvaluateFeature(element, feature));
-            if (!std::isfinite(feature->block.Value)) TRY(RvoElemFeature_SetMeasureStatus(feature, 0));
+            if (!(std::abs(feature->block.Value) < most)) TRY(RvoElemFeature_SetMeasureStatus(feature, 0));
         }
     return 1;
 }

@@ -13,7 +13,7 @@ constexpr z64f most = std::numeric_limits<z32s>::max(), nan = std::numeric_limit
 RvoElemDefine* settingOf(const MadeJob& job, const std::string& label) {
     for (RvoElemDefine* shown :
          itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
-        if (RvoElemDefine_Visible(shown) && RvoElemDefine_Label(shown) == label) return shown;
+        if (RvoElemDefine_Label(shown) == label) return shown;
     ADD_FAILURE() << "no setting " << label;
     return nullptr;
 }
@@ -40,6 +40,7 @@ TEST(SettingLimits, NothingWrongIsMeasured) {
         {"Bands", "Outlier Width", {0}}, // the ground on both sides of a band isn't one
         {"Bands", "Outlier Amplitude", {5, 1e30}},
         {"Bands below one sensor", "Outlier Amplitude", {5}},
+        {"Bowl", "Sliced Volume 0", {1e30}},
         {"Pane", "Short Side Gap Width", {1e30}},
         {"Volume of a block", "Use Region", {1}}, // the block lies elsewhere
     };
