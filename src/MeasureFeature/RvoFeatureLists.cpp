@@ -106,7 +106,7 @@ zResult RvoElement_FeatureFlattness(RvoElemFeature* feature) {
     const Histogram histogram({static_cast<zPoint3d32f*>(profile.data), profile.count});
     if (!(histogram.total > 0)) return 1;
 
-    const z64f cut = planeItem::outlierPercent.of(plane) * 0.01;
+    const z64f cut = std::max(planeItem::outlierPercent.of(plane), 0.0) * 0.01;
     const z32f low = z32f(cut), high = z32f(1 - cut);
     const z64s lowBin = histogram.binAt(low);
     const z64s highBin = std::min(histogram.binAt(high), profile.count - 2);

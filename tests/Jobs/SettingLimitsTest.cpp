@@ -32,21 +32,23 @@ void set(RvoElemDefine* shown, z64f value) {
 
 TEST(SettingLimits, NothingWrongIsMeasured) {
     const struct {
-        const char *scene, *label;
+        z32s command;
+        const char* label;
         std::initializer_list<z64f> values;
     } cases[] = {
-        {"Wavy plane", "Plane Outlier Elimination", {nan, 1e30}},
-        {"Column", "Sampling Step", {-1, most}},
-        {"Bands", "Outlier Width", {0}}, // the ground on both sides of a band isn't one
-        {"Bands", "Outlier Amplitude", {5, 1e30}},
-        {"Bands below one sensor", "Outlier Amplitude", {5}},
-        {"Bowl", "Sliced Volume 0", {1e30}},
-        {"Pane", "Short Side Gap Width", {1e30}},
-        {"Volume of a block", "Use Region", {1}}, // the block lies elsewhere
+        {RvoCommand_PlaneFit, "Plane Outlier Elimination", {nan, 1e30}},
+        {RvoCommand_Flatness, "Plane Outlier Elimination", {-1}},
+        {RvoCommand_RigidAlign, "Sampling Step", {-1, most}},
+        {RvoCommand_AffineMapsExternal, "Outlier Width", {0}}, // the ground on both sides of a band isn't one
+        {RvoCommand_AffineMapsExternal, "Outlier Amplitude", {5, 1e30}},
+        {RvoCommand_AffineMaps, "Outlier Amplitude", {5}},
+        {RvoCommand_VolumeBowl, "Sliced Volume 0", {1e30}},
+        {RvoCommand_PlaneLineTransformMulti, "Short Side Gap Width", {1e30}},
+        {RvoCommand_MeshVolume, "Use Region", {1}}, // the block lies elsewhere
     };
-    for (const auto& [scene, label, values] : cases) {
-        const auto truth = std::ranges::find(jobTruths(), std::string(scene), &JobTruth::name);
-        ASSERT_NE(truth, jobTruths().end()) << scene;
+    for (const auto& [command, label, values] : cases) {
+        const auto truth = std::ranges::find(jobTruths(), command, &JobTruth::command);
+        ASSERT_NE(truth, jobTruths().end()) << command;
         std::vector<z64f> usual;
         const auto run = [&](const z64f* value) {
             MadeJob job;
@@ -71,7 +73,8 @@ TEST(SettingLimits, NothingWrongIsMeasured) {
         };
         run(nullptr);
         for (const z64f value : values) {
-            SCOPED_TRACE(testing::Message() << scene << ": " << label << " = " << value);
+            SCOPED_TRACE(testing::Message()
+                         << command << " " << truth->name << ": " << label << " = " << value);
             run(&value);
         }
     }
