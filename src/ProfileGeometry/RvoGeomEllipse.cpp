@@ -318,6 +318,13 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     return 1;
 }
 
+// Whether two outlines cross. Round faces don't: one of them is made of the other's shadow.
+bool doCross(const CircleRun& run, const FittedConic& a, const FittedConic& b) {
+    const z64f away = std::hypot(a.centreX - b.centreX, (a.centreY - b.centreY) * run.maps.rowPitch()),
+               sizeA = (a.major + a.minor) / 2, sizeB = (b.major + b.minor) / 2;
+    return std::abs(sizeA - sizeB) + 1 < away && away < sizeA + sizeB - 1;
+}
+
 // How far the outline lies below the surface beside it: as deep as a chamfer, or as a rounding, whose depth
 // grows like the root of the distance from the outline.
 zResult findDepth(const CircleRun& run, const FittedConic& e, z64f side, z64f surface, z64f* depth) {
@@ -508,8 +515,11 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, &hasSurface));
         if (hasSurface) return writeCircle(run, circle, centre, item);
-        circles[chosen - circles.data()] = circles[circles.size() - 1];
-        TRY(circles.resize(circles.size() - 1));
+        const RoundArea* const left =
+            std::remove_if(circles.begin(), circles.end(), [&](const RoundArea& other) {
+                return &other == chosen || doCross(run, other.outline, circle.outline);
+            });
+        TRY(circles.resize(left - circles.begin()));
     }
     return 1;
 }

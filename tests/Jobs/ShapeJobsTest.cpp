@@ -102,6 +102,31 @@ TEST(ShapeJobs, FlatnessIsTheSameBehindASearchForParts) {
     EXPECT_EQ(found[0], found[1]);
 }
 
+// Half of a leaning bore lies in shadow, whose outline is nearly round as well.
+TEST(CircleJob, TakesNoShadowForABore) {
+    for (const z64f depth : {2.0, 3.0, 5.0})
+        for (const z64f tilt : {-25.0, 25.0}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+            job.setRegion(0, 0, 0, 16, 16);
+            job.start();
+            SimulatedScan scan;
+            scan.noise = 0.002;
+            scan.part = aboutX(tilt * radiansPerDegree);
+            scan.spoil = spoilHalfRims;
+            scan.add(Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? -depth : 0.0; }});
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            if (job.value("Radius") == notMeasured) {
+                EXPECT_NE(job.message(), "");
+                continue;
+            }
+            const z64f seen = 2 * (1 + std::cos(tilt * radiansPerDegree)); // from above
+            job.expect("Radius", seen, 0.02);
+            job.expect("Center X", 0, 0.03);
+        }
+}
+
 // Depths count across the face, however it lies. What a steep wall hides may be a tenth of the pocket.
 TEST(BowlJob, MeasuresWhatItSees) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
