@@ -519,6 +519,7 @@ zResult RVOElementSurfaceData_SetSurfaceOutputMap(RVOElementSurfaceData* surface
     RvoSurfaceDataSlot* output = checked(sensor.slots, slot);
     if (!output) return 1;
     output->SurfaceMap.reset(map);
+    output->IsOfRun = false;
     if (!haveSameSize(map, output->IntensityMap)) output->IntensityMap.reset();
     if (!map) return 1;
     sensor.LastSlot = slot;

@@ -115,8 +115,14 @@ struct RvoSurfaceDataSlot : RvoSurfaceSlotSettings {
     z32s FrameCount = 0;            // the parts in use
     RvoSurfaceSlotSettings Kept;    // these are from the begin of the last run
     bool IsGiven = false;           // had been filled then
+    bool IsOfRun = false;           // has been filled by that run, and by nobody since
 
     void dropMaps();
+    void clear() { // shows nothing, and isn't there
+        dropMaps();
+        Exists = State = 0;
+        IsOfRun = false;
+    }
 };
 
 struct RvoSurfaceSensorSettings {
@@ -172,6 +178,9 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     }
     void setOutputOffsets(zPoint3d64f offset) {
         for (auto& slot : slots) slot.Offset = offset;
+    }
+    void dropOutputs() {
+        for (auto& slot : slots) slot.clear();
     }
 };
 
@@ -279,9 +288,9 @@ const RvoCameraFrame* cameraFrame(const RVOElementSurfaceData* surface, z32s cam
 zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);
 zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
 zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
-// Leaves an item unmeasured because nothing was seen, tells the user, and lets the job go on. Whoever runs a
-// tool without an item gets -997.
-zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item);
+// Leaves an item unmeasured because nothing was seen, or for the reason that is given, tells the user, and
+// lets the job go on. Whoever runs a tool without an item gets -997.
+zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason = nullptr);
 
 // A map of this size, which may hold anything: one that has the size already is used again, since new memory
 // takes more time.
@@ -339,27 +348,31 @@ zResult feedCloud(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& st
                   z32s columns);
 // Switches the sensor's X and Z reversal on when it looks at the bottom surface.
 zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor);
+// Makes the current sensor's working maps with build(). When that fails, the sensor has neither the scan
+// before any more nor what tools have made of it.
+template <class Build> zResult buildSensor(RVOElementSurfaceData* surface, Build&& build) {
+    RvoSurfaceDataFrame& frame = surface->frame();
+    const z32u before = frame.TimeStamp;
+    const zResult status = surface->sensor().SensorUsed ? build() : zFailure_NoInput;
+    if (status == 1) return 1;
+    if (frame.TimeStamp == before) frame.dropMaps();
+    surface->sensor().dropOutputs();
+    return status;
+}
 // Makes the working maps of the current frame of each sensor in use with build(sensor). One that fails, or
 // sees nothing, doesn't keep the others from getting their new scan: then the first failure is returned, with
-// its sensor selected. No sensor keeps the scan before.
+// its sensor selected.
 template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
     bool any = false, anyIsBuilt = false;
     zResult status = 1;
     z32s failing = 0;
     for (z32s s = 0; s < count; ++s) {
         surface->SensorIndex = s;
-        RvoSurfaceDataFrame& frame = surface->frame();
-        if (!surface->sensor().SensorUsed) {
-            frame.dropMaps();
-            continue;
-        }
+        const zResult built = buildSensor(surface, [&] { return build(s); });
+        if (!surface->sensor().SensorUsed) continue;
         any = true;
-        const z32u before = frame.TimeStamp;
-        const zResult built = build(s);
         anyIsBuilt = anyIsBuilt || built == 1;
-        if (built == 1) continue;
-        if (frame.TimeStamp == before) frame.dropMaps();
-        if (status == 1) status = built, failing = s;
+        if (built != 1 && status == 1) status = built, failing = s;
     }
     surface->SensorIndex = failing;
     if (status != 1 && anyIsBuilt)

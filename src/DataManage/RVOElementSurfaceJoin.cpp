@@ -74,9 +74,7 @@ template <class T> zResult join(RVOElementSurfaceData* surface, z32s mode, T noD
     if (sensor.LastSlot < 0) return 1;
 
     RvoSurfaceDataSlot& slot = sensor.slots[sensor.LastSlot];
-    slot.SurfaceMap.reset();
-    slot.IntensityMap.reset();
-    slot.Exists = 0;
+    slot.clear();
     Joint joint;
     for (const RvoArrayedDataItem& item : items)
         if (mapOf<T>(item.data)) joint.add(item);

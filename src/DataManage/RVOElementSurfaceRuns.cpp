@@ -28,10 +28,12 @@ zResult keepScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame) {
     return 1;
 }
 
+// What the last run has made of another scan goes.
 void keepOutputs(RvoSurfaceDataSensor& sensor) {
     sensor.KeptOutputSizeX = sensor.OutputSizeX;
     sensor.KeptOutputSizeY = sensor.OutputSizeY;
     for (RvoSurfaceDataSlot& slot : sensor.slots) {
+        if (slot.Exists && slot.IsOfRun) slot.clear();
         slot.Kept = slot;
         slot.IsGiven = slot.Exists != 0;
     }
@@ -43,7 +45,7 @@ zResult returnToOutputs(RVOElementSurfaceData* surface, RvoSurfaceDataSensor& se
     sensor.OutputSizeY = sensor.KeptOutputSizeY;
     for (z32s i = 0; i < surfaceSlots; ++i) {
         RvoSurfaceDataSlot& slot = sensor.slots[i];
-        if (!slot.Exists || slot.IsGiven) continue;
+        if (!slot.Exists || !slot.IsOfRun) continue;
         static_cast<RvoSurfaceSlotSettings&>(slot) = slot.Kept;
         slot.Exists = slot.State = 0;
         slot.IntensityMap.reset();
@@ -101,7 +103,9 @@ zResult beginRun(RVOElementSurfaceData* surface) {
 }
 
 void endRun(RVOElementSurfaceData* surface) {
-    for (RvoSurfaceDataSensor& sensor : surface->sensors)
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
         for (RvoSurfaceDataFrame& frame : sensor.frames)
             if (frame.Kept.Exists) frame.Kept.Left = frame;
+        for (RvoSurfaceDataSlot& slot : sensor.slots) slot.IsOfRun = slot.Exists && !slot.IsGiven;
+    }
 }

@@ -24,8 +24,8 @@ zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
     return refuse(surface, RvoMessageKind_Warning, jobMessage::emptyInput);
 }
 
-zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item) {
-    const zResult status = refuseEmptyInput(surface);
+zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason) {
+    const zResult status = reason ? refuse(surface, RvoMessageKind_Error, reason) : refuseEmptyInput(surface);
     if (!item) return status;
     TRY(RvoElementItem_SetMeasureStatus(item, 0));
     return RvoElementItem_SetProcessStatus(item, 1);
@@ -240,6 +240,24 @@ zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
 
 z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scale)); }
 
+// A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
+void takeOverFromMesh(RVOElementSurfaceData* surface) {
+    if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
+}
+
+// A scan that can't be shared out among the sensors leaves none of them the one before.
+zResult dropUnlessFed(RVOElementSurfaceData* surface, zResult status) {
+    if (status == 1) return 1;
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
+        sensor.SensorUsed = 0;
+        sensor.InputHeight = nullptr;
+        sensor.PointCloud = nullptr;
+        sensor.frames[surface->FrameIndex].dropMaps();
+        sensor.dropOutputs();
+    }
+    return status;
+}
+
 }
 
 zResult feedUniformStreams(RVOElementSurfaceData* surface) {
@@ -306,6 +324,7 @@ static bool hasMapOfEachSensor(RVOElementSurfaceData* surface, z32s sensors) {
 
 zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
+    takeOverFromMesh(surface);
     const z32s count = surface->usedSensors();
     surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) {
@@ -317,16 +336,14 @@ zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceD
 
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) { // one stream for the current sensor
         TRY(feedUniform(surface, surface->streams[0], surface->SensorIndex));
-        if (!surface->sensor().SensorUsed) {
-            surface->frame().WorkingDataExists = 0;
-            return refuseEmptyInput(surface);
-        }
+        const zResult status = buildSensor(surface, [=] { return buildUniform(surface, addItem); });
+        if (!surface->sensor().SensorUsed) return refuseEmptyInput(surface);
         TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, 1));
-        TRY(buildUniform(surface, addItem));
+        TRY(status);
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) { // sensors side by side
-        TRY(feedUniformParts(surface));
+        TRY(dropUnlessFed(surface, feedUniformParts(surface)));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             TRY(RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0));
             return RVOElementSurfaceData_CheckDebugPartHeightInput(surface);
@@ -423,6 +440,7 @@ zResult feedClouds(RVOElementSurfaceData* surface) {
 
 zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
+    takeOverFromMesh(surface);
     z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
     if (count == 0) count = RvoGlobalParams_SensorMaxCount(surface->GlobalParams);
     count = std::clamp(count, 0, surfaceSensors);
@@ -431,18 +449,19 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
 
     if (mode == RvoInputSurfaceMode_OneSensor) { // only the first sensor
         surface->SensorIndex = 0;
-        TRY(feedClouds(surface));
-        RvoSurfaceDataFrame& frame = surface->frame();
-        if (!surface->sensor().SensorUsed) frame.WorkingDataExists = 0;
-        if (frame.WorkingDataExists && !taskReadsClouds(surface, count)) {
+        TRY(dropUnlessFed(surface, feedClouds(surface)));
+        const zResult status = buildSensor(surface, [=]() -> zResult {
+            RvoSurfaceDataFrame& frame = surface->frame();
+            if (!frame.WorkingDataExists || taskReadsClouds(surface, count)) return 1;
             frame.useWholeInput(frame.ImageSizeX, frame.ImageSizeY);
-            TRY(RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem)));
-        }
+            return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
+        });
+        if (surface->sensor().SensorUsed) TRY(status);
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
     if (count == surface->StreamCount || mode == RvoInputSurfaceMode_Maps ||
         mode == RvoInputSurfaceMode_Clouds) {
-        TRY(feedClouds(surface));
+        TRY(dropUnlessFed(surface, feedClouds(surface)));
         TRY(setInputMode(surface, RvoInputSurfaceMode_Clouds));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             surface->frame().useWholeInput(surface->frame().ImageSizeX, surface->frame().ImageSizeY);
@@ -456,7 +475,7 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
 
     TRY(setInputMode(surface,
                      RvoInputSurfaceMode_SharedClouds)); // the sensors of the streams, each with its part
-    TRY(feedClouds(surface));
+    TRY(dropUnlessFed(surface, feedClouds(surface)));
     const z32s found = surface->usedSensors();
     if (!taskReadsClouds(surface, found))
         TRY(buildSensors(surface, found, [&](z32s) -> zResult {

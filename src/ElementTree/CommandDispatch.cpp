@@ -207,7 +207,8 @@ zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
     if (status == 1) return RvoElementItem_SetMeasureStatus(item, 1);
     if (status != zFailure_NoInput) return status;
     TRY(emptyOutput(element->SurfaceData, 0, 0));
-    return endWithoutInput(element->SurfaceData, item);
+    const bool areMaps = RVOElementSurfaceData_UniformStreamInput(element->SurfaceData, 0);
+    return endWithoutInput(element->SurfaceData, item, areMaps ? jobMessage::needsClouds : nullptr);
 }
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }

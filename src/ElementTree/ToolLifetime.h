@@ -36,9 +36,9 @@ zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3
 // The points of the surface data's mesh, in the output for them.
 zResult renewPointCloud(RVOElementSurfaceData* surface);
 
-// Takes over the mesh that a tool made of the maps. If it made none, that of an earlier run goes; one that
-// the host gave stays.
-zResult takeMeshOfMaps(RvoElement* element, zBool isMade);
+// Before a tool makes a mesh of a scan: whatever it will find, the mesh of the scan before goes. One that
+// came as the input stays.
+zResult dropMeshOfScan(RvoElement* element);
 
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.

@@ -1,5 +1,5 @@
 // Runs that turn the height maps of a job into other maps or into meshes, and meshes of single height maps.
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
@@ -22,6 +22,9 @@
         TRY(Tool##_SetSensorConfig(tool, element->SensorConfig));                                            \
         TRY(Tool##_SetSurface(tool, RvoElement_SurfaceData(element)));                                       \
     } while (false)
+
+// Jobs of several frames leave it at -1.
+static z32s frameOf(RvoGlobalParams* params) { return std::max(RvoGlobalParams_FrameIndex(params), 0); }
 
 // ---- maps to maps
 
@@ -74,7 +77,7 @@ zResult RvoElement_RunAffineHeightmapResample(RvoElement* element) {
         RvoGlobalParams* const params = element->GlobalParams;
         TRY(prepare(element, tool));
         TRY(RvoResampleAffineHeightmap_SetActiveSensor(tool, RvoGlobalParams_ActiveSensor(params)));
-        TRY(RvoResampleAffineHeightmap_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(params)));
+        TRY(RvoResampleAffineHeightmap_SetFrameIndex(tool, frameOf(params)));
         return RvoResampleAffineHeightmap_Run(tool);
     });
 }
@@ -101,6 +104,7 @@ static zResult prepareUnwrap(RvoElement* element) {
 zResult RvoElement_CylinderUnwrap(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     TRY(prepareUnwrap(element));
     TRY(RvoCylindicalUnwrap_Run(element->CylindicalUnwrap, item));
     return RvoElement_AttachElementMapToBcdFile(element);
@@ -142,13 +146,14 @@ zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* 
 zResult RvoElement_OffsetHeightmapToBcd(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(withTool(RvoOffsetHeightToBcd_Construct, [=](RvoOffsetHeightToBcd* tool) -> zResult {
         LINK(RvoOffsetHeightToBcd);
         TRY(RvoOffsetHeightToBcd_SetElementMapIO(tool, element->ElementMapIO));
         return RvoOffsetHeightToBcd_Run(tool, item);
     }));
-    TRY(takeMeshOfMaps(element, RvoElementItem_IsMeasured(item)));
+    TRY(RvoElement_AttachElementMapToBcdFile(element));
     return element->HeightmapsToBcdPending ? 1 : RvoElement_DisplayMultiSensorOutput(element);
 }
 
@@ -165,13 +170,14 @@ zResult RvoElement_PerformAffineCorrectionAll(RvoElement* element) {
 zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
         TRY(RvoQbPolygonizing_SetElementMapIO(tool, element->ElementMapIO));
         TRY(RvoQbPolygonizing_SetSurface(tool, RvoElement_SurfaceData(element)));
         TRY(RvoQbPolygonizing_RepairMode(tool, 1)); // overlapping maps become one layer
         TRY(RvoQbPolygonizing_SetTolerance(tool, 0.3));
         TRY(RvoQbPolygonizing_Run(tool, item));
-        return takeMeshOfMaps(element, RvoQbPolygonizing_Success(tool));
+        return RvoElement_AttachElementMapToBcdFile(element);
     });
 }
 
@@ -179,11 +185,12 @@ zResult RvoElement_PolygonizingOneRotationScan(RvoElement* element, RvoElementIt
     CHECK(element);
     CHECK(item);
     RvoGlobalParams* const params = element->GlobalParams;
+    TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(withTool(RvoQaRotationScanToBcd_Construct, [=](RvoQaRotationScanToBcd* tool) -> zResult {
         LINK(RvoQaRotationScanToBcd);
         TRY(RvoQaRotationScanToBcd_SetSensorIndex(tool, RvoGlobalParams_ActiveSensor(params)));
-        TRY(RvoQaRotationScanToBcd_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(params)));
+        TRY(RvoQaRotationScanToBcd_SetFrameIndex(tool, frameOf(params)));
         TRY(RvoQaRotationScanToBcd_SetElementMapIO(tool, element->ElementMapIO));
         zText256 path;
         if (findMeshFile(element, path)) {
@@ -194,9 +201,12 @@ zResult RvoElement_PolygonizingOneRotationScan(RvoElement* element, RvoElementIt
         }
         return RvoQaRotationScanToBcd_Run(tool, item);
     }));
+    if (!RvoGeomBcd_FacetCount(RVOElementSurfaceData_BcdFile(element->SurfaceData))) { // only single points
+        TRY(dropMeshOfScan(element));
+        return endWithoutInput(element->SurfaceData, item);
+    }
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    if (RVOElementSurfaceData_BcdFile(element->SurfaceData))
-        TRY(RvoElement_AttachElementMapToBcdFile(element));
+    TRY(RvoElement_AttachElementMapToBcdFile(element));
     return RvoElement_DisplayMultiSensorOutput(element);
 }
 

@@ -3,6 +3,7 @@
 #include "Polygonizing/RvoHeightMapMerge.h"
 
 #include "DataManage/OutputSlots.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
@@ -24,6 +25,7 @@ RvoTransform3D poseOf(RvoHeightMapMerge* tool, z32s frame) {
     return RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(tool->config, frame));
 }
 
+// Without the pose of the frame.
 zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
     tool->hasIntensity = tool->hasIntensity || !tool->isOpen;
     for (z32s s = 0; s < sensors.count; ++s) {
@@ -31,19 +33,18 @@ zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> s
         TRY(sensor.input.readRaw(tool->surface, s));
         if (RvoSensorConfig_FrameInvers(tool->config, frame)) sensor.input.scale.y = -sensor.input.scale.y;
         sensor.setSteepest(spacing);
-        sensor.pose = poseOf(tool, frame) *
-                      RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s));
+        sensor.pose = placeOfSensor(tool->config, s);
         tool->hasIntensity = tool->hasIntensity && sensor.input.intensities;
     }
     return 1;
 }
 
 // What the sensors see, without the pose of the frame. Every fourth point tells.
-PointBox boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d64f spacing) {
+PointBox boxOf(Items<StitchedSensor> sensors, zPoint3d64f spacing) {
     constexpr z64s part = 4;
     PointBox all;
-    for (z32s s = 0; s < sensors.count; ++s) {
-        const SensorPoints& input = sensors[s].input;
+    for (const StitchedSensor& sensor : sensors) {
+        const SensorPoints& input = sensor.input;
         const RvoTransform3D toMillimetres = input.toMillimetres();
         PointBox own;
         for (z64s row = 0; row < input.rows; row += part)
@@ -55,7 +56,7 @@ PointBox boxOf(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, zPoint3d6
         const zPoint3d64f margin = {part * spacing.x, part * spacing.y, 0};
         own.low = own.low - margin;
         own.high = own.high + margin;
-        all.include(own, RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(tool->config, s)));
+        all.include(own, sensor.pose);
     }
     return all;
 }
@@ -93,7 +94,7 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
 }
 
 zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frames, zPoint3d64f spacing) {
-    TRY(layOutMap(tool, boxOf(tool, sensors, spacing), frames, spacing));
+    TRY(layOutMap(tool, boxOf(sensors, spacing), frames, spacing));
     const StitchGrid& grid = tool->grid;
     TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing.x / grid.scale.x, spacing.y / grid.scale.y));
@@ -126,17 +127,17 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(tool->surface);
     const z32s frames = std::max(RvoGlobalParams_FrameCount(params), 1);
     const z32s frame = std::max(RvoGlobalParams_FrameIndex(params), 0) % frames;
-    if (frame == 0)
-        tool->isOpen = false;
-    else if (!tool->isOpen)
-        return zFailure_NoInput; // a cycle begins with its first frame
+    if (frame == 0) tool->isOpen = false;
+    const bool begins = !tool->isOpen; // maybe with a later frame, when the host comes in amid a cycle
+    if (begins) tool->surface->sensors[0].slots[0].clear(); // the new scan has moved it already
 
     const zPoint3d64f spacing = RVOElementSurfaceData_RawSensorInputScale(tool->surface, 0);
     StitchedSensor places[mostSensors];
     const Items<StitchedSensor> sensors = {
         places, std::clamp(RvoSensorConfig_SensorCount(tool->config), 1, mostSensors)};
     TRY(readSensors(tool, frame, sensors, spacing));
-    if (frame == 0) TRY(beginCycle(tool, sensors, frames, spacing));
+    if (begins) TRY(beginCycle(tool, sensors, frames, spacing));
+    for (StitchedSensor& sensor : sensors) sensor.pose = poseOf(tool, frame) * sensor.pose;
     TRY(spreadSensors(queue, tool->spreader, sensors, tool->grid, RvoSubPixLut_Thick(tool->weights),
                       Layers::TopView));
     return frame == frames - 1 ? writeMap(tool, queue) : 1;

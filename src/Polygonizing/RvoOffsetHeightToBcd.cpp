@@ -207,7 +207,7 @@ zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoEle
     CHECK(item);
     const z32s sensor = RvoElementItem_SensorIndex(item);
     if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return zFailure_NoInput;
-    tool->frame = RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item));
+    tool->frame = std::max(RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item)), 0);
     TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
     TRY(correctFrames(tool->surface, sensor, sensor + 1, tool->frame, tool->frame + 1));
     return setStatus(item, 1);

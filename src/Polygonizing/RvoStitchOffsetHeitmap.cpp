@@ -5,6 +5,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
@@ -33,6 +34,7 @@ struct Stitching {
     bool isBlended = true;    // as long as no sensor is tilted
     bool hasIntensity = true; // every sensor has one
     bool seesAnything = false;
+    const char* refusal = nullptr; // why the input can't be joined
     zPoint3d64f inputScale = {};
     zPoint3d64f range = {}, centre = {}; // of what the map shows
     StitchGrid grid;
@@ -62,9 +64,16 @@ zResult readMaps(Stitching& run, bool isShared) {
         if (isShared) {
             const z64f start = RvoSensorConfig_SensorStartX(run.config, s);
             const z64f offset = RvoSensorConfig_SensorOffsetX(run.config, s) + start - input.offset.x;
-            const z32s column = roundInt32(offset / input.scale.x);
-            input.usePart(column, roundInt32(RvoSensorConfig_SensorXRange(run.config, s) / input.scale.x), 0,
-                          input.rows, input.rows);
+            const z32s column = roundInt32(offset / input.scale.x),
+                       columns = roundInt32(RvoSensorConfig_SensorXRange(run.config, s) / input.scale.x);
+            // In a map that is too narrow, or one of several, each sensor's columns would be those of
+            // another.
+            const bool isInside = column >= -1 && z64s(column) + columns <= input.columns + 1;
+            if (!isInside || RVOElementSurfaceData_StreamCount(run.surface) > 1) {
+                run.refusal = jobMessage::needsWideMap;
+                return 1;
+            }
+            input.usePart(column, columns, 0, input.rows, input.rows);
             input.offset.x = start - column * input.scale.x;
         }
         if (s == 0) run.inputScale = input.scale;
@@ -426,6 +435,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
     case RvoInputSurfaceMode_SharedMap:
     case RvoInputSurfaceMode_StreamedMaps:
         TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == RvoInputSurfaceMode_SharedMap));
+        if (run.refusal) break;
         measureMaps(run);
         TRY(stitch(tool, run, false));
         break;
@@ -433,6 +443,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         return zFailure_NoInput;
     }
     if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
+    TRY(RVOElementSurfaceData_SetSensorIndex(tool->surface, 0)); // whose outputs are shown
     TRY(emptyOutput(tool->surface, 0, 0));
-    return endWithoutInput(tool->surface, item);
+    return endWithoutInput(tool->surface, item, run.refusal);
 }

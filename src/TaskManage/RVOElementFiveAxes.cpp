@@ -60,6 +60,7 @@ zResult RvoElement_Run5AxesExternalSensorAlign(RvoElement* element, RvoElementIt
 zResult RvoElement_RunGluePath5AxesMeasure(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     RvoMultiFrameMatching* tool = nullptr;
     TRY(keepMachineTool(element, item, &tool, RvoMultiFrameMatching_Construct,
                         [](RvoMultiFrameMatching*) { return 1; }));

@@ -110,21 +110,18 @@ zResult RvoElement_RunSimulatorOutput(RvoElement* element, RvoElementItem* item)
 
 // ---- meshes
 
-zResult takeMeshOfMaps(RvoElement* element, zBool isMade) {
+zResult dropMeshOfScan(RvoElement* element) {
     const RVOElementSurfaceData* const surface = element->SurfaceData;
-    const auto hasMap = [=](const RvoSurfaceDataSensor& sensor) {
-        return sensor.frames[surface->FrameIndex].WorkingDataExists != 0;
-    };
-    const bool isStale = !isMade && surface && surface->DataType != RvoInputDataType_Mesh &&
-                         element->MeasuredBcdFile.isOwned() &&
-                         std::any_of(std::begin(surface->sensors), std::end(surface->sensors), hasMap);
-    if (isStale) TRY(replaceMeasured(element, nullptr, false));
-    return RvoElement_AttachElementMapToBcdFile(element);
+    if (!surface || surface->DataType == RvoInputDataType_Mesh) return 1;
+    if (!element->MeasuredBcdFile.isOwned() && !surface->mesh.isOwned()) return 1;
+    element->BcdUsed = 0;
+    return replaceMeasured(element, nullptr, false);
 }
 
 zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element)); // the sensors' poses
     return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
         zText256 path;
@@ -134,7 +131,7 @@ zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
         TRY(RvoQbPolygonizing_Run(tool, item));
         TRY(RvoElementItem_SetMeasureStatus(item, RvoQbPolygonizing_Success(tool)));
         TRY(RvoElementItem_SetProcessStatus(item, 1));
-        return takeMeshOfMaps(element, RvoQbPolygonizing_Success(tool));
+        return RvoElement_AttachElementMapToBcdFile(element);
     });
 }
 
@@ -176,6 +173,7 @@ DEFINE_RUN(RotationalTireSurface, RvoRotationalTireSurface, startAnew(element),
 zResult RvoElement_RunRobotSurfaceInspection(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     return withTool(RvoActiveRobotStitching_Construct, [=](RvoActiveRobotStitching* tool) -> zResult {
         TRY(RvoActiveRobotStitching_SetSurface(tool, item->links.Surface));

@@ -12,6 +12,7 @@
 
 #include "SimulatedScan.h"
 
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
@@ -104,6 +105,19 @@ public:
         for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(get())))
             EXPECT_FALSE(RvoElemFeature_IsMeasured(feature))
                 << RvoElemFeature_Label(feature) << " " << RvoElemFeature_Value(feature);
+    }
+    // Nor is there a map that shows something, or a mesh.
+    void expectNoOutput() const {
+        for (const RvoSurfaceDataSensor& sensor : RvoElement_SurfaceData(get())->sensors)
+            for (const RvoSurfaceDataSlot& slot : sensor.slots) {
+                z64s shown = 0;
+                for (const z16s height : itemsOf<z16s>(slot.SurfaceMap.get())) shown += height != noHeight;
+                for (const zPoint3d16s& p : itemsOf<zPoint3d16s>(slot.SurfaceMap.get()))
+                    shown += p.z != noHeight;
+                EXPECT_EQ(shown, 0) << "in output " << &slot - sensor.slots << " of sensor "
+                                    << &sensor - RvoElement_SurfaceData(get())->sensors;
+            }
+        EXPECT_EQ(RvoGeomBcd_VertexCount(RvoElement_MeasuredBcdFile(get())), 0);
     }
     // What is fed instead of the scan.
     std::vector<z16s> heights;

@@ -41,6 +41,16 @@ const bool added = add({
              job, [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; }, 0.001);
      },
      feedTurningBar},
+    {"Turning bar after several frames", RvoCommand_RadialMeshScan,
+     [](MadeJob& job, SimulatedScan& scan) {
+         scan.add(Cylinder{10, 5}, {.X = 1});
+         RvoGlobalParams_SetFrameIndex(job.params(), -1);
+     },
+     [](MadeJob& job) {
+         expectMesh(
+             job, [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; }, 0.001);
+     },
+     feedTurningBar},
     {"Dome", RvoCommand_MeshStitching,
      [](MadeJob& job, SimulatedScan& scan) {
          scan.add(Relief{dome});
@@ -81,5 +91,21 @@ const bool added = add({
      },
      true},
 });
+
+TEST(MeshedScansTest, MakeNothingOfSinglePixels) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.add(Cylinder{10, 5}, {.X = 1});
+    feedTurningBar(job, scan);
+    for (z64u i = 0; i < job.heights.size(); ++i)
+        if (i % 260 != 5) job.heights[i] = scan.noHeight;
+    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RvoElement_SurfaceData(job), 0);
+    RvoElement_Apply(job);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+    job.expectNoOutput();
+    EXPECT_NE(job.message(), "");
+}
 
 }

@@ -167,6 +167,15 @@ const bool added = add({
              0.5);
      },
      [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }},
+    {"Mesh under a robot", RvoCommand_RobotInspection,
+     [](MadeJob& job, SimulatedScan& scan) {
+         moveRobot(job, scan);
+         constexpr z32s mesh = 2;
+         for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+             if (item->block.Type == RvoItemType_Transform) transformItem::outputForm.in(item->block) = mesh;
+     },
+     [](MadeJob& job) { EXPECT_GT(RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job)), 10000); },
+     [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }},
     {"Tire", RvoCommand_TireSurface, [](MadeJob&, SimulatedScan& scan) { scan.add(Plane{}); }, checkTire,
      feedTire},
     {"Plate on a table", RvoCommand_DistortionResample,

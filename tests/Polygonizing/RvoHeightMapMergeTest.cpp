@@ -13,7 +13,8 @@ protected:
         RvoHeightMapMerge_SetSensorConfig(tool, config);
         useSensors(2);
         RvoSensorConfig_SetSensorCoordinate(config, 0, {.X = 0.03, .Mode = 5});
-        RvoSensorConfig_SetSensorCoordinate(config, 1, {.X = 9.01, .Y = 0.2, .Mode = 5});
+        RvoSensorConfig_SetSensorCoordinate(config, 1, {.X = 4.01, .Y = 0.2, .Mode = 5});
+        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, {.X = 5, .B = 3});
         RvoGlobalParams_SetFrameCount(params, 3, 3, 1);
         RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
     }
@@ -63,10 +64,18 @@ TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
     }
 }
 
-TEST_F(HeightMapMergeTest, ACycleBeginsWithItsFirstFrame) {
-    EXPECT_EQ(runFrame(1), -997);
-    for (const z32s frame : {0, 1, 2}) EXPECT_EQ(runFrame(frame), 1);
-    EXPECT_EQ(runFrame(2), -997);
+// A host may come in amid a cycle. The map of the last one would lie where the new scan does.
+TEST_F(HeightMapMergeTest, NoMapOutlastsItsCycle) {
+    RvoSensorConfig_SetOutputRange(config, {22, 16, 0});
+    for (const z32s frame : {1, 2, 0, 1, 2, 2, 0, 0}) {
+        ASSERT_EQ(runFrame(frame), 1);
+        EXPECT_EQ(RVOElementSurfaceData_OutputExists(surface, 0) != 0, frame == 2);
+        EXPECT_EQ(!!surface->sensors[0].slots[0].SurfaceMap, frame == 2);
+        if (frame != 2) continue;
+        const Result result = compare();
+        EXPECT_GT(result.count, 20000);
+        EXPECT_LT(result.rms, 0.5) << result;
+    }
 }
 
 }

@@ -6,6 +6,10 @@ namespace jobMessage {
 constexpr char wrongSensors[] = "Error: Unexpected sensor configuration, the operation cannot be performed.";
 constexpr char wrongInput[] = "Error: Unexpected input data, the operation cannot be performed.";
 constexpr char emptyInput[] = "The input data are empty, the operation cannot be performed.";
+constexpr char needsClouds[] = "Error: This job takes a point cloud from each sensor, no height maps.";
+constexpr char needsWideMap[] =
+    "Error: The height map doesn't hold the fields of all sensors. Side by side they need one map that is as "
+    "wide as all of them, or a map for each sensor.";
 constexpr char wrongSensorCount[] = // detected, configured
     "Error: The number of sensors detected ( %d ) does not match the configuration ( %d ).";
 constexpr char fewPlanes[] = "Error: At least %d planes are expected.";
