@@ -14,6 +14,8 @@
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"
 
+#include <filesystem>
+
 namespace {
 
 constexpr z16s none = -32768;
@@ -218,7 +220,7 @@ TEST_F(BatchTest, TheMeshIsScannedIntoTheWorkingMaps) {
 
     // One debug mode writes it down, too. Nothing depends on that.
     constexpr char path[] = "c:/temp/Output_1_4.pcfs";
-    EXPECT_FALSE(zFile_Exists(path));
+    std::filesystem::remove_all(static_cast<const char*>(NativePath(path))); // of an earlier run
     RvoGlobalParams_SetUseDebugMode(job.params(), 6, 1);
     EXPECT_EQ(RvoElement_CreateFrameHeightmap(job, 4, 0), 1);
     Owned<zDataTree> tree;

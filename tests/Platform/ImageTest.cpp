@@ -1,4 +1,5 @@
 #include "Files.h"
+#include "Scratch.h"
 
 #include "Platform/Pixels.h"
 
@@ -168,8 +169,11 @@ TEST(ImageFileTest, WritesWhatItReadsBack) {
 
     // The old file stays until the new one is whole.
     const Bytes before = readFile("colour.png");
-    ASSERT_EQ(zDirectory_Create("colour.png.new/in the way"), 1);
-    EXPECT_LT(zImage_Export(grey, "colour.png"), 0);
+    if (!FullDisk::isPossible) return;
+    {
+        const FullDisk disk;
+        EXPECT_LT(zImage_Export(grey, "colour.png"), 0);
+    }
     EXPECT_EQ(readFile("colour.png"), before);
 }
 
