@@ -103,7 +103,8 @@ zResult searchPlane(zArray2* heights, zArray2* mask, zPoint3d64f scale, zPoint3d
     TRY(RvoSinglePlane_Construct(plane.out(), nullptr));
     TRY(RvoSinglePlane_SetOffset(plane, &offset));
     TRY(RvoSinglePlane_SetScale(plane, &scale));
-    return RvoSinglePlane_SearchMainSemiPlane(plane, heights, mask, 1, 0, tolerance, repeats, repeats, band);
+    return RvoSinglePlane_SearchMainSemiPlane(plane, heights, mask, 1, RvoPlaneChoice_Largest, tolerance,
+                                              repeats, repeats, band);
 }
 
 zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask, const Box& box,

@@ -83,14 +83,19 @@ zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSear
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < others.count(); ++i)
         if (others.data[i] && mask.data[i] == plane.mark) mask.data[i] = unclaimed;
+    z32s& choice = plane.choice;
     if (regionCount > 1) { // the plane was chosen by hand, and has several parts
         if (plane.isMember) plane.useOneSegment = false;
-        if (plane.mode != 4) plane.mode = 3;
+        if (choice != RvoPlaneChoice_AllPoints) choice = RvoPlaneChoice_WithoutOutliers;
     }
-    if (plane.mode == 5 || plane.mode == 6) plane.mode = 0;
-    if ((plane.mode >= 0 && plane.mode <= 2) || (plane.mode == 3 && regionCount < 2))
+    // Only the selection chooses for the fit.
+    if (choice == RvoPlaneChoice_TopChosen || choice == RvoPlaneChoice_BottomChosen)
+        choice = RvoPlaneChoice_Largest;
+    const bool isOneOfSeveral =
+        choice == RvoPlaneChoice_Largest || choice == RvoPlaneChoice_Top || choice == RvoPlaneChoice_Bottom;
+    if (isOneOfSeveral || (choice == RvoPlaneChoice_WithoutOutliers && regionCount < 2))
         TRY(selectPlane(run, plane));
-    else if (plane.mode == 3)
+    else if (choice == RvoPlaneChoice_WithoutOutliers)
         TRY(selectParts(run, boxes, plane));
     if (plane.isAligned || plane.isSemiPlane) plane.region = run.whole;
     return 1;
@@ -148,7 +153,7 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     TRY(RvoSinglePlane_SetRegion(fitter, plane.region.x0, plane.region.y0, plane.region.x1, plane.region.y1));
     TRY(RvoSinglePlane_SetDevMap(fitter, run.residuals));
     TRY(RvoSinglePlane_SetMaxMask(fitter, rejected));
-    TRY(RvoSinglePlane_SetUpRegion(fitter, run.heightMap, run.mask, plane.mode, plane.mark));
+    TRY(RvoSinglePlane_SetUpRegion(fitter, run.heightMap, run.mask, plane.choice, plane.mark));
     TRY(RvoSinglePlane_CalHeightMapDecision(fitter, 5));
     if (!RvoSinglePlane_Success(fitter)) return 1;
     TRY(RvoSinglePlane_CalHeightMap(fitter, tool->repeat, 5));
@@ -249,7 +254,7 @@ PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) 
     search.item = plane;
     search.isMember = plane != group;
     search.mark = z16s(firstMark + index);
-    search.mode = planeItem::choice.of(plane);
+    search.choice = planeItem::choice.of(plane);
     search.tolerance = planeItem::tolerance.of(plane, group);
     search.minArea = planeItem::minimumArea.of(plane, group);
     search.useOneSegment =

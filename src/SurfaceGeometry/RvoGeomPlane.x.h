@@ -52,7 +52,7 @@ struct PlaneSearch {
     RvoElementItem* item = nullptr;
     bool isMember = false; // of a group
     z16s mark = 0;
-    z32s mode = 0; // that of the fit
+    z32s choice = RvoPlaneChoice_Largest; // changes on the way to what is left for the fit to decide
     z64f tolerance = 0, minArea = 0;
     bool useOneSegment = false;
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
@@ -68,9 +68,10 @@ struct PlaneSearch {
     }
 };
 
-// Looks for the plane that the mode asks for: the largest one, or one above (1) or below it (2). Of the
+// Looks for the plane that was chosen: the largest one, or one above or below it (Top, Bottom). Of the
 // candidates only pixels near it keep their mark. Nothing changes when none stands out. Where only outliers
-// are to go (3), it is the largest one, and nothing changes unless there is a much smaller one, too.
+// are to go (WithoutOutliers), it is the largest one, and nothing changes unless there is a much smaller one,
+// too.
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
 
 // A mask with 2 in the pixels of the plane, and `others` in all other ones with data.

@@ -370,7 +370,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     Level other;
     bool hasOther = false;
     bool isUndecided = false;
-    if (plane.mode == 3) {
+    if (plane.choice == RvoPlaneChoice_WithoutOutliers) {
         // A region that reaches over the edge of its face was meant for that face. Of two that are nearly as
         // large, either may be meant, and a plane through both is none of them.
         constexpr z64f nearlyAll = 0.95, nearlyAsLarge = 0.4;
@@ -383,13 +383,15 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         if (!isBeside) return 1;
         isUndecided = z64f(other.count) >= nearlyAsLarge * z64f(level.count);
         if (isUndecided) TRY(tellOfTwoFaces(plane));
-    } else if (plane.mode != 0) {
-        TRY(findOther(plane.mode == 1 ? 1 : -1, &other, &hasOther));
+    } else if (plane.choice != RvoPlaneChoice_Largest) {
+        const bool isTop = plane.choice == RvoPlaneChoice_Top;
+        TRY(findOther(isTop ? 1 : -1, &other, &hasOther));
         if (hasOther) level = other;
-        plane.mode = plane.mode == 1 ? 5 : 6; // the choice is made, but outliers are to be expected there
+        plane.choice = isTop ? RvoPlaneChoice_TopChosen : RvoPlaneChoice_BottomChosen;
     }
 
-    if (level.bent.count && plane.mode == 0) plane.mode = 3; // all of it, or the fit would end on a part
+    if (level.bent.count && plane.choice == RvoPlaneChoice_Largest)
+        plane.choice = RvoPlaneChoice_WithoutOutliers; // all of it, or the fit would end on a part
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const z16s mark = plane.mark;

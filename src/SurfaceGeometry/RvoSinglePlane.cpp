@@ -18,6 +18,7 @@
 #include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoGeomSegment.h"
 
 #include <cstdlib>
@@ -39,16 +40,18 @@ struct Mode {
 };
 constexpr Band even = {1, 1};
 constexpr Mode modes[] = {
-    {even, true, even, true},           // 0
-    {{3, 0.6}, true, {1.5, 0.8}, true}, // 1
-    {{0.6, 2}, true, {0.8, 1.5}, true}, // 2
-    {even, false, even, true},          // 3
-    {even, false, even, false},         // 4
-    {even, true, {1.5, 0.8}, true},     // 5
-    {even, true, {0.8, 1.5}, true},     // 6
+    // by RvoPlaneChoice
+    {even, true, even, true},           // Largest
+    {{3, 0.6}, true, {1.5, 0.8}, true}, // Top
+    {{0.6, 2}, true, {0.8, 1.5}, true}, // Bottom
+    {even, false, even, true},          // WithoutOutliers
+    {even, false, even, false},         // AllPoints
+    {even, true, {1.5, 0.8}, true},     // TopChosen
+    {even, true, {0.8, 1.5}, true},     // BottomChosen
 };
 const Mode& modeOf(const RvoSinglePlane* plane) {
-    return modes[plane->mode >= 0 && plane->mode < z32s(std::size(modes)) ? plane->mode : 0];
+    return modes[plane->mode >= 0 && plane->mode < z32s(std::size(modes)) ? plane->mode
+                                                                          : RvoPlaneChoice_Largest];
 }
 
 // ---- passes over the region. They take its rows in pieces, short enough for sums of 32 bits.
@@ -379,9 +382,7 @@ zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const Ma
             TRY(bends.append(std::abs(z64f(height[-1]) - 2.0 * height[0] + height[1])));
     }
     if (bends.empty()) return 1;
-    z64f* const median = bends.begin() + bends.size() / 2;
-    std::nth_element(bends.begin(), median, bends.end());
-    *noise = std::max(*median / deviations, 0.5); // heights are whole steps
+    *noise = std::max(medianOf(bends) / deviations, 0.5); // heights are whole steps
     return 1;
 }
 

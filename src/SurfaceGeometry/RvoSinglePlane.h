@@ -16,6 +16,19 @@ struct RvoElementItem;
 
 SXL_CLASS(RvoSinglePlane);
 
+// Which plane is meant where there are several, and so which outliers the fits expect.
+enum RvoPlaneChoice : z32s {
+    RvoPlaneChoice_Largest,         // outliers on both sides
+    RvoPlaneChoice_Top,             // the upper one of two: outliers below it
+    RvoPlaneChoice_Bottom,          // the lower one of two: outliers above it
+    RvoPlaneChoice_WithoutOutliers, // that of all points in the first fit; the refined one leaves outliers
+                                    // out
+    RvoPlaneChoice_AllPoints,       // no outliers at all
+    // The first fit has only the points of the chosen plane left, the refined one expects the other plane's.
+    RvoPlaneChoice_TopChosen,
+    RvoPlaneChoice_BottomChosen
+};
+
 SXL_API zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator);
 
 // Columns x0 to x1 - 1 and rows y0 to y1 - 1. One thinner than 4 pixels stands for the whole map.
@@ -32,13 +45,8 @@ SXL_API zResult RvoSinglePlane_SetNormalMap(RvoSinglePlane* plane, zArray2* map)
 SXL_API zResult RvoSinglePlane_SetUseOneSegmenmt(RvoSinglePlane* plane, z32s flag);
 SXL_API zBool RvoSinglePlane_Success(RvoSinglePlane* plane);
 
-// `mode` tells which outliers the fits expect:
-//     0    on both sides
-//     1    below the plane: it looks for the upper one of two; 5 does so in the refined fit only
-//     2    above the plane: it looks for the lower one; 6 does so in the refined fit only
-//     3    none in the first fit
-//     4    none at all
-// The item's surface data gives the maps, the scale and the offset. Without a mask its own one is used.
+// `mode` is an RvoPlaneChoice. The item's surface data gives the maps, the scale and the offset. Without a
+// mask its own one is used.
 SXL_API zResult RvoSinglePlane_SetUp(RvoSinglePlane* plane, RvoElementItem* item, zArray2* mask, z32s mode,
                                      z16s maskValue);
 SXL_API zResult RvoSinglePlane_SetUpRegion(RvoSinglePlane* plane, zArray2* heightMap, zArray2* mask,

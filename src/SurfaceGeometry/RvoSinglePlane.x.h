@@ -28,7 +28,7 @@ struct RvoSinglePlane : zObject {
     zArray2* maskMap = nullptr;
     Held<zArray2> devMap;
     MapRegion area; // the region as it lies in these maps
-    z32s mode = 4;
+    z32s mode = RvoPlaneChoice_AllPoints;
     z16s maskValue = 0;
     z64f minPixels = 3; // a fit needs more
 

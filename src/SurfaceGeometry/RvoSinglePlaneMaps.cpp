@@ -153,7 +153,8 @@ zResult RvoSinglePlane_AlignHeightmap(RvoSinglePlane* plane) {
     if (!plane->success) return 1;
     const z16s maskValue = plane->maskValue;
     const z32s most = clampToInt32(heightDeviation(plane) * plane->outlierRate);
-    const z32s low = plane->mode == 2 ? -most : lowestHeight, high = plane->mode == 1 ? most : highestHeight;
+    const z32s low = plane->mode == RvoPlaneChoice_Bottom ? -most : lowestHeight,
+               high = plane->mode == RvoPlaneChoice_Top ? most : highestHeight;
     return subtract(plane, [=](z32s height, z32s above, z16s mask) -> Pixel {
         if (mask < 0) return {0, maskValue};
         if (mask == 0) return {height, mask};
