@@ -10,6 +10,7 @@
 #include "MeasureMarks/CheckerCorners.h"
 
 #include "MeasureMarks/CornerPosition.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -475,8 +476,7 @@ zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& gr
     for (z64s i = 0; i < symmetries.size(); ++i)
         if (grid.corners[i].isFound) TRY(sorted.append(symmetries[i].difference));
     if (sorted.empty()) return 1;
-    std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
-    const z64f median = sorted[sorted.size() / 2];
+    const z64f median = medianOf(sorted);
     for (z64s i = 0; i < symmetries.size(); ++i) {
         const CornerSymmetry& symmetry = symmetries[i];
         if (symmetry.difference > usual * median + slight * symmetry.strength ||

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Platform/Class.h"
+#include "Utilities/Median.h"
 
 #include <array>
 #include <cstdlib>
@@ -23,5 +24,5 @@ inline z64f noiseOf(const Map<z8u>& image) {
     z64u median = 0;
     for (z64s below = counts[0]; 2 * below < pixels; below += counts[++median]) {
     }
-    return z64f(median) / 0.6745 / 6;
+    return z64f(median) / medianFromDeviation / 6;
 }

@@ -1,5 +1,6 @@
 #include "MeasureMarks/MarkOutline.x.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
@@ -241,9 +242,7 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
     const z64f certainty = std::pow(std::max(*spread, 3.0) / usualLight, 2); // the picture isn't exact either
     fit.add({0, 0, 0, 0, 0, 0, 0, 0, 1, 0}, -picture.lightX, certainty);
     fit.add({0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, -picture.lightY, certainty);
-    z32f* middle = rests_.begin() + rests_.size() / 2;
-    std::nth_element(rests_.begin(), middle, rests_.end());
-    *spread = std::max(1.4826 * *middle, 0.7);
+    *spread = std::max(deviationFromMedian * medianOf(rests_), 0.7);
 
     z64f move[Picture::unknowns];
     if (!fit.solve(move, 1e-6)) return false;

@@ -1,6 +1,7 @@
 #include "MeshData/ModelFaces.x.h"
 
 #include "MeshData/MeshParts.x.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
@@ -134,9 +135,7 @@ zResult ModelFaces::isScan(bool& result) const {
         if (longest * longest < mostLonger * 2 * size) TRY(sizes.append(size));
     }
     if (count < fewest || sizes.empty()) return 1;
-    z64f* const middle = sizes.begin() + sizes.size() / 2;
-    std::nth_element(sizes.begin(), middle, sizes.end());
-    const z64f usual = *middle;
+    const z64f usual = medianOf(sizes);
     const z64s alike = std::count_if(sizes.begin(), sizes.end(), [=](z64f size) {
         return size < mostLarger * usual && usual < mostLarger * size;
     });

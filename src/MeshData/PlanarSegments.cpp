@@ -8,6 +8,7 @@
 #include "MeshData/PlanarSegments.x.h"
 
 #include "MeshData/MeshParts.x.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -98,21 +99,18 @@ zResult PlanarSegments::take(const ModelFaces& model) {
 zResult PlanarSegments::findStrays(z64f farthest, Buffer<z8u>& facets) const {
     const Items<zPoint3d32f> vertices = smooth_.vertices;
     Buffer<z64f> values;
-    const auto medianOf = [&](auto&& valueOf) -> z64f {
+    const auto medianFor = [&](auto&& valueOf) -> z64f {
         values.clear();
         for (const zPoint3d32f& p : vertices)
             if (const z64f value = valueOf(p); std::isfinite(value) && values.append(value) != 1) return 0;
-        if (values.empty()) return 0;
-        z64f* const middle = values.begin() + values.size() / 2;
-        std::nth_element(values.begin(), middle, values.end());
-        return *middle;
+        return medianOf(values);
     };
     TRY(values.reserve(vertices.count));
-    const zPoint3d64f middle = {medianOf([](zPoint3d32f p) { return z64f(p.x); }),
-                                medianOf([](zPoint3d32f p) { return z64f(p.y); }),
-                                medianOf([](zPoint3d32f p) { return z64f(p.z); })};
+    const zPoint3d64f middle = {medianFor([](zPoint3d32f p) { return z64f(p.x); }),
+                                medianFor([](zPoint3d32f p) { return z64f(p.y); }),
+                                medianFor([](zPoint3d32f p) { return z64f(p.z); })};
     const auto distanceTo = [&](zPoint3d32f p) { return lengthOf(toDouble(p) - middle); };
-    const z64f most = farthest * medianOf(distanceTo);
+    const z64f most = farthest * medianFor(distanceTo);
     TRY(facets.allocate(labels_.size()));
     for (z64s i = 0; i < labels_.size(); ++i)
         if (smooth_.areas[i] > 0)

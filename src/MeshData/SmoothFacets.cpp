@@ -119,8 +119,8 @@ zResult SmoothFacets::findNoise() {
         const z64f distance = std::abs(dot(sum, normalized(normal))) / z64f(2 * uses);
         if (std::isfinite(distance)) TRY(values.append(z32f(distance)));
     }
-    constexpr z64f ofMedian = 1.4826, ofSixNeighbours = 1.0801; // sqrt(1 + 1 / 6)
-    noise = medianOf(values) * ofMedian / ofSixNeighbours;
+    constexpr z64f ofSixNeighbours = 1.0801; // sqrt(1 + 1 / 6)
+    noise = medianOf(values) * deviationFromMedian / ofSixNeighbours;
     values.clear();
     for (const z32f area : areas)
         if (area > 0) TRY(values.append(area));

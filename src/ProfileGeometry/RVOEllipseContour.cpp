@@ -2,6 +2,7 @@
 
 #include "Platform/Class.h"
 #include "Utilities/ConicFit.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <numbers>
@@ -38,20 +39,20 @@ zResult findMiddle(Items<RvoContourFitPoint> points, Middle* middle, bool* found
     constexpr z64s enough = 10000; // evenly spread over the points
     const z64s step = points.count / enough + 1;
     Buffer<z64f> values;
-    const auto medianOf = [&](auto&& value, z64f* median) -> zResult {
+    const auto findMedian = [&](auto&& value, z64f* median) -> zResult {
         values.clear();
         for (z64s i = 0; i < points.count; i += step)
             if (points[i].isUsed) TRY(values.append(value(points[i])));
         *found = !values.empty();
         if (!*found) return 1;
-        std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-        *median = values[values.size() / 2];
+        *median = medianOf(values);
         return 1;
     };
-    TRY(medianOf([](const RvoContourFitPoint& p) { return p.x; }, &middle->x));
-    TRY(medianOf([](const RvoContourFitPoint& p) { return p.y; }, &middle->y));
-    return medianOf([&](const RvoContourFitPoint& p) { return std::hypot(p.x - middle->x, p.y - middle->y); },
-                    &middle->distance);
+    TRY(findMedian([](const RvoContourFitPoint& p) { return p.x; }, &middle->x));
+    TRY(findMedian([](const RvoContourFitPoint& p) { return p.y; }, &middle->y));
+    return findMedian(
+        [&](const RvoContourFitPoint& p) { return std::hypot(p.x - middle->x, p.y - middle->y); },
+        &middle->distance);
 }
 
 }

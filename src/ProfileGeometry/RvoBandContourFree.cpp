@@ -9,6 +9,7 @@
 #include "SurfaceGeometry/HeightClusters.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/AngleTable.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomMath.h"
 
@@ -289,8 +290,7 @@ zResult Outline::leaveOutGaps() {
     Buffer<z64f> counts;
     for (const Sector& sector : sectors) TRY(counts.append(sector.count));
     const auto countAt = [&](z32s i) { return sectors[(i + directionCount) % directionCount].count; };
-    std::nth_element(counts.begin(), counts.begin() + directionCount / 2, counts.end());
-    const z64f least = hardlyAny * counts[directionCount / 2];
+    const z64f least = hardlyAny * medianOf(counts);
     for (z32s i = 0; i < directionCount; ++i) {
         counts[i] = countAt(i);
         for (z32s j = -beside; j <= beside; ++j) counts[i] = std::min(counts[i], countAt(i + j));

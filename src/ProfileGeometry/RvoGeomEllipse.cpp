@@ -7,6 +7,7 @@
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RoundAreas.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -273,8 +274,7 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
     }
     ring->valid = found.size();
     if (found.empty()) return 1;
-    std::nth_element(found.begin(), found.begin() + found.size() / 2, found.end());
-    ring->median = found[found.size() / 2];
+    ring->median = medianOf(found);
     return 1;
 }
 

@@ -9,6 +9,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Median.h"
 #include "Utilities/PolynomialFit.h"
 
 struct RvoSeparateParallelContour : zObject {
@@ -205,13 +206,11 @@ zResult Separation::findSurface(Buffer<z64f>& surface, Layer layer) const {
         const z64s points = taken[std::min(i + margin_ + 1, count)] - taken[std::max<z64s>(i - margin_, 0)];
         if (begin == end || (end - begin) * quarter < points) continue;
         std::copy_n(&levels[begin], end - begin, window.begin());
-        z64f* const middle = window.begin() + (end - begin) / 2;
-        std::nth_element(window.begin(), middle, window.begin() + (end - begin));
-        surface[i] = *middle;
+        surface[i] = medianOf(window.begin(), window.begin() + (end - begin));
         for (z64s j = last + 1; j < i; ++j)
             surface[j] = last < 0
-                             ? *middle
-                             : surface[last] + (*middle - surface[last]) * z64f(j - last) / z64f(i - last);
+                             ? surface[i]
+                             : surface[last] + (surface[i] - surface[last]) * z64f(j - last) / z64f(i - last);
         last = i;
     }
     for (z64s j = last + 1; j < count && last >= 0; ++j) surface[j] = surface[last];

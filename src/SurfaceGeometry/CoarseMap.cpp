@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/CoarseMap.h"
 
 #include "Platform/Numbers.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,9 +40,7 @@ static z64f noiseOf(const Map<z32s>& heights, const Map<z16s>& valid, Buffer<z64
             bends.append(std::abs(z64f(heights.data[i - 1]) - 2. * heights.data[i] + heights.data[i + 1])) !=
                 1)
             return 0;
-    if (bends.empty()) return 0;
-    std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
-    return ofMedian * bends[bends.size() / 2];
+    return ofMedian * medianOf(bends);
 }
 
 // Closes single gaps within a shape, by what lies on both sides of them.

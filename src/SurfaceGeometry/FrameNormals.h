@@ -6,6 +6,7 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RVONormalMap.h"
+#include "Utilities/Median.h"
 
 // A map of normals: unit length is 1024, z is above 0. Where z is 0 there is none: at pixels without data, at
 // single ones that lie far off their neighbours, and within 4 pixels of the border.
@@ -55,13 +56,7 @@ inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, co
             given.at(y, x) > 0 ? frameNormals::oddness(heights, given, y, x) : frameNormals::isolated;
         if (found != frameNormals::isolated) TRY(sample.append(found));
     }
-    *noise = 0;
-    if (!sample.empty()) {
-        z64s* const median = sample.begin() + sample.size() / 2;
-        std::nth_element(sample.begin(), median, sample.end());
-        *noise = z64f(*median) / medianOddness;
-    }
-    *noise = std::max(*noise, 1.0);
+    *noise = std::max(z64f(medianOf(sample)) / medianOddness, 1.0);
     const z64s limit = toInt64(std::max(mostOddness * *noise, bend));
 
     TRY(makeMap<z16s>(made, rows, columns));

@@ -9,6 +9,7 @@
 #include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -92,9 +93,8 @@ private:
                         for (z64s u = x - 1; u <= x + 1; ++u)
                             if (before.at(v, u) > 0) around[count++] = heights_.at(v, u);
                     if (count < enough) continue;
-                    std::nth_element(around, around + count / 2, around + count);
                     mask_.at(y, x) = 1;
-                    heights_.at(y, x) = around[count / 2];
+                    heights_.at(y, x) = medianOf(around, around + count);
                 }
             }));
         }

@@ -3,6 +3,7 @@
 // being one parabola.
 #include "SurfaceGeometry/RowCircles.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/RoundFit.h"
 
 #include <algorithm>
@@ -257,8 +258,7 @@ zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, z64f unit, z6
         }
     *noise = 0.3 * std::abs(unit);
     if (bends.empty()) return 1;
-    std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
-    *noise = std::max(*noise, bends[bends.size() / 2] * std::abs(unit) / (0.6745 * std::sqrt(6.0)));
+    *noise = std::max(*noise, medianOf(bends) * std::abs(unit) / (medianFromDeviation * std::sqrt(6.0)));
     return 1;
 }
 

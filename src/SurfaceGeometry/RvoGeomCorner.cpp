@@ -20,6 +20,7 @@
 #include "SurfaceGeometry/IntermediateMaps.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomMath.h"
@@ -220,9 +221,7 @@ zResult findMedian(const Search& search, z32s* median, bool* found) {
         if (search.maskMap().data[i] > 0) TRY(values.append(heights.data[i]));
     *found = !values.empty();
     if (!*found) return 1;
-    z32s* const middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    *median = *middle;
+    *median = medianOf(values);
     return 1;
 }
 
@@ -344,8 +343,7 @@ private:
     zResult leaveStepsOut() {
         Buffer<z64f> sorted;
         for (const Piece& piece : pieces_) TRY(sorted.append(piece.deviation));
-        std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
-        const z64f rough = deviations * std::max(sorted[sorted.size() / 2], search_.noise);
+        const z64f rough = deviations * std::max(medianOf(sorted), search_.noise);
 
         Buffer<z64s> groups, next; // 0 for none yet
         TRY(groups.allocate(pieces_.size()));
@@ -434,17 +432,15 @@ private:
         constexpr z32s fromHalves = 9; // passes
         constexpr z64f deviations = 3, perMedian = 1.48;
         const z64s count = samples.heights.size();
-        const auto medianOf = [&](const Buffer<z64f>& values) {
+        const auto medianIn = [&](const Buffer<z64f>& values) {
             std::copy(values.begin(), values.end(), samples.sorted.begin());
-            z64f* const median = samples.sorted.begin() + count / 2;
-            std::nth_element(samples.sorted.begin(), median, samples.sorted.end());
-            return *median;
+            return medianOf(samples.sorted);
         };
         z64f limit = 0;
         for (z32s pass = 0; pass < z32s(std::size(orders)); ++pass) {
             std::fill_n(piece.factors, terms, 0);
             if (pass == 0) {
-                piece.factors[0] = medianOf(samples.heights);
+                piece.factors[0] = medianIn(samples.heights);
             } else {
                 LinearFit<terms> surface(polynomialTermsOf(orders[pass]));
                 for (z64s i = 0; i < count; ++i)
@@ -457,7 +453,7 @@ private:
                 samples.distances[i] = std::abs(
                     samples.heights[i] - std::inner_product(powers, powers + terms, piece.factors, 0.0));
             }
-            const z64f median = medianOf(samples.distances);
+            const z64f median = medianIn(samples.distances);
             piece.deviation = perMedian * median;
             limit = pass < fromHalves ? median : deviations * std::max(piece.deviation, search_.noise) + 1;
         }

@@ -13,6 +13,7 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
 #include "Utilities/RvoCommand.h"
@@ -140,9 +141,7 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
                 std::hypot(edge[i].x - origin.x - circle.centre[0], edge[i].y - origin.y - circle.centre[1]) -
                 circle.radius);
         std::copy(distances.begin(), distances.end(), sorted.begin());
-        z64f* const median = sorted.begin() + sorted.size() / 2;
-        std::nth_element(sorted.begin(), median, sorted.end());
-        limit = std::max(2 * *median, hole.pixel);
+        limit = std::max(2 * medianOf(sorted), hole.pixel);
     }
     hole.mouth = {
         .x = origin.x + circle.centre[0], .y = origin.y + circle.centre[1], .radius = circle.radius};

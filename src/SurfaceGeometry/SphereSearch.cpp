@@ -7,6 +7,7 @@
 
 #include "SurfaceGeometry/FrameNormals.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 #include "Utilities/RoundFit.h"
 
 #include <numbers>
@@ -309,9 +310,7 @@ zResult Search::findAround(const Vote& seed, z64s step, Ball* ball, bool* found)
     distances_.clear();
     for (const Vote& vote : votes_)
         if (agrees(vote.ball, first)) TRY(distances_.append(std::abs(sphere.distance(pointOf(vote)))));
-    z64f* const median = distances_.begin() + distances_.size() / 2;
-    std::nth_element(distances_.begin(), median, distances_.end());
-    band_ = std::max(6 * *median, 2 * scale.z);
+    band_ = std::max(6 * medianOf(distances_), 2 * scale.z);
     *found = true;
     return 1;
 }

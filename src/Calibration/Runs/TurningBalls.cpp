@@ -3,6 +3,7 @@
 #include "Calibration/Runs/TurningBodies.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RowCircles.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 
@@ -176,10 +177,9 @@ zResult findBarWithBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQ
         for (const BarPoint& point : points)
             if (std::abs(point.direction - direction) <= 5)
                 TRY(distances.append(point.out * c + point.up * s));
-        z64f* const median = distances.begin() + distances.size() / 2;
-        std::nth_element(distances.begin(), median, distances.end());
-        middle.x += (*median - size.barWidth / 2) * c;
-        middle.y += (*median - size.barWidth / 2) * s;
+        const z64f toMiddle = medianOf(distances) - size.barWidth / 2;
+        middle.x += toMiddle * c;
+        middle.y += toMiddle * s;
     }
 
     // The bar's y axis leads along it, its edge lies towards z.

@@ -5,6 +5,7 @@
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Median.h"
 #include "Utilities/RigidFit.h"
 
 #include <algorithm>
@@ -92,10 +93,9 @@ public:
                 const zPoint3d64f p = scan.pointAt(pixels_[i].row, pixels_[i].column);
                 heights[i] = p.x * std::cos(b) + p.z * std::sin(b);
             }
-            z64f* const middle = heights.begin() + heights.size() / 2;
-            std::nth_element(heights.begin(), middle, heights.end());
+            const z64f middle = medianOf(heights);
             for (z64f far = nearest; far < farthest; far *= growth) {
-                tried.X = far - *middle;
+                tried.X = far - middle;
                 const Normals seen = normalsFrom(RvoGeomCommon_SetAffineMatrix(tried));
                 if (seen.pixels <= most) continue;
                 most = seen.pixels;

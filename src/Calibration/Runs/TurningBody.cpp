@@ -1,5 +1,7 @@
 #include "Calibration/Runs/TurningBody.h"
 
+#include "Utilities/Median.h"
+
 #include <algorithm>
 
 Miss TurningBody::missAt(z32s surface, zPoint3d64f place) const {
@@ -42,9 +44,7 @@ zResult findSlope(const SensorScan& scan, z64f& slope) {
             if (scan.labels.at(row, column) > 0 && scan.labels.at(row, column + way) > 0)
                 TRY(differences.append(scan.heights.at(row, column + way) - scan.heights.at(row, column)));
     if (differences.empty()) return 0;
-    z32s* const middle = differences.begin() + differences.size() / 2;
-    std::nth_element(differences.begin(), middle, differences.end());
-    slope = *middle * scan.scale.z / (z64f(way) * scan.scale.x);
+    slope = medianOf(differences) * scan.scale.z / (z64f(way) * scan.scale.x);
     return 1;
 }
 

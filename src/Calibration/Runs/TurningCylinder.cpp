@@ -152,7 +152,7 @@ zResult TurningCylinder::fit() {
     return 1;
 }
 zResult TurningCylinder::choosePoints(Buffer<BodyPoint>& points, z64s* changed, z64f reach) {
-    constexpr z64f mostDeviations = 4, perMedian = 1.4826;
+    constexpr z64f mostDeviations = 4;
     if (points.empty()) return 1;
     TRY(misses_.allocate(points.size()));
     TRY(order_.resize(points.size()));
@@ -172,7 +172,7 @@ zResult TurningCylinder::choosePoints(Buffer<BodyPoint>& points, z64s* changed, 
         }
     }
     const z64f limit =
-        std::max({mostDeviations * perMedian * medianOf(order_), 2 * frames[0].scale.z, reach});
+        std::max({mostDeviations * deviationFromMedian * medianOf(order_), 2 * frames[0].scale.z, reach});
     for (z64s i = 0; i < points.size(); ++i) {
         z32s& surface = points[i].surface;
         if ((misses_[i] <= limit) == (surface >= 0)) continue;

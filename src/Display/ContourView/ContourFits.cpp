@@ -275,9 +275,7 @@ z64f missOf(const ContourCircle& circle, zPoint64f p) {
 
 z64f medianMiss(const ContourCircle& circle, Points points, Buffer<z64f>& misses) {
     for (z64u i = 0; i < points.size(); ++i) misses[z64s(i)] = missOf(circle, points[i]);
-    z64f* const middle = misses.begin() + points.size() / 2;
-    std::nth_element(misses.begin(), middle, misses.begin() + points.size());
-    return *middle;
+    return medianOf(misses.begin(), misses.begin() + points.size());
 }
 
 // How far the points bulge from their chord.

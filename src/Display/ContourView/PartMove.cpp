@@ -1,5 +1,6 @@
 #include "Display/ContourView/PartMove.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 
 #include <algorithm>
@@ -373,8 +374,7 @@ zResult PartMoves::read(Items<const RvoProfilePoint> contour, Items<const RvoPro
             TRY(steps.append(lengthOf(placeOf(p) - placeOf(pair_.taught[i - 1]))));
     }
     if (!isWhole || steps.empty()) return 1;
-    std::nth_element(steps.begin(), steps.begin() + steps.size() / 2, steps.end());
-    pair_.spacing = steps[steps.size() / 2];
+    pair_.spacing = medianOf(steps);
     return 1;
 }
 

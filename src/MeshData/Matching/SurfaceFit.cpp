@@ -1,6 +1,7 @@
 #include "MeshData/Matching/SurfaceFit.x.h"
 
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -86,8 +87,7 @@ private:
         for (z64s i = 0; i < points_.size(); i += step_)
             if (distances_[i].distance != farAway) sorted_.append(z32f(std::abs(distances_[i].distance)));
         if (sorted_.empty()) return 0;
-        std::nth_element(sorted_.begin(), sorted_.begin() + sorted_.size() / 2, sorted_.end());
-        return 1.4826 * sorted_[sorted_.size() / 2] + 1e-8 * settings_.size;
+        return deviationFromMedian * medianOf(sorted_) + 1e-8 * settings_.size;
     }
 
     void setLimits(z64f limit, bool isNear) {

@@ -35,7 +35,7 @@ public:
                 return 1;
             misses.clear();
             for (const Sample& sample : samples) TRY(misses.append(std::abs(sample.value - at(sample.y))));
-            deviation = medianOf(misses) / 0.6745;
+            deviation = medianOf(misses) / medianFromDeviation;
             const auto isFar = [&](const Sample& sample) {
                 return !(std::abs(sample.value - at(sample.y)) <= std::max(deviations * deviation, accuracy));
             };
@@ -543,7 +543,7 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
         TRY(sorted.append(misses[r]));
     }
     if (sorted.size() <= 10 * reach) return 1;
-    const z64f farthest = std::max(strayDeviations * medianOf(sorted) / 0.6745, accuracy);
+    const z64f farthest = std::max(strayDeviations * medianOf(sorted) / medianFromDeviation, accuracy);
     Buffer<z64s> kept;
     for (z64s r = 0; r < rows_; ++r)
         if (course_[r].isSeen && misses[r] <= farthest) TRY(kept.append(r));
@@ -559,7 +559,7 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
     for (const Sample& sample : samples) TRY(near.append(sample.value));
     const z64f usual = medianOf(near);
     for (z64f& value : near) value = std::abs(value - usual);
-    const z64f limit = std::max(strayDeviations * medianOf(near) / 0.6745, accuracy);
+    const z64f limit = std::max(strayDeviations * medianOf(near) / medianFromDeviation, accuracy);
     const auto isDamaged = [&](const Sample& sample) { return std::abs(sample.value - usual) > limit; };
     TRY(samples.resize(std::remove_if(samples.begin(), samples.end(), isDamaged) - samples.begin()));
     Course middle;
