@@ -72,19 +72,19 @@ public:
         : data_(data),
           length_(length),
           header_(header),
-          intel_(data[header] == 0x49 && data[header + 1] == 0x49) {}
+          isLittleEndian_(data[header] == 0x49 && data[header + 1] == 0x49) {}
 
-    bool intel() const { return intel_; }
+    bool isLittleEndian() const { return isLittleEndian_; }
     const z8u* at(z64s position) const { return data_ + position; }
     bool has(z64s position, z64s size) const { return position > 0 && position <= length_ - size; }
 
     z16u word(z64s position) const {
         const z8u* p = data_ + position;
-        return z16u(intel_ ? p[0] | p[1] << 8 : p[0] << 8 | p[1]);
+        return z16u(isLittleEndian_ ? p[0] | p[1] << 8 : p[0] << 8 | p[1]);
     }
     z32u longWord(z64s position) const {
         const z32u first = word(position), second = word(position + 2);
-        return intel_ ? first | second << 16 : first << 16 | second;
+        return isLittleEndian_ ? first | second << 16 : first << 16 | second;
     }
 
     // Calls visit(entry) for each tag of the directory that the offset at `pointer` leads to.
@@ -129,7 +129,7 @@ private:
     const z8u* data_;
     z64s length_;
     z64s header_;
-    bool intel_;
+    bool isLittleEndian_;
 };
 
 // ---- storing values
@@ -338,7 +338,7 @@ zResult loadTiff(RvoExifInfo* exif, const char* path, RVOElementSurfaceData* sur
     if (!supported || !surface) return supported;
 
     std::memmove(bytes, bytes + strip.offset, z64u(strip.size));
-    if (!data.intel() && strip.bits % 16 == 0) swapBytes(bytes, strip.size / 2);
+    if (!data.isLittleEndian() && strip.bits % 16 == 0) swapBytes(bytes, strip.size / 2);
     return RVOElementSurfaceData_SetCameraImageBuffer(surface, bytes, z32u(strip.width), z32u(strip.height),
                                                       strip.format, z32u(colourFilter), 0, 0, 0);
 }

@@ -39,8 +39,8 @@ struct Mode {
     bool refinedRepeats;
 };
 constexpr Band even = {1, 1};
+// By RvoPlaneChoice.
 constexpr Mode modes[] = {
-    // by RvoPlaneChoice
     {even, true, even, true},           // Largest
     {{3, 0.6}, true, {1.5, 0.8}, true}, // Top
     {{0.6, 2}, true, {0.8, 1.5}, true}, // Bottom

@@ -88,7 +88,7 @@ zResult findBlock(zFile* file, z32s modelNumber, z32s serialNumber, bool bySeria
 
 // The text that tells when a sensor was calibrated.
 const z8u* timeStampOf(zArray1* block, z32s series) {
-    return itemsOf<z8u>(block).data + (series == 2 ? 1156 : 15344);
+    return itemsOf<z8u>(block).data + (series == 2 ? timeStampInSeries2 : timeStampInSeries3);
 }
 bool haveSameTime(zArray1* a, zArray1* b, z32s series) {
     constexpr size_t length = 32;

@@ -9,6 +9,9 @@
 
 SXL_CLASS(RvoSystemPool);
 
+// Where the blocks of both series hold the text that tells when a sensor was calibrated.
+constexpr z64s timeStampInSeries2 = 1156, timeStampInSeries3 = 15344;
+
 SXL_API zResult RvoSystemPool_Construct(RvoSystemPool** pool, zAlloc* allocator);
 // Binds the pool to a file. A file that is missing or no pool file is made anew.
 SXL_API zResult RvoSystemPool_SetFileName(RvoSystemPool* pool, const char* path);

@@ -97,7 +97,7 @@ zResult StageView::keepCells(StageRecord& record) const {
         FaceLabels labels;
         TRY(labels.read(scan));
         constexpr z64s largeMap = 1'000'000; // of which a quarter is enough
-        const z64s skipped = scan.heights.count() > largeMap;
+        const bool isLarge = scan.heights.count() > largeMap;
         Buffer<FaceForms> forms;
         for (const BodyFace& face : faces.all()) {
             const zPoint3d64f middle = faces[faces.baseOf(z32s(forms.size()))].middle;
@@ -117,7 +117,7 @@ zResult StageView::keepCells(StageRecord& record) const {
                 const z64f distance = form.distance.at(y, x, height);
                 mosaic.put(row, scan.frame * picture.columns + column, roundInt32(distance / scale.z));
 
-                if ((x | y) & skipped || labels.within(y, x) < 0) continue;
+                if ((isLarge && (x % 2 || y % 2)) || labels.within(y, x) < 0) continue;
                 const z32s base = faces.baseOf(number);
                 FaceCell& cell = cells[picture.cellOf(row, column)];
                 if (cell.count == 0) {

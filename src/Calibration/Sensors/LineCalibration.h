@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Calibration/Sensors/FactoryCalibration.x.h"
+#include "Utilities/RvoSystemPool.h"
 
 struct RvoQaCalibParams {
     z32u Version;
@@ -34,4 +35,4 @@ static_assert(sizeof(RvoQaCalibParams) == 1192 && offsetof(RvoQaCalibParams, Cam
               offsetof(RvoQaCalibParams, ResidualPolyX) == 232 &&
               offsetof(RvoQaCalibParams, ModelPolyX) == 592 &&
               offsetof(RvoQaCalibParams, ResidualPolyZ) == 976 &&
-              offsetof(RvoQaCalibParams, Timestamp) == 1156);
+              offsetof(RvoQaCalibParams, Timestamp) == timeStampInSeries2);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "Calibration/Sensors/FactoryCalibration.x.h"
+#include "Utilities/RvoSystemPool.h"
 #include "Utilities/TreeRecords.h"
 
 struct StereoCamera {
@@ -84,7 +85,7 @@ static_assert(sizeof(RvoQbCalibrationParams) == 15376 &&
               offsetof(RvoQbCalibrationParams, fieldOfView) == 15200 &&
               offsetof(RvoQbCalibrationParams, DisparityXCount) == 15260 &&
               offsetof(RvoQbCalibrationParams, phaseMin) == 15328 &&
-              offsetof(RvoQbCalibrationParams, Timestamp) == 15344);
+              offsetof(RvoQbCalibrationParams, Timestamp) == timeStampInSeries3);
 
 // A grid of the factory's file. The points of a cell follow each other, those of the next cell behind them.
 struct PointGrid {
