@@ -182,9 +182,10 @@ zResult followOutputForm(RvoElementItem* item, RvoGlobalParams* params) {
 }
 
 zResult followCylinder(RvoElementItem* item, RvoGlobalParams* params) {
-    const bool isCylinder = cylinderUnwrapItem::mode.of(item) == 2;
+    const bool isCylinder = cylinderUnwrapItem::mode.of(item) == cylinderUnwrapItem::Cylinder;
+    const bool usesTop = cylinderUnwrapItem::tolerances.of(item) >= cylinderUnwrapItem::AxisTop;
     TRY(useOutput(params, cylinderDifference, isCylinder));
-    return useOutput(params, topView, isCylinder && cylinderUnwrapItem::tolerances.of(item) >= 3);
+    return useOutput(params, topView, isCylinder && usesTop);
 }
 
 }

@@ -99,32 +99,36 @@ bool isGapUsed(RvoElement* element, const Item& item, const Feature& feature) {
 // ---- cylinder unwrap
 
 bool isUnwrapValueUsed(RvoElement*, const Item& item, const Feature& feature) {
-    const z32s mode = cylinderUnwrapItem::mode.in(item);
-    const auto reports = [&](std::initializer_list<z32s> choices) {
-        return mode == 2 &&
-               std::ranges::find(choices, cylinderUnwrapItem::tolerances.in(item)) != choices.end();
+    using namespace cylinderUnwrapItem;
+    static constexpr std::initializer_list<z32s> withBothEnds = {AxisBottomTop, BottomAxisTop, TopAxisBottom},
+                                                 endFirst = {BottomAxis, TopAxis, BottomAxisTop,
+                                                             TopAxisBottom},
+                                                 axisFirst = {AxisBottom, AxisTop, AxisBottomTop};
+    const z32s chosen = mode.in(item);
+    const auto reports = [&](std::initializer_list<z32s> orders) {
+        return chosen == Cylinder && std::ranges::find(orders, tolerances.in(item)) != orders.end();
     };
     switch (feature.Type) {
     case RvoFeatureType_UnwrapHeight:
     case RvoFeatureType_HeightDifference:
     case RvoFeatureType_Parallelity:
-        return reports({5, 6, 7});
+        return reports(withBothEnds);
     case RvoFeatureType_UnwrapRadius:
-        return mode >= 2 && mode <= 5;
+        return chosen >= Cylinder && chosen <= Coaxial;
     case RvoFeatureType_UnwrapReferenceHeight:
-        return mode >= 2;
+        return chosen >= Cylinder;
     case RvoFeatureType_Cylindricity:
-        return mode == 2;
+        return chosen == Cylinder;
     case RvoFeatureType_Coaxiality:
-        return mode == 5;
+        return chosen == Coaxial;
     case RvoFeatureType_TotalRunOut:
-        return reports({1, 4, 6, 7});
+        return reports(endFirst);
     case RvoFeatureType_Perpendicularity:
-        return reports({2, 3, 5});
+        return reports(axisFirst);
     case RvoFeatureType_UnwrapValueCount:
-        return mode >= 2 && item.MaxCount >= 1;
+        return chosen >= Cylinder && item.MaxCount >= 1;
     default:
-        return mode >= 2 && z16s(feature.ID) - item.SearchMode < item.MaxCount;
+        return chosen >= Cylinder && z16s(feature.ID) - item.SearchMode < item.MaxCount;
     }
 }
 

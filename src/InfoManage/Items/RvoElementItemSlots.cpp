@@ -95,7 +95,10 @@ zResult RvoElementItem_CheckRegion3dStatus(RvoElementItem* item) {
 
 zResult RvoElementItem_CheckRegionGridVisibleStatus(RvoElementItem* item) {
     CHECK(item);
-    constexpr z32s slots[] = {4, 9, 15, 21, 17, 18, 7, 10, 11, 22};
+    constexpr z32s slots[] = {editSlotSensitivity1, editSlotSensitivity2, editSlotSensitivity3,
+                              editSlotSensitivity4, editSlotLowThreshold, editSlotHighThreshold,
+                              editSlotStartAngle,   editSlotAngleMin,     editSlotAngleMax,
+                              editSlotFilterWidth};
     constexpr bool shown[][std::size(slots)] = {
         {},
         {1, 0, 0, 0, 1, 0, 0, 0, 0, 0}, // DetectionMode 1
@@ -115,37 +118,43 @@ zResult RvoElementItem_CheckRegionGridVisibleStatus(RvoElementItem* item) {
 
 namespace {
 
+bool isRelevantToCylinder(const RvoElementItemParams& block, z32s slot) {
+    using namespace cylinderUnwrapItem;
+    const z32s chosen = mode.in(block);
+    switch (slot) {
+    case referenceHeight.editSlot:
+        return chosen > Plain;
+    case nominalRadius.editSlot:
+        return chosen == Cylinder && fineTuning.in(block) > 0;
+    case valueCount.editSlot:
+        return chosen >= Cylinder;
+    case editSlotStartAngle:
+    case editSlotLowThreshold:
+        return chosen >= Cylinder && valueCount.in(block) > 0;
+    case tolerance.editSlot:
+        return fineTuning.in(block) > 0;
+    case tolerances.editSlot:
+    case outlierShare.editSlot:
+        return chosen == Cylinder;
+    default:
+        return true;
+    }
+}
+
 // Settings that matter only with certain values of others.
 bool isRelevant(const RvoElementItemParams& block, z32s slot) {
     const bool visible = block.DescribeMode & RvoItemDescribe_Visible;
     if (block.Command == RvoCommand_MaskDrawn) switch (slot) {
-        case 12:
+        case editSlotMaxCount:
             return block.SearchMode == 2;
-        case 10:
-        case 11:
+        case editSlotAngleMin:
+        case editSlotAngleMax:
             return block.SearchMode == 5 || block.SearchMode == 6; // the rings
         default:
             return visible;
         }
-    if (block.Command == RvoCommand_CylinderUnwrap && visible) switch (slot) {
-        case 10:
-            return cylinderUnwrapItem::mode.in(block) > 0;
-        case 11:
-            return cylinderUnwrapItem::mode.in(block) == 2 && cylinderUnwrapItem::fineTuning.in(block) > 0;
-        case 12:
-            return cylinderUnwrapItem::mode.in(block) > 1;
-        case 7:
-        case 17:
-            return cylinderUnwrapItem::mode.in(block) > 1 && block.MaxCount > 0;
-        case 18:
-            return cylinderUnwrapItem::fineTuning.in(block) > 0;
-        case 21:
-        case 69:
-            return cylinderUnwrapItem::mode.in(block) == 2;
-        default:
-            return true;
-        }
-    return visible;
+    return block.Command == RvoCommand_CylinderUnwrap && visible ? isRelevantToCylinder(block, slot)
+                                                                 : visible;
 }
 
 }
@@ -166,31 +175,55 @@ z32s RvoElementItem_CheckItemDisplayBit(RvoElementItem* item, z32s slot) {
 
 namespace {
 
+enum Axes : z8u { None = 0, X = 1, Y = 2, Z = 4, XY = X | Y, XZ = X | Z, XYZ = X | Y | Z };
+
+// What an item has of another one that it refers to: nothing, or a status, a place and these.
+struct ReferenceValues {
+    bool isUsed = false;
+    Axes dimension = None, direction = None;
+    bool deviation = true;
+};
 struct DefaultOptions {
     RvoItemType type;
     bool editable;
-    bool hasDataSource;     // when the item's builder offers one
-    z8u referenceSlots[18]; // up to the first 0
+    bool hasDataSource; // when the item's builder offers one
+    ReferenceValues reference;
 };
 constexpr DefaultOptions defaultOptions[] = {
-    {RvoItemType_Point, false, true, {7, 10, 11, 17, 18, 35, 39, 43, 50, 51, 52, 53, 54, 55, 56, 57, 58}},
-    {RvoItemType_Line, false, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
-    {RvoItemType_Plane, false, false, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
-    {RvoItemType_Circle, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
-    {RvoItemType_Rectangle, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
-    {RvoItemType_StickMarker, true, true, {43, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59}},
-    {RvoItemType_Ellipse, true, true, {43, 50, 51, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Point, false, true, {true, XYZ, XYZ, false}},
+    {RvoItemType_Line, false, true, {true, XYZ, XYZ}},
+    {RvoItemType_Plane, false, false, {true, XYZ, XYZ}},
+    {RvoItemType_Circle, true, true, {true, XYZ, XYZ}},
+    {RvoItemType_Rectangle, true, true, {true, XYZ, XYZ}},
+    {RvoItemType_StickMarker, true, true, {true, XYZ, XYZ}},
+    {RvoItemType_Ellipse, true, true, {true, XY, XYZ}},
     {RvoItemType_Contour, false, true, {}},
     {RvoItemType_Edge, true, false, {}},
-    {RvoItemType_Sphere, true, false, {43, 50, 53, 54, 55, 59}},
-    {RvoItemType_Cylinder, true, false, {43, 50, 52, 53, 54, 55, 56, 57, 59}},
-    {RvoItemType_Transform, false, false, {43, 53, 54, 55, 56, 57, 58, 59}},
+    {RvoItemType_Sphere, true, false, {true, X, None}},
+    {RvoItemType_Cylinder, true, false, {true, XZ, XY}},
+    {RvoItemType_Transform, false, false, {true, None, XYZ}},
     {RvoItemType_Surface, true, false, {}},
     {RvoItemType_Group, true, false, {}},
 };
 
 void setSlots(RvoElementItemParams& block, std::initializer_list<z32s> slots, z8u flags) {
     for (z32s slot : slots) block.EditItemValue[slot] = flags;
+}
+
+void offerReference(RvoElementItemParams& block, const ReferenceValues& values) {
+    if (!values.isUsed) return;
+    for (z32s i = 0; i < 3; ++i) {
+        if (values.dimension >> i & 1) setSlots(block, {editSlotReferenceDimX + i}, offeredButHidden);
+        setSlots(block, {editSlotReferenceCoordX + i}, offeredButHidden);
+        if (values.direction >> i & 1) setSlots(block, {editSlotReferenceCoordX + 3 + i}, offeredButHidden);
+    }
+    setSlots(block, {editSlotStatus}, offeredButHidden);
+    if (values.deviation) setSlots(block, {editSlotRefDev}, offeredButHidden);
+    if (block.Type == RvoItemType_Point)
+        setSlots(block,
+                 {editSlotStartAngle, editSlotAngleMin, editSlotAngleMax, editSlotLowThreshold,
+                  editSlotHighThreshold, editSlotDeviation, editSlotRefPixelCount},
+                 offeredButHidden);
 }
 
 void offerRegion(RvoElementItemParams& block) {
@@ -220,9 +253,15 @@ zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReferenc
 
     if (block.Type == RvoItemType_Region) offerRegion(block);
     if (block.Type == RvoItemType_Edge)
-        setSlots(block, {4, 5, 6, 13, 16, 36, editSlotDataType}, offeredAndShown);
+        setSlots(block,
+                 {editSlotSensitivity1, editSlotSearchMode, editSlotDetectionMode, editSlotFilter,
+                  editSlotThreshold, editSlotDisplayMode, editSlotDataType},
+                 offeredAndShown);
     if (block.Type == RvoItemType_Group && block.Command == RvoCommand_GroupSegmentation)
-        setSlots(block, {3, 4, 9, 17, 18, 22}, offeredAndShown);
+        setSlots(block,
+                 {editSlotDecision, editSlotSensitivity1, editSlotSensitivity2, editSlotLowThreshold,
+                  editSlotHighThreshold, editSlotFilterWidth},
+                 offeredAndShown);
 
     const auto* options = std::ranges::find(defaultOptions, block.Type, &DefaultOptions::type);
     if (options == std::end(defaultOptions)) return 1;
@@ -230,17 +269,13 @@ zResult RvoElementItem_SetDefaultOptions(RvoElementItem* item, z32s withReferenc
     const bool offersSource =
         block.EditDataSource || (block.Type == RvoItemType_Contour && withReference == 1);
     if (options->hasDataSource && offersSource) setSlots(block, {editSlotDataType}, offered);
-    if (block.UseReference || withReference == 1)
-        for (const z8u* slot = options->referenceSlots; *slot; ++slot)
-            setSlots(block, {*slot}, offeredButHidden);
+    if (block.UseReference || withReference == 1) offerReference(block, options->reference);
     return 1;
 }
 
 // ---- what geometry an item yields
 
 namespace {
-
-enum Axes : z8u { None = 0, X = 1, Y = 2, Z = 4, XY = X | Y, XZ = X | Z, XYZ = X | Y | Z };
 
 struct Geometry {
     Axes dimension;
@@ -357,7 +392,8 @@ z32s RvoElementItem_HasNominalCoord(RvoElementItem* item) {
                                        RvoCommand_ContourProfileExport, RvoCommand_SurfaceUniform,
                                        RvoCommand_SurfaceRaw, RvoCommand_SystemSensorPose}))
         return 0;
-    for (z32s slot : {63, 64, 65, 66, 67, 68, editSlotNominal}) setFlag(item, slot, RvoEditSlot_Reserved, 1);
+    for (z32s i = 0; i < 6; ++i) setFlag(item, editSlotNominalCoordX + i, RvoEditSlot_Reserved, 1);
+    setFlag(item, editSlotNominal, RvoEditSlot_Reserved, 1);
     return 1;
 }
 

@@ -49,7 +49,7 @@ inline constexpr ItemField upperThreshold = ITEM_FIELD(HighThreshold); // mm
 namespace cylinderUnwrapItem {
 
 inline constexpr ItemField mode = ITEM_FIELD(Sensitivity1);
-inline constexpr ItemField tolerances = ITEM_FIELD(Sensitivity4);      // which ones are reported
+inline constexpr ItemField tolerances = ITEM_FIELD(Sensitivity4);      // what they refer to
 inline constexpr ItemField fineTuning = ITEM_FIELD(Sensitivity3);      // steps at most
 inline constexpr ItemField angleStep = ITEM_FIELD(FilterWidth);        // degrees
 inline constexpr ItemField referenceHeight = ITEM_FIELD(AngleMin);     // mm
@@ -58,6 +58,21 @@ inline constexpr ItemField tolerance = ITEM_FIELD(HighThreshold);      // mm, be
 inline constexpr ItemField outlierShare = ITEM_FIELD(VerifyIndicator); // percent at either end
 inline constexpr ItemField valueCount = ITEM_FIELD(MaxCount);          // features for a list of values
 inline constexpr ItemField firstValue = ITEM_FIELD(SearchMode);        // the ID of the first one
+
+// `mode`: how the part is turned and moved before it is unrolled. From Cylinder on it is measured, too.
+enum Mode : z32s { Plain, Centred, Cylinder, Circumscribed, Inscribed, Coaxial, FreeContour };
+
+// `tolerances`: each part of the name refers to those before it.
+enum ReferenceOrder : z32s {
+    NoReference,
+    BottomAxis,
+    AxisBottom,
+    AxisTop,
+    TopAxis,
+    AxisBottomTop,
+    BottomAxisTop,
+    TopAxisBottom
+};
 
 }
 
