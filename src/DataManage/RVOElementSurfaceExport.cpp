@@ -1,6 +1,7 @@
 // Files of what the sensors delivered, from which a job can be replayed. The global parameters' debug mode
 // asks for them.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoFileNames.h"
@@ -172,16 +173,16 @@ zResult RVOElementSurfaceData_CheckDebugInput(RVOElementSurfaceData* surface) {
     CHECK(surface);
     const z32s source = surface->InputSurfaceMode;
     switch (RvoGlobalParams_UseDebugMode(surface->GlobalParams)) {
-    case 1:
+    case RvoDebugMode_Input:
         return RVOElementSurfaceData_ExportHeightMapTozDat(surface);
-    case 2:
+    case RvoDebugMode_InputOmc:
         exportOmc(surface); // the input counts without its copy, too
         return 1;
-    case 16:
+    case RvoDebugMode_InputMaps:
         return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
-    case 17:
+    case RvoDebugMode_InputClouds:
         return RVOElementSurfaceData_ExportPointCloudToPcfs(surface);
-    case 18:
+    case RvoDebugMode_InputMapsOrClouds:
         if (source == RvoInputSurfaceMode_Maps || source == RvoInputSurfaceMode_SharedMap)
             return RVOElementSurfaceData_ExportHeightMapToHmfs(surface);
         if (source == RvoInputSurfaceMode_Clouds || source == RvoInputSurfaceMode_SharedClouds)
@@ -197,7 +198,7 @@ zResult RVOElementSurfaceData_CheckDebugPartHeightInput(RVOElementSurfaceData* s
     const z32s mode = RvoGlobalParams_UseDebugMode(surface->GlobalParams);
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     const RvoSurfaceDataFrame& frame = surface->frame();
-    if ((mode != 1 && mode != 2) || !sensor.InputHeight) return 1;
+    if ((mode != RvoDebugMode_Input && mode != RvoDebugMode_InputOmc) || !sensor.InputHeight) return 1;
     Maps maps;
     TRY(copyPart(sensor, frame, maps));
     return exportHeights(surface, mapOf<z16s>(maps.data).data, mapOf<z8u>(maps.intensity).data,
@@ -206,7 +207,7 @@ zResult RVOElementSurfaceData_CheckDebugPartHeightInput(RVOElementSurfaceData* s
 
 zResult RVOElementSurfaceData_ExportDebugInputPointCloud(RVOElementSurfaceData* surface) {
     CHECK(surface);
-    const bool isAskedFor = RvoGlobalParams_UseDebugMode(surface->GlobalParams) == 1;
+    const bool isAskedFor = RvoGlobalParams_UseDebugMode(surface->GlobalParams) == RvoDebugMode_Input;
     return isAskedFor ? RVOElementSurfaceData_ExportHeightMapTozDat(surface) : 1;
 }
 

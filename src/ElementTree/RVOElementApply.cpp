@@ -9,6 +9,7 @@
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 
@@ -221,5 +222,7 @@ zResult RvoElement_Apply(RvoElement* element) {
     if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;
     TRY(RvoElement_StartProcess(element));
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
-    return debugMode == 1 || debugMode == 2 ? RvoGlobalParams_IncreaseDebugApplyIndex(params) : 1;
+    return debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc
+               ? RvoGlobalParams_IncreaseDebugApplyIndex(params)
+               : 1;
 }

@@ -1,5 +1,6 @@
 #include "InputManage/ScanSlots.h"
 
+#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/zFile.h"
@@ -40,7 +41,7 @@ zResult exportPoints(RVOElementSurfaceData* surface, const ScanSlot& from, const
     constexpr z32s anyFormat = 0x100000;
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
-    if (debugMode != 1 && debugMode != 15) return 1;
+    if (debugMode != RvoDebugMode_Input && debugMode != RvoDebugMode_PaneContoursAndPoints) return 1;
     Owned<zArray2> cloud;
     TRY(makeMap<zPoint3d16s>(cloud, input.rows, input.columns));
     const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(cloud);

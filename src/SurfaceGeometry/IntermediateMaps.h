@@ -3,13 +3,14 @@
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoDebug.h"
 
 inline bool writesIntermediateMaps(RvoGlobalParams* params) {
-    constexpr z32s intermediateMaps = 6; // of the debug modes
-    return params && RvoGlobalParams_UseDebugMode(params) == intermediateMaps && RvoDebug_TempLogPathExists();
+    return params && RvoGlobalParams_UseDebugMode(params) == RvoDebugMode_IntermediateMaps &&
+           RvoDebug_TempLogPathExists();
 }
 
 // `code` is an RvoArrayValueCode.

@@ -5,6 +5,7 @@
 // along the way as they are configured, to a square.
 #include "Calibration/Runs/CubeScene.h"
 #include "Calibration/Runs/SeenBoard.h"
+#include "InfoManage/Job/JobChoices.h"
 
 namespace {
 
@@ -226,16 +227,18 @@ private:
 }
 
 zResult CubeScene::findBoards() {
-    constexpr z32s sizes = 30, ballSize = 19, planes = 36; // of the settings
     constexpr z64f leastThickness = 0.01, leastRadius = 0.1;
     const zPoint3d64f board =
         RvoGlobalParams_CalibrationBody(params_, RvoCalibrationBodyType_FoldingCheckerboard);
-    z64f thickness = RvoGlobalParams_CalibrationBody(params_, sizes).y;
+    z64f thickness = RvoGlobalParams_CalibrationBody(params_, RvoBodySizes_BarPlaneAndFolding).y;
     if (!(thickness > leastThickness)) thickness = 0;
-    const z64f radius = thickness > 0 ? RvoGlobalParams_CalibrationBody(params_, ballSize).z : 0;
+    // The balls of a folding board are kept with the tetrahedron.
+    const z64f radius =
+        thickness > 0 ? RvoGlobalParams_CalibrationBody(params_, RvoCalibrationBodyType_Tetrahedron).z : 0;
     if (!(board.z > 0)) return refuse(calibrationError::noBody);
     bodySize_ = std::max(board.x, 10 * board.z);
-    const z32s most = std::clamp(RvoGlobalParams_CalibrationBodyInt(params_, planes), 2, mostBoards);
+    const z32s most =
+        std::clamp(RvoGlobalParams_CalibrationBodyInt(params_, RvoBodyNumber_FoldingPlanes), 2, mostBoards);
     TRY(searchScans({.planes = most + others}));
     if (radius > leastRadius) TRY(findBalls(radius, 1));
 

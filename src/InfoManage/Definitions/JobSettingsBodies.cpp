@@ -4,6 +4,7 @@
 #include "InfoManage/Definitions/JobSettingTables.h"
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -62,12 +63,13 @@ constexpr JobSetting pyramid[] = {
 };
 #define WITH_PLANE                                                                                           \
     {}, {}, {}, SEEN(RvoGlobalParams_DisplayCalibrationBody(at.params, 6) &&                                 \
-                     RvoGlobalParams_CalibrationBodyBool(at.params, 10))
+                     RvoGlobalParams_CalibrationBodyBool(at.params, RvoBodyNumber_BarHasPlane))
 constexpr JobSetting ballBar[] = {
     DISPLAY(6, "Configure Ball Bar"), {7, "Ball Radius", length, HALF(6, X, x)},
     {8, "Bar Radius", length, HALF(6, Y, y)}, {9, "Balls Distance", length, BODY(6, Z, z)},
-    {10, "Use Plane", toggle, OWN(Bool, 10)}, {11, "Plane Distance", length, BODY(30, X, x), WITH_PLANE},
-    {12, "Plane Thick", length, BODY(28, Z, z), WITH_PLANE},
+    {10, "Use Plane", toggle, OWN(Bool, RvoBodyNumber_BarHasPlane)},
+    {11, "Plane Distance", length, BODY(RvoBodySizes_BarPlaneAndFolding, X, x), WITH_PLANE},
+    {12, "Plane Thick", length, BODY(RvoBodySizes_BallDiameterAndBarPlane, Z, z), WITH_PLANE},
 };
 constexpr JobSetting sixSidedPyramid[] = {
     DISPLAY(7, "Configure Six Sided Pyramid"), {19, "Bottom Width", length, BODY(7, X, x)},
@@ -81,10 +83,12 @@ zResult showPyramidCount(const NewDefinition& made) {
 constexpr JobSetting pyramidAroundCylinder[] = {
     DISPLAY(8, "Configure Pyramid Around Cylinder"), {22, "Bottom Width", length, BODY(8, X, x)},
     {23, "Top Width", length, BODY(8, Y, y)}, {24, "Height", length, BODY(8, Z, z)},
-    {25, "Cylinder Radius", length, HALF(25, X, x)},
-    {26, "Pyramid Count", storedPlain, READ(roundInt32(RvoGlobalParams_CalibrationBody(at.params, 25).y)),
-     WRITE(RvoGlobalParams_SetCalibrationBodyY(at.params, value, 25)), {}, {}, {}, {}, showPyramidCount},
-    {27, "Cylinder Height", length, BODY(25, Z, z)},
+    {25, "Cylinder Radius", length, HALF(RvoBodySizes_PyramidCylinder, X, x)},
+    {26, "Pyramid Count", storedPlain,
+     READ(roundInt32(RvoGlobalParams_CalibrationBody(at.params, RvoBodySizes_PyramidCylinder).y)),
+     WRITE(RvoGlobalParams_SetCalibrationBodyY(at.params, value, RvoBodySizes_PyramidCylinder)),
+     {}, {}, {}, {}, showPyramidCount},
+    {27, "Cylinder Height", length, BODY(RvoBodySizes_PyramidCylinder, Z, z)},
 };
 constexpr JobSetting convexCone[] = {
     DISPLAY(9, "Calibration Target"), CONES(Convex),
@@ -99,23 +103,27 @@ constexpr JobSetting checkerboard[] = {
 constexpr JobSetting roughnessStandard[] = {
     DISPLAY(15, "Configure Roughness Standard"), {43, "Width", length, BODY(15, X, x)},
     {44, "Length", length, BODY(15, Y, y)}, {45, "Height", length, BODY(15, Z, z)},
-    {46, "Lateral Radius", length, BODY(26, X, x)}, {47, "XZ Radius", length, BODY(26, Y, y)},
-    {48, "YZ Radius", length, BODY(26, Z, z)},
-    {49, "Wavelength", length, BODY(27, X, x)}, {50, "Direction", angle, BODY(27, Y, y)},
-    {51, "Amplitude", length, BODY(27, Z, z)},
+    {46, "Lateral Radius", length, BODY(RvoBodySizes_RoughnessCurvature, X, x)},
+    {47, "XZ Radius", length, BODY(RvoBodySizes_RoughnessCurvature, Y, y)},
+    {48, "YZ Radius", length, BODY(RvoBodySizes_RoughnessCurvature, Z, z)},
+    {49, "Wavelength", length, BODY(RvoBodySizes_RoughnessWave, X, x)},
+    {50, "Direction", angle, BODY(RvoBodySizes_RoughnessWave, Y, y)},
+    {51, "Amplitude", length, BODY(RvoBodySizes_RoughnessWave, Z, z)},
 };
 constexpr JobSetting ballGrid[] = {
     DISPLAY(16, "Configure Ball Grid Plate"), {52, "Width", length, BODY(16, X, x)},
     {53, "Length", length, BODY(16, Y, y)}, {54, "Height", length, BODY(16, Z, z)},
-    {55, "Radius", length, HALF(28, X, x)},
+    {55, "Radius", length, HALF(RvoBodySizes_BallDiameterAndBarPlane, X, x)},
 };
 constexpr JobSetting polygonSphere[] = {
     DISPLAY(20, "Calibration Target"),
-    {56, "Polygon Side Count", OFFERS_PLAIN({{{"4", 4}, {"5", 5}, {"6", 6}}}), OWN(Int, 56)},
+    {56, "Polygon Side Count", OFFERS_PLAIN({{{"4", 4}, {"5", 5}, {"6", 6}}}),
+     OWN(Int, RvoBodyNumber_Polygons)},
     {57, "Ball Radius", length, BODY(20, X, x)}, {58, "Circumcircle Radius", length, BODY(20, Y, y)},
     {59, "Polygon Height", length, BODY(20, Z, z)},
-    {60, "Ball Center X", length, BODY(29, X, x)}, {61, "Ball Center Y", length, BODY(29, Y, y)},
-    {62, "Ball Center Z", length, BODY(29, Z, z)},
+    {60, "Ball Center X", length, BODY(RvoBodySizes_PolygonSphereCentre, X, x)},
+    {61, "Ball Center Y", length, BODY(RvoBodySizes_PolygonSphereCentre, Y, y)},
+    {62, "Ball Center Z", length, BODY(RvoBodySizes_PolygonSphereCentre, Z, z)},
 };
 constexpr JobSetting cubeSpheres[] = {
     DISPLAY(21, "Configure Square Bar + Balls"), {63, "Width", length, BODY(21, X, x)},
@@ -123,10 +131,12 @@ constexpr JobSetting cubeSpheres[] = {
 };
 constexpr JobSetting foldingCheckerboard[] = {
     DISPLAY(22, "Configure Folding Checkerboard"), {31, "Width", length, BODY(22, X, x)},
-    {32, "Length", length, BODY(22, Y, y)}, {35, "Thick", length, BODY(30, Y, y)},
-    {33, "Spacing", length, BODY(22, Z, z)}, {34, "Maximum Opening Angle", angle, BODY(30, Z, z)},
+    {32, "Length", length, BODY(22, Y, y)},
+    {35, "Thick", length, BODY(RvoBodySizes_BarPlaneAndFolding, Y, y)},
+    {33, "Spacing", length, BODY(22, Z, z)},
+    {34, "Maximum Opening Angle", angle, BODY(RvoBodySizes_BarPlaneAndFolding, Z, z)},
     {36, "Plane Count", OFFERS_PLAIN({{{"1", 1}, {"2", 2}, {"3", 3}, {"4", 4}, {"5", 5}, {"6", 6}}}),
-     OWN(Int, 36)},
+     OWN(Int, RvoBodyNumber_FoldingPlanes)},
     {37, "Ball Radius", length, BODY(19, Z, z)},
 };
 

@@ -3,6 +3,7 @@
 #include "InfoManage/Definitions/JobSettingTables.h"
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
+#include "InfoManage/Job/JobChoices.h"
 
 #include "Platform/Class.h"
 
@@ -31,10 +32,7 @@ z32s isCameraShown(const SettingPlace& at) {
 bool staysSensorShown(const SettingPlace& at) {
     return isSensorShown(at) && at.index < PARAM(SensorCount) && mayAlign(at.params);
 }
-bool isRawInput(const SettingPlace& at) {
-    constexpr z32s rawData = 5;
-    return PARAM(InputDataType) == rawData;
-}
+bool isRawInput(const SettingPlace& at) { return PARAM(InputDataType) == RvoSourceType_Clouds; }
 bool staysAxisShown(const SettingPlace& at) {
     if (CONFIG_VALUE(DisplayAxisIndexEditable)) return at.index == CONFIG_VALUE(DisplayAxisIndex);
     return CONFIG_VALUE(AxisUsedEditable) || RvoSensorConfig_AxisUsed(at.config, at.index);

@@ -1,7 +1,10 @@
 // Calibration bodies, the simulator's record, and the distortion polynomials.
+#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
 #include "Platform/Class.h"
+
+#include <algorithm>
 
 RvoSimulatorParameter* RvoGlobalParams_SimulatorParameter(RvoGlobalParams* params) {
     CHECK(params);
@@ -39,42 +42,37 @@ z32s RvoGlobalParams_IsBaseCalibBody(RvoGlobalParams* params, z32s type) {
 namespace {
 
 using Simulator = RvoSimulatorParameter;
-constexpr zPoint3d64f Simulator::*dimensions[] = {nullptr, // there is no key 0
-                                                  &Simulator::SquareBar,
-                                                  &Simulator::Cylinder,
-                                                  &Simulator::Sphere,
-                                                  &Simulator::Cone,
-                                                  &Simulator::Pyramid,
-                                                  &Simulator::BallBar,
-                                                  &Simulator::SixSidedPyramid,
-                                                  &Simulator::PyramidAroundCylinder,
-                                                  nullptr,
-                                                  nullptr,
-                                                  nullptr,
-                                                  nullptr,
-                                                  nullptr, // 9 to 13 have records of their own
-                                                  &Simulator::CheckerBoard,
-                                                  &Simulator::RoughnessStandard,
-                                                  &Simulator::BallGrid,
-                                                  nullptr,
-                                                  nullptr, // 17 and 18 too
-                                                  &Simulator::Tetrahedron,
-                                                  &Simulator::PolygonSphere,
-                                                  &Simulator::CubeSpheres,
-                                                  &Simulator::FoldingCheckerBoard,
-                                                  nullptr,
-                                                  nullptr,
-                                                  &Simulator::PyramidCylinder,
-                                                  &Simulator::RoughnessCurvature,
-                                                  &Simulator::RoughnessWave,
-                                                  &Simulator::BallGridRadius,
-                                                  &Simulator::PolygonSphereCenter,
-                                                  &Simulator::BarPlaneAndFolding};
-static_assert(std::size(dimensions) == 31);
+struct BodySizes {
+    z32s key;
+    zPoint3d64f Simulator::*sizes;
+};
+// Other types have records of their own.
+constexpr BodySizes bodySizes[] = {
+    {RvoCalibrationBodyType_SquareBar, &Simulator::SquareBar},
+    {RvoCalibrationBodyType_Cylinder, &Simulator::Cylinder},
+    {RvoCalibrationBodyType_Sphere, &Simulator::Sphere},
+    {RvoCalibrationBodyType_Cone, &Simulator::Cone},
+    {RvoCalibrationBodyType_Pyramid, &Simulator::Pyramid},
+    {RvoCalibrationBodyType_BallBar, &Simulator::BallBar},
+    {RvoCalibrationBodyType_SixSidedPyramid, &Simulator::SixSidedPyramid},
+    {RvoCalibrationBodyType_PyramidAroundCylinder, &Simulator::PyramidAroundCylinder},
+    {RvoCalibrationBodyType_Checkerboard, &Simulator::CheckerBoard},
+    {RvoCalibrationBodyType_RoughnessStandard, &Simulator::RoughnessStandard},
+    {RvoCalibrationBodyType_BallGrid, &Simulator::BallGrid},
+    {RvoCalibrationBodyType_Tetrahedron, &Simulator::Tetrahedron},
+    {RvoCalibrationBodyType_PolygonSphere, &Simulator::PolygonSphere},
+    {RvoCalibrationBodyType_CubeSpheres, &Simulator::CubeSpheres},
+    {RvoCalibrationBodyType_FoldingCheckerboard, &Simulator::FoldingCheckerBoard},
+    {RvoBodySizes_PyramidCylinder, &Simulator::PyramidCylinder},
+    {RvoBodySizes_RoughnessCurvature, &Simulator::RoughnessCurvature},
+    {RvoBodySizes_RoughnessWave, &Simulator::RoughnessWave},
+    {RvoBodySizes_BallDiameterAndBarPlane, &Simulator::BallGridRadius},
+    {RvoBodySizes_PolygonSphereCentre, &Simulator::PolygonSphereCenter},
+    {RvoBodySizes_BarPlaneAndFolding, &Simulator::BarPlaneAndFolding}};
 
 zPoint3d64f* dimensionsOf(RvoGlobalParams* params, z32s key) {
-    const bool known = key >= 0 && key < z32s(std::size(dimensions)) && dimensions[key];
-    return known ? &(params->block.Simulator.*dimensions[key]) : nullptr;
+    const auto* const body = std::ranges::find(bodySizes, key, &BodySizes::key);
+    return body != std::end(bodySizes) ? &(params->block.Simulator.*body->sizes) : nullptr;
 }
 
 zResult setDimension(RvoGlobalParams* params, z32s key, z64f zPoint3d64f::*part, z64f value) {
@@ -82,8 +80,6 @@ zResult setDimension(RvoGlobalParams* params, z32s key, z64f zPoint3d64f::*part,
     if (zPoint3d64f* body = dimensionsOf(params, key)) body->*part = value;
     return 1;
 }
-
-constexpr z32s foldingPlanesKey = 36, polygonsKey = 56, barPlaneKey = 10;
 
 }
 
@@ -111,25 +107,25 @@ zResult RvoGlobalParams_SetCalibrationBodyZ(RvoGlobalParams* params, z64f value,
 
 z32s RvoGlobalParams_CalibrationBodyInt(RvoGlobalParams* params, z32s key) {
     CHECK(params);
-    if (key == foldingPlanesKey) return params->block.Simulator.CalibrationBodyInt;
-    return key == polygonsKey ? params->block.Simulator.PolygonCount : 0;
+    if (key == RvoBodyNumber_FoldingPlanes) return params->block.Simulator.CalibrationBodyInt;
+    return key == RvoBodyNumber_Polygons ? params->block.Simulator.PolygonCount : 0;
 }
 
 zResult RvoGlobalParams_SetCalibrationBodyInt(RvoGlobalParams* params, z32s value, z32s key) {
     CHECK(params);
-    if (key == foldingPlanesKey) params->block.Simulator.CalibrationBodyInt = value;
-    if (key == polygonsKey) params->block.Simulator.PolygonCount = value;
+    if (key == RvoBodyNumber_FoldingPlanes) params->block.Simulator.CalibrationBodyInt = value;
+    if (key == RvoBodyNumber_Polygons) params->block.Simulator.PolygonCount = value;
     return 1;
 }
 
 z32s RvoGlobalParams_CalibrationBodyBool(RvoGlobalParams* params, z32s key) {
     CHECK(params);
-    return key == barPlaneKey ? params->block.Simulator.CalibrationBodyBool : 0;
+    return key == RvoBodyNumber_BarHasPlane ? params->block.Simulator.CalibrationBodyBool : 0;
 }
 
 zResult RvoGlobalParams_SetCalibrationBodyBool(RvoGlobalParams* params, z32s value, z32s key) {
     CHECK(params);
-    if (key == barPlaneKey) params->block.Simulator.CalibrationBodyBool = value;
+    if (key == RvoBodyNumber_BarHasPlane) params->block.Simulator.CalibrationBodyBool = value;
     return 1;
 }
 

@@ -1,6 +1,7 @@
 #include "ProfileGeometry/Roughness/RvoGeomRoughness.h"
 
 #include "InfoManage/Items/RoughnessItem.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.x.h"
 #include "Utilities/RvoDateTime.h"
@@ -133,8 +134,8 @@ zResult measureGroup(RvoGeomRoughness* tool, RvoElementItem* group, z64s count) 
     }
     TRY(fillOutputs(RvoElementItem_Surface(group), tool->shown));
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(group);
-    constexpr z32s logsValues = 10;
-    if (params && RvoGlobalParams_UseDebugMode(params) == logsValues) logValues(group, count);
+    if (params && RvoGlobalParams_UseDebugMode(params) == RvoDebugMode_RoughnessValues)
+        logValues(group, count);
     return 1;
 }
 
