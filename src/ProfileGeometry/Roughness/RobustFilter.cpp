@@ -4,6 +4,7 @@
 #include "ProfileGeometry/Roughness/RobustFilter.h"
 
 #include "ProfileGeometry/Roughness/LineFilter.h"
+#include "Utilities/Median.h"
 
 #include <numbers>
 
@@ -92,8 +93,7 @@ zResult filterRobustly(RvoJobQueue* queue, Map<z32f> profiles, z64f cutOff, z32s
                 for (z64s l = 0; l < used; ++l) {
                     for (z64s i = 0; i < count; ++i)
                         distances[i] = std::abs(line[i * lanes + l] - profiles.at(first + l, i));
-                    std::nth_element(distances.begin(), distances.begin() + count / 2, distances.end());
-                    const z64f limit = farthest * distances[count / 2];
+                    const z64f limit = farthest * medianOf(distances);
                     open += std::abs(limit - limits[l]) > 1e-5 * limit;
                     limits[l] = limit;
                     for (z64s i = 0; i < count; ++i) {
