@@ -53,6 +53,18 @@ inline DisplayCanvas canvasOf(const RvoGeomBcd* mesh) {
     return canvasOf(mesh->DisplayMap, mesh->ViewBmp.get());
 }
 
+// What the view does in the host's draw modes, of which RvoBcdDrawMode names those that change the view.
+inline bool hasDrawingCursor(z32s mode) {
+    return (mode >= 11 && mode <= 20) || (mode >= 31 && mode <= 33) || (mode >= 40 && mode <= 47);
+}
+inline bool hidesElements(z32s mode) { return mode >= 31 && mode <= 47; }
+inline bool tellsDrawing(z32s mode) { // the info at the cursor does, instead of the normals
+    return mode == 6 || mode == 7 || (mode >= 12 && mode <= 20);
+}
+
+// What stands in the display map for the sensors, beside the IDs of elements: for each a housing and a field.
+constexpr z32s firstHousingPick = 1024, firstFieldPick = 1040;
+
 // Points of the view without a surface, as those of point clouds, can't be picked.
 inline bool showsPoints(const RvoGeomBcd* mesh) {
     return mesh->ViewImageMode == RvoBcdImageMode_Points || mesh->ViewImageMode == RvoBcdImageMode_PointDepth;

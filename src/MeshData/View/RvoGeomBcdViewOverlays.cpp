@@ -71,7 +71,7 @@ zResult drawRotationCentre(RvoGeomBcd* mesh) {
 
 zResult drawElementTree(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     // While shapes are drawn with the mouse, nothing else is in the way.
-    if (mesh->DrawMode >= 31 && mesh->DrawMode <= 47) return 1;
+    if (hidesElements(mesh->DrawMode)) return 1;
     constexpr z32s activeOnly = 3;
     const DisplayCanvas canvas = canvasOf(mesh);
     TRY(drawCornerAxes(mesh));
@@ -170,12 +170,12 @@ zResult drawSensor(RvoGeomBcd* mesh, RvoSensorConfig* config, z32s sensor) {
         const RvoTransform3D toView =
             mesh->VertexMapTransform * pose * transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, middle);
         TRY(RvoDisplay_DrawPolygonBox(mesh->DisplayMap, picture, config, sensor, &toView, depthFactor(mesh),
-                                      1024 + sensor));
+                                      firstHousingPick + sensor));
     }
     if (mesh->SensorDisplayMode & SensorParts_Fields) {
         const RvoTransform3D toView = mesh->VertexMapTransform * pose;
         TRY(RvoDisplay_DrawMeasuringField(mesh->DisplayMap, picture, config, sensor, &toView,
-                                          depthFactor(mesh), mesh->OverlayWeight, 1040 + sensor));
+                                          depthFactor(mesh), mesh->OverlayWeight, firstFieldPick + sensor));
     }
     return 1;
 }

@@ -39,9 +39,7 @@ z32s partOf(z64f value, z64f low, z64f high, z64f reach) {
 void testHandles(RvoGeomBcd* mesh, z32s column, z32s row) {
     const z32s mode = mesh->DrawMode;
     if (mode < RvoBcdDrawMode_EditAlongZ || mode > RvoBcdDrawMode_LeaveEdit) {
-        const bool isDrawing =
-            (mode >= 11 && mode <= 20) || (mode >= 31 && mode <= 33) || (mode >= 40 && mode <= 47);
-        mesh->CursorMode = isDrawing ? Cursor_Draw : Cursor_Arrow;
+        mesh->CursorMode = hasDrawingCursor(mode) ? Cursor_Draw : Cursor_Arrow;
         return;
     }
     const auto& [left, top, right, bottom] = mesh->EditWindow;
@@ -85,7 +83,7 @@ z32s RvoGeomBcd_PickSurfacePoint(RvoGeomBcd* mesh, zPoint3d64f* position, zPoint
 
     z32s isHit = 0;
     const z32s pick = RvoDisplay_getMaskElemItem(pixel->FacetFlags);
-    if (pick >= 1 && pick < 1040) { // elements and sensors
+    if (pick >= 1 && pick < firstFieldPick) { // elements and housings
         const RvoTransform3D& view = mesh->ViewTransform;
         *position = pointAt(mesh, x, y, pixel->Depth);
         *normal = {view.r20, view.r21, view.r22};
@@ -113,7 +111,7 @@ RvoBcdDisplayInfo RvoGeomBcd_CurrentPosition(RvoGeomBcd* mesh, z32s fromX, z32s 
 
     info.Difference = info.Point - info.RefPoint;
     info.Flags = RvoBcdInfo_Positions;
-    if (mode == 6 || mode == 7 || (mode >= 12 && mode <= 20))
+    if (tellsDrawing(mode))
         info.Flags |= isDrawing ? RvoBcdInfo_Drawing : 0u;
     else
         info.Flags |= info.Hit ? RvoBcdInfo_Normals : 0u;
