@@ -98,11 +98,45 @@ zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane) {
     });
 }
 
+namespace {
+
+// Whether a pixel without data lies in a row or column that was lost. Those reach from border to border,
+// but the surface goes on beside them.
+bool isInLostLine(const Map<z16s>& mask, z64s y, z64s x) {
+    constexpr z64s widest = 3; // pixels
+    const auto isNarrow = [&](z64s stepY, z64s stepX) {
+        z64s width = -1;
+        for (const z64s side : {-1, 1}) {
+            z64s v = y, u = x;
+            do {
+                v += side * stepY, u += side * stepX;
+                if (++width > widest || v < 0 || u < 0 || v >= mask.rows || u >= mask.columns) return false;
+            } while (mask.at(v, u) <= 0);
+        }
+        return true;
+    };
+    return isNarrow(1, 0) || isNarrow(0, 1);
+}
+
+// The border of the data ends where the surface begins.
+zResult trimBorder(const PlaneRun& run, const PlaneSearch& plane) {
+    TRY(RvoSinglePlane_TrimBorderMaskmap(plane.fitter));
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    return runInBands(run.queue, 1, mask.rows - 1, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 1; x < mask.columns - 1; ++x)
+                if (mask.at(y, x) < 0 && isInLostLine(mask, y, x)) mask.at(y, x) = 0;
+        return 1;
+    });
+}
+
+}
+
 zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane) {
     if (plane.isSemiPlane) {
         TRY(subtractForm(run, plane));
     } else {
-        if (plane.trimsBorder) TRY(RvoSinglePlane_TrimBorderMaskmap(plane.fitter));
+        if (plane.trimsBorder) TRY(trimBorder(run, plane));
         TRY(RvoSinglePlane_AlignHeightmap(plane.fitter));
     }
     TRY(RVOElementSurfaceData_SetOffset(run.surface, {run.offset.x, run.offset.y, 0}));

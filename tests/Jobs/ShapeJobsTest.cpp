@@ -131,7 +131,12 @@ TEST(CircleJob, TakesNoShadowForABore) {
 TEST(BowlJob, MeasuresWhatItSees) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
     const auto pocket = [](z64f x, z64f y) { return std::hypot(x, y) < 10 ? -5.0 : 0.0; };
-    const auto run = [](MadeJob& job, const Relief& part, z64f tilt, bool isInShadow) {
+    const auto loseRows = [](const SimulatedSensor& sensor, Heights& heights) {
+        spoilEach(sensor, heights, [](z32s, z32s row, z64f& height) {
+            if (row % 5 == 0) height = missed;
+        });
+    };
+    const auto run = [](MadeJob& job, const Relief& part, z64f tilt, auto&& spoil) {
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
         job.start();
         SimulatedScan scan;
@@ -139,19 +144,21 @@ TEST(BowlJob, MeasuresWhatItSees) {
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
         scan.noise = 0.002;
         scan.part = aboutX(tilt * radiansPerDegree);
-        if (isInShadow) scan.spoil = spoilShadows;
+        scan.spoil = spoil;
         scan.add(part);
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
     };
-    MadeJob leaning, lit, shadowed;
-    run(leaning, Relief{bowl}, 20, false);
+    MadeJob leaning, torn, lit, shadowed;
+    run(leaning, Relief{bowl}, 20, nullptr);
     leaning.expect("Lowest Depth", -4, 0.02);
     leaning.expect("Average Depth", 2, 0.02);
     leaning.expect("Volume", 288 * std::numbers::pi, 2);
-    run(lit, Relief{pocket}, 0, false);
+    run(torn, Relief{bowl}, 0, loseRows);
+    torn.expect("Volume", 288 * std::numbers::pi, 5);
+    run(lit, Relief{pocket}, 0, nullptr);
     lit.expect("Volume", 500 * std::numbers::pi, 5);
-    run(shadowed, Relief{pocket}, 0, true);
+    run(shadowed, Relief{pocket}, 0, spoilShadows);
     shadowed.expectNothing();
     EXPECT_NE(shadowed.message().find("too much of its walls"), std::string::npos) << shadowed.message();
 }
