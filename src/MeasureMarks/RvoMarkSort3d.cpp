@@ -65,6 +65,8 @@ void printReport(RvoMarkSort3d* sorter, const TargetPose& pose, const Items<RvoM
     for (z32s i = 0; i < 3; ++i, row += 4)
         std::printf("\t%8.5f\t%8.5f\t%8.5f\t%8.3f\n", row[0], row[1], row[2], row[3]);
     std::printf("\n\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%8.3f\t%d\n\n", c.A, c.B, c.C, c.X, c.Y, c.Z, 0);
+    std::printf("\n\tPerimeter Tol\t=\t%f\tmm\n", pose.tolerance * sorter->distance / sorter->scale.z);
+    std::printf("\tEstimated Dev\t=\t%f\tmm\n", pose.uncertainty);
     std::printf("\tBest-Fit Dev \t=\t%f\tpx\n\n", pose.residual / sorter->scale.x);
     std::printf(
         "\tNo.\tCamera\tTarget\tDev[mm]\tDR[px]\tDX[px]\tDY[px]\t\tRadius\tFactor\t\tXT [mm] \tYT [mm] "

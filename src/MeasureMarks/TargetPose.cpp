@@ -287,8 +287,8 @@ private:
     bool refine(TargetPose& pose) {
         constexpr z64f first = 8, second = 5; // pixels
         for (const z64f tolerance : {first, second, mostOff, mostOff}) {
-            pose.count =
-                match(pose, tolerance == first ? first * view_.pixelSize : toleranceOf(pose, tolerance));
+            pose.tolerance = tolerance == first ? first * view_.pixelSize : toleranceOf(pose, tolerance);
+            pose.count = match(pose, pose.tolerance);
             if (pose.count < 4) return false;
             for (z32s step = 0; step < 4; ++step)
                 if (!improve(pose)) return false;

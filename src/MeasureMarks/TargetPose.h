@@ -24,6 +24,7 @@ struct TargetView {
 struct TargetPose {
     RvoTransform3D transform; // from the target to the camera's frame
     z32s count = 0;           // of matched marks; 0 when there is no pose that can't be chance
+    z64f tolerance = 0;       // marks that match are less than this apart in the image
     z64f residual = 0;        // root mean square of the distances in the image
     z64f uncertainty = 0;     // of marks in space: what the residual leaves open
     bool isOnlyOne = true;    // else another one is hardly worse
