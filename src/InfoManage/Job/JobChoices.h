@@ -6,16 +6,16 @@
 // What a job leaves for whoever looks into it, one thing at a time: UseDebugMode. Other numbers are free.
 enum RvoDebugMode : z32s {
     RvoDebugMode_None,
-    RvoDebugMode_Input,                        // the input as .zdat, raw points as .pcfs; counts the runs
-    RvoDebugMode_InputOmc,                     // the input as .omc; counts the runs
-    RvoDebugMode_IntermediateMaps = 6,         // of the tools, as .omc
-    RvoDebugMode_RoughnessValues = 10,         // in a table of all runs
-    RvoDebugMode_Printing = printingDebugMode, // messages and protocols, on the console
-    RvoDebugMode_PaneContours = 14,            // of a glass pane in its housing
-    RvoDebugMode_PaneContoursAndPoints,        // these, and raw points as .pcfs
-    RvoDebugMode_InputMaps,                    // the input as .hmfs
-    RvoDebugMode_InputClouds,                  // the input as .pcfs
-    RvoDebugMode_InputMapsOrClouds             // one of these two, by what the input is
+    RvoDebugMode_Input,                 // the input as .zdat, raw points as .pcfs; counts the runs
+    RvoDebugMode_InputOmc,              // the input as .omc; counts the runs
+    RvoDebugMode_IntermediateMaps = 6,  // of the tools, as .omc
+    RvoDebugMode_RoughnessValues = 10,  // in a table of all runs
+    RvoDebugMode_Printing = 13,         // messages and protocols, on the console
+    RvoDebugMode_PaneContours = 14,     // of a glass pane in its housing
+    RvoDebugMode_PaneContoursAndPoints, // these, and raw points as .pcfs
+    RvoDebugMode_InputMaps,             // the input as .hmfs
+    RvoDebugMode_InputClouds,           // the input as .pcfs
+    RvoDebugMode_InputMapsOrClouds      // one of these two, by what the input is
 };
 
 // What the user may choose as a job's input.

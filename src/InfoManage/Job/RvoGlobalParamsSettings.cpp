@@ -1,6 +1,7 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
+#include "InfoManage/Job/JobChoices.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
@@ -505,6 +506,7 @@ zResult RvoGlobalParams_SetJpgInfo(RvoGlobalParams* params, RvoJpgInfo info) {
     CHECK(params);
     repairField(info.camera);
     params->state.JpgInfo = info;
+    static_assert(RvoDebugMode_Printing == printingDebugMode);
     if (params->block.UseDebugMode != printingDebugMode) return 1;
 
     const auto has = [&](z32u flag) { return (info.flags & flag) != 0; };
