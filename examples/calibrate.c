@@ -50,6 +50,7 @@ static void calibrate(RvoElement* job, const z16s* heights) {
     const zPoint3d64f bar = {40, 40, 100};
     RvoGlobalParams* settings = RvoElement_GlobalParams(job);
     check(RvoElement_CreateBuildInTree(job, RvoCommand_AlignRadial), "Making the job", job);
+    /* This is the bar's size. Another body has to be chosen, too: RvoGlobalParams_SetCalibrationBodyType. */
     RvoGlobalParams_SetCalibrationBody(settings, &bar, RvoCalibrationBodyType_SquareBar);
     RvoGlobalParams_SetOutputTransMode(settings, RvoCoordinateMode_AffineYZX, 1);
     run(job, heights);
