@@ -75,5 +75,7 @@ private:
     rlimit before_;
 #else
     static constexpr bool isPossible = false;
+
+    FullDisk() {} // so that nobody calls it unused
 #endif
 };
