@@ -55,7 +55,8 @@ TEST_F(CameraJob, ACoveredCameraDoesntKeepOthersFromBeingStored) {
     Owned<RvoSensorConfig> stored;
     ASSERT_EQ(RvoSensorConfig_Construct(stored.out(), nullptr), 1);
     for (const auto& file : std::filesystem::directory_iterator(scratch.path()))
-        if (file.path().extension() == ".xml") RvoSensorConfig_LoadXmlFile(stored, file.path().string().c_str(), 0);
+        if (file.path().extension() == ".xml")
+            RvoSensorConfig_LoadXmlFile(stored, file.path().string().c_str(), 0);
     for (const z32s i : {0, 2}) {
         EXPECT_NEAR(RvoSensorConfig_CameraScale(config(), i).z, 4.5, 0.02);
         EXPECT_NEAR(RvoSensorConfig_CameraScale(stored, i).z, 4.5, 0.02);
