@@ -5,6 +5,7 @@
 #include "Platform/Type.x.h"
 
 #include <atomic>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -145,8 +146,12 @@ zResult zFile_Shorten(const char* path, z64s size) {
     return truncate(NativePath(path), size) == 0 ? 1 : zFailure_CannotWrite;
 }
 
+// Windows replaces no file that somebody has open, if only to see whether it is protected.
+static std::mutex replacing;
+
 zResult zFile_Rename(const char* path, const char* newPath) {
     if (!zFile_Exists(path)) return zFailure_NotFound;
+    const std::lock_guard alone(replacing);
 #if defined(_WIN32)
     const bool renamed = MoveFileExA(NativePath(path), NativePath(newPath), MOVEFILE_REPLACE_EXISTING);
 #else
@@ -158,7 +163,7 @@ zResult zFile_Rename(const char* path, const char* newPath) {
 zResult zFile_SpareName(char* newPath, z64u capacity, const char* path) {
     static std::atomic<z32u> count;
     if (!zStrLength(path)) return zFailure_BadArgument;
-    if (zFile_Exists(path)) { // replacing needs no right to write it
+    if (const std::lock_guard alone(replacing); zFile_Exists(path)) { // replacing needs no right to write it
         std::FILE* const file = openFile(path, "r+b");
         if (!file) return zFailure_CannotWrite;
         std::fclose(file);
