@@ -1,5 +1,5 @@
-// Reading and writing JPEG images of 12 million pixels, on one core. The pictures have the texture of
-// photographs: about 2 bits for each pixel at quality 90, without subsampling.
+// Reading and writing JPEG images of 12 million pixels, on all cores. The pictures have the texture of
+// photographs: about 3 bits for each pixel at quality 90, without subsampling.
 #include "ElementTree/SxlLib.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
@@ -60,9 +60,14 @@ void encode(benchmark::State& state, bool grey) {
     report(state, size);
 }
 
-BENCHMARK_CAPTURE(decode, colour, false)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(decode, grey, true)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(encode, colour, false)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(encode, grey, true)->Unit(benchmark::kMillisecond);
+#define TIMED(direction, name, grey)                                                                         \
+    BENCHMARK_CAPTURE(direction, name, grey)                                                                 \
+        ->Unit(benchmark::kMillisecond)                                                                      \
+        ->MeasureProcessCPUTime()                                                                            \
+        ->UseRealTime()
+TIMED(decode, colour, false);
+TIMED(decode, grey, true);
+TIMED(encode, colour, false);
+TIMED(encode, grey, true);
 
 }

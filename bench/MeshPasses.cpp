@@ -44,8 +44,20 @@ void refine(benchmark::State& state) {
     runWithJobs(state, 500, 250, [](RvoGeomBcd* mesh) { return RvoGeomBcd_RefineSurface(mesh, 8); });
 }
 
-BENCHMARK(smooth)->Arg(1)->Arg(4)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(curvature)->Arg(1)->Arg(4)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(refine)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(smooth)
+    ->Arg(1)
+    ->Arg(4)
+    ->Arg(8)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+BENCHMARK(curvature)
+    ->Arg(1)
+    ->Arg(4)
+    ->Arg(8)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+BENCHMARK(refine)->Arg(1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 }

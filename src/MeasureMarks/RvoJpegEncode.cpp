@@ -1,9 +1,11 @@
 // The JPEG encoder: baseline streams with Huffman tables made for the image.
 //
-// All coefficients are computed first. The scan is then walked twice: to count its symbols and to write them.
+// The picture is walked twice: to count the symbols of its scan, and to write them. To compute the
+// coefficients again takes less time than to store them.
 
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Class.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/YCbCr.h"
 
 #include <algorithm>
@@ -39,7 +41,7 @@ constexpr z64f transformScale[64] = {
 
 struct Quantisation {
     z8u values[64];   // in the order of the stream
-    z64f factors[64]; // of the transform's results, column by column
+    z64f factors[64]; // of the transform's results
 };
 
 // The step doubles with every 8.33 less of quality.
@@ -49,50 +51,82 @@ Quantisation quantisationOf(const z8u* table, z32s quality) {
     for (z32s i = 0; i < 64; ++i) {
         const z32s position = zigzag[i];
         made.values[i] = z8u(std::clamp(z32s(table[position] * scale + 0.5), 1, 255));
-        made.factors[position % 8 * 8 + position / 8] = transformScale[position] / made.values[i];
+        made.factors[i] = transformScale[position] / made.values[i];
     }
     return made;
 }
 
 // ---- the forward transform
 
-// Transforms the columns of an 8 x 8 block. It needs five multiplications, and leaves scaling to what comes
-// next.
-void forwardDct8(z64f* x) {
-    for (z32s c = 0; c < 8; ++c) {
-        const z64f sum07 = x[c] + x[c + 56], sum16 = x[c + 8] + x[c + 48], sum25 = x[c + 16] + x[c + 40];
-        const z64f sum34 = x[c + 24] + x[c + 32], a4 = x[c + 24] - x[c + 32], a5 = x[c + 16] - x[c + 40];
-        const z64f a6 = x[c + 8] - x[c + 48], a7 = x[c] - x[c + 56];
+// Blocks are transformed side by side: value (y, x) of block b lies at [y][x][b].
+constexpr z64s together = 16;
+
+// Transforms eight values of each block, which lie `step` apart. It needs five multiplications, and leaves
+// scaling to what comes next.
+void forwardDct8(z64f* x, z64s step) {
+    for (z64s b = 0; b < together; ++b, ++x) {
+        z64f *const x1 = x + step, *const x2 = x1 + step, *const x3 = x2 + step, *const x4 = x3 + step;
+        z64f *const x5 = x4 + step, *const x6 = x5 + step, *const x7 = x6 + step;
+        const z64f sum07 = *x + *x7, sum16 = *x1 + *x6, sum25 = *x2 + *x5, sum34 = *x3 + *x4;
+        const z64f a4 = *x3 - *x4, a5 = *x2 - *x5, a6 = *x1 - *x6, a7 = *x - *x7;
         const z64f b0 = sum07 + sum34, b1 = sum16 + sum25, b2 = sum16 - sum25, b3 = sum07 - sum34;
         const z64f c4 = a4 + a5, c5 = a5 + a6, c6 = a6 + a7;
         const z64f e2 = dctCos4 * (b2 + b3), e4 = dctCos4 * (c4 + c6), e5 = dctCos4 * c5;
         const z64f g4 = dctCos8 * (e4 + c6), g5 = a7 - e5, g6 = dctCos38 * (e4 - c6), g7 = e5 + a7;
-        x[c] = b0 + b1;
-        x[c + 8] = g4 + g7;
-        x[c + 16] = e2 + b3;
-        x[c + 24] = g5 - g6;
-        x[c + 32] = b0 - b1;
-        x[c + 40] = g5 + g6;
-        x[c + 48] = b3 - e2;
-        x[c + 56] = g7 - g4;
+        *x = b0 + b1;
+        *x1 = g4 + g7;
+        *x2 = e2 + b3;
+        *x3 = g5 - g6;
+        *x4 = b0 - b1;
+        *x5 = g5 + g6;
+        *x6 = b3 - e2;
+        *x7 = g7 - g4;
     }
 }
 
-// Writes the quantised coefficients in the order of the stream.
-void forwardDct(const z8u* samples, z64s stride, const Quantisation& quantisation, z16s* coefficients) {
-    z64f rows[64], columns[64];
-    for (z32s y = 0; y < 8; ++y)
-        for (z32s x = 0; x < 8; ++x) rows[y * 8 + x] = samples[y * stride + x] - 128;
-    forwardDct8(rows);
-    for (z32s v = 0; v < 8; ++v)
-        for (z32s x = 0; x < 8; ++x) columns[x * 8 + v] = rows[v * 8 + x];
-    forwardDct8(columns);
-    z16s quantised[64];
-    for (z32s i = 0; i < 64; ++i) {
-        const z64f value = columns[i] * quantisation.factors[i];
-        quantised[i] = z16s(z32s(value + (value > 0 ? 0.5 : -0.5)));
+using Coefficients = z16s[together][64]; // each block's in the order of the stream
+using Words = z16s __attribute__((vector_size(16)));
+
+// Takes eight coefficients of eight blocks, and writes them to each block's place.
+void gather(const z16s* from, z16s* to) {
+    Words rows[8], mixed[8];
+#pragma GCC unroll 8
+    for (z32s i = 0; i < 8; ++i) std::memcpy(&rows[i], from + i * together, sizeof(Words));
+    for (z32s round = 0; round < 3; ++round) {
+#pragma GCC unroll 4
+        for (z32s i = 0; i < 4; ++i) {
+            mixed[2 * i] = __builtin_shuffle(rows[i], rows[i + 4], Words{0, 8, 1, 9, 2, 10, 3, 11});
+            mixed[2 * i + 1] = __builtin_shuffle(rows[i], rows[i + 4], Words{4, 12, 5, 13, 6, 14, 7, 15});
+        }
+#pragma GCC unroll 8
+        for (z32s i = 0; i < 8; ++i) rows[i] = mixed[i];
     }
-    for (z32s i = 0; i < 64; ++i) coefficients[i] = quantised[zigzag[i] % 8 * 8 + zigzag[i] / 8];
+#pragma GCC unroll 8
+    for (z32s i = 0; i < 8; ++i) std::memcpy(to + i * 64, &rows[i], sizeof(Words));
+}
+
+// Writes the quantised coefficients of `together` blocks that lie side by side, each in the order of the
+// stream.
+[[gnu::flatten]] WIDEST_LOOPS void forwardDct(const z8u* samples, z64s stride,
+                                              const Quantisation& quantisation, Coefficients& coefficients) {
+    alignas(64) z64f values[8][8][together];
+    for (z64s y = 0; y < 8; ++y, samples += stride)
+        for (z64s b = 0; b < together; ++b)
+#pragma GCC unroll 8
+            for (z64s x = 0; x < 8; ++x) values[y][x][b] = samples[b * 8 + x] - 128;
+    for (z64s x = 0; x < 8; ++x) forwardDct8(values[0][x], 8 * together);
+    for (z64s v = 0; v < 8; ++v) forwardDct8(values[v][0], together);
+
+    alignas(64) z16s quantised[64][together];
+    for (z64s p = 0; p < 64; ++p) {
+        const z64f *const from = values[zigzag[p] / 8][zigzag[p] % 8], factor = quantisation.factors[p];
+        for (z64s b = 0; b < together; ++b) {
+            const z64f value = from[b] * factor;
+            quantised[p][b] = z16s(z32s(value + (value > 0 ? 0.5 : -0.5)));
+        }
+    }
+    for (z64s b = 0; b < together; b += 8)
+        for (z64s p = 0; p < 64; p += 8) gather(&quantised[p][b], coefficients[b] + p);
 }
 
 // ---- Huffman tables
@@ -102,8 +136,9 @@ struct HuffmanTable {
     z8u lengths[16] = {};  // how many codes there are of 1 to 16 bits
     z8u symbols[256] = {}; // in the order of their codes
     z32s size = 0;         // number of codes
-    z8u length[256] = {};  // of each symbol's code
-    z16u code[256] = {};
+    // Of each symbol's code, and of the number that follows it: its lower half tells how many bits that has.
+    z8u length[256] = {};
+    z32u code[256] = {}; // leaves them free
 
     void build();
 };
@@ -162,46 +197,57 @@ void HuffmanTable::build() {
     for (z32s d = 1; d <= 16; ++d, value *= 2) {
         lengths[d - 1] = z8u(ofDepth[d]);
         for (z32s i = 0; i < ofDepth[d]; ++i, ++index, ++value) {
-            length[symbols[index]] = z8u(d);
-            code[symbols[index]] = z16u(value);
+            const z32s symbol = symbols[index], bits = symbol & 15;
+            length[symbol] = z8u(d + bits);
+            code[symbol] = z32u(value) << bits;
         }
     }
 }
 
 // ---- the stream
 
-struct Component {
-    Quantisation* quantisation;
-    Buffer<z16s> coefficients; // 64 for each block, in the order of the stream
-};
-
 struct Encoder {
+    const zImage* image = nullptr;
     z64s width = 0, height = 0, blockRows = 0, blockColumns = 0;
     z32s componentCount = 0;
-    z64s restartInterval = 0; // in blocks of each component
-    Quantisation quantisations[2];
-    HuffmanTable dcTables[2], acTables[2]; // for the luminance and for the colours
-    Component components[3] = {{&quantisations[0]}, {&quantisations[1]}, {&quantisations[1]}};
+    Quantisation quantisations[2];         // for the luminance and for the colours
+    HuffmanTable dcTables[2], acTables[2]; // the same
 
     z32s tableCount() const { return componentCount == 1 ? 1 : 2; }
+    z64s stride() const { // of a row of samples, with room for blocks that are transformed together
+        return (blockColumns + together - 1) / together * together * 8;
+    }
 };
 
+// Pixels begin with blue, green and red.
+void takeColours(const z8u* __restrict pixels, z64s pixelSize, z64s width, z8u* __restrict y,
+                 z8u* __restrict cb, z8u* __restrict cr) {
+    for (z64s x = 0; x < width; ++x, pixels += pixelSize) {
+        const z32s b = pixels[0], g = pixels[1], r = pixels[2];
+        y[x] = z8u(lumaOf(r, g, b));
+        cb[x] = z8u(blueChromaOf(r, g, b));
+        cr[x] = z8u(redChromaOf(r, g, b));
+    }
+}
+[[gnu::flatten]] WIDE_LOOPS void takeColourRow(const z8u* pixels, z64s pixelSize, z64s width, z8u* y,
+                                               z64s plane) {
+    if (pixelSize == 4) // the usual one: a constant lets the compiler vectorise
+        takeColours(pixels, 4, width, y, y + plane, y + 2 * plane);
+    else
+        takeColours(pixels, pixelSize, width, y, y + plane, y + 2 * plane);
+}
+
 // The samples of 8 rows of the picture. The last row and column are repeated to fill whole blocks.
-void takeStrip(const zImage* image, const Encoder& encoder, z64s firstRow, z8u* strip) {
-    const z64s stride = encoder.blockColumns * 8, plane = stride * 8;
-    const z64s pixelSize = zImage_PixelSize(image);
+void takeStrip(const Encoder& encoder, z64s firstRow, z8u* strip) {
+    const z64s stride = encoder.stride(), plane = stride * 8;
     for (z64s y = 0; y < 8; ++y) {
         z8u* row = strip + y * stride;
         const bool below = firstRow + y >= encoder.height;
-        const z8u* pixels = below ? nullptr : static_cast<const z8u*>(zImage_Row(image, firstRow + y));
+        const z8u* pixels =
+            below ? nullptr : static_cast<const z8u*>(zImage_Row(encoder.image, firstRow + y));
         if (pixels && encoder.componentCount == 1) std::memcpy(row, pixels, z64u(encoder.width));
         if (pixels && encoder.componentCount == 3)
-            for (z64s x = 0; x < encoder.width; ++x, pixels += pixelSize) {
-                const z32s b = pixels[0], g = pixels[1], r = pixels[2];
-                row[x] = z8u(lumaOf(r, g, b));
-                row[x + plane] = z8u(blueChromaOf(r, g, b));
-                row[x + 2 * plane] = z8u(redChromaOf(r, g, b));
-            }
+            takeColourRow(pixels, zImage_PixelSize(encoder.image), encoder.width, row, plane);
         for (z32s i = 0; i < encoder.componentCount; ++i, row += plane) {
             if (below)
                 std::memcpy(row, row - stride, z64u(stride));
@@ -211,65 +257,75 @@ void takeStrip(const zImage* image, const Encoder& encoder, z64s firstRow, z8u* 
     }
 }
 
-zResult computeCoefficients(RvoJobQueue* queue, const zImage* image, Encoder& encoder) {
-    const z64s stride = encoder.blockColumns * 8;
-    for (z32s i = 0; i < encoder.componentCount; ++i)
-        TRY(encoder.components[i].coefficients.allocate(encoder.blockRows * encoder.blockColumns * 64));
-    return runInBands(queue, encoder.blockRows, [&](z64s begin, z64s end) -> zResult {
-        Buffer<z8u> strip;
-        TRY(strip.allocate(encoder.componentCount * stride * 8));
-        for (z64s row = begin; row < end; ++row) {
-            takeStrip(image, encoder, row * 8, strip.data());
-            for (z32s i = 0; i < encoder.componentCount; ++i) {
-                Component& component = encoder.components[i];
-                z16s* coefficients = component.coefficients.data() + row * encoder.blockColumns * 64;
-                for (z64s column = 0; column < encoder.blockColumns; ++column)
-                    forwardDct(strip.data() + i * stride * 8 + column * 8, stride, *component.quantisation,
-                               coefficients + column * 64);
-            }
-        }
-        return 1;
-    });
-}
-
-// What lies between two restart markers. It can be written without the rest.
+// Restart markers stand after every fourth row of blocks. What lies between them can be written without the
+// rest.
+constexpr z64s restartRows = 4;
 struct Interval {
     z32u counts[4][256] = {}; // of each table's symbols
     z64s begin = 0, size = 0; // of its bytes
 };
 
-// Hands the symbols of an interval to `sink`, each with its table's number and the bits that follow its code.
-template <class Sink> void walkInterval(const Encoder& encoder, z64s number, Sink& sink) {
+// Which of 64 numbers aren't zero: the first one gives the lowest bit.
+z64u bitsOfNonZeros(const z16s* numbers) {
+    z8u flags[64];
+    for (z32s i = 0; i < 64; ++i) flags[i] = numbers[i] != 0;
+    z64u bits = 0;
+    for (z32s i = 0; i < 64; i += 8) {
+        z64u word;
+        std::memcpy(&word, flags + i, 8);
+        bits |= (word * 0x0102040810204080) >> 56 << i;
+    }
+    return bits;
+}
+
+// Hands the symbols of some blocks to `sink`, each with its table's number and the number that follows its
+// code.
+template <class Sink>
+[[gnu::flatten]] WIDE_LOOPS void walkBlocks(const Coefficients* components, z32s componentCount, z64s count,
+                                            z32s* predictors, Sink& sink) {
+    Sink to = sink; // a copy that the compiler keeps in registers
     const auto put = [&](z32s table, z32s run, z32s value) {
         const z32s size = std::bit_width(z32u(std::abs(value)));
-        sink.put(table, run << 4 | size, z32u(value < 0 ? value - 1 : value) & ((1u << size) - 1), size);
+        to.put(table, run << 4 | size, z32u(value < 0 ? value - 1 : value) & ((1u << size) - 1));
     };
-    z32s predictors[3] = {};
-    const z64s first = number * encoder.restartInterval;
-    const z64s last = std::min(first + encoder.restartInterval, encoder.blockRows * encoder.blockColumns);
-    for (z64s block = first; block < last; ++block)
-        for (z32s i = 0; i < encoder.componentCount; ++i) {
-            const z16s* coefficients = encoder.components[i].coefficients.data() + block * 64;
+    for (z64s block = 0; block < count; ++block)
+        for (z32s i = 0; i < componentCount; ++i) {
+            const z16s* const coefficients = components[i][block];
             const z32s dc = i > 0 ? 2 : 0, ac = dc + 1;
             put(dc, 0, coefficients[0] - predictors[i]);
             predictors[i] = coefficients[0];
-            z32s run = 0;
-            for (z32s p = 1; p < 64; ++p) {
-                if (coefficients[p] == 0) {
-                    ++run;
-                    continue;
-                }
-                for (; run >= 16; run -= 16) sink.put(ac, 0xF0, 0, 0);
-                put(ac, run, coefficients[p]);
-                run = 0;
+            z32s next = 1;
+            for (z64u left = bitsOfNonZeros(coefficients) & ~z64u(1); left; left &= left - 1) {
+                const z32s p = std::countr_zero(left);
+                for (; p - next >= 16; next += 16) to.put(ac, 0xF0, 0);
+                put(ac, p - next, coefficients[p]);
+                next = p + 1;
             }
-            if (run > 0) sink.put(ac, 0, 0, 0);
+            if (next < 64) to.put(ac, 0, 0);
         }
+    sink = to;
+}
+
+template <class Sink> void walkInterval(const Encoder& encoder, z64s number, z8u* strip, Sink& sink) {
+    const z64s stride = encoder.stride();
+    alignas(64) Coefficients components[3];
+    z32s predictors[3] = {};
+    const z64s last = std::min((number + 1) * restartRows, encoder.blockRows);
+    for (z64s row = number * restartRows; row < last; ++row) {
+        takeStrip(encoder, row * 8, strip);
+        for (z64s column = 0; column < encoder.blockColumns; column += together) {
+            for (z32s i = 0; i < encoder.componentCount; ++i)
+                forwardDct(strip + i * stride * 8 + column * 8, stride, encoder.quantisations[i > 0],
+                           components[i]);
+            walkBlocks(components, encoder.componentCount, std::min(together, encoder.blockColumns - column),
+                       predictors, sink);
+        }
+    }
 }
 
 struct Counter {
-    z32u (&counts)[4][256];
-    void put(z32s table, z32s symbol, z32u, z32s) { ++counts[table][symbol]; }
+    z32u (*counts)[256];
+    void put(z32s table, z32s symbol, z32u) { ++counts[table][symbol]; }
 };
 
 // Writes where there is room for it all. A byte FF of the data is followed by 00.
@@ -279,10 +335,10 @@ struct BitWriter {
     z64u bits = 0; // the last `count` ones wait to be written
     z32s count = 0;
 
-    void put(z32s table, z32s symbol, z32u extra, z32s size) {
+    void put(z32s table, z32s symbol, z32u number) {
         const HuffmanTable& codes = *tables[table];
-        bits = (bits << codes.length[symbol] | codes.code[symbol]) << size | extra;
-        count += codes.length[symbol] + size;
+        bits = bits << codes.length[symbol] | codes.code[symbol] | number;
+        count += codes.length[symbol];
         if (count >= 32) putWord();
     }
     void finish() {
@@ -333,7 +389,7 @@ zResult writeHeaders(const Encoder& encoder, Buffer<z8u>& stream) {
     }
 
     TRY(append(stream, {0xFF, 0xDD, 0, 4}));
-    return appendWord(stream, encoder.restartInterval);
+    return appendWord(stream, restartRows * encoder.blockColumns);
 }
 
 zResult writeHuffmanTables(const Encoder& encoder, Buffer<z8u>& stream) {
@@ -354,12 +410,19 @@ zResult writeHuffmanTables(const Encoder& encoder, Buffer<z8u>& stream) {
 zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
     HuffmanTable* const tables[] = {&encoder.dcTables[0], &encoder.acTables[0], &encoder.dcTables[1],
                                     &encoder.acTables[1]};
-    const z64s blocks = encoder.blockRows * encoder.blockColumns;
     Buffer<Interval> intervals;
-    TRY(intervals.allocate((blocks - 1) / encoder.restartInterval + 1));
-    TRY(runInBands(queue, intervals.size(), [&](z64s i) {
+    TRY(intervals.allocate((encoder.blockRows - 1) / restartRows + 1));
+    const auto walk = [&](auto&& use) {
+        return runInBands(queue, intervals.size(), [&](z64s begin, z64s end) -> zResult {
+            Buffer<z8u> strip;
+            TRY(strip.allocate(encoder.componentCount * encoder.stride() * 8));
+            for (z64s i = begin; i < end; ++i) use(i, strip.data());
+            return 1;
+        });
+    };
+    TRY(walk([&](z64s i, z8u* strip) {
         Counter counter{intervals[i].counts};
-        walkInterval(encoder, i, counter);
+        walkInterval(encoder, i, strip, counter);
     }));
     for (z32s t = 0; t < 2 * encoder.tableCount(); ++t) {
         for (const Interval& interval : intervals)
@@ -378,17 +441,16 @@ zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
     for (Interval& interval : intervals) {
         z64s bits = 0;
         for (z32s t = 0; t < 2 * encoder.tableCount(); ++t)
-            for (z32s s = 0; s < 256; ++s)
-                bits += z64s(interval.counts[t][s]) * (tables[t]->length[s] + (s & 15));
+            for (z32s s = 0; s < 256; ++s) bits += z64s(interval.counts[t][s]) * tables[t]->length[s];
         interval.begin = room;
         room += 2 * (bits / 8 + 1) + 2;
     }
     Buffer<z8u> written;
     TRY(written.resize(room));
-    TRY(runInBands(queue, intervals.size(), [&](z64s i) {
+    TRY(walk([&](z64s i, z8u* strip) {
         Interval& interval = intervals[i];
         BitWriter writer{tables, &written[interval.begin]};
-        walkInterval(encoder, i, writer);
+        walkInterval(encoder, i, strip, writer);
         writer.finish();
         if (i + 1 < intervals.size()) {
             *writer.cursor++ = 0xFF;
@@ -411,6 +473,7 @@ zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
 
 zResult RvoJpegEncode_WriteImage(RvoJpegIO* codec, const zImage* image, Buffer<z8u>& stream) {
     Encoder encoder;
+    encoder.image = image;
     encoder.width = zImage_Width(image);
     encoder.height = zImage_Height(image);
     const bool grey = zImage_PixelType(image) == typeOf<z8u>();
@@ -419,12 +482,10 @@ zResult RvoJpegEncode_WriteImage(RvoJpegIO* codec, const zImage* image, Buffer<z
     encoder.componentCount = grey ? 1 : 3;
     encoder.blockRows = (encoder.height + 7) / 8;
     encoder.blockColumns = (encoder.width + 7) / 8;
-    encoder.restartInterval = 4 * encoder.blockColumns;
     encoder.quantisations[0] = quantisationOf(lumaTable, codec->quality);
     encoder.quantisations[1] = quantisationOf(chromaTable, codec->quality);
 
     RvoJobQueue* const queue = codec->queueFor(encoder.width * encoder.height);
-    TRY(computeCoefficients(queue, image, encoder));
     TRY(writeHeaders(encoder, stream));
     TRY(writeScan(queue, encoder, stream));
     return append(stream, {0xFF, 0xD9});

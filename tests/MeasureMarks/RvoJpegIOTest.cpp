@@ -339,7 +339,7 @@ TEST_F(RvoJpegIOTest, AnyNumberOfWorkersGivesTheSame) {
     });
     std::string whole, cut, spoilt, swapped;
     std::vector<std::vector<zArgb>> pixels;
-    for (const z32s workers : {1, 2, 7}) {
+    for (const z32s workers : {1, 2, 5, 8}) {
         RvoGlobalParams_SetJobQueueCount(params, workers, 1);
         RvoJpegIO_SetGlobalParams(codec, params);
         const std::string stream = encode(image);

@@ -128,7 +128,7 @@ TEST(MeshSmoothingTest, GivesTheSameWithAnyNumberOfJobs) {
     };
     for (const Way way : {fast5, full2Lateral}) {
         const auto expected = run(way, 1);
-        for (const z64u jobs : {2, 5}) {
+        for (const z64u jobs : {2, 5, 8}) {
             const auto vertices = run(way, jobs);
             ASSERT_EQ(vertices.size(), expected.size());
             EXPECT_EQ(std::memcmp(vertices.data(), expected.data(), vertices.size() * sizeof(zPoint3d32f)),
