@@ -45,6 +45,11 @@ void nameApplicationJob(zText256& path, z32s number);
 // outlasts them.
 bool correctsDistortion(const RvoGlobalParams* params);
 
+// What a calibration has left in the polynomials, as an XML document: corrections of distortion, or the part
+// that others are compared with. Null while it has left nothing.
+zResult describePolynomials(RvoGlobalParams* params, Owned<zString>& document);
+zResult takePolynomials(RvoGlobalParams* params, const zString* document);
+
 // Gives the stored settings their defaults, but for what belongs to the host or the place where it stands.
 zResult resetJobSettings(RvoGlobalParams* params);
 

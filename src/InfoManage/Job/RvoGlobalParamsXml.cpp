@@ -247,6 +247,33 @@ zResult RvoGlobalParams_ReadDistortionXmlFile(RvoGlobalParams* params, zXml* xml
     return file.status;
 }
 
+zResult describePolynomials(RvoGlobalParams* params, Owned<zString>& document) {
+    const bool areFound = std::ranges::any_of(params->polynomials, [](RvoPolynomial* polynomial) {
+        const z64f* const coefficients = RvoPolynomial_Coefficients(polynomial);
+        return coefficients && std::any_of(coefficients, coefficients + polynomialTerms,
+                                           [](z64f coefficient) { return coefficient != 0; });
+    });
+    if (!areFound || !params->state.DistortionCorrectionUsed) return 1;
+    Owned<zXml> xml;
+    zXmlItem* root = nullptr;
+    TRY(makeConfiguration(xml, &root));
+    TRY(RvoGlobalParams_WriteDistortionXmlFile(params, xml, root));
+    return zXml_ToString(xml, document.out(), nullptr);
+}
+
+zResult takePolynomials(RvoGlobalParams* params, const zString* document) {
+    if (!document) return 1;
+    Owned<zXml> xml;
+    if (zXml_FromString(xml.out(), document, nullptr) == 1 &&
+        RvoGlobalParams_ReadDistortionXmlFile(params, xml, zXml_Root(xml)) == 1)
+        return 1;
+    for (RvoPolynomial* polynomial : params->polynomials) // a part of them is worse than none
+        if (polynomial) TRY(RvoPolynomial_Zero(polynomial));
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Error,
+        "Error: What the calibration has found could not be loaded, please calibrate again.");
+}
+
 // ---- all of it
 
 zResult RvoGlobalParams_WriteXmlFile(RvoGlobalParams* params, zXml* xml, zXmlItem* parent) {
