@@ -165,6 +165,7 @@ static zResult usePath(RVOElementInputFiles* files, const char* name, const Inpu
 }
 
 static zResult selectFile(RVOElementInputFiles* files) {
+    files->isChosenAnew = true;
     files->CurrentFrame = 0;
     files->FrameTime = 0;
     files->FileType = 0;
@@ -196,6 +197,7 @@ zResult RVOElementInputFiles_SetNextFileIndex(RVOElementInputFiles* files) {
 zResult RVOElementInputFiles_SetCurrentFileName(RVOElementInputFiles* files, const char* name) {
     CHECK(files);
     files->FileType = 0;
+    files->isChosenAnew = true;
     const InputFileKind* kind = nullptr;
     return name ? usePath(files, name, kind) : 1;
 }

@@ -39,6 +39,7 @@ struct RVOElementInputFiles : zObject, InputFileSettings {
     zText256 PathName = "";
     z32s FileType = 0;
     z32s CurrentFileIndex = 0;
+    bool isChosenAnew = false; // which the list of settings doesn't know yet
     z32s CurrentFrame = 0;
     z64f FrameTime = 0; // of the frame read last, in seconds
 

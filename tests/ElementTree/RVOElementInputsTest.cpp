@@ -2,11 +2,14 @@
 #include "ElementTree/Job.h"
 #include "Scratch.h"
 
+#include "Calibration/Bodies/RvoPyramidGrid.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Jobs/ReadyJobs.h"
 
 namespace {
 
@@ -69,6 +72,36 @@ TEST(ElementInputsTest, AParameterFileKeepsTheJobsValues) {
         EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
     }
     EXPECT_EQ(RvoElemDefine_FloatValue(shown()), 0.5);
+}
+
+// A new element has no plates yet.
+TEST(ElementInputsTest, PlatesOfALoadedJobAreThereAtOnce) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    Job job, loaded;
+    const auto find = [](const Job& one, z32s group) {
+        const auto all =
+            itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(one)));
+        for (RvoElemDefine* definition : all)
+            if (RvoElemDefine_Key(definition) == group && RvoElemDefine_Ident(definition) == 0)
+                return definition;
+        ADD_FAILURE() << group;
+        return all[0];
+    };
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_DoublePyramidAlign), 1);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    ASSERT_EQ(RvoElement_AddPyramidGridParameter(
+                  job, RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)), 1),
+              1);
+    ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+    RvoPyramidGrid_PyramidParameter(RvoElement_PyramidGrid(job))->PlateSizeX = 77; // it holds its own sizes
+    RvoGlobalParams_SetCalibrationBodyType(job.params(), RvoCalibrationBodyType_Pyramid, 0);
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    EXPECT_TRUE(RvoElemDefine_Visible(find(loaded, RvoSettingGroup_CuboidGauge)));
+    ASSERT_EQ(RvoElement_UpdateInputs(loaded), 1);
+    EXPECT_FALSE(RvoElemDefine_Visible(find(loaded, RvoSettingGroup_CuboidGauge)));
+    EXPECT_EQ(RvoPyramidGrid_PyramidParameter(RvoElement_PyramidGrid(loaded))->PlateSizeX, 77);
 }
 
 TEST(ElementInputsTest, ASensorGetsItsModel) {

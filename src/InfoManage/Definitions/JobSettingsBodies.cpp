@@ -246,11 +246,14 @@ constexpr JobSetting inclinedPyramid[] = {
     FILES(19, InclinedPyramidArray, NOT_LISTED),
 };
 
-// Only for an element that has the body.
+// Written only for an element that has the body.
+RvoPyramidGridParams gridOf(const SettingPlace& at) {
+    const RvoPyramidGridParams* const own = RvoPyramidGrid_PyramidParameter(at.element->PyramidGrid);
+    return own ? *own : RvoPyramidGridParams();
+}
 #define GRID(Field)                                                                                          \
-    READ(RvoPyramidGrid_PyramidParameter(at.element->PyramidGrid)->Field),                                   \
-        WRITE_FIELD(RvoPyramidGrid_PyramidParameter(at.element->PyramidGrid)->Field)
-#define GRID_IF(Flag) ASK(RvoPyramidGrid_PyramidParameter(at.element->PyramidGrid)->Flag)
+    READ(gridOf(at).Field), WRITE_FIELD(RvoPyramidGrid_PyramidParameter(at.element->PyramidGrid)->Field)
+#define GRID_IF(Flag) ASK(gridOf(at).Flag)
 constexpr JobSetting pyramidGrid[] = {
     {0, "Calibration Target", toggle, GRID(DisplayParameter), {}, ALWAYS},
     {1, "X Count", choice, GRID(PyramidCountX)}, {2, "Y Count", choice, GRID(PyramidCountY)},

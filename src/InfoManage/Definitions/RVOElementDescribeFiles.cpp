@@ -80,13 +80,8 @@ zResult RvoElement_AddInputFileParameter(RvoElement* element) {
 
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
-    // one that is gone has no index any more
-    const bool isSelected = count && RVOElementInputFiles_FileType(files);
-    const z32s index =
-        isSelected ? RVOElementInputFiles_GetCurrentFileIndex(files, RVOElementInputFiles_PathName(files))
-                   : -1;
-    TRY(RvoElemDefine_SetInputFileNameList(definition, index, RvoGlobalParams_InputFileMode(params),
-                                           count > 0));
+    TRY(RvoElemDefine_SetInputFileNameList(definition, chosenIndex(files),
+                                           RvoGlobalParams_InputFileMode(params), count > 0));
     TRY(addNames(definition, "Not Used", files));
     TRY(addDefinition(list, definition));
     if (!count) return 1;

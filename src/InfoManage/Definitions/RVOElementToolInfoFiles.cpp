@@ -5,7 +5,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InputManage/RVOElementInputDirs.h"
-#include "InputManage/RVOElementInputFiles.h"
+#include "InputManage/RVOElementInputFiles.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 
@@ -54,25 +54,30 @@ z32s positionOf(const RvoElemDefine* definition, z32s index) {
     return index - definition->block.OptionOffset;
 }
 
+// Where the options have a name: at the expected position, if it is there, too. 0 when it is gone.
+z32s positionOf(const RvoElemDefine* definition, const char* name, z32s expected) {
+    const auto isAt = [&](z64s i) {
+        const void* const option = zArrayList_Item(definition->OptionsInt, i);
+        return option && zStrEquals(static_cast<const char*>(option), name);
+    };
+    if (isAt(expected)) return expected;
+    z64s found = zArrayList_Count(definition->OptionsInt) - 1;
+    while (found > 0 && !isAt(found)) --found;
+    return z32s(found);
+}
+
 // Offers what there is now. As files come and go, another one may stand where the chosen one stood: the
 // choice follows the name, and ends when that is gone.
 template <class List>
 zResult offerAnew(RvoElemDefine* definition, const char* none, List* list, zResult (*scan)(List*),
                   z32s* position) {
-    const auto isAt = [&](z64s i, const char* name) {
-        const void* const option = zArrayList_Item(definition->OptionsInt, i);
-        return option && zStrEquals(static_cast<const char*>(option), name);
-    };
     zText64 chosen = "";
     if (const void* const option = zArrayList_Item(definition->OptionsInt, *position))
         TRY(zStrCopy(chosen, sizeof chosen, static_cast<const char*>(option)));
     TRY(zArrayList_Clear(definition->OptionsInt));
     TRY(scan(list));
     TRY(addNames(definition, none, list));
-    if (!*chosen || isAt(*position, chosen)) return 1;
-    z64s found = zArrayList_Count(definition->OptionsInt) - 1;
-    while (found > 0 && !isAt(found, chosen)) --found;
-    *position = z32s(found);
+    if (*chosen) *position = positionOf(definition, chosen, *position);
     return 1;
 }
 
@@ -134,7 +139,23 @@ zResult updateTemplateChoice(RvoElement* element, RvoElemDefine* definition) {
 
 // ---- values
 
+z32s chosenIndex(RVOElementInputFiles* files) {
+    return RVOElementInputFiles_FileType(files)
+               ? RVOElementInputFiles_GetCurrentFileIndex(files, RVOElementInputFiles_PathName(files))
+               : -1;
+}
+
 namespace {
+
+// The host may choose in the list of files itself.
+zResult followChoice(RvoElemDefine* definition, RVOElementInputFiles* files) {
+    if (!files || !files->isChosenAnew) return 1;
+    files->isChosenAnew = false;
+    const z32s index = chosenIndex(files);
+    const char* const name = index < 0 ? nullptr : RVOElementInputFiles_FileName(files, index);
+    return RvoElemDefine_SetIntValue(
+        definition, name ? positionOf(definition, name, positionOf(definition, index)) : 0);
+}
 
 // Lists the files of the folder. Other ones than before mark all definitions as out of date, which would drop
 // what the host has changed along with them. Only their number is, and that is read anyway.
@@ -150,6 +171,8 @@ zResult RvoElement_GetInputFileValue(RvoElement* element, RvoElemDefine* definit
     CHECK(element);
     CHECK(definition);
     switch (definition->block.Ident) {
+    case inputFile:
+        return followChoice(definition, element->InputFiles);
     case calibrationDate:
         return RvoElemDefine_SetStringValue(definition,
                                             RvoGlobalParams_CalibrationDateTime(element->GlobalParams));

@@ -98,6 +98,35 @@ TEST_F(FileSettingsTest, AFileIsTakenOnlyWhenItIsChosenAnew) {
     EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
 }
 
+// Without the settings, whose list follows. A job that is loaded then brings its own choice.
+TEST_F(FileSettingsTest, AFileMayBeChosenInItsList) {
+    scratch.write("a.omc", "");
+    scratch.write("b.omc", "");
+    RvoGlobalParams_SetInputFileMode(params, 3);
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    RVOElementInputFiles* const files = job->InputFiles;
+    const auto chosen = [&] {
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        return RvoElemDefine_IntValue(definitionsOf(job)[0]);
+    };
+    ASSERT_EQ(RvoElemDefine_Key(definitionsOf(job)[0]), RvoSettingGroup_InputFiles);
+    EXPECT_EQ(chosen(), 0);
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, scratch.path("job.bcd").c_str()), 1);
+    RVOElementInputFiles_SetCurrentFileIndex(files, 1);
+    for (z32s i = 0; i < 2; ++i) {
+        EXPECT_EQ(chosen(), 2);
+        EXPECT_EQ(RVOElementInputFiles_PathName(files), scratch.path("b.omc"));
+    }
+    RVOElementInputFiles_SetCurrentFileName(files, "a.omc");
+    EXPECT_EQ(chosen(), 1);
+    RVOElementInputFiles_SetCurrentFileIndex(files, -1);
+    EXPECT_EQ(chosen(), 0);
+    RVOElementInputFiles_SetCurrentFileIndex(files, 1);
+    ASSERT_EQ(RvoElement_LoadConfigration(job, scratch.path("job.bcd").c_str()), 1);
+    EXPECT_EQ(chosen(), 0);
+    EXPECT_EQ(RVOElementInputFiles_FileType(files), 0);
+}
+
 // Others come and go, which moves it in the list.
 TEST_F(FileSettingsTest, AChoiceStaysWithItsFile) {
     scratch.write("b.omc", "");
