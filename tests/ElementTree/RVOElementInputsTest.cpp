@@ -80,8 +80,7 @@ TEST(ElementInputsTest, PlatesOfALoadedJobAreThereAtOnce) {
     const std::string path = scratch.path("job.bcd");
     Job job, loaded;
     const auto find = [](const Job& one, z32s group) {
-        const auto all =
-            itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(one)));
+        const auto all = itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(one)));
         for (RvoElemDefine* definition : all)
             if (RvoElemDefine_Key(definition) == group && RvoElemDefine_Ident(definition) == 0)
                 return definition;
@@ -90,9 +89,9 @@ TEST(ElementInputsTest, PlatesOfALoadedJobAreThereAtOnce) {
     };
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_DoublePyramidAlign), 1);
     ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
-    ASSERT_EQ(RvoElement_AddPyramidGridParameter(
-                  job, RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)), 1),
-              1);
+    ASSERT_EQ(
+        RvoElement_AddPyramidGridParameter(job, RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)), 1),
+        1);
     ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
     RvoPyramidGrid_PyramidParameter(RvoElement_PyramidGrid(job))->PlateSizeX = 77; // it holds its own sizes
     RvoGlobalParams_SetCalibrationBodyType(job.params(), RvoCalibrationBodyType_Pyramid, 0);

@@ -153,8 +153,8 @@ zResult followChoice(RvoElemDefine* definition, RVOElementInputFiles* files) {
     files->isChosenAnew = false;
     const z32s index = chosenIndex(files);
     const char* const name = index < 0 ? nullptr : RVOElementInputFiles_FileName(files, index);
-    return RvoElemDefine_SetIntValue(
-        definition, name ? positionOf(definition, name, positionOf(definition, index)) : 0);
+    return RvoElemDefine_SetIntValue(definition,
+                                     name ? positionOf(definition, name, positionOf(definition, index)) : 0);
 }
 
 // Lists the files of the folder. Other ones than before mark all definitions as out of date, which would drop
