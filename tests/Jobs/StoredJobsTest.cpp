@@ -213,11 +213,10 @@ bool isPassing(const RvoElemDefineParams& block) {
 // Stored before the job has taken the change, which then comes from the definition.
 TEST_P(StoredJobs, BringEachSettingBack) {
     forEachJob([&](z32s command) {
-        z64s count = 1;
-        for (z64s i = 0; i < count; ++i) {
+        for (z64s i = 0;; ++i) {
             MadeJob job, loaded;
             make(job, command);
-            count = listOf(job).count;
+            if (i >= listOf(job).count) break; // some jobs have no settings
             RvoElemDefine* const shown = listOf(job)[i];
             const RvoElemDefineParams block = RvoElemDefine_Params(shown);
             if (!block.Visible || !*block.Name || isPassing(block)) continue;
