@@ -24,8 +24,8 @@ function(sxl_precompile TARGET)
 endfunction()
 
 if(SXL_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  add_link_options(-fsanitize=address,undefined)
+  add_compile_options(-fsanitize=${SXL_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${SXL_SANITIZE})
 endif()
 
 if(NOT WIN32)
