@@ -90,6 +90,7 @@ struct RvoElement : zObject {
 
     // ---- state
     zText256 CalibFilePath = "", DatedCalibFilePath = ""; // where the sensor configuration was stored last
+    zText256 ReportFile = "";                             // that the running tool may fill
     z32s ExternalFileCount = 0;                           // files in the input list
     z32s ExternalFileLoaded = 0;                          // the input came from a file or folder list
     z32s ExternalBcd = 0;                                 // the measured mesh is the host's input

@@ -12,6 +12,7 @@
 #include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
+#include "Platform/zFile.h"
 
 #include <cmath>
 #include <utility>
@@ -41,6 +42,12 @@ zResult selectSource(RvoGlobalParams* params, RvoElementItem* item) {
 
 // ---- one item
 
+// A tool that had nothing to report leaves no file.
+void endReport(RvoElement* element) {
+    if (*element->ReportFile && zFile_Size(element->ReportFile) == 0) zFile_Delete(element->ReportFile);
+    *element->ReportFile = 0;
+}
+
 zResult runTool(RvoElement* element, RvoElementItem* item) {
     RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
     if (!run) return 1;
@@ -55,6 +62,7 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
     const z32u messages = element->GlobalParams->message.Count;
     const zResult status = run(element, item);
+    endReport(element);
     element->ElementMapIO->ItemRunning = wasRunning;
     if (status != 1 && element->GlobalParams->message.Count == messages)
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,

@@ -9,6 +9,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
+#include "Utilities/RvoFileNames.h"
 
 namespace {
 
@@ -109,7 +110,10 @@ zResult RvoElement_SetCalibrationFileName(RvoElement* element, z32s dated) {
         zText32 code;
         TRY(RvoGeomCommon_DateTimeCodeNow(code, sizeof code));
         TRY(zStrPrintf(name, sizeof name, "%s_%s.xml", core, code));
-        return zPath_Combine(element->DatedCalibFilePath, sizeof element->DatedCalibFilePath, folder, name);
+        zText256& path = element->DatedCalibFilePath;
+        TRY(zPath_Combine(path, sizeof path, folder, name));
+        // Another job may have stored its own in this second.
+        return zFile_Exists(path) ? RvoGeomCommon_SetOutputIndexFileName(path, sizeof path, folder, 1000) : 1;
     }
     TRY(zStrPrintf(name, sizeof name, "%s.xml", core));
     TRY(zPath_Combine(element->CalibFilePath, sizeof element->CalibFilePath, folder, name));

@@ -56,8 +56,8 @@ zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlier
 // Gives a calibration tool, or one that writes a similar report, the path of a new one.
 template <class Tool>
 zResult setReport(RvoElement* element, Tool* tool, zResult (*setReportFileName)(Tool*, const char*)) {
-    zText256 path = "";
-    TRY(RvoGeomCommon_SetCalibrationReportName(RvoElement_ReportPath(element), path, sizeof path));
+    zText256& path = element->ReportFile;
+    TRY(claimCalibrationReport(RvoElement_ReportPath(element), path, sizeof path));
     return setReportFileName(tool, path);
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Type.x.h"
 
 #include <atomic>
+#include <fcntl.h>
 #include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -134,6 +135,12 @@ zResult zFile_LoadTo(const char* path, void* data, z64u size) {
     Owned<zFile> file;
     TRY(zFile_Construct(file.out(), path, zFileMode_Read, nullptr));
     return zStream_Read(file, data, size);
+}
+
+zResult zFile_Claim(const char* path) {
+    constexpr int mayBeReadByAll = 0666; // but for what the user's own rules forbid
+    const int file = open(NativePath(path), O_CREAT | O_EXCL | O_WRONLY, mayBeReadByAll);
+    return file >= 0 && close(file) == 0 ? 1 : zFailure_CannotWrite;
 }
 
 zResult zFile_Delete(const char* path) {

@@ -70,6 +70,7 @@ SXL_API zBool zFile_Exists(const char* path);                          // 1 for 
 SXL_API z64s zFile_Size(const char* path);                             // 0 for a missing file
 SXL_API zResult zFile_LoadTo(const char* path, void* data, z64u size); // its first `size` bytes
 SXL_API zResult zFile_Delete(const char* path);
+SXL_API zResult zFile_Claim(const char* path); // makes an empty file, for one caller of several at a time
 SXL_API zResult zFile_Shorten(const char* path, z64s size);          // keeps the first `size` bytes
 SXL_API zResult zFile_Rename(const char* path, const char* newPath); // replaces a file of the new name
 

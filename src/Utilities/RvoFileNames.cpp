@@ -74,6 +74,16 @@ zResult RvoGeomCommon_SetCalibrationReportName(const char* folder, char* path, z
     return zPath_Combine(path, z64u(capacity), folder, name);
 }
 
+zResult claimCalibrationReport(const char* folder, char* path, z32s capacity) {
+    constexpr z32s mostInOneSecond = 1000;
+    for (z32s i = 0; i < mostInOneSecond; ++i) {
+        TRY(RvoGeomCommon_SetCalibrationReportName(folder, path, capacity));
+        TRY(RvoGeomCommon_SetOutputIndexFileName(path, capacity, folder, mostInOneSecond));
+        if (zFile_Claim(path) == 1 || !zFile_Exists(path)) return 1;
+    }
+    return 1;
+}
+
 zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char* path) {
     if (!core || capacity <= 0) return zFailure_BadArgument;
     TRY(zPath_BaseName(core, z64u(capacity), path));

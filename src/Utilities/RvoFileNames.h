@@ -17,6 +17,10 @@ SXL_API zResult RvoGeomCommon_SetOutputIndexFileName(char* path, z32s capacity, 
 SXL_API zResult RvoGeomCommon_TemplateFileName(char* path, z32s capacity, const char* name, z32s index);
 SXL_API zResult RvoGeomCommon_SetCalibrationReportName(const char* folder, char* path, z32s capacity);
 
+// A new name of that kind in each call, also for jobs and programs that ask in the same second: the file is
+// there, and empty. A folder that can't be written is no failure.
+zResult claimCalibrationReport(const char* folder, char* path, z32s capacity);
+
 SXL_API zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char* path); // "b" of "a/b.xml"
 SXL_API zResult RvoGeomCommon_ResetOldPath(char* path);                                 // / to backslash
 SXL_API zBool RvoGeomCommon_FileBackUpUsed(); // 1: a stored calibration leaves its old file as a backup

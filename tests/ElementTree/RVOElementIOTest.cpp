@@ -71,6 +71,13 @@ TEST_F(JobInputTest, TheMeasuringSystemComesBackFromItsFile) {
     EXPECT_EQ(RvoElement_LoadSensorConfigFile(job, scratch.path("none.xml").c_str()), 0);
 }
 
+// The plain file is the last one's. The others have nothing but their copies.
+TEST_F(JobInputTest, JobsStoreTheirCalibrationsInOneSecond) {
+    constexpr z64u count = 5;
+    for (z64u i = 0; i < count; ++i) ASSERT_EQ(RvoElement_StoreSensorConfigration(job, 1), 1);
+    EXPECT_EQ(files("settings").size(), 1 + count);
+}
+
 TEST_F(JobInputTest, ADamagedCalibrationFileIsAFailure) {
     ASSERT_EQ(RvoElement_StoreSensorConfigration(job, 0), 1);
     const std::string whole = scratch.read("settings/Configuration.xml");
