@@ -219,6 +219,7 @@ sub remark { # behind a declaration: what users see of the setting, and the code
     my $text = $behind ? $behind =~ s/\n/ /gr =~ s{ // }{ }gr : '';
     if (my $shown = $texts{$name}) {
         $shown =~ s/: .*// if $text =~ /\b(0 \S|1 \w.*, 2 )/; # it lists the options already
+        $text = '' if $text =~ m{^// (mm|percent)$}; # it names the unit, too
         $text = $text ? $text =~ s{^// }{// $shown; }r : "// $shown";
     }
     return $text && " $text" if $text !~ m{^// } || length($declaration =~ s/.*\n//sr) + length($text) < 140;

@@ -12,7 +12,16 @@ my %units = (length => 'mm', angle => 'degrees', position => 'mm or degrees', mi
 # The rows of items' tables that stand for the settings of each set.
 my %codes = (
     Circle => 'RvoCommand_CircleHole', Contour => 'contourBands', Corner => 'corners', Cylinder => 'cylinderSearches',
-    Edge => 'RvoCommand_LineEdge', Plane => 'detectedPlanes', Region => 'regions', Sphere => 'ballSearches');
+    Edge => 'RvoCommand_LineEdge', Plane => 'detectedPlanes', Polynomial => 'RvoCommand_PolynomialFit',
+    Region => 'regions', Segment => 'RvoCommand_GroupSegmentation', Sphere => 'ballSearches');
+# Each transform has some settings of its set: the rows of one that has them.
+my %transforms = map { my ($code, @settings) = @$_; map { $_ => $code } @settings } (
+    ['RvoCommand_BallBar', qw(DistanceTol NominalDistance OriginMode PerformTransform)],
+    ['RvoCommand_MeshStitching', qw(AlignmentTolerance MeshMaxTilt MeshRepairMode ProjectionMode StoreFile)],
+    ['RvoCommand_SurfaceTransform', qw(UseInputCoord UseXReserved UseZReserved)],
+    ['RvoCommand_AlignRadial', qw(PixelStep)],
+    ['assemblyAligns', qw(CorrectAxisAffinity)],
+    ['affineMaps', qw(ExportContour UseDynamicOffset UseOriginalOutput)]);
 
 my (%defaults, %options);
 
@@ -111,23 +120,31 @@ sub settingTexts {
         my ($kind) = /^namespace (\w+) \{/m or next;
         $fieldOf{"${kind}::$1"} = $2 while /ItemField (\w+)\s*=\s*ITEM_FIELD\((\w+)\)/g;
     }
-    for (map { readAll($_) } glob 'ElementTree/ItemGroups.h ElementTree/*.cpp') {
+    my $describe = sub {
+        my ($kind, $setting, $field) = @_;
+        my $code = $kind eq 'Transform' ? $transforms{$setting} : $codes{$kind};
+        my $table = $tables{$tableOf{$field} // ''};
+        return if !$code || !$table;
+        my @rows = map { [parts(inside($_))] } parts(inside($table));
+        my ($row) = ((grep { $_->[0] =~ /\b$code\b/ } @rows), grep { $_->[0] eq '{}' } @rows) or return;
+        my (undef, $label, $unit, $options) = @$row;
+        return if !$label || $label !~ /^"/;
+        my $setter = "Rvo${kind}Params_Set$setting";
+        my $default = defaultText($setter, $field =~ /^Decision/);
+        $texts{$setter} //= text($label =~ s/%s/$kind/r, $units{$unit // ''}, $default, optionTexts($options // ''));
+    };
+    for (map { readAll($_) } glob 'ElementTree/ItemGroups.h ElementTree/*.cpp TaskManage/*.cpp Jobs/*.cpp') {
         while (/COPY_(?:SETTING|SETTING_IN|TO|GRID)\((?:(?:Rvo(\w+))?Params, )?(\w+), ([\w:.]+)/g) {
             my ($set, $setting, $field) = ($1, $2, $3);
             $set //= $& =~ /\(Params/ ? undef : 'Region';
             $field = $fieldOf{$field} // $fieldOf{"regionItem::$field"} // $field;
-            my $table = $tables{$tableOf{$field} // ''} // next;
-            my @rows = map { [parts(inside($_))] } parts(inside($table));
-            for my $kind ($set // keys %codes) {
-                my $code = $codes{$kind} // next;
-                my ($row) = ((grep { $_->[0] =~ /\b$code\b/ } @rows), grep { $_->[0] eq '{}' } @rows) or next;
-                my (undef, $label, $unit, $options) = @$row;
-                next if !$label || $label !~ /^"/;
-                my $setter = "Rvo${kind}Params_Set$setting";
-                my $default = defaultText($setter, $field =~ /^Decision/);
-                $texts{$setter} //= text($label =~ s/%s/$kind/r, $units{$unit // ''}, $default, optionTexts($options // ''));
-            }
+            $describe->($_, $setting, $field) for $set // keys %codes;
         }
+        # Behind a condition it's for one command alone.
+        $describe->('Transform', $1, $fieldOf{"transformItem::$2"} // '') while /^ +COPY\((\w+), (\w+)\)/gm;
+        # transformItem::nominalDistance.in(block) = RvoTransformParams_NominalDistance(params)
+        $describe->($2, $3, $fieldOf{$1} // '')
+            while /(\w+Item::\w+)(?:\.in\(block\) = (?:z8u\()?|>\(item, |, )Rvo(\w+)Params_(\w+)\(/g;
     }
     die "The tables of settings have changed: setting-texts.pl finds few labels in them.\n" if keys %texts < 150;
     return %texts;
