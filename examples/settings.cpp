@@ -30,6 +30,7 @@ static void defineJob(RvoElement* job) {
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding a plane", job);
     xzObject_DestroyImpl(planes);
     check(RvoElement_CreatDescribeMap(job), "Listing the settings", job);
+    check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
 }
 
 // ---- the list

@@ -103,6 +103,7 @@ int main(int count, char** arguments) {
 
     RvoGlobalParams_SetStartProcessing(RvoElement_GlobalParams(job), 1, 1); // presses start
     check(RvoElement_CreatDescribeMap(job), "Listing the settings", job);
+    check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
     printSettings(job);
 
     RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);

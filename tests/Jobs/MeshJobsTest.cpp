@@ -94,4 +94,27 @@ const bool added = add({
      feedMesh},
 });
 
+TEST(MeshJobsTest, SayWhatMeshesLack) {
+    MadeJob volume;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(volume, RvoCommand_MeshVolume), 1);
+    volume.start();
+    Owned<RvoGeomBcd> sheet = gridMesh(30, 20, [](z32s x, z32s) { return x * x / 100.; });
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(volume, sheet.release(), 0), 1);
+    ASSERT_EQ(RvoElement_Apply(volume), 1);
+    volume.expectNothing();
+    EXPECT_TRUE(volume.message().ends_with("the mesh is not closed.")) << volume.message();
+
+    MadeJob matching;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(matching, RvoCommand_MeshTemplateMatching), 1);
+    matching.start();
+    RvoElement_SetTempFile(matching, block().release());
+    for (const bool searches : {false, true}) {
+        RvoElementItem_SetDecision(matching.item(RvoItemType_Transform), searches);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(matching, block({.X = 60, .C = 50}).release(), 0), 1);
+        ASSERT_EQ(RvoElement_Apply(matching), 1);
+        EXPECT_EQ(matching.value("Standard Deviation") != notMeasured, searches);
+        EXPECT_EQ(matching.message().ends_with("finds it wherever it lies."), !searches);
+    }
+}
+
 }

@@ -162,7 +162,8 @@ static_assert(std::size(profileParameters) ==
 zResult RvoElement_AddFeatureDeviationHistogram(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
-    TRY(addFeature(element, item, "Standard Deviation", RvoFeatureType_StandardDeviation, 0));
+    const z32s length = RvoElement_DefaultFeatureUnit(element, RvoFeatureType_HistogramMinimum);
+    TRY(addFeature(element, item, "Standard Deviation", RvoFeatureType_StandardDeviation, length));
     TRY(addFeature(element, item, "Minimum", RvoFeatureType_HistogramMinimum, 0));
     for (z32s i = 1; i < 20; ++i) {
         zText64 label;

@@ -1,5 +1,6 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 
+#include "InfoManage/Items/MatchingItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
@@ -53,6 +54,8 @@ zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoEle
     constexpr z64f unlike = 8;
     const z64f size = sizeOf(mesh), ratio = size / reference.size;
     const bool hasSizes = size > 0 && reference.size > 0;
+    const bool mayLieElsewhere =
+        item->block.Command == RvoCommand_MeshTemplateMatching && !matchingItem::searches.of(item);
     if (RvoGlobalParams* const params = messagesOf(mesh, item)) {
         if (hasSizes && (ratio > unlike || ratio < 1 / unlike))
             TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
@@ -60,8 +63,9 @@ zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoEle
                                                 "large: are both in the same unit?",
                                                 ratio));
         else
-            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                                "The part was not found on its template."));
+            TRY(RvoGlobalParams_SetErrorMessage(
+                params, RvoMessageKind_Warning, "The part was not found on its template.%s",
+                mayLieElsewhere ? " \"Use Coarse Matching\" finds it wherever it lies." : ""));
     }
     return RvoElementItem_SetProcessStatus(item, 1);
 }
