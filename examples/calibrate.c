@@ -20,7 +20,8 @@ static const zPoint3d64f scale = {0.1, 360. / rows, 0.002}; /* mm, degrees, mm *
 static const zPoint3d64f offset = {-10, 0, 0};
 
 /* The bar is 40 mm thick and stands 1.5 mm beside the table's axis. The sensor was to stand 50 mm away from
-   the axis and to look straight at it, which is a roll of 90 degrees; it stands 50.8 mm away and leans by 1 more. */
+   the axis and to look straight at it, which is a roll of 90 degrees; it stands 50.8 mm away and leans by 1
+   more. */
 static void scanBar(z16s* heights) {
     const double radians = acos(-1) / 180, distance = 50.8, lean = 1 * radians;
     for (int row = 0; row < rows; ++row) {

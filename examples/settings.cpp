@@ -70,7 +70,8 @@ static void printSettings(RvoElement* job) {
         for (int k = 0; k < zArrayList_Count(labels); ++k) {
             const void* number = zArrayList_Item(numbers, k);
             std::printf("%s%d: %s", k ? ", " : "   of ",
-                        number ? *static_cast<const z32s*>(number) : k + RvoElemDefine_OptionOffset(setting),
+                        (number ? *static_cast<const z32s*>(number) : k) +
+                            RvoElemDefine_OptionOffset(setting),
                         static_cast<const char*>(zArrayList_Item(labels, k)));
         }
         std::printf("\n");

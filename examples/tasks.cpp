@@ -44,16 +44,16 @@ static RvoElement* findTask(const char* word) {
 
 // Some numbers stand for choices, which have labels.
 static void printChoice(RvoElemDefine* setting) {
-    const z32s first = RvoElemDefine_OptionOffset(setting), value = RvoElemDefine_IntValue(setting) + first;
+    const z32s value = RvoElemDefine_IntValue(setting);
     const zArrayList *labels = RvoElemDefine_OptionsInt(setting),
                      *numbers = RvoElemDefine_OptionsNumber(setting);
     for (int i = 0; i < zArrayList_Count(labels); ++i) {
         const void* number = zArrayList_Item(numbers, i);
-        if (value != (number ? *static_cast<const z32s*>(number) : i + first)) continue;
+        if (value != (number ? *static_cast<const z32s*>(number) : i)) continue;
         std::printf("%s\n", static_cast<const char*>(zArrayList_Item(labels, i)));
         return;
     }
-    std::printf("%d\n", value);
+    std::printf("%d\n", value + RvoElemDefine_OptionOffset(setting));
 }
 
 // The job shows what its user may want to change, and nothing else. GetElement_SetDefineFloat and its like
