@@ -6,6 +6,7 @@
 #include "MeasureMarks/BoardModel.h"
 
 #include "Utilities/NormalEquations.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -52,26 +53,38 @@ z64f BoardModel::missOf(const z64f* values, const LinePlace& place) const {
     return ((place.isColumn ? board.x : board.y) - place.line) * place.width + place.side * values[growth];
 }
 
-bool BoardModel::step(const Buffer<LinePlace>& places, z32s unknowns) {
+bool BoardModel::step(RvoJobQueue* queue, const Buffer<LinePlace>& places, z32s unknowns) {
     constexpr z64s mostPlaces = 6000;
     // Hold what the places say little about: the expected size of the last values.
     constexpr z64f pixelNoise = 0.1, expected[count - plane] = {1, 0.3, 0.01, 0.01, 0.1, 0.03};
-    LinearFit<count> fit(unknowns);
+    struct Equation {
+        z64f terms[count], miss;
+    };
     const z64s stride = places.size() / mostPlaces + 1;
-    for (z64s i = 0; i < places.size(); i += stride) {
-        const LinePlace& place = places[i];
-        const z64f miss = missOf(values_, place);
-        if (!std::isfinite(miss)) continue;
-        z64f terms[count], moved[count];
+    Buffer<Equation> equations;
+    if (equations.allocate((places.size() + stride - 1) / stride) != 1) return false;
+    const zResult status = runInBands(queue, equations.size(), [&](z64s i) {
+        const LinePlace& place = places[i * stride];
+        Equation& equation = equations[i];
+        equation.miss = missOf(values_, place);
+        z64f moved[count];
         std::copy_n(values_, count, moved);
         for (z32s k = 0; k < unknowns; ++k) {
             const z64f change = 1e-6 * std::max(std::abs(values_[k]), 1.0);
             moved[k] += change;
-            terms[k] = (missOf(moved, place) - miss) / change;
+            equation.terms[k] = (missOf(moved, place) - equation.miss) / change;
             moved[k] = values_[k];
-            if (!std::isfinite(terms[k])) return false;
         }
-        fit.add(terms, -miss, place.weight);
+    });
+    if (status != 1) return false;
+
+    LinearFit<count> fit(unknowns);
+    for (z64s i = 0; i < equations.size(); ++i) {
+        const auto& [terms, miss] = equations[i];
+        if (!std::isfinite(miss)) continue;
+        if (!std::all_of(terms, terms + unknowns, [](z64f term) { return std::isfinite(term); }))
+            return false;
+        fit.add(&terms[0], -miss, places[i * stride].weight);
     }
     for (z32s k = plane; k < unknowns; ++k) {
         z64f terms[count] = {};
@@ -84,8 +97,8 @@ bool BoardModel::step(const Buffer<LinePlace>& places, z32s unknowns) {
     return std::all_of(values_, values_ + count, [](z64f value) { return std::isfinite(value); });
 }
 
-bool BoardModel::fit(const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint64f middle, z64f size,
-                     bool isStrict) {
+bool BoardModel::fit(RvoJobQueue* queue, const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint64f middle,
+                     z64f size, bool isStrict) {
     constexpr z32s stages[] = {growth, bend + 1, bend + 1, count, count, count, count, count};
     const z64f factor = isStrict ? 3 : 5, margin = isStrict ? 0.05 : 0.2; // pixels
     middle_ = middle;
@@ -93,7 +106,7 @@ bool BoardModel::fit(const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint6
     std::fill_n(values_, count, 0.0);
     if (!fitPlane(grid)) return false;
     for (const z32s unknowns : stages) {
-        if (!step(places, unknowns)) return false;
+        if (!step(queue, places, unknowns)) return false;
         z64f squares = 0, weight = 0;
         for (const LinePlace& place : places) {
             const z64f miss = missOf(values_, place);

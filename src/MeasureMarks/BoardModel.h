@@ -10,7 +10,8 @@ class BoardModel {
 public:
     // `middle` and `size` are those of the image, in pixels. False when the places don't make a board.
     // Afterwards only those that belong to it are left. A strict fit leaves out more.
-    bool fit(const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint64f middle, z64f size, bool isStrict);
+    bool fit(RvoJobQueue* queue, const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint64f middle,
+             z64f size, bool isStrict);
 
     // Columns and rows of the grid. False where the board's plane is seen from the side, or not at all.
     bool boardAt(zPoint64f pixel, zPoint64f& board) const { return boardAt(values_, pixel, board); }
@@ -22,7 +23,7 @@ private:
 
     bool fitPlane(const CheckerGrid& grid);
     z64f missOf(const z64f* values, const LinePlace& place) const; // pixels
-    bool step(const Buffer<LinePlace>& places, z32s unknowns);
+    bool step(RvoJobQueue* queue, const Buffer<LinePlace>& places, z32s unknowns);
     bool boardAt(const z64f* values, zPoint64f pixel, zPoint64f& board) const;
 
     zPoint64f middle_, origin_;

@@ -10,6 +10,7 @@
 #include "MeasureMarks/CheckerCorners.h"
 
 #include "MeasureMarks/CornerPosition.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -40,14 +41,23 @@ struct Corner {
 
 // ---- copies of the image
 
+WIDE_LOOPS void halveRow(const z8u* __restrict upper, const z8u* __restrict lower, z64s count,
+                         z8u* __restrict to) {
+    for (z64s x = 0; x < count; ++x)
+        to[x] = z8u(z16u(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
+}
+
 zResult halve(RvoJobQueue* queue, const Map<z8u>& image, const Map<z8u>& half) {
     return runInBands(queue, half.rows, [&](z64s y) {
-        const z8u* const upper = image.row(2 * y);
-        const z8u* const lower = image.row(2 * y + 1);
-        z8u* const to = half.row(y);
-        for (z64s x = 0; x < half.columns; ++x)
-            to[x] = z8u((upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) / 4);
+        halveRow(image.row(2 * y), image.row(2 * y + 1), half.columns, half.row(y));
     });
+}
+
+WIDE_LOOPS void smoothRow(const z8u* __restrict above, const z8u* __restrict row, const z8u* __restrict below,
+                          z64s count, z8u* __restrict to) {
+    const auto column = [&](z64s x) { return z16s(above[x] + 2 * row[x] + below[x]); };
+    for (z64s x = 1; x < count - 1; ++x)
+        to[x] = z8u(z16s(column(x - 1) + 2 * column(x) + column(x + 1) + 8) >> 4);
 }
 
 // Weights 1, 2, 1 both ways. The border stays as it is.
@@ -59,12 +69,8 @@ zResult smooth(RvoJobQueue* queue, const Map<z8u>& image, const Map<z8u>& smooth
             std::copy_n(row, image.columns, to);
             return;
         }
-        const z8u* const above = image.row(y - 1);
-        const z8u* const below = image.row(y + 1);
-        const auto column = [&](z64s x) { return z16s(above[x] + 2 * row[x] + below[x]); };
         to[0] = row[0];
-        for (z64s x = 1; x < image.columns - 1; ++x)
-            to[x] = z8u(z16s(column(x - 1) + 2 * column(x) + column(x + 1) + 8) >> 4);
+        smoothRow(image.row(y - 1), row, image.row(y + 1), image.columns, to);
         to[image.columns - 1] = row[image.columns - 1];
     });
 }
@@ -80,7 +86,7 @@ constexpr RingPixel ring[16] = {{0, -5}, {2, -5}, {3, -3}, {5, -2}, {5, 0},  {5,
 z16s sizeOf(z16s value) { return z16s(value < 0 ? -value : value); }
 
 // Large at corners, 0 and less on edges, lines and plain surfaces.
-void rateRow(const Map<z8u>& image, z64s y, z16s* __restrict ratings) {
+[[gnu::flatten]] WIDE_LOOPS void rateRow(const Map<z8u>& image, z64s y, z16s* __restrict ratings) {
     const z8u* p[16];
     for (z32s i = 0; i < 16; ++i) p[i] = image.row(y + ring[i].y) + ring[i].x;
     const z8u* const centre = image.row(y);
@@ -95,6 +101,13 @@ void rateRow(const Map<z8u>& image, z64s y, z16s* __restrict ratings) {
         }
         ratings[x] = z16s(rating - sizeOf(z16s(total - 16 * centre[x])));
     }
+}
+
+// Most stretches of a row hold no corner.
+WIDE_LOOPS z16s highestOf(const z16s* ratings, z64s count) {
+    z16s highest = 0;
+    for (z64s i = 0; i < count; ++i) highest = std::max(highest, ratings[i]);
+    return highest;
 }
 
 // The values on a circle around a corner: two bright and two dark arcs that lie opposite to each other.
@@ -143,15 +156,10 @@ bool findEdges(const Map<z8u>& image, Corner& corner) {
 }
 
 // The corners of one copy, row by row.
-zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<z16s>& ratings,
-                    Buffer<Corner>& corners) {
-    constexpr z64s bands = 64, reach = 2;
+zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<Corner>& corners) {
+    constexpr z64s bands = 64, reach = 2, stretch = 128;
     constexpr z16s leastRating = 30;
     const z64s columns = image.columns, rows = image.rows;
-    TRY(ratings.resize(columns * rows));
-    TRY(runInBands(queue, ringRadius, rows - ringRadius,
-                   [&](z64s y) { rateRow(image, y, &ratings[y * columns]); }));
-
     std::array<Buffer<Corner>, bands> found;
     const z64s margin = ringRadius + reach, inner = rows - 2 * margin;
     const auto isHighest = [&](const z16s* at) {
@@ -163,10 +171,20 @@ zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<z16s>& rat
         return true;
     };
     TRY(runInBands(queue, bands, [&](z64s first, z64s last) -> zResult {
-        for (z64s band = first; band < last; ++band)
-            for (z64s y = margin + inner * band / bands; y < margin + inner * (band + 1) / bands; ++y) {
-                const z16s* const row = &ratings[y * columns];
+        Buffer<z16s> ratings; // of one band, and of the rows beside it
+        TRY(ratings.allocate((inner / bands + 1 + 2 * reach) * columns));
+        for (z64s band = first; band < last; ++band) {
+            const z64s begin = margin + inner * band / bands, end = margin + inner * (band + 1) / bands;
+            for (z64s y = begin - reach; y < end + reach; ++y)
+                rateRow(image, y, &ratings[(y - begin + reach) * columns]);
+            for (z64s y = begin; y < end; ++y) {
+                const z16s* const row = &ratings[(y - begin + reach) * columns];
                 for (z64s x = margin; x < columns - margin; ++x) {
+                    if ((x - margin) % stretch == 0 &&
+                        highestOf(row + x, std::min(stretch, columns - margin - x)) < leastRating) {
+                        x += stretch - 1;
+                        continue;
+                    }
                     if (row[x] < leastRating || !isHighest(row + x)) continue;
                     Corner corner = {};
                     corner.x = z64f(x);
@@ -178,6 +196,7 @@ zResult findCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<z16s>& rat
                     TRY(found[z64u(band)].append(corner));
                 }
             }
+        }
         return 1;
     }));
     corners.clear();
@@ -666,7 +685,6 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
     grid = {};
     if (area && (area.rows != image.rows || area.columns != image.columns)) return zFailure_BadArgument;
     Buffer<z8u> copy, smoothed;
-    Buffer<z16s> ratings;
     Buffer<Corner> corners;
     Map<z8u> current = image;
     z64f size = 1, gridSize = 1;
@@ -674,7 +692,7 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
         TRY(smoothed.resize(current.count()));
         const Map<z8u> smoothedMap = {smoothed.data(), current.rows, current.columns};
         TRY(smooth(queue, current, smoothedMap));
-        TRY(findCorners(queue, smoothedMap, ratings, corners));
+        TRY(findCorners(queue, smoothedMap, corners));
         if (area) {
             z64s kept = 0;
             for (const Corner& corner : corners)

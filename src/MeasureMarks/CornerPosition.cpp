@@ -1,5 +1,7 @@
 #include "MeasureMarks/CornerPosition.h"
 
+#include "Platform/WideLoops.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -136,8 +138,8 @@ private:
 
 }
 
-bool refineCorner(const Map<z8u>& image, z64f radius, z64f& x, z64f& y, z64f farthest,
-                  const EdgeDirection (*edges)[2]) {
+[[gnu::flatten]] WIDE_LOOPS bool refineCorner(const Map<z8u>& image, z64f radius, z64f& x, z64f& y,
+                                              z64f farthest, const EdgeDirection (*edges)[2]) {
     const z32s smoothing = edges ? z32s(radius / 4) : 0;
     Gradients gradients;
     if (!gradients.take(image, x, y, z64s(std::ceil(radius + farthest)) + smoothing)) return false;

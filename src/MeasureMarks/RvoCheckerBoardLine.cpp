@@ -6,6 +6,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureMarks/BoardModel.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -115,7 +116,7 @@ zResult measureBoard(RvoCheckerBoardLine* detector, const Map<z8u>& image, bool 
     const z64f size = std::hypot(z64f(image.columns), z64f(image.rows));
     BoardModel model;
     zPoint64f seen; // in the middle
-    if (!model.fit(grid, places, middle, size, isStrict)) return 0;
+    if (!model.fit(detector->queue, grid, places, middle, size, isStrict)) return 0;
     if (!model.boardAt(middle, seen)) return 0;
 
     CentreMark mark;
@@ -165,20 +166,25 @@ zResult prepare(RvoCheckerBoardLine* detector, z64s width, z64s height) {
     return 1;
 }
 
-zResult greyOf(const zImage* image, Buffer<z8u>& pixels) {
+// `buffer` holds the pixels when they don't lie in the image as they are needed.
+zResult greyOf(RvoJobQueue* queue, const zImage* image, Buffer<z8u>& buffer, Map<z8u>& pixels) {
     const z64s width = zImage_Width(image), height = zImage_Height(image);
     const z64s size = zImage_PixelSize(image);
     if (size != 1 && size != 4) return 0;
-    TRY(pixels.allocate(width * height));
-    for (z64s y = 0; y < height; ++y) {
+    if (size == 1 && zImage_RowSize(image) == width) {
+        pixels = {static_cast<z8u*>(zImage_Row(image, 0)), height, width};
+        return 1;
+    }
+    TRY(buffer.allocate(width * height));
+    pixels = {buffer.data(), height, width};
+    return runInBands(queue, height, [&](z64s y) {
         const z8u* from = static_cast<const z8u*>(zImage_Row(image, y));
-        z8u* const to = pixels.data() + y * width;
+        z8u* const to = pixels.row(y);
         if (size == 1)
             std::copy_n(from, width, to);
         else
             for (z64s x = 0; x < width; ++x, from += 4) to[x] = z8u((from[0] + from[1] + from[2] + 1) / 3);
-    }
-    return 1;
+    });
 }
 
 }
@@ -255,10 +261,10 @@ zResult RvoCheckerBoardLine_RunImport2D(RvoCheckerBoardLine* detector, zImage* i
     CHECK(detector);
     CHECK(image);
     TRY(prepare(detector, zImage_Width(image), zImage_Height(image)));
-    Buffer<z8u> pixels;
-    TRY(greyOf(image, pixels));
-    return measureBoard(detector, {pixels.data(), zImage_Height(image), zImage_Width(image)}, findCentre,
-                        isStrict);
+    Buffer<z8u> buffer;
+    Map<z8u> pixels;
+    TRY(greyOf(detector->queue, image, buffer, pixels));
+    return measureBoard(detector, pixels, findCentre, isStrict);
 }
 
 zResult RvoCheckerBoardLine_Run(RvoCheckerBoardLine* detector, RvoElementItem* item) {

@@ -221,10 +221,13 @@ TEST_F(CheckerBoardLineTest, GivesTheSameForAnyNumberOfWorkers) {
         return std::vector<z64f>(first, first + polynomialTerms);
     };
     const std::vector<z64f> alone = coefficients();
-    Owned<RvoJobQueue> queue;
-    ASSERT_EQ(RvoJobQueue_Construct(queue.out(), 5, nullptr), 1);
-    RvoCheckerBoardLine_SetJobQueue(detector, queue);
-    EXPECT_EQ(coefficients(), alone);
+    for (const z64u workers : {1, 2, 5, 8}) {
+        Owned<RvoJobQueue> queue;
+        ASSERT_EQ(RvoJobQueue_Construct(queue.out(), workers, nullptr), 1);
+        RvoCheckerBoardLine_SetJobQueue(detector, queue);
+        EXPECT_EQ(coefficients(), alone) << workers;
+        RvoCheckerBoardLine_SetJobQueue(detector, nullptr);
+    }
 }
 
 TEST_F(CheckerBoardLineTest, DrawsTheBoard) {
