@@ -67,8 +67,8 @@ SXL_API zArrayList* RvoCuboidGaugePlate_FacetNormal(RvoCuboidGaugePlate* body); 
 SXL_API zArrayList*
 RvoCuboidGaugePlate_CalibrationPlanes(RvoCuboidGaugePlate* body); // of RvoCuboidPlaneParams
 SXL_API zResult RvoCuboidGaugePlate_ExportVertex(RvoCuboidGaugePlate* body, const char* path); // as text
-// Takes the faces from a coordinate measuring machine's points; later builds do so again. 0 unless the
-// measured geometry was taken over. The job's settings follow it.
+// Takes the faces from a measuring machine's points, as later builds do until SetPlateParameter brings other
+// sizes. 0 unless the measured geometry was taken over. The job's settings follow it.
 SXL_API zResult RvoCuboidGaugePlate_ImportCmmPoints(RvoCuboidGaugePlate* body, const char* path);
 
 // ---- what a sensor sees of it

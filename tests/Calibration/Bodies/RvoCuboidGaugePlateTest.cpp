@@ -278,9 +278,13 @@ TEST_F(MeasuredGaugePlateTest, NewSizesEndTheUseOfMeasuredPoints) {
         RvoCuboidGaugePlateParams same = *RvoCuboidGaugePlate_PlateParameter(plate);
         same.CmmCoordinate.X = 1e-4;
         ASSERT_EQ(RvoCuboidGaugePlate_SetPlateParameter(plate, &same), 1);
+        RvoGlobalParams_ResetErrorMessage(params);
+        widthAfterBuild();
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "");
         RvoCuboidGaugePlate_SetHeight(plate, 15.1);
         widthAfterBuild();
         EXPECT_NEAR(RvoCuboidGaugePlate_Height(plate), 15, 1e-3); // measured again
+        EXPECT_NE(std::strstr(RvoGlobalParams_ErrorMessage(params), "measured sizes are used"), nullptr);
         ASSERT_EQ(byFile ? RvoCuboidGaugePlate_LoadXmlFile(plate, other.c_str())
                          : RvoCuboidGaugePlate_SetPlateParameter(plate, &b),
                   1);
