@@ -24,10 +24,10 @@ bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
     OutlineMatch best;
     bool isFound = false;
     for (const z64f start : {0, -2, 2, -4, 4}) { // degrees
-        if ((start != 0 && !hasAngle) || (isFound && best.limit_ < clear)) break;
+        if ((start != 0 && !hasAngle) || (isFound && best.limit < clear)) break;
         OutlineMatch tried;
         tried.angle = start / degreesPerRadian;
-        if (!tried.improve(upper, lower, hasAngle) || (isFound && tried.limit_ >= best.limit_)) continue;
+        if (!tried.improve(upper, lower, hasAngle) || (isFound && tried.limit >= best.limit)) continue;
         best = tried;
         isFound = true;
     }
@@ -53,14 +53,14 @@ bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) 
         };
         const z64f middle = median();
         for (z64s i = 0; i < both; ++i) distances[i] = std::abs(distances[i] - middle);
-        limit_ = std::max(rate * usual * median(), finest);
+        limit = std::max(rate * usual * median(), finest);
 
         const bool hasSize = round >= roundsOfOneSize;
         LinearFit<unknowns> fit;
         z64f squares = 0;
         z64s used = 0;
         for (z64s i = 0; i < columns; ++i) {
-            if (!(upper[i] > 0 && moved[i] > 0) || std::abs(distanceAt(i) - middle) > limit_) continue;
+            if (!(upper[i] > 0 && moved[i] > 0) || std::abs(distanceAt(i) - middle) > limit) continue;
             const z64f c = std::cos(z64f(i) * step), s = std::sin(z64f(i) * step), slope = slopeAt(moved, i),
                        aside = slope / moved[i], off = distanceAt(i) - middle;
             fit.add({1, -c - aside * s, -s + aside * c, hasAngle ? slope : 0, hasSize ? moved[i] : 0},

@@ -251,6 +251,41 @@ TEST_F(CylinderUnwrap, CylindricityGrowsWithTheDefect) {
         }
 }
 
+// A hole whose ground no sensor sees has no depth. Whoever asks for more to be left out gets that.
+TEST_F(CylinderUnwrap, SmallPlacesCountOrAreNamed) {
+    constexpr z64f radius = 12, end = 7;
+    constexpr struct {
+        const char* name;
+        z64f angle, wide, height, leftOut, least;
+        const char* message;
+    } cases[] = {{"a hole before a sensor", 30, 3, -4, 0.3, 2.5, ""},
+                 {"a hole between two", 90, 3, -4, 0.3, 0, "ground of a hole"},
+                 {"a small pit", 30, 1.2, -2, 0.3, 0.4, ""},
+                 {"a grain", 90, 1.2, 2, 0.3, 0.4, ""},
+                 {"a hole that is meant", 90, 3, -4, 1.5, 0.002, ""},
+                 {"a burr all round", 0, 100, 0.8, 0.3, 0.002, "rim at an end"}};
+    set(cylinderUnwrapItem::mode, 2);
+    set(cylinderUnwrapItem::angleStep, 0.5);
+    for (SimulatedSensor& sensor : scan.sensors) sensor.columns = 400, sensor.pitch.x = 0.1;
+    scan.noise = 0.002;
+    feature(RvoFeatureType_Cylindricity);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        set(cylinderUnwrapItem::outlierShare, c.leftOut);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        const auto shape = [&](z64f a, z64f z) {
+            const z64f x = std::abs(std::remainder(a - c.angle * radiansPerDegree, turn)) * radius;
+            const bool isThere = c.wide > radius ? z > end - 0.5 : x < c.wide / 2 && std::abs(z) < c.wide / 2;
+            return radius + isThere * c.height;
+        };
+        ASSERT_EQ(run(shape, {.X = 0.3, .A = 0.5}), 1);
+        EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_Cylindricity)), c.least > 0);
+        EXPECT_GE(valueOf(RvoFeatureType_Cylindricity), c.least);
+        EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find(c.message), std::string::npos)
+            << RvoGlobalParams_ErrorMessage(job.params());
+    }
+}
+
 // Holders, walls and collars beside the cylinder don't count, and a bar with edges is none.
 TEST_F(CylinderUnwrap, TellsTheCylinderFromWhatIsBesideIt) {
     const Radius collared = [](z64f, z64f z) { return std::abs(z) < 2 ? 17 : 15; };

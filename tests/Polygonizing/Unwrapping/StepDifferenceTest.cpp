@@ -158,6 +158,8 @@ TEST_F(StepDifference, MeasuresGapsAtDefects) {
             arrange({.outline = [&](z64f a) { return lobedOval(a) + (isAbove ? 0 : defect(a)); },
                      .difference = [&](z64f a) { return isAbove ? defect(a) : -upperSize * defect(a); }});
             measure(job, file);
+            for (const char* way : {"X Movement", "Y Movement"}) job.expect(way, 0, 0.003);
+            job.expect("Rotation Angle", 0, 0.02);
             const z64f gap = (upperSize - 1) * lobedOval(place) + (isAbove ? size : -size);
             if (std::abs(size) < 0.5 || job.value("Front Gap Before2") != notMeasured)
                 job.expect("Front Gap Before2", gap, 0.01);
@@ -205,6 +207,8 @@ TEST_F(StepDifference, SaysWhenTheHalvesAreTooDifferentToTellATurn) {
              .difference = [](z64f a) { return 0.6 * std::cos(5 * a) - 0.8 * std::cos(3 * a); }});
     measure(job, file);
     EXPECT_NE(job.message().find("too different to tell a turn"), std::string::npos) << job.message();
+    EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+    EXPECT_EQ(job.value("Rotation Angle"), notMeasured);
 }
 
 // A long axis looks the same from both ends, and so does a rod. The job's own sensors count Y the other way
