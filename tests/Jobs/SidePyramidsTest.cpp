@@ -475,11 +475,7 @@ TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
             feedSensor(jobs[i], scans[i], s);
             RvoElement_Apply(jobs[i]);
         }
-    checkStage(jobs[1]);
-    RvoGlobalParams_SetFrameCount(jobs[0].params(), 1, 8, 1); // nothing but the final step
-    RvoElement_Apply(jobs[0]);
-    EXPECT_EQ(jobs[0].value("Standard Deviation"), notMeasured);
-    EXPECT_NE(jobs[0].message(), "");
+    for (MadeJob& job : jobs) checkStage(job);
 }
 
 // The pyramids of a real plate stand beside their places. Once it was measured, its job knows that the next

@@ -121,6 +121,7 @@ zResult AssemblyAlignment::makePath(z32s sensor, z32s frame, zText256& path) con
 zResult AssemblyAlignment::dropResult(z32s sensor, z32s frame) const {
     zText256 path;
     TRY(makePath(sensor, frame, path));
+    forgetFile(params_, path);
     return zFile_Exists(path) ? zFile_Delete(path) : 1;
 }
 
@@ -200,7 +201,7 @@ zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame,
         TRY(makePath(from.sensor, frame, path));
         step.time = zDateTime_Now();
         step.jobKey = jobKeyToWrite(params_);
-        TRY(saveStep(path, step, samples));
+        TRY(writeJobFile(params_, path, [&](const char* file) { return saveStep(file, step, samples); }));
     }
     *isFound = !samples.empty();
     return 1;
@@ -303,17 +304,22 @@ zResult AssemblyAlignment::logResult(const RvoCoordinate& plate) const {
 zResult AssemblyAlignment::runFinal() {
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
     TRY(prepare());
+    Buffer<PlateSample> samples;
     for (z32s sensor = 0; sensor < sensorCount_; ++sensor)
         for (z32s frame = 0; frame < frameCount_; ++frame) {
             zText256 path;
             PlateStep step;
             TRY(makePath(sensor, frame, path));
-            zResult result = loadStep(path, faces_.size(), step, steps_.samples);
-            if (result == 1 && step.jobKey != jobKeyToRead(params_)) result = zFailure_NoInput;
+            const zResult result = readJobFile(params_, path, [&](const char* file) -> zResult {
+                samples.clear();
+                TRY(loadStep(file, faces_.size(), step, samples));
+                return step.jobKey == jobKeyToRead(params_) ? 1 : zFailure_NoInput;
+            });
             if (result != 1) {
                 TRY(refuse());
                 return result;
             }
+            for (const PlateSample& sample : samples) TRY(steps_.samples.append(sample));
             step.axes = RvoSensorConfig_FrameTransform(config_, frame, 0.5, 0);
             TRY(steps_.append(sensor, frame, step));
         }

@@ -248,12 +248,16 @@ const char* SidePyramidCalibration::fileOf(z32s sensor) {
 
 zResult SidePyramidCalibration::loadRecords(z32s except) {
     constexpr z64s oldest = 60'000'000'000; // microseconds: the stage may have been changed since
-    const z64s now = zDateTime_Now(), key = jobKeyToRead(RVOElementSurfaceData_GlobalParams(surface_));
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
+    const z64s now = zDateTime_Now(), key = jobKeyToRead(params);
     for (z32s s = 0; s < tool_.sensorCount; ++s) {
         if (s == except) continue;
         StageRecord& record = records_[s];
-        if (record.load(fileOf(s)) != 1 || record.cells.items().count == 0 || now - record.time >= oldest ||
-            record.jobKey != key)
+        const zResult status = readJobFile(params, fileOf(s), [&](const char* path) -> zResult {
+            TRY(record.load(path));
+            return record.jobKey == key ? 1 : zFailure_NoInput;
+        });
+        if (status != 1 || record.cells.items().count == 0 || now - record.time >= oldest)
             error_ = calibrationError::noElement;
     }
     return 1;
@@ -382,8 +386,10 @@ zResult SidePyramidCalibration::refuse() {
 // Once the other sensors have handed their results on, too, all are aligned if the user wants that.
 zResult SidePyramidCalibration::handOn(bool& isAll) {
     const z32s sensor = tool_.activeSensor;
-    records_[sensor].jobKey = jobKeyToWrite(RVOElementSurfaceData_GlobalParams(surface_));
-    if (records_[sensor].store(fileOf(sensor)) != 1) {
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
+    records_[sensor].jobKey = jobKeyToWrite(params);
+    const auto store = [&](const char* path) { return records_[sensor].store(path); };
+    if (writeJobFile(params, fileOf(sensor), store) != 1) {
         error_ = "Error: The result of this sensor could not be stored for the final calculation.";
         return 1;
     }

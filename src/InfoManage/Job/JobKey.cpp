@@ -1,6 +1,7 @@
 #include "InfoManage/Job/JobKey.h"
 
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "Platform/zDataTree.h"
 #include "Platform/zThread.h"
 #include "Utilities/SeededRandom.h"
 
@@ -20,4 +21,45 @@ z64s jobKeyToWrite(RvoGlobalParams* params) {
 void setLoadedJobKey(RvoGlobalParams* params, z64s key) {
     params->key = key;
     params->isKeyLoaded = true;
+}
+
+zResult rememberFile(RvoGlobalParams* params, const char* path, const char* written) {
+    if (!params) return 1;
+    zText256 name;
+    TRY(zPath_BaseName(name, sizeof name, path));
+    Owned<zArray1> bytes;
+    TRY(makeArray<z8u>(bytes, zFile_Size(written)));
+    const Items<z8u> items = itemsOf<z8u>(bytes);
+    TRY(zFile_LoadTo(written, items.data, z64u(items.count)));
+    if (!params->files) {
+        zDataItem* root = nullptr;
+        TRY(zDataTree_Construct(params->files.out(), nullptr));
+        TRY(zDataTree_Add(params->files, nullptr, "Files", &root));
+    }
+    return zDataTree_SetChildData(params->files, zDataTree_Root(params->files), name, bytes);
+}
+
+void forgetFile(RvoGlobalParams* params, const char* path) {
+    Owned<zArray1> nothing;
+    zText256 name;
+    if (!params || !params->files || zPath_BaseName(name, sizeof name, path) != 1) return;
+    if (makeArray<z8u>(nothing, 0) == 1)
+        zDataTree_SetChildData(params->files, zDataTree_Root(params->files), name, nothing);
+}
+
+bool recallFile(const RvoGlobalParams* params, const char* path, char* copy, z64u capacity) {
+    zText256 name;
+    if (!params || !params->files || zPath_BaseName(name, sizeof name, path) != 1) return false;
+    Owned<zArray1> bytes;
+    if (zDataTree_ChildData(params->files, zDataTree_Root(params->files), name, bytes.out(), nullptr) != 1)
+        return false;
+    const Items<z8u> items = itemsOf<z8u>(bytes);
+    if (items.count == 0 || zFile_SpareName(copy, capacity, path) != 1) return false;
+    Owned<zFile> file;
+    if (zFile_Construct(file.out(), copy, zFileMode_Create, nullptr) == 1 &&
+        zStream_Write(file, items.data, z64u(items.count)) == 1 && zStream_Flush(file) == 1)
+        return true;
+    file.reset();
+    zFile_Delete(copy);
+    return false;
 }

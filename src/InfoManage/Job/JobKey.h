@@ -6,9 +6,33 @@
 #pragma once
 
 #include "Platform/zBase.h"
+#include "Platform/zFile.h"
 
 struct RvoGlobalParams;
 
 z64s jobKeyToRead(const RvoGlobalParams* params); // 0 while there are no files
 z64s jobKeyToWrite(RvoGlobalParams* params);
 void setLoadedJobKey(RvoGlobalParams* params, z64s key);
+
+// The job also remembers what it has written, as another one at work may replace the file before the next
+// run.
+zResult rememberFile(RvoGlobalParams* params, const char* path, const char* written);
+void forgetFile(RvoGlobalParams* params, const char* path);
+// False when the job has written no such file. Else it is in a new one, which the caller deletes.
+bool recallFile(const RvoGlobalParams* params, const char* path, char* copy, z64u capacity);
+
+// With write(path) and read(path), which gives zFailure_NoInput for the file of another job.
+template <class Write> zResult writeJobFile(RvoGlobalParams* params, const char* path, Write&& write) {
+    return renewFile(path, [&](const char* newPath) {
+        const zResult status = write(newPath);
+        return status == 1 ? rememberFile(params, path, newPath) : status;
+    });
+}
+template <class Read> zResult readJobFile(const RvoGlobalParams* params, const char* path, Read&& read) {
+    char copy[zPath_NativeCapacity];
+    zResult status = read(path);
+    if (status != zFailure_NoInput || !recallFile(params, path, copy, sizeof copy)) return status;
+    status = read(static_cast<const char*>(copy));
+    zFile_Delete(copy);
+    return status;
+}

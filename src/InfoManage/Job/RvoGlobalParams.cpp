@@ -164,6 +164,7 @@ zResult resetJobSettings(RvoGlobalParams* params) {
     if (correctsDistortion(params)) params->state.DistortionCorrectionUsed = 0;
     params->block = fresh;
     params->key = 0;
+    params->files.reset();
     TRY(zArrayList_Clear(params->SurfaceOutputs));
     return RvoGlobalParams_SetUpdated(params, 1);
 }

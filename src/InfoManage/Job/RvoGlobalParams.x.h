@@ -3,6 +3,7 @@
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
+#include "Platform/zDataTree.h"
 #include "Utilities/RvoPolynomial.h"
 
 struct RvoGlobalParamsBlock {
@@ -35,6 +36,7 @@ struct RvoGlobalParams : zObject {
     Owned<RvoPolynomial> polynomials[6];     // MCX, MCY, MCZ, CMX, CMY, CMZ
     z64s key = 0; // that of its temporary files, see JobKey.h; copies have their own
     bool isKeyLoaded = false;
+    Owned<zDataTree> files; // as the job has written them
 };
 
 // The file in which a customer's job is stored.
