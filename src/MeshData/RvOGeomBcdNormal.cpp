@@ -55,7 +55,7 @@ zPoint3d32f cornerNormals(const MeshArrays& s, const RvoBcdFacet& facet) {
 }
 
 // To length 1, several side by side. Vectors without a length become zero.
-WIDE_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
+WIDEST_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
     constexpr z64s lanes = 16;
     constexpr z64f least = std::numeric_limits<z64f>::min();
     z64f x[lanes] = {}, y[lanes] = {}, z[lanes] = {};
@@ -194,7 +194,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 
 }
 
-[[gnu::flatten]] WIDE_LOOPS void setFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
+[[gnu::flatten]] WIDEST_LOOPS void setFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
     for (z64s f = begin; f < end; ++f)
         s.normals[f] = isValid(s.facets[f], s.vertexCount) ? areaOf(s, s.facets[f]) : zPoint3d32f{};
     normalise(s.normals + begin, end - begin);
@@ -202,15 +202,15 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
         if (!(product(s.normals[f], s.normals[f]) > 0)) s.facets[f] = {};
 }
 
-[[gnu::flatten]] WIDE_LOOPS void smoothFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
+[[gnu::flatten]] WIDEST_LOOPS void smoothFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
     for (z64s f = begin; f < end; ++f)
         if (isValid(s.facets[f], s.vertexCount))
             s.normals[f] = sum(s.normals[f], cornerNormals(s, s.facets[f]));
     normalise(s.normals + begin, end - begin);
 }
 
-[[gnu::flatten]] WIDE_LOOPS void addFacetNormals(const MeshArrays& s, const VertexFacets& around, z64s begin,
-                                                 z64s end) {
+[[gnu::flatten]] WIDEST_LOOPS void addFacetNormals(const MeshArrays& s, const VertexFacets& around,
+                                                   z64s begin, z64s end) {
     for (z64s i = begin; i < end; ++i) {
         zPoint3d32f normal = s.vertexNormals[i];
         for (const z32s facet : around.of(z32s(i))) normal = sum(normal, s.normals[facet]);
