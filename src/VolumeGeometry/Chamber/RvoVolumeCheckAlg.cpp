@@ -179,6 +179,16 @@ private:
     Buffer<z32s> gaps_; // in the order in which they were filled
 };
 
+// Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
+zResult findLoose(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
+    constexpr z64f mostShare = 0.002; // of the volume
+    z64f loose = 0, all = 0;
+    TRY(outline.measureLoose(alg->heights(), alg->stepsPerCell(), loose));
+    for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
+    *isThere = loose > mostShare * std::abs(all);
+    return 1;
+}
+
 // Small deviations from the median around shrink, large ones vanish.
 zResult dropOutliers(RvoVolumeCheckAlg* alg) {
     const ChamberSettings& settings = alg->settings;
@@ -311,6 +321,9 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
     TRY(GapFilling(alg->heights(), mapOf<z8u>(alg->known.get()), outline).run());
+    bool hasLoose = false;
+    TRY(findLoose(alg, outline, &hasLoose));
+    if (hasLoose) return zFailure_NoInput;
     tell(&ChamberTimes::SparkTime);
 
     if (settings.OutlierFilterUsed) TRY(dropOutliers(alg));

@@ -196,6 +196,42 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     }
 }
 
+// What a chip hides can't be told. Valves in their seats and bridges between them belong to the chamber.
+TEST_F(ChamberCheck, TellsChipsFromShapesOfTheChamber) {
+    const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    const struct {
+        const char* name;
+        std::function<bool(z64f x, z64f y)> isThere;
+        z64f height;
+        bool isChip;
+    } things[] = {
+        {"chip", [](z64f x, z64f y) { return std::abs(x + y) < 5 && std::abs(x - y - 12) < 7; }, 2, true},
+        {"key", [](z64f x, z64f y) { return std::abs(x) < 2 && std::abs(y - 3) < 20; }, 6, true},
+        {"valve", [](z64f x, z64f y) { return std::hypot(x - 12, y + 2) < 14; }, 1.5, false},
+        {"bridge", [](z64f x, z64f) { return std::abs(x) < 3; }, 3, false}};
+    setUp(chamber);
+    for (const auto& thing : things) {
+        SCOPED_TRACE(thing.name);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            return own < 0 && thing.isThere(x, y) ? std::max(own, thing.height - chamber.depth) : own;
+        };
+        scan.clear();
+        scan.add(Relief{heightAt});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        EXPECT_EQ(run() != 1, thing.isChip);
+        if (thing.isChip) {
+            EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+            continue;
+        }
+        z64f truth = 0;
+        for (z64f y = -33.95; y < 34; y += 0.1)
+            for (z64f x = -33.95; x < 34; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+        expectVolume(truth, 0.003);
+    }
+}
+
 TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     const Chamber chamber;
     setUp(chamber);
