@@ -7,6 +7,8 @@
 #include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Utilities/RvoPolynomial.h"
 
 #include <algorithm>
 #include <sstream>
@@ -70,7 +72,7 @@ void change(RvoElemDefine* shown) {
     }
 }
 
-// ---- what a job measures with: all its numbers, by the names of their fields
+// ---- what a job measures with, by the names of its fields
 
 struct Number {
     std::string name;
@@ -88,53 +90,94 @@ template <class T> void add(Numbers& numbers, const std::string& name, T& field)
         for (z64f* value : {&field.X, &field.Y, &field.Z, &field.A, &field.B, &field.C})
             numbers.push_back({name, value});
 }
-#define ADD(offset, Type, Name, ...) add(numbers, owner + #Name, block.Name);
 
-void addAll(Numbers& numbers, const std::string& owner, RvoGlobalParamsBlock& block) {
+// Codes, switches and texts, too, but for what tells where the values of an item stand in a file.
+struct Content {
+    std::string name, bytes;
+};
+using Contents = std::vector<Content>;
+
+template <class T> void add(Contents& contents, const std::string& name, T& field) {
+    for (const char* const place : {"RefIndexStart", "RefIndexCount", "ExtraDataSize"})
+        if (name.ends_with(place)) return;
+    if constexpr (std::is_same_v<std::remove_extent_t<T>, char>)
+        contents.push_back({name, field});
+    else
+        contents.push_back({name, {reinterpret_cast<const char*>(&field), sizeof field}});
+}
+
+#define ADD(offset, Type, Name, ...) add(all, owner + #Name, block.Name);
+
+template <class All> void addAll(All& all, const std::string& owner, RvoGlobalParamsBlock& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "InfoManage/Job/RvoGlobalParams.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoSensorConfigBlock& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoSensorConfigBlock& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfig.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoSensorConfigSensor& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoSensorConfigSensor& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigSensor.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoSensorConfigAxis& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoSensorConfigAxis& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigAxis.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoSensorConfigFrame& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoSensorConfigFrame& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigFrame.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoSensorConfigCamera& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoSensorConfigCamera& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigCamera.fields.h"
 }
-void addAll(Numbers& numbers, const std::string& owner, RvoElementItemParams& block) {
+template <class All> void addAll(All& all, const std::string& owner, RvoElementItemParams& block) {
 #define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
 #include "InfoManage/Items/RvoElementItem.fields.h"
 }
-template <class T> void addEach(Numbers& numbers, const char* owner, T&& records) {
+template <class All> void addAll(All& all, const std::string& owner, RvoElemFeatureParams& block) {
+#define FIELD(kind, ...) BLOCK_##kind(ADD, __VA_ARGS__)
+#include "MeasureFeature/RvoElemFeature.fields.h"
+}
+template <class All, class T> void addEach(All& all, const char* owner, T&& records) {
     z32s i = 0;
-    for (auto& record : records) addAll(numbers, owner + std::to_string(i++) + " ", record);
+    for (auto& record : records) addAll(all, owner + std::to_string(i++) + " ", record);
 }
 
-Numbers numbersOf(const MadeJob& job) {
-    Numbers numbers;
+// As far as they count: beyond their order they say nothing.
+void addPolynomials(Numbers& numbers, RvoGlobalParams* params) {
+    if (!RvoGlobalParams_DistortionCorrectionUsed(params)) return;
+    z32s number = 0;
+    for (const auto polynomial : {RvoGlobalParams_PolynMCX, RvoGlobalParams_PolynMCY, RvoGlobalParams_PolynMCZ,
+                                  RvoGlobalParams_PolynCMX, RvoGlobalParams_PolynCMY, RvoGlobalParams_PolynCMZ}) {
+        z64f* const coefficients = RvoPolynomial_Coefficients(polynomial(params));
+        const std::string name = "polynomial " + std::to_string(number++);
+        for (z32s i = 0; i < polynomialTermsOf(RvoGlobalParams_PolynOrder(params)); ++i)
+            numbers.push_back({name, coefficients + i});
+    }
+    RvoGlobalParamsState& state = params->state;
+    for (z64f* const value : {&state.PolynRangeX, &state.PolynRangeY, &state.BoardWidth, &state.PolynRadius,
+                              &state.CalibDeviation, &state.PolynAffine, &state.PolynXm, &state.PolynYm})
+        numbers.push_back({"of the polynomials", value});
+}
+void addPolynomials(Contents&, RvoGlobalParams*) {}
+
+template <class All> All allOf(const MadeJob& job) {
+    All all;
     RvoSensorConfigBlock& system = RvoElement_SensorConfig(job)->block;
-    addAll(numbers, "", job.params()->block);
-    addAll(numbers, "", system);
-    addEach(numbers, "sensor ", system.sensors);
-    addEach(numbers, "axis ", system.axes);
-    addEach(numbers, "frame ", system.frames);
-    addEach(numbers, "camera ", system.cameras);
+    addAll(all, "", job.params()->block);
+    addAll(all, "", system);
+    addEach(all, "sensor ", system.sensors);
+    addEach(all, "axis ", system.axes);
+    addEach(all, "frame ", system.frames);
+    addEach(all, "camera ", system.cameras);
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
-        addAll(numbers, "item " + std::to_string(item->block.ID) + " ", item->block);
-    return numbers;
+        addAll(all, "item " + std::to_string(item->block.ID) + " ", item->block);
+    for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job)))
+        addAll(all, std::string("feature ") + feature->block.Label + " ", feature->block);
+    addPolynomials(all, job.params());
+    return all;
 }
 
 // ---- all ready-made jobs, in parts that can run at the same time
@@ -177,12 +220,17 @@ protected:
                 << step << ": " << one.Key << " " << one.Ident << " " << one.Label;
         }
     }
+    static void expectSameContent(const MadeJob& job, const MadeJob& other, const std::string& step) {
+        const Contents one = allOf<Contents>(job), two = allOf<Contents>(other);
+        ASSERT_EQ(one.size(), two.size()) << step;
+        for (size_t i = 0; i < one.size(); ++i) EXPECT_EQ(one[i].bytes, two[i].bytes) << step << one[i].name;
+    }
     // All numbers of the job, over refreshes and in a file.
     void expectToStay(const MadeJob& job) {
         std::vector<z64f> values;
-        for (const Number& number : numbersOf(job)) values.push_back(*number.value);
+        for (const Number& number : allOf<Numbers>(job)) values.push_back(*number.value);
         const auto expectSame = [&](const MadeJob& kept, const char* step) {
-            const Numbers numbers = numbersOf(kept);
+            const Numbers numbers = allOf<Numbers>(kept);
             ASSERT_EQ(numbers.size(), values.size());
             for (size_t i = 0; i < values.size(); ++i)
                 EXPECT_NEAR(*numbers[i].value, values[i], 1e-12 * std::abs(values[i]))
@@ -229,6 +277,7 @@ TEST_P(StoredJobs, BringEachSettingBack) {
             refresh(loaded);
             EXPECT_EQ(valueOf(RvoElemDefine_Params(listOf(job)[i])), changed) << what;
             expectSameList(job, loaded, what);
+            expectSameContent(job, loaded, what + ": ");
             for (const MadeJob* each : {&job, &loaded}) { // as after a new item
                 RvoGlobalParams_SetDefineChangeStatus(each->params(), 1);
                 refresh(*each);
@@ -244,7 +293,7 @@ TEST_P(StoredJobs, KeepWhatChangesBehindTheList) {
         if (command == RvoCommand_MeshVolume) return; // its direction gives its angles
         MadeJob job;
         make(job, command);
-        for (const Number& number : numbersOf(job)) *number.value = 0.875 * *number.value + 0.125;
+        for (const Number& number : allOf<Numbers>(job)) *number.value = 0.875 * *number.value + 0.125;
         for (z32s sensor = 0; sensor < 16; ++sensor) { // a sensor's own field and size come from its model
             RvoSensorConfig* const config = RvoElement_SensorConfig(job);
             RvoSensorConfig_SetSensorType(config, RvoSensorConfig_SensorType(config, sensor), sensor);
