@@ -149,8 +149,9 @@ template <class All, class T> void addEach(All& all, const char* owner, T&& reco
 void addPolynomials(Numbers& numbers, RvoGlobalParams* params) {
     if (!RvoGlobalParams_DistortionCorrectionUsed(params)) return;
     z32s number = 0;
-    for (const auto polynomial : {RvoGlobalParams_PolynMCX, RvoGlobalParams_PolynMCY, RvoGlobalParams_PolynMCZ,
-                                  RvoGlobalParams_PolynCMX, RvoGlobalParams_PolynCMY, RvoGlobalParams_PolynCMZ}) {
+    for (const auto polynomial :
+         {RvoGlobalParams_PolynMCX, RvoGlobalParams_PolynMCY, RvoGlobalParams_PolynMCZ,
+          RvoGlobalParams_PolynCMX, RvoGlobalParams_PolynCMY, RvoGlobalParams_PolynCMZ}) {
         z64f* const coefficients = RvoPolynomial_Coefficients(polynomial(params));
         const std::string name = "polynomial " + std::to_string(number++);
         for (z32s i = 0; i < polynomialTermsOf(RvoGlobalParams_PolynOrder(params)); ++i)
