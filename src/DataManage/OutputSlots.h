@@ -13,6 +13,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
+#include "Utilities/NoHeight.h"
 
 #include <cmath>
 
@@ -78,7 +79,6 @@ struct HeightPacking {
 };
 WIDE_LOOPS static inline void packSteps(const z32s* from, z64s count, z32s none, HeightPacking packing,
                                         z16s* to) {
-    constexpr z16s noHeight = -32768;
     for (z64s i = 0; i < count; ++i) { // without branches, so that it is vectorised
         const z64f steps = (z64f(from[i]) / packing.parts - packing.middle) * packing.factor;
         const z32s rounded = clampToInt32(steps + std::copysign(0.5, steps));

@@ -7,12 +7,12 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
+#include "Utilities/NoHeight.h"
 
 #include <array>
 
 constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
 constexpr z32s surfaceCameras = 8;
-constexpr z16s noHeight = -32768; // in inputs, points and outputs
 
 // Outputs that the set-up prepares.
 inline bool isHeightOutput(z32s mode) {

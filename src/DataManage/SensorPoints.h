@@ -14,13 +14,14 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
 #include <tuple>
 
 struct SensorPoints {
-    static constexpr z16s missing = -32768;
+    static constexpr z16s missing = noHeight;
 
     const zPoint3d16s* points = nullptr;  // or
     const z16s* heights = nullptr;        // or

@@ -11,6 +11,7 @@
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/IntermediateMaps.h"
 #include "Utilities/RvoArrayValue.h"
+#include "Utilities/RvoFileNames.h"
 
 #include <algorithm>
 
@@ -129,14 +130,14 @@ void writePath(RvoElement* element, RvoGeomBcd* mesh, z32s sensor, z32s frame) {
     writeIntermediateMap("Height", sensor, heights, scale, RvoArrayValueCode_32s);
     writeIntermediateMap("Mask", sensor, mask, {scale.x, scale.y, 1}, RvoArrayValueCode_16s);
     zText256 path;
-    if (zStrPrintf(path, sizeof path, "c:/temp/Frame_%d_%d.bcd", sensor, frame) == 1)
+    if (zStrPrintf(path, sizeof path, DEBUG_FOLDER "Frame_%d_%d.bcd", sensor, frame) == 1)
         RvoGeomBcd_ExportRobotBcd(element->SensorConfig, path, heights, mask, &scale, &offset, sensor);
 }
 void writeFrame(RvoElement* element, z32s sensor, z32s frame) {
     FramePoints cloud;
     zText256 path;
     if (writesIntermediateMaps(element->GlobalParams) && cloud.take(element->SurfaceData->frame()) == 1 &&
-        zStrPrintf(path, sizeof path, "c:/temp/Output_%d_%d.pcfs", sensor, frame) == 1)
+        zStrPrintf(path, sizeof path, DEBUG_FOLDER "Output_%d_%d.pcfs", sensor, frame) == 1)
         RvoDebugSurfaceIO_ExportPointCloudToPcfs(cloud.points, nullptr, RvoInputDataType_Points, sensor,
                                                  frame, RvoGlobalParams_SensorCount(element->GlobalParams),
                                                  cloud.scale, cloud.offset, {}, path);

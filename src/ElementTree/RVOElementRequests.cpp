@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
+#include "Utilities/RvoFileNames.h"
 
 #include <algorithm>
 
@@ -20,10 +21,10 @@ bool isTooSoon(RvoGlobalParams* params) {
 
 // Whether the chosen file was deleted; a failure to say so is returned.
 zResult deleteChosen(RvoElement* element, const char* path, zResult (*setPath)(RvoGlobalParams*, const char*),
-                     zResult (*setIndex)(RvoGlobalParams*, z32s), bool* deleted) {
+                     zResult (*setIndex)(RvoGlobalParams*, z32s), bool& deleted) {
     RvoGlobalParams* const params = element->GlobalParams;
     if (zFile_Delete(path) != 1) return 1;
-    *deleted = true;
+    deleted = true;
     TRY(tellOfFile(element, RvoMessageKind_Info, "The file \"%s\" has been deleted successfully.", path));
     TRY(setPath(params, ""));
     return setIndex(params, -1);
@@ -32,13 +33,13 @@ zResult deleteChosen(RvoElement* element, const char* path, zResult (*setPath)(R
 // ---- templates
 
 // Whether it was stored; a failure to say so is returned.
-zResult storeTemplateFile(RvoElement* element, bool* stored) {
+zResult storeTemplateFile(RvoElement* element, bool& stored) {
     RvoGlobalParams* const params = element->GlobalParams;
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!mesh || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params)) || isTooSoon(params)) return 1;
     const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
     if (RvoGeomBcd_Store(mesh, path, 1) != 1) return 1;
-    *stored = true;
+    stored = true;
     TRY(tellOfFile(element, RvoMessageKind_Info, fileSaved, path));
     TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, ""));
     return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
@@ -51,23 +52,23 @@ zResult RvoElement_CheckSaveDeleteTemplateFile(RvoElement* element, z32s request
     if (request < RvoFileRequest_None || request > RvoFileRequest_Delete) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
     bool done = false;
-    if (request == RvoFileRequest_Store) TRY(storeTemplateFile(element, &done));
+    if (request == RvoFileRequest_Store) TRY(storeTemplateFile(element, done));
     if (request == RvoFileRequest_Delete)
         TRY(deleteChosen(element, RvoGlobalParams_TemplateDeleteFile(params),
-                         RvoGlobalParams_SetTemplateDeleteFile, RvoGlobalParams_SetTemplateFileIndex, &done));
+                         RvoGlobalParams_SetTemplateDeleteFile, RvoGlobalParams_SetTemplateFileIndex, done));
     return RvoGlobalParams_SetStoreBcdTemplate(params, done ? z32s(RvoFileRequest_None) : request,
                                                RvoGlobalParams_StoreBcdTemplateEditable(params));
 }
 
 // ---- calibration files
 
-static zResult storeCalibrationFile(RvoElement* element, bool* stored) {
+static zResult storeCalibrationFile(RvoElement* element, bool& stored) {
     RvoGlobalParams* const params = element->GlobalParams;
     if (!RvoGlobalParams_IsCalibCoreNameChanged(params) ||
         !zStrLength(RvoGlobalParams_CalibCoreName(params)) || isTooSoon(params))
         return 1;
     if (RvoElement_StoreSensorConfigration(element, 0) != 1) return 1;
-    *stored = true;
+    stored = true;
     return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
 }
 
@@ -76,10 +77,10 @@ zResult RvoElement_UpdateCalibrationFiles(RvoElement* element, z32s request) {
     if (request < RvoFileRequest_None || request > RvoFileRequest_Delete) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
     bool done = false;
-    if (request == RvoFileRequest_Store) TRY(storeCalibrationFile(element, &done));
+    if (request == RvoFileRequest_Store) TRY(storeCalibrationFile(element, done));
     if (request == RvoFileRequest_Delete)
         TRY(deleteChosen(element, RvoGlobalParams_CalibrationDeleteFile(params),
-                         RvoGlobalParams_SetCalibrationDeleteFile, RvoGlobalParams_SetCalibFileIndex, &done));
+                         RvoGlobalParams_SetCalibrationDeleteFile, RvoGlobalParams_SetCalibFileIndex, done));
     return RvoGlobalParams_SetStoreConfigFile(params, done ? z32s(RvoFileRequest_None) : request,
                                               RvoGlobalParams_StoreConfigFileEditable(params));
 }
@@ -128,7 +129,7 @@ zResult RvoElement_CheckUseBcdViewerModel(RvoElement* element) {
 
 zResult RvoElement_StressTestReportName(RvoElement* element, char* path, z64u capacity) {
     CHECK(element);
-    constexpr const char* folder = "c:/TeTools/Reports/"; // whatever the job's report folder is
+    constexpr const char* folder = TOOLS_FOLDER "Reports/"; // whatever the job's report folder is
     zText256 name;
     TRY(zStrPrintf(name, sizeof name, "%s_Stress_Log.csv", RvoElement_ApplicationName(element)));
     TRY(zPath_BaseName(name, sizeof name, name)); // the job's name may be any text

@@ -122,7 +122,7 @@ zResult addPlate(RvoElement* element, const Owned<Body>& body, zResult (*make)(R
 }
 
 // `*added` stays false when there is nothing to build.
-zResult addBody(RvoElement* element, z32s type, bool* added) {
+zResult addBody(RvoElement* element, z32s type, bool& added) {
     RvoSimulator* const simulator = element->Simulator;
     z32s centre = 0;
     switch (type) {
@@ -156,11 +156,11 @@ zResult addBody(RvoElement* element, z32s type, bool* added) {
             if (body.type != type) continue;
             TRY(body.add(simulator));
             centre = body.centre;
-            *added = true;
+            added = true;
         }
-        if (!*added) return 1;
+        if (!added) return 1;
     }
-    *added = true;
+    added = true;
     return RvoSimulator_AddNoise(simulator, centre);
 }
 
@@ -201,7 +201,7 @@ zResult RvoElement_CreateSimulatorCalibBody(RvoElement* element, z32s type, z32s
     if (hasNewPose) TRY(RvoSimulator_ResetTransform(element->Simulator));
 
     bool added = false;
-    TRY(addBody(element, type, &added));
+    TRY(addBody(element, type, added));
     if (!added) return 1;
     TRY(RvoSimulator_CheckTransformBody(element->Simulator));
     if (type == RvoCalibrationBodyType_FoldingCheckerboard)

@@ -353,7 +353,7 @@ z64f doubtOf(const Map<z32s>& heights, const Map<z16s>& mask, const Map<z16s>& s
 
 // Whether the bowl, mask 1, has a side without a rim: it goes on beyond the map, or to the end of the part.
 // Cells of a few pixels keep single rows and pixels that are missing from being ways out.
-zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth, bool* isOpen) {
+zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth, bool& isOpen) {
     constexpr z64s cell = 4, leastRim = cell, most = 20; // pixels
     enum : z8u { unseen, rim, reached };
     const z64s rows = (mask.rows + cell - 1) / cell, columns = (mask.columns + cell - 1) / cell;
@@ -390,7 +390,7 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
             TRY(reach(row, column + step));
         }
     }
-    *isOpen = deep > most;
+    isOpen = deep > most;
     return 1;
 }
 
@@ -419,7 +419,7 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1));
     const z64f depth = std::max(10 * deviation / scale.z, 10.0);
     bool isOpen = false;
-    TRY(findOpenSide(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), depth, &isOpen));
+    TRY(findOpenSide(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), depth, isOpen));
     if (isOpen) profile.reset();
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
     if (!regular.get() || !levels.count) return 1;

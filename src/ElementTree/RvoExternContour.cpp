@@ -5,6 +5,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/NoHeight.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,7 +26,7 @@ z32f& distanceOf(RvoProfilePoint& point) { return point.z; } // along the contou
 z32f& lengthOf(RvoProfilePoint& point) { return point.nz; }  // of the step to the point
 enum PointKind : z32s { startsSegment = 1, continuesSegment = 3 };
 
-bool isValid(zPoint16s point) { return point.x != -32768 && point.y != -32768; }
+bool isValid(zPoint16s point) { return point.x != noHeight && point.y != noHeight; }
 
 // The valid points as a polyline, with its normals.
 zResult convertPoints(const RvoExternContour* contour, const zPoint16s* points,

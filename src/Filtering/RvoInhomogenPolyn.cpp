@@ -61,7 +61,7 @@ zResult sumRows(const Form& form, Buffer<LineSums>& rows) {
 }
 
 // Writes the coefficients of x^i y^j. Rows count alike when more than half of their pixels are valid.
-zResult fitForm(const Form& form, const Map<z64f>& coefficients, bool* isSuccess) {
+zResult fitForm(const Form& form, const Map<z64f>& coefficients, bool& isSuccess) {
     Buffer<LineSums> rows;
     TRY(sumRows(form, rows));
     const UnitScale scale = form.scaleY();
@@ -79,8 +79,8 @@ zResult fitForm(const Form& form, const Map<z64f>& coefficients, bool* isSuccess
     scale.expand(form.orderY, powersY);
     for (z32s n = 0; n <= form.orderX; ++n) {
         z64f factors[highestOrder + 1];
-        *isSuccess = along[n].solve(form.orderY, factors);
-        if (!*isSuccess) return 1;
+        isSuccess = along[n].solve(form.orderY, factors);
+        if (!isSuccess) return 1;
         for (z32s m = 0; m <= form.orderY; ++m)
             for (z32s i = 0; i <= n; ++i)
                 for (z32s j = 0; j <= m; ++j)
@@ -178,7 +178,7 @@ zResult RvoInhomogenPolyn_Run(RvoInhomogenPolyn* fit, RvoElementItem* item) {
         fit->scale.z, fit->orderX, fit->orderY};
     TRY(makeMap<z64f>(fit->coefficients, form.orderX + 1, form.orderY + 1));
     const Map<z64f> coefficients = mapOf<z64f>(fit->coefficients);
-    TRY(fitForm(form, coefficients, &fit->isSuccess));
+    TRY(fitForm(form, coefficients, fit->isSuccess));
     if (!fit->isSuccess) TRY(zArray2_Zero(fit->coefficients)); // the heights stay as they are
     const z32s range = heightRange(form);                      // the output may replace the heights
     subtractForm(form, coefficients, output);

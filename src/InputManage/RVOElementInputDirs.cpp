@@ -4,6 +4,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
+#include "Utilities/RvoFileNames.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ struct RVOElementInputDirs : zObject, InputFolderSettings {
     RvoElementMapIO* ElementMapIO = nullptr;
     RVOElementSurfaceData* Surface = nullptr;
 
-    zText256 DataPath = "c:/TeTools/Inputs/";
+    zText256 DataPath = TOOLS_FOLDER "Inputs/";
     Owned<zArrayList> DirNames; // of zText64
 
     z32s CurrentDirIndex = -1;

@@ -3,6 +3,7 @@
 
 #include "InputManage/InputFileKinds.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoFileNames.h"
 
 // What RVOElementInputFiles_Assign copies.
 struct InputFileSettings {
@@ -32,7 +33,7 @@ struct RVOElementInputFiles : zObject, InputFileSettings {
     RVOElementSurfaceData* Surface = nullptr; // of the reading that is going on
     RvoSimulator* Simulator = nullptr;
 
-    zText256 DataPath = "c:/TeTools/Inputs/";
+    zText256 DataPath = TOOLS_FOLDER "Inputs/";
     OwnedWithItems<zArrayList> Names; // of zString; has an entry for each short name
     Owned<zArrayList> ShortNames;     // of zText64
 

@@ -5,6 +5,7 @@
 #include "InputManage/RvoElementPcd.x.h"
 
 #include "Platform/Class.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/SampleSpreader.h"
 
 #include <cmath>
@@ -12,7 +13,6 @@
 namespace {
 
 constexpr z64f longestSide = 1e7; // of a map, in cells
-constexpr z16s noData = -32768;
 
 struct Range {
     z32f low = std::numeric_limits<z32f>::max();
@@ -143,7 +143,7 @@ zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd) {
     Owned<zArray2> heights;
     TRY(makeMap<z16s>(heights, z64s(rows), z64s(columns)));
     const auto map = mapOf<z16s>(heights);
-    std::fill_n(map.data, map.count(), noData);
+    std::fill_n(map.data, map.count(), noHeight);
     z64s cells = 0;
     spreader.forEachMean([&](z64s i, z64s mean) {
         map.data[i] = z16s(mean);

@@ -1,9 +1,10 @@
 #include "InputManage/RvoElementTemplateFile.h"
 
 #include "Platform/Class.h"
+#include "Utilities/RvoFileNames.h"
 
 struct RvoElementTemplateFile : zObject {
-    zText256 folder = "c:/TeTools/BcdJobs/";
+    zText256 folder = TOOLS_FOLDER "BcdJobs/";
     zText64 name = "";
     z32s number = 0;
 };

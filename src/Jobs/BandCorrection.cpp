@@ -117,7 +117,7 @@ zResult addMotion(RvoElement* element, RvoElementItem* item, RvoTransformParams*
     if (RvoTransformParams_UseOriginalOutputEditable(params))
         slots[planarContourItem::keepsMaps.editSlot] = shownWithDecision;
     TRY(planarContourItem::distance.offer(item, 0, shownWithDecision));
-    TRY(addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, defaultUnit));
+    TRY(addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, RvoUnit_OfType));
     TRY(RvoElement_AddFeatureMotionAxisXYZR(element, item, 0, allMotions));
     RvoContourParams* const contours = RvoElementParams_ContourParams(tools, 0);
     return contours ? RvoElement_AddElementContourGroup(element, item, nullptr, "Contour", contours, 0) : 1;

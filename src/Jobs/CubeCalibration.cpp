@@ -14,9 +14,9 @@ zResult addPoseFeatures(RvoElement* element, RvoElementItem* plane, z32s number)
     } features[] = {{"Pitch", RvoFeatureType_AngleX, degrees},
                     {"Roll", RvoFeatureType_AngleY, degrees},
                     {"Yaw", RvoFeatureType_AngleZ, degrees},
-                    {"X Offset", RvoFeatureType_PositionX, defaultUnit},
-                    {"Y Offset", RvoFeatureType_PositionY, defaultUnit},
-                    {"Z Offset", RvoFeatureType_PositionZ, defaultUnit}};
+                    {"X Offset", RvoFeatureType_PositionX, RvoUnit_OfType},
+                    {"Y Offset", RvoFeatureType_PositionY, RvoUnit_OfType},
+                    {"Z Offset", RvoFeatureType_PositionZ, RvoUnit_OfType}};
     for (const auto& [label, type, unit] : features) {
         zText64 numbered;
         TRY(zStrPrintf(numbered, sizeof numbered, "%s%d", label, number));

@@ -95,7 +95,7 @@ zResult addAlignmentItem(RvoElement* element, RvoElementItem** made, RvoElementI
     TRY(showField<transformItem::offsetMode>(item, 0, offeredAndShown));
     for (z32s slot = editSlotCoordinateX; slot < editSlotCoordinateX + placeSlots; ++slot)
         TRY(RvoElementItem_SetEditItemValue(item, slot, byOffsetMode));
-    return addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, defaultUnit);
+    return addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, RvoUnit_OfType);
 }
 
 // One for each sensor, or for each frame when there are more of these.

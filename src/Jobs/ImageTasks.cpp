@@ -31,11 +31,11 @@ constexpr Row markItems[] = {
     set<usesPoseFeatures>(on),
     show<markItem::order>(0),
     show<markItem::leastScore>(0.1),
-    call<addFeature>("Count", RvoFeatureType_Count, noUnit),
-    call<addValueOfEach>("Radius", RvoFeatureType_Radius, millimetres),
-    call<addValueOfEach>("Center X", RvoFeatureType_PositionX, millimetres),
-    call<addValueOfEach>("Center Y", RvoFeatureType_PositionY, millimetres),
-    call<addValueOfEach>("Scoring Rate", RvoFeatureType_ScoringRate, noUnit),
+    call<addFeature>("Count", RvoFeatureType_Count, RvoUnit_None),
+    call<addValueOfEach>("Radius", RvoFeatureType_Radius, RvoUnit_Millimetre),
+    call<addValueOfEach>("Center X", RvoFeatureType_PositionX, RvoUnit_Millimetre),
+    call<addValueOfEach>("Center Y", RvoFeatureType_PositionY, RvoUnit_Millimetre),
+    call<addValueOfEach>("Scoring Rate", RvoFeatureType_ScoringRate, RvoUnit_None),
 };
 
 constexpr Row contourItems[] = {

@@ -103,7 +103,8 @@ constexpr Row boxSettings[] = {
 };
 
 zResult addSize(RvoElement* element, RvoElementItem* item, const char* label, z32s slot) {
-    return RvoElement_AddElementDefineFeature(element, label, RvoElementItem_ID(item), slot, millimetres);
+    return RvoElement_AddElementDefineFeature(element, label, RvoElementItem_ID(item), slot,
+                                              RvoUnit_Millimetre);
 }
 
 constexpr Row boxItems[] = {

@@ -150,7 +150,7 @@ zResult addAlignmentItem(RvoElement* element, RvoElementItem** made, RvoElementI
     TRY(set(transformItem::squaresAxes, RvoTransformParams_CorrectAxisAffinity(tools),
             RvoTransformParams_CorrectAxisAffinityEditable(tools)));
     return RvoTransformParams_UseVerifyIndicator(tools)
-               ? addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, defaultUnit)
+               ? addFeature(element, item, "Standard Deviation", RvoFeatureType_Deviation, RvoUnit_OfType)
                : 1;
 }
 

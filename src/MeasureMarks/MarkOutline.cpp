@@ -88,7 +88,7 @@ bool OutlineFinder::fit(FittedConic& outline, OutlineEdges& edges) {
         const auto isFar = [&](const Edge& edge) {
             return std::abs(frame.distance(frame.place(edge.x, edge.y))) > 3 * edges.residual;
         };
-        edges_.resize(std::remove_if(edges_.begin(), edges_.end(), isFar) - edges_.begin());
+        edges_.shorten(std::remove_if(edges_.begin(), edges_.end(), isFar) - edges_.begin());
     }
     for (Edge& edge : edges_) edge = {edge.x + startX, edge.y + startY, edge.weight};
     outline.centreX += startX;
@@ -136,10 +136,10 @@ void OutlineFinder::judge(const FittedConic& outline, OutlineEdges& edges) const
     std::sort(edges.sectorWeight, std::end(edges.sectorWeight), std::greater());
 }
 
-zResult OutlineFinder::find(FittedConic& outline, OutlineEdges& edges, bool* isFound) {
+zResult OutlineFinder::find(FittedConic& outline, OutlineEdges& edges, bool& isFound) {
     TRY(collect(outline));
-    *isFound = fit(outline, edges);
-    if (*isFound) judge(outline, edges);
+    isFound = fit(outline, edges);
+    if (isFound) judge(outline, edges);
     return 1;
 }
 
@@ -273,8 +273,8 @@ z64f PictureFit::roughnessOf(const Picture& picture, z64f spread) const {
     return std::sqrt(std::max(squares / markSectors, 0.0));
 }
 
-zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, bool* isFound) {
-    *isFound = false;
+zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, bool& isFound) {
+    isFound = false;
     Picture picture(outline);
     const EllipseFrame frame(outline);
     z64f spread = 0;
@@ -307,6 +307,6 @@ zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, boo
     fitted.centreX += outline.centreX;
     fitted.centreY += outline.centreY;
     outline = fitted;
-    *isFound = picture.step > 0 && spread <= 2 * noise_ + 0.1 * picture.step + 2;
+    isFound = picture.step > 0 && spread <= 2 * noise_ + 0.1 * picture.step + 2;
     return 1;
 }

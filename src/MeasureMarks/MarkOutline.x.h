@@ -52,7 +52,7 @@ public:
     OutlineFinder(const Map<z8u>& image, z64f leastRise)
         : image_(image), leastSquare_(1 + leastRise * leastRise) {}
 
-    zResult find(FittedConic& outline, OutlineEdges& edges, bool* isFound);
+    zResult find(FittedConic& outline, OutlineEdges& edges, bool& isFound);
 
 private:
     struct Edge {
@@ -80,7 +80,7 @@ public:
 
     // Within `room` pixels there is nothing else. Tells how far the image's outline strays from the ellipse,
     // in pixels.
-    zResult refine(FittedConic& outline, z64f room, z64f* roughness, bool* isFound);
+    zResult refine(FittedConic& outline, z64f room, z64f* roughness, bool& isFound);
 
 private:
     struct Pixel {

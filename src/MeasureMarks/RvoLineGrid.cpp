@@ -108,7 +108,7 @@ zResult searchPlane(zArray2* heights, zArray2* mask, zPoint3d64f scale, zPoint3d
 }
 
 zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask, const Box& box,
-                  zPoint3d64f scale, bool* isFound) {
+                  zPoint3d64f scale, bool& isFound) {
     constexpr z32s fftSize = 1024, usualOrder = 8;
     constexpr z64f lowestFrequency = 5, usualSpacing = 0.25;
     const z32s order = RvoGlobalParams_PolynOrder(params);
@@ -136,8 +136,8 @@ zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask,
     }
     const zResult status =
         RvoFftSurface_RunGridMap(lines, image, mask, maps[0], maps[1], maps[2], maps[3], scale);
-    *isFound = status == 1 && RvoFftSurface_ProcessSuccess(lines);
-    if (!*isFound)
+    isFound = status == 1 && RvoFftSurface_ProcessSuccess(lines);
+    if (!isFound)
         for (z64u i = 0; i < std::size(maps); ++i) TRY(RvoPolynomial_Assign(maps[i], before[i]));
     return status == 0 ? 1 : status;
 }
@@ -172,7 +172,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     TRY(trim(mask));
     const Box box = boxOf(mask, heights);
     bool isFound = false;
-    if (!box.isEmpty()) TRY(findLines(params, greys, maskMap, box, scale, &isFound));
+    if (!box.isEmpty()) TRY(findLines(params, greys, maskMap, box, scale, isFound));
     if (!isFound)
         for (z16s& value : itemsOf<z16s>(maskMap))
             if (value == filledPixel) value = 0;

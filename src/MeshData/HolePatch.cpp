@@ -10,8 +10,8 @@ z64f turnOf(zPoint64f a, zPoint64f b, zPoint64f c) { // positive: to the left
 
 }
 
-zResult HolePatch::fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool* isFilled) {
-    *isFilled = false;
+zResult HolePatch::fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool& isFilled) {
+    isFilled = false;
     TRY(addPoints(hole));
     for (z32s i = 0; i < z32s(hole.count); ++i) TRY(addEar(i, i - 1));
     if (!islands.empty()) TRY(joinIslands(islands));
@@ -24,7 +24,7 @@ zResult HolePatch::fill(const MeshBorder& hole, const Buffer<MeshBorder>& island
     if (left_ > 2) return 1;
     TRY(link());
     turnEdges();
-    *isFilled = true;
+    isFilled = true;
     return 1;
 }
 

@@ -16,7 +16,7 @@ public:
         : mesh_(mesh), frame_(frame), vertices_(vertices) {}
 
     // False in *isFilled when the border crosses itself, or when the patch would repeat edges of the mesh.
-    zResult fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool* isFilled);
+    zResult fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool& isFilled);
     zResult refine(z64f distance);
 
     Buffer<z32s> border; // the first points: their numbers in the mesh

@@ -104,7 +104,7 @@ void dropDoubles(Buffer<Piece>& pieces) {
     const Piece* const last = std::unique(pieces.begin(), pieces.end(), [&](const Piece& a, const Piece& b) {
         return isSame(ends(a).first, ends(b).first) && isSame(ends(a).second, ends(b).second);
     });
-    pieces.resize(last - pieces.begin()); // never grows
+    pieces.shorten(last - pieces.begin());
 }
 
 // Joins pieces whose ends are the same point. End 2 i + k is end k of piece i.

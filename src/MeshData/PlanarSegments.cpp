@@ -164,7 +164,7 @@ zResult PlanarSegments::joinTerraces() {
         for (z32s i = 0; i < count; ++i)
             if (terraces.rootOf(i) == root) TRY(members.append(i));
         bool isCut = true;
-        if (members.size() < sure) TRY(isCutSlope(members, &isCut));
+        if (members.size() < sure) TRY(isCutSlope(members, isCut));
         if (isCut) TRY(joinTerrace(members, step));
     }
     return 1;
@@ -191,12 +191,12 @@ zResult PlanarSegments::findExact(Buffer<z8u>& isExact) const {
 
 // Terraces of a slope are equally wide, but for the first and the last one: these end where the slope does,
 // while stairs begin and end with a whole step.
-zResult PlanarSegments::isCutSlope(const Buffer<z32s>& members, bool* isCut) {
+zResult PlanarSegments::isCutSlope(const Buffer<z32s>& members, bool& isCut) {
     struct Span {
         z64f first = HUGE_VAL, last = -HUGE_VAL;
         z64f width() const { return last - first; }
     };
-    *isCut = false;
+    isCut = false;
     region_.clear();
     for (z32s i = 0; i < labels_.size(); ++i)
         if (labels_[i] >= 0 && std::binary_search(members.begin(), members.end(), labels_[i]))
@@ -222,8 +222,8 @@ zResult PlanarSegments::isCutSlope(const Buffer<z32s>& members, bool* isCut) {
     const z64f slack = 3 * smooth_.spacing + 0.05 * wide->width(),
                shortest = std::min(spans[0].width(), last->width()),
                longest = std::max(spans[0].width(), last->width());
-    *isCut = wide->width() - narrow->width() < slack && longest < wide->width() + slack &&
-             shortest < narrow->width() - slack;
+    isCut = wide->width() - narrow->width() < slack && longest < wide->width() + slack &&
+            shortest < narrow->width() - slack;
     return 1;
 }
 

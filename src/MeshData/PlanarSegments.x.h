@@ -130,7 +130,7 @@ private:
     zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
     zResult joinTerraces();
     zResult findExact(Buffer<z8u>& isExact) const;
-    zResult isCutSlope(const Buffer<z32s>& members, bool* isCut);
+    zResult isCutSlope(const Buffer<z32s>& members, bool& isCut);
     zResult joinTerrace(const Buffer<z32s>& members, z64f step);
     bool isMissingMuch() const;
     zResult take(const ModelFaces& model);

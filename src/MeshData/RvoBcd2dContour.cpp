@@ -103,7 +103,7 @@ zResult RvoBcd2dContour_Run(RvoBcd2dContour* tool, RvoGeomBcd* mesh, RvoElementI
     bool fits = false;
     if (reference.count && !points.empty())
         TRY(compareSection(points, reference, {grid.cell, searchWidthOf(contour, grid.cell)}, compared,
-                           &fits));
+                           fits));
     if (!points.empty()) TRY(storeProfile(fits ? compared : points, contour));
     return RvoElementItem_SetProcessStatus(contour, 1);
 }

@@ -71,7 +71,7 @@ zResult findPlaces(SurfaceFill& fill, Items<RvoBcdFacet> facets, z32s vertexCoun
     };
     for (z32s i = 0; i < vertexCount; ++i) {
         bool onRim = false;
-        TRY(fill.isOnRim(i, near, &onRim));
+        TRY(fill.isOnRim(i, near, onRim));
         all[i] = z32s(fill.useCount(i)) + onRim; // never complete
     }
     for (z64s i = 0; i < facets.count; ++i)

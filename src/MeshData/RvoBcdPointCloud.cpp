@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 
 #include "Platform/Numbers.h"
+#include "Utilities/NoHeight.h"
 
 namespace {
 
@@ -174,7 +175,7 @@ zResult smooth(RvoGeomBcd* mesh) { return RvoGeomBcd_SmoothFast(mesh, 2, 0.75, 0
 
 // ---- grids of 16-bit points
 
-bool isMeasured(zPoint3d16s p) { return p.x != -32768 && p.y != -32768 && p.z != -32768; }
+bool isMeasured(zPoint3d16s p) { return p.x != noHeight && p.y != noHeight && p.z != noHeight; }
 
 void startGrid(RvoGeomBcd* mesh, z32s columns, z32s rows, z64f lateralScale, z64f scaleX, z64f scaleY,
                z64f unit) {

@@ -101,7 +101,7 @@ public:
             for (const RvoTransform3D& frame : {hole.frame, frameOver(hole)}) {
                 HolePatch patch(borders, frame, verticesOf(mesh_));
                 bool isFilled = false;
-                TRY(patch.fill(hole.border, islands, &isFilled));
+                TRY(patch.fill(hole.border, islands, isFilled));
                 if (!isFilled) continue;
                 if (edge > 0) TRY(patch.refine(edge));
                 TRY(add(patch));
@@ -343,7 +343,7 @@ private:
         if (!(dot(normal, axisZ(hole.frame)) > 0)) return 1; // the parts overlap
         HolePatch patch(borders, hole.frame, verticesOf(mesh_));
         bool isFilled = false;
-        TRY(patch.fill(gap, {}, &isFilled));
+        TRY(patch.fill(gap, {}, isFilled));
         return isFilled ? add(patch) : 1;
     }
 

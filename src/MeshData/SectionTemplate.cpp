@@ -174,9 +174,9 @@ private:
 }
 
 zResult compareSection(const Buffer<RvoProfilePoint>& section, Items<RvoProfilePoint> reference,
-                       SectionSearch search, Buffer<RvoProfilePoint>& compared, bool* fits) {
+                       SectionSearch search, Buffer<RvoProfilePoint>& compared, bool& fits) {
     Comparison comparison(section, reference, search);
     TRY(comparison.match());
-    *fits = comparison.fits();
-    return *fits ? comparison.write(compared) : 1;
+    fits = comparison.fits();
+    return fits ? comparison.write(compared) : 1;
 }

@@ -14,4 +14,4 @@ struct SectionSearch {
 // The template's points get their deviations, too. `fits` is false, and nothing changed, when no
 // point of the section lies near the template.
 zResult compareSection(const Buffer<RvoProfilePoint>& section, Items<RvoProfilePoint> reference,
-                       SectionSearch search, Buffer<RvoProfilePoint>& compared, bool* fits);
+                       SectionSearch search, Buffer<RvoProfilePoint>& compared, bool& fits);

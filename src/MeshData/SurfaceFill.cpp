@@ -45,14 +45,14 @@ zResult SurfaceFill::spread() {
     return 1;
 }
 
-zResult SurfaceFill::isOnRim(z32s vertex, Buffer<z32s>& near, bool* onRim) const {
+zResult SurfaceFill::isOnRim(z32s vertex, Buffer<z32s>& near, bool& onRim) const {
     near.clear();
     for (const z32s facet : uses_.of(vertex))
         for (const auto corner : facetCorners)
             if (const z32s other = facets_[facet].*corner; other != vertex) TRY(near.append(other));
     std::sort(near.begin(), near.end());
-    *onRim = false;
-    for (z64s i = 0; i < near.size() && !*onRim; ++i)
-        *onRim = (i == 0 || near[i - 1] != near[i]) && (i + 1 == near.size() || near[i + 1] != near[i]);
+    onRim = false;
+    for (z64s i = 0; i < near.size() && !onRim; ++i)
+        onRim = (i == 0 || near[i - 1] != near[i]) && (i + 1 == near.size() || near[i + 1] != near[i]);
     return 1;
 }

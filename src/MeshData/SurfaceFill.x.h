@@ -21,7 +21,7 @@ public:
     z32s surfaceOf(z64s facet) const { return surfaces_[facet]; }
     bool isOpen(z32s vertex) const { return states_[vertex] == open; }
     // Whether an edge of the vertex has one facet only. `near` is scratch memory.
-    zResult isOnRim(z32s vertex, Buffer<z32s>& near, bool* onRim) const;
+    zResult isOnRim(z32s vertex, Buffer<z32s>& near, bool& onRim) const;
     z64s useCount(z32s vertex) const { return uses_.of(vertex).count; }
 
 private:

@@ -165,20 +165,20 @@ public:
     ~Buffer() { zMemFree(data_); }
 
     // `count` zeroed items in place of what was there.
-    zResult allocate(z64s count) {
+    [[nodiscard]] zResult allocate(z64s count) {
         zMemFree(std::exchange(data_, nullptr));
         count_ = capacity_ = 0;
         return resize(count);
     }
     // Keeps the items; added ones are zero.
-    zResult resize(z64s count) {
+    [[nodiscard]] zResult resize(z64s count) {
         const bool isNew = count > capacity_; // new memory is zero already
         TRY(reserve(count));
         if (!isNew && count > count_) zMemSet(data_ + count_, 0, z64u(count - count_) * sizeof(T));
         count_ = count;
         return 1;
     }
-    zResult reserve(z64s capacity) {
+    [[nodiscard]] zResult reserve(z64s capacity) {
         if (capacity < 0 || z64u(capacity) > (z64u(1) << 62) / sizeof(T)) return zFailure_BadArgument;
         if (capacity <= capacity_) return 1;
         T* grown = nullptr;
@@ -188,12 +188,16 @@ public:
         capacity_ = capacity;
         return 1;
     }
-    zResult append(const T& item) {
+    [[nodiscard]] zResult append(const T& item) {
         const T copy = item;
         if (count_ == capacity_) TRY(reserve(capacity_ < 8 ? 16 : capacity_ * 2));
         data_[count_++] = copy;
         return 1;
     }
+    // Where reserve() has made room.
+    void appendReserved(const T& item) { data_[count_++] = item; }
+    // Drops what lies behind the first `count` items.
+    void shorten(z64s count) { count_ = count < count_ ? count : count_; }
     void clear() { count_ = 0; }
 
     T* data() { return data_; }

@@ -183,7 +183,7 @@ void reuseSpace(zMsgQueue& queue) {
     const z64s waiting = queue.items.size() - queue.taken;
     if (waiting >= queue.taken) return;
     zMemCopy(queue.items.data(), queue.items.data() + queue.taken, z64u(waiting));
-    queue.items.resize(waiting);
+    queue.items.shorten(waiting);
     queue.taken = 0;
 }
 

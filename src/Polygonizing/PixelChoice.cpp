@@ -2,6 +2,7 @@
 // shows the same side. Of two that see a place, the one that looks at it more straightly has it, and else the
 // first. A last round brings pixels back that nobody has.
 #include "Polygonizing/MapMesher.h"
+#include "Utilities/Median.h"
 
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
@@ -304,10 +305,8 @@ private:
             }
             tolerances_[i][j] = most;
             if (distances.size() < fewest) continue;
-            z64f* const median = distances.begin() + distances.size() / 2;
-            std::nth_element(distances.begin(), median, distances.end());
             const z64f pitch = std::max({map.pitch.x, map.pitch.y, maps_[j].pitch.x, maps_[j].pitch.y});
-            const z64f mismatch = usual * *median;
+            const z64f mismatch = usual * medianOf(distances);
             tolerances_[i][j] = std::min(most, mismatch + pitch);
             maps_[i].mismatch = std::max(maps_[i].mismatch, std::min(most, mismatch));
         }

@@ -3,6 +3,7 @@
 #include "Polygonizing/PolarProfiles.x.h"
 
 #include "DataManage/OutputSlots.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/SampleSpreader.h"
 
 #include <numbers>
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr z64f pi = std::numbers::pi;
-constexpr z16s noPoint = -32768;
 constexpr z32s parts = 16; // of a step, in the sums
 
 // Sensors count most in the direction that they look from, and least at the part's sides.
@@ -74,7 +74,7 @@ zResult PolarProfiles::reset() {
 // ---- profiles
 
 bool PolarProfiles::place(const PolarSensor& sensor, zPoint16s raw, z32s of, zPoint3d64f& point) const {
-    if (raw.x == 0 || raw.y == noPoint) return false;
+    if (raw.x == 0 || raw.y == noHeight) return false;
     point = pointToOuter(sensor.toGrid, {z64f(raw.x), z64f(of), z64f(raw.y)});
     return true;
 }
@@ -194,7 +194,7 @@ void PolarProfiles::convert(z64s firstRow, z64s rowCount) {
         const auto mean = [&](z64s sum) {
             return z16s(clampAround0(roundInt32(z64f(sum) / z64f(cell.weight) / parts), largest));
         };
-        map.data[i] = isSeen ? zPoint16s{mean(cell.x), mean(cell.z)} : zPoint16s{noPoint, noPoint};
+        map.data[i] = isSeen ? zPoint16s{mean(cell.x), mean(cell.z)} : zPoint16s{noHeight, noHeight};
         if (greys && hasIntensities) greys.data[i] = isSeen ? z8u(cell.intensity / cell.weight) : 0;
         cell = {};
     }

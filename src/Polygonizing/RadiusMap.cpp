@@ -4,6 +4,7 @@
 #include "Platform/WideLoops.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -75,9 +76,7 @@ zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
     const auto tolerated = z32f(tolerance);
     closeness = tolerated;
     if (differences.empty()) return 1;
-    z32f* const middle = differences.data() + differences.size() / 2;
-    std::nth_element(differences.begin(), middle, differences.end());
-    closeness = std::clamp(noises * *middle, finestPart * tolerated, tolerated);
+    closeness = std::clamp(noises * medianOf(differences), finestPart * tolerated, tolerated);
     return 1;
 }
 

@@ -7,12 +7,12 @@
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/PointBox.h"
 #include "Utilities/TriangleFill.h"
 
 namespace {
 
-constexpr z16s noValue = -32768;
 constexpr z64f margin = 0.1; // mm, around the points
 
 struct RobotScan {
@@ -64,10 +64,10 @@ zResult placePoints(RobotScan& scan) {
         bool isValid = frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; // else no pose was given for it
         if (scan.raw) {
             const zPoint3d16s r = scan.raw[i];
-            isValid = isValid && r.x != noValue && r.y != noValue && r.z != noValue;
+            isValid = isValid && r.x != noHeight && r.y != noHeight && r.z != noHeight;
             p = {z64f(r.x), 0, z64f(r.z)};
         } else {
-            isValid = isValid && scan.heights[i] != noValue;
+            isValid = isValid && scan.heights[i] != noHeight;
             p = {z64f(i % scan.columns), 0, z64f(scan.heights[i])};
         }
         numbers[i] = isValid ? scan.count++ : -1;
@@ -184,7 +184,7 @@ zResult writeHeightMap(const RobotScan& scan, z32s slot) {
     output.range = {size.x, size.y, allSteps * output.scale.z};
     TRY(makeMap<z16s>(output.map, height, width));
     const Items<z16s> pixels = itemsOf<z16s>(output.map.get());
-    std::fill(pixels.begin(), pixels.end(), noValue);
+    std::fill(pixels.begin(), pixels.end(), noHeight);
     if (scan.intensities) TRY(makeMap<z8u>(output.intensities, height, width));
     TRY(drawHeights(scan, output));
     return fillOutput(scan.surface, 0, slot, output);
@@ -205,7 +205,7 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
     const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
     TRY(runInBands(scan.queue, points.count, [&](z64s i) {
         const zPoint3d64f p = toDouble(placed[i]) - output.offset;
-        points[i] = numbers[i] < 0 ? zPoint3d16s{noValue, noValue, noValue}
+        points[i] = numbers[i] < 0 ? zPoint3d16s{noHeight, noHeight, noHeight}
                                    : zPoint3d16s{z16s(roundInt32(p.x / output.scale.x)),
                                                  z16s(roundInt32(p.y / output.scale.y)),
                                                  z16s(roundInt32(p.z / output.scale.z))};

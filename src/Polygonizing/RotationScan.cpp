@@ -6,12 +6,12 @@
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Numbers.h"
+#include "Utilities/NoHeight.h"
 
 #include <cmath>
 
 namespace {
 
-constexpr z16s noHeight = -32768;
 constexpr z32s noData = -5, noVertex = -1; // labels
 
 struct Profiles {

@@ -3,6 +3,7 @@
 #include "DataManage/OutputSlots.h"
 #include "Platform/zFile.h"
 #include "Polygonizing/PolarProfiles.x.h"
+#include "Utilities/NoHeight.h"
 
 DEFINE_POLAR_PROFILES(RvoPolarProfiles, true)
 
@@ -58,7 +59,7 @@ zPoint16s* RvoPolarProfiles_OutputIndexProfile16s(RvoPolarProfiles* tool, z32s r
     if (!cells) return nullptr;
     writeReport("c:\\temp\\profile.txt", [&](zTextFile* file) {
         for (z32s c = 0; c < tool->columns; ++c)
-            if (cells[c].x != -32768 && cells[c].y != -32768)
+            if (cells[c].x != noHeight && cells[c].y != noHeight)
                 zTextFile_Printf(file, "%d\t%d\n", cells[c].x, cells[c].y);
     });
     return cells;

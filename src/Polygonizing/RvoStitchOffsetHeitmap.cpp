@@ -9,6 +9,7 @@
 #include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/StitchedSensor.h"
+#include "Utilities/Median.h"
 #include "Utilities/PointBox.h"
 
 #include <numeric>
@@ -320,8 +321,8 @@ zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, 
                         const z32s height = source[row * means.columns + column];
                         if (height != SampleSpreader::noMean) around[count++] = height;
                     }
-                std::nth_element(around, around + count / 2, around + count);
-                mean = isHigh ? std::max(mean, around[count / 2]) : std::min(mean, around[count / 2]);
+                const z32s median = medianOf(around, around + count);
+                mean = isHigh ? std::max(mean, median) : std::min(mean, median);
             }
         return 1;
     });

@@ -5,6 +5,7 @@
 #include "DataManage/OutputSlots.h"
 #include "Polygonizing/RadiusMap.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/PointBox.h"
 
 // A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
@@ -17,7 +18,6 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
     constexpr bool isClosed = std::is_same_v<std::decay_t<OutlierPoint>, ClosedCloud>;
     constexpr z64f steps = 64000, finest = 1e-7;
     constexpr z64s fewestOutliers = 101;
-    constexpr z16s none = -32768;
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const z64s columns = map.columnCount + isClosed;
     const auto forEachPoint = [&](z64s row, auto&& visit) {
@@ -56,7 +56,7 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
     const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
     TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
     const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
-    std::fill_n(points.data, points.count(), zPoint3d16s{none, none, none});
+    std::fill_n(points.data, points.count(), zPoint3d16s{noHeight, noHeight, noHeight});
     TRY(runInBands(queue, map.rowCount, [&](z64s row) {
         forEachPoint(row, [&](z64s column, zPoint3d64f point) { points.at(row, column) = pack(point); });
     }));

@@ -31,8 +31,8 @@ public:
         : points_(points), first_(first), search_(search) {}
 
     // Leaves the line's points before *end, and those too close to it for another one before *next.
-    zResult find(EdgeLine* line, z64s* end, z64s* next, bool* isFound) {
-        *isFound = false;
+    zResult find(EdgeLine* line, z64s* end, z64s* next, bool& isFound) {
+        isFound = false;
         if (!try_(line)) return 1;
         bool isValid = fit(*line, 3);
         z64s before = -1;
@@ -43,10 +43,10 @@ public:
         for (z32s pass = 0; pass < 3 && isValid; ++pass)
             isValid = fit(*line, std::max(rejected * line->deviation, 0.5));
         if (!isValid) return 1;
-        TRY(findStretch(*line, &isValid));
-        *isFound = isValid && fit(*line, limit_) && line->deviation < search_.mostDeviation &&
-                   isStraight(*line) &&
-                   isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
+        TRY(findStretch(*line, isValid));
+        isFound = isValid && fit(*line, limit_) && line->deviation < search_.mostDeviation &&
+                  isStraight(*line) &&
+                  isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
         const auto moveUp = [&](z64s from) {
             return std::partition(points_.begin() + from, points_.end(),
                                   [&](const EdgePoint& p) { return belongs(*line, p); }) -
@@ -156,7 +156,7 @@ private:
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -2.
-    zResult findStretch(EdgeLine& line, bool* isFound) {
+    zResult findStretch(EdgeLine& line, bool& isFound) {
         const z64f pitch = line.alongX ? 1 : search_.rowPitch;
         z64f low = 1e30, high = -1e30;
         for (z64s i = first_; i < points_.size(); ++i) {
@@ -175,7 +175,7 @@ private:
             sum += covered[i] ? 1 : -2;
             if (sum > most) most = sum, first = begin, last = i;
         }
-        *isFound = most >= shortest;
+        isFound = most >= shortest;
         line.first = low + z64f(first) * pitch;
         line.last = low + z64f(last) * pitch;
         keepWhole(line, pitch);
@@ -216,7 +216,7 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         EdgeLine found;
         z64s end = first, next = first;
         bool isFound = false;
-        TRY(Finder(points, first, search).find(&found, &end, &next, &isFound));
+        TRY(Finder(points, first, search).find(&found, &end, &next, isFound));
         if (next == first) break;
         const z64f noise = found.deviation / search.mostDeviation;
         const z64f score =

@@ -35,7 +35,7 @@ struct Middle {
     z64f x = 0, y = 0, distance = 0;
 };
 
-zResult findMiddle(Items<RvoContourFitPoint> points, Middle* middle, bool* found) {
+zResult findMiddle(Items<RvoContourFitPoint> points, Middle* middle, bool& found) {
     constexpr z64s enough = 10000; // evenly spread over the points
     const z64s step = points.count / enough + 1;
     Buffer<z64f> values;
@@ -43,8 +43,8 @@ zResult findMiddle(Items<RvoContourFitPoint> points, Middle* middle, bool* found
         values.clear();
         for (z64s i = 0; i < points.count; i += step)
             if (points[i].isUsed) TRY(values.append(value(points[i])));
-        *found = !values.empty();
-        if (!*found) return 1;
+        found = !values.empty();
+        if (!found) return 1;
         *median = medianOf(values);
         return 1;
     };
@@ -72,7 +72,7 @@ zResult RVOEllipseContour_Run(RVOEllipseContour* tool, zArray1* contour, RvoCoor
     const Items<RvoContourFitPoint> points = itemsOf<RvoContourFitPoint>(contour);
     Middle middle;
     bool found = false;
-    TRY(findMiddle(points, &middle, &found));
+    TRY(findMiddle(points, &middle, found));
     if (!found) return 1;
 
     FittedConic ellipse;

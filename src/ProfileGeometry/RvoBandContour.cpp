@@ -30,10 +30,10 @@ namespace {
 constexpr z16s mostMask = 16000; // the run adds labels above it
 
 // The maps of the item's sensor, which becomes the selected one. `valid` is false without any.
-zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, BandRun& run, bool* valid) {
+zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, BandRun& run, bool& valid) {
     tool->item = item;
     RVOElementSurfaceData* const surface = item->links.Surface;
-    *valid = surface != nullptr;
+    valid = surface != nullptr;
     if (!surface) return 1;
     const z32s sensor = item->block.SensorIndex;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
@@ -44,8 +44,8 @@ zResult prepare(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, Band
            RVOElementSurfaceData_Scale(surface, sensor),
            RVOElementSurfaceData_Offset(surface, sensor),
            std::clamp<z16s>(maskValue, 1, mostMask)};
-    *valid = run.heights && run.mask.rows == run.heights.rows && run.mask.columns == run.heights.columns &&
-             run.scale.x > 0 && run.scale.y > 0 && run.scale.z > 0;
+    valid = run.heights && run.mask.rows == run.heights.rows && run.mask.columns == run.heights.columns &&
+            run.scale.x > 0 && run.scale.y > 0 && run.scale.z > 0;
     return 1;
 }
 
@@ -122,7 +122,7 @@ zResult RvoBandContour_Run(RvoBandContour* tool, RvoElementItem* item, z16s mask
     CHECK(item);
     BandRun run;
     bool valid;
-    TRY(prepare(tool, item, maskValue, run, &valid));
+    TRY(prepare(tool, item, maskValue, run, valid));
     return valid ? keepRidge(run) : 1;
 }
 
@@ -131,7 +131,7 @@ zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, z16s mas
     CHECK(item);
     BandRun run;
     bool valid;
-    TRY(prepare(tool, item, maskValue, run, &valid));
+    TRY(prepare(tool, item, maskValue, run, valid));
     return valid ? measureFreeContour(run, fitPlane) : 1;
 }
 
@@ -140,7 +140,7 @@ zResult RvoBandContour_Run2(RvoBandContour* tool, RvoElementItem* item, z16s mas
     CHECK(item);
     BandRun run;
     bool valid;
-    TRY(prepare(tool, item, maskValue, run, &valid));
+    TRY(prepare(tool, item, maskValue, run, valid));
     const RvoElementItem* const plane = planeOf(item);
     if (!valid || !plane) return 1;
     Buffer<RvoContourFitPoint> points;

@@ -52,8 +52,8 @@ struct Outline {
         return {z32f(z64f(column) - x), z32f((z64f(row) - y) * stretch())};
     }
 
-    zResult findRegions(bool* found);
-    zResult sample(z64s step, bool* found);
+    zResult findRegions(bool& found);
+    zResult sample(z64s step, bool& found);
     void leaveOutCuts();
     zResult leaveOutGaps();
     void fitPlane();
@@ -148,20 +148,20 @@ zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
 
 // Finds the areas of the part's height levels, which its mask shows from now on. The middle of its pixels is
 // the first guess.
-zResult Outline::findRegions(bool* found) {
+zResult Outline::findRegions(bool& found) {
     constexpr z32s closings = 2; // twice each
     const z64s rows = run.mask.rows, columns = run.mask.columns;
     const z16s first = z16s(run.maskValue + 1);
     Owned<zArray2> madeLabels, madeOthers;
     for (Owned<zArray2>* made : {&madeLabels, &madeOthers}) TRY(makeMap<z16s>(*made, rows, columns));
     const Map<z16s> labels = mapOf<z16s>(madeLabels), others = mapOf<z16s>(madeOthers);
-    *found = rows > 2 && columns > 2;
-    if (!*found) return 1;
+    found = rows > 2 && columns > 2;
+    if (!found) return 1;
     z64f noise = 0;
     TRY(leaveOutOutliers(run.queue, run.heights, run.mask, regular, &noise));
     HeightClusters clusters;
     bool hasLevels = false;
-    TRY(findHeightClusters(run.queue, run.heights, run.mask, first, labels, &clusters, &hasLevels));
+    TRY(findHeightClusters(run.queue, run.heights, run.mask, first, labels, &clusters, hasLevels));
     TRY(runInBands(run.queue, rows, [&](z64s row) {
         for (z64s column = 0; column < columns; ++column) {
             z16s &mask = run.mask.at(row, column), &label = labels.at(row, column);
@@ -189,8 +189,8 @@ zResult Outline::findRegions(bool* found) {
                 if (labels.at(row, column) > 0 && run.mask.at(row, column) > 0)
                     band += {z64f(column), z64f(row), 1};
     }));
-    *found = regions.count > 0 && middle.count > 0;
-    if (!*found) return 1;
+    found = regions.count > 0 && middle.count > 0;
+    if (!found) return 1;
     x = middle.x / middle.count;
     y = middle.y / middle.count;
     TRY(directions.allocate(directionCount));
@@ -202,7 +202,7 @@ zResult Outline::findRegions(bool* found) {
 
 // Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
 // in a tenth of the directions.
-zResult Outline::sample(z64s step, bool* found) {
+zResult Outline::sample(z64s step, bool& found) {
     constexpr z64s bandCount = 16, blockSize = 256, mostUnseen = directionCount / 10;
     const z32s used = std::min(regions.count, mostRegions);
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
@@ -258,7 +258,7 @@ zResult Outline::sample(z64s step, bool* found) {
     TRY(leaveOutGaps());
     const z64s unseen =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
-    *found = unseen <= mostUnseen;
+    found = unseen <= mostUnseen;
     for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
     closeGaps(
         directionCount, [&](z64s i) -> z64f& { return seen[i]; },
@@ -356,7 +356,7 @@ bool Outline::centre() {
 // Degrees from the template's spectrum to the outline's, whose place the correlation takes. Round outlines
 // have no turn: 0.
 zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> kept, z64f* turn,
-                 bool* found) {
+                 bool& found) {
     constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
     constexpr z64f asHigh = 0.999;
     const Items<z64f> values = outline.radii();
@@ -375,8 +375,8 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
     const z64f highest = *std::max_element(values.begin(), values.end());
     const z64f likeness = highest * std::sqrt(directionCount) / std::sqrt(own * reference);
-    *found = likeness > leastLikeness;
-    if (!*found) return 1;
+    found = likeness > leastLikeness;
+    if (!found) return 1;
     // Symmetric outlines match in several places, of which the nearest counts.
     z64s peak = directionCount;
     for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)
@@ -403,12 +403,12 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
     Outline outline{run};
     outline.isTilted = fitPlane;
     bool found = false;
-    TRY(outline.findRegions(&found));
+    TRY(outline.findRegions(found));
     if (!found) return 1;
     // Of large maps, a part of the pixels tells roughly where the middle is.
     for (z64s step = z64s(std::sqrt(z64f(run.mask.count()) / 1e6)) + 1; step > 0; step = step > 1 ? 1 : 0)
         for (z32s round = 0, isDone = 0; round < rounds && !isDone; ++round) {
-            TRY(outline.sample(step, &found));
+            TRY(outline.sample(step, found));
             isDone = harmonics == 0 || outline.centre();
         }
     if (!found) return 1;
@@ -426,7 +426,7 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
         item->block.MatchingOption == RvoMatchingOption_CreateTemplate)
         for (zPoint64f& value : kept) value.x = value.y;
     else
-        TRY(findTurn(fft, outline, kept, &coordinate.C, &found));
+        TRY(findTurn(fft, outline, kept, &coordinate.C, found));
     if (!found) return 1;
     item->block.Coordinate = coordinate;
     return finishContour(item);

@@ -475,7 +475,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     const z32s mode = block.DetectionMode;
     EdgeRun run;
     bool exists = false;
-    TRY(run.maps.take(item, &exists, margin));
+    TRY(run.maps.take(item, exists, margin));
     if (!exists || mode < border || mode > valley) return 1;
     TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
     if (mode == border)

@@ -298,7 +298,7 @@ z64f widthBeside(const CircleRun& run, const Buffer<RoundArea>& circles, const F
 // Whether the surface jumps at the outline. Where a level of a dome or a cone ends, it goes on as steep as
 // before.
 zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const FittedConic& outline,
-                 bool* isJump) {
+                 bool& isJump) {
     constexpr z64f near = 1.5, middle = 5, far = 12;
     const z64f inside = std::min(widthBeside(run, circles, outline, -1) - near, far),
                outside = std::min(widthBeside(run, circles, outline, 1) - near, far);
@@ -308,13 +308,13 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
                               {near, std::clamp(outside, 2 * near, middle)},
                               {middle, outside}};
     for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
-    *isJump = true;
+    isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
     const auto riseTo = [&](z32s i, z32s next) {
         return rings[i].exists() && rings[next].exists() ? rings[next].median - rings[i].median : 0;
     };
     const z64f jump = riseTo(1, 2), beside = (riseTo(0, 1) + riseTo(2, 3)) / 2;
-    *isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
+    isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
     return 1;
 }
 
@@ -408,13 +408,13 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
 
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
 // around a hole, on top of a stud, or the ring itself. Balls have none.
-zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool* exists) {
+zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool& exists) {
     const FittedConic &e = circle.outline, &inner = circle.inner,
                       &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
     Flat surface;
     z64f depth = 0; // of the outline
-    *exists = true;
+    exists = true;
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &surface.ring));
     } else {
@@ -422,7 +422,7 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
         const bool isHole = run.mode == RvoCircleKind_Hole;
         const z64f side = isHole ? 1 : -1;
         TRY(findFlat(run, circle, side, isHole ? radius : mostRounded * radius, &surface));
-        *exists = isHole || surface.exists;
+        exists = isHole || surface.exists;
         TRY(findDepth(run, e, side, surface.ring.median, &depth));
     }
     // A sensor that leans sees what lies deeper further to one side.
@@ -433,7 +433,7 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
     centre->z = plane.at(centre->x, centre->y) + surface.ring.median;
-    return run.isRing() || !*exists ? 1 : measureWall(run, surface, circle, *centre);
+    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre);
 }
 
 // What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the
@@ -493,7 +493,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     const RvoElementItemParams& block = item->block;
     CircleRun run{.mode = block.DetectionMode ? block.DetectionMode : RvoCircleKind_Hole};
     bool exists = false;
-    TRY(run.maps.take(item, &exists));
+    TRY(run.maps.take(item, exists));
     if (!exists || run.mode < RvoCircleKind_Hole || run.mode > RvoCircleKind_RingMean) return 1;
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
@@ -509,11 +509,11 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
                chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr)) {
         RoundArea circle = *chosen;
         bool isReal = false, isInnerReal = true;
-        TRY(findJump(run, circles, circle.outline, &isReal));
-        if (run.isRing()) TRY(findJump(run, circles, circle.inner, &isInnerReal));
+        TRY(findJump(run, circles, circle.outline, isReal));
+        if (run.isRing()) TRY(findJump(run, circles, circle.inner, isInnerReal));
         zPoint3d64f centre = {};
         bool hasSurface = false;
-        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, &hasSurface));
+        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
         if (hasSurface) return writeCircle(run, circle, centre, item);
         const RoundArea* const left =
             std::remove_if(circles.begin(), circles.end(), [&](const RoundArea& other) {

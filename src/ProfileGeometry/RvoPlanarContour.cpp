@@ -5,6 +5,7 @@
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Accessors.h"
+#include "Utilities/NoHeight.h"
 
 DEFINE_CLASS(RvoPlanarContour)
 
@@ -35,9 +36,9 @@ bool hasFaces(const RvoPlanarContour* tool) {
     });
 }
 
-zResult selectMaps(RvoPlanarContour* tool, Map<z32s>* heights, Map<z16s>* mask, bool* found) {
-    *found = tool->surface && tool->config;
-    if (!*found) return 1;
+zResult selectMaps(RvoPlanarContour* tool, Map<z32s>* heights, Map<z16s>* mask, bool& found) {
+    found = tool->surface && tool->config;
+    if (!found) return 1;
     RVOElementSurfaceData* const surface = tool->surface;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, tool->sensorIndex));
     if (tool->frameIndex >= 0) TRY(RVOElementSurfaceData_SetFrameIndex(surface, tool->frameIndex));
@@ -47,15 +48,14 @@ zResult selectMaps(RvoPlanarContour* tool, Map<z32s>* heights, Map<z16s>* mask, 
     tool->offset = RVOElementSurfaceData_Offset(surface, tool->sensorIndex);
     tool->sensor().pose =
         RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(tool->config, tool->sensorIndex));
-    *found = *heights && mask->rows == heights->rows && mask->columns == heights->columns &&
-             tool->scale.x > 0 && tool->scale.y > 0 && tool->scale.z > 0;
+    found = *heights && mask->rows == heights->rows && mask->columns == heights->columns &&
+            tool->scale.x > 0 && tool->scale.y > 0 && tool->scale.z > 0;
     return 1;
 }
 
 // Leaves nothing but the bands in the map and in its output. What they lose has no data any more.
 zResult keepBands(const RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& mask,
                   const Map<z16s>& marks) {
-    constexpr z16s noOutput = -32768;
     const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(tool->surface, 0));
     if (planarContourItem::keepsMaps.of(tool->item) || output.rows != marks.rows ||
         output.columns != marks.columns)
@@ -64,18 +64,18 @@ zResult keepBands(const RvoPlanarContour* tool, const Map<z32s>& heights, const 
     return runInBands(RVOElementSurfaceData_JobQueue(tool->surface), marks.count(), [&](z64s i) {
         const bool isBand = marks.data[i] > 1;
         heights.data[i] = isBand ? heights.data[i] : lowest;
-        output.data[i] = isBand ? output.data[i] : noOutput;
+        output.data[i] = isBand ? output.data[i] : noHeight;
         mask.data[i] = isBand;
     });
 }
 
 // One sensor, up to its points and the reference line.
-zResult measureSensor(RvoPlanarContour* tool, bool stores, bool* found) {
+zResult measureSensor(RvoPlanarContour* tool, bool stores, bool& found) {
     Map<z32s> heights;
     Map<z16s> mask;
-    *found = hasFaces(tool);
-    if (*found) TRY(selectMaps(tool, &heights, &mask, found));
-    if (!*found) return 1;
+    found = hasFaces(tool);
+    if (found) TRY(selectMaps(tool, &heights, &mask, found));
+    if (!found) return 1;
     Owned<zArray2> made;
     Buffer<Face> faces;
     TRY(makeMap<z16s>(made, mask.rows, mask.columns));
@@ -83,9 +83,9 @@ zResult measureSensor(RvoPlanarContour* tool, bool stores, bool* found) {
     TRY(runInBands(RVOElementSurfaceData_JobQueue(tool->surface), mask.count(),
                    [&](z64s i) { marks.data[i] = mask.data[i] = mask.data[i] != 0; }));
     TRY(findBands(tool, heights, made, faces, found));
-    if (*found) TRY(collectPoints(tool, heights, marks, faces, found));
-    if (*found && stores) TRY(storeBands(tool, found));
-    if (*found) TRY(keepBands(tool, heights, mask, marks));
+    if (found) TRY(collectPoints(tool, heights, marks, faces, found));
+    if (found && stores) TRY(storeBands(tool, found));
+    if (found) TRY(keepBands(tool, heights, mask, marks));
     return 1;
 }
 
@@ -168,11 +168,11 @@ zResult RvoPlanarContour_Run(RvoPlanarContour* tool, RvoElementItem* item, z32s 
     const bool isTransform = item->block.Type == RvoItemType_Transform;
     tool->group = isTransform ? referenceAt(item, 1) : nullptr;
     bool found = false;
-    TRY(measureSensor(tool, store, &found));
+    TRY(measureSensor(tool, store, found));
     // The motion of one sensor: of the others there are no points.
     if (found && planarContourItem::fitsMotion.of(item)) {
-        TRY(fitMotion(tool, &found));
-        if (found) TRY(showProfiles(tool, &found));
+        TRY(fitMotion(tool, found));
+        if (found) TRY(showProfiles(tool, found));
     }
     if (found) TRY(writeMotion(tool));
     TRY(setMeasured(item, found));
@@ -189,10 +189,10 @@ zResult RvoPlanarContour_RunMS(RvoPlanarContour* tool, RvoElementItem* item) {
         tool->sensorIndex = s;
         tool->group = referenceAt(item, s + 1);
         if (tool->group) TRY(RvoElementItem_SetSensorIndex(tool->group, s));
-        TRY(measureSensor(tool, false, &found));
+        TRY(measureSensor(tool, false, found));
     }
-    if (found) TRY(fitMotion(tool, &found));
-    if (found) TRY(showProfiles(tool, &found));
+    if (found) TRY(fitMotion(tool, found));
+    if (found) TRY(showProfiles(tool, found));
     return writeAllResults(tool, found);
 }
 

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "ProfileGeometry/RvoPlanarContour.h"
+#include "Utilities/RvoFileNames.h"
 
 namespace planarContour {
 
@@ -77,7 +78,7 @@ struct RvoPlanarContour : zObject {
     z64f eliminationFactor = 2.2;
     bool isForAll = false; // all sensors
     RvoFilterSettings filter;
-    zText256 debugFolder = "c:/TeTools/Temp/";
+    zText256 debugFolder = TOOLS_FOLDER "Temp/";
     z32s debugMode = 0;
 
     planarContour::Sensor& sensor() { return sensors[sensorIndex]; }
@@ -90,12 +91,12 @@ namespace planarContour {
 // The faces of the group and their bands. `marks` is a map of z16s in which the pixels of each band have the
 // bit of its face, and no others.
 zResult findBands(RvoPlanarContour* tool, const Map<z32s>& heights, zArray2* marks, Buffer<Face>& faces,
-                  bool* found);
+                  bool& found);
 // Their points and the reference line.
 zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& marks,
-                      const Buffer<Face>& faces, bool* found);
-zResult fitMotion(RvoPlanarContour* tool, bool* found);
-zResult showProfiles(RvoPlanarContour* tool, bool* found);
-zResult storeBands(RvoPlanarContour* tool, bool* found);
+                      const Buffer<Face>& faces, bool& found);
+zResult fitMotion(RvoPlanarContour* tool, bool& found);
+zResult showProfiles(RvoPlanarContour* tool, bool& found);
+zResult storeBands(RvoPlanarContour* tool, bool& found);
 
 }

@@ -366,14 +366,14 @@ struct PlaneRange {
     z32s middle() const { return left + right; } // twice
 };
 
-zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* found) {
+zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool& found) {
     const zPoint3d64f& scale = maps.tool->scale;
     Owned<RvoGeomRegion> region;
     TRY(RvoGeomRegion_Construct(region.out(), nullptr));
     TRY(RvoGeomRegion_SetMargin(region, margin));
     Buffer<PlaneRange> planes;
     const Items<RvoElementItem*> references = referencesOf(*maps.tool->group);
-    *found = false;
+    found = false;
     for (z32s place = 0; place < references.count && planes.size() < mostPlanes; ++place) {
         RvoElementItem* const plane = references[place];
         if (!plane || plane->block.Type != RvoItemType_Plane) continue;
@@ -396,12 +396,12 @@ zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* f
         if (range.firstFace == faces.size()) return 1;
         TRY(planes.append(range));
     }
-    *found = planes.size() > 1 && faces.size() >= planes.size();
+    found = planes.size() > 1 && faces.size() >= planes.size();
     for (Face& face : faces) {
         z64s own = planes.size() - 1;
         while (own > 0 && planes[own].firstFace > &face - faces.begin()) --own;
         const bool isLast = own == planes.size() - 1;
-        if (*found)
+        if (found)
             face.isRight = isLast ? planes[own - 1].middle() < planes[own].middle()
                                   : planes[own].middle() >= planes[own + 1].middle();
     }
@@ -411,12 +411,12 @@ zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool* f
 }
 
 zResult findBands(RvoPlanarContour* tool, const Map<z32s>& heights, zArray2* marks, Buffer<Face>& faces,
-                  bool* found) {
+                  bool& found) {
     Maps maps = {tool, RVOElementSurfaceData_JobQueue(tool->surface), heights, mapOf<z16s>(marks), {}};
-    *found = heights.rows > 4 * margin && heights.columns > 4 * margin;
-    if (!*found) return 1;
+    found = heights.rows > 4 * margin && heights.columns > 4 * margin;
+    if (!found) return 1;
     TRY(findFaces(maps, marks, faces, found));
-    if (!*found) return 1;
+    if (!found) return 1;
     TRY(maps.findAreas());
     for (Face& face : faces) TRY(FaceSearch(maps, face).run());
     return runInBands(maps.queue, maps.marks.count(), [&](z64s i) { // of faces beyond their rectangles

@@ -193,7 +193,7 @@ zResult reweigh(RvoPlanarContour* tool) {
 }
 
 zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Map<z16s>& marks,
-                      const Buffer<Face>& faces, bool* found) {
+                      const Buffer<Face>& faces, bool& found) {
     constexpr z64s fewest = 100; // of each kind: more than that
     constexpr z32s notUsed = 2, kinds = 3;
     Sensor& sensor = tool->sensor();
@@ -224,8 +224,8 @@ zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Ma
     }));
     for (z64s i = kinds; i < places.size(); ++i) places[i] += places[i - kinds];
     const z64s* const counts = &places[kinds * marks.rows];
-    *found = std::min(counts[referencePlane], counts[measuredPlane]) > fewest;
-    if (!*found) return 1;
+    found = std::min(counts[referencePlane], counts[measuredPlane]) > fewest;
+    if (!found) return 1;
     TRY(makeArray<BandPoint>(sensor.reference, counts[referencePlane]));
     TRY(makeArray<BandPoint>(sensor.measured, counts[measuredPlane]));
 
@@ -248,11 +248,11 @@ zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Ma
                 .face = i};
         }
     }));
-    *found = fitReferenceLine(sensor);
+    found = fitReferenceLine(sensor);
     return 1;
 }
 
-zResult fitMotion(RvoPlanarContour* tool, bool* found) {
+zResult fitMotion(RvoPlanarContour* tool, bool& found) {
     constexpr z32s rounds = 10;
     const Shifts shifts = findShifts(tool);
     const bool fitsDistance = planarContourItem::fitsDistance.of(tool->item) && shifts.tellsDistance;
@@ -272,8 +272,8 @@ zResult fitMotion(RvoPlanarContour* tool, bool* found) {
                            }));
             if (sums.count > 0) few[s] = FewPoints(sums, origin);
         }
-        *found = solveMotion(tool, few, shifts, fitsDistance);
-        if (!*found) return 1;
+        found = solveMotion(tool, few, shifts, fitsDistance);
+        if (!found) return 1;
         TRY(reweigh(tool));
     }
     return 1;

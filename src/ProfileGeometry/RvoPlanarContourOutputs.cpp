@@ -108,7 +108,7 @@ zResult fillTree(const Sensor& sensor, zDataTree* tree) {
 }
 
 // The contours go into two items: as they were measured, and where the motion brings them.
-zResult showProfiles(RvoPlanarContour* tool, bool* found) {
+zResult showProfiles(RvoPlanarContour* tool, bool& found) {
     const Items<RvoElementItem*> references = referencesOf(*tool->item);
     RvoElementItem* const group = references.count ? references[0] : nullptr;
     if (!group || group->block.Type != RvoItemType_Group || group->block.Command != RvoCommand_GroupContours)
@@ -147,23 +147,23 @@ zResult showProfiles(RvoPlanarContour* tool, bool* found) {
             }
         }
     }
-    *found = !measured.empty();
-    if (!*found) return 1;
+    found = !measured.empty();
+    if (!found) return 1;
     const zPoint3d64f size = {high.x - low.x, high.y - low.y, 0};
     TRY(handOver(items[0], measured, size));
     return handOver(items[1], moved, size);
 }
 
 // Into the sensor's file for temporary data, when it has a name.
-zResult storeBands(RvoPlanarContour* tool, bool* found) {
+zResult storeBands(RvoPlanarContour* tool, bool& found) {
     const char* const path = RvoSensorConfig_TempName(tool->config, tool->sensorIndex);
     if (!path || !*path) return 1;
     Owned<zDataTree> tree;
     TRY(zDataTree_Construct(tree.out(), nullptr));
     TRY(fillTree(tool->sensor(), tree));
-    *found = renewFile(path, [&](const char* newPath) {
-                 return zDat6Serializer_SaveCompressed(tree, newPath, 1, -3);
-             }) == 1;
+    found = renewFile(path, [&](const char* newPath) {
+                return zDat6Serializer_SaveCompressed(tree, newPath, 1, -3);
+            }) == 1;
     return 1;
 }
 

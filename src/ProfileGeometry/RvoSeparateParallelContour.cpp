@@ -10,6 +10,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/PolynomialFit.h"
 
 struct RvoSeparateParallelContour : zObject {
@@ -25,7 +26,6 @@ DEFINE_CLASS(RvoSeparateParallelContour)
 
 namespace {
 
-constexpr z16s noData = -32768;
 constexpr z32s hostProfile = 4; // the type that hosts set for raw profiles
 
 enum Layer : z8u { none, upper, lower };
@@ -50,11 +50,11 @@ public:
     Separation(const RawProfile& profile, z32s margin, z64f thickness)
         : profile_(profile), margin_(margin), limit_(thickness / profile.scale.z / 3) {}
 
-    zResult fillColumns(bool* found);
+    zResult fillColumns(bool& found);
     zResult cutIntoPieces(z32s* count);
     bool select(z32s piece); // and takes out its bend. False for one that is too short
     zResult split(z32s repeat);
-    zResult findSurfaces(bool* found);
+    zResult findSurfaces(bool& found);
     z64s pointsOf(Layer layer) const {
         return std::count_if(columns_.begin(), columns_.end(),
                              [=](const Column& column) { return column.layer == layer; });
@@ -67,7 +67,7 @@ private:
     template <class IsIn> zResult findMeans(Buffer<z64f>& means, IsIn&& isIn) const;
     // Their median. Where the layer has hardly any, it runs straight on.
     zResult findSurface(Buffer<z64f>& surface, Layer layer) const;
-    zResult findOther(const Buffer<z64f>& surface, z64f* distance, bool* found) const;
+    zResult findOther(const Buffer<z64f>& surface, z64f* distance, bool& found) const;
 
     const RawProfile& profile_;
     const z32s margin_;
@@ -80,20 +80,20 @@ private:
 
 constexpr z64f missing = std::numeric_limits<z64f>::quiet_NaN();
 
-zResult Separation::fillColumns(bool* found) {
+zResult Separation::fillColumns(bool& found) {
     constexpr z32s fewest = 200; // points, and raw units along x: more than that
     constexpr z64f columnsPerPoint = 2.5;
     Buffer<zPoint16s> points;
     z32s first = std::numeric_limits<z16s>::max(), last = -first;
     for (z32s i = 0; i < profile_.count; ++i) {
         const zPoint16s& p = profile_.points[i];
-        if (p.x == noData || p.y == noData) continue;
+        if (p.x == noHeight || p.y == noHeight) continue;
         first = std::min<z32s>(first, p.x);
         last = std::max<z32s>(last, p.x);
         TRY(points.append(p));
     }
-    *found = last - first > fewest && points.size() > fewest;
-    if (!*found) return 1;
+    found = last - first > fewest && points.size() > fewest;
+    if (!found) return 1;
 
     const z64s count = toInt64(z64f(points.size()) * columnsPerPoint + 0.5) + 1;
     TRY(columns_.allocate(count + 2)); // points may move to a neighbour
@@ -237,7 +237,7 @@ zResult Separation::split(z32s repeat) {
 }
 
 // How far from the surface most of the other points lie. Strays lie anywhere: there must be many more.
-zResult Separation::findOther(const Buffer<z64f>& surface, z64f* distance, bool* found) const {
+zResult Separation::findOther(const Buffer<z64f>& surface, z64f* distance, bool& found) const {
     constexpr z64f fewest = 0.025, timesStrays = 3; // the former of all points
     Buffer<z64f> distances;
     z64s all = 0;
@@ -246,7 +246,7 @@ zResult Separation::findOther(const Buffer<z64f>& surface, z64f* distance, bool*
         all += columns_[i].isTaken;
         if (columns_[i].isTaken && std::abs(apart) > limit_) TRY(distances.append(apart));
     }
-    *found = false;
+    found = false;
     if (distances.empty()) return 1;
     std::sort(distances.begin(), distances.end());
     z64s most = 0, first = 0;
@@ -257,11 +257,11 @@ zResult Separation::findOther(const Buffer<z64f>& surface, z64f* distance, bool*
     *distance = distances[first + most / 2];
     const z64f range = distances[distances.size() - 1] - distances[0] + limit_;
     const z64f strays = z64f(distances.size() - most) * limit_ / range;
-    *found = z64f(most) > fewest * z64f(all) && z64f(most) > timesStrays * strays;
+    found = z64f(most) > fewest * z64f(all) && z64f(most) > timesStrays * strays;
     return 1;
 }
 
-zResult Separation::findSurfaces(bool* found) {
+zResult Separation::findSurfaces(bool& found) {
     constexpr z32s rounds = 2;
     z64s counts[3] = {};
     for (const Column& column : columns_) ++counts[column.layer];
@@ -275,7 +275,7 @@ zResult Separation::findSurfaces(bool* found) {
     }
     z64f distance = 0;
     TRY(findOther(surface, &distance, found));
-    if (!*found) return 1;
+    if (!found) return 1;
     const Layer own = distance < 0 ? upper : lower, other = distance < 0 ? lower : upper;
     for (z64s i = 0; i < columns_.size(); ++i) {
         Column& column = columns_[i];
@@ -314,7 +314,7 @@ zResult Separation::output(RvoSeparateParallelContour* tool) const {
         TRY(makeArray<z16s>(profile, count));
         const Items<z16s> heights = itemsOf<z16s>(profile.get());
         for (z64s i = 0; i < count; ++i)
-            heights[i] = columns_[i + 1].layer == layer ? columns_[i + 1].height : noData;
+            heights[i] = columns_[i + 1].layer == layer ? columns_[i + 1].height : noHeight;
         return 1;
     };
     TRY(fill(tool->top, upper));
@@ -329,7 +329,7 @@ zResult separate(RvoSeparateParallelContour* tool, const RawProfile& profile) {
     if (!(profile.scale.x > 0 && profile.scale.z > 0)) return 1;
     Separation separation(profile, tool->margin, tool->thickness);
     bool found = false;
-    TRY(separation.fillColumns(&found));
+    TRY(separation.fillColumns(found));
     if (!found) return 1;
     z32s pieces = 0, pane = -1;
     z64s most = 0;
@@ -338,7 +338,7 @@ zResult separate(RvoSeparateParallelContour* tool, const RawProfile& profile) {
         found = separation.select(piece);
         if (!found) return 1;
         TRY(separation.split(tool->repeat));
-        return separation.findSurfaces(&found);
+        return separation.findSurfaces(found);
     };
     for (z32s piece = 0; piece < pieces; ++piece) {
         TRY(look(piece));

@@ -65,7 +65,7 @@ void BodyMesh::joinEqualVertices() {
         const RvoBcdFacet joined = {first(a), first(b), first(c)};
         if (joined.a != joined.b && joined.b != joined.c && joined.c != joined.a) facets[count++] = joined;
     }
-    facets.resize(count); // never grows
+    facets.shorten(count);
 }
 
 zResult BodyMesh::dropRepeatedFacets() {

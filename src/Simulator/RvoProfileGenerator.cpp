@@ -4,11 +4,11 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/NoHeight.h"
 
 namespace {
 
 constexpr z32s recordCount = 16, mostPoints = 1 << 24;
-constexpr z16s noData = -32768;
 
 }
 
@@ -66,7 +66,7 @@ template <class Height> bool readHeights(const Record& record, z32s profile, z64
     zPoint16s* const points = const_cast<zPoint16s*>(record.points.data());
     for (z32s i = 0; i < record.pointCount; ++i) {
         const bool isMissing = heights[i] == missing;
-        points[i] = isMissing ? zPoint16s{noData, noData}
+        points[i] = isMissing ? zPoint16s{noHeight, noHeight}
                               : zPoint16s{z16s(toInt32(i * record.pitch / scale)), z16s(heights[i])};
     }
     return true;
@@ -116,7 +116,7 @@ void* RvoProfileGenerator_InputPoints(RvoProfileGenerator* generator, z32s senso
     Record& record = generator->records[sensor];
     if (profile < 0 || profile >= record.profileCount || record.points.resize(record.pointCount) != 1)
         return nullptr;
-    if (readHeights<z16s>(record, profile, *scale, noData) ||
+    if (readHeights<z16s>(record, profile, *scale, noHeight) ||
         readHeights<z32s>(record, profile, *scale, std::numeric_limits<z32s>::min()))
         return record.points.data();
 

@@ -5,11 +5,12 @@
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
 #include "Utilities/RvoCommand.h"
+#include "Utilities/RvoFileNames.h"
 #include "Utilities/Vector.h"
 
 namespace {
 
-constexpr const char* workFolder = "c:/TeTools/RiduzevUrove/";
+constexpr const char* workFolder = TOOLS_FOLDER "RiduzevUrove/";
 
 template <class Plate> zResult makeOwn(Held<Plate>& slot, zResult (*construct)(Plate**, zAlloc*)) {
     Plate* plate = nullptr;

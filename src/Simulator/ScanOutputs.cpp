@@ -3,13 +3,13 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Simulator/ScanRun.x.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/SeededRandom.h"
 
 #include <numbers>
 
 namespace {
 
-constexpr z16s noData = -32768;
 constexpr z64f mostSteps = 32000;
 
 z16s stepOf(z64f value) { return z16s(std::clamp(roundInt32(value), -32000, 32000)); }
@@ -119,7 +119,7 @@ zResult buildHeights(const ScanRun& run, Items<const z32s> sensors, OutputMap& o
     output.scale = scale;
     output.offset = {sensors.count == 1 ? last.outputStart.x : -0.5 * z64f(width) * scale.x, startY, 0};
     heights.choose(scale.z, output);
-    TRY(makeMaps(run, noData, rows, width, output));
+    TRY(makeMaps(run, noHeight, rows, width, output));
     for (const Band& band : bands) TRY(fillBand(run, band, output, scale));
     output.scale.y /= last.scalingY;
     output.offset.y /= last.scalingY;
@@ -186,7 +186,7 @@ zResult fillPoints(const ScanRun& run, z32s sensor, const CameraColumns& camera,
                 const z64s place = grid.xReversed ? camera.count - 1 - c : c;
                 zPoint3d16s& point = to[place];
                 const z16s z = stepOf((signZ * height * grid.pitch.z - output.offset.z) / output.scale.z);
-                if (point.z != noData && signZ * z <= signZ * point.z) continue; // hidden by a higher one
+                if (point.z != noHeight && signZ * z <= signZ * point.z) continue; // hidden by a higher one
                 point = {stepOf(signX * (x + t * grid.pitch.x) / output.scale.x), y, z};
                 if (intensities)
                     intensities.at(targetRow, start + place) =
@@ -213,7 +213,7 @@ zResult buildPoints(const ScanRun& run, Items<const z32s> sensors, OutputMap& ou
     output.scale = {2 * mostX / mostSteps, 2 * mostY / mostSteps, output.scale.z};
     output.range = {2 * mostX, 2 * mostY, 65535 * output.scale.z};
     bandColumns = camera.count;
-    TRY(makeMaps(run, zPoint3d16s{noData, noData, noData}, rows, camera.count * sensors.count, output));
+    TRY(makeMaps(run, zPoint3d16s{noHeight, noHeight, noHeight}, rows, camera.count * sensors.count, output));
     for (z64s band = 0; band < sensors.count; ++band)
         TRY(fillPoints(run, sensors[band], camera, band * camera.count, output));
     output.scale.y /= last.scalingY;

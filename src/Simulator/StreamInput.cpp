@@ -1,10 +1,10 @@
 // Streams as a machine's sensors deliver them: the sensors of the upper and of the lower side each share a
 // map, side by side, and their frames follow one another.
 #include "Simulator/SensorScan.x.h"
+#include "Utilities/NoHeight.h"
 
 namespace {
 
-constexpr z16s noData = -32768;
 constexpr z32s streams = 2; // 0 above the part, 1 below it
 constexpr z64f mostRows = 10000, mostSteps = 64000;
 enum Series : z32s { lineSensors = 2, areaSensors = 3 };
@@ -131,7 +131,7 @@ zResult makeStream(RvoSimulatorSlot& slot, z32s frames) {
     slot.grid.rows = z32s(length);
     slot.grid.start = {slot.firstX, -(length / 2) * slot.grid.pitch.y, 0};
     TRY(makeMap<z16s>(slot.Range, length, width));
-    std::ranges::fill(itemsOf<z16s>(slot.Range.get()), noData);
+    std::ranges::fill(itemsOf<z16s>(slot.Range.get()), noHeight);
     return slot.hasIntensity ? makeMap<z8u>(slot.Intensity, length, width) : 1;
 }
 

@@ -72,7 +72,7 @@ inline z64f distanceOf(const Buffer<zPoint3d64f>& sample, const FittedPlane& pla
 
 // The plane of the largest level. On a bent surface any tangent plane would do for that: there it is the
 // plane through everything.
-inline zResult findLevelPlane(const Levels& levels, HeightClusters* clusters, bool* found) {
+inline zResult findLevelPlane(const Levels& levels, HeightClusters* clusters, bool& found) {
     constexpr z64s sampleSize = 2000;
     constexpr z64f clearly = 0.5, everything = 1e18, deviations = 3, least = 3; // the last one in steps
     constexpr z32s rounds = 5;
@@ -83,7 +83,7 @@ inline zResult findLevelPlane(const Levels& levels, HeightClusters* clusters, bo
     };
     MainPlane main;
     TRY(findMainPlane(count, pointAt, &main, found, minority));
-    if (!*found) return 1;
+    if (!found) return 1;
 
     Draw draw;
     Buffer<zPoint3d64f> sample;
@@ -178,17 +178,17 @@ inline zResult smoothLabels(RvoJobQueue* queue, const Map<z16s>& from, const Map
 // of most pixels around them. `found` is false, and the labels stay as they are, when there is no plane.
 inline zResult findHeightClusters(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                                   z16s firstLabel, const Map<z16s>& labels, HeightClusters* clusters,
-                                  bool* found) {
+                                  bool& found) {
     using namespace heightClusters;
     constexpr z64f binsPerDeviation = 8;
-    *found = false;
+    found = false;
     const auto fits = [&](const auto& map) {
         return map.rows == heights.rows && map.columns == heights.columns;
     };
     if (!heights || !fits(mask) || !fits(labels)) return zFailure_BadArgument;
     const Levels levels{queue, heights, mask};
     TRY(findLevelPlane(levels, clusters, found));
-    if (!*found) return 1;
+    if (!found) return 1;
 
     const Bins bins{levels, clusters->plane, std::max(clusters->deviation / binsPerDeviation, 1.0)};
     Buffer<z32s> counts;

@@ -170,13 +170,13 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     };
     MainPlane main;
     bool found = false;
-    TRY(findMainPlane(heights.count(), pointAt, &main, &found, minority));
+    TRY(findMainPlane(heights.count(), pointAt, &main, found, minority));
     if (!found) { // perhaps nearly all pixels are without data
         Buffer<z64s> valid;
         for (z64s i = 0; i < mask.count(); ++i)
             if (mask.data[i] > 0) TRY(valid.append(i));
         const auto validAt = [&](z64s i, zPoint3d64f* point) { return pointAt(valid[i], point); };
-        TRY(findMainPlane(valid.size(), validAt, &main, &found, minority));
+        TRY(findMainPlane(valid.size(), validAt, &main, found, minority));
     }
     if (!found) return 1;
     z64f& stair = levels.stair;

@@ -7,6 +7,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
 #include "Utilities/RvoDebug.h"
+#include "Utilities/RvoFileNames.h"
 
 inline bool writesIntermediateMaps(RvoGlobalParams* params) {
     return params && RvoGlobalParams_UseDebugMode(params) == RvoDebugMode_IntermediateMaps &&
@@ -17,7 +18,7 @@ inline bool writesIntermediateMaps(RvoGlobalParams* params) {
 inline void writeIntermediateMap(const char* name, z32s number, const zArray2* map, zPoint3d64f scale,
                                  z32s code) {
     zText256 path;
-    if (zStrPrintf(path, sizeof path, "c:/temp/%s_%d.omc", name, number) == 1)
+    if (zStrPrintf(path, sizeof path, DEBUG_FOLDER "%s_%d.omc", name, number) == 1)
         RvoSurfaceOmc_SaveArray2ToOmc(map, path, scale, code);
 }
 // Of an item's run.

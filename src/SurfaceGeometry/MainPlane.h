@@ -43,10 +43,10 @@ constexpr PlaneShare majority = {0.4, 0.524, 200}, minority = {0.2, 0.253, 1600}
 // pointAt(place, &point) tells for each place below `places` whether there is a point. `found` is false when
 // there are few, or when they lie on a line.
 template <class PointAt>
-zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* found,
+zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool& found,
                       const PlaneShare& share = majority) {
     constexpr z64s sampleSize = 1000, fewest = 50;
-    *found = false;
+    found = false;
     Draw draw;
     Buffer<zPoint3d64f> sample;
     Buffer<z64f> distances;
@@ -79,7 +79,7 @@ zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool* fou
         std::nth_element(distances.begin(), distances.begin() + rank, distances.end());
         least = distances[rank];
         *best = {plane, least / share.deviations};
-        *found = true;
+        found = true;
     }
     return 1;
 }

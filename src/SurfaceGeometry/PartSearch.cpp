@@ -54,7 +54,7 @@ public:
         *count = 0;
         TRY(fillGaps());
         bool exists = false;
-        TRY(markCandidates(&exists));
+        TRY(markCandidates(exists));
         if (!exists) return 1;
         TRY(makeMap<z16s>(coreMap_, heights_.rows, heights_.columns));
         core_ = mapOf<z16s>(coreMap_);
@@ -103,7 +103,7 @@ private:
         });
     }
 
-    zResult markCandidates(bool* exists) {
+    zResult markCandidates(bool& exists) {
         TRY(makeMap<z16s>(candidateMap_, heights_.rows, heights_.columns));
         candidates_ = mapOf<z16s>(candidateMap_);
         Highest highest{search_.lowest};
@@ -112,7 +112,7 @@ private:
                 band.height = std::max(band.height, mask_.data[i] > 0 ? heights_.data[i] : band.height);
         }));
         highest_ = highest.height;
-        *exists = highest_ > search_.lowest;
+        exists = highest_ > search_.lowest;
         return runInBands(queue_, heights_.rows, [&](z64s y) {
             for (z64s x = 0; x < heights_.columns; ++x) {
                 const bool isHigh = mask_.at(y, x) > 0 && heights_.at(y, x) >= search_.lowest;

@@ -194,7 +194,7 @@ zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoEleme
     ShapeMaps& maps = tool->maps;
     tool->cylinders.clear();
     bool exists = false;
-    TRY(maps.take(item, &exists));
+    TRY(maps.take(item, exists));
     const CylinderSearch search = searchFor(tool, *item);
     const bool isSingle = item->block.Type == RvoItemType_Cylinder;
     if (!isSingle && search.most == 0) return 1;

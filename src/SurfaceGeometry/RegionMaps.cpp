@@ -1,11 +1,37 @@
 #include "SurfaceGeometry/RegionMaps.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Filtering/MapRegion.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.x.h"
 
-zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists,
+bool isRegionInUse(const RvoElementItem* item) {
+    return isUsed(item) && item->block.Type == RvoItemType_Region && regionItem::isUsed.in(item->block);
+}
+
+zResult drawRegion(RvoElementItem* region, zArray2* mask, z16s mark, MapRegion& box) {
+    Owned<RvoGeomRegion> tool;
+    TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
+    TRY(RvoGeomRegion_SetMask(tool, mark));
+    TRY(RvoGeomRegion_DrawRegionMask(tool, mask, region));
+    const RvoCoordinate& range = region->block.NominalCoord; // drawing leaves it there
+    box = {toInt32(range.X), toInt32(range.Y), toInt32(range.A), toInt32(range.B)};
+    return 1;
+}
+
+zResult drawRegions(const RvoElementItem& item, zArray2* mask, z16s mark, z32s most, MapRegion& box,
+                    z32s& count) {
+    count = 0;
+    for (RvoElementItem* const region : referencesInUse(item)) {
+        if (count == most || !isRegionInUse(region)) continue;
+        MapRegion own;
+        TRY(drawRegion(region, mask, mark, own));
+        box = count++ > 0 ? boxAround(box, own) : own;
+    }
+    return 1;
+}
+
+zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool& exists,
                      z32s around) {
     constexpr z64s smallest = 4;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
@@ -18,13 +44,13 @@ zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s
     tool->range = range;
     *x0 = std::max(range.x0, 0);
     *y0 = std::max(range.y0, 0);
-    *exists = z64s(std::min(range.x1, RVOElementSurfaceData_ImageSizeX(surface))) - *x0 >= smallest &&
-              z64s(std::min(range.y1, RVOElementSurfaceData_ImageSizeY(surface))) - *y0 >= smallest;
-    return *exists ? RvoGeomRegion_CreateRegionHeightMap(tool) : 1;
+    exists = z64s(std::min(range.x1, RVOElementSurfaceData_ImageSizeX(surface))) - *x0 >= smallest &&
+             z64s(std::min(range.y1, RVOElementSurfaceData_ImageSizeY(surface))) - *y0 >= smallest;
+    return exists ? RvoGeomRegion_CreateRegionHeightMap(tool) : 1;
 }
 
-zResult RegionMaps::take(RvoElementItem* item, bool* exists, z32s around) {
-    *exists = false;
+zResult RegionMaps::take(RvoElementItem* item, bool& exists, z32s around) {
+    exists = false;
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     const z32s sensor = RvoElementItem_SensorIndex(item);
@@ -43,7 +69,7 @@ zResult RegionMaps::take(RvoElementItem* item, bool* exists, z32s around) {
     x0 = y0 = 0;
     if (isUsed(area) && area->block.Type == RvoItemType_Region) {
         bool isInMap = false;
-        TRY(cutOutRegion(region, area, &x0, &y0, &isInMap, around));
+        TRY(cutOutRegion(region, area, &x0, &y0, isInMap, around));
         if (!isInMap) return 1;
         TRY(RvoElementItem_SetMeasureStatus(area, 1));
     } else
@@ -54,6 +80,6 @@ zResult RegionMaps::take(RvoElementItem* item, bool* exists, z32s around) {
     TRY(RvoGeomRegion_RegionMaskMap(region, &valid, 1));
     maskMap.reset(valid);
     constexpr z64s smallest = 8;
-    *exists = heights().rows >= smallest && heights().columns >= smallest;
+    exists = heights().rows >= smallest && heights().columns >= smallest;
     return 1;
 }

@@ -1,16 +1,29 @@
-// What a tool for one feature looks at: the region that its item refers to, or all of the surface.
+// What a tool looks at: the regions that its item refers to, or all of the surface.
 #pragma once
 
+#include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 
 struct RvoJobQueue;
 
+// Whether it is one that limits what is looked at.
+bool isRegionInUse(const RvoElementItem* item);
+// Marks the valid pixels in the region, in the mask of the surface when there is no other. `box` lies around
+// it, also where it reaches beyond the map.
+zResult drawRegion(RvoElementItem* region, zArray2* mask, z16s mark, MapRegion& box);
+// The same for all regions in use, up to `most`, that the item refers to; `box` lies around all of them.
+zResult drawRegions(const RvoElementItem& item, zArray2* mask, z16s mark, z32s most, MapRegion& box,
+                    z32s& count);
+inline MapRegion boxAround(const MapRegion& a, const MapRegion& b) {
+    return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+}
+
 // Cuts the region out of the surface's maps, from (x0, y0) on. Without `exists` there are less than 4 columns
 // or rows of it in the maps: the cut-out would then show all of them. It has `around` pixels more on each
 // side.
-zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool* exists,
+zResult cutOutRegion(RvoGeomRegion* tool, RvoElementItem* region, z32s* x0, z32s* y0, bool& exists,
                      z32s around = 0);
 
 struct RegionMaps {
@@ -21,7 +34,7 @@ struct RegionMaps {
     z32s x0 = 0, y0 = 0; // of the maps in those of the surface
 
     // Selects the item's sensor and marks the region as measured. `exists` is false without data.
-    zResult take(RvoElementItem* item, bool* exists, z32s around = 0);
+    zResult take(RvoElementItem* item, bool& exists, z32s around = 0);
 
     Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
     Map<z16s> mask() const { return mapOf<z16s>(maskMap); } // above 0: valid

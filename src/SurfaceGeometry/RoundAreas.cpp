@@ -48,14 +48,14 @@ public:
           trustsGaps_(trustsGaps) {}
 
     // Starts from the box of an area.
-    zResult fit(const MapRegion& box, Ellipse* found, bool* isRound) {
+    zResult fit(const MapRegion& box, Ellipse* found, bool& isRound) {
         Ellipse& ellipse = *found;
         ellipse = {};
         ellipse.centreX = (box.x0 + box.x1 - 1) / 2.0;
         ellipse.centreY = (box.y0 + box.y1 - 1) / 2.0 * pitch_;
         ellipse.major = z64f(box.width()) / 2;
         ellipse.minor = z64f(box.height()) * pitch_ / 2;
-        *isRound = false;
+        isRound = false;
         constexpr z64f widest = 200; // pixels to either side that the outline is looked for
         z64s window = 3 + toInt64(std::min(0.15 * std::max(ellipse.major, ellipse.minor), widest));
         constexpr z32s passes = 6;
@@ -66,7 +66,7 @@ public:
         }
         const z64f expected =
             spacing_ * std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
-        *isRound =
+        isRound =
             deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) && !hasCorners(ellipse);
         return 1;
     }
@@ -355,10 +355,10 @@ private:
             if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
             RoundArea made{.level = level};
             bool isFound = false;
-            TRY(measure(area, isSolid, &made.outline, &isFound));
+            TRY(measure(area, isSolid, &made.outline, isFound));
             if (isFound && isRing) {
                 made.inner = made.outline;
-                TRY(measureAround(area, made, &isFound));
+                TRY(measureAround(area, made, isFound));
             }
             if (isFound) TRY(found_.append(made));
         }
@@ -375,33 +375,32 @@ private:
 
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little, or so rough that
     // the ends of the data fit nearly as well.
-    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool* isFound) {
+    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
         constexpr z64f nearly = 2.5;
         Ellipse ellipse, all;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;
-            TRY(whole.fit(area.box, &all, &isWholeRound));
-            if (isWholeRound && (!*isFound || whole.deviation() < nearly * sure.deviation()))
-                ellipse = all, *isFound = true;
+            TRY(whole.fit(area.box, &all, isWholeRound));
+            if (isWholeRound && (!isFound || whole.deviation() < nearly * sure.deviation()))
+                ellipse = all, isFound = true;
         }
-        *isFound = *isFound && isCircular(ellipse, search_);
+        isFound = isFound && isCircular(ellipse, search_);
         *outline = ellipse;
         outline->centreY /= search_.rowPitch;
         return 1;
     }
 
     // The ring around a hole: it ends in a circle with the same centre.
-    zResult measureAround(const ConnectedArea& hole, RoundArea& ring, bool* isFound) {
+    zResult measureAround(const ConnectedArea& hole, RoundArea& ring, bool& isFound) {
         const ConnectedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
-        *isFound = around.value != 0 && !around.touchesBorder(classes_);
-        if (!*isFound) return 1;
+        isFound = around.value != 0 && !around.touchesBorder(classes_);
+        if (!isFound) return 1;
         TRY(measure(around, true, &ring.outline, isFound));
         const z64f distance = std::hypot(ring.outline.centreX - ring.inner.centreX,
                                          (ring.outline.centreY - ring.inner.centreY) * search_.rowPitch);
-        *isFound =
-            *isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
+        isFound = isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
         return 1;
     }
 

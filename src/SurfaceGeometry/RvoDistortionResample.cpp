@@ -15,6 +15,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/SampleSpreader.h"
 
 struct RvoDistortionResample : zObject {};
@@ -220,8 +221,7 @@ zResult makeCloud(const TurnedScan& scan, OutputMap& output, bool& isDone) {
     TRY(makeMap<zPoint3d16s>(output.map, scan.heights.rows, scan.heights.columns));
     const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);
     TRY(scan.inBands([&](z64s begin, z64s end) -> zResult {
-        constexpr z16s none = -32768;
-        std::fill(points.row(begin), points.row(end), zPoint3d16s{none, none, none});
+        std::fill(points.row(begin), points.row(end), zPoint3d16s{noHeight, noHeight, noHeight});
         const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
         for (z64s row = begin; row < end; ++row)
             scan.onRow(row, [&](z64s column, z64f x, z64f y, z32s height) {

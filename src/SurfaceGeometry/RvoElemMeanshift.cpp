@@ -63,9 +63,9 @@ zResult weighBins(const RvoElemMeanshift* tracker, const Map<z32s>& map, z64s y,
 }
 
 // `isLost` when no pixel of the window has anything in common with the pattern.
-zResult track(const RvoElemMeanshift* tracker, const Map<z32s>& map, zPoint64f* position, bool* isLost) {
+zResult track(const RvoElemMeanshift* tracker, const Map<z32s>& map, zPoint64f* position, bool& isLost) {
     constexpr z64f smallestMove = 0.01;
-    *isLost = false;
+    isLost = false;
     Buffer<z64s> weights;
     z64f move = HUGE_VAL;
     for (z32s step = 0; step < tracker->stepMaximum && move > smallestMove; ++step) {
@@ -76,8 +76,8 @@ zResult track(const RvoElemMeanshift* tracker, const Map<z32s>& map, zPoint64f* 
             const z64s weight = weights[binOf(tracker, height)];
             sum += weight, sumX += dx * weight, sumY += dy * weight;
         });
-        *isLost = sum == 0;
-        if (*isLost) return 1;
+        isLost = sum == 0;
+        if (isLost) return 1;
         const z64f moveX = z64f(sumX) / z64f(sum), moveY = z64f(sumY) / z64f(sum);
         move = std::hypot(moveX, moveY);
         // Parts of pixels add up until they move the window. Where it stands still, it alone counts.
@@ -138,7 +138,7 @@ zResult RvoElemMeanshift_Tracking(RvoElemMeanshift* tracker, zArray2* map, zPoin
     if (!position) return zFailure_BadArgument;
     const Map<z32s> heights = mapOf<z32s>(map);
     bool isLost = false;
-    return tracker->reference.empty() || !heights ? 1 : track(tracker, heights, position, &isLost);
+    return tracker->reference.empty() || !heights ? 1 : track(tracker, heights, position, isLost);
 }
 
 zResult RvoElemMeanshift_FineMatching(RvoElemMeanshift* tracker, zArray2* map, zPoint64f* position) {
@@ -158,7 +158,7 @@ zResult RvoElemMeanshift_CheckReliability(RvoElemMeanshift* tracker, zArray2* ma
     for (const zPoint32s& direction : directions) {
         zPoint64f probe = {position->x + z64f(step) * direction.x, position->y + z64f(step) * direction.y};
         bool isLost = false;
-        if (!tracker->reference.empty() && heights) TRY(track(tracker, heights, &probe, &isLost));
+        if (!tracker->reference.empty() && heights) TRY(track(tracker, heights, &probe, isLost));
         if (isLost) return 1;
         const z64f x = std::abs(probe.x - position->x), y = std::abs(probe.y - position->y);
         if (!(x < *deviation && y < *deviation)) continue;

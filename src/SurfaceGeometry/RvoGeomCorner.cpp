@@ -193,14 +193,14 @@ struct Search {
 
 // The levels that all but 1 % of the valid values in a window lie above and below.
 zResult findLevels(const Search& search, const Map<z32s>& map, const Place& middle, Levels* levels,
-                   bool* found) {
+                   bool& found) {
     constexpr z64f left = 0.01;
     Buffer<z32s> values;
     for (z64s y = middle.row - search.h; y <= middle.row + search.h; ++y)
         for (z64s x = middle.column - search.w; x <= middle.column + search.w; ++x)
             if (search.maskMap().at(y, x) > 0) TRY(values.append(map.at(y, x)));
-    *found = !values.empty();
-    if (!*found) return 1;
+    found = !values.empty();
+    if (!found) return 1;
     const auto at = [&](z64f share) {
         z32s* const value = values.begin() + std::min(z64s(share * z64f(values.size())), values.size() - 1);
         std::nth_element(values.begin(), value, values.end());
@@ -212,15 +212,15 @@ zResult findLevels(const Search& search, const Map<z32s>& map, const Place& midd
 }
 
 // Of all valid heights, or of a million of them.
-zResult findMedian(const Search& search, z32s* median, bool* found) {
+zResult findMedian(const Search& search, z32s* median, bool& found) {
     constexpr z64s enough = 1'000'000;
     const Map<z32s> heights = search.patternMap();
     const z64s step = heights.count() / enough + 1;
     Buffer<z32s> values;
     for (z64s i = 0; i < heights.count(); i += step)
         if (search.maskMap().data[i] > 0) TRY(values.append(heights.data[i]));
-    *found = !values.empty();
-    if (!*found) return 1;
+    found = !values.empty();
+    if (!found) return 1;
     *median = medianOf(values);
     return 1;
 }
@@ -474,19 +474,19 @@ bool standsOut(const Search& search, const Levels& levels) {
 }
 
 // How far heights lie off the median, as far as they lie between the levels of the pattern.
-zResult prepareHeights(Search& search, BentSurface& surface, bool* valid) {
+zResult prepareHeights(Search& search, BentSurface& surface, bool& valid) {
     if (cornerItem::alignsMap.in(search.item->block)) TRY(alignToPlane(search));
     z32s median = 0;
     TRY(findMedian(search, &median, valid));
-    if (!*valid) return 1;
+    if (!valid) return 1;
     const Map<z32s> pattern = search.patternMap();
     TRY(surface.find(median));
     TRY(surface.level(median));
     if (search.learns) {
         Levels learned;
         TRY(findLevels(search, pattern, search.middle(), &learned, valid));
-        *valid = *valid && standsOut(search, learned);
-        if (!*valid) return 1;
+        valid = valid && standsOut(search, learned);
+        if (!valid) return 1;
         search.low = learned.low;
         search.range = z32s(std::min<z64s>(learned.range(), std::numeric_limits<z32s>::max()));
         search.meanLevel = median - search.low;
@@ -504,7 +504,7 @@ zResult prepareHeights(Search& search, BentSurface& surface, bool* valid) {
 }
 
 // How far heights lie off a smoothed surface.
-zResult prepareTexture(Search& search, bool* valid) {
+zResult prepareTexture(Search& search, bool& valid) {
     constexpr z32s least = 12;
     const z32s radius = std::max(z32s(search.w / 4), least);
     Owned<RvoAverageMap> filter;
@@ -523,8 +523,8 @@ zResult prepareTexture(Search& search, bool* valid) {
     if (search.learns) {
         Levels levels;
         TRY(findLevels(search, pattern, search.middle(), &levels, valid));
-        *valid = *valid && standsOut(search, levels);
-        if (!*valid) return 1;
+        valid = valid && standsOut(search, levels);
+        if (!valid) return 1;
         const z32s more = z32s(levels.range() / 10);
         search.low = levels.low - more;
         search.range = z32s(levels.range() + 2 * more);
@@ -536,7 +536,7 @@ zResult prepareTexture(Search& search, bool* valid) {
     });
 }
 
-zResult prepareContours(Search& search, bool* valid) {
+zResult prepareContours(Search& search, bool& valid) {
     constexpr z32s directions = 8, smoothing = 2, squared = 1;
     TRY(RvoGeomRegion_CreateRegionContourMap(search.region, directions, smoothing, squared));
     zArray2* made = nullptr;
@@ -549,7 +549,7 @@ zResult prepareContours(Search& search, bool* valid) {
     if (!search.learns) return 1;
     Levels levels;
     TRY(findLevels(search, pattern, search.middle(), &levels, valid));
-    *valid = *valid && levels.range() > leastRange;
+    valid = valid && levels.range() > leastRange;
     search.low = levels.low;
     search.range = z32s(levels.range());
     return 1;
@@ -585,15 +585,15 @@ zResult visitWindows(const Search& search, z64s firstRow, z64s endRow, z64s firs
     }
 }
 
-zResult findBest(Search& search, bool* valid) {
+zResult findBest(Search& search, bool& valid) {
     const Place middle = search.middle();
     if (search.learns) {
-        *valid = false;
+        valid = false;
         return visitWindows(search, middle.row, middle.row + 1, middle.column, middle.column + 1,
                             [&](z64s, z64s, const Features& features) {
                                 std::copy_n(features, featureCount, search.wanted);
                                 search.best = {middle.row, middle.column, 0};
-                                *valid = true;
+                                valid = true;
                             });
     }
     // The first of equal ones counts, in all bands. Marks that are seen again have 0.001 to 0.09, and up to
@@ -618,32 +618,32 @@ zResult findBest(Search& search, bool* valid) {
     }));
     for (const Place& place : places)
         if (place.squaredScore < search.best.squaredScore) search.best = place;
-    *valid = search.best.squaredScore < worst * worst;
+    valid = search.best.squaredScore < worst * worst;
     return 1;
 }
 
 // Whether the surface at the best place has at least half of the pattern's height: on a flat one, some place
 // looks most like any pattern. The strength of edges grows with the square of their height.
-zResult checkRange(const Search& search, bool* valid) {
+zResult checkRange(const Search& search, bool& valid) {
     if (search.learns) return 1;
     Levels levels;
     TRY(findLevels(search, search.patternMap(), search.best, &levels, valid));
     const z64s share = search.item->block.DetectionMode == contour ? 4 : 2;
-    *valid = *valid && share * levels.range() >= search.range;
+    valid = valid && share * levels.range() >= search.range;
     return 1;
 }
 
 // Where the surface bends within the size of the mark, what is left of its bends looks like marks, or moves
 // them.
-zResult checkBends(const Search& search, const BentSurface& surface, bool* valid) {
+zResult checkBends(const Search& search, const BentSurface& surface, bool& valid) {
     constexpr z64f most = 0.2; // of the pattern's range
-    *valid = surface.deviationAt(search.best) < std::hypot(search.noise, most * search.range);
+    valid = surface.deviationAt(search.best) < std::hypot(search.noise, most * search.range);
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(search.item);
-    return *valid || !params ? 1
-                             : RvoGlobalParams_SetErrorMessage(
-                                   params, RvoMessageKind_Warning,
-                                   "\"%s\" was not measured: the surface bends too much around it.",
-                                   search.item->block.Label);
+    return valid || !params ? 1
+                            : RvoGlobalParams_SetErrorMessage(
+                                  params, RvoMessageKind_Warning,
+                                  "\"%s\" was not measured: the surface bends too much around it.",
+                                  search.item->block.Label);
 }
 
 // Between the pixels, where the parabolas through the best place and its neighbours have their lowest points.
@@ -698,26 +698,26 @@ void storeTemplate(const Search& search) {
     block.Deviation = 0;
 }
 
-zResult setUp(Search& search, bool* valid) {
+zResult setUp(Search& search, bool& valid) {
     RVOElementSurfaceData* surface = RvoElementItem_Surface(search.item);
     RvoElementItem* const area = RvoElementItem_FirstReferenceItem(search.item, RvoItemType_Region, 1);
-    *valid = surface && area && RvoElementItem_ItemUsed(area);
-    if (!*valid) return 1;
+    valid = surface && area && RvoElementItem_ItemUsed(area);
+    if (!valid) return 1;
     const RvoElementItemParams& block = search.item->block;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, block.SensorIndex));
     search.queue = RVOElementSurfaceData_JobQueue(surface);
     search.scale = RVOElementSurfaceData_Scale(surface, block.SensorIndex);
     search.offset = RVOElementSurfaceData_Offset(surface, block.SensorIndex);
     search.w = toInt32(cornerItem::windowWidth.in(block) / search.scale.x + 0.5);
-    *valid = search.scale.z > 0 && search.w >= 1;
-    if (!*valid) return 1;
+    valid = search.scale.z > 0 && search.w >= 1;
+    if (!valid) return 1;
     search.learns = !(RvoElementItem_TemplateExists(search.item) &&
                       block.MatchingOption == RvoMatchingOption_ReferToTemplate);
     if (!search.learns) loadTemplate(search);
     if (search.learns || cornerItem::isToScale.in(block)) search.rowPitch = search.scale.y / search.scale.x;
     search.h = toInt32(z64f(search.w) / search.rowPitch + 0.5);
-    *valid = search.h >= 1;
-    if (!*valid) return 1;
+    valid = search.h >= 1;
+    if (!valid) return 1;
 
     constexpr z32s gapPasses = 2;
     TRY(RvoGeomRegion_Construct(search.region.out(), nullptr));
@@ -725,14 +725,14 @@ zResult setUp(Search& search, bool* valid) {
     TRY(RvoGeomRegion_SetScale(search.region, &search.scale));
     TRY(cutOutRegion(search.region, area, &search.x0, &search.y0, valid));
     TRY(RvoElementItem_SetProcessStatus(area, 1));
-    if (!*valid) return 1;
+    if (!valid) return 1;
     zArray2 *heights = nullptr, *mask = nullptr;
     TRY(RvoGeomRegion_RegionHeightMap(search.region, &heights, 1));
     search.heights.reset(heights);
     TRY(RvoGeomRegion_RegionMaskMap(search.region, &mask, 1));
     search.mask.reset(mask);
-    *valid = search.endRow() > search.firstRow() && search.endColumn() > search.firstColumn();
-    if (!*valid) return 1;
+    valid = search.endRow() > search.firstRow() && search.endColumn() > search.firstColumn();
+    if (!valid) return 1;
     Owned<zArray2> regular;
     TRY(leaveOutOutliers(search.queue, search.heightMap(), search.maskMap(), regular, &search.noise));
     TRY(zArray2_Assign(mask, regular));
@@ -761,9 +761,9 @@ zResult writePoint(const Search& search) {
     return keepTemplate(item);
 }
 
-zResult findPoint(Search& search, bool* valid) {
+zResult findPoint(Search& search, bool& valid) {
     TRY(setUp(search, valid));
-    if (!*valid) return 1;
+    if (!valid) return 1;
     const z32s mode = search.item->block.DetectionMode;
     const bool isByHeight = mode != texture && mode != contour;
     BentSurface surface(search);
@@ -777,11 +777,11 @@ zResult findPoint(Search& search, bool* valid) {
     default:
         TRY(prepareHeights(search, surface, valid));
     }
-    if (!*valid) return 1;
+    if (!valid) return 1;
     limitPattern(search);
     TRY(findBest(search, valid));
-    if (*valid) TRY(checkRange(search, valid));
-    return *valid && isByHeight ? checkBends(search, surface, valid) : 1;
+    if (valid) TRY(checkRange(search, valid));
+    return valid && isByHeight ? checkBends(search, surface, valid) : 1;
 }
 
 }
@@ -795,6 +795,6 @@ zResult RvoGeomCorner_Run(RvoGeomCorner* tool, RvoElementItem* item) {
     CHECK(item);
     Search search{.item = item};
     bool valid = false;
-    TRY(findPoint(search, &valid));
+    TRY(findPoint(search, valid));
     return valid ? writePoint(search) : RvoElementItem_SetProcessStatus(item, 1);
 }

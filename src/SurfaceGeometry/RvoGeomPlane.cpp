@@ -2,6 +2,7 @@
 //
 // All planes of a group are measured on the heights as they were scanned. Only then is the height map
 // aligned, or the distances between the planes would be those between two frames of reference.
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "InfoManage/Items/PlaneItem.h"
@@ -40,8 +41,6 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
     const MapRegion& whole = run.whole;
     MapRegion box = {whole.x1, whole.y1, 0, 0};
     bool isWhole = false;
-    Owned<RvoGeomRegion> tool;
-    TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
     for (RvoElementItem* const region : referencesInUse(*plane.item)) {
         if (!region || !isRegion(region)) continue;
         ++*regionCount;
@@ -49,12 +48,9 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
             isWhole = true;
             continue;
         }
-        TRY(RvoGeomRegion_SetMask(tool, plane.mark));
-        TRY(RvoGeomRegion_DrawRegionMask(tool, run.mask, region));
-        const RvoCoordinate range = RvoElementItem_NominalCoord(region);
-        const MapRegion own = {toInt32(range.X), toInt32(range.Y), toInt32(range.A), toInt32(range.B)};
-        box = {std::min(box.x0, own.x0), std::min(box.y0, own.y0), std::max(box.x1, own.x1),
-               std::max(box.y1, own.y1)};
+        MapRegion own;
+        TRY(drawRegion(region, run.mask, plane.mark, own));
+        box = boxAround(box, own);
         TRY(boxes.append(clampRegion(own, whole)));
     }
     isWhole = isWhole || *regionCount == 0;
@@ -221,7 +217,7 @@ zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
     return planes.size() > mostPlanes ? zFailure_BadArgument : 1;
 }
 
-zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
+zResult setUp(PlaneRun& run, RvoElementItem* item, bool& hasData) {
     run.surface = RvoElementItem_Surface(item);
     CHECK(run.surface);
     const z32s sensor = item->block.SensorIndex;
@@ -231,8 +227,8 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool* hasData) {
     run.heightMap = RVOElementSurfaceData_HeightMap(run.surface);
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
-    *hasData = heights.count() && valid.count();
-    if (!*hasData) return 1;
+    hasData = heights.count() && valid.count();
+    if (!hasData) return 1;
     if (valid.rows != heights.rows || valid.columns != heights.columns) return zFailure_BadArgument;
 
     constexpr z64s smallMap = 20'000; // pixels; waking the workers takes longer than the work
@@ -313,7 +309,7 @@ zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementIt
 
     PlaneRun run;
     bool hasData = false;
-    TRY(setUp(run, item, &hasData));
+    TRY(setUp(run, item, hasData));
     if (!hasData) return 1;
     Buffer<z16s> labels; // of the marks in the surface's mask
     PlaneSearch first;

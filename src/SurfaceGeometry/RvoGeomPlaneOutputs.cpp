@@ -8,10 +8,9 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
+#include "Utilities/NoHeight.h"
 
 namespace {
-
-constexpr z16s noHeight = -32768;
 
 zResult writeSlot(const PlaneRun& run, zArray2* map, z16s beginMark, z16s endMark, z32s slot, z64f offsetZ) {
     TRY(RVOElementSurfaceData_OutputDifferenceMap(run.surface, map, run.mask, beginMark, endMark, slot));

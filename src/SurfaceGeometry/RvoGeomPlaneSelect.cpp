@@ -163,10 +163,10 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     MainPlane small;
     bool found = false;
     *level = {.accuracy = accuracy};
-    TRY(findMainPlane(sample.size(), pointAt, &level->main, &found));
+    TRY(findMainPlane(sample.size(), pointAt, &level->main, found));
     if (!found) return 1;
     // A plane between several levels has far more deviation than one that lies on the largest of them.
-    TRY(findMainPlane(sample.size(), pointAt, &small, &found, minority));
+    TRY(findMainPlane(sample.size(), pointAt, &small, found, minority));
     const bool hasSmall = found;
     if (hasSmall && level->limit() > 3 * small.limit(accuracy)) level->main = small;
     refine(sample, isMeant, level);
@@ -359,12 +359,12 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     if (!level.count) return 1;
     std::optional<Sides> sides;
     TRY(leaveSides(run, plane, sample, &level, &sides));
-    const auto findOther = [&](z64f side, Level* other, bool* found) -> zResult {
+    const auto findOther = [&](z64f side, Level* other, bool& found) -> zResult {
         const auto isBeyond = [&](const zPoint3d64f& point) {
             return side * level.heightOf(point) > level.limit();
         };
         TRY(findLevel(run, plane, sample, isBeyond, other));
-        *found = standsOut(*other, level) && isFlat(run, *other, area);
+        found = standsOut(*other, level) && isFlat(run, *other, area);
         return 1;
     };
     Level other;
@@ -377,7 +377,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         bool isBeside = false;
         for (const z64f side : {1, -1}) {
             if (isBeside || z64f(level.count) > nearlyAll * z64f(sample.size())) continue;
-            TRY(findOther(side, &other, &hasOther));
+            TRY(findOther(side, &other, hasOther));
             isBeside = hasOther && isOtherFace(run, plane, other, level);
         }
         if (!isBeside) return 1;
@@ -385,7 +385,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         if (isUndecided) TRY(tellOfTwoFaces(plane));
     } else if (plane.choice != RvoPlaneChoice_Largest) {
         const bool isTop = plane.choice == RvoPlaneChoice_Top;
-        TRY(findOther(isTop ? 1 : -1, &other, &hasOther));
+        TRY(findOther(isTop ? 1 : -1, &other, hasOther));
         if (hasOther) level = other;
         plane.choice = isTop ? RvoPlaneChoice_TopChosen : RvoPlaneChoice_BottomChosen;
     }

@@ -9,6 +9,7 @@
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RoundAreas.h"
 #include "SurfaceGeometry/TableSearch.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -99,7 +100,7 @@ z16s firstLabelFor(const RvoElementItem& item, z32s parts) {
     return label > 1 && label + parts <= highestLabel ? z16s(label) : z16s(11);
 }
 
-zResult takeMaps(Segmentation& run, bool* exists) {
+zResult takeMaps(Segmentation& run, bool& exists) {
     run.surface = RvoElementItem_Surface(run.item);
     CHECK(run.surface);
     const z32s sensor = RvoElementItem_SensorIndex(run.item);
@@ -111,8 +112,8 @@ zResult takeMaps(Segmentation& run, bool* exists) {
     const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> valid = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     constexpr z64s smallest = 8;
-    *exists = given.rows >= smallest && given.columns >= smallest && valid;
-    if (!*exists) return 1;
+    exists = given.rows >= smallest && given.columns >= smallest && valid;
+    if (!exists) return 1;
     if (valid.rows != given.rows || valid.columns != given.columns) return zFailure_BadArgument;
     TRY(makeMap<z32s>(run.heightMap, given.rows, given.columns));
     TRY(makeMap<z16s>(run.maskMap, given.rows, given.columns));
@@ -457,7 +458,6 @@ zResult writeVolumes(Segmentation& run, RvoElement* element) {
 
 // The first output shows which part each pixel belongs to, if it has that mode.
 zResult writeIndexes(const Segmentation& run) {
-    constexpr z16s none = -32768;
     if (!RVOElementSurfaceData_SurfaceOutEnabled(run.surface, 0) ||
         RVOElementSurfaceData_SurfaceOutMode(run.surface, 0) != RvoSurfaceOutputType_Mask)
         return 1;
@@ -465,7 +465,7 @@ zResult writeIndexes(const Segmentation& run) {
                     labels = run.labels();
     if (output.rows != labels.rows || output.columns != labels.columns) return 1;
     std::transform(labels.data, labels.data + labels.count(), output.data,
-                   [](z16s label) { return label > 0 ? z16s(label - 1) : none; });
+                   [](z16s label) { return label > 0 ? z16s(label - 1) : noHeight; });
     return 1;
 }
 
@@ -483,7 +483,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     const RvoElementItemParams& block = run.item->block;
     bool exists = false;
     TRY(RvoElementItem_SetRefItemCount(run.item, 0));
-    TRY(takeMaps(run, &exists));
+    TRY(takeMaps(run, exists));
     if (!exists) return 1;
     const Map<z16s> seen = run.mask();
     const bool isEmpty = std::find(seen.data, seen.data + seen.count(), 1) == seen.data + seen.count();

@@ -153,7 +153,7 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
     ShapeMaps& maps = tool->maps;
     tool->spheres.clear();
     bool exists = false;
-    TRY(maps.take(item, &exists));
+    TRY(maps.take(item, exists));
     NominalRadii nominal;
     const SphereSearch search = searchFor(tool, *item, nominal);
     const bool isSingle = item->block.Type == RvoItemType_Sphere;

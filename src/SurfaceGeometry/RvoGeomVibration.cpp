@@ -11,12 +11,11 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
-#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoGeomCommon.h"
 
@@ -77,26 +76,13 @@ Box findData(const Map<z16s>& mask) {
     return box;
 }
 
-zResult drawRegions(Vibration& run, RvoElementItem* item) {
-    Owned<RvoGeomRegion> region;
-    Box box{run.mask.columns, run.mask.rows, 0, 0};
-    z32s drawn = 0;
-    for (RvoElementItem* reference : referencesInUse(*item)) {
-        if (drawn == regionLimit) break;
-        if (!reference || !RvoElementItem_ItemUsed(reference) || RvoElementItem_Type(reference) != 1 ||
-            !regionItem::isUsed.of(reference))
-            continue;
-        if (!region) TRY(RvoGeomRegion_Construct(region.out(), nullptr));
-        TRY(RvoGeomRegion_SetMask(region, regionMark));
-        TRY(RvoGeomRegion_DrawRegionMask(region, nullptr, reference));
-        const RvoCoordinate range = RvoElementItem_NominalCoord(reference);
-        box = {std::min(box.x0, toInt64(range.X)), std::min(box.y0, toInt64(range.Y)),
-               std::max(box.x1, toInt64(range.A)), std::max(box.y1, toInt64(range.B))};
-        ++drawn;
-    }
-    if (drawn == 0) return 1;
-    box = {std::max<z64s>(box.x0, 0), std::max<z64s>(box.y0, 0), std::min(box.x1, run.mask.columns),
-           std::min(box.y1, run.mask.rows)};
+zResult chooseRegions(Vibration& run, RvoElementItem* item) {
+    MapRegion drawn;
+    z32s count = 0;
+    TRY(drawRegions(*item, nullptr, regionMark, regionLimit, drawn, count));
+    if (count == 0) return 1;
+    const Box box = {std::max<z64s>(drawn.x0, 0), std::max<z64s>(drawn.y0, 0),
+                     std::min<z64s>(drawn.x1, run.mask.columns), std::min<z64s>(drawn.y1, run.mask.rows)};
     run.regionOnly = transformItem::regionOnly.of(item) && box.x1 - box.x0 > 4 && box.y1 - box.y0 > 4;
     run.regionStatistics = !run.regionOnly;
     if (run.regionOnly)
@@ -581,7 +567,7 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
     run.correction = mapOf<z32s>(run.total);
 
     run.box = findData(run.mask);
-    if (run.box.isLarge()) TRY(drawRegions(run, item));
+    if (run.box.isLarge()) TRY(chooseRegions(run, item));
     if (run.box.isLarge()) {
         constexpr z64s margin = 2 * smoothingRadius;
         run.data = run.box;

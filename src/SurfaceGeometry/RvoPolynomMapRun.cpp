@@ -4,10 +4,9 @@
 #include "Filtering/RvoHistogram.h"
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/Items/PolynomialItem.h"
-#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/RvoGeomCommon.h"
 
 #include <bit>
@@ -30,24 +29,13 @@ struct Run {
     Owned<zArray2> form, difference;
 };
 
-zResult drawRegions(Run& run) {
+zResult chooseRegions(Run& run) {
     const MapRegion whole = {0, 0, z32s(run.heights.columns), z32s(run.heights.rows)};
-    MapRegion box = {whole.x1, whole.y1, 0, 0};
-    Owned<RvoGeomRegion> region;
-    TRY(RvoGeomRegion_Construct(region.out(), nullptr));
-    bool hasRegion = false;
-    for (RvoElementItem* const reference : referencesInUse(*run.item)) {
-        if (!reference || !RvoElementItem_ItemUsed(reference) || !regionItem::isUsed.of(reference) ||
-            RvoElementItem_Type(reference) != RvoItemType_Region)
-            continue;
-        TRY(RvoGeomRegion_SetMask(region, regionMark));
-        TRY(RvoGeomRegion_DrawRegionMask(region, RVOElementSurfaceData_MaskMap(run.surface), reference));
-        const RvoCoordinate range = RvoElementItem_NominalCoord(reference);
-        box = {std::min(box.x0, toInt32(range.X)), std::min(box.y0, toInt32(range.Y)),
-               std::max(box.x1, toInt32(range.A)), std::max(box.y1, toInt32(range.B))};
-        hasRegion = true;
-    }
-    if (!hasRegion) {
+    constexpr z32s all = std::numeric_limits<z32s>::max();
+    MapRegion box;
+    z32s count = 0;
+    TRY(drawRegions(*run.item, RVOElementSurfaceData_MaskMap(run.surface), regionMark, all, box, count));
+    if (count == 0) {
         box = whole;
         for (z16s& mark : Items<z16s>{run.mask.data, run.mask.count()})
             if (mark > 0) mark = regionMark;
@@ -145,7 +133,7 @@ zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
     TRY(makeMap<z32s>(run.form, map->rows, map->columns));
     TRY(makeMap<z32s>(run.difference, map->rows, map->columns));
 
-    TRY(drawRegions(run));
+    TRY(chooseRegions(run));
     TRY(fitAndDraw(run, regionMark));
     TRY(refine(run));
     TRY(writeDifferences(surface, RvoElementItem_SensorIndex(item),

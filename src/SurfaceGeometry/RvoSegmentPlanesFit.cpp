@@ -220,7 +220,7 @@ zResult findMainPlanes(SegmentRun& run) {
         };
         MainPlane main;
         bool found = false;
-        TRY(findMainPlane(width * (box.y1 - box.y0), pointAt, &main, &found));
+        TRY(findMainPlane(width * (box.y1 - box.y0), pointAt, &main, found));
         if (!found || main.deviation > sharp * run.noise) return 1; // bent, it is one plane nevertheless
         segment.plane = main.plane;
         segment.limit = clampToInt32(deviations * std::max(main.deviation, 1.0));
@@ -404,12 +404,12 @@ zResult spreadPlanes(SegmentRun& run) {
 zResult findPlanes(SegmentRun& run, z32s smoothWidth) {
     constexpr z32s mostRounds = 8;
     bool found = false;
-    TRY(findSegments(run, smoothWidth, &found));
+    TRY(findSegments(run, smoothWidth, found));
     for (z32s round = 1; found; ++round) {
         TRY(refinePlanes(run));
         TRY(spreadPlanes(run));
         found = false;
-        if (round < mostRounds) TRY(splitSegments(run, &found));
+        if (round < mostRounds) TRY(splitSegments(run, found));
     }
     return 1;
 }

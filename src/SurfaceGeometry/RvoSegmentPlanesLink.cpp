@@ -135,7 +135,7 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
 
 // ---- areas
 
-template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, ClassOf&& classOf) {
+template <class ClassOf> zResult addSegments(SegmentRun& run, bool& found, ClassOf&& classOf) {
     const Map<z16s>& labels = run.labels;
     ConnectedAreas areas;
     TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) { return classOf(labels.at(y, x)); }));
@@ -148,8 +148,8 @@ template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, Class
         const bool isLarge = areas.classOf(i) > 0 && areas.size(i) > fewest && end <= mostSegments;
         numbers[i] = isLarge ? z16s(end++) : noSegment;
     }
-    *found = end > first;
-    if (!*found) return 1;
+    found = end > first;
+    if (!found) return 1;
     TRY(run.segments.resize(end));
     for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
     return runInBands(run.queue, run.heights.rows, [&](z64s firstRow, z64s lastRow) -> zResult {
@@ -162,12 +162,12 @@ template <class ClassOf> zResult addSegments(SegmentRun& run, bool* found, Class
 
 }
 
-zResult findSegments(SegmentRun& run, z32s smoothWidth, bool* found) {
+zResult findSegments(SegmentRun& run, z32s smoothWidth, bool& found) {
     TRY(classifyPixels(run, smoothWidth));
     return addSegments(run, found, [](z16s label) { return label; });
 }
 
-zResult splitSegments(SegmentRun& run, bool* found) {
+zResult splitSegments(SegmentRun& run, bool& found) {
     return addSegments(run, found,
                        [](z16s label) { return label < 0 && label != noSegment ? z16s(-label) : z16s(0); });
 }

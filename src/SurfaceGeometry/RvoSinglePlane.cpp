@@ -259,7 +259,7 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     };
     MainPlane main;
     bool found = false;
-    TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, &found));
+    TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, found));
     if (!found) return 1;
 
     z64f stair;

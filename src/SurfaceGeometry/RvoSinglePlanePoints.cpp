@@ -115,7 +115,7 @@ zResult rejectOtherLevels(const Points& points) {
     };
     MainPlane main;
     bool found = false;
-    TRY(findMainPlane(points.count, pointAt, &main, &found));
+    TRY(findMainPlane(points.count, pointAt, &main, found));
     if (found) rejectBeyond(points, main.plane, main.limit(accuracy));
     return 1;
 }

@@ -37,7 +37,7 @@ public:
     void removeLast() {
         if (list_.empty()) return;
         xzObject_DestroyImpl(list_[list_.size() - 1].points);
-        list_.resize(list_.size() - 1);
+        list_.shorten(list_.size() - 1);
     }
     void clear() {
         while (!list_.empty()) removeLast();

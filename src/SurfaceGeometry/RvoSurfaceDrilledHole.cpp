@@ -102,11 +102,11 @@ zResult findEdges(const Map<z16s>& mask, z16s plane, Edges& edges) {
 }
 
 // The circle that the plane ends at, around the largest area that it encloses.
-zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
+zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool& found) {
     constexpr z32s rounds = 8;
     constexpr z64s fewest = 20;
     const MapRegion& box = edges.box;
-    *found = false;
+    found = false;
     if (box.width() < 3 || box.height() < 3) return 1;
     Owned<zArray2> made;
     TRY(makeMap<z16s>(made, box.height(), box.width()));
@@ -145,13 +145,13 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool* found) {
     }
     hole.mouth = {
         .x = origin.x + circle.centre[0], .y = origin.y + circle.centre[1], .radius = circle.radius};
-    *found = true;
+    found = true;
     return 1;
 }
 
 // Collects the points below the mouth. The mask gets the plane's value + 1 there, and 1 where the plane has
 // other data around it.
-zResult findInterior(Hole& hole, bool* found) {
+zResult findInterior(Hole& hole, bool& found) {
     constexpr z64s fewest = 100;
     constexpr z64f beside = 2, enough = 1000; // pixels; the latter along the diameter
     const z16s plane = z16s(RVOElementSurfaceData_CurrentMask(hole.surface));
@@ -159,7 +159,7 @@ zResult findInterior(Hole& hole, bool* found) {
     Edges edges;
     TRY(findEdges(hole.mask, plane, edges));
     TRY(findMouth(hole, plane, edges, found));
-    if (!*found) return 1;
+    if (!found) return 1;
     for (z32s y = edges.box.y0; y < edges.box.y1; ++y)
         for (z32s x = edges.box.x0; x < edges.box.x1; ++x)
             if (z16s& mask = hole.mask.at(y, x); mask > 0 && mask != plane) mask = 1;
@@ -184,7 +184,7 @@ zResult findInterior(Hole& hole, bool* found) {
             mask = hole.inside;
             if (p.z < 0 && x % step == 0 && y % step == 0) TRY(hole.points.append(p));
         }
-    *found = hole.points.size() > fewest;
+    found = hole.points.size() > fewest;
     return 1;
 }
 
@@ -487,7 +487,7 @@ zResult RvoSurfaceDrilledHole_Run(RvoSurfaceDrilledHole* tool, RvoElementItem* i
         return 1;
     if (!(hole.scale.x > 0 && hole.scale.y > 0 && hole.scale.z > 0)) return 1;
     bool found = false;
-    TRY(findInterior(hole, &found));
+    TRY(findInterior(hole, found));
     if (!found) return 1;
     TRY(findWalls(hole));
     return writeResults(hole, item);

@@ -1,22 +1,19 @@
 #include "SurfaceGeometry/ShapeMaps.x.h"
 
-#include "InfoManage/Items/RegionItem.h"
-#include "SurfaceGeometry/RvoGeomRegion.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 
 namespace {
 
 RvoElementItem* regionOf(const RvoElementItem& item) {
     const Items<RvoElementItem*> references = referencesOf(item);
-    if (item.block.Type == RvoItemType_Group || references.count == 0 || !isUsed(references[0]))
-        return nullptr;
-    const RvoElementItemParams& region = references[0]->block;
-    return region.Type == RvoItemType_Region && regionItem::isUsed.in(region) ? references[0] : nullptr;
+    if (item.block.Type == RvoItemType_Group || references.count == 0) return nullptr;
+    return isRegionInUse(references[0]) ? references[0] : nullptr;
 }
 
 }
 
-zResult ShapeMaps::take(RvoElementItem* item, bool* exists) {
-    *exists = false;
+zResult ShapeMaps::take(RvoElementItem* item, bool& exists) {
+    exists = false;
     surface = RvoElementItem_Surface(item);
     CHECK(surface);
     const z32s sensor = RvoElementItem_SensorIndex(item);
@@ -45,13 +42,11 @@ zResult ShapeMaps::take(RvoElementItem* item, bool* exists) {
     };
     TRY(convert(surfaceMask, 1));
     if (RvoElementItem* const region = regionOf(*item)) {
-        Owned<RvoGeomRegion> tool;
-        TRY(RvoGeomRegion_Construct(tool.out(), nullptr));
-        TRY(RvoGeomRegion_SetMask(tool, inRegion));
-        TRY(RvoGeomRegion_DrawRegionMask(tool, searched, region));
+        MapRegion box;
+        TRY(drawRegion(region, searched, inRegion, box));
         TRY(convert(marks, inRegion));
     }
-    *exists = true;
+    exists = true;
     return 1;
 }
 

@@ -20,7 +20,7 @@ struct ShapeMaps {
 
     // Selects the item's sensor. A single shape may have a region as its first reference. Without data
     // `exists` stays false.
-    zResult take(RvoElementItem* item, bool* exists);
+    zResult take(RvoElementItem* item, bool& exists);
     zPoint3d64f pointAt(z64s y, z64s x) const { // mm from the first pixel and from height 0
         return {z64f(x) * scale.x, z64f(y) * scale.y, heights.at(y, x) * scale.z};
     }

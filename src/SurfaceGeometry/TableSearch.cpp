@@ -79,7 +79,7 @@ zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         };
         MainPlane main;
         bool isFound = false;
-        TRY(findMainPlane(heights.count(), pointAt, &main, &isFound, minority));
+        TRY(findMainPlane(heights.count(), pointAt, &main, isFound, minority));
         if (!isFound) return 1;
         last = main.plane;
         z64f deviation = main.deviation;

@@ -28,7 +28,7 @@ zResult splitTriangles(Buffer<zPoint3d64f>& points, Buffer<Triangle>& triangles,
         for (z32s i = 0; i < known.count; ++i)
             if (known.other[i] == other) return known.middle[i];
         const z32s number = z32s(points.size());
-        points.append(middle(points[a], points[b])); // there is room
+        points.appendReserved(middle(points[a], points[b]));
         known.other[known.count] = other;
         return known.middle[known.count++] = number;
     };

@@ -3,13 +3,14 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
+#include "Utilities/RvoFileNames.h"
 
 #include <cstdarg>
 
 namespace {
 
-constexpr const char* logFolder = "c:/temp/";
-constexpr const char* logFile = "c:/temp/RvoElementTool.Log";
+constexpr const char* logFolder = DEBUG_FOLDER;
+constexpr const char* logFile = DEBUG_FOLDER "RvoElementTool.Log";
 
 }
 

@@ -58,7 +58,7 @@ zResult RvoGeomCommon_SetOutputIndexFileName(char* path, z32s capacity, const ch
 zResult RvoGeomCommon_TemplateFileName(char* path, z32s capacity, const char* name, z32s index) {
     if (!path || capacity <= 0) return zFailure_BadArgument;
     zText256 folder, file;
-    TRY(zPath_Combine(folder, sizeof folder, "c:/TeTools/Template/", name));
+    TRY(zPath_Combine(folder, sizeof folder, TOOLS_FOLDER "Template/", name));
     if (!makeFolder(folder)) return 0;
     zStrPrintf(file, sizeof file, index < 10 ? "%s_0%d.zdat6" : "%s_%d.zdat6", name, index % 100);
     return zPath_Combine(path, z64u(capacity), folder, file);

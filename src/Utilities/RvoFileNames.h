@@ -3,6 +3,9 @@
 
 #include "Platform/zBase.h"
 
+#define TOOLS_FOLDER "c:/TeTools/" // of the machine; its parts are named as in TOOLS_FOLDER "Reports/"
+#define DEBUG_FOLDER "c:/temp/"    // for logs, and what helps to find a fault
+
 // These make the folder when it is missing. Texts are cut to the capacity, paths fail.
 
 // The path of a mesh file that doesn't exist yet: "core.bcd", then "core_000.bcd" and on, `count` of them.

@@ -14,24 +14,24 @@ struct Unit {
     z64f size, parts;
 };
 constexpr Unit units[] = {
-    {11, 1e1, 1},              // cm
-    {12, 1e2, 1},              // dm
-    {13, 1e3, 1},              // m
-    {14, 1, 1e3},              // um
-    {21, 1e2, 1},              // cm2
-    {22, 1e4, 1},              // dm2
-    {23, 1e6, 1},              // m2
-    {24, 1, 1e6},              // um2
-    {31, 1e3, 1},              // cm3
-    {32, 1e6, 1},              // dm3
-    {33, 1e9, 1},              // m3
-    {34, 1, 1e9},              // um3
-    {41, 1, radiansPerDegree}, // rad
-    {51, 1, 1e3},              // us
-    {52, 1e3, 1},              // s
-    {53, 6e4, 1},              // min
-    {54, 36e5, 1},             // h
-    {55, 864e5, 1},            // days
+    {RvoUnit_Centimetre, 1e1, 1},
+    {RvoUnit_Decimetre, 1e2, 1},
+    {RvoUnit_Metre, 1e3, 1},
+    {RvoUnit_Micrometre, 1, 1e3},
+    {RvoUnit_SquareCentimetre, 1e2, 1},
+    {RvoUnit_SquareDecimetre, 1e4, 1},
+    {RvoUnit_SquareMetre, 1e6, 1},
+    {RvoUnit_SquareMicrometre, 1, 1e6},
+    {RvoUnit_CubicCentimetre, 1e3, 1},
+    {RvoUnit_CubicDecimetre, 1e6, 1},
+    {RvoUnit_CubicMetre, 1e9, 1},
+    {RvoUnit_CubicMicrometre, 1, 1e9},
+    {RvoUnit_Radian, 1, radiansPerDegree},
+    {RvoUnit_Microsecond, 1, 1e3},
+    {RvoUnit_Second, 1e3, 1},
+    {RvoUnit_Minute, 6e4, 1},
+    {RvoUnit_Hour, 36e5, 1},
+    {RvoUnit_Day, 864e5, 1},
 };
 
 Unit unitOf(z32u code) {

@@ -4,6 +4,38 @@
 
 #include "Platform/zBase.h"
 
+// In which values are shown.
+enum RvoUnit : z32s {
+    RvoUnit_OfType = 0, // the usual one of the feature's type
+    RvoUnit_OfHost,     // that of the job for such values, which the host may change
+    RvoUnit_None,
+    RvoUnit_Percent,
+    RvoUnit_Points,
+    RvoUnit_Millimetre = 10,
+    RvoUnit_Centimetre,
+    RvoUnit_Decimetre,
+    RvoUnit_Metre,
+    RvoUnit_Micrometre,
+    RvoUnit_SquareMillimetre = 20,
+    RvoUnit_SquareCentimetre,
+    RvoUnit_SquareDecimetre,
+    RvoUnit_SquareMetre,
+    RvoUnit_SquareMicrometre,
+    RvoUnit_CubicMillimetre = 30,
+    RvoUnit_CubicCentimetre,
+    RvoUnit_CubicDecimetre,
+    RvoUnit_CubicMetre,
+    RvoUnit_CubicMicrometre,
+    RvoUnit_Degree = 40,
+    RvoUnit_Radian,
+    RvoUnit_Millisecond = 50,
+    RvoUnit_Microsecond,
+    RvoUnit_Second,
+    RvoUnit_Minute,
+    RvoUnit_Hour,
+    RvoUnit_Day
+};
+
 // To the unit of a code, and back. Codes without a unit leave the value as it is.
 SXL_API z64f RvoGeomCommon_FeatureUnitConversion(z64f value, z32u unit);
 SXL_API z64f RvoGeomCommon_FeatureUnitBackConversion(z64f value, z32u unit);

@@ -34,28 +34,28 @@ struct Boards {
 
 inline const Body bodies[] = {
     {"square bar",
-     1,
+     RvoCalibrationBodyType_SquareBar,
      {40, 40, 100},
      [](SimulatedScan& scan) {
          scan.add(Box{40, 40, 200});
      },
      0.01},
     {"flat bar",
-     1,
+     RvoCalibrationBodyType_SquareBar,
      {40, 20, 100},
      [](SimulatedScan& scan) {
          scan.add(Box{40, 20, 200});
      },
      0.01},
     {"cylinder",
-     2,
+     RvoCalibrationBodyType_Cylinder,
      {40, 0, 100},
      [](SimulatedScan& scan) {
          scan.add(Cylinder{20, 200});
      },
      0.02},
     {"ball bar",
-     6,
+     RvoCalibrationBodyType_BallBar,
      {20, 10, 60},
      [](SimulatedScan& scan) {
          for (const z64f side : {-30, 30}) scan.add(Sphere{10}, {.X = 10, .Y = side});
@@ -65,7 +65,7 @@ inline const Body bodies[] = {
      300,
      1440},
     {"bar with balls",
-     21,
+     RvoCalibrationBodyType_CubeSpheres,
      {14, 60, 10},
      [](SimulatedScan& scan) {
          for (const z64f side : {-30, 30}) scan.add(Sphere{10}, {.X = 10, .Y = side});
@@ -74,7 +74,13 @@ inline const Body bodies[] = {
      0.004,
      300,
      1440},
-    {"folding boards", 22, {50, 100, 5}, Boards::add, 0.04, 600, 1440},
+    {"folding boards",
+     RvoCalibrationBodyType_FoldingCheckerboard,
+     {50, 100, 5},
+     Boards::add,
+     0.04,
+     600,
+     1440},
 };
 
 struct Rig {

@@ -24,7 +24,7 @@ CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
     for (const CmmPoint& point : points) plane.centre += 1 / z64f(points.size()) * toDouble(point.place);
     Buffer<zPoint3d64f> around;
     if (around.reserve(z64s(points.size())) != 1) return {};
-    for (const CmmPoint& point : points) around.append(toDouble(point.place) - plane.centre);
+    for (const CmmPoint& point : points) around.appendReserved(toDouble(point.place) - plane.centre);
     const std::span<const zPoint3d64f> offsets(around.data(), points.size());
 
     CmmFace sphere = plane;

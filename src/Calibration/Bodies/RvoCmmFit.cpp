@@ -44,7 +44,7 @@ void accept(RvoCmmItem& item, RvoItemType type, zPoint3d64f size) {
 
 zResult offsetsFrom(zPoint3d64f centre, Items<RvoCmmVertex> points, Buffer<zPoint3d64f>& offsets) {
     TRY(offsets.reserve(points.count));
-    for (const RvoCmmVertex& point : points) offsets.append(toDouble(point.pos) - centre);
+    for (const RvoCmmVertex& point : points) offsets.appendReserved(toDouble(point.pos) - centre);
     return 1;
 }
 std::span<const zPoint3d64f> spanOf(const Buffer<zPoint3d64f>& points) {
@@ -191,7 +191,7 @@ zResult RvoCmmImport_FitEllipseToPoints(RvoCmmItem* item) {
     TRY(flat.reserve(points.count));
     for (const RvoCmmVertex& point : points) {
         const zPoint3d64f p = pointToInner(plane, toDouble(point.pos));
-        flat.append(toFloat({p.x, p.y, 1}));
+        flat.appendReserved(toFloat({p.x, p.y, 1}));
     }
     const RvoFittedEllipse ellipse = fitEllipse({flat.data(), flat.size()}, 0.03, 30);
     const z64f major = ellipse.radiusA, minor = ellipse.radiusB;

@@ -41,7 +41,7 @@ zResult RvoCmmImport_EstimateCylinder(RvoCmmItem* item) {
     z64f radius;
     Buffer<zPoint3d64f> normals;
     TRY(normals.reserve(points.count));
-    for (const RvoCmmVertex& point : points) normals.append(toDouble(point.normal));
+    for (const RvoCmmVertex& point : points) normals.appendReserved(toDouble(point.normal));
     if (!fitNormal({normals.data(), size_t(normals.size())}, &axis)) return 1; // they all are parallel
     RvoTransform3D frame = framedBy(axis, centreOf(points));
     if (!fitCircle(points, frame, &centre, &radius)) return 1;

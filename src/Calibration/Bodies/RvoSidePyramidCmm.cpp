@@ -51,23 +51,23 @@ struct MeasuredCorner {
 
 // False for a file that holds something else.
 zResult readCorners(const RvoSidePyramid* body, zTextFile* file, z32s fileType,
-                    Buffer<MeasuredCorner>& corners, bool* isRead) {
+                    Buffer<MeasuredCorner>& corners, bool& isRead) {
     constexpr z64s fewest = 14;
     const RvoTransform3D machine = RvoGeomCommon_Transform3d(body->settings.params.CmmCoordinate);
     zPoint3d32f point = {};
     z32s last = -1;
-    *isRead = fileType == RvoInputFileType_Csv || fileType == RvoInputFileType_Txt;
-    while (*isRead && !zTextFile_AtEnd(file)) {
+    isRead = fileType == RvoInputFileType_Csv || fileType == RvoInputFileType_Txt;
+    while (isRead && !zTextFile_AtEnd(file)) {
         if (fileType == RvoInputFileType_Csv) {
-            *isRead = zTextFile_Scanf(file, "%f;%f;%f\n", &point.x, &point.y, &point.z) == 3;
+            isRead = zTextFile_Scanf(file, "%f;%f;%f\n", &point.x, &point.y, &point.z) == 3;
         } else {
             z32s number = 0;
-            *isRead = readNumberedPoint(file, &number, &point) && number > last;
+            isRead = readNumberedPoint(file, &number, &point) && number > last;
             last = number;
         }
-        if (*isRead) TRY(corners.append({toFloat(pointToInner(machine, toDouble(point)))}));
+        if (isRead) TRY(corners.append({toFloat(pointToInner(machine, toDouble(point)))}));
     }
-    *isRead = *isRead && corners.size() >= fewest;
+    isRead = isRead && corners.size() >= fewest;
     return 1;
 }
 
@@ -166,7 +166,7 @@ zResult RvoSidePyramid_ImportVertex(RvoSidePyramid* body, const char* path, z32s
     TRY(exportBeside(body, path));
     Buffer<MeasuredCorner> corners;
     bool isRead = false;
-    TRY(readCorners(body, file, fileType, corners, &isRead));
+    TRY(readCorners(body, file, fileType, corners, isRead));
     file.reset();
     return isRead ? importCorners(body, corners) : RvoSidePyramid_ImportPlans(body, path, order);
 }

@@ -11,7 +11,7 @@
 #include "Calibration/Runs/SensorScans.h"
 #include "DataManage/OutputSlots.h"
 
-constexpr z32s emptyPixel = -32768;
+constexpr z32s emptyPixel = noHeight;
 
 struct ScanMosaic {
     OutputMap output;

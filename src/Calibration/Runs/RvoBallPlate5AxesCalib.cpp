@@ -427,7 +427,7 @@ private:
     // ---- pictures for the host
 
     // Hands over a picture of the plate if the host wants it. valueAt(row, column) may be `nothing`.
-    static constexpr z32s nothing = -32768;
+    static constexpr z32s nothing = noHeight;
     template <class Draw>
     zResult show(z32s mode, z64s rows, z64s columns, zPoint3d64f scale, zPoint3d64f offset, Draw&& draw) {
         const z32s slot = findOutput(surface_, mode);

@@ -63,7 +63,7 @@ private:
     zResult dropResult(z32s sensor, z32s frame) const;
     RvoElementItem* itemOf(z32s sensor, z32s frame) const;
     PlateStep configured(z32s sensor, z32s frame) const;
-    zResult measure(ScanSlot from, z32s surfaceFrame, z32s frame, bool keepsResults, bool* isFound);
+    zResult measure(ScanSlot from, z32s surfaceFrame, z32s frame, bool keepsResults, bool& isFound);
     zResult detect(ScanSlot from, z32s surfaceFrame, const SensorScan& scan) const;
     zResult fillItem(const SensorScan& scan, const PlateStep& step) const;
     zResult showResult();
@@ -170,8 +170,8 @@ zResult AssemblyAlignment::detect(ScanSlot from, z32s surfaceFrame, const Sensor
 }
 
 zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame, bool keepsResults,
-                                   bool* isFound) {
-    *isFound = false;
+                                   bool& isFound) {
+    isFound = false;
     TRY(dropResult(from.sensor, frame));
     SensorScan scan = {.sensor = from.sensor, .frame = frame, .item = itemOf(from.sensor, frame)};
     if (!scan.item) return 1;
@@ -203,7 +203,7 @@ zResult AssemblyAlignment::measure(ScanSlot from, z32s surfaceFrame, z32s frame,
         step.jobKey = jobKeyToWrite(params_);
         TRY(writeJobFile(params_, path, [&](const char* file) { return saveStep(file, step, samples); }));
     }
-    *isFound = !samples.empty();
+    isFound = !samples.empty();
     return 1;
 }
 
@@ -232,7 +232,7 @@ zResult AssemblyAlignment::runFrame(bool keepsResults) {
     z64f deviation = 0;
     for (const ScanSlot& slot : slots) {
         bool isFound = false;
-        if (slot.sensor < sensorCount_) TRY(measure(slot, 0, frame, keepsResults, &isFound));
+        if (slot.sensor < sensorCount_) TRY(measure(slot, 0, frame, keepsResults, isFound));
         if (!isFound) return refuse();
         deviation = std::max(deviation, steps_.entries[steps_.entries.size() - 1].step.deviation);
     }
@@ -251,7 +251,7 @@ zResult AssemblyAlignment::runAllFrames(bool keepsResults) {
         for (z32s sensor = 0; sensor < sensorCount_; ++sensor) {
             if (isGood) {
                 console_.print("Processing\t%d\t%d\n", frame, sensor);
-                TRY(measure({sensor, sensor}, frame, frame, keepsResults, &isGood));
+                TRY(measure({sensor, sensor}, frame, frame, keepsResults, isGood));
             }
             if (!isGood) {
                 console_.print("The calibration failed\t%d\t%d\t......\n", frame, sensor);

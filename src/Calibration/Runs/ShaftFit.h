@@ -77,7 +77,7 @@ private:
     zResult findPlaceAlong();
     z64f uncertainty() const; // mm
     bool hasLostSurfaces() const;
-    zResult findMisfit(bool* isFine) const;
+    zResult findMisfit(bool& isFine) const;
     zResult findSizeError(z64f* error);
 
     zResult listTeeth(Buffer<ShaftPlace> (&places)[mostSensors]) const;

@@ -2,12 +2,13 @@
 // the pixel sees: a table. That is condensed into a camera (see CameraFit.h) and polynomials for what the
 // camera leaves over.
 #include "Calibration/Sensors/RvoQaSensorParams.h"
-#include "Calibration/Sensors/CameraFit.h"
+#include "Calibration/Sensors/CameraProtocol.h"
 #include "Calibration/Sensors/LineCalibration.h"
-#include "InfoManage/Job/CalibrationReport.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 #include "Utilities/PolynomialFit.h"
+#include "Utilities/RvoFileNames.h"
+#include "Utilities/RvoGeomUnits.h"
 #include "Utilities/TreeRecords.h"
 
 #include <cmath>
@@ -354,8 +355,18 @@ zResult fitPolynomials(RvoQaSensorParams& params, const LineCamera& camera, Stor
     return second.take(fit, 1);
 }
 
-zResult calculate(RvoQaSensorParams& params, bool isTilted) {
-    if (!params.isComplete) return 1;
+void printProtocol(const RvoQaCalibParams& block) {
+    const CalibrationReport report(DEBUG_FOLDER "protocoll.txt", nullptr);
+    report.print("\nCamera calibration\t\t%d\t\t%d\t\t%s\n\n", z32s(block.SensorType), z32s(block.Id),
+                 block.Timestamp);
+    const CameraLens lens = {block.C, block.Xo, block.Yo, block.A1, block.A2, block.A3, block.B1, block.B2};
+    const z64f tilt = block.SensorTilt * degreesPerRadian;
+    CameraProtocol{1, block.Residue / block.PixelSizeX, lens, block.CameraPose, block.Residue, &tilt}.print(
+        report);
+}
+
+// 0 when none of the starts leads to a camera.
+zResult findCamera(RvoQaSensorParams& params, bool isTilted, RvoQaCalibParams& best) {
     const z32s sensor = z32s(params.sensor);
     const zPoint3d64f scale = RvoSensorConfig_SensorCameraScale(params.config, sensor, 0);
     CameraStart start = {RvoSensorConfig_SensorCameraCoord(params.config, sensor, 0), scale.z};
@@ -364,8 +375,7 @@ zResult calculate(RvoQaSensorParams& params, bool isTilted) {
     constexpr z64f usualAngle = 30;
     if (start.pose.A == 0) start.pose.A = std::atan2(start.pose.Y, std::abs(start.pose.Z)) * degreesPerRadian;
     if (start.pose.A == 0) start.pose.A = usualAngle;
-    RvoQaCalibParams best = {};
-    z64f least = 1e300;
+    z64f least = std::numeric_limits<z64f>::max();
     // Rows and columns of its pictures may count the other way than the configuration thinks.
     for (const z64f turn : {0, 180})
         for (const z64f side : {1, -1}) {
@@ -380,8 +390,14 @@ zResult calculate(RvoQaSensorParams& params, bool isTilted) {
             if (status != 0) TRY(status);
             if (status == 1 && deviation < 0.99 * least) best = block, least = deviation;
         }
-    if (least == 1e300) return 0; // the old calibration stays
+    return least < std::numeric_limits<z64f>::max();
+}
 
+// Without a camera the old calibration stays.
+zResult calculate(RvoQaSensorParams& params, bool isTilted) {
+    if (!params.isComplete) return 1;
+    RvoQaCalibParams best = {};
+    TRY(findCamera(params, isTilted, best));
     const LineCamera camera(best);
     const Map<zPoint3d32f> table = params.table.map();
     TRY(fitPolynomials(params, camera, best.ResidualPolyX, best.ResidualPolyZ,
@@ -401,21 +417,7 @@ zResult calculate(RvoQaSensorParams& params, bool isTilted) {
                            return true;
                        }));
 
-    const CalibrationReport report("c:/temp/protocoll.txt", nullptr);
-    report.print("\nCamera calibration\t\t%d\t\t%d\t\t%s\n\n", z32s(best.SensorType), z32s(best.Id),
-                 best.Timestamp);
-    report.print("No.\t   Dev[pix]\t     C [mm]\t     X [mm]\t     Y [mm]\t     Z [mm]\t AngleX [deg]\t "
-                 "AngleY [deg]\t "
-                 "AngleZ [deg]\t    Xo [mm]\t    Yo [mm]\t         A1\t         A2\t         A3\t         "
-                 "B1\t         "
-                 "B2\t   Residue\n");
-    const RvoCoordinate& pose = best.CameraPose;
-    report.print("%d\t%11.4f\t%11.4f\t%11.4f\t%11.4f\t%11.3f\t%11.3f\t%11.3f\t%11.4f\t%11.5f\t%11.5f\t%11."
-                 "6f\t%11.8f\t%"
-                 "11.9f\t%11.6f\t%11.8f\t%11.5f\t%11.5f\n",
-                 1, best.Residue / best.PixelSizeX, best.C, pose.X, pose.Y, pose.Z, pose.A, pose.B, pose.C,
-                 best.Xo, best.Yo, best.A1, best.A2, best.A3, best.B1, best.B2, best.Residue,
-                 best.SensorTilt * degreesPerRadian);
+    printProtocol(best);
     params.block() = best;
     return params.copyToConfig();
 }
@@ -546,7 +548,6 @@ zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params) {
     TRY(RVOElementSurfaceData_SetSensorIndex(params->surface, z32s(params->sensor)));
     constexpr const char* titles[] = {"Original Lookup Table", "Model Lookup Table", "Residual Distortion",
                                       "Original - Model Difference"};
-    constexpr z32s points = 4, millimetres = 10; // units
     for (z32s frame = 0; frame < 8; ++frame) {
         const z32s map = frame / 2;
         const bool isZ = frame % 2 != 0;
@@ -567,8 +568,8 @@ zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params) {
         zText64 label;
         zStrPrintf(label, sizeof label, "%s %s", titles[map], isZ ? "Z" : "X");
         const bool isMasked = map == 0 || map == 3;
-        TRY(params->drawFrame(frame, label, map == 2 ? points : millimetres, scale, offset, table.rows,
-                              table.columns, heightAt, isMasked ? seen : Map<z16s>()));
+        TRY(params->drawFrame(frame, label, map == 2 ? RvoUnit_Points : RvoUnit_Millimetre, scale, offset,
+                              table.rows, table.columns, heightAt, isMasked ? seen : Map<z16s>()));
     }
     return params->setFrames(8);
 }

@@ -1,6 +1,7 @@
 #include "Calibration/Sensors/RvoQbSensorParams.h"
 
 #include "Calibration/Sensors/StereoCalibration.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include <array>
 
@@ -68,8 +69,6 @@ zResult RvoQbSensorParams_Export(RvoQbSensorParams* params, const char* path, z3
 
 namespace {
 
-constexpr z32s noUnit = 2, points = 4, millimetres = 10;
-
 struct DrawnMap {
     const char* label;
     z32s unit;
@@ -82,7 +81,7 @@ zResult drawOverCamera(RvoQbSensorParams& params, z32s frame, const DrawnMap& ma
     constexpr z64f step = 0.0001;
     const StereoCamera& camera = params.block().cameras[0];
     const zPoint3d64f offset = {-(camera.width / 2) * camera.pixelX, -(camera.height / 2) * camera.pixelY, 0};
-    const z64f factor = map.unit == points ? 1 / camera.pixelX : 1;
+    const z64f factor = map.unit == RvoUnit_Points ? 1 / camera.pixelX : 1;
     return params.drawFrame(frame, map.label, map.unit, {camera.pixelX, camera.pixelY, step}, offset,
                             camera.height, camera.width, [&](z64s row) {
                                 return [&, along = map.polynomial->row(offset.y + z64f(row) * camera.pixelY)](
@@ -164,25 +163,25 @@ zResult RvoQbSensorParams_DrawLutMaps(RvoQbSensorParams* params) {
     const StereoCamera &first = b.cameras[0], &second = b.cameras[1];
     if (!first.hasPicture()) return 0;
     const DrawnMap maps[] = {
-        {"Residual Distortion X 1", points, &first.residualX, nullptr},
-        {"Residual Distortion Y 1", points, &first.residualY, nullptr},
-        {"Residual Distortion X 2", points, &second.residualX, nullptr},
-        {"Residual Distortion Y 2", points, &second.residualY, nullptr},
-        {"Rectify Function X 1", millimetres, &first.planeX, nullptr},
-        {"Rectify Function Y 1", millimetres, &first.planeY, nullptr},
-        {"Rectify Function X 2", millimetres, &second.planeX, nullptr},
-        {"Rectify Function Y 2", millimetres, &second.planeY, nullptr},
-        {"Camera-Camera Distortion X", millimetres, nullptr, &b.correctionX},
-        {"Camera-Camera Distortion Y", millimetres, nullptr, &b.correctionY},
-        {"Camera-Camera Distortion Z", millimetres, nullptr, &b.correctionZ},
-        {"Zero Plane Phase Function 1", points, &b.phase1[0], nullptr},
-        {"Phase Scaling Function 1", noUnit, &b.phase2[0], nullptr},
-        {"Phase Non-Linear Function 1", noUnit, &b.phase3[0], nullptr},
-        {"Zero Plane Phase Function 2", points, &b.phase1[1], nullptr},
-        {"Phase Scaling Function 2", noUnit, &b.phase2[1], nullptr},
-        {"Phase Non-Linear Function 2", noUnit, &b.phase3[1], nullptr},
-        {"Camera-Projector Distortion Z 1", millimetres, nullptr, &b.phaseCorrection[0]},
-        {"Camera-Projector Distortion Z 2", millimetres, nullptr, &b.phaseCorrection[1]},
+        {"Residual Distortion X 1", RvoUnit_Points, &first.residualX, nullptr},
+        {"Residual Distortion Y 1", RvoUnit_Points, &first.residualY, nullptr},
+        {"Residual Distortion X 2", RvoUnit_Points, &second.residualX, nullptr},
+        {"Residual Distortion Y 2", RvoUnit_Points, &second.residualY, nullptr},
+        {"Rectify Function X 1", RvoUnit_Millimetre, &first.planeX, nullptr},
+        {"Rectify Function Y 1", RvoUnit_Millimetre, &first.planeY, nullptr},
+        {"Rectify Function X 2", RvoUnit_Millimetre, &second.planeX, nullptr},
+        {"Rectify Function Y 2", RvoUnit_Millimetre, &second.planeY, nullptr},
+        {"Camera-Camera Distortion X", RvoUnit_Millimetre, nullptr, &b.correctionX},
+        {"Camera-Camera Distortion Y", RvoUnit_Millimetre, nullptr, &b.correctionY},
+        {"Camera-Camera Distortion Z", RvoUnit_Millimetre, nullptr, &b.correctionZ},
+        {"Zero Plane Phase Function 1", RvoUnit_Points, &b.phase1[0], nullptr},
+        {"Phase Scaling Function 1", RvoUnit_None, &b.phase2[0], nullptr},
+        {"Phase Non-Linear Function 1", RvoUnit_None, &b.phase3[0], nullptr},
+        {"Zero Plane Phase Function 2", RvoUnit_Points, &b.phase1[1], nullptr},
+        {"Phase Scaling Function 2", RvoUnit_None, &b.phase2[1], nullptr},
+        {"Phase Non-Linear Function 2", RvoUnit_None, &b.phase3[1], nullptr},
+        {"Camera-Projector Distortion Z 1", RvoUnit_Millimetre, nullptr, &b.phaseCorrection[0]},
+        {"Camera-Projector Distortion Z 2", RvoUnit_Millimetre, nullptr, &b.phaseCorrection[1]},
     };
     constexpr z32s cameraMaps = 8;
     TRY(RVOElementSurfaceData_SetSensorIndex(params->surface, z32s(params->sensor)));

@@ -8,11 +8,11 @@
 // leaves
 //    over, polynomials for eleven heights correct.
 // 5. So they do for heights by the phase, which is a simple function of them in each cell.
-#include "Calibration/Sensors/CameraFit.h"
+#include "Calibration/Sensors/CameraProtocol.h"
 #include "Calibration/Sensors/StereoCalibration.h"
 #include "Calibration/Sensors/StereoPoints.h"
-#include "InfoManage/Job/CalibrationReport.h"
 #include "Utilities/Median.h"
+#include "Utilities/RvoFileNames.h"
 
 #include <cmath>
 
@@ -238,20 +238,13 @@ private:
         camera.deviation = fit.deviation;
         toCamera_[index] = cameraAt(fit.values);
 
-        const CalibrationReport report("c:/temp/protocoll.txt", nullptr);
+        const CalibrationReport report(DEBUG_FOLDER "protocoll.txt", nullptr);
         const zPoint3d64f place = pointToInner(toCamera_[index], {0, 0, 0});
         const z64f* const v = fit.values + pose.first;
         report.print("\nCamera calibration\t\t%d\t\t%d\t\t%d\t\t%s\n\n", z32s(block_.SensorType),
                      z32s(block_.Id), index, block_.Timestamp);
-        report.print(
-            "No.\t   Dev[pix]\t     C [mm]\t     X [mm]\t     Y [mm]\t     Z [mm]\t AngleX [deg]\t AngleY "
-            "[deg]\t AngleZ [deg]\t    Xo [mm]\t    Yo [mm]\t         A1\t         A2\t         A3\t         "
-            "B1\t         B2\t   Residue\n");
-        report.print(
-            "%d\t%11.4f\t%11.4f\t%11.4f\t%11.4f\t%11.3f\t%11.3f\t%11.3f\t%11.4f\t%11.5f\t%11.5f\t%11.6f\t%11."
-            "8f\t%11.9f\t%11.6f\t%11.8f\t%11.5f\n",
-            fit.step, fit.deviation / camera.pixelX, camera.constant, place.x, place.y, place.z, v[3], v[5],
-            v[4], camera.x0, camera.y0, camera.a1, camera.a2, camera.a3, camera.b1, camera.b2, fit.deviation);
+        const RvoCoordinate printed = {place.x, place.y, place.z, v[3], v[5], v[4]};
+        CameraProtocol{fit.step, fit.deviation / camera.pixelX, found, printed, fit.deviation}.print(report);
         return 1;
     }
 

@@ -24,7 +24,7 @@ class DrawnElements {
 public:
     zResult read(RvoElementItem* contour, Items<RvoElementItem*> elements) {
         bool isNew;
-        TRY(contour_.read(contour, &isNew));
+        TRY(contour_.read(contour, isNew));
         plane_ = contour_.plane();
         const RvoElementItemParams& block = contour->block;
         if (!(block.Status & RvoItemStatus_Measured)) contour_.samples = {};

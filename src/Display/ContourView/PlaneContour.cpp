@@ -35,7 +35,7 @@ zResult findSegments(Items<RvoProfilePoint> samples, Buffer<ContourSegment>& seg
 
 }
 
-zResult PlaneContour::read(RvoElementItem* contour, bool* isNew) {
+zResult PlaneContour::read(RvoElementItem* contour, bool& isNew) {
     item = contour;
     samples = contour ? profilePointsOf(*contour) : Items<RvoProfilePoint>{};
     if (samples.count < fewestSamples || samples.count > 0x7fffffff) samples = {};
@@ -46,9 +46,9 @@ zResult PlaneContour::read(RvoElementItem* contour, bool* isNew) {
         const RvoProfilePoint& p = samples[i * samples.count / probes];
         sign.sum += z64f(i + 1) * (p.x + 3 * p.y) + p.segment;
     }
-    *isNew = !(sign == sign_);
+    isNew = !(sign == sign_);
     sign_ = sign;
-    return *isNew ? findSegments(samples, segments) : 1;
+    return isNew ? findSegments(samples, segments) : 1;
 }
 
 // Whether the contour goes on ahead at both sides of a gap. Where a section leaves its region, it goes on

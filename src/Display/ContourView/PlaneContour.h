@@ -29,7 +29,7 @@ struct PlaneContour {
     Buffer<ContourSegment> segments;
 
     // The samples as they are now. `isNew`: they are others than at the last call.
-    zResult read(RvoElementItem* contour, bool* isNew);
+    zResult read(RvoElementItem* contour, bool& isNew);
     RvoTransform3D plane() const { return RvoGeomCommon_Transform3d(item->block.Coordinate); }
     const ContourSegment* segmentOf(const RvoProfilePoint& sample) const {
         return sample.segment >= 0 && sample.segment < segments.size() ? &segments[sample.segment] : nullptr;

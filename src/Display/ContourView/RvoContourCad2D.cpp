@@ -61,7 +61,7 @@ void selectNothing(RvoContourCad2D* view) {
 
 zResult showContour(RvoContourCad2D* view, RvoElementItem* item) {
     bool isNew = false;
-    TRY(view->contour.read(item, &isNew));
+    TRY(view->contour.read(item, isNew));
     if (!isNew) return 1;
     TRY(clearMarks(view));
     TRY(makeArray<zPoint3d32f>(view->screen, view->contour.samples.count));

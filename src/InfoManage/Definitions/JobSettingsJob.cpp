@@ -5,6 +5,7 @@
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "Platform/Class.h"
+#include "Utilities/CodeRange.h"
 #include "Utilities/RvoPolynomial.h"
 
 #include <algorithm>
@@ -68,10 +69,6 @@ z32s isMeshOutputOffered(RvoGlobalParams* params) {
     return RvoGlobalParams_InputElementSurfaceDataEditable(params) &&
            RvoGlobalParams_InputElementSurfaceData(params) &&
            RvoGlobalParams_OutputElementSurfaceData(params) && RvoGlobalParams_CloneGenerticEditable(params);
-}
-
-bool isOneOf(z32s value, std::initializer_list<z32s> values) {
-    return std::ranges::find(values, value) != values.end();
 }
 
 // Scans along a line go from a start to an end, those along a circle around a centre too.

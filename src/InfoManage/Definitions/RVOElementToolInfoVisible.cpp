@@ -18,10 +18,6 @@ zResult showDefinition(RvoElemDefine* definition, bool isShown) {
 
 namespace {
 
-bool isOneOf(z32s value, std::initializer_list<z32s> values) {
-    return std::ranges::find(values, value) != values.end();
-}
-
 // While the job is ready to record, there are 14 settings, and three more for each frame.
 Sight sightOfRecording(RvoGlobalParams* params, z32s ident) {
     constexpr z32s firstOfFrames = 14;

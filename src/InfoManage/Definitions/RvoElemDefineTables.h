@@ -15,6 +15,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Utilities/CodeRange.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include <initializer_list>
 #include <span>
@@ -57,11 +58,11 @@ constexpr SettingOptions numbers(z32s first, z32s last, const char* word = nullp
 
 enum SettingUnit : z32s {
     unstated = 0, // some switches and choices are stored like this
-    none = 2,
-    percent = 3,
-    points = 4,
-    micrometres = 14,
-    degrees = 40,
+    none = RvoUnit_None,
+    percent = RvoUnit_Percent,
+    points = RvoUnit_Points,
+    micrometres = RvoUnit_Micrometre,
+    degrees = RvoUnit_Degree,
     given = -1 // by the caller
 };
 

@@ -4,13 +4,16 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "ProfileGeometry/Roughness/ProfileFamilies.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <iterator>
 
 namespace {
 
-constexpr z8u noUnit = 2, percent = 3, millimetre = 10, micrometre = 14; // 0 is the default unit of the type
+constexpr z32s noUnit = RvoUnit_None, percent = RvoUnit_Percent, millimetre = RvoUnit_Millimetre,
+               micrometre = RvoUnit_Micrometre;
 
 // Stores the ID of a set's first feature in its item.
 using NoteFirst = z32s RvoElementItemParams::*;
@@ -41,121 +44,6 @@ constexpr ArealParameter arealParameters[] = {
     {"Sp", micrometre}, {"Sku", noUnit},    {"Ssk", noUnit},     {"Sdq", noUnit},
     {"Sdr", noUnit},    {"Sk", micrometre}, {"Spk", micrometre}, {"Svk", micrometre},
     {"Smr1", percent},  {"Smr2", percent},  {"Sal", micrometre}, {"Str", noUnit}};
-
-// R stands for the roughness profile, W for the waviness, P for the primary profile.
-enum Letters {
-    common,    // one label for all
-    perKind,   // one for each
-    perPrimary // another one for the primary profile only
-};
-struct ProfileParameter {
-    const char* label;
-    Letters letters;
-    z8u unit = 0;
-};
-// clang-format off
-constexpr ProfileParameter profileParameters[] = {
-    // 185 to 203
-    {"Ra(um)", perKind, micrometre},
-    {"Rz(um)", perKind, micrometre},
-    {"Rq(um)", perKind, micrometre},
-    {"Rv(um)", perKind, micrometre},
-    {"Rp(um)", perKind, micrometre},
-    {"Rsk", perKind},
-    {"Rku", perKind},
-    {"Rt(um)", perKind, micrometre},
-    {"Rz(JIS)(um)", perKind, micrometre},
-    {"Rp1(um)", perKind, micrometre},
-    {"Rv1max(um)", perKind, micrometre},
-    {"Rz1max(um)", perKind, micrometre},
-    {"Rz(n)(um)", perKind, micrometre},
-    {"Rmax(um)", perKind, micrometre},
-    {"Rpm(um)", perKind, micrometre},
-    {"Rt(um)", perKind, micrometre},
-    {"Rpt(um)", perKind, micrometre},
-    {"Rvt(um)", perKind, micrometre},
-    {"Rzx(um)", perKind, micrometre},
-    // 204 to 208
-    {"Ral", perKind},
-    {"Rsw", perKind},
-    {"WDsm", common, millimetre},
-    {"WDc(um)", common, micrometre},
-    {"WDt(um)", common, micrometre},
-    // 209 to 213
-    {"Rdq", perKind},
-    {"Rda", perKind},
-    {"Rdt", perKind},
-    {"Rdl", perKind, millimetre},
-    {"Rdr", common},
-    // 214 to 220
-    {"Rmr", perKind},
-    {"Rmc(um)", perKind, micrometre},
-    {"Rdc(um)", perKind, micrometre},
-    {"Rmr(Rz/4)", common},
-    {"Rtp(um)", perKind}, // percent, whatever it is called
-    {"Htp(um)", common, micrometre},
-    {"Rmr_JIS", common},
-    // 221 to 238
-    {"Rk(um)", perKind, micrometre},
-    {"Rpk(um)", perKind, micrometre},
-    {"Rvk(um)", perKind, micrometre},
-    {"Mr1", common},
-    {"Mr2", common},
-    {"A1", common},
-    {"A2", common},
-    {"Rpk1(um)", perKind, micrometre},
-    {"Rvk1(um)", perKind, micrometre},
-    {"CV", common},
-    {"APH(um)", common, micrometre},
-    {"AVH(um)", common, micrometre},
-    {"Rvk/Rk", perKind},
-    {"Rpq(um)", perPrimary, micrometre},
-    {"Rvq(um)", perPrimary, micrometre},
-    {"Rmq", perPrimary},
-    {"Rpkx(um)", perKind, micrometre},
-    {"Rvkx(um)", perKind, micrometre},
-    // 239 to 244
-    {"Rvm", perKind},
-    {"Rvv", perKind},
-    {"Rvmp", perKind},
-    {"Rvmc", perKind},
-    {"Rvvc", perKind},
-    {"Rvvv", perKind},
-    // 245 to 252
-    {"Rsm", perKind, millimetre},
-    {"Rsmx", perKind},
-    {"Rsmq", perKind},
-    {"Rc(um)", perKind, micrometre},
-    {"Rcx", perKind},
-    {"Rcq", perKind},
-    {"Rpc", perKind},
-    {"Pc", common},
-    // 253 to 273
-    {"R(um)", common, micrometre},
-    {"AR", common, millimetre},
-    {"Rx(um)", common, micrometre},
-    {"Rt(um)", common, micrometre},
-    {"Kr", common},
-    {"Nr", common},
-    {"SR(um)", common, micrometre},
-    {"SAR", common, millimetre},
-    {"W(um)", common, micrometre},
-    {"AW", common, millimetre},
-    {"Wx(um)", common, micrometre},
-    {"Wte(um)", common, micrometre},
-    {"Kw", common},
-    {"Nw", common},
-    {"SW(um)", common, micrometre},
-    {"SAW", common, millimetre},
-    {"Trc", common},
-    {"HTrc(um)", common, micrometre},
-    {"Rke(um)", common, micrometre},
-    {"Rpke(um)", common, micrometre},
-    {"Rvke(um)", common, micrometre},
-};
-// clang-format on
-static_assert(std::size(profileParameters) ==
-              RvoFeatureType_ProfileRoughnessLast - RvoFeatureType_ProfileRoughness + 1);
 
 }
 
@@ -202,12 +90,13 @@ zResult RvoElement_FeatureProfileRoughnessLabel(z32s featureType, z32s profileKi
                                                 z32s* unit) {
     if (featureType < RvoFeatureType_ProfileRoughness || featureType > RvoFeatureType_ProfileRoughnessLast)
         return 1;
-    const auto& [label, letters, ownUnit] = profileParameters[featureType - RvoFeatureType_ProfileRoughness];
+    const auto& [label, letters, ownUnit] = profileLabel(featureType - RvoFeatureType_ProfileRoughness);
     zStrCopy(text, capacity, label); // cuts a long one
     const bool isWaviness = profileKind == 1, isPrimary = profileKind == 2;
-    if ((isWaviness && letters == perKind) || (isPrimary && letters != common))
+    if ((isWaviness && letters == ProfileLetters::PerKind) ||
+        (isPrimary && letters != ProfileLetters::Common))
         std::replace(text, text + zStrLength(text), 'R', isWaviness ? 'W' : 'P');
-    if (ownUnit) *unit = ownUnit;
+    if (ownUnit != RvoUnit_OfType) *unit = ownUnit;
     return 1;
 }
 

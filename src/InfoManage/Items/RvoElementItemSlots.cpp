@@ -1,5 +1,6 @@
 // Which settings and results of an item the host sees.
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Utilities/CodeRange.h"
 
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -335,10 +336,6 @@ bool hasPose(const RvoElementItemParams& block) {
 
 void reserve(RvoElementItem* item, z32s firstSlot, Axes axes) {
     for (z32s i = 0; i < 3; ++i) setFlag(item, firstSlot + i, RvoEditSlot_Reserved, axes >> i & 1);
-}
-
-bool isOneOf(z32s value, std::initializer_list<z32s> values) {
-    return std::ranges::find(values, value) != values.end();
 }
 
 }

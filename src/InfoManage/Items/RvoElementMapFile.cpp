@@ -71,11 +71,13 @@ z64s storedSize(const ContainerItems& values, z32s dataType) {
 }
 
 // Puts values where the target has room for them and says where they are. What isn't stored has no size.
-void placeValues(Buffer<z8u>& target, const ContainerItems& values, z32s dataType, z32s& offset, z32s& size) {
+zResult placeValues(Buffer<z8u>& target, const ContainerItems& values, z32s dataType, z32s& offset,
+                    z32s& size) {
     size = z32s(storedSize(values, dataType));
     offset = size > 0 ? z32s(target.size()) : 0;
-    target.resize(target.size() + size);
+    TRY(target.resize(target.size() + size));
     zMemCopy(target.end() - size, values.data, z64u(size));
+    return 1;
 }
 
 ContainerItems extraOf(const RvoElementItem& item) {
@@ -106,10 +108,10 @@ zResult gatherItems(StoredMap& map, Items<RvoElementItem*> items) {
         record.RefIndexStart = z16s(map.references.size());
         record.RefIndexCount = z16s(zArrayList_Count(item->RefIndexTab));
         TRY(appendReferences(map, item->RefIndexTab));
-        placeValues(map.extra, extraOf(*item), record.ExtraType, record.ExtraDataOffset,
-                    record.ExtraDataSize);
-        placeValues(map.profiles, itemsInside(item->ProfileData), record.ProfileDataType,
-                    record.ProfileDataOffset, record.ProfileDataSize);
+        TRY(placeValues(map.extra, extraOf(*item), record.ExtraType, record.ExtraDataOffset,
+                        record.ExtraDataSize));
+        TRY(placeValues(map.profiles, itemsInside(item->ProfileData), record.ProfileDataType,
+                        record.ProfileDataOffset, record.ProfileDataSize));
     }
     return map.references.size() <= std::numeric_limits<z16u>::max() ? 1 : zFailure_BadArgument;
 }

@@ -1,4 +1,5 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "Utilities/RvoFileNames.h"
 
 #include "MeasureMarks/RvoHuffmanCode.h"
 #include "Platform/Class.h"
@@ -53,7 +54,7 @@ void findViewer(RvoGlobalParamsState& state) {
     };
     state.BcdViewerExists = isBeside(zPath_LibraryFolder) || isBeside(zPath_ProgramFolder);
     if (state.BcdViewerExists) return;
-    zPath_Combine(name, sizeof name, "c:/TeTools/Utilities/TervaneMeshViewer/", program);
+    zPath_Combine(name, sizeof name, TOOLS_FOLDER "Utilities/TervaneMeshViewer/", program);
     state.BcdViewerExists = zProcess_IsTrusted(name);
 }
 

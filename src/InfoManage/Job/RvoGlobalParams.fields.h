@@ -7,14 +7,14 @@
 // ---- names and folders
 FIELD(GET,  0x0000, zText64,      AppName, "CustomerSpecificTask")
 FIELD(GET,  0x0040, zText64,      AppLabel, "Customer Specific Task")
-FIELD(PUT,  0x0080, zText256,     InputPath, "c:/TeTools/Inputs/")
-FIELD(PUT,  0x0180, zText256,     TemplatePath, "c:/TeTools/Template/")
-FIELD(PUT,  0x0280, zText256,     ReferencePath, "c:/TeTools/Reference/")
-FIELD(PUT,  0x0380, zText256,     OutputPath, "c:/TeTools/measurements/")
-FIELD(PUT,  0x0480, zText256,     SettingPath, "c:/TeTools/RiduzevUrove/")
-FIELD(PUT,  0x0580, zText256,     ReportPath, "c:/TeTools/Reports/")
-FIELD(PUT,  0x0680, zText256,     JobPath, "c:/TeTools/BcdJobs/")
-FIELD(PUT,  0x0780, zText256,     TempPath, "c:/TeTools/Temp/")
+FIELD(PUT,  0x0080, zText256,     InputPath, TOOLS_FOLDER "Inputs/")
+FIELD(PUT,  0x0180, zText256,     TemplatePath, TOOLS_FOLDER "Template/")
+FIELD(PUT,  0x0280, zText256,     ReferencePath, TOOLS_FOLDER "Reference/")
+FIELD(PUT,  0x0380, zText256,     OutputPath, TOOLS_FOLDER "measurements/")
+FIELD(PUT,  0x0480, zText256,     SettingPath, TOOLS_FOLDER "RiduzevUrove/")
+FIELD(PUT,  0x0580, zText256,     ReportPath, TOOLS_FOLDER "Reports/")
+FIELD(PUT,  0x0680, zText256,     JobPath, TOOLS_FOLDER "BcdJobs/")
+FIELD(PUT,  0x0780, zText256,     TempPath, TOOLS_FOLDER "Temp/")
 FIELD(SET,  0x0880, zText256,     InputFileName)
 
 // ---- counts

@@ -31,7 +31,7 @@ FIELD(SET,  KEEP, zText256, LocalApplicationDir)                   // a prefix: 
 FIELD(SET,  KEEP, zText256, ApplicationDir)
 FIELD(SET,  KEEP, zText256, TeEmulatorRawDataSetName)
 FIELD(NONE, KEEP, zText256, EmulatorFileName)                      // takes the emulator's file names
-FIELD(SET,  KEEP, zText256, LiveFrameInputName, "c:/TeTools/Robot/liveFrame.txt")
+FIELD(SET,  KEEP, zText256, LiveFrameInputName, TOOLS_FOLDER "Robot/liveFrame.txt")
 FIELD(NONE, KEEP, zText256, LiveFrameOutputName)
 
 // ---- what the host and the run tell each other

@@ -4,6 +4,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zDataTree.h"
+#include "Utilities/RvoFileNames.h"
 #include "Utilities/RvoPolynomial.h"
 
 struct RvoGlobalParamsBlock {

@@ -60,7 +60,7 @@ zResult RvoGlobalParams_SetBcdCoreFileName(RvoGlobalParams* params, const char* 
 
 // ---- ready-made jobs. Their folder is always the same, whatever JobPath says.
 
-static constexpr const char* applicationFolder = "c:/TeTools/BcdJobs/";
+static constexpr const char* applicationFolder = TOOLS_FOLDER "BcdJobs/";
 
 void nameApplicationJob(zText256& path, z32s number) {
     zStrPrintf(path, sizeof path, "%s%s_%d.bcd", applicationFolder, "CustomerBcdJob", number);

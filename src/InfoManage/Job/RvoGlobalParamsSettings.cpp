@@ -1,5 +1,7 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "Utilities/RvoFileNames.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include "InfoManage/Job/JobChoices.h"
 #include "Platform/Class.h"
@@ -26,7 +28,7 @@ zResult RvoGlobalParams_SetAppNameLabel(RvoGlobalParams* params, const char* nam
         zText64 folder;
         TRY(zPath_BaseName(folder, sizeof folder, label));
         if (zStrLength(folder) > 0 && !zStrEquals(folder, ".") && !zStrEquals(folder, ".."))
-            zStrPrintf(block.TemplatePath, sizeof block.TemplatePath, "%s%s/", "c:/TeTools/", folder);
+            zStrPrintf(block.TemplatePath, sizeof block.TemplatePath, "%s%s/", TOOLS_FOLDER, folder);
     }
     return 1;
 }
@@ -229,8 +231,6 @@ zResult RvoGlobalParams_SetInputFeatureName(RvoGlobalParams* params, const char*
 
 namespace {
 
-constexpr z32s hostsUnit = 1, noUnit = 2, micrometre = 14;
-
 bool isUnitSlot(z32s slot) { return slot >= RvoUnitSlot_None && slot <= RvoUnitSlot_Time; }
 
 // The feature types whose unit is that of a slot, or always the same one. Sorted by the first type.
@@ -238,7 +238,7 @@ struct FeatureUnits {
     CodeRange types;
     z32s slot; // or minus a unit
 };
-constexpr z32s none = -noUnit, um = -micrometre;
+constexpr z32s none = -RvoUnit_None, um = -RvoUnit_Micrometre;
 constexpr z32s length = RvoUnitSlot_Length, area = RvoUnitSlot_Area, volume = RvoUnitSlot_Volume,
                angle = RvoUnitSlot_Angle;
 // clang-format off
@@ -299,7 +299,7 @@ constexpr FeatureUnits featureUnits[] = {
 
 z32s RvoGlobalParams_UnitMode(RvoGlobalParams* params, z32s slot) {
     CHECK(params);
-    return isUnitSlot(slot) ? params->block.UnitMode[slot] : noUnit;
+    return isUnitSlot(slot) ? params->block.UnitMode[slot] : RvoUnit_None;
 }
 
 z32s RvoGlobalParams_UnitModeEditable(RvoGlobalParams* params, z32s slot) {
@@ -331,13 +331,14 @@ z32s RvoGlobalParams_DefaultFeatureUnit(RvoGlobalParams* params, z32s featureTyp
     const FeatureUnits* const units = unitsOf(featureType);
     if (!units) return 0;
     if (units->slot < 0) return -units->slot;
-    return params->block.UnitModeEditable[units->slot] ? hostsUnit : z8u(params->block.UnitMode[units->slot]);
+    if (params->block.UnitModeEditable[units->slot]) return RvoUnit_OfHost;
+    return z8u(params->block.UnitMode[units->slot]);
 }
 
 z32s RvoGlobalParams_ShownFeatureUnit(RvoGlobalParams* params, z32s featureType, z32s unit) {
     CHECK(params);
     const FeatureUnits* const units = unitsOf(featureType);
-    return unit == hostsUnit && units && units->slot >= 0 ? params->block.UnitMode[units->slot] : unit;
+    return unit == RvoUnit_OfHost && units && units->slot >= 0 ? params->block.UnitMode[units->slot] : unit;
 }
 
 // ---- filters

@@ -34,7 +34,7 @@ zResult RvoCoarseMatching_Run(RvoCoarseMatching* tool, RvoGeomBcd* mesh, RvoGeom
     FoundPose found;
     bool isFound = false;
     TRY(findPose(tool->queue ? tool->queue : mesh->JobQueue, mesh, {}, tool->templateMesh, reference.surface,
-                 found, &isFound));
+                 found, isFound));
     if (!isFound) return 1;
     tool->frame = rigidInverse(found.moved);
     return RvoGeomBcd_Transformation(mesh, tool->frame, 1);
@@ -52,7 +52,7 @@ zResult RvoGeomMesh_RunCoarseMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh
     TRY(reference.take(templateMesh));
     FoundPose found;
     bool isFound = false;
-    TRY(findPose(mesh->JobQueue, mesh, {}, templateMesh, reference.surface, found, &isFound));
+    TRY(findPose(mesh->JobQueue, mesh, {}, templateMesh, reference.surface, found, isFound));
     if (!isFound) return endWithoutMatch(mesh, reference, item);
     if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
     return storeMatch(mesh, item, found.moved, 0);

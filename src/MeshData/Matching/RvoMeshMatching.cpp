@@ -57,7 +57,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     auto& [moved, fit, isFound, isAmbiguous] = match = {};
     if (searches) {
         FoundPose found;
-        TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, &isFound));
+        TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, isFound));
         moved = found.moved;
         isAmbiguous = found.isAmbiguous;
     }

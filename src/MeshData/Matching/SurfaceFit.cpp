@@ -85,7 +85,8 @@ private:
     z64f spread() {
         sorted_.clear();
         for (z64s i = 0; i < points_.size(); i += step_)
-            if (distances_[i].distance != farAway) sorted_.append(z32f(std::abs(distances_[i].distance)));
+            if (distances_[i].distance != farAway)
+                sorted_.appendReserved(z32f(std::abs(distances_[i].distance)));
         if (sorted_.empty()) return 0;
         return deviationFromMedian * medianOf(sorted_) + 1e-8 * settings_.size;
     }
@@ -97,7 +98,8 @@ private:
         if (!isNear || !(settings_.excluded > 0)) return;
         sorted_.clear();
         for (z64s i = 0; i < points_.size(); i += step_)
-            if (std::abs(distances_[i].distance) <= limit) sorted_.append(z32f(distances_[i].distance));
+            if (std::abs(distances_[i].distance) <= limit)
+                sorted_.appendReserved(z32f(distances_[i].distance));
         const z64s out = z64s(settings_.excluded * z64f(sorted_.size()));
         if (sorted_.size() <= 2 * out) return;
         const auto at = [&](z64s place) {

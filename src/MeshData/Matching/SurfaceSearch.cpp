@@ -347,9 +347,9 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
 }
 
 zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
-                 const SurfaceIndex& surface, FoundPose& found, bool* isFound) {
+                 const SurfaceIndex& surface, FoundPose& found, bool& isFound) {
     constexpr z64s surfaceSamples = 1200, partSamples = 600;
-    *isFound = false;
+    isFound = false;
     Buffer<SurfacePoint> onSurface, onPart;
     TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
     TRY(samplePart(part, table, partSamples, onPart));
@@ -371,7 +371,7 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, R
     const Candidate* const first = std::max_element(
         best.begin(), best.end(), [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
     found = {first->moved, first->score};
-    *isFound = first->score > 0.5;
+    isFound = first->score > 0.5;
     for (const Candidate& other : best)
         found.isAmbiguous |=
             other.score > 0.98 * first->score && !isSame(other.moved, first->moved, onPart, 0.05 * size);

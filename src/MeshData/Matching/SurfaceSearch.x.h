@@ -15,7 +15,7 @@ struct FoundPose {
 
 // False in `isFound` when no pose brings half of the part onto the surface. The table doesn't belong to it.
 zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
-                 const SurfaceIndex& surface, FoundPose& found, bool* isFound);
+                 const SurfaceIndex& surface, FoundPose& found, bool& isFound);
 
 // Points evenly spread over the facets.
 zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points);

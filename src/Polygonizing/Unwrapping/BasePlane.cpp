@@ -142,7 +142,7 @@ zResult fitPlane(const Buffer<MarkPoint>& points, z64f pitch, MarkPlane& plane, 
             *point = {points[i].x, points[i].y, (points[i].low + points[i].high) / 2};
             return true;
         },
-        &start, &isFound));
+        &start, isFound));
     if (!isFound) return 1;
     z64f found[3] = {start.plane.at(0, 0), start.plane.slopeX, start.plane.slopeY}, last = 0;
     const z64f limit = rate * std::max(start.deviation, pitch);

@@ -1,6 +1,7 @@
 #include "Polygonizing/Unwrapping/ClosedContour.h"
 
 #include "Polygonizing/Unwrapping/AngleSeries.h"
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -40,7 +41,6 @@ void moveOutline(const z64f* seen, z64f x, z64f y, z64f angle, z64f* radii) {
 bool ClosedContour::fit(const z64f* seen) {
     constexpr z32s rounds = 8;
     constexpr z64f rate = 5, roundest = 0.02; // mm between the semi-axes of what counts as round
-    constexpr z64f usual = 1.4826;            // deviations, of the median distance
     z64f x = 0, y = 0, limit = std::numeric_limits<z64f>::max();
     z64f clear[columns];
     std::copy_n(seen, columns, clear);
@@ -64,8 +64,7 @@ bool ClosedContour::fit(const z64f* seen) {
         z64s count = 0, near = 0;
         for (z64s i = 0; i < columns; ++i)
             if (radii[i] > 0) distances[count++] = distanceAt(i);
-        std::nth_element(distances, distances + count / 2, distances + count);
-        limit = std::max(rate * usual * distances[count / 2], 1e-6);
+        limit = std::max(rate * deviationFromMedian * medianOf(distances, distances + count), 1e-6);
         for (z64s i = 0; i < count; ++i)
             if (distances[i] <= limit) squares += distances[i] * distances[i], ++near;
         deviation = std::sqrt(squares / z64f(near));

@@ -1,5 +1,6 @@
 #include "Polygonizing/Unwrapping/OutlineMatch.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <numbers>
@@ -37,8 +38,8 @@ bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
 
 bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) {
     constexpr z32s rounds = 20, roundsOfOneSize = 8, unknowns = 5;
-    constexpr z64f usual = 1.4826, rate = 3, finest = 0.005; // deviations of the median distance; mm
-    constexpr z64f least = 0.4;                              // of the turn
+    constexpr z64f rate = 3, finest = 0.005; // times the deviation; mm
+    constexpr z64f least = 0.4;              // of the turn
     z64f moved[columns], distances[columns];
     for (z32s round = 0; round < rounds; ++round) {
         moveOutline(lower, x, y, angle, moved);
@@ -47,13 +48,9 @@ bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) 
         for (z64s i = 0; i < columns; ++i)
             if (upper[i] > 0 && moved[i] > 0) distances[both++] = distanceAt(i);
         if (z64f(both) < least * columns) return false;
-        const auto median = [&] {
-            std::nth_element(distances, distances + both / 2, distances + both);
-            return distances[both / 2];
-        };
-        const z64f middle = median();
+        const z64f middle = medianOf(distances, distances + both);
         for (z64s i = 0; i < both; ++i) distances[i] = std::abs(distances[i] - middle);
-        limit = std::max(rate * usual * median(), finest);
+        limit = std::max(rate * deviationFromMedian * medianOf(distances, distances + both), finest);
 
         const bool hasSize = round >= roundsOfOneSize;
         LinearFit<unknowns> fit;

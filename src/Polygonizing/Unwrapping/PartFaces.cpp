@@ -1,6 +1,7 @@
 #include "Polygonizing/Unwrapping/PartFaces.h"
 
 #include "DataManage/OutputSlots.h"
+#include "Utilities/NoHeight.h"
 #include "Utilities/PlaneFit.h"
 
 namespace {
@@ -98,7 +99,7 @@ zResult outputEnd(const PartMap& part, PartEnd end, z32s slot) {
         output.scale = {1, 1, 1};
         TRY(makeMap<z16s>(output.map, emptySize, emptySize));
         const Items<z16s> heights = itemsOf<z16s>(output.map.get());
-        std::fill(heights.begin(), heights.end(), z16s(-32768));
+        std::fill(heights.begin(), heights.end(), noHeight);
         return fillOutput(part.surface, 0, slot, output);
     }
 

@@ -2,6 +2,7 @@
 
 #include "InfoManage/Job/JobMessages.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -128,9 +129,7 @@ zResult PartMap::chooseGroup(RadiusMap::Sensor& sensor) const {
     TRY(status);
     sensor.group = 1;
     if (steps.empty()) return 1;
-    z32f* const middle = steps.begin() + steps.size() / 2;
-    std::nth_element(steps.begin(), middle, steps.end());
-    sensor.group = std::clamp<z64s>(z64s(1 / std::max(*middle, 0.01f)), 1, RadiusMap::largestGroup);
+    sensor.group = std::clamp<z64s>(z64s(1 / std::max(medianOf(steps), 0.01f)), 1, RadiusMap::largestGroup);
     return 1;
 }
 

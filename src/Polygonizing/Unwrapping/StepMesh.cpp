@@ -5,6 +5,7 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Polygonizing/UnrolledOutputs.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
+#include "Utilities/RvoGeomUnits.h"
 
 namespace {
 
@@ -103,7 +104,6 @@ private:
     }
     zResult addGap(RvoElementItem* group, z32s number, z64f angle, const char* side, const char* name,
                    z32s type) {
-        constexpr z32s millimetres = 10;
         const z64s column = z64s(std::floor(angle * columns / 360 + 0.5)) & (columns - 1);
         const FittedConic& frame = outlines_.upper.ellipse;
         const z64f upper = outlines_.upper.radii[column], lower = below_[column];
@@ -112,8 +112,8 @@ private:
         RvoElemFeature* feature = nullptr;
         zText64 label;
         TRY(zStrPrintf(label, sizeof label, "%s %d", name, number));
-        TRY(RvoElementMapIO_AddElementFeature(store_, &feature, label, type, millimetres, upper - lower,
-                                              isSeen));
+        TRY(RvoElementMapIO_AddElementFeature(store_, &feature, label, type, RvoUnit_Millimetre,
+                                              upper - lower, isSeen));
         if (!feature) return 0;
         for (const auto& [end, radius] : {std::pair("Up", upper), {"Down", lower}}) {
             const zPoint3d64f p = pointOn(frame, column, radius);

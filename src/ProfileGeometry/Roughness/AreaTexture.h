@@ -1,4 +1,5 @@
-// What only areas have: slopes in both directions, and how far heights are alike in each.
+// What only areas have: slopes in both directions, and how far heights are alike in each. ISO
+// 25178-2:2012, 4.3 and 4.2.
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.h"
@@ -28,10 +29,10 @@ zResult findSlopes(RvoJobQueue* queue, const MaskedHeights& surface, bool isSmoo
 
 struct DecayValues {
     static constexpr z32s directions = 360;
-    z64f lengths[directions] = {}; // mm, until heights are alike no more than the threshold says
-    bool isEnded[directions] = {}; // false: the area ended before
-    z64f shortest = 0, longest = 0;
-    bool isKnown = false; // the shortest one is an end
+    z64f lengths[directions] = {};  // mm, until heights are alike no more than the threshold says
+    bool isEnded[directions] = {};  // false: the area ended before
+    z64f shortest = 0, longest = 0; // Sal; Str is the one by the other
+    bool isKnown = false;           // the shortest one is an end
 };
 // Of heights without gaps, about their mean. A periodic surface goes on at its other side; otherwise only
 // what overlaps counts.

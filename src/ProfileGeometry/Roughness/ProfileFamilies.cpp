@@ -6,6 +6,7 @@
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
 #include "ProfileGeometry/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "Utilities/RvoGeomUnits.h"
 
 #include <limits>
 
@@ -86,7 +87,8 @@ private:
     z32s count_ = 0;
 };
 
-// The five highest peaks above the five deepest valleys. What stays near the mean line is neither.
+// The five highest peaks above the five deepest valleys, as in JIS B 0601 of 1994. What stays near the mean
+// line is neither.
 zResult findTenPointHeight(const ProfileHeights& profile, SampleRange range, z64f& height) {
     constexpr z64s most = 5;
     constexpr z64f share = 0.1;
@@ -186,8 +188,8 @@ struct Elements {
 
 zResult findElements(const ProfileHeights& profile, const ProfileSettings& settings,
                      const EvaluatedPart& part, const Heights& heights, Elements& found) {
-    constexpr z64f leastHeight = 0.1,
-                   leastWidth = 0.01; // shares of peak and valley height, and of the cut-off
+    // Shares of peak and valley height, and of the cut-off: ISO 4287, 4.3.1.
+    constexpr z64f leastHeight = 0.1, leastWidth = 0.01;
     const SampleRange range = part.whole();
     const z32f* const first = profile.evaluated + range.begin;
     const z64s count = range.end - range.begin;
@@ -217,7 +219,7 @@ struct Slopes {
 
 // Of the samples that were measured. Their neighbours may be filled gaps.
 Slopes findSlopes(const ProfileHeights& profile, const EvaluatedPart& part) {
-    constexpr z64s reach = 3; // seven samples tell a slope
+    constexpr z64s reach = 3; // seven samples tell a slope: ISO 4287, 3.2.9
     const SampleRange range = part.whole();
     z64f squares = 0, sum = 0, steepest = 0, lengths = 0;
     z64s count = 0;
@@ -359,144 +361,165 @@ struct Found {
     z64f ratioLevel() const {
         return levelOf(levelModes[0], references.ratioLevel, references.ratioReference, ratio);
     }
+    z64f secondRatio() const {
+        return ratio.ratioAt(
+            levelOf(levelModes[1], references.secondLevel, references.secondReference, ratio));
+    }
+    z64f motifRatioAtLevel() const {
+        return motifRatio.ratioAt(
+            levelOf(levelModes[2], references.motifLevel, references.motifReference, motifRatio));
+    }
+    z64f ratioBelowLevel() const {
+        return ratio.ratioAt(ratioLevel() - heightBetween(ratio, references.heightRatios));
+    }
+    z64f depthAtRatio() const { return ratio.highest() - ratio.heightAt(references.depthRatio); }
+
+    // Triangles, in um2 for each mm of the profile.
+    static constexpr z64f areaUnit = 1e6 / 200;
+    z64f peakArea() const { return core.peaks * core.peakRatio * areaUnit; }
+    z64f valleyArea() const { return core.valleys * (100 - core.valleyRatio) * areaUnit; }
+
+    // In um3 for each mm2.
+    static constexpr z64f volumeUnit = 1e7;
     z64f peaksAbove(z64f percent) const { return ratio.above(ratio.heightAt(percent)); }
     z64f valleysBelow(z64f percent) const { return ratio.below(ratio.heightAt(percent)); }
+    z64f peakVolume(z64f percent) const { return peaksAbove(percent) * volumeUnit; }
+    z64f valleyVolume(z64f percent) const { return valleysBelow(percent) * volumeUnit; }
+    z64f coreVolume() const {
+        return (peaksAbove(references.volumeRatios[1]) - peaksAbove(references.volumeRatios[0])) * volumeUnit;
+    }
+    z64f coreVoid() const {
+        return (valleysBelow(references.volumeRatios[0]) - valleysBelow(references.volumeRatios[1])) *
+               volumeUnit;
+    }
 };
 
 z64f degrees(z64f slope) { return std::atan(slope) * degreesPerRadian; }
 z64f quotient(z64f a, z64f b) { return b == 0 ? 0 : a / b; }
 
-constexpr z64f areaUnit = 1e6 / 200, volumeUnit = 1e7; // of A1 and A2, and of the volumes
+z64f halfLengthByDepth(const MotifValues& motifs) { return quotient(motifs.length, motifs.depth) / 2; }
 
+constexpr auto common = ProfileLetters::Common, perKind = ProfileLetters::PerKind,
+               perPrimary = ProfileLetters::PerPrimary;
+constexpr z32s own = RvoUnit_OfType, mm = RvoUnit_Millimetre, um = RvoUnit_Micrometre;
+
+struct Parameter {
+    const char* label;
+    ProfileLetters letters;
+    z32s unit; // that is shown
+    z64f (*of)(const Found&);
+};
 // In the order of the feature types.
+// clang-format off
 using F = const Found&;
-constexpr z64f (*parameters[])(F) = {
-    // heights
-    [](F f) { return f.heights.over.average; },  // Ra
-    [](F f) { return f.heights.height; },        // Rz
-    [](F f) { return f.heights.over.square; },   // Rq
-    [](F f) { return f.heights.valley; },        // Rv
-    [](F f) { return f.heights.peak; },          // Rp
-    [](F f) { return f.heights.over.skewness; }, // Rsk
-    [](F f) { return f.heights.over.kurtosis; }, // Rku
-    [](F f) { return f.heights.total; },         // Rt
-    [](F f) { return f.heights.tenPoint; },      // Rz(JIS)
-    [](F f) { return f.heights.highest; },       // Rp1
-    [](F f) { return f.heights.deepest; },       // Rv1max
-    [](F f) { return f.heights.largest; },       // Rz1max
-    [](F f) { return f.heights.shown; },         // Rz(n)
-    [](F f) { return f.heights.largest; },       // Rmax
-    [](F f) { return f.heights.peak; },          // Rpm
-    [](F f) { return f.heights.total; },         // Rt
-    [](F f) { return f.heights.highest; },       // Rpt
-    [](F f) { return f.heights.deepest; },       // Rvt
-    [](F f) { return f.heights.largest; },       // Rzx
-    // waves
-    [](F f) { return f.waves.correlation; },  // Ral
-    [](F f) { return f.waves.strongest; },    // Rsw
-    [](F f) { return f.waves.widths.mean; },  // WDsm
-    [](F f) { return f.waves.heights.mean; }, // WDc
-    [](F f) { return f.waves.total; },        // WDt
-    // slopes
-    [](F f) { return degrees(f.slopes.square); },   // Rdq
-    [](F f) { return degrees(f.slopes.average); },  // Rda
-    [](F f) { return degrees(f.slopes.steepest); }, // Rdt
-    [](F f) { return f.slopes.length; },            // Rdl
-    [](F f) { return f.slopes.excess * 100; },      // Rdr
-    // the material ratio
-    [](F f) { return f.ratio.ratioAt(f.ratioLevel()); },                               // Rmr
-    [](F f) { return f.ratio.highest() - f.ratio.heightAt(f.references.depthRatio); }, // Rmc
-    [](F f) { return heightBetween(f.ratio, f.references.heightRatios); },             // Rdc
-    [](F f) { return f.ratio.ratioAt(f.heights.height / 4); },                         // Rmr(Rz/4)
-    [](F f) {                                                                          // Rtp
-        return f.ratio.ratioAt(
-            levelOf(f.levelModes[1], f.references.secondLevel, f.references.secondReference, f.ratio));
-    },
-    [](F f) { return heightBetween(f.ratio, f.references.secondRatios); }, // Htp
-    [](F f) {                                                              // Rmr_JIS
-        return f.ratio.ratioAt(f.ratioLevel() - heightBetween(f.ratio, f.references.heightRatios));
-    },
-    // its core
-    [](F f) { return f.core.height(); },                                               // Rk
-    [](F f) { return f.core.peaks; },                                                  // Rpk
-    [](F f) { return f.core.valleys; },                                                // Rvk
-    [](F f) { return f.core.peakRatio; },                                              // Mr1
-    [](F f) { return f.core.valleyRatio; },                                            // Mr2
-    [](F f) { return f.core.peaks * f.core.peakRatio * areaUnit; },                    // A1
-    [](F f) { return f.core.valleys * (100 - f.core.valleyRatio) * areaUnit; },        // A2
-    [](F f) { return std::abs(f.ratio.highest() - f.core.top); },                      // Rpk1
-    [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); },                    // Rvk1
-    [](F f) { return f.core.valleys * (100 - f.core.valleyRatio) * areaUnit / 1000; }, // CV
-    [](F f) { return std::abs(f.ratio.highest() - f.core.top); },                      // APH
-    [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); },                    // AVH
-    [](F f) { return quotient(f.core.valleys, f.core.height()); },                     // Rvk/Rk
-    [](F f) { return f.probability.plateau; },                                         // Rpq
-    [](F f) { return f.probability.valley; },                                          // Rvq
-    [](F f) { return f.probability.transition; },                                      // Rmq
-    [](F f) { return std::abs(f.ratio.highest() - f.core.top); },                      // Rpkx
-    [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); },                    // Rvkx
-    // volumes
-    [](F f) { return f.peaksAbove(f.references.volumeRatio) * volumeUnit; },     // Rvm
-    [](F f) { return f.valleysBelow(f.references.volumeRatio) * volumeUnit; },   // Rvv
-    [](F f) { return f.peaksAbove(f.references.volumeRatios[0]) * volumeUnit; }, // Rvmp
-    [](F f) {                                                                    // Rvmc
-        return (f.peaksAbove(f.references.volumeRatios[1]) - f.peaksAbove(f.references.volumeRatios[0])) *
-               volumeUnit;
-    },
-    [](F f) { // Rvvc
-        return (f.valleysBelow(f.references.volumeRatios[0]) - f.valleysBelow(f.references.volumeRatios[1])) *
-               volumeUnit;
-    },
-    [](F f) { return f.valleysBelow(f.references.volumeRatios[1]) * volumeUnit; }, // Rvvv
-    // profile elements
-    [](F f) { return f.elements.widths.mean; },                           // Rsm
-    [](F f) { return f.elements.widths.largest; },                        // Rsmx
-    [](F f) { return f.elements.widths.deviation; },                      // Rsmq
-    [](F f) { return f.elements.heights.mean; },                          // Rc
-    [](F f) { return f.elements.heights.largest; },                       // Rcx
-    [](F f) { return f.elements.heights.deviation; },                     // Rcq
-    [](F f) { return f.references.peakLength / f.elements.widths.mean; }, // Rpc
-    [](F f) { return f.elements.density; },                               // Pc
-    // motifs
-    [](F f) { return f.roughMotifs.depth; },                                     // R
-    [](F f) { return f.roughMotifs.length; },                                    // AR
-    [](F f) { return f.roughMotifs.deepest; },                                   // Rx
-    [](F f) { return f.motifHeight; },                                           // Rt
-    [](F f) { return quotient(f.roughMotifs.length, f.roughMotifs.depth) / 2; }, // Kr
-    [](F f) { return f.roughMotifs.count; },                                     // Nr
-    [](F f) { return f.roughMotifs.depthSpread; },                               // SR
-    [](F f) { return f.roughMotifs.lengthSpread; },                              // SAR
-    [](F f) { return f.waveMotifs.depth; },                                      // W
-    [](F f) { return f.waveMotifs.length; },                                     // AW
-    [](F f) { return f.waveMotifs.deepest; },                                    // Wx
-    [](F f) { return f.envelopeHeight; },                                        // Wte
-    [](F f) { return quotient(f.waveMotifs.length, f.waveMotifs.depth) / 2; },   // Kw
-    [](F f) { return f.waveMotifs.count; },                                      // Nw
-    [](F f) { return f.waveMotifs.depthSpread; },                                // SW
-    [](F f) { return f.waveMotifs.lengthSpread; },                               // SAW
-    [](F f) {                                                                    // Trc
-        return f.motifRatio.ratioAt(
-            levelOf(f.levelModes[2], f.references.motifLevel, f.references.motifReference, f.motifRatio));
-    },
-    [](F f) { return heightBetween(f.motifRatio, f.references.motifRatios); }, // HTrc
-    [](F f) { return f.motifCore.height(); },                                  // Rke
-    [](F f) { return f.motifCore.peaks; },                                     // Rpke
-    [](F f) { return f.motifCore.valleys; },                                   // Rvke
-};
-static_assert(std::size(parameters) == profileParameterCount);
+constexpr Parameter parameters[] = {
+    // Heights. Ra, Rz, Rq, Rv, Rp, Rsk, Rku and Rt: ISO 4287, 4.1 and 4.2
+    {"Ra(um)", perKind, um, [](F f) { return f.heights.over.average; }},
+    {"Rz(um)", perKind, um, [](F f) { return f.heights.height; }},
+    {"Rq(um)", perKind, um, [](F f) { return f.heights.over.square; }},
+    {"Rv(um)", perKind, um, [](F f) { return f.heights.valley; }},
+    {"Rp(um)", perKind, um, [](F f) { return f.heights.peak; }},
+    {"Rsk", perKind, own, [](F f) { return f.heights.over.skewness; }},
+    {"Rku", perKind, own, [](F f) { return f.heights.over.kurtosis; }},
+    {"Rt(um)", perKind, um, [](F f) { return f.heights.total; }},
+    {"Rz(JIS)(um)", perKind, um, [](F f) { return f.heights.tenPoint; }},
+    {"Rp1(um)", perKind, um, [](F f) { return f.heights.highest; }},
+    {"Rv1max(um)", perKind, um, [](F f) { return f.heights.deepest; }},
+    {"Rz1max(um)", perKind, um, [](F f) { return f.heights.largest; }},
+    {"Rz(n)(um)", perKind, um, [](F f) { return f.heights.shown; }},
+    {"Rmax(um)", perKind, um, [](F f) { return f.heights.largest; }},
+    {"Rpm(um)", perKind, um, [](F f) { return f.heights.peak; }},
+    {"Rt(um)", perKind, um, [](F f) { return f.heights.total; }},
+    {"Rpt(um)", perKind, um, [](F f) { return f.heights.highest; }},
+    {"Rvt(um)", perKind, um, [](F f) { return f.heights.deepest; }},
+    {"Rzx(um)", perKind, um, [](F f) { return f.heights.largest; }},
 
-// Each has a mask of the parameters that are in use.
-enum Family {
-    heightFamily,
-    waveFamily,
-    slopeFamily,
-    ratioFamily,
-    coreFamily,
-    volumeFamily,
-    elementFamily,
-    motifFamily
+    // Waves
+    {"Ral", perKind, own, [](F f) { return f.waves.correlation; }},
+    {"Rsw", perKind, own, [](F f) { return f.waves.strongest; }},
+    {"WDsm", common, mm, [](F f) { return f.waves.widths.mean; }},
+    {"WDc(um)", common, um, [](F f) { return f.waves.heights.mean; }},
+    {"WDt(um)", common, um, [](F f) { return f.waves.total; }},
+
+    // Slopes, as angles: ISO 4287, 4.4
+    {"Rdq", perKind, own, [](F f) { return degrees(f.slopes.square); }},
+    {"Rda", perKind, own, [](F f) { return degrees(f.slopes.average); }},
+    {"Rdt", perKind, own, [](F f) { return degrees(f.slopes.steepest); }},
+    {"Rdl", perKind, mm, [](F f) { return f.slopes.length; }},
+    {"Rdr", common, own, [](F f) { return f.slopes.excess * 100; }},
+
+    // The material ratio: ISO 4287, 4.5
+    {"Rmr", perKind, own, [](F f) { return f.ratio.ratioAt(f.ratioLevel()); }},
+    {"Rmc(um)", perKind, um, [](F f) { return f.depthAtRatio(); }},
+    {"Rdc(um)", perKind, um, [](F f) { return heightBetween(f.ratio, f.references.heightRatios); }},
+    {"Rmr(Rz/4)", common, own, [](F f) { return f.ratio.ratioAt(f.heights.height / 4); }},
+    {"Rtp(um)", perKind, own, [](F f) { return f.secondRatio(); }}, // percent, whatever it is called
+    {"Htp(um)", common, um, [](F f) { return heightBetween(f.ratio, f.references.secondRatios); }},
+    {"Rmr_JIS", common, own, [](F f) { return f.ratioBelowLevel(); }},
+
+    // Its core: ISO 13565-2, and from the lines of probability Rpq, Rvq and Rmq: ISO 13565-3
+    {"Rk(um)", perKind, um, [](F f) { return f.core.height(); }},
+    {"Rpk(um)", perKind, um, [](F f) { return f.core.peaks; }},
+    {"Rvk(um)", perKind, um, [](F f) { return f.core.valleys; }},
+    {"Mr1", common, own, [](F f) { return f.core.peakRatio; }},
+    {"Mr2", common, own, [](F f) { return f.core.valleyRatio; }},
+    {"A1", common, own, [](F f) { return f.peakArea(); }},
+    {"A2", common, own, [](F f) { return f.valleyArea(); }},
+    {"Rpk1(um)", perKind, um, [](F f) { return std::abs(f.ratio.highest() - f.core.top); }},
+    {"Rvk1(um)", perKind, um, [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); }},
+    {"CV", common, own, [](F f) { return f.valleyArea() / 1000; }},
+    {"APH(um)", common, um, [](F f) { return std::abs(f.ratio.highest() - f.core.top); }},
+    {"AVH(um)", common, um, [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); }},
+    {"Rvk/Rk", perKind, own, [](F f) { return quotient(f.core.valleys, f.core.height()); }},
+    {"Rpq(um)", perPrimary, um, [](F f) { return f.probability.plateau; }},
+    {"Rvq(um)", perPrimary, um, [](F f) { return f.probability.valley; }},
+    {"Rmq", perPrimary, own, [](F f) { return f.probability.transition; }},
+    {"Rpkx(um)", perKind, um, [](F f) { return std::abs(f.ratio.highest() - f.core.top); }},
+    {"Rvkx(um)", perKind, um, [](F f) { return std::abs(f.core.bottom - f.ratio.lowest()); }},
+
+    // Volumes: those that ISO 25178-2 has for areas
+    {"Rvm", perKind, own, [](F f) { return f.peakVolume(f.references.volumeRatio); }},
+    {"Rvv", perKind, own, [](F f) { return f.valleyVolume(f.references.volumeRatio); }},
+    {"Rvmp", perKind, own, [](F f) { return f.peakVolume(f.references.volumeRatios[0]); }},
+    {"Rvmc", perKind, own, [](F f) { return f.coreVolume(); }},
+    {"Rvvc", perKind, own, [](F f) { return f.coreVoid(); }},
+    {"Rvvv", perKind, own, [](F f) { return f.valleyVolume(f.references.volumeRatios[1]); }},
+
+    // Profile elements: ISO 4287, 4.1.4 and 4.3
+    {"Rsm", perKind, mm, [](F f) { return f.elements.widths.mean; }},
+    {"Rsmx", perKind, own, [](F f) { return f.elements.widths.largest; }},
+    {"Rsmq", perKind, own, [](F f) { return f.elements.widths.deviation; }},
+    {"Rc(um)", perKind, um, [](F f) { return f.elements.heights.mean; }},
+    {"Rcx", perKind, own, [](F f) { return f.elements.heights.largest; }},
+    {"Rcq", perKind, own, [](F f) { return f.elements.heights.deviation; }},
+    {"Rpc", perKind, own, [](F f) { return f.references.peakLength / f.elements.widths.mean; }},
+    {"Pc", common, own, [](F f) { return f.elements.density; }},
+
+    // Motifs: ISO 12085
+    {"R(um)", common, um, [](F f) { return f.roughMotifs.depth; }},
+    {"AR", common, mm, [](F f) { return f.roughMotifs.length; }},
+    {"Rx(um)", common, um, [](F f) { return f.roughMotifs.deepest; }},
+    {"Rt(um)", common, um, [](F f) { return f.motifHeight; }},
+    {"Kr", common, own, [](F f) { return halfLengthByDepth(f.roughMotifs); }},
+    {"Nr", common, own, [](F f) { return f.roughMotifs.count; }},
+    {"SR(um)", common, um, [](F f) { return f.roughMotifs.depthSpread; }},
+    {"SAR", common, mm, [](F f) { return f.roughMotifs.lengthSpread; }},
+    {"W(um)", common, um, [](F f) { return f.waveMotifs.depth; }},
+    {"AW", common, mm, [](F f) { return f.waveMotifs.length; }},
+    {"Wx(um)", common, um, [](F f) { return f.waveMotifs.deepest; }},
+    {"Wte(um)", common, um, [](F f) { return f.envelopeHeight; }},
+    {"Kw", common, own, [](F f) { return halfLengthByDepth(f.waveMotifs); }},
+    {"Nw", common, own, [](F f) { return f.waveMotifs.count; }},
+    {"SW(um)", common, um, [](F f) { return f.waveMotifs.depthSpread; }},
+    {"SAW", common, mm, [](F f) { return f.waveMotifs.lengthSpread; }},
+    {"Trc", common, own, [](F f) { return f.motifRatioAtLevel(); }},
+    {"HTrc(um)", common, um, [](F f) { return heightBetween(f.motifRatio, f.references.motifRatios); }},
+    {"Rke(um)", common, um, [](F f) { return f.motifCore.height(); }},
+    {"Rpke(um)", common, um, [](F f) { return f.motifCore.peaks; }},
+    {"Rvke(um)", common, um, [](F f) { return f.motifCore.valleys; }},
 };
-constexpr z32s familyBegins[] = {0, 19, 24, 29, 36, 54, 60, 68, profileParameterCount};
+// clang-format on
+static_assert(std::size(parameters) == profileParameterCount);
 
 zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedPart& part, z64f spacing, Found& found) {
     const z32f *const first = heights.data() + z64s(part.begin), *const last =
@@ -526,8 +549,9 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
     TRY(findHeights(profile, settings, part, found.heights));
     if (!std::isfinite(found.heights.height)) return 1;
 
-    const auto isWanted = [&](Family family) { return settings.families[family] > 0; };
-    const bool needsRatio = isWanted(ratioFamily) || isWanted(coreFamily) || isWanted(volumeFamily);
+    const auto isWanted = [&](ProfileFamily family) { return settings.families[family] > 0; };
+    const bool needsRatio =
+        isWanted(ProfileFamily_Ratio) || isWanted(ProfileFamily_Core) || isWanted(ProfileFamily_Volumes);
     Buffer<z32f> measured;
     if (needsRatio) {
         TRY(takeMeasured(profile.evaluated, profile.mask, part.whole(), measured));
@@ -540,23 +564,32 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
         TRY(suppressed.make(std::move(measured)));
         findProbabilityLines(suppressed, profile.step, found.probability);
     }
-    if (isWanted(elementFamily)) TRY(findElements(profile, settings, part, found.heights, found.elements));
-    if (isWanted(slopeFamily)) found.slopes = findSlopes(profile, part);
+    if (isWanted(ProfileFamily_Elements))
+        TRY(findElements(profile, settings, part, found.heights, found.elements));
+    if (isWanted(ProfileFamily_Slopes)) found.slopes = findSlopes(profile, part);
     Buffer<z32f> primary;
-    if (isWanted(waveFamily) || isWanted(motifFamily)) TRY(level(profile.primary, profile.count, primary));
-    if (isWanted(waveFamily)) {
+    if (isWanted(ProfileFamily_Waves) || isWanted(ProfileFamily_Motifs))
+        TRY(level(profile.primary, profile.count, primary));
+    if (isWanted(ProfileFamily_Waves)) {
         found.waves.correlation = correlationLength(profile, part.whole(), settings.references.correlation);
         TRY(findDominantWaves(profile, primary, settings, found.waves));
     }
-    if (isWanted(motifFamily)) TRY(findMotifValues(primary, part, profile.spacing, found));
+    if (isWanted(ProfileFamily_Motifs)) TRY(findMotifValues(primary, part, profile.spacing, found));
 
-    for (z32s family = heightFamily; family <= motifFamily; ++family) {
-        const bool usesRatio = family == ratioFamily || family == coreFamily || family == volumeFamily;
-        if (family != heightFamily && !(usesRatio ? needsRatio : isWanted(Family(family)))) continue;
-        for (z32s i = familyBegins[family]; i < familyBegins[family + 1]; ++i)
-            values[i] = parameters[i](found);
+    for (z32s family = ProfileFamily_Heights; family <= ProfileFamily_Motifs; ++family) {
+        const bool usesRatio =
+            family == ProfileFamily_Ratio || family == ProfileFamily_Core || family == ProfileFamily_Volumes;
+        if (family != ProfileFamily_Heights && !(usesRatio ? needsRatio : isWanted(ProfileFamily(family))))
+            continue;
+        for (z32s i = profileFamilyBegins[family]; i < profileFamilyBegins[family + 1]; ++i)
+            values[i] = parameters[i].of(found);
     }
     constexpr z32s ofMotifRatio = 5; // the last ones, from Trc on
     if (found.motifRatio.count() == 0) std::fill_n(std::end(values) - ofMotifRatio, ofMotifRatio, unknown);
     return 1;
+}
+
+ProfileLabel profileLabel(z32s parameter) {
+    const auto& [label, letters, unit, of] = parameters[parameter];
+    return {label, letters, unit};
 }

@@ -8,6 +8,34 @@
 constexpr z32s profileParameterCount =
     RvoFeatureType_ProfileRoughnessLast - RvoFeatureType_ProfileRoughness + 1;
 
+// Parameters of one kind lie together. An item has a mask for each family, with a bit for each parameter that
+// is in use.
+enum ProfileFamily : z32s {
+    ProfileFamily_Heights,
+    ProfileFamily_Waves,
+    ProfileFamily_Slopes,
+    ProfileFamily_Ratio,
+    ProfileFamily_Core,
+    ProfileFamily_Volumes,
+    ProfileFamily_Elements,
+    ProfileFamily_Motifs,
+    ProfileFamilyCount
+};
+constexpr z32s profileFamilyBegins[] = {0, 19, 24, 29, 36, 54, 60, 68, profileParameterCount};
+
+// R stands for the roughness profile, W for the waviness, P for the primary profile.
+enum class ProfileLetters {
+    Common,    // one label for all
+    PerKind,   // one for each
+    PerPrimary // another one for the primary profile only
+};
+struct ProfileLabel {
+    const char* text; // for the roughness profile
+    ProfileLetters letters;
+    z32s unit; // RvoUnit_OfType: it has none of its own
+};
+ProfileLabel profileLabel(z32s parameter); // from 0 on
+
 // Levels and lengths that parameters refer to: mm, and percent of the material ratio.
 struct ProfileReferences {
     z64f motifLength = 0.5, waveLength = 2.5;            // of motifs at most
@@ -40,7 +68,7 @@ struct ProfileSettings {
     z32s shownLength = 1;        // whose height is Rz(n)
     z64f leastWaves = 6;         // that the dominant wave has in a profile
     z32s levelModes[3] = {};     // Rmr, Rtp, Trc
-    z32s families[8] = {};       // a bit for each parameter that is in use
+    z32s families[ProfileFamilyCount] = {}; // a bit for each parameter that is in use
 };
 
 // Heights in mm, without gaps; those that were measured have a mask above 0.

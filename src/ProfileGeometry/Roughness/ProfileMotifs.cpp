@@ -85,13 +85,13 @@ private:
         while (first < end && !isPeak(motifs_[end - 1].right, motifs_[end - 1].left, motifs_[end - 1].lowest))
             --end;
         std::copy(motifs_.begin() + first, motifs_.begin() + end, motifs_.begin());
-        motifs_.resize(end - first);
+        motifs_.shorten(end - first);
     }
     static void join(Motif& a, const Motif& b) {
         a = {a.left, b.right, std::min(a.lowest, b.lowest), a.begin, b.end, a.length + b.length};
     }
     void shorten(z64s count) {
-        motifs_.resize(count);
+        motifs_.shorten(count);
         z64f sum = 0;
         for (const Motif& motif : motifs_) sum += motif.length;
         meanLength_ = count > 0 ? sum / z64f(count) : 0;

@@ -1,5 +1,5 @@
 // Motifs: what lies between two peaks of a profile. Small ones are combined with their neighbours; then they
-// are the roughness, and the line over their peaks is the waviness, which has motifs of its own.
+// are the roughness, and the line over their peaks is the waviness, which has motifs of its own: ISO 12085.
 #pragma once
 
 #include "ProfileGeometry/Roughness/SurfaceTexture.h"

@@ -1,5 +1,6 @@
 // Surfaces that were machined twice, such as plateau honed ones. On a scale of probability their material
 // ratio curve is two straight lines: that of the plateaus, which are random heights, and that of the valleys.
+// ISO 13565-3 tells how to find them.
 #pragma once
 
 #include "ProfileGeometry/Roughness/SurfaceTexture.h"

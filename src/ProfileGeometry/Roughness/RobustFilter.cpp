@@ -19,7 +19,7 @@ struct Kernels {
 
     zResult make(z64s length, z64f cutOff, z32s order) {
         reach = z64s(cutOff) + 5;
-        // So that half of a wave as long as the cut-off passes.
+        // So that half of a wave as long as the cut-off passes; 0.7309 does that for parabolas.
         const z64f width = (order < 2 ? std::numbers::pi / std::sqrt(std::numbers::ln2)
                                       : std::sqrt(std::numbers::pi) / 0.7309) /
                            cutOff;
@@ -52,7 +52,7 @@ z64f valueAt0(z32s order, const z64f* m, const z64f* p) {
 
 zResult filterRobustly(RvoJobQueue* queue, Map<z32f> profiles, z64f cutOff, z32s order, SurfaceEnds ends) {
     constexpr z32s mostRounds = 20;
-    constexpr z64f farthest = 4.4478; // medians of the distance, at which the weight becomes 0
+    constexpr z64f farthest = 4.4478; // medians of the distance, at which the weight becomes 0: 3 deviations
     if (!(cutOff > 0)) return 1;
     Kernels kernels;
     TRY(kernels.make(profiles.columns, limitCutOff(cutOff, profiles.columns), order));

@@ -1,4 +1,4 @@
-// The mean line of profiles by local polynomials that outliers have no part in.
+// The mean line of profiles by local polynomials that outliers have no part in: ISO 16610-31.
 #pragma once
 
 #include "ProfileGeometry/Roughness/SurfaceTexture.h"

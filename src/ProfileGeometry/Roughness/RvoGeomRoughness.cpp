@@ -6,6 +6,7 @@
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.x.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoFeatureType.h"
+#include "Utilities/RvoFileNames.h"
 
 struct RvoGeomRoughness : zObject {
     Owned<RvoRoughnessItem> shown; // the area whose maps are given out
@@ -98,7 +99,7 @@ zResult fillOutputs(RVOElementSurfaceData* surface, const RvoRoughnessItem* show
 
 // A line for each measured area, for those who look into a job.
 void logValues(RvoElementItem* group, z64s count) {
-    const Owned<zTextFile> file(zTextFile_Open("c:/TeTools/debug/RoughnessParams.csv", "at"));
+    const Owned<zTextFile> file(zTextFile_Open(TOOLS_FOLDER "debug/RoughnessParams.csv", "at"));
     if (!file) return;
     zText64 now;
     RvoGeomCommon_DateTimeNow(now, sizeof now);

@@ -87,7 +87,7 @@ ProfileSettings settingsOf(const Run& run) {
     settings.shownLength = run.reserved(roughProfileItem::shownLength);
     settings.leastWaves = std::max(block.Deviation, 6.0);
     std::copy_n(block.ReservedInt + roughProfileItem::levelModes, 3, settings.levelModes);
-    std::copy_n(block.ReservedInt, 8, settings.families);
+    std::copy_n(block.ReservedInt, ProfileFamilyCount, settings.families);
     if (const z32s ends = roughnessItem::ends.in(block); ends == endsAreHalfACutOff) {
         settings.marginBefore = settings.marginAfter = cutOff / 2;
     } else if (ends == endsAreCutOffs) {
@@ -430,7 +430,7 @@ zResult evaluate(const Run& run, const ProfileSettings& settings,
     const zPoint3d64f scale = run.tool->scale;
     const z64s length = rows.length;
     Buffer<z32f> suppressed;
-    if (settings.families[4] & probabilities) TRY(suppressValleys(run, suppressed));
+    if (settings.families[ProfileFamily_Core] & probabilities) TRY(suppressValleys(run, suppressed));
     Buffer<RowValues> values;
     TRY(values.allocate(rows.count));
     MaterialRatio lastRatio;
@@ -540,8 +540,8 @@ zResult storeResults(const Run& run, const ProfileSettings& settings, const Stat
     };
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
-    constexpr z32s slopes = 2, firstSlope = 24; // family and parameter
-    if (settings.families[slopes] > 0 && statistics[firstSlope].count == 0)
+    if (settings.families[ProfileFamily_Slopes] > 0 &&
+        statistics[profileFamilyBegins[ProfileFamily_Slopes]].count == 0)
         TRY(warnOfGaps(run.contour, "its slopes"));
     run.tool->average = meanOf(RvoFeatureType_ProfileRoughness);
     run.tool->square = meanOf(RvoFeatureType_ProfileRoughness + 2);

@@ -25,7 +25,7 @@ inline z64f limitCutOff(z64f cutOff, z64s length) { return std::min(cutOff, 10 *
 struct TextureFilter {
     z64f cutOffX = 0, cutOffY = 0; // waves of this length are halved; 0: none along this axis
     SurfaceEnds ends = SurfaceEnds::Nothing;
-    bool isSpline = false; // else a Gaussian; it has ends of its own
+    bool isSpline = false; // ISO 16610-22, with ends of its own; else a Gaussian, ISO 16610-21
     z64f tension = 0;      // of the spline, 0 to 1
 
     // Leaves the waves that are longer than the cut-off. There must be no gaps.
@@ -40,15 +40,15 @@ zResult fillGaps(RvoJobQueue* queue, Map<z32f> heights, Map<const z16s> mask);
 
 struct HeightValues {
     z64s count = 0;
-    z64f mean = 0;                // from which the others count
-    z64f average = 0, square = 0; // Ra, Sa; Rq, Sq
-    z64f skewness = 0, kurtosis = 0;
-    z64f highest = 0, lowest = 0;
+    z64f mean = 0;                   // from which the others count
+    z64f average = 0, square = 0;    // Ra, Sa; Rq, Sq: ISO 4287, 4.2, and ISO 25178-2:2012, 4.1
+    z64f skewness = 0, kurtosis = 0; // Rsk, Ssk; Rku, Sku
+    z64f highest = 0, lowest = 0;    // Rp, Sp; Rv, Sv
 };
 // About the height `zero`, or about the mean.
 HeightValues heightValues(const z32f* heights, z64s count, const z64f* zero = nullptr);
 
-// How much of a surface lies above a height.
+// How much of a surface lies above a height: ISO 13565-2 for profiles, ISO 25178-2 for areas.
 class MaterialRatio {
 public:
     // Takes the heights over and sorts them.
@@ -63,7 +63,8 @@ public:
     z64f highest() const { return heights_.empty() ? 0 : heights_[0]; }
     z64f lowest() const { return heights_.empty() ? 0 : heights_[heights_.size() - 1]; }
 
-    // The flattest straight line through 40 % of the curve and what lies beyond its ends.
+    // The flattest straight line through 40 % of the curve and what lies beyond its ends. The standards take
+    // the flattest secant, and fit the line behind that; noise moves a line that is fitted everywhere less.
     struct Core {
         z64f top = 0, bottom = 0;                    // where it meets 0 and 100 %
         z64f peakRatio = 0, valleyRatio = 100;       // percent; Mr1 and Mr2

@@ -3,6 +3,7 @@
 #include "InfoManage/Items/PaneItem.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoCommand.h"
+#include "Utilities/RvoFileNames.h"
 
 RvoElementItem* planeIn(RvoElementItem* item, const char* group, z32s side) {
     RvoElementItem* const found = RvoElementItem_ChildItemAfterName(item, group);
@@ -162,7 +163,7 @@ zResult writeNoValues(RvoElementItem* item) {
 
 zResult writeContours(RvoElementItem* item, const char* name, const EdgeContours& contours,
                       const PlaneMotion* motion, z32s number) {
-    constexpr const char* folder = "c:/temp/";
+    constexpr const char* folder = DEBUG_FOLDER;
     RvoElementItem* const target = RvoElementItem_ChildItemAfterName(item, name);
     if (!target) return 1;
     Buffer<RvoProfilePoint> points;

@@ -21,12 +21,12 @@ class Course {
 public:
     // Drops samples that lie farther off than they do usually, and than their accuracy. Nothing is found when
     // few are left.
-    zResult run(Buffer<Sample>& samples, z32s degree, z64f accuracy, bool* isFound) {
+    zResult run(Buffer<Sample>& samples, z32s degree, z64f accuracy, bool& isFound) {
         constexpr z64s rounds = 5;
         constexpr z64f deviations = 3;
         const z64s all = samples.size();
         Buffer<z64f> misses;
-        *isFound = false;
+        isFound = false;
         for (z64s round = 0; round < rounds; ++round) {
             if (samples.size() < std::max(fewestRows, all / 2) ||
                 !fit_.run(
@@ -43,7 +43,7 @@ public:
             if (kept == samples.size()) break;
             TRY(samples.resize(kept));
         }
-        *isFound = true;
+        isFound = true;
         return 1;
     }
     z64f at(z64f y) const {
@@ -73,7 +73,7 @@ zResult fitPlane(const Buffer<zPoint3d64f>& points, bool isMixed, SeenPlane* see
             *point = points[i];
             return true;
         };
-        TRY(findMainPlane(points.size(), pointAt, &main, &isFound));
+        TRY(findMainPlane(points.size(), pointAt, &main, isFound));
         if (!isFound) return 1;
         limit = 4 * std::max(main.deviation, accuracy);
     }
@@ -260,7 +260,7 @@ zResult RawView::joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) 
 }
 
 // Where its middle lies in each row: a line across, a smooth course in height.
-zResult RawView::followBand(Area area, const BandKind& kind, bool* isFound) {
+zResult RawView::followBand(Area area, const BandKind& kind, bool& isFound) {
     constexpr z32s heightDegree = 5;
     constexpr z64f accuracy = 0.002;
     Buffer<z8u> isOwn;
@@ -268,7 +268,7 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool* isFound) {
     const z64f middle = (area.low + area.high) / 2;
     Buffer<Sample> places, lines, heights;
     Buffer<z64f> rowHeights;
-    *isFound = false;
+    isFound = false;
     z64f x = 0, y = 0;
     z64s lastRow = -1;
     const auto finishRow = [&]() -> zResult {
@@ -302,11 +302,11 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool* isFound) {
 
     Course place, across, height;
     bool areFound[3];
-    TRY(place.run(places, 1, pitch_.y / 2, &areFound[0]));
-    TRY(across.run(lines, 1, kind.width / 10, &areFound[1]));
-    TRY(height.run(heights, heightDegree, accuracy, &areFound[2]));
+    TRY(place.run(places, 1, pitch_.y / 2, areFound[0]));
+    TRY(across.run(lines, 1, kind.width / 10, areFound[1]));
+    TRY(height.run(heights, heightDegree, accuracy, areFound[2]));
     if (!(areFound[0] && areFound[1] && areFound[2])) return 1;
-    *isFound = true;
+    isFound = true;
     TRY(course_.allocate(rows_));
     for (z64s r = 0; r < rows_; ++r) {
         const z64f at = place.at(z64f(r));
@@ -322,13 +322,13 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool* isFound) {
 
 // Edges are rounded, and least squares would follow them. The mean of all rows shows where that begins: its
 // noise is a hundredth of the points'.
-zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool* isFound) {
+zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool& isFound) {
     constexpr z64f accuracy = 0.001, deviations = 4;
     struct Bin {
         z64f count, sum, squares;
         z64f mean() const { return sum / count; }
     };
-    *isFound = false;
+    isFound = false;
     const z64f half = std::min(bandWidth / 2 + 5 * pitch_.x, kind.widest * kind.width);
     const z64s middle = z64s(half / pitch_.x) + 1;
     Buffer<Bin> bins;
@@ -380,7 +380,7 @@ zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool* isFound) {
     flatBegin_ = extend(-1);
     flatEnd_ = extend(1);
     limit_ = std::max(5 * noise, 0.03);
-    *isFound = true;
+    isFound = true;
     return 1;
 }
 
@@ -461,18 +461,18 @@ zResult RawView::findFromAbove(const BandKind& kind) {
     // Ledges, and strips of the support and of the pane, look like the rim: but behind it alone is the
     // support.
     const Area* rim = nullptr;
-    const auto measure = [&](const Area& area, bool* isFound) -> zResult {
+    const auto measure = [&](const Area& area, bool& isFound) -> zResult {
         band = support = pane = {};
         TRY(followBand(area, kind, isFound));
-        if (*isFound) TRY(findFlat(kind, area.width, isFound));
-        if (!*isFound) return 1;
+        if (isFound) TRY(findFlat(kind, area.width, isFound));
+        if (!isFound) return 1;
         TRY(fitBand());
         return findRimEdge(kind);
     };
     bool isFound = false;
     z64s most = -1;
     for (const Area* area : bands) {
-        TRY(measure(*area, &isFound));
+        TRY(measure(*area, isFound));
         const z64s rows =
             isFound ? std::count_if(course_.begin(), course_.end(), [](const Row& row) { return row.isSeen; })
                     : -1;
@@ -480,7 +480,7 @@ zResult RawView::findFromAbove(const BandKind& kind) {
         most = rows;
         rim = area;
     }
-    if (rim && rim != bands[bands.size() - 1]) TRY(measure(*rim, &isFound));
+    if (rim && rim != bands[bands.size() - 1]) TRY(measure(*rim, isFound));
     if (rim) TRY(keepEdge(kind, &zPoint3d64f::x, 1.5 * pitch_.x));
     return forget();
 }
@@ -513,8 +513,8 @@ zResult RawView::findFromSide(const BandKind& kind) {
     bool isFound = false;
     Buffer<const Area*> bands;
     TRY(findBands(kind, bands));
-    if (!bands.empty()) TRY(followBand(*bands[0], kind, &isFound));
-    if (isFound) TRY(findFlat(kind, bands[0]->width, &isFound));
+    if (!bands.empty()) TRY(followBand(*bands[0], kind, isFound));
+    if (isFound) TRY(findFlat(kind, bands[0]->width, isFound));
     if (isFound) {
         TRY(fitBand());
         TRY(keepEdge(kind, &zPoint3d64f::z, accuracy));
@@ -564,7 +564,7 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
     TRY(samples.resize(std::remove_if(samples.begin(), samples.end(), isDamaged) - samples.begin()));
     Course middle;
     bool isFound;
-    TRY(middle.run(samples, 2, accuracy, &isFound));
+    TRY(middle.run(samples, 2, accuracy, isFound));
     if (!isFound) return 1;
     const auto isOff = [&](z64s i) {
         const Row& row = course_[kept[i]];

@@ -62,8 +62,8 @@ private:
     zResult findAreas(z64f step);
     zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) const;
-    zResult followBand(Area area, const BandKind& kind, bool* isFound);
-    zResult findFlat(const BandKind& kind, z64f bandWidth, bool* isFound);
+    zResult followBand(Area area, const BandKind& kind, bool& isFound);
+    zResult findFlat(const BandKind& kind, z64f bandWidth, bool& isFound);
     zResult fitBand();
     zResult findRimEdge(const BandKind& kind);
     zResult findWall(const BandKind& kind);
