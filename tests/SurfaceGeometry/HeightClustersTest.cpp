@@ -27,7 +27,7 @@ TEST_P(HeightLevels, AreToldApart) {
     HeightClusters clusters;
     bool found = false;
     ASSERT_EQ(findHeightClusters(RVOElementSurfaceData_JobQueue(scene.surface.data), heights,
-                                 scene.surface.mask(), 2, labels, &clusters, &found),
+                                 scene.surface.mask(), 2, labels, &clusters, found),
               1);
     ASSERT_TRUE(found);
     std::vector<z64s> sizes(z64u(clusters.endLabel) + 1);

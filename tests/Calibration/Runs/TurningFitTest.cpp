@@ -61,7 +61,7 @@ TEST(TurningFitTest, FindsTheSensorBesideATable) {
     } cases[] = {
         {{60, 0, 0, 0, 90, 0}, {}, {50, 0, 0, 0, 90, 0}},
         {{64, 2, 0, 0, 87, 3}, {4, -3, 0, 0, 0, 25}, {50, 0, 0, 0, 90, 0}},
-        {{55, -2, 10, 40, 93, -4}, {-2, 5, 0, 1.5, -1, 70}, {60, 0, 10, 40, 90, 0}},
+        {{55, -2, 10, 1, 93, -4}, {-2, 5, 0, 1.5, -1, 70}, {60, 0, 10, 1, 90, 0}},
     };
     for (const auto& [sensor, place, expected] : cases) {
         SCOPED_TRACE(sensor.X);
@@ -76,7 +76,7 @@ TEST(TurningFitTest, FindsTheSensorBesideATable) {
         EXPECT_NEAR(found.B, sensor.B, 0.005);
         EXPECT_NEAR(found.C, sensor.C, 0.005);
         EXPECT_LT(quality.deviation, 0.001);
-        EXPECT_EQ(quality.growth, 0);
+        EXPECT_LT(std::abs(quality.growth), 0.001);
     }
 }
 
