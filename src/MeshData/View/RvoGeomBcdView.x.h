@@ -38,6 +38,9 @@ private:
     z32s style_;
 };
 
+inline z32s shadeOf(z32u flags) { return flags >> 8 & 255; }
+inline z32u entry(const z8u* bar, z32s index) { return colourOf(bar + 3 * index); } // of a palette
+
 // The point of the mesh that the view, as it was drawn last, shows at this pixel and depth.
 zPoint3d64f pointAt(const RvoGeomBcd* mesh, z64f x, z64f y, z64f depth);
 

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "MeasureMarks/RvoImageConvert.h"
+#include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
+
+struct RvoImageConvert : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoJobQueue* queue = nullptr;
+    zPoint3d32f colourFactors = {1, 1, 1}; // red, green, blue
+    zArray2* points = nullptr;             // the caller's, given last
+    bool keepsHighlights = false;
+};
