@@ -1,8 +1,8 @@
 // Writes and reads the record of a 4096 x 4096 height map, at the speed of its raw heights.
 
 #include "ElementTree/SxlLib.h"
-#include "MeasureMarks/RvoHuffmanCode.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoHuffmanCode.h"
 
 #include <benchmark/benchmark.h>
 

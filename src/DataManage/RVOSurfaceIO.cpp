@@ -9,8 +9,8 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/JobMessages.h"
-#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 
 struct RVOSurfaceIO : zObject {
     RVOElementSurfaceData* surface = nullptr;

@@ -11,7 +11,6 @@
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
-#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
@@ -19,6 +18,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 
 #include <limits>
 

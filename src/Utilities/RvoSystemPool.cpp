@@ -1,9 +1,9 @@
 #include "Utilities/RvoSystemPool.h"
 
-#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"
 #include "Utilities/RvoFileNames.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

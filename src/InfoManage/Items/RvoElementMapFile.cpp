@@ -8,9 +8,9 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobKey.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "MeasureMarks/RvoHuffmanCode.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 #include "Utilities/RvoSensorModel.h"
 
 #include <algorithm>

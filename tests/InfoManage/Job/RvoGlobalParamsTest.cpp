@@ -1,9 +1,9 @@
 #include "Library.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "MeasureMarks/RvoHuffmanCode.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
+#include "Utilities/RvoHuffmanCode.h"
 #include "Utilities/RvoPolynomial.h"
 
 #include <cstring>

@@ -1,8 +1,8 @@
 // The record codec's searches for other parts of the library.
 #pragma once
 
-#include "MeasureMarks/RvoHuffmanCode.h"
 #include "Platform/Class.h"
+#include "Utilities/RvoHuffmanCode.h"
 
 // Like RvoHuffmanCode_FindIdMode, but from the file's position on, so that the search can go on behind a
 // record.
@@ -20,3 +20,7 @@ zResult checkFileEnd(RvoHuffmanCode* codec, zFile* file);
 
 // Copies a whole file into an empty one, but not the records of these identifiers. Fails for a damaged file.
 zResult copyWithoutRecords(zFile* file, zFile* copy, z32s firstIdentifier, z32s lastIdentifier);
+
+constexpr z32s jpegImageRecord = 28;
+// Reads an image of raw pixels. Of a JPEG stream it gives the bytes, which MeasureMarks can decode.
+zResult readImageRecord(RvoHuffmanCode* codec, zImage* image, zFile* file, Owned<zArray1>& jpeg);

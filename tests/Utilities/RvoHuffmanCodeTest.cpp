@@ -1,7 +1,7 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "MeasureMarks/RvoHuffmanCode.h"
+#include "Utilities/RvoHuffmanCode.h"
 
 #include <cmath>
 #include <cstring>

@@ -1,6 +1,5 @@
-#include "MeasureMarks/RvoHuffmanCode.x.h"
+#include "Utilities/RvoHuffmanCode.x.h"
 
-#include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"
 #include "Utilities/RvoSensorModel.h"
@@ -34,7 +33,7 @@ DEFINE_CLASS(RvoHuffmanCode)
 
 namespace {
 
-enum ImageRecord : z8u { greyImage = 25, otherImage = 26, colourImage = 27, jpegImage = 28 };
+enum ImageRecord : z8u { greyImage = 25, otherImage = 26, colourImage = 27 };
 constexpr z8u lastIdentifier = 105;
 
 z32s sensorIdOf(const RvoRecordHeader& header) { return header.width * 256 + header.frame; }
@@ -265,20 +264,6 @@ zResult RvoHuffmanCode_WriteImage(RvoHuffmanCode* codec, zImage* image, zStream*
     return writeBytes(codec->header, stream, zImage_Data(image), size);
 }
 
-zResult RvoHuffmanCode_WriteJpg(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
-    CHECK(codec);
-    CHECK(stream);
-    Owned<RvoJpegIO> coder;
-    TRY(RvoJpegIO_Construct(coder.out(), nullptr));
-    TRY(RvoJpegIO_SetImageQuality(coder, 100));
-    z32s size = 0;
-    const Items<z8u> bytes = itemsOf<z8u>(RvoJpegIO_WriteBuffer(coder, &size, image));
-    if (size < 1 || bytes.count < size) return 1; // an image that can't be coded has no record
-    codec->header.identifier = jpegImage;
-    codec->header.count = size;
-    return writeBytes(codec->header, stream, bytes.data, size);
-}
-
 zResult RvoHuffmanCode_Read(RvoHuffmanCode* codec, zStream* stream) {
     zFile* file = static_cast<zFile*>(stream);
     CHECK(codec);
@@ -295,11 +280,7 @@ zResult RvoHuffmanCode_ReadOmc(RvoHuffmanCode* codec, zStream* stream) {
     return readValues(codec, file, &codec->heightMap);
 }
 
-zResult RvoHuffmanCode_ReadImage(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
-    zFile* file = static_cast<zFile*>(stream);
-    CHECK(codec);
-    CHECK(image);
-    CHECK(file);
+zResult readImageRecord(RvoHuffmanCode* codec, zImage* image, zFile* file, Owned<zArray1>& jpeg) {
     const RvoRecordHeader& header = codec->header;
     TRY(readHeader(codec->header, file));
     switch (header.identifier) {
@@ -309,13 +290,8 @@ zResult RvoHuffmanCode_ReadImage(RvoHuffmanCode* codec, zImage* image, zStream* 
         if (header.count != zImage_DataSize(image) || header.count != header.byteCount || header.order != 0)
             return 0;
         return zStream_Read(file, zImage_Data(image), z64u(header.byteCount));
-    case jpegImage: {
-        Owned<zArray1> bytes;
-        TRY(readArray<z8u>(bytes, file, header.byteCount));
-        Owned<RvoJpegIO> coder;
-        TRY(RvoJpegIO_Construct(coder.out(), nullptr));
-        return RvoJpegIO_ReadBuffer(coder, bytes, image);
-    }
+    case jpegImageRecord:
+        return readArray<z8u>(jpeg, file, header.byteCount);
     default:
         return 1;
     }
