@@ -3,8 +3,8 @@
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SmallestBox.x.h"
-#include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>
 #include <cmath>

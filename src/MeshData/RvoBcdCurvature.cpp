@@ -11,7 +11,7 @@
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/View/RvoGeomBcdView.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/Class.h"
 
 #include "InfoManage/Items/TransformItem.h"

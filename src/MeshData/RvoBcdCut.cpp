@@ -4,8 +4,8 @@
 #include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/MeshParts.x.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SurfaceFill.x.h"
-#include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,9 +6,9 @@
 
 #include "InfoManage/Items/SurfaceItem.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SurfaceCells.x.h"
 #include "MeshData/SurfaceFill.x.h"
-#include "MeshData/View/RvoGeomBcdView.h"
 #include "Utilities/PointBox.h"
 
 #include <algorithm>

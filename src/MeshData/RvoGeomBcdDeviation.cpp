@@ -3,7 +3,7 @@
 #include "MeshData/RvoGeomBcdDeviation.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/View/RvoGeomBcdView.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/Class.h"
 
 #include "Platform/Numbers.h"

@@ -10,7 +10,7 @@
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/MeshNormals.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/View/RvoGeomBcdView.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
 

@@ -8,8 +8,8 @@
 #include "MeshData/Matching/RvoMeshDeviation.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/RvoMeshPlanes.x.h"
-#include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Numbers.h"
 #include "Utilities/PlaneFit.h"
 

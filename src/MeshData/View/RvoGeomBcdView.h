@@ -2,6 +2,7 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/zLink.h"
 
 // ---- size and pose. Nothing here redraws.
@@ -95,19 +96,6 @@ enum RvoBcdMarkerShape : z32s { // others are rectangles
 SXL_API zResult RvoGeomBcd_DrawBmpMarker(RvoGeomBcd* mesh, z32s x0, z32s y0, z32s x1, z32s y1, z32s shape,
                                          z32s mark);
 SXL_API zResult RvoGeomBcd_CopyMarkerToMesh(RvoGeomBcd* mesh); // to the vertices and facets that are seen
-
-// ---- modes
-
-enum RvoBcdViewCommand : z32s { // in place of an image mode
-    RvoBcdViewCommand_HideMesh = 7,
-    RvoBcdViewCommand_HideElements = 8
-};
-SXL_API z32s RvoGeomBcd_ViewImageMode(RvoGeomBcd* mesh); // RvoBcdImageMode
-SXL_API zResult RvoGeomBcd_SetViewImageMode(RvoGeomBcd* mesh, z32s mode);
-SXL_API zResult RvoGeomBcd_UpdateViewVertexTextureMap(RvoGeomBcd* mesh); // colours as the vertices' values
-
-// Keeps only these bits in the flags of all facets and view points.
-SXL_API zResult RvoGeomBcd_ResetSurfaceBit(RvoGeomBcd* mesh, z32u mask);
 
 // ---- editing elements. An element that can be moved becomes active, is moved and completed.
 
