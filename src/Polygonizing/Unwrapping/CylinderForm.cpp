@@ -72,7 +72,7 @@ zResult CylinderForm::measure(z64f strays) {
     }));
     z64f squares = 0;
     for (const z32f deviation : deviations)
-        if (deviation < none) sorted.append(deviation), squares += z64f(deviation) * deviation;
+        if (deviation < none) sorted.appendReserved(deviation), squares += z64f(deviation) * deviation;
     if (sorted.empty()) return 1;
     const z64f share = strays > 0 ? std::min(strays, 0.49) : 0;
     const z32f limit = z32f(widest * std::sqrt(squares / z64f(sorted.size())));
@@ -101,7 +101,7 @@ zResult CylinderForm::findRim(z64s end, z64s way) {
     for (z64s row = end + way; row >= 0 && row < part_.map.rowCount; row += way) {
         radii.clear();
         for (z64s column = 0; column < columns; ++column)
-            if (const z32f own = part_.radiiOf(row)[column]; own > 0) radii.append(own);
+            if (const z32f own = part_.radiiOf(row)[column]; own > 0) radii.appendReserved(own);
         if (z64f(radii.size()) < complete * z64f(columns)) continue;
         if (z64f(std::abs(row - end)) * part_.spacing.y > widest * radius) return 1;
         highest = std::max(highest, medianOf(radii) - cylinder_.radius);
