@@ -1,7 +1,6 @@
 // A sensor beside a turning table, whose place is known.
+#include "Jobs/NextJob.h"
 #include "Jobs/RandomRigs.h"
-#include "Polygonizing/MeshCheck.h"
-#include "Scratch.h"
 
 #include <cstring>
 
@@ -317,19 +316,14 @@ TEST(CylinderAlignment, MeasuresAfterASingleTurn) {
     RvoElement_Apply(job);
     ASSERT_NE(job.value("Uncertainty"), notMeasured) << job.message();
 
-    const Scratch scratch;
-    const std::string file = scratch.path("sensors.xml");
-    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(job, file.c_str()), 1);
-    MadeJob next;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(next, RvoCommand_RadialMeshScan), 1);
-    ASSERT_EQ(RvoElement_OpenSensorConfigration(next, file.c_str()), 1);
+    NextJob next(job, RvoCommand_RadialMeshScan);
     next.start();
     scan.clear();
     scan.add(Cylinder{12, 80}); // lies as the other did
     feed(next, scan, rig);
     EXPECT_EQ(RvoElement_Apply(next), 1);
     const RvoTransform3D body = RvoGeomCommon_Transform3d(rig.body);
-    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(next)), [&](zPoint3d64f p) {
+    const MeshCheck mesh = next.meshOf([&](zPoint3d64f p) {
         const zPoint3d64f at = pointToInner(body, p);
         return std::hypot(at.x, at.y) - 12;
     });

@@ -1,9 +1,8 @@
 // Aligns line sensors around a turning table.
+#include "Jobs/NextJob.h"
 #include "Jobs/RadialScene.h"
-#include "Scratch.h"
 
 #include "Calibration/Runs/RvoSquareBarQaRadialCal.h"
-#include "Polygonizing/MeshCheck.h"
 
 #include <cstring>
 
@@ -141,6 +140,21 @@ TEST(RadialAlignment, TakesCylindersThatStandWell) {
         }
 }
 
+// All pixels together tell how a sensor is twisted that nobody has configured so.
+TEST(RadialAlignment, FindsTwistedSensorsWithACylinderNearTheAxis) {
+    const Body& cylinder = bodies[2];
+    MadeJob job = makeJob(cylinder);
+    Rig rig(112); // 4.3 degrees
+    rig.place(cylinder, 1);
+    cylinder.add(rig.scan);
+    rig.scan.part.tx *= 0.9, rig.scan.part.ty *= 0.9;
+    EXPECT_NEAR(std::hypot(rig.scan.part.tx, rig.scan.part.ty), 1.8, 0.1);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_LT(rig.errorOf(job), cylinder.precision);
+}
+
 // Whatever it was aligned with, the sensor measures another part right then.
 TEST(RadialAlignment, MeasuresPartsAfterwards) {
     constexpr z64f radius = 18;
@@ -153,20 +167,16 @@ TEST(RadialAlignment, MeasuresPartsAfterwards) {
         feed(job, rig.scan);
         RvoElement_Apply(job);
         ASSERT_TRUE(isMeasured(job)) << job.message();
-        const RvoCoordinate found = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
 
-        job.startOver();
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
-        RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, found);
-        job.start();
+        NextJob next(job, RvoCommand_RadialMeshScan);
+        next.start();
         rig.scan.clear();
         rig.scan.add(Cylinder{radius, 200});
         rig.scan.part = unitTransform;
         rig.scan.noise = 0.001;
-        feed(job, rig.scan);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
-                             [](zPoint3d64f p) { return std::hypot(p.x, p.y) - radius; });
+        feed(next, rig.scan);
+        EXPECT_EQ(RvoElement_Apply(next), 1);
+        const MeshCheck mesh = next.meshOf([](zPoint3d64f p) { return std::hypot(p.x, p.y) - radius; });
         EXPECT_GT(mesh.facets, 10000);
         EXPECT_LT(mesh.worst, body.precision + 0.006) << mesh;
         EXPECT_GT(mesh.volume, 0);
@@ -203,13 +213,8 @@ TEST(RadialAlignment, ShowsTiresAsTheyAre) {
         feed(job, rig.scan);
         RvoElement_Apply(job);
         ASSERT_TRUE(isMeasured(job)) << job.message();
-        const Scratch scratch;
-        const std::string file = scratch.path("sensors.xml");
-        ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(job, file.c_str()), 1);
 
-        MadeJob tire;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(tire, RvoCommand_TireSurface), 1);
-        ASSERT_EQ(RvoElement_OpenSensorConfigration(tire, file.c_str()), 1);
+        NextJob tire(job, RvoCommand_TireSurface);
         RvoElementItem_SetSensitivity2(tire.item(RvoItemType_Transform), 2); // a mesh
         tire.start();
         rig.scan.clear();
@@ -218,8 +223,7 @@ TEST(RadialAlignment, ShowsTiresAsTheyAre) {
         rig.scan.noise = 0.001;
         feed(tire, rig.scan);
         EXPECT_EQ(RvoElement_Apply(tire), 1) << tire.message();
-        const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(tire)),
-                             BevelledPost::distanceOf);
+        const MeshCheck mesh = tire.meshOf(BevelledPost::distanceOf);
         EXPECT_GT(mesh.facets, 10000);
         EXPECT_LT(mesh.rms, 0.05) << mesh; // its edges are a little blunt
     }

@@ -1,8 +1,7 @@
 // Sensors around a shaft with teeth and a ball, whose places are known.
 #include "Calibration/ShaftScene.h"
+#include "Jobs/NextJob.h"
 #include "Jobs/RingScene.h"
-#include "Polygonizing/MeshCheck.h"
-#include "Scratch.h"
 
 #include "MeshData/Files/RvoGeomStl.h"
 
@@ -294,25 +293,15 @@ TEST_P(ShaftAlignment, LetsTheSensorsMeasureTogether) {
     job.start();
     ShaftScene::feed(job, scan, scan.sensors, 1);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-    const std::vector<RvoCoordinate> found = run.poses();
 
-    job.startOver();
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
-    job.start();
+    NextJob next(job, RvoCommand_MeshStitching);
     scan.clear();
     constexpr z64f radius = 12;
     scan.add(Cylinder{radius, 40}, {.Y = 20, .A = 90, .B = 90});
-    scan.feed(job, true);
-    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
-        RvoSensorConfig_SetSensorCoordinate(config, s, found[z64u(2 * s)]);
-        RvoSensorConfig_SetSensorPoseCoordinate(config, s, found[z64u(2 * s + 1)]);
-    }
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
-                         [](zPoint3d64f p) { // sensors askew see its ends, too
-                             return std::abs(p.y - 20) < 18 ? std::hypot(p.x, p.z) - radius : 0;
-                         });
+    next.measure(scan);
+    const MeshCheck mesh = next.meshOf([](zPoint3d64f p) { // sensors askew see its ends, too
+        return std::abs(p.y - 20) < 18 ? std::hypot(p.x, p.z) - radius : 0;
+    });
     EXPECT_GT(mesh.facets, 10000);
     EXPECT_LT(mesh.worst, 0.01) << mesh;
 }

@@ -1,8 +1,8 @@
 // Sensors around a stage that moves and turns a plate with pyramids at its sides. All places are known.
 #include "Calibration/BodyChecks.h"
+#include "Jobs/NextJob.h"
 #include "Jobs/PyramidSolid.h"
 #include "Jobs/RandomRigs.h"
-#include "Scratch.h"
 
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Runs/RvoSidePyramidSensorCal.h"
@@ -455,6 +455,24 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     }
     EXPECT_NE(job.message().find("high uncertainty"), std::string::npos) << job.message();
     EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+}
+
+// The sensors look at the stage from three sides, and see a block there in one piece.
+TEST(SidePyramids, LetTheNextJobMeasure) {
+    for (const z32s command : {RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlignExternal}) {
+        SCOPED_TRACE(command);
+        const Scratch scratch;
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        arrangeRuns(job, scan);
+        job.start();
+        RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str());
+        command == RvoCommand_SidePyramidAlign ? feedRuns(job, scan) : feedAll(job, scan);
+        RvoElement_Apply(job);
+        ASSERT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+        expectNextJobMeasures(job, scan.sensors, {60, 50, 10}, 0.01);
+    }
 }
 
 // Two stages take turns. Their files have the same names.

@@ -20,11 +20,8 @@ struct PlateAlignmentTool : CalibrationTool {
 };
 
 struct PlateAlignmentRules {
-    z64f mostDeviation;   // mm, for all sensors and for each
-    bool needsAllSensors; // that the job has
-    // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
-    // Without them, the ends of the plate tell these.
-    bool allowsOpenWay;
+    z64f mostDeviation;        // mm, for all sensors and for each
+    bool needsAllSensors;      // that the job has
     bool showsPlate = false;   // in the pictures for the host
     bool clearsStatus = false; // of the configuration, when the plate doesn't fit
     bool movesMain;            // the places go into the main coordinates, else into the poses
@@ -43,13 +40,15 @@ private:
     };
     zResult findFaces();
     zResult findMarks();
-    z32s hiddenSensor();      // one that doesn't see enough of the plate, or -1
+    z64s findHidden();        // a scan that doesn't show enough of the plate, or -1
     bool findEnds(z64s scan); // of the plate along the way
     zResult useEnds();
     RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
     zResult fit();
     zResult solve();
-    bool usesMarks() const { return rules_.allowsOpenWay && markItems_; }
+    // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
+    // Without them, the ends of the plate tell these.
+    bool usesMarks() const { return markItems_; }
     zResult useMarks();
     zResult placeMarks(); // that the sensors see whose faces tell their place
     RvoTransform3D plateAt(const z64f* values) const;
@@ -75,10 +74,11 @@ private:
     CalibrationReport report_;
     Buffer<BodyFace> faces_; // by the plate's own numbers, from 1
     Buffer<SensorScan> scans_;
-    Buffer<RvoTransform3D> found_;                    // from each scan to the plate, roughly
-    bool isOpen_[CalibrationTool::mostSensors] = {};  // scans whose faces tell nothing of the way
-    bool hasEnds_[CalibrationTool::mostSensors] = {}; // but the ends of the plate do
-    RvoElementItem* markItems_ = nullptr;             // the group of those that the user has listed
+    Buffer<RvoTransform3D> found_;                           // from each scan to the plate, roughly
+    bool isOpen_[CalibrationTool::mostSensors] = {};         // scans whose faces tell nothing of the way
+    bool hasEnds_[CalibrationTool::mostSensors] = {};        // but the ends of the plate do
+    z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // mm, of what these tell
+    RvoElementItem* markItems_ = nullptr;                    // the group of those that the user has listed
     PlateMarks marks_;
     Buffer<BodyPoint> points_;
     PoseFit fit_;

@@ -24,7 +24,6 @@ zResult RvoCuboidGaugeCal6S_Run(RvoCuboidGaugeCal6S* tool, RvoElementItem* item)
     TRY(PlateAlignment(*tool,
                        {.mostDeviation = size / 500,
                         .needsAllSensors = true,
-                        .allowsOpenWay = true,
                         .showsPlate = true,
                         .clearsStatus = true,
                         .movesMain = true},

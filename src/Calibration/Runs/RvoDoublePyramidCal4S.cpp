@@ -17,11 +17,7 @@ zResult RvoDoublePyramidCal4S_Run(RvoDoublePyramidCal4S* tool, RvoElementItem* i
     CHECK(item);
     if (!tool->surface) return zFailure_BadArgument;
     const z64f size = tool->plate ? RvoCuboidGaugePlate_PlateParameter(tool->plate)->PlateSizeX : 0;
-    TRY(PlateAlignment(*tool,
-                       {.mostDeviation = 0.003 * size,
-                        .needsAllSensors = false,
-                        .allowsOpenWay = false,
-                        .movesMain = false},
+    TRY(PlateAlignment(*tool, {.mostDeviation = 0.003 * size, .needsAllSensors = false, .movesMain = false},
                        item)
             .run());
     return RvoElementItem_SetProcessStatus(item, 1);

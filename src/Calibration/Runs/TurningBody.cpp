@@ -77,7 +77,7 @@ zResult TurningFit::gather(const TurningBody& body, z64f reach, bool isRough) {
         z64s begin, end;
     };
     if (!body.corners.empty()) return gatherCorners(body);
-    z64s step = step_;
+    z64s step = isFine_ ? finestStep() : step_;
     if (isRough) step *= std::max<z64s>(z64s(std::sqrt(z64f(scan_.labels.count()) / roughly) / step_), 1);
     Buffer<Range> ranges;
     points_.clear();
@@ -169,24 +169,40 @@ void TurningFit::takePlaces(TurningBody& body) const {
     for (z32s i = 0; i < partCount_; ++i) body.parts[i].place = partNow(i);
 }
 
+// More pixels than that tell no more.
+z64s TurningFit::finestStep() const {
+    constexpr z64f enough = 3e5;
+    return z64s(std::ceil(std::sqrt(z64f(scan_.labels.count()) / enough)));
+}
+
 // What the scan tells too badly to be taken may still show that the configured Y is wrong, or the sensor
 // bent.
-zResult TurningFit::refineCylinder(const TurningBody& body) {
+zResult TurningFit::refineCylinder(TurningBody& body) {
     constexpr z64f surest = 0.03, surestTwist = 0.15; // mm, degrees
+    constexpr z64f sureEnough = 0.01, hopeless = 0.1; // mm, before all pixels count
     constexpr z64f surelyWrong = 4;                   // uncertainties
+    const z32s y = sensor_.first + 1, twist = sensor_.first + 5, bend = faults_.first + 1;
+    bool isSettled = false;
     const auto fit = [&]() -> zResult {
         const zResult result = runFit(body, [] { return zResult(1); });
+        isSettled = result == 1; // else nothing is known of the uncertainties
         return result == 0 ? 1 : result;
     };
-    const z32s y = sensor_.first + 1, twist = sensor_.first + 5, bend = faults_.first + 1;
     z64f held[PoseFit::mostUnknowns];
     std::copy_n(fit_.values, fit_.count, held);
     fit_.isHeld[y] = fit_.isHeld[bend] = false;
     TRY(fit());
-    if (fit_.loose < 0 && fit_.uncertainty[y] < surest && fit_.uncertainty[twist] < surestTwist) return 1;
+    const z64f uncertain = std::max(fit_.uncertainty[y], halfField() * fit_.uncertainty[twist]);
+    if (isSettled && uncertain > sureEnough && uncertain < hopeless && finestStep() < step_) {
+        isFine_ = true;
+        takePlaces(body);
+        TRY(gather(body, closest, false));
+        TRY(fit());
+    }
+    if (isSettled && fit_.uncertainty[y] < surest && fit_.uncertainty[twist] < surestTwist) return 1;
     for (const auto& [unknown, arm] : {std::pair{y, 1.}, {twist, halfField()}})
         if (const z64f miss = std::abs(held[unknown] - fit_.values[unknown]);
-            fit_.loose < 0 && miss > surelyWrong * fit_.uncertainty[unknown])
+            isSettled && miss > surelyWrong * fit_.uncertainty[unknown])
             contradiction_ = std::max(contradiction_, arm * miss);
     std::copy_n(held, fit_.count, fit_.values);
     fit_.isHeld[y] = fit_.isHeld[bend] = true;
@@ -223,12 +239,13 @@ zResult TurningFit::checkHeld(const TurningBody& body) {
 // scan shows it.
 zResult TurningFit::judge(const TurningBody& body) {
     constexpr z64f besideBody = 2, sure = 9;
+    const z64f alike = isFine_ ? 2 : 1; // neighbouring pixels err alike, so all of them tell less
     quality = {.deviation = fit_.deviation,
                .uncertainty = contradiction_,
                .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
     for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField()}, {5, halfField()}})
         if (const z32s i = sensor_.first + unknown; !fit_.isHeld[i])
-            quality.uncertainty = std::max(quality.uncertainty, arm * fit_.uncertainty[i]);
+            quality.uncertainty = std::max(quality.uncertainty, arm * alike * fit_.uncertainty[i]);
     z64f drifts = 0, all = 0, sums[3] = {}, count = 0;
     const auto endRow = [&](z32s numbers) {
         for (z32s i = 0; i < numbers && count > 0; ++i)

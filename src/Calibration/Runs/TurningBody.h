@@ -73,7 +73,7 @@ public:
     // Betters the places; 0 when the scan doesn't tell them. `report` is told after each step.
     template <class Report> zResult run(TurningBody& body, const Report& report) {
         TRY(start(body));
-        for (const z64f reach : {4., 2., 1., 0.5, 0.3}) {
+        for (const z64f reach : {4., 2., 1., 0.5, closest}) {
             const bool isLast = reach < 0.4;
             if (!body.corners.empty() && !isLast) continue; // they know where they belong
             TRY(gather(body, reach, !isLast));
@@ -107,6 +107,7 @@ public:
 
 private:
     static constexpr z64s fewestPoints = 200, fewestCorners = 12;
+    static constexpr z64f closest = 0.3; // mm
 
     zResult start(const TurningBody& body);
     zResult gather(const TurningBody& body, z64f reach, bool isRough);
@@ -123,7 +124,8 @@ private:
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     z32s missesOf(const TurningBody& body, const BodyPoint& point, zPoint3d64f place, Miss* misses) const;
     void takePlaces(TurningBody& body) const;
-    zResult refineCylinder(const TurningBody& body);
+    zResult refineCylinder(TurningBody& body);
+    z64s finestStep() const;
     zResult checkHeld(const TurningBody& body);
     zResult judge(const TurningBody& body);
     z64f halfField() const { // mm for a degree that the sensor is turned
@@ -138,6 +140,7 @@ private:
     RvoTransform3D starts_[TurningBody::mostParts]; // of the parts: motions come on top
     z32s partCount_ = 0;
     z64s seen_ = 0;
+    bool isFine_ = false;    // takes as many points as tell something
     z64f contradiction_ = 0; // between the scan and what was held, mm
     Buffer<BodyPoint> points_, row_;
     Buffer<z64f> angles_; // of the table, degrees, for the rows of the groups

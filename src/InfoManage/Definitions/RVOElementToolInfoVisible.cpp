@@ -96,9 +96,17 @@ constexpr struct {
     {RvoCommand_MergeWide, editSlotHighThreshold, &RvoElementItemParams::Sensitivity2, {2, 3, 4}},
 };
 
+// Stored with the item, but nothing goes by it.
+constexpr struct {
+    z32s command, slot;
+} idleSettings[] = {{RvoCommand_QcCalibration, editSlotSensitivity2},
+                    {RvoCommand_CameraAlign, editSlotSensitivity2}};
+
 zResult showItemSetting(RvoElement* element, RvoElementItem* item, RvoElemDefine* definition) {
     const RvoElementItemParams& block = item->block;
     const z32s slot = definition->block.Ident;
+    for (const auto& idle : idleSettings)
+        if (idle.command == block.Command && idle.slot == slot) return showDefinition(definition, false);
     if (block.Command == RvoCommand_MergeWide &&
         !isOneOf(slot, {editSlotDecision1, editSlotLowThreshold, editSlotHighThreshold}))
         return 1;

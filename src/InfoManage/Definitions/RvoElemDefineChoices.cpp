@@ -165,7 +165,6 @@ constexpr Setting sensitivities2[] = {
     {{RvoCommand_CameraCalibration}, "Calibration Mode", none,
      {.list = {"1 Plane", "4 Inclined Planes", "2 defined Planes", "Muti-Planes Absolute"},
       .hasNoCodes = true}},
-    {{RvoCommand_QcCalibration, RvoCommand_CameraAlign}, "Calibration Mode"},
     {{RvoCommand_PlanarContour}, "Contour Shape", none,
      {{"All", "Closed Contours", "Closed Bright Stripes", "Closed Dark Stripes", "Opened Curves",
        "Bright Curve Stripes", "Dark Curve Stripes", "Rectangles", "Straight lines", "Circular Arcs",

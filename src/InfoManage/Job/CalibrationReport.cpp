@@ -31,8 +31,8 @@ zResult CalibrationReport::refuse(const char* error) const {
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, "%s", error) : 1;
 }
 
-zResult CalibrationReport::refuseView(z32s sensor) const {
+zResult CalibrationReport::refuseView(z32s sensor, const char* format) const {
     zText256 error;
-    TRY(zStrPrintf(error, sizeof error, calibrationError::hidden, sensor + 1));
+    TRY(zStrPrintf(error, sizeof error, format, sensor + 1));
     return refuse(error);
 }

@@ -42,7 +42,8 @@ public:
     const char* now(); // stays valid until it is asked for again
     // Tells the user why there is no result. Returns 1, unless that fails.
     zResult refuse(const char* error) const;
-    zResult refuseView(z32s sensor) const; // to which the body is hidden
+    // Of a sensor to which the body is hidden, or its ends.
+    zResult refuseView(z32s sensor, const char* format = calibrationError::hidden) const;
 
 private:
     const char* path_;

@@ -308,6 +308,16 @@ TEST_F(VisibleSettingsTest, SettingsOfItemsFollowTheirSlots) {
     EXPECT_TRUE(isLeftAlone(0, 26));
 }
 
+TEST_F(VisibleSettingsTest, OnlyCalibrationsThatHaveModesShowOne) {
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_CameraCalibration);
+    RvoElementItem_SetEditItemValue(item, 9, 3);
+    EXPECT_EQ(shownOf(0, 0, 69), "9");
+    for (const z32s command : {RvoCommand_CameraAlign, RvoCommand_QcCalibration}) {
+        RvoElementItem_SetCommand(item, command);
+        EXPECT_EQ(shownOf(0, 0, 69), "");
+    }
+}
+
 TEST_F(VisibleSettingsTest, AnImportWithoutMeshDecidesNothingAboutIt) {
     RvoElementItem* item = job.add(RvoItemType_Transform, RvoCommand_ImportTransform);
     RvoElementItem_SetEditItemValue(item, 3, 3);
