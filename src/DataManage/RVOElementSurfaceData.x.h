@@ -239,6 +239,7 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z32s CameraFrameCount = 0;
     z32s CameraCount = 0;
     z32s InputSurfaceMode = 0;
+    z32u ScanNumber = 0; // counts the scans that have come in
     zBool AutoScale = 1;
     z64f Tolerance = 0;
     z32s ErrorCode = -1;

@@ -241,7 +241,8 @@ zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
 z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scale)); }
 
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
-void takeOverFromMesh(RVOElementSurfaceData* surface) {
+void beginScan(RVOElementSurfaceData* surface) {
+    ++surface->ScanNumber;
     if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
 }
 
@@ -313,26 +314,56 @@ zResult buildUniform(RVOElementSurfaceData* surface, z32u addItem) {
 
 // ---- uniform streams
 
-// Sensors that share a map take their parts of one stream for each source. More streams are maps of their
-// own.
-static bool hasMapOfEachSensor(RVOElementSurfaceData* surface, z32s sensors) {
+namespace {
+
+// Tasks whose sensors lie side by side in one map, unless each has a cloud or a map of its own.
+bool taskSharesMap(RVOElementSurfaceData* surface) {
+    constexpr z32s tasks[] = {
+        RvoCommand_AlignRingCube,      RvoCommand_AlignWide,      RvoCommand_MergeWide,
+        RvoCommand_AlignRing,          RvoCommand_MeshStitching,  RvoCommand_MergeAdvanced,
+        RvoCommand_DoublePyramidAlign, RvoCommand_CylinderUnwrap, RvoCommand_AlignRadial,
+        RvoCommand_RigidAlign,         RvoCommand_CircularCuts,   RvoCommand_AlignSplineShaft};
+    const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
+    return std::find(std::begin(tasks), std::end(tasks), task) != std::end(tasks);
+}
+
+// One stream for each source holds the parts of its sensors. More streams are maps of their own.
+bool hasMapOfEachSensor(RVOElementSurfaceData* surface, z32s sensors) {
     const auto& streams = surface->streams;
     for (z32s t = 0; t < surface->StreamCount; ++t)
         if (!streams[t].UniformInput || streams[t].DataSource != streams[0].DataSource) return false;
     return surface->StreamCount == sensors;
 }
 
+// The scan before may have come in another way, which has changed the job's mode.
+zResult chooseUniformMode(RVOElementSurfaceData* surface, z32s sensors) {
+    const z32s mode = surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
+    const bool isChanged = mode == RvoInputSurfaceMode_Clouds || mode == RvoInputSurfaceMode_SharedClouds ||
+                           mode == RvoInputSurfaceMode_StreamedMaps;
+    if (mode != RvoInputSurfaceMode_SharedMap && !(isChanged && taskSharesMap(surface))) return 1;
+    const z32s wanted = sensors > 1 && hasMapOfEachSensor(surface, sensors) ? RvoInputSurfaceMode_StreamedMaps
+                                                                            : RvoInputSurfaceMode_SharedMap;
+    if (mode != wanted) TRY(setInputMode(surface, wanted));
+    if (sensors == 1) surface->InputSurfaceMode = RvoInputSurfaceMode_Maps;
+    return 1;
+}
+
+// In a map that is too narrow each sensor's columns would be those of another.
+bool holdsAllParts(RVOElementSurfaceData* surface) {
+    for (const RvoSurfaceDataSensor& sensor : surface->sensors)
+        if (sensor.SensorUsed && (sensor.PartStartX < -1 ||
+                                  z64s(sensor.PartStartX) + sensor.InputSizeX > z64s(sensor.PartSizeX) + 1))
+            return false;
+    return true;
+}
+
+}
+
 zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
-    takeOverFromMesh(surface);
+    beginScan(surface);
     const z32s count = surface->usedSensors();
-    surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
-    if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) {
-        if (count == 1)
-            surface->InputSurfaceMode = RvoInputSurfaceMode_Maps;
-        else if (hasMapOfEachSensor(surface, count))
-            TRY(setInputMode(surface, RvoInputSurfaceMode_StreamedMaps));
-    }
+    TRY(chooseUniformMode(surface, count));
 
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) { // one stream for the current sensor
         TRY(feedUniform(surface, surface->streams[0], surface->SensorIndex));
@@ -343,7 +374,10 @@ zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceD
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) { // sensors side by side
-        TRY(dropUnlessFed(surface, feedUniformParts(surface)));
+        zResult status = feedUniformParts(surface);
+        if (status == 1 && !holdsAllParts(surface))
+            status = refuse(surface, RvoMessageKind_Error, jobMessage::needsWideMap);
+        TRY(dropUnlessFed(surface, status));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             TRY(RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0));
             return RVOElementSurfaceData_CheckDebugPartHeightInput(surface);
@@ -440,7 +474,7 @@ zResult feedClouds(RVOElementSurfaceData* surface) {
 
 zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
-    takeOverFromMesh(surface);
+    beginScan(surface);
     z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
     if (count == 0) count = RvoGlobalParams_SensorMaxCount(surface->GlobalParams);
     count = std::clamp(count, 0, surfaceSensors);

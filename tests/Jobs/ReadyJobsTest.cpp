@@ -132,8 +132,10 @@ TEST_P(ReadyJobs, SayWhatIsMissing) {
     check("empty scan", [&](MadeJob& job, SimulatedScan& scan) { truth.feed(job, scan); });
 }
 
-// Nothing is seen in the streams that the job has, or the sensors aren't there. False without streams.
-bool feedNothing(MadeJob& job, bool isUnplugged) {
+enum class Nothing { EmptyScan, RefusedScan, Unplugged };
+
+// Hands over nothing in the streams that the job has. False without streams.
+bool feedNothing(MadeJob& job, Nothing kind) {
     static const std::vector<zPoint3d16s> nothing(4'000'000, {noHeight, noHeight, noHeight});
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
     bool isUniform = false, isRaw = false;
@@ -142,25 +144,23 @@ bool feedNothing(MadeJob& job, bool isUnplugged) {
         EXPECT_LE(z64u(stream.RawSizeX) * z64u(stream.RawSizeY), nothing.size());
         isUniform |= stream.UniformInput != nullptr;
         isRaw |= stream.RawInput != nullptr;
-        if (stream.UniformInput) stream.UniformInput = isUnplugged ? nullptr : &nothing[0].x;
-        if (stream.RawInput) stream.RawInput = isUnplugged ? nullptr : nothing.data();
+        const bool isThere = kind != Nothing::Unplugged;
+        if (stream.UniformInput) stream.UniformInput = isThere ? &nothing[0].x : nullptr;
+        if (stream.RawInput) stream.RawInput = isThere ? nothing.data() : nullptr;
+        if (kind == Nothing::RefusedScan) stream.UniformSizeX = stream.RawSizeX = 1;
     }
-    for (z32s frame = 0; frame < RvoGlobalParams_FrameCount(job.params()); ++frame) {
-        RVOElementSurfaceData_SetFrameIndex(surface, frame);
-        if (isUniform) RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
-        if (isRaw) RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
-    }
+    const bool takesEach = RvoGlobalParams_InputSurfaceMode(job.params()) == RvoInputSurfaceMode_OneSensor;
+    for (z32s sensor = 0; sensor < (takesEach ? RvoGlobalParams_SensorCount(job.params()) : 1); ++sensor)
+        for (z32s frame = 0; frame < RvoGlobalParams_FrameCount(job.params()); ++frame) {
+            RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+            RVOElementSurfaceData_SetFrameIndex(surface, frame);
+            if (isUniform) RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+            if (isRaw) RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
+        }
     return isUniform || isRaw;
 }
 
 TEST_P(ReadyJobs, ForgetThePartBefore) {
-    const auto isOneOf = [&](std::initializer_list<z32s> commands) {
-        return std::ranges::find(commands, truth.command) != commands.end();
-    };
-    if (isOneOf({RvoCommand_PlaneLineTransformMulti, RvoCommand_SidePyramidAlign,
-                 RvoCommand_SidePyramidAlignExternal}))
-        return; // these join what several runs have seen
-    const bool marksGaps = isOneOf({RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign}); // as heights of 0
     MadeJob job;
     SimulatedScan scan;
     scan.noise = 0.001;
@@ -168,15 +168,17 @@ TEST_P(ReadyJobs, ForgetThePartBefore) {
     truth.arrange(job, scan);
     job.start();
     const RvoTransform3D part = scan.part;
-    for (const bool isUnplugged : {false, true}) {
-        SCOPED_TRACE(isUnplugged ? "unplugged" : "empty scan");
+    for (const auto& [name, kind] : {std::pair{"empty scan", Nothing::EmptyScan},
+                                     {"refused scan", Nothing::RefusedScan},
+                                     {"unplugged", Nothing::Unplugged}}) {
+        SCOPED_TRACE(name);
         scan.part = part;
         run(job, scan);
         truth.check(job);
-        if (!feedNothing(job, isUnplugged)) return;
+        if (!feedNothing(job, kind)) return;
         RvoElement_Apply(job);
         job.expectNothing();
-        if (!marksGaps) job.expectNoOutput();
+        job.expectNoOutput();
     }
 }
 

@@ -29,8 +29,10 @@ zResult PlateAlignment::run() {
     TRY(readPlateFaces(tool_.plate, faces_));
     if (faces_.empty()) return report_.refuse(calibrationError::noBody);
     TRY(findFaces());
-    TRY(showLabels());
-    if (rules_.showsPlate) TRY(showHeights());
+    const bool seesAnything = std::any_of(scans_.begin(), scans_.end(),
+                                          [](const SensorScan& scan) { return scan.records().count > 0; });
+    if (seesAnything) TRY(showLabels());
+    if (seesAnything && rules_.showsPlate) TRY(showHeights());
     if (scans_.size() < (rules_.needsAllSensors ? std::max(tool_.sensorCount, 1) : 2))
         return report_.refuse(calibrationError::noElement);
     const auto refuseView = [&](z64s scan) {

@@ -11,6 +11,17 @@ void EdgeContours::setReach(z64f reach) {
 
 void EdgeContours::clear() { *this = EdgeContours(); }
 
+void EdgeContours::finish() { std::ranges::fill(isFinished_, true); }
+
+void EdgeContours::beginRun() { std::ranges::copy(counts_, countsBefore_); }
+
+void EdgeContours::takeBackRun() { std::ranges::copy(countsBefore_, counts_); }
+
+void EdgeContours::renew(z32s edge) {
+    if (isFinished_[edge]) counts_[edge] = countsBefore_[edge] = 0;
+    isFinished_[edge] = false;
+}
+
 zResult EdgeContours::add(z32s edge, const Buffer<zPoint3d64f>& points, const AxisPositions& at) {
     constexpr z32s spread = 3, margin = 10, nearest = 6, farthest = 9; // cells
     if (counts_[edge] >= mostRuns) return 1;

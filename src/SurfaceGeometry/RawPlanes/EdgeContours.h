@@ -36,6 +36,10 @@ public:
     // `reach` is how far the sensors stand from the origin. What is there already keeps its cells.
     void setReach(z64f reach);
     void clear();
+    void finish();   // a part was measured: what the next scans show replaces it
+    void beginRun(); // what it adds can be taken back
+    void takeBackRun();
+    void renew(z32s edge); // of the part before, if it is
     zResult add(z32s edge, const Buffer<zPoint3d64f>& points, const AxisPositions& at);
 
     bool isEmpty() const {
@@ -61,7 +65,8 @@ private:
     z32s steps_ = 0;   // saves since it was empty
     z32s columns_ = 6000;
     z64f pitch_ = 0.05;
-    z32s counts_[edgeCount] = {};
+    z32s counts_[edgeCount] = {}, countsBefore_[edgeCount] = {}; // now, and when the last run began
+    bool isFinished_[edgeCount] = {};
     EdgeRun runs_[edgeCount][mostRuns];
     StoredMap<ContourCell> cells_[edgeCount];
 };
