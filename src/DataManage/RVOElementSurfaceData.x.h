@@ -239,7 +239,8 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z32s CameraFrameCount = 0;
     z32s CameraCount = 0;
     z32s InputSurfaceMode = 0;
-    z32u ScanNumber = 0; // counts the scans that have come in
+    z32u ScanNumber = 0;           // counts the scans that have come in
+    const char* Refusal = nullptr; // why the last one can't be used; tools that miss it say so
     zBool AutoScale = 1;
     z64f Tolerance = 0;
     z32s ErrorCode = -1;
@@ -287,8 +288,9 @@ const RvoCameraFrame* cameraFrame(const RVOElementSurfaceData* surface, z32s cam
 
 // Tell the user why an input can't be used, and give -997.
 zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);
-zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
-zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
+zResult refuseInput(RVOElementSurfaceData* surface);                    // it isn't what the settings say
+zResult refuseEmptyInput(RVOElementSurfaceData* surface);               // it holds no height
+zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor); // while others see something
 // Leaves an item unmeasured because nothing was seen, or for the reason that is given, tells the user, and
 // lets the job go on. Whoever runs a tool without an item gets -997.
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason = nullptr);
@@ -376,11 +378,7 @@ template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s
         if (built != 1 && status == 1) status = built, failing = s;
     }
     surface->SensorIndex = failing;
-    if (status != 1 && anyIsBuilt)
-        RvoGlobalParams_SetErrorMessage(
-            surface->GlobalParams, RvoMessageKind_Warning,
-            "Sensor %d has no usable input data. The other sensors were taken, and the job can run.",
-            failing + 1);
+    if (status != 1 && anyIsBuilt) TRY(tellOfBlindSensor(surface, failing));
     return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps

@@ -21,7 +21,14 @@ zResult refuseInput(RVOElementSurfaceData* surface) {
     return refuse(surface, RvoMessageKind_Error, jobMessage::wrongInput);
 }
 zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
-    return refuse(surface, RvoMessageKind_Warning, jobMessage::emptyInput);
+    return surface->Refusal ? refuse(surface, RvoMessageKind_Error, surface->Refusal)
+                            : refuse(surface, RvoMessageKind_Warning, jobMessage::emptyInput);
+}
+
+zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor) {
+    return RvoGlobalParams_SetErrorMessage(
+        surface->GlobalParams, RvoMessageKind_Warning,
+        "Sensor %d has no usable input data. The other sensors were taken, and the job can run.", sensor + 1);
 }
 
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason) {
@@ -189,6 +196,17 @@ zResult reverseBottomSensor(RVOElementSurfaceData* surface, z32s sensor) {
 
 namespace {
 
+// None has an input yet, neither of this scan nor of the one before.
+void releaseSensors(RVOElementSurfaceData* surface) {
+    RVOElementSurfaceData_ResetSensor(surface);
+    if (surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) return; // each has a scan of its own
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
+        sensor.InputHeight = nullptr;
+        sensor.PointCloud = nullptr;
+        sensor.InputRawProfile = nullptr;
+    }
+}
+
 void takeUniform(RvoSurfaceDataSensor& sensor, const RvoSurfaceDataStream& stream) {
     sensor.InputHeight = stream.UniformInput;
     sensor.setIntensity(stream.Intensity);
@@ -243,6 +261,7 @@ z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scal
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
 void beginScan(RVOElementSurfaceData* surface) {
     ++surface->ScanNumber;
+    surface->Refusal = nullptr;
     if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
 }
 
@@ -262,7 +281,7 @@ zResult dropUnlessFed(RVOElementSurfaceData* surface, zResult status) {
 }
 
 zResult feedUniformStreams(RVOElementSurfaceData* surface) {
-    RVOElementSurfaceData_ResetSensor(surface);
+    releaseSensors(surface);
     for (z32s s = 0; s < surface->StreamCount; ++s) {
         const RvoSurfaceDataStream& stream = surface->streams[s];
         const zPoint3d64f scale = stream.UniformScale;
@@ -280,7 +299,7 @@ zResult feedUniformParts(RVOElementSurfaceData* surface) {
     RvoSensorConfig* config = surface->SensorConfig;
     const z32s count = std::clamp(RvoGlobalParams_SensorCount(surface->GlobalParams), 0, surfaceSensors);
     bool anyUsed = false;
-    RVOElementSurfaceData_ResetSensor(surface);
+    releaseSensors(surface);
     for (z32s s = 0; s < count; ++s) {
         RvoSurfaceDataSensor& sensor = surface->sensors[s];
         const RvoSurfaceDataStream* stream =
@@ -362,6 +381,8 @@ bool holdsAllParts(RVOElementSurfaceData* surface) {
 zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceData* surface, z32u addItem) {
     CHECK(surface);
     beginScan(surface);
+    TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams,
+                                             surface->StreamCount)); // not the last scan's
     const z32s count = surface->usedSensors();
     TRY(chooseUniformMode(surface, count));
 
@@ -375,8 +396,10 @@ zResult RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RVOElementSurfaceD
     }
     if (surface->InputSurfaceMode == RvoInputSurfaceMode_SharedMap) { // sensors side by side
         zResult status = feedUniformParts(surface);
-        if (status == 1 && !holdsAllParts(surface))
-            status = refuse(surface, RvoMessageKind_Error, jobMessage::needsWideMap);
+        if (status == 1 && !holdsAllParts(surface)) {
+            surface->Refusal = jobMessage::needsWideMap;
+            status = refuseEmptyInput(surface);
+        }
         TRY(dropUnlessFed(surface, status));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             TRY(RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0));
@@ -456,7 +479,7 @@ zResult splitStreams(RVOElementSurfaceData* surface, z32s& count) {
 
 zResult feedClouds(RVOElementSurfaceData* surface) {
     z32s count = RvoGlobalParams_SensorCount(surface->GlobalParams);
-    RVOElementSurfaceData_ResetSensor(surface);
+    releaseSensors(surface);
     if (count == surface->StreamCount || surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor) {
         for (z32s s = 0; s < surface->StreamCount; ++s) {
             TRY(RVOElementSurfaceData_CheckPointCloudInputScale(surface, s));
@@ -498,14 +521,16 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
         TRY(dropUnlessFed(surface, feedClouds(surface)));
         TRY(setInputMode(surface, RvoInputSurfaceMode_Clouds));
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
-            surface->frame().useWholeInput(surface->frame().ImageSizeX, surface->frame().ImageSizeY);
+            surface->frame().WorkingDataExists = 1; // the part is its own stream, or its columns of one
             if (taskReadsClouds(surface, count)) return 1;
             return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
         }));
         TRY(RvoGlobalParams_SetActualSensorCount(surface->GlobalParams, surface->StreamCount));
         return RVOElementSurfaceData_CheckDebugInput(surface);
     }
-    if ((mode != 4 && mode != 5) || count < 2) return 1;
+    const bool mayShare = mode == RvoInputSurfaceMode_SharedMap || mode == RvoInputSurfaceMode_SharedClouds ||
+                          mode == RvoInputSurfaceMode_StreamedMaps; // which the scan before has set
+    if (!mayShare || count < 2) return 1;
 
     TRY(setInputMode(surface,
                      RvoInputSurfaceMode_SharedClouds)); // the sensors of the streams, each with its part

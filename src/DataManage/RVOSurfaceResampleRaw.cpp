@@ -100,7 +100,8 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface) {
     const z64f rate = surface->OutputResampleRate;
     // Points as dense as their counts: their true distance follows from the field.
     if (std::abs(points.x - input.x) < points.z && std::abs(points.y - input.y) < points.z) {
-        const z64f x = surface->InputRegion.size.x / sensor.InputPCSizeX;
+        const z32s columns = std::clamp(surface->frame().PartColumns, 1, sensor.InputPCSizeX); // its own ones
+        const z64f x = surface->InputRegion.size.x / columns;
         const z64f y = surface->InputRegion.size.y / sensor.InputPCSizeY;
         const z64f pitch = std::max(std::sqrt(std::abs(x * y)) * rate, finest);
         return {pitch, pitch, points.z};

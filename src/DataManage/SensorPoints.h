@@ -135,6 +135,12 @@ struct SensorPoints {
         for (z64s i = first + begin; i < first + end; ++i)
             if (mask[i] > 0) visit(zPoint3d32s{z32s(firstColumn + i - first), y, workingHeights[i]}, i);
     }
+    bool showsAnything() const {
+        bool isSeen = false;
+        for (z64s row = 0; row < rows && !isSeen; ++row)
+            forEach(row, 0, columns, [&](zPoint3d32s, z64s) { isSeen = true; });
+        return isSeen;
+    }
     static bool isValid(zPoint3d32s p) { return p.x != missing && p.y != missing && p.z != missing; }
     // Of the part. z is `missing` where there is none.
     zPoint3d32s pointAt(z64s row, z64s column) const {

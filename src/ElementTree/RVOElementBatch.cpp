@@ -65,6 +65,16 @@ zResult copyToFrame(RVOElementSurfaceData* surface, const Recording& from, z32s 
     return filterInput(surface);
 }
 
+// What the host has handed over before isn't the input any more.
+zResult leaveStreams(RVOElementSurfaceData* surface) {
+    TRY(RVOElementSurfaceData_ResetInputSurface(surface));
+    for (RvoSurfaceDataStream& stream : surface->streams) stream.RawInput = nullptr;
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) sensor.PointCloud = nullptr;
+    surface->Refusal = nullptr;
+    ++surface->ScanNumber;
+    return 1;
+}
+
 bool hasSensor(RvoElement* element, z32s sensor) {
     return sensor >= 0 && sensor < RvoGlobalParams_SensorCount(element->GlobalParams);
 }
@@ -112,6 +122,7 @@ zResult RvoElement_LoadInputZDatFiles(RvoElement* element, zArrayList* files, z3
     CHECK(element);
     CHECK(files);
     TRY(prepareInput(element));
+    TRY(leaveStreams(element->SurfaceData));
     z64s points = 0;
     for (z64s i = 0; i < zArrayList_Count(files); ++i) {
         zText256 path;
@@ -216,6 +227,7 @@ zResult RvoElement_StartGroupProcessing(RvoElement* element, const char* folder,
     for (z32s group = 0; group < groups.count; ++group) {
         TRY(restoreJob(element));
         TRY(prepareInput(element));
+        TRY(leaveStreams(element->SurfaceData));
         RvoGlobalParams* const params = element->GlobalParams;
         TRY(RvoGlobalParams_SetSeriesIndex(params, group));
         TRY(RvoGlobalParams_SetDebugFileName(params, "report.txt"));

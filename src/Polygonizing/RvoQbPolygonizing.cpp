@@ -167,9 +167,13 @@ zResult makeSurface(Meshing& run, z32s sensorCount) {
     TRY(meshSensors(run));
     if (!run.tool->success) return 1;
     run.tool->success = RvoGeomBcd_FacetCount(run.mesh) > 0;
-    if (run.tool->success) return finish(run);
-    refuseEmptyInput(run.surface);
-    return 1;
+    if (!run.tool->success) {
+        refuseEmptyInput(run.surface);
+        return 1;
+    }
+    for (const Sensor sensor : run.sensors)
+        if (sensor.pixels == 0) TRY(tellOfBlindSensor(run.surface, sensor.index));
+    return finish(run);
 }
 
 // ---- settings

@@ -25,6 +25,8 @@ DEFINE_CLASS(RvoStitchOffsetHeitmap)
 
 namespace {
 
+constexpr z32s recordedMaps = -1; // beside the modes of inputs
+
 struct Stitching {
     RVOElementSurfaceData* surface;
     RvoSensorConfig* config;
@@ -83,6 +85,18 @@ zResult readMaps(Stitching& run, bool isShared) {
         anyHasPixels = anyHasPixels || input.columns > 0;
     }
     return anyHasPixels ? 1 : zFailure_NoInput;
+}
+
+// Maps that came from files, without a stream.
+zResult readRecordedMaps(Stitching& run) {
+    if (run.count < 1 || run.count > mostSensors) return zFailure_NoInput;
+    for (z32s s = 0; s < run.count; ++s) {
+        TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, s));
+        TRY(run.places[s].input.readWorking(run.surface));
+        if (s == 0) run.inputScale = run.places[s].input.scale;
+        placeSensor(run, s);
+    }
+    return 1;
 }
 
 // Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
@@ -426,12 +440,20 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
                      .params = RVOElementSurfaceData_GlobalParams(tool->surface),
                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                      .count = RvoSensorConfig_SensorCount(tool->config)};
-    switch (RvoSensorConfig_InputSurfaceMode(tool->config)) {
+    const bool isRecorded = !RVOElementSurfaceData_UniformStreamInput(run.surface, 0) &&
+                            !RVOElementSurfaceData_RawSensorInput(run.surface, 0) &&
+                            RVOElementSurfaceData_HeightMap(run.surface);
+    switch (isRecorded ? recordedMaps : RvoSensorConfig_InputSurfaceMode(tool->config)) {
     case RvoInputSurfaceMode_Clouds:
     case RvoInputSurfaceMode_SharedClouds:
         TRY(readClouds(run));
         TRY(measureClouds(run));
         if (run.seesAnything) TRY(stitch(tool, run, true));
+        break;
+    case recordedMaps:
+        TRY(readRecordedMaps(run));
+        measureMaps(run);
+        TRY(stitch(tool, run, false));
         break;
     case RvoInputSurfaceMode_SharedMap:
     case RvoInputSurfaceMode_StreamedMaps:
@@ -443,6 +465,8 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
     default:
         return zFailure_NoInput;
     }
+    for (z32s s = 0; s < run.count && run.seesAnything; ++s)
+        if (!run.places[s].input.showsAnything()) TRY(tellOfBlindSensor(tool->surface, s));
     if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
     TRY(RVOElementSurfaceData_SetSensorIndex(tool->surface, 0)); // whose outputs are shown
     TRY(emptyOutput(tool->surface, 0, 0));

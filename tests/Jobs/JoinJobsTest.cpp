@@ -1,6 +1,14 @@
 // Jobs that join the scans of several sensors, frames or turns.
 #include "Jobs/JobTruth.h"
 #include "Polygonizing/MeshCheck.h"
+#include "Polygonizing/Unwrapping/TurnedPart.h"
+#include "Scratch.h"
+
+#include "ElementTree/RVOElementBatch.h"
+#include "InfoManage/Items/TransformItem.h"
+#include "InputManage/RvoDebugSurfaceIO.h"
+
+#include <list>
 
 namespace {
 
@@ -54,121 +62,189 @@ const bool added = add({
 
 // ---- ways of handing over several sensors
 
-enum class Way { Bands, Maps, Clouds, JointCloud, NarrowBands, TwoMaps };
+enum class Way { Bands, Maps, Clouds, JointCloud, Files, NarrowBands, MissingMap };
 
-SimulatedScan threeSensors(z32s columns) {
-    SimulatedScan scan;
-    scan.add(Relief{wavy});
+constexpr z64f field = 32; // mm that each sensor sees across
+
+// What the n-th scan of a day shows: a sheet from above, or a bar from all sides.
+z64f levelOf(z32s n) { return 0.1 * n; }
+void arrange(SimulatedScan& scan, z32s command, z32s n, z32s count) {
     scan.sensors.clear();
-    for (const z64f x : {-25, 0, 25})
-        scan.sensors.push_back(
-            {.pose = {.X = x}, .columns = columns, .rows = 200, .pitch = {0.05, 0.1, 0.001}, .startX = -16});
-    return scan;
+    const bool isTurned = command == RvoCommand_CylinderUnwrap;
+    if (isTurned)
+        scan.add(Cylinder{15 - levelOf(n), 10});
+    else
+        scan.add(Relief{[n](z64f x, z64f y) { return wavy(x, y) + levelOf(n); }});
+    for (z32s s = 0; s < count; ++s) {
+        const RvoCoordinate above = {.X = 25 * (s - (count - 1) / 2.0), .Y = 0.2 * s};
+        scan.sensors.push_back({.pose = isTurned ? besideAxis(-90 + s * 360.0 / count) : above,
+                                .columns = 320,
+                                .rows = 40,
+                                .pitch = {field / 320, 0.2, 0.001},
+                                .startX = -field / 2});
+    }
 }
 
 // The sensors' points side by side in each row, each in its own frame.
-std::vector<zPoint3d16s> joinClouds(const SimulatedScan& scan) {
+void feedJointCloud(MadeJob& job, const SimulatedScan& scan) {
     const SimulatedSensor& sensor = scan.sensors[0];
-    std::vector<zPoint3d16s> points(z64u(3 * sensor.columns * sensor.rows), {noHeight, noHeight, noHeight});
-    for (const z32s s : {0, 1, 2}) {
+    const z32s count = z32s(scan.sensors.size()), columns = sensor.columns;
+    const auto points = std::make_shared<std::vector<zPoint3d16s>>(z64u(count * columns * sensor.rows),
+                                                                   zPoint3d16s{noHeight, noHeight, noHeight});
+    for (z32s s = 0; s < count; ++s) {
         const std::vector<z16s> heights = scan.heightsOf(s);
-        for (z32s row = 0; row < sensor.rows; ++row)
-            for (z32s column = 0; column < sensor.columns; ++column)
-                points[z64u((3 * row + s) * sensor.columns + column)] = {
-                    z16s(column), z16s(row), heights[z64u(row * sensor.columns + column)]};
+        for (z32s i = 0; i < columns * sensor.rows; ++i)
+            if (heights[z64u(i)] != noHeight)
+                (*points)[z64u((i / columns * count + s) * columns + i % columns)] = {
+                    z16s(i % columns), z16s(i / columns), heights[z64u(i)]};
     }
-    return points;
+    job.input = points;
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    RVOElementSurfaceData_SetRawSurfaceInput(surface, points->data(), nullptr, nullptr, 0, 0);
+    RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, sensor.pitch, sensor.offset(), {},
+                                                  z32u(count * columns), z32u(sensor.rows), 0);
+    RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
 }
 
-void hand(MadeJob& job, SimulatedScan& scan, Way way) {
-    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+void feedFirstMaps(MadeJob& job, const SimulatedScan& scan, z32s count) {
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
-    RvoGlobalParams_SetSensorCount(job.params(), 3);
+    const SimulatedSensor& sensor = scan.sensors[0];
+    job.heights = scan.heightsOf(0);
+    for (z32s s = 0; s < count; ++s) {
+        RVOElementSurfaceData_SetUniformSurfaceInput(surface, job.heights.data(), nullptr, 0, 0, s);
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, sensor.pitch, sensor.offset(),
+                                                          z32u(sensor.columns), z32u(sensor.rows), s);
+    }
+    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
+}
+
+void runFiles(MadeJob& job, const SimulatedScan& scan) {
+    const Scratch scratch;
+    Owned<zArrayList> files;
+    ASSERT_EQ(makeList<zText256>(files), 1);
+    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+        const SimulatedSensor& sensor = scan.sensors[z64u(s)];
+        zText256 path = "";
+        zStrCopy(path, sizeof path, scratch.path("sensor" + std::to_string(s) + ".zDat6").c_str());
+        ASSERT_EQ(RvoDebugSurfaceIO_ExportHeightMapTozDat(scan.heightsOf(s).data(), nullptr, s, 0,
+                                                          sensor.columns, sensor.rows, sensor.pitch,
+                                                          sensor.offset(), sensor.pose, path),
+                  1);
+        zArrayList_Add(files, &path);
+    }
+    EXPECT_EQ(RvoElement_LoadInputZDatFiles(job, files, 0), 1);
+}
+
+void run(MadeJob& job, SimulatedScan& scan, Way way) {
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoGlobalParams_SetSensorCount(job.params(), z32s(scan.sensors.size()));
     RvoSensorConfig_SetOutputRange(config, {}); // all that there is
-    RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
-    for (const z32s s : {0, 1, 2}) {
+    RvoSensorConfig_SetOutputScale(config, {0.1, 0.2, 0.001});
+    for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
         RvoSensorConfig_SetSensorCoordinate(config, s, {});
         RvoSensorConfig_SetSensorPoseCoordinate(config, s, scan.sensors[z64u(s)].pose);
-        RvoSensorConfig_SetSensorStartX(config, -16, s);
-        RvoSensorConfig_SetSensorXRange(config, 32, s);
-        RvoSensorConfig_SetSensorOffsetX(config, 32 * s, s);
+        RvoSensorConfig_SetSensorStartX(config, -field / 2, s);
+        RvoSensorConfig_SetSensorXRange(config, field, s);
+        RvoSensorConfig_SetSensorOffsetX(config, field * s, s);
     }
-    const SimulatedSensor& sensor = scan.sensors[0];
     switch (way) {
-    case Way::Bands:
     case Way::NarrowBands:
-        return feedBands(job, scan);
+        for (SimulatedSensor& sensor : scan.sensors) sensor.columns -= 20;
+        feedBands(job, scan);
+        break;
+    case Way::Bands:
+        feedBands(job, scan);
+        break;
     case Way::Maps:
     case Way::Clouds:
-        return scan.feed(job, way == Way::Clouds);
-    case Way::TwoMaps:
-        job.heights = scan.heightsOf(0);
-        for (const z32s s : {0, 1}) {
-            RVOElementSurfaceData_SetUniformSurfaceInput(surface, job.heights.data(), nullptr, 0, 0, s);
-            RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, sensor.pitch, sensor.offset(),
-                                                              z32u(sensor.columns), z32u(sensor.rows), s);
-        }
-        RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
-        return;
+        scan.feed(job, way == Way::Clouds);
+        break;
     case Way::JointCloud:
-        const auto points = std::make_shared<std::vector<zPoint3d16s>>(joinClouds(scan));
-        job.input = points;
-        RVOElementSurfaceData_SetRawSurfaceInput(surface, points->data(), nullptr, nullptr, 0, 0);
-        RVOElementSurfaceData_SetRawSurfaceInputInfos(surface, sensor.pitch, sensor.offset(), {},
-                                                      z32u(3 * sensor.columns), z32u(sensor.rows), 0);
-        RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
+        feedJointCloud(job, scan);
+        break;
+    case Way::MissingMap:
+        feedFirstMaps(job, scan, z32s(scan.sensors.size()) - 1);
+        break;
+    case Way::Files:
+        return runFiles(job, scan);
     }
+    RvoElement_Apply(job);
 }
 
-// What isn't joined is refused, and the message names the right way.
+void expectJoined(MadeJob& job, z32s command, z32s n, z32s count) {
+    if (command == RvoCommand_CylinderUnwrap) return job.expect("Radius", 15 - levelOf(n), 0.001);
+    const z64f width = 25 * (count - 1) + field;
+    const auto truth = [n](z64f x, z64f y) { return wavy(x, y) + levelOf(n); };
+    if (command == RvoCommand_MergeWide || command == RvoCommand_MergeAdvanced) {
+        job.expectMap(RvoSurfaceOutputType_Processed, truth, 0.002, 0.01, 0.8);
+        EXPECT_NEAR(z64f(zArray_Length(RvoElement_SurfaceOutputMap(job, 0), 1)) *
+                        RvoElement_OutputScale(job, 0).x,
+                    width, 6);
+        return;
+    }
+    z64f low = 0, high = 0;
+    const MeshCheck made(RvoElement_MeasuredBcdFile(job), [&](zPoint3d64f p) {
+        low = std::min(low, p.x), high = std::max(high, p.x);
+        return p.z - truth(p.x, p.y);
+    });
+    EXPECT_LT(made.worst, 0.04); // beside seams
+    EXPECT_NEAR(high - low, width, 1);
+}
+
+// One job takes scans in any way and of any number of sensors, one after the other. What it can't join is
+// refused, and the message names the right way.
 TEST(JoinJobsTest, TakeSensorsInAnyWay) {
-    constexpr char joined[] = "", clouds[] = "takes a point cloud from each sensor",
+    constexpr char clouds[] = "takes a point cloud from each sensor",
                    wide[] = "need one map that is as wide as all of them";
     const struct {
         const char* name;
         Way way;
-        const char *wideMerge, *mesh, *merge; // the message of each job
-    } cases[] = {
-        {"one map with a band for each", Way::Bands, joined, joined, clouds},
-        {"a map for each", Way::Maps, joined, joined, clouds},
-        {"a cloud for each", Way::Clouds, joined, joined, joined},
-        {"one cloud of all", Way::JointCloud, joined, joined, joined},
-        {"a map with narrower bands", Way::NarrowBands, wide, nullptr, clouds},
-        {"two maps for three", Way::TwoMaps, wide, nullptr, clouds},
+        z32s sensors;
+        const char* refusal = nullptr;
+    } day[] = {
+        {"a cloud for each", Way::Clouds, 3},
+        {"one map with a band for each", Way::Bands, 3},
+        {"a map for each", Way::Maps, 3},
+        {"one cloud of all", Way::JointCloud, 3},
+        {"a map with narrower bands", Way::NarrowBands, 3, wide},
+        {"a cloud for each of two", Way::Clouds, 2},
+        {"one cloud of both", Way::JointCloud, 2},
+        {"two maps for three", Way::MissingMap, 3, wide},
+        {"files", Way::Files, 3},
+        {"a map for each of two", Way::Maps, 2},
+        {"one map of both", Way::Bands, 2},
     };
-    for (const auto& [name, way, wideMerge, mesh, merge] : cases)
-        for (const auto& [command, refusal] : {std::pair{RvoCommand_MergeWide, wideMerge},
-                                               {RvoCommand_MeshStitching, mesh},
-                                               {RvoCommand_MergeAdvanced, merge}}) {
-            if (!refusal) continue;
-            SCOPED_TRACE(testing::Message() << name << ", job " << command);
-            MadeJob job;
-            ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
-            job.start();
-            RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
-            SimulatedScan scan = threeSensors(way == Way::NarrowBands ? 600 : 640);
-            hand(job, scan, way);
-            EXPECT_EQ(RvoElement_Apply(job), 1);
-            if (refusal != joined) {
-                EXPECT_NE(job.message().find(refusal), std::string::npos) << job.message();
-                job.expectNothing();
-                job.expectNoOutput();
-            } else if (command == RvoCommand_MeshStitching) {
-                z64f low = 0, high = 0;
-                const MeshCheck made(RvoElement_MeasuredBcdFile(job), [&](zPoint3d64f p) {
-                    low = std::min(low, p.x), high = std::max(high, p.x);
-                    return p.z - wavy(p.x, p.y);
-                });
-                EXPECT_LT(made.worst, 0.016) << job.message();
-                EXPECT_NEAR(low, -41, 0.1);
-                EXPECT_NEAR(high, 41, 0.1);
-            } else {
-                job.expectMap(RvoSurfaceOutputType_Processed, wavy, 0.0015, 0.01, 0.85);
-                const z64f width = z64f(zArray_Length(RvoElement_SurfaceOutputMap(job, 0), 1)) *
-                                   RvoElement_OutputScale(job, 0).x;
-                EXPECT_NEAR(width, 82, 5) << job.message();
-            }
+    for (const z32s command : {RvoCommand_MergeWide, RvoCommand_MeshStitching, RvoCommand_MergeAdvanced,
+                               RvoCommand_CylinderUnwrap, RvoCommand_PolygonView}) {
+        const bool isView = command == RvoCommand_PolygonView; // no job of its own
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, isView ? RvoCommand_MeshStitching : command), 1);
+        RvoElementItem* const item = job.item(RvoItemType_Transform);
+        if (isView) RvoElementItem_SetCommand(item, command);
+        if (command == RvoCommand_CylinderUnwrap) {
+            cylinderUnwrapItem::mode.in(item->block) = 2;
+            cylinderUnwrapItem::angleStep.in(item->block) = 1;
         }
+        job.start();
+        RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
+        std::list<SimulatedScan> scans;
+        for (const auto& [name, way, sensors, refusal] : day) {
+            const z32s n = z32s(scans.size());
+            SCOPED_TRACE(testing::Message() << name << ", job " << command);
+            SimulatedScan& scan = scans.emplace_back();
+            arrange(scan, command, n, sensors);
+            run(job, scan, way);
+            const bool areMaps = way != Way::Clouds && way != Way::JointCloud;
+            const char* const expected = command == RvoCommand_MergeAdvanced && areMaps ? clouds : refusal;
+            if (!expected) {
+                expectJoined(job, command, n, sensors);
+                continue;
+            }
+            EXPECT_NE(job.message().find(expected), std::string::npos) << job.message();
+            job.expectNothing();
+            job.expectNoOutput();
+        }
+    }
 }
 
 }

@@ -5,6 +5,8 @@
 #include "Scratch.h"
 #include "Sweep.h"
 
+#include <list>
+
 namespace {
 
 constexpr z64f halfWidth = 10, halfLength = 18, longSideGap = 0.2, shortSideGap = 0.1;
@@ -225,6 +227,32 @@ TEST(PaneJobsTest, JoinWhatSeveralRunsHaveSeen) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_LT(job.gaps("Left")[1], 0.01);
     EXPECT_NEAR(job.gaps("Right")[1], 2 * longSideGap, 0.01);
+}
+
+// The next part comes without the user having started anew, scanned before the final step or with it.
+TEST(PaneJobsTest, KeepPartsApart) {
+    const PaneScene good = {.pane = {.X = 0.06, .Z = 4}}, next = {.pane = {.X = -0.04, .Z = 4}},
+                    missing = {.hasPane = false}, nothing = {.hasPane = false, .hasHousing = false};
+    PaneJob job(good);
+    scanEdges(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, good);
+    std::list<SimulatedScan> scans;
+    for (const bool comesWithFinalStep : {false, true})
+        for (const PaneScene* scene : {&missing, &next, &nothing, &good}) {
+            SCOPED_TRACE(testing::Message() << scene->pane.X << scene->hasPane << comesWithFinalStep);
+            SimulatedScan& scan = scans.emplace_back();
+            arrange(scan, *scene);
+            if (comesWithFinalStep)
+                scan.feed(job, true);
+            else
+                scanEdges(job, scan, false);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            if (scene->hasPane)
+                expectPane(job, *scene);
+            else
+                job.expectNothing();
+        }
 }
 
 // ---- planes, from above, with the pane in its place
