@@ -7,6 +7,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/StitchedSensor.h"
@@ -344,7 +345,7 @@ zResult showMaps(RvoStitchOverlapHeitmap* tool, RvoElementItem* item) {
     const bool isSingle = RvoSensorConfig_SensorCount(tool->config) <= 1;
     if (!isSingle) {
         TRY(emptyOutput(tool->surface, 0, 0));
-        refuseInput(tool->surface);
+        refuse(tool->surface, RvoMessageKind_Error, jobMessage::needsClouds);
     }
     if (!item) return 1;
     TRY(RvoElementItem_SetMeasureStatus(item, isSingle));
