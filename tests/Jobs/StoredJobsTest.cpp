@@ -304,6 +304,36 @@ TEST_P(StoredJobs, KeepWhatChangesBehindTheList) {
     });
 }
 
+// Codes and switches, too, as setters change them: here they come from a twin, whose user has changed all
+// that the list shows.
+TEST_P(StoredJobs, KeepWhatSettersChange) {
+    forEachJob([&](z32s command) {
+        MadeJob job, twin, loaded;
+        make(job, command);
+        make(twin, command);
+        for (RvoElemDefine* shown : listOf(twin)) {
+            const RvoElemDefineParams block = RvoElemDefine_Params(shown);
+            const bool isInputFeature = block.Key == RvoSettingGroup_Job && block.Ident < 4;
+            const bool isOnlyListed = block.Key == RvoSettingGroup_InputFiles || isInputFeature;
+            if (block.Visible && *block.Name && !isOnlyListed && !isPassing(block)) change(shown);
+        }
+        for (z32s i = 0; i < 2; ++i) refresh(twin); // settings show and set others
+        EXPECT_EQ(RvoGlobalParams_Assign(job.params(), twin.params()), 1);
+        EXPECT_EQ(RvoSensorConfig_Assign(RvoElement_SensorConfig(job), RvoElement_SensorConfig(twin)), 1);
+        const auto itemsOfJob = [](const MadeJob& made) {
+            return itemsOf<RvoElementItem*>(RvoElement_ElementMap(made));
+        };
+        ASSERT_EQ(itemsOfJob(job).count, itemsOfJob(twin).count);
+        for (z64s i = 0; i < itemsOfJob(job).count; ++i)
+            itemsOfJob(job)[i]->block = itemsOfJob(twin)[i]->block;
+        pass(job, loaded);
+        for (const MadeJob* each : {&job, &loaded}) {
+            refresh(*each);
+            expectSameList(twin, *each, each == &job ? "refreshed" : "loaded");
+        }
+    });
+}
+
 // The same after real runs, which calibrate, teach and measure.
 TEST_P(StoredJobs, KeepWhatARunHasFound) {
     for (size_t i = size_t(GetParam()); i < jobTruths().size(); i += parts) {
