@@ -96,7 +96,11 @@ zResult refine(Run& run) {
                                                 RVOElementSurfaceData_MaskMap(run.surface),
                                                 polynomialItem::negativeArea.of(run.item) / 100,
                                                 polynomialItem::positiveArea.of(run.item) / 100));
+        z64f before[polynomialTerms];
+        const z64f* const terms = RvoPolynomial_Coefficients(run.map->output.get());
+        std::copy_n(terms, polynomialTerms, before);
         TRY(fitAndDraw(run, regionMark + i));
+        if (std::equal(before, std::end(before), terms)) break; // further ones would change nothing
     }
     return 1;
 }

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 
 #include <cmath>
+#include <ctime>
 
 namespace {
 
@@ -78,6 +79,25 @@ TEST(SettingLimits, NothingWrongIsMeasured) {
             run(&value);
         }
     }
+}
+
+TEST(SettingLimits, FitsEndWhenStepsChangeNothing) {
+    const auto truth = std::ranges::find(jobTruths(), RvoCommand_PolynomialFit, &JobTruth::command);
+    ASSERT_NE(truth, jobTruths().end());
+    const auto timeFor = [&](z64f steps) {
+        MadeJob job;
+        SimulatedScan scan;
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+        truth->arrange(job, scan);
+        job.start();
+        set(settingOf(job, "Iterative Steps"), steps);
+        truth->feed(job, scan);
+        const std::clock_t start = std::clock();
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        return std::clock() - start;
+    };
+    const std::clock_t few = timeFor(3), many = timeFor(most);
+    EXPECT_LT(many, 10 * few + CLOCKS_PER_SEC);
 }
 
 TEST(SettingLimits, WhatIsNoNumberLeavesTheOldOne) {
