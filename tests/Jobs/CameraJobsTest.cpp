@@ -50,8 +50,10 @@ const bool added = add({
      [](MadeJob& job, SimulatedScan& scan) {
          constexpr z32s columns = 260, rows = 220;
          constexpr z64f pitch = 0.0125, lines = 0.25;
-         static std::vector<z16s> heights(z64u(columns * rows));
-         static std::vector<z8u> greys(heights.size());
+         std::vector<z16s>& heights = job.heights;
+         std::vector<z8u>& greys = job.greys;
+         heights.resize(z64u(columns * rows));
+         greys.resize(heights.size());
          const bool isThere = scan.heightAt(scan.sensors[0], 0, 0) > missed / 2;
          for (z32s i = 0; i < columns * rows; ++i) {
              const z64f x = i % columns * pitch, y = i / columns * pitch;
