@@ -1,7 +1,7 @@
 // The JPEG encoder: baseline streams with Huffman tables made for the image.
 //
-// The picture is walked twice: to count the symbols of its scan, and to write them. To compute the
-// coefficients again takes less time than to store them.
+// The picture is walked twice: to count the symbols of its scan, and to write them. The coefficients are
+// computed each time: stored, they would take 6 bytes for each pixel.
 
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Class.h"
