@@ -264,14 +264,21 @@ struct Waves {
     z64f total = unknown;
 };
 
+// Of pairs of samples that were measured: filled gaps are alike over their whole width.
 z64f correlationLength(const ProfileHeights& profile, SampleRange range, z64f threshold) {
     const z64s count = range.end - range.begin;
     const z32f* const z = profile.evaluated + range.begin;
+    const z16s* const mask = profile.mask + range.begin;
     const auto at = [&](z64s shift) {
         z64f sum = 0;
-        for (z64s i = 0; i < count - shift; ++i) sum += z64f(z[i]) * z[i + shift];
-        for (z64s i = count - shift; i < count; ++i) sum += z64f(z[i]) * z[i + shift - count];
-        return sum;
+        z64s pairs = 0;
+        const auto add = [&](z64s i, z64s other) {
+            const bool isPair = mask[i] > 0 && mask[other] > 0;
+            sum += isPair * (z64f(z[i]) * z[other]), pairs += isPair;
+        };
+        for (z64s i = 0; i < count - shift; ++i) add(i, i + shift);
+        for (z64s i = count - shift; i < count; ++i) add(i, i + shift - count);
+        return pairs > 0 ? sum / z64f(pairs) : 0;
     };
     const z64f zero = count > 0 ? at(0) : 0;
     z64f last = 1;
@@ -540,6 +547,10 @@ zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedPart& part, 
 
 }
 
+bool hasManyGaps(const z16s* mask, z64s count) {
+    return z64f(std::count(mask, mask + count, 0)) > mostGaps * z64f(count);
+}
+
 zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& settings,
                           z64f (&values)[profileParameterCount], MaterialRatio& ratio) {
     std::fill(std::begin(values), std::end(values), unknown);
@@ -572,7 +583,8 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
         TRY(level(profile.primary, profile.count, primary));
     if (isWanted(ProfileFamily_Waves)) {
         found.waves.correlation = correlationLength(profile, part.whole(), settings.references.correlation);
-        TRY(findDominantWaves(profile, primary, settings, found.waves));
+        if (!hasManyGaps(profile.mask, profile.count))
+            TRY(findDominantWaves(profile, primary, settings, found.waves));
     }
     if (isWanted(ProfileFamily_Motifs)) TRY(findMotifValues(primary, part, profile.spacing, found));
 

@@ -102,6 +102,9 @@ private:
     SampleRange range(z64f first, z64f last) const;
 };
 
+// Too many for slopes and dominant waves. The mask is 0 where nothing was measured.
+bool hasManyGaps(const z16s* mask, z64s count);
+
 // Writes the values in the order of their feature types; what can't be told isn't a number. `ratio` gets the
 // heights that the material ratio was taken from.
 zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& settings,

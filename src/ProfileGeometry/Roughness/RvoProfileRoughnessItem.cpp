@@ -394,9 +394,17 @@ zResult storeResults(const ProfileRun& run, const ProfileSettings& settings, con
     };
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
-    if (settings.families[ProfileFamily_Slopes] > 0 &&
-        statistics[profileFamilyBegins[ProfileFamily_Slopes]].count == 0)
-        TRY(warnOfGaps(run.contour, "its slopes"));
+    // Ral, the first one of the waves, bears gaps.
+    const auto lacks = [&](ProfileFamily family, z32s parameter) {
+        return settings.families[family] > 0 &&
+               statistics[profileFamilyBegins[family] + parameter].count == 0;
+    };
+    const bool lacksWaves =
+        lacks(ProfileFamily_Waves, 1) && hasManyGaps(run.rows.mask.data(), run.rows.mask.size());
+    if (lacks(ProfileFamily_Slopes, 0))
+        TRY(warnOfGaps(run.contour, lacksWaves ? "its slopes and its dominant waves" : "its slopes"));
+    else if (lacksWaves)
+        TRY(warnOfGaps(run.contour, "its dominant waves"));
     run.tool->average = meanOf(RvoFeatureType_ProfileRoughness);
     run.tool->square = meanOf(RvoFeatureType_ProfileRoughness + 2);
     Owned<zArrayList> list;

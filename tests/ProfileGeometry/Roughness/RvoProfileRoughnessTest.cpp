@@ -229,6 +229,21 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     }
 }
 
+// Filled gaps are smooth, and wide ones would make long waves.
+TEST(ProfileRoughness, FindsNoWavesInGaps) {
+    const RandomSurface random(1, 4000, 8, 5);
+    z64f whole = 0;
+    for (const z64f lost : {0.0, 0.5}) {
+        ProfileScene scene;
+        scene.isLost = [=](z64s, z64s x) { return randomAt(9, z64u(x / 20)) < lost; };
+        scene.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x * 1000)); });
+        if (lost == 0) whole = scene.value(Ral);
+        EXPECT_NEAR(scene.value(Ral) / whole, 1, 0.15);
+        EXPECT_EQ(std::isnan(scene.value(Rsw)), lost > 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, lost > 0);
+    }
+}
+
 // A short profile has what a part of a sampling length can tell; a shorter one has nothing, and says so.
 TEST(ProfileRoughness, LeavesOutShortProfiles) {
     ProfileScene scene;
