@@ -91,6 +91,7 @@ int main() {
     // The names stand in the first column of the list.
     check(GetElement_SetDefineFloat(job, "Plane_0StartAngle", 0.05), "Setting the tolerance", job);
     check(GetElement_SetDefineBoolean(job, "Plane_0Decision2", 1), "Trimming the border", job);
+    check(GetElement_SetDefineInt(job, "Plane_0DetectionMode", 4), "Taking all points", job); // as listed
     check(RvoElement_UpdateInputs(job), "Taking the changes over", job);
     std::printf("\nChanged:\n");
     printSettings(job);
