@@ -389,6 +389,7 @@ TEST(SidePyramids, StayWhereTheyWereFound) {
     ASSERT_EQ(RvoSensorConfig_Construct(loaded.out(), nullptr), 1);
     ASSERT_EQ(RvoSensorConfig_LoadXmlFile(loaded, path.c_str(), 0), 1);
     EXPECT_LT(distance(loaded), 1e-5);
+    expectNextJobMeasures(job, job.scan.sensors, {60, 50, 10}, 0.01);
 }
 
 // The last run aligns all sensors from the files of the others. One that is damaged, or of another plate,
@@ -457,24 +458,6 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
-// The sensors look at the stage from three sides, and see a block there in one piece.
-TEST(SidePyramids, LetTheNextJobMeasure) {
-    for (const z32s command : {RvoCommand_SidePyramidAlign, RvoCommand_SidePyramidAlignExternal}) {
-        SCOPED_TRACE(command);
-        const Scratch scratch;
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
-        arrangeRuns(job, scan);
-        job.start();
-        RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str());
-        command == RvoCommand_SidePyramidAlign ? feedRuns(job, scan) : feedAll(job, scan);
-        RvoElement_Apply(job);
-        ASSERT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
-        expectNextJobMeasures(job, scan.sensors, {60, 50, 10}, 0.01);
-    }
-}
-
 // Two stages take turns. Their files have the same names.
 TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
     const Scratch scratch;
@@ -494,6 +477,7 @@ TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
             RvoElement_Apply(jobs[i]);
         }
     for (MadeJob& job : jobs) checkStage(job);
+    expectNextJobMeasures(jobs[1], scans[1].sensors, {60, 50, 10}, 0.01);
 }
 
 // The pyramids of a real plate stand beside their places. Once it was measured, its job knows that the next
