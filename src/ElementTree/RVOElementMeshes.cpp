@@ -1,9 +1,19 @@
 // The two meshes of a job: the measured one, which tools work on, and the template that it is compared with.
+//
+// Whose the measured mesh is:
+// - Tools know no job. One that makes a mesh leaves it to the surface data; behind the tool the job takes it
+// over
+//   (RvoElement_AttachElementMapToBcdFile), and the surface data only go on naming it.
+// - What was loaded, made or copied is the job's, too, until RvoElement_ResetMeasuredBcdFile hands it out.
+// - A mesh that a host lends stays the host's.
+// A job must not show the mesh of the part before: who makes a mesh or a surface of the next scan calls
+// dropMeshOfScan first. Meshes that are the input themselves, and those that are lent, stay.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
@@ -75,6 +85,14 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
+}
+
+zResult dropMeshOfScan(RvoElement* element) {
+    const RVOElementSurfaceData* const surface = element->SurfaceData;
+    if (!surface || surface->DataType == RvoInputDataType_Mesh) return 1;
+    if (!element->MeasuredBcdFile.isOwned() && !surface->mesh.isOwned()) return 1;
+    element->BcdUsed = 0;
+    return replaceMeasured(element, nullptr, false);
 }
 
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {

@@ -110,14 +110,6 @@ zResult RvoElement_RunSimulatorOutput(RvoElement* element, RvoElementItem* item)
 
 // ---- meshes
 
-zResult dropMeshOfScan(RvoElement* element) {
-    const RVOElementSurfaceData* const surface = element->SurfaceData;
-    if (!surface || surface->DataType == RvoInputDataType_Mesh) return 1;
-    if (!element->MeasuredBcdFile.isOwned() && !surface->mesh.isOwned()) return 1;
-    element->BcdUsed = 0;
-    return replaceMeasured(element, nullptr, false);
-}
-
 zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
