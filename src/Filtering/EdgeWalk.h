@@ -12,6 +12,10 @@
 // Pixels on the upper half between both sides are -2: those of an edge that the sensor smears, of a narrow
 // chamfer, or of a wall that it sees. They belong to the solid side, but for walls. These show on one side of
 // a hole only (`mayShowWall`): there the edge lies as far in them as on its other sides.
+//
+// A round judges its crossings by what all those of the round before have told: how many pixels are missing,
+// how smeared edges are, how wide the usual gap between both sides is, and whether anything is seen beyond
+// the edge at all. So the first round takes edges as they come: none is unsure yet.
 #pragma once
 
 #include "Platform/Numbers.h"

@@ -16,6 +16,13 @@ struct MatchTemplate {
 
 // The item that a host's call without one makes for its command; null for other commands.
 zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
+template <class Work>
+zResult withMatchItem(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command, Work&& work) {
+    if (!mesh || !templateMesh) return 0;
+    RvoElementItem* item = nullptr;
+    TRY(makeMatchItem(mesh, command, &item));
+    return item ? work(mesh, templateMesh, item) : 0;
+}
 
 // Moves the mesh; `moved` maps it from where it is. The item becomes measured, with the pose that the mesh
 // had seen from the template; so does its coordinate system.

@@ -171,8 +171,5 @@ zResult RvoGeomMesh_RunDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
 }
 
 zResult RvoGeomMesh_ApplyDifferenceMap(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {
-    if (!mesh || !templateMesh) return 0;
-    RvoElementItem* item;
-    TRY(makeMatchItem(mesh, command, &item));
-    return item ? compare(mesh, templateMesh, item) : 0;
+    return withMatchItem(mesh, templateMesh, command, compare);
 }

@@ -125,10 +125,8 @@ zResult RvoMeshMatching_Run(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd*
 zResult RvoMeshMatching_Apply(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,
                               z32s command) {
     CHECK(tool);
-    if (!mesh || !templateMesh) return 0;
-    RvoElementItem* item;
-    TRY(makeMatchItem(mesh, command, &item));
-    return item ? RvoMeshMatching_Run(tool, mesh, templateMesh, item) : 0;
+    return withMatchItem(mesh, templateMesh, command,
+                         [=](auto... given) { return RvoMeshMatching_Run(tool, given...); });
 }
 
 zResult RvoGeomMesh_RunFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
@@ -136,8 +134,5 @@ zResult RvoGeomMesh_RunFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, 
 }
 
 zResult RvoGeomMesh_ApplyFineMatching(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command) {
-    if (!mesh || !templateMesh) return 0;
-    RvoElementItem* item;
-    TRY(makeMatchItem(mesh, command, &item));
-    return item ? match(mesh, templateMesh, item) : 0;
+    return withMatchItem(mesh, templateMesh, command, match);
 }
