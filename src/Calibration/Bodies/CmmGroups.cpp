@@ -12,6 +12,16 @@ zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoi
     return 1;
 }
 
+zResult printCorner(zTextFile* file, z32s number, zPoint3d32f place, Items<zPoint3d32f> nominal,
+                    zPoint3d64f offset) {
+    const zPoint3d64f p = toDouble(place);
+    if (number < 0) return zTextFile_Printf(file, "-;%9.4f;%9.4f;%9.4f;-;-;-;-;-;-\n", p.x, p.y, p.z);
+    const zPoint3d64f n = toDouble(nominal[number]), rest = p - n - offset;
+    return zTextFile_Printf(
+        file, "%d;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f\n", number, p.x,
+        p.y, p.z, n.x, n.y, n.z, rest.x, rest.y, rest.z, offset.x, offset.y, offset.z);
+}
+
 zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points) {
     TRY(makeList<zPoint3d32f>(places, points.size()));
     for (const CmmPoint& point : points) TRY(zArrayList_Add(places, &point.place));

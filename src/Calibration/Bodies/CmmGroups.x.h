@@ -18,6 +18,11 @@ struct CmmPoint {
 // for a file without such lines. `body` is where the body lies in the machine.
 zResult readCmmPoints(zTextFile* file, const RvoTransform3D& body, Buffer<CmmPoint>& points);
 
+// A line of a report: where a corner is, should be, and how much is left behind the common offset. One that
+// is none of the body's has a negative number.
+zResult printCorner(zTextFile* file, z32s number, zPoint3d32f place, Items<zPoint3d32f> nominal,
+                    zPoint3d64f offset);
+
 // Their places as a new list of zPoint3d32f.
 zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points);
 

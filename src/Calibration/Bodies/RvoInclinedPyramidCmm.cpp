@@ -63,17 +63,7 @@ void reportCorners(const char* path, Items<const CmmPoint> corners, Items<zPoint
                    zPoint3d64f offset) {
     Owned<zTextFile> file(path[0] ? zTextFile_Open(path, "wt") : nullptr);
     if (!file) return;
-    for (const CmmPoint& corner : corners) {
-        const zPoint3d64f p = toDouble(corner.place);
-        if (corner.number < 0) {
-            zTextFile_Printf(file, "-;%9.4f;%9.4f;%9.4f;-;-;-;-;-;-\n", p.x, p.y, p.z);
-            continue;
-        }
-        const zPoint3d64f expected = toDouble(nominal[corner.number]), rest = p - expected - offset;
-        zTextFile_Printf(file, "%d;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f\n",
-                         corner.number, p.x, p.y, p.z, expected.x, expected.y, expected.z, rest.x, rest.y,
-                         rest.z, offset.x, offset.y, offset.z);
-    }
+    for (const CmmPoint& corner : corners) printCorner(file, corner.number, corner.place, nominal, offset);
 }
 
 // The body may lie beside its place in the machine: what all corners have in common doesn't count.

@@ -114,17 +114,8 @@ zResult reportCorners(const RvoSidePyramid* body, const Buffer<MeasuredCorner>& 
     Owned<zTextFile> file(zStrLength(body->reportFile) ? zTextFile_Open(body->reportFile, "wt") : nullptr);
     if (!file) return 1;
     const Items<zPoint3d32f> nominal = itemsOf<zPoint3d32f>(body->lists.nominal);
-    for (const MeasuredCorner& corner : corners) {
-        const zPoint3d64f p = toDouble(corner.point);
-        if (corner.nominal < 0) {
-            TRY(zTextFile_Printf(file, "-;%9.4f;%9.4f;%9.4f;-;-;-;-;-;-\n", p.x, p.y, p.z));
-            continue;
-        }
-        const zPoint3d64f n = toDouble(nominal[corner.nominal]), d = p - n - offset;
-        TRY(zTextFile_Printf(
-            file, "%d;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f;%9.4f\n",
-            z32s(corner.nominal), p.x, p.y, p.z, n.x, n.y, n.z, d.x, d.y, d.z, offset.x, offset.y, offset.z));
-    }
+    for (const MeasuredCorner& corner : corners)
+        TRY(printCorner(file, z32s(corner.nominal), corner.point, nominal, offset));
     return 1;
 }
 
