@@ -195,7 +195,10 @@ zResult RvoElement_AddFeatureMotionAxisXYZR(RvoElement* element, RvoElementItem*
 }
 
 zResult RvoElement_AddEFeatureSurfaceNormal(RvoElement* element, RvoElementItem* item) {
-    return addFeatures(element, item, {{"Normal X", 104}, {"Normal Y", 105}, {"Normal Z", 106}});
+    return addFeatures(element, item,
+                       {{"Normal X", RvoFeatureType_NormalX},
+                        {"Normal Y", RvoFeatureType_NormalY},
+                        {"Normal Z", RvoFeatureType_NormalZ}});
 }
 
 zResult RvoElement_AddFeatureVerifyIndicator(RvoElement* element, RvoElementItem* item) {

@@ -96,10 +96,10 @@ zResult RvoElementMapIO_CreateVolumeElement(RvoElementMapIO* store, RvoElementIt
                                             RvoElementItem* source, z32s command, z32s intoMap) {
     CHECK(store);
     TRY(createElement(store, item, source, RvoItemType_Transform, command, Label::ofCommand, intoMap));
-    TRY(addFeature(store, *item, "Volume", 69));
+    TRY(addFeature(store, *item, "Volume", RvoFeatureType_Volume));
     if (command != RvoCommand_MeshVolume) return 1;
-    TRY(addFeature(store, *item, "Surface Area", 275));
-    return addFeature(store, *item, "Uncertainty", 276);
+    TRY(addFeature(store, *item, "Surface Area", RvoFeatureType_SurfaceArea));
+    return addFeature(store, *item, "Uncertainty", RvoFeatureType_MeshVolume); // that of the volume
 }
 
 // ---- coordinate systems

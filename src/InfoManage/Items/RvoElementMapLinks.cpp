@@ -12,7 +12,8 @@ bool keepsFeatureIds(const RvoElementMapIO* store) {
     const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
     return std::any_of(features.begin(), features.end(),
                        [](const RvoElemFeature* feature) {
-                           return feature && feature->block.Type >= 280 && feature->block.Type <= 298;
+                           return feature && feature->block.Type >= RvoFeatureType_GapLeft &&
+                                  feature->block.Type <= RvoFeatureType_UnwrapValue;
                        }) ||
            std::any_of(items.begin(), items.end(), [](const RvoElementItem* item) {
                return item && item->ExtraParams && item->block.ExtraType == RvoItemDataType_Bytes756;
