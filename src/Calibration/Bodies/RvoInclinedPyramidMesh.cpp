@@ -3,12 +3,11 @@
 // Lines midway between the pyramids divide the plate, its walls and the frustum's top into cells, and the
 // slanted sides into strips, one around each pyramid. Every part brings its own vertices; those at the same
 // place become one in the end, which closes the mesh.
+#include "Calibration/Bodies/JoinedVertices.x.h"
 #include "Calibration/Bodies/RvoInclinedPyramid.x.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-
-#include <tuple>
 
 namespace {
 
@@ -30,32 +29,18 @@ public:
         return 1;
     }
 
-    // Moves the vertices toward zero onto a grid and joins those that meet. They are sorted by x, y and z.
+    // Moves the vertices toward zero onto a grid and joins those that meet.
     zResult join(zArrayList* vertices) {
-        struct Place {
-            z32s x, y, z, index;
-            auto key() const { return std::tie(x, y, z); }
-        };
-        const z64f step = plate_.PlateSizeX / 100000;
-        Buffer<Place> places;
-        Buffer<z32s> joined;
-        TRY(places.resize(points_.size()));
-        TRY(joined.resize(points_.size()));
-        for (z32s i = 0; i < points_.size(); ++i) {
-            const zPoint3d32f& p = points_[i];
-            places[i] = {toInt32(p.x / step), toInt32(p.y / step), toInt32(p.z / step), i};
-        }
-        std::sort(places.begin(), places.end(),
-                  [](const Place& a, const Place& b) { return a.key() < b.key(); });
-        for (z64s i = 0; i < places.size(); ++i) {
-            const Place& place = places[i];
-            if (i == 0 || place.key() != places[i - 1].key())
-                TRY(addPoint(vertices, {place.x * step, place.y * step, place.z * step}));
-            joined[place.index] = z32s(zArrayList_Count(vertices)) - 1;
-        }
-        for (BodyFacet& facet : itemsOf<BodyFacet>(facets_.Facet.get()))
-            for (z32s& corner : facet.corners) corner = joined[corner];
-        return 1;
+        constexpr z64f steps = 100000;
+        const z64f step = plate_.PlateSizeX / steps;
+        Buffer<zPoint3d32s> places;
+        TRY(places.reserve(points_.size()));
+        for (const zPoint3d32f& p : points_)
+            TRY(places.append({toInt32(p.x / step), toInt32(p.y / step), toInt32(p.z / step)}));
+        return joinVertices(places, itemsOf<BodyFacet>(facets_.Facet.get()), [&](z32s point) {
+            const zPoint3d32s& place = places[point];
+            return addPoint(vertices, {place.x * step, place.y * step, place.z * step});
+        });
     }
 
 private:

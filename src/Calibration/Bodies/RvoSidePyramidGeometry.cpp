@@ -1,10 +1,9 @@
 // The corners, planes and mesh of a side pyramid.
+#include "Calibration/Bodies/JoinedVertices.x.h"
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-
-#include <tuple>
 
 namespace {
 
@@ -216,34 +215,19 @@ zResult addFacets(BodyFacets& facets, zArrayList* points, z64s first, const Body
     return 1;
 }
 
-// Makes one vertex of those at the same place, to a hundred thousandth of the plate's size.
-zResult mergeVertices(RvoSidePyramid::Lists& lists, z64f quantum) {
-    struct Vertex {
-        zPoint3d32s place;
-        z32s index;
-        auto key() const { return std::tuple(place.x, place.y, place.z); }
-    };
+// Makes one vertex of those at the same place. It stays where the first of them is.
+zResult mergeVertices(RvoSidePyramid::Lists& lists, z64f step) {
     const Items<zPoint3d32f> points = itemsOf<zPoint3d32f>(lists.vertices);
-    Buffer<Vertex> sorted;
-    Buffer<z32s> merged;
-    TRY(sorted.reserve(points.count));
-    TRY(merged.allocate(points.count));
-    for (z32s i = 0; i < points.count; ++i) {
-        const zPoint3d64f place = 1 / quantum * toDouble(points[i]);
-        TRY(sorted.append({{roundInt32(place.x), roundInt32(place.y), roundInt32(place.z)}, i}));
+    Buffer<zPoint3d32s> places;
+    TRY(places.reserve(points.count));
+    for (const zPoint3d32f& point : points) {
+        const zPoint3d64f place = 1 / step * toDouble(point);
+        TRY(places.append({roundInt32(place.x), roundInt32(place.y), roundInt32(place.z)}));
     }
-    std::sort(sorted.begin(), sorted.end(), [](const Vertex& a, const Vertex& b) {
-        return std::tuple(a.key(), a.index) < std::tuple(b.key(), b.index);
-    });
     Owned<zArrayList> vertices;
     TRY(makeList<zPoint3d32f>(vertices));
-    for (z64s i = 0; i < sorted.size(); ++i) {
-        if (i == 0 || sorted[i].key() != sorted[i - 1].key())
-            TRY(zArrayList_Add(vertices, &points[sorted[i].index]));
-        merged[sorted[i].index] = z32s(zArrayList_Count(vertices)) - 1;
-    }
-    for (BodyFacet& facet : itemsOf<BodyFacet>(lists.Facet))
-        for (z32s& corner : facet.corners) corner = merged[corner];
+    TRY(joinVertices(places, itemsOf<BodyFacet>(lists.Facet),
+                     [&](z32s point) { return zArrayList_Add(vertices, &points[point]); }));
     lists.vertices = std::move(vertices);
     return 1;
 }
@@ -270,5 +254,6 @@ zResult RvoSidePyramid_CreateMeshNetwork(RvoSidePyramid* body) {
                 TRY(addFacets(lists, lists.vertices, first, cellFacets));
             }
     }
-    return mergeVertices(lists, params.PlateSizeX / 100000);
+    constexpr z64f steps = 100000;
+    return mergeVertices(lists, params.PlateSizeX / steps);
 }
