@@ -8,6 +8,7 @@
 #include "MeshData/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Utilities/NoHeight.h"
+#include "Utilities/PackedPoint.h"
 #include "Utilities/PointBox.h"
 #include "Utilities/TriangleFill.h"
 
@@ -204,11 +205,8 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
     const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
     const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
     TRY(runInBands(scan.queue, points.count, [&](z64s i) {
-        const zPoint3d64f p = toDouble(placed[i]) - output.offset;
         points[i] = numbers[i] < 0 ? zPoint3d16s{noHeight, noHeight, noHeight}
-                                   : zPoint3d16s{z16s(roundInt32(p.x / output.scale.x)),
-                                                 z16s(roundInt32(p.y / output.scale.y)),
-                                                 z16s(roundInt32(p.z / output.scale.z))};
+                                   : packPoint(toDouble(placed[i]) - output.offset, output.scale);
     }));
     if (scan.intensities) {
         TRY(makeMap<z8u>(output.intensities, scan.rows, scan.columns));

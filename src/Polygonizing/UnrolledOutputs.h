@@ -6,6 +6,7 @@
 #include "Polygonizing/RadiusMap.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/NoHeight.h"
+#include "Utilities/PackedPoint.h"
 #include "Utilities/PointBox.h"
 
 // A point for each cell of the map, in as fine steps as 16 bits allow. More than a hundred outliers get rows
@@ -47,12 +48,7 @@ zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& 
                     std::max(size.z / steps, finest)};
     output.offset = box.middle();
     output.range = {size.x, size.y, 65535 * output.scale.z};
-    const auto pack = [&](zPoint3d64f p) {
-        const auto stepsOf = [](z64f length, z64f step) { return z16s(roundInt32(length / step)); };
-        const zPoint3d64f fromMiddle = p - output.offset;
-        return zPoint3d16s{stepsOf(fromMiddle.x, output.scale.x), stepsOf(fromMiddle.y, output.scale.y),
-                           stepsOf(fromMiddle.z, output.scale.z)};
-    };
+    const auto pack = [&](zPoint3d64f p) { return packPoint(p - output.offset, output.scale); };
     const z64s rows = map.rowCount + (showsOutliers ? outliers / columns + 2 : 0);
     TRY(makeMap<zPoint3d16s>(output.map, rows, columns));
     const Map<zPoint3d16s> points = mapOf<zPoint3d16s>(output.map);

@@ -2,6 +2,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/PackedPoint.h"
 
 #include <algorithm>
 #include <limits>
@@ -148,11 +149,7 @@ void moveAll(RvoXyzrTransform* transform, const Profile<zPoint3d16s>& profile) {
     scale.y = std::max(scale.x, size.y / steps);
     scale.z = std::max(scale.z, size.z / steps); // no finer than that of the last profile
     transform->outputOffset = middle;
-    profile.forEach([&](zPoint3d16s& point, zPoint3d64f place) {
-        const zPoint3d64f way = place - middle;
-        point = {z16s(roundInt32(way.x / scale.x)), z16s(roundInt32(way.y / scale.y)),
-                 z16s(roundInt32(way.z / scale.z))};
-    });
+    profile.forEach([&](zPoint3d16s& point, zPoint3d64f place) { point = packPoint(place - middle, scale); });
 }
 
 template <class Point>
