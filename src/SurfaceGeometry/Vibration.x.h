@@ -1,0 +1,65 @@
+// How vibration is taken off a height map: what all steps of that share. RvoGeomVibration.cpp says how they
+// work together.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
+
+constexpr z32s smoothingRadius = 15;
+constexpr z32s slopeScale = 65536; // slopes are counted in steps of 1 / slopeScale
+
+// Marks in the mask. No data is 0 or below.
+constexpr z16s validMark = 1, regionMark = 2, outlierMark = 100;
+
+struct VibrationBox {
+    z64s x0, y0, x1, y1;
+
+    bool isLarge() const { return x1 - x0 >= 4 && y1 - y0 >= 4; }
+};
+
+// A run's maps, all of one size.
+struct Vibration {
+    RvoJobQueue* queue;
+    zArray2 *heightMap, *maskMap;
+    Map<z32s> heights;
+    Map<z16s> mask;
+    zPoint3d64f scale;
+    z64f gain;
+    VibrationBox box, data;        // the box is wider, for the smoothed heights
+    bool regionOnly = false;       // only the regions are measured and corrected
+    bool regionStatistics = false; // only the regions tell what an outlier is
+    Owned<zArray2> work, total;
+    Map<z32s> residual;   // height less smoothed height, later the correction of the pass
+    Map<z32s> correction; // of all passes
+    Buffer<z32s> smoothed, slopeX, slopeY;
+
+    z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
+    // Whether the pixel with this mark tells the waves.
+    bool isMeasured(z16s mark) const { return mark >= lowestMark() && mark < outlierMark; }
+};
+
+// Fills `smoothed`, and `residual` with what smoothing takes away.
+zResult smoothHeights(Vibration& run);
+// Takes the form of the surface off the heights `before`.
+zResult removeForm(Vibration& run, const Map<z32s>& before);
+// Fills the slopes of the smoothed heights, and marks pixels that tell nothing of the waves.
+zResult findSlopes(Vibration& run);
+zResult rejectOutliers(Vibration& run);
+
+// One direction of the waves: `along` it runs the profile, `across` lie the bands.
+struct WaveDirection {
+    z64s alongFirst, length, alongStride;
+    z64s acrossFirst, extent, acrossStride;
+    z64f spacing;
+    const z32s* slopes;
+    bool firstWinsTies; // among the bands, where not all of them have enough pixels
+};
+
+// The correction of the lines of pixels that cross the profile at one point: a parabola of the distance from
+// their middle.
+struct WaveParabola {
+    z64f square, linear, constant;
+};
+
+// The waves at each point of the profile.
+zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas);
