@@ -137,7 +137,10 @@ private:
     Owned<zArray2> masks_[CalibrationTool::mostSensors]; // of the scans, before anything was found in them
     RvoTransform3D turn_ = unitTransform;                // of all sensors, from how they are configured
     Buffer<RvoTransform3D> starts_;                      // of the scans
-    bool isOpen_[CalibrationTool::mostSensors] = {};     // scans of which only the plate's ends tell the way
+    // Scans without a face that is inclined along the way: they leave open where on it their sensors stand.
+    // Only the ends of the plate tell that, so no fit changes it. Found with the body; a steep face that
+    // shows later, once it is known where to look, ends it (refineWays).
+    bool isWayOpen_[CalibrationTool::mostSensors] = {};
     z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // of these, mm
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];

@@ -75,7 +75,7 @@ private:
     Buffer<BodyFace> faces_; // by the plate's own numbers, from 1
     Buffer<SensorScan> scans_;
     Buffer<RvoTransform3D> found_;                           // from each scan to the plate, roughly
-    bool isOpen_[CalibrationTool::mostSensors] = {};         // scans whose faces tell nothing of the way
+    bool isWayOpen_[CalibrationTool::mostSensors] = {};      // scans whose faces tell nothing of the way
     bool hasEnds_[CalibrationTool::mostSensors] = {};        // but the ends of the plate do
     z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // mm, of what these tell
     RvoElementItem* markItems_ = nullptr;                    // the group of those that the user has listed
