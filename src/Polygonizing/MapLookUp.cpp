@@ -91,6 +91,15 @@ struct Pixel {
     z64s x = 0, y = 0;
     z64f distance = 4; // squared; none lies that far away
 };
+struct Step {
+    z64s x, y;
+};
+
+bool isInside(const View& view, z64s x, z64s y) {
+    return x >= 0 && x < view.input->columns && y >= 0 && y < view.input->rows;
+}
+z32s heightOf(const View& view, z64s x, z64s y) { return view.heights[y * view.input->stride + x]; }
+bool isMissing(const View& view, z64s x, z64s y) { return heightOf(view, x, y) == SensorPoints::missing; }
 
 // The nearest valid one of `count` by `count` pixels, of which `before` lie left of the position and above
 // it.
@@ -102,14 +111,132 @@ Pixel findNearest(const View& view, z64f x, z64f y, z64s before, z64s count) {
     for (z64s py = std::max<z64s>(top, 0); py < bottom; ++py)
         for (z64s px = std::max<z64s>(left, 0); px < right; ++px) {
             const z64f dx = x - z64f(px), dy = y - z64f(py), distance = dx * dx + dy * dy;
-            if (distance < nearest.distance &&
-                view.heights[py * view.input->stride + px] != SensorPoints::missing)
-                nearest = {px, py, distance};
+            if (distance < nearest.distance && !isMissing(view, px, py)) nearest = {px, py, distance};
         }
     return nearest;
 }
 
-// The surface of the nearest valid pixel, continued to the cell. False when that is more than a pixel away.
+// Single pixels are missing everywhere. A missing one belongs to a hole when three by three are missing with
+// it.
+bool isInHole(const View& view, Step pixel) {
+    constexpr z64s reach = 2, across = 2 * reach + 1;
+    if (view.input->columns < across || view.input->rows < across) return true;
+    const z64s left = std::clamp<z64s>(pixel.x - reach, 0, view.input->columns - across),
+               top = std::clamp<z64s>(pixel.y - reach, 0, view.input->rows - across);
+    z32u three[across] = {}; // bit i: those from column i on
+    for (z64s j = 0; j < across; ++j) {
+        z32u missing = 0;
+        for (z64s i = 0; i < across; ++i) missing |= z32u(isMissing(view, left + i, top + j)) << i;
+        three[j] = missing & missing >> 1 & missing >> 2;
+    }
+    return three[2] & ((three[0] & three[1]) | (three[1] & three[3]) | (three[3] & three[4]));
+}
+
+Step nearestPixel(const View& view, z64f x, z64f y) {
+    return {std::clamp<z64s>(z64s(std::floor(x + 0.5)), 0, view.input->columns - 1),
+            std::clamp<z64s>(z64s(std::floor(y + 0.5)), 0, view.input->rows - 1)};
+}
+bool isInHole(const View& view, z64f u, z64f v, z64f height) {
+    const Step pixel = nearestPixel(view, view.column.at(u, v) + view.column.h * height,
+                                    view.row.at(u, v) + view.row.h * height);
+    return isInHole(view, pixel);
+}
+
+// Where a surface or a hole ends between a pixel and the next one. Pixels tell it to half a pixel only, and
+// cells that went with the nearest one would move a whole contour by as much. So the edge is followed to both
+// sides, and a parabola through its steps tells where it really runs.
+struct Edge {
+    z64s length = 0;                // pixels that it was followed to each side
+    z64f distance = 0.5, slope = 0; // from the pixel; and how that changes along the edge
+};
+
+bool isSame(z32s a, z32s b, z32s steepest) {
+    constexpr z32s missing = SensorPoints::missing;
+    return a == missing || b == missing ? a == b : std::abs(a - b) < steepest;
+}
+
+// From the last pixel before the edge to that beside it. False where the edge turns away or the map ends.
+bool follow(const View& view, Step beside, Step across, z64s& depth, z32s& height) {
+    constexpr z64s mostSteps = 1; // beyond 45 degrees the edge is followed across
+    const z64s start = depth;
+    bool isKnown = false;
+    const auto belongs = [&](z64s at) {
+        const z64s x = beside.x + at * across.x, y = beside.y + at * across.y;
+        isKnown = isInside(view, x, y);
+        if (!isKnown || !isSame(heightOf(view, x, y), height, view.input->steepest)) return false;
+        height = heightOf(view, x, y);
+        return true;
+    };
+    if (belongs(depth)) {
+        while (belongs(depth + 1))
+            if (++depth > start + mostSteps) return false;
+        return isKnown;
+    }
+    while (isKnown && depth > start - mostSteps)
+        if (belongs(--depth)) return true;
+    return false;
+}
+
+Edge findEdge(const View& view, Step pixel, Step across) {
+    constexpr z64s farthest = 8;
+    z64s depths[2 * farthest + 1] = {};
+    Edge edge = {.length = farthest};
+    for (const z64s side : {-1, 1}) {
+        z64s depth = 0;
+        z32s height = heightOf(view, pixel.x, pixel.y);
+        for (z64s i = 1; i <= edge.length; ++i) {
+            const z64s way = side * i;
+            const Step beside = {pixel.x + way * std::abs(across.y), pixel.y + way * std::abs(across.x)};
+            if (!follow(view, beside, across, depth, height)) edge.length = i - 1;
+            depths[farthest + way] = depth;
+        }
+    }
+    const z64s n = edge.length;
+    z64s sum = 0, moment = 0, squares = 0;
+    for (z64s i = -n; i <= n; ++i) {
+        const z64s depth = depths[farthest + i];
+        sum += depth * 3 * (3 * n * n + 3 * n - 1 - 5 * i * i);
+        moment += depth * i;
+        squares += i * i;
+    }
+    edge.distance += z64f(sum) / z64f((2 * n + 3) * (2 * n + 1) * (2 * n - 1));
+    if (n > 0) edge.slope = z64f(moment) / z64f(squares);
+    return edge;
+}
+
+// The pixel whose surface is seen at a position; `distance` is 4 when there is none.
+Pixel findPixel(const View& view, z64f x, z64f y) {
+    Step pixel = nearestPixel(view, x, y);
+    const bool isHole = isMissing(view, pixel.x, pixel.y);
+    if (isHole && !isInHole(view, pixel)) {
+        const Pixel nearest = findNearest(view, x, y, 0, 2);
+        return nearest.distance > 1 ? findNearest(view, x, y, 1, 4) : nearest;
+    }
+    const z64f dx = x - z64f(pixel.x), dy = y - z64f(pixel.y);
+    const auto endsBefore = [&](Step next) {
+        if (!isInside(view, next.x, next.y)) return false;
+        if (!isHole && isMissing(view, next.x, next.y)) return isInHole(view, next);
+        return !isSame(heightOf(view, pixel.x, pixel.y), heightOf(view, next.x, next.y),
+                       view.input->steepest);
+    };
+    const Step acrossX = {dx < 0 ? -1 : 1, 0}, acrossY = {0, dy < 0 ? -1 : 1};
+    const Step nextX = {pixel.x + acrossX.x, pixel.y}, nextY = {pixel.x, pixel.y + acrossY.y};
+    const bool endsX = endsBefore(nextX), endsY = endsBefore(nextY);
+    if (endsX || endsY) {
+        const Edge edgeX = endsX ? findEdge(view, pixel, acrossX) : Edge{.length = -1};
+        const Edge edgeY = endsY ? findEdge(view, pixel, acrossY) : Edge{.length = -1};
+        const bool isX = edgeX.length != edgeY.length ? edgeX.length > edgeY.length
+                                                      : std::abs(edgeX.slope) < std::abs(edgeY.slope);
+        const bool isBeyond = isX ? std::abs(dx) > edgeX.distance + edgeX.slope * dy
+                                  : std::abs(dy) > edgeY.distance + edgeY.slope * dx;
+        if (isBeyond) pixel = isX ? nextX : nextY;
+    }
+    if (isMissing(view, pixel.x, pixel.y)) return {};
+    const z64f restX = x - z64f(pixel.x), restY = y - z64f(pixel.y);
+    return {pixel.x, pixel.y, restX * restX + restY * restY};
+}
+
+// The surface that the cell belongs to, continued to it. False when there is none, or none within a pixel.
 bool findHeight(const View& view, z64f u, z64f v, z32f& height) {
     constexpr z64f farthest = 1.01, settled = 0.3;
     const SensorPoints& input = *view.input;
@@ -118,8 +245,7 @@ bool findHeight(const View& view, z64f u, z64f v, z32f& height) {
     z64f guess = height;
     for (z32s i = 0; i < 5; ++i) {
         const z64f x = column + view.column.h * guess, y = row + view.row.h * guess;
-        Pixel nearest = findNearest(view, x, y, 0, 2);
-        if (nearest.distance > 1) nearest = findNearest(view, x, y, 1, 4);
+        const Pixel nearest = findPixel(view, x, y);
         if (nearest.distance >= 4) return false;
         const z64s index = (input.firstRow + nearest.y) * input.stride + input.firstColumn + nearest.x;
         const zPoint3d32s point = {z32s(input.firstColumn + nearest.x), z32s(input.firstRow + nearest.y),
@@ -153,7 +279,7 @@ struct Seen {
 
 struct Cell {
     z32f height;
-    z32s isSmooth;
+    z32s isSmooth; // -1 when it would be, but for the nearest pixel, which is missing
 };
 
 // Between pixels a and b, and c and d of the row below. Smooth are cells whose four pixels belong to one
@@ -176,9 +302,11 @@ struct Cell {
     const z32f tilt = slopeX * xh + slopeY * yh;
     const z32f part = 1 - tilt > 0.5F ? 1 - tilt : 0.5F; // less only at jumps
     const z32f error = (height - about) / part;
+    const z32s noUpper = x < 0.5F ? noA : noB, noLower = x < 0.5F ? noC : noD;
+    const z32s noNearest = y < 0.5F ? noUpper : noLower;
     const z32s isSmooth = isInside & (noA + noB + noC + noD < 2) & (high - low < steepest) &
                           (std::abs(error) * shift < settled);
-    return {isSmooth ? about + error : about, isSmooth};
+    return {isSmooth ? about + error : about, isSmooth - 2 * (isSmooth & noNearest)};
 }
 
 // The usual case: each cell sees the pixel after that of the cell before it. Gives the number of cells that
@@ -339,7 +467,9 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
         }
         for (z32s i = 0; open > 0 && i < count; ++i)
             if (seen.isInside[i] > seen.isSmooth[i])
-                seen.isSmooth[i] = findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
+                seen.isSmooth[i] =
+                    (seen.isSmooth[i] < 0 && !isInHole(view, z64f(u + i), z64f(v), seen.height[i])) ||
+                    findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
         std::copy_n(seen.height, count, about + u);
         if (sums) addHeights(view, u, v, count, seen, *sums);
 
