@@ -256,6 +256,20 @@ TEST(GeomSphere, CoversWhatIsSeenOfABallInNoise) {
     }
 }
 
+// Steep sides look as noisy as a ball that shakes.
+TEST(GeomSphere, TakesNoPinForABall) {
+    const auto pin = [](z64f radius, z64f height, z64f slope, z64f flat) {
+        return [=](z64f x, z64f y) {
+            const z64f r = std::hypot(x - 15, y - 10);
+            return r < radius ? height - slope * std::max(r - flat, 0.0) : 0;
+        };
+    };
+    const std::pair<const char*, Heights> cases[] = {
+        {"chamfered", pin(3, 5, 1, 2)}, {"sharp cone", pin(4, 6, 2, 1)}, {"blunt cone", pin(4, 6, 3, 2)}};
+    for (const auto& [what, heights] : cases)
+        EXPECT_FALSE(SphereRun(heights, [](RvoElementItem*) {}, {.noise = 5}).isMeasured()) << what;
+}
+
 TEST(GeomSphere, MeasuresBallsInShakingRows) {
     for (const z64f radius : {1.5, 3.5, 6.0})
         for (z32u seed = 0; seed < 10; ++seed) {
