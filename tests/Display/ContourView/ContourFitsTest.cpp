@@ -225,3 +225,21 @@ TEST_F(ContourFitsTest, AreasLieOnThePlane) {
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(host.section));
     EXPECT_LT(lengthOf(placeOf(area) - pointToOuter(frame, {5, 5, 0})), 0.01);
 }
+
+// A third of it lies deeper than the rest, somewhere.
+TEST_F(ContourFitsTest, LinesOfChippedEdges) {
+    for (const z64f start : {0.0, 2.0, 5.0, 10.0}) {
+        Path edge;
+        edge.noise = 0.005;
+        if (start > 0) edge.line(start, 0);
+        edge.at.y = -0.5;
+        edge.line(5, 0);
+        edge.at.y = 0;
+        if (start < 10) edge.line(10 - start, 0);
+        RvoElementItem* const line = make(edge, RvoDrawMode_LineFromPicks);
+        ASSERT_TRUE(line) << start;
+        const zPoint3d64f way = RvoGeomCommon_Normale(RvoElementItem_Coordinate(line));
+        EXPECT_NEAR(placeOf(line).y, 0, 0.01) << start;
+        EXPECT_NEAR(way.y / way.x, 0, 0.002) << start;
+    }
+}

@@ -248,3 +248,37 @@ TEST(DrawnOnScansTest, SlotsWithGapsAndStrays) {
     }
     EXPECT_GE(found, 4);
 }
+
+// A gear blank, cut upright: on the next ones the hub is higher than the rest tells, or has a sharp edge. The
+// faces beside the chamfer then lie nearer to where it was than the chamfer itself.
+TEST(DrawnOnScansTest, ChamfersOfOtherHubs) {
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {44, 24, 0});
+    RvoElementItem_SetCoordinate(
+        host.section, RvoGeomCommon_CoordinateParams(transformOf({1, 0, 0}, {0, 0, 1}, {0, -1, 0})));
+    const auto run = [&](z64f hub, z64f chamfer, z64f shift) {
+        SimulatedScan scan;
+        scan.sensors[0].columns = 900, scan.sensors[0].rows = 40;
+        scan.sensors[0].pitch = {0.05, 0.2, 0.001};
+        scan.part.tx = shift;
+        scan.add(Relief([=](z64f x, z64f) {
+            const z64f r = std::abs(x);
+            return r < 6 ? std::min(hub, hub - chamfer + 6 - r) : r < 14 ? 2 : r < 18 ? 3 : -3;
+        }));
+        measure(host, scan);
+    };
+    run(4, 0.5, 0);
+    ASSERT_EQ(host.show(), 1);
+    host.pick(RvoDrawMode_PickShorter, {{-5, 4}, {5, 4}, {5.56, 3.94}, {5.94, 3.56}});
+    const auto lines = host.make(RvoDrawMode_LineFromEachPick);
+    const zPoint32s corner = host.pixelAt(5.5, 4);
+    RvoElemFeature* const angle =
+        host.dimension(RvoDrawMode_Angle, {lines.at(0), lines.at(3)}, {corner.x + 60, corner.y + 20});
+    for (const auto& [hub, chamfer, shift] : {std::tuple{4.0, 0.5, 0.0}, {4.3, 0.5, 0.0}, {4.0, 0.5, 1.0}}) {
+        run(hub, chamfer, shift);
+        ASSERT_TRUE(RvoElemFeature_IsMeasured(angle)) << hub << " " << shift;
+        EXPECT_NEAR(RvoElemFeature_Value(angle), 45, 2) << hub << " " << shift;
+    }
+    run(4, 0, 0);
+    EXPECT_FALSE(RvoElemFeature_IsMeasured(angle)) << RvoElemFeature_Value(angle);
+}
