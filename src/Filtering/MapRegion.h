@@ -1,7 +1,7 @@
 // The rectangle of a map that a filter works on.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Platform/Class.h"
 
 #include <algorithm>
 
@@ -12,6 +12,22 @@ struct MapRegion {
     z64s width() const { return z64s(x1) - x0; }
     z64s height() const { return z64s(y1) - y0; }
 };
+
+// Without the rows and columns at its ends in which nothing was measured. The mask is above 0 where it was.
+inline MapRegion measuredPart(const Map<z16s>& mask, const MapRegion& window) {
+    MapRegion part = {window.x1, window.y1, window.x0, window.y0};
+    const auto isMeasured = [](z16s value) { return value > 0; };
+    for (z32s y = window.y0; y < window.y1; ++y) {
+        const z16s *const row = mask.row(y), *const begin = row + window.x0, *const end = row + window.x1;
+        const z16s* const first = std::find_if(begin, end, isMeasured);
+        if (first == end) continue;
+        const z16s* last = end - 1;
+        while (!isMeasured(*last)) --last;
+        part = {std::min(part.x0, z32s(first - row)), std::min(part.y0, y),
+                std::max(part.x1, z32s(last - row) + 1), y + 1};
+    }
+    return part;
+}
 
 // Everything that filters may touch stands for a region with less than 4 pixels of it in either direction.
 inline MapRegion clampRegion(const MapRegion& region, const MapRegion& limits) {

@@ -66,7 +66,7 @@ zResult RvoElement_FeatureSliceOffset(RvoElemFeature* feature) {
     CHECK(feature);
     const Items<zPoint64f> slices = extraValues<zPoint64f>(*feature, RvoItemDataType_zPoint64f);
     const z32s index = feature->block.Offset;
-    if (index < 0 || index >= slices.count) return 1;
+    if (index < 0 || index >= slices.count || !(slices[index].x >= 0)) return 1; // no bowl holds less than 0
     if (feature->block.Type == RvoFeatureType_SliceVolume) setMeasured(*feature, slices[index].x);
     if (feature->block.Type == RvoFeatureType_SliceOffset) setMeasured(*feature, slices[index].y);
     return 1;

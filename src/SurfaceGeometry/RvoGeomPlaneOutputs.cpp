@@ -132,13 +132,24 @@ zResult trimBorder(const PlaneRun& run, const PlaneSearch& plane) {
 }
 
 zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane) {
+    Owned<zArray2> trimmed;
     if (plane.isSemiPlane) {
         TRY(subtractForm(run, plane));
     } else {
-        if (plane.trimsBorder) TRY(trimBorder(run, plane));
+        if (plane.trimsBorder) {
+            TRY(trimBorder(run, plane));
+            TRY(makeMap<z16s>(trimmed, 0, 0));
+            TRY(zArray2_Assign(trimmed, run.mask));
+        }
         TRY(RvoSinglePlane_AlignHeightmap(plane.fitter));
     }
     TRY(RVOElementSurfaceData_SetOffset(run.surface, {run.offset.x, run.offset.y, 0}));
     TRY(RVOElementSurfaceData_SetNormalMap(run.surface, nullptr)); // it described the old heights
-    return outputAligned(run);
+    TRY(outputAligned(run));
+    // The border is shown at the height of the plane, but nothing was seen there.
+    const Map<z16s> border = mapOf<z16s>(trimmed.get()), mask = mapOf<z16s>(run.mask);
+    return runInBands(run.queue, border.rows, [&](z64s y) {
+        for (z64s x = 0; x < border.columns; ++x)
+            if (border.at(y, x) < 0) mask.at(y, x) = 0;
+    });
 }

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.h"
 #include "Filtering/ConnectedAreas.h"
+#include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SegmentationItem.h"
 #include "SurfaceGeometry/PartSearch.h"
@@ -38,6 +39,7 @@ struct Part {
     z64f low = 1e30, high = -1e30;   // and those along it
     z64s firstHeight = 0;            // in a list of all heights
     z32s top = 0;                    // all but a few pixels lie below
+    bool isCut = false;              // it goes on beyond the surface that was seen
 
     void findEllipse() {
         centreX = x / pixels;
@@ -132,7 +134,8 @@ zResult takeMaps(Segmentation& run, bool& exists) {
 // ---- tables that lean
 
 // A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
-// would be wrong. Then heights count from the table.
+// would be wrong. Then heights count from the table. When it leans less, they still count from 0, but what it
+// rises and falls around its middle is taken off.
 zResult levelTable(Segmentation& run, z32s lowest) {
     const Map<z32s> heights = run.heights();
     Table table;
@@ -140,9 +143,10 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const z64f rise = table.highest - table.lowest;
     const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
                isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
-    if (!table.isFound || !isFlat || !leans || lowest < 0) return 1;
+    if (!table.isFound || !isFlat || lowest < 0 || (!leans && rise < 1)) return 1;
     run.lean = table.plane;
-    run.isHighUp = table.lowest > lowest;
+    run.isHighUp = leans && table.lowest > lowest;
+    if (!leans) run.lean.centre.z -= (table.lowest + table.highest) / 2;
     return runInBands(run.queue, heights.rows, [&](z64s y) {
         for (z64s x = 0; x < heights.columns; ++x)
             heights.at(y, x) = clampToInt32(heights.at(y, x) - std::round(run.lean.at(z64f(x), z64f(y))));
@@ -314,6 +318,45 @@ zResult measureParts(Segmentation& run) {
     return measureTops(run);
 }
 
+// Where a side of the surface shows ground, it ends with the field of view, and a part that lies there with
+// it. Without ground it may as well end with the part.
+zResult findCutParts(Segmentation& run) {
+    constexpr z32s band = 2;         // pixels
+    constexpr z64s leastGround = 10; // one in as many of them
+    const Map<z16s> labels = run.labels(), mask = run.mask();
+    const MapRegion seen = measuredPart(mask, {0, 0, z32s(mask.columns), z32s(mask.rows)});
+    if (seen.width() < band || seen.height() < band) return 1;
+    Buffer<z32s> counts;
+    const auto lookAt = [&](const MapRegion& side) -> zResult {
+        z64s ground = 0;
+        TRY(counts.allocate(run.parts.size()));
+        for (z64s y = side.y0; y < side.y1; ++y)
+            for (z64s x = side.x0; x < side.x1; ++x)
+                if (const z16s label = labels.at(y, x); label > 0)
+                    ++counts[label - 1];
+                else
+                    ground += mask.at(y, x) > 0;
+        if (leastGround * ground < side.width() * side.height()) return 1;
+        for (z64s i = 0; i < run.parts.size(); ++i) run.parts[i].isCut |= counts[i] > 2 * band;
+        return 1;
+    };
+    TRY(lookAt({seen.x0, seen.y0, seen.x0 + band, seen.y1}));
+    TRY(lookAt({seen.x1 - band, seen.y0, seen.x1, seen.y1}));
+    TRY(lookAt({seen.x0, seen.y0, seen.x1, seen.y0 + band}));
+    return lookAt({seen.x0, seen.y1 - band, seen.x1, seen.y1});
+}
+
+zResult tellCutParts(const Segmentation& run) {
+    const z64s count = std::ranges::count(run.parts, true, &Part::isCut);
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
+    if (count == 0 || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "\"%s\": %d of %d parts lie partly outside of the surface and have "
+        "no size.",
+        run.item->block.Label, z32s(count), z32s(run.parts.size()));
+}
+
 // ---- contours: a radius for each of many directions from the centre
 
 struct Ray {
@@ -400,7 +443,7 @@ zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element
         .B = part.counted > 0 ? part.heights / part.counted * part.pixels * pixelArea * scale.z : 0,
         .C = degrees};
     volume->block.Dimension = {part.major * scale.x, part.minor * scale.x, part.top * scale.z};
-    TRY(RvoElementItem_SetMeasureStatus(volume, 1));
+    TRY(RvoElementItem_SetMeasureStatus(volume, !part.isCut));
     if (contour) {
         TRY(RvoElementItem_SetProfileData(volume, contour.release(), RvoItemDataType_zPoint3d32f));
         if (display == RvoDisplayMode_Outline || display == RvoDisplayMode_Profile) {
@@ -506,6 +549,8 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
         return writeIndexes(run);
     }
     TRY(writeIndexes(run));
+    TRY(findCutParts(run));
+    TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);
 }

@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/TableSearch.h"
 
+#include "Filtering/MapRegion.h"
 #include "SurfaceGeometry/HeightClusters.h"
 
 #include <algorithm>
@@ -20,40 +21,20 @@ struct Sight {
     }
 };
 
-struct Extent {
-    z64s left, right, top, bottom;
-};
-
-// Of the pixels with data.
-Extent extentOf(const Map<z16s>& mask) {
-    Extent extent = {mask.columns, -1, mask.rows, -1};
-    for (z64s y = 0; y < mask.rows; ++y) {
-        const z16s* const row = mask.row(y);
-        const auto isValid = [](z16s value) { return value > 0; };
-        const z64s first = std::find_if(row, row + mask.columns, isValid) - row;
-        if (first == mask.columns) continue;
-        z64s last = mask.columns - 1;
-        while (!isValid(row[last])) --last;
-        extent = {std::min(extent.left, first), std::max(extent.right, last), std::min(extent.top, y), y};
-    }
-    return extent;
-}
-
-Sight look(const Map<z32s>& heights, const Map<z16s>& mask, const Extent& extent, const FittedPlane& plane,
+Sight look(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& seen, const FittedPlane& plane,
            z64f limit) {
     constexpr z64f enough = 1e5;
     const z64s step = z64s(std::sqrt(z64f(heights.count()) / enough)) + 1,
-               across = (extent.right - extent.left + 1) / Sight::bands,
-               along = (extent.bottom - extent.top + 1) / Sight::bands;
+               across = seen.width() / Sight::bands, along = seen.height() / Sight::bands;
     Sight sight;
-    for (z64s y = extent.top; y <= extent.bottom; y += step)
-        for (z64s x = extent.left; x <= extent.right; x += step) {
+    for (z64s y = seen.y0; y < seen.y1; y += step)
+        for (z64s x = seen.x0; x < seen.x1; x += step) {
             if (mask.at(y, x) <= 0) continue;
             const z64f height = heights.at(y, x) - plane.at(z64f(x), z64f(y));
             ++sight.all;
             sight.below += height < -limit;
-            const bool isOuter[] = {x - extent.left < across, extent.right - x < across,
-                                    y - extent.top < along, extent.bottom - y < along};
+            const bool isOuter[] = {x - seen.x0 < across, seen.x1 - 1 - x < across, y - seen.y0 < along,
+                                    seen.y1 - 1 - y < along};
             for (z32s side = 0; side < 4; ++side) {
                 sight.seen[side] += isOuter[side];
                 sight.onPlane[side] += isOuter[side] && std::abs(height) <= limit;
@@ -68,7 +49,7 @@ zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     constexpr z32s mostLevels = 5, rounds = 3;
     constexpr z64s fewestBelow = 20; // one in as many pixels
     const heightClusters::Levels levels{queue, heights, mask};
-    const Extent extent = extentOf(mask);
+    const MapRegion seen = measuredPart(mask, {0, 0, z32s(mask.columns), z32s(mask.rows)});
     table = {};
     FittedPlane last;
     z64f limit = 0;
@@ -86,12 +67,11 @@ zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         for (z32s round = 0; round < rounds; ++round)
             TRY(heightClusters::refit(levels, 3 * std::max(deviation, accuracy), &last, &deviation));
         limit = 5 * std::max(deviation, accuracy);
-        const Sight sight = look(heights, mask, extent, last, limit);
+        const Sight sight = look(heights, mask, seen, last, limit);
         if (fewestBelow * sight.below > sight.all) continue;
-        const z64f middle = last.at(0.5 * z64f(extent.left + extent.right),
-                                    0.5 * z64f(extent.top + extent.bottom)),
-                   reach = 0.5 * (std::abs(last.slopeX) * z64f(extent.right - extent.left) +
-                                  std::abs(last.slopeY) * z64f(extent.bottom - extent.top));
+        const z64f middle = last.at(0.5 * (z64f(seen.x0) + seen.x1 - 1), 0.5 * (z64f(seen.y0) + seen.y1 - 1)),
+                   reach = 0.5 * (std::abs(last.slopeX) * z64f(seen.width() - 1) +
+                                  std::abs(last.slopeY) * z64f(seen.height() - 1));
         table = {sight.isOnAllSides(), last, middle - reach, middle + reach, limit};
         return 1;
     }

@@ -163,4 +163,53 @@ TEST(BowlJob, MeasuresWhatItSees) {
     EXPECT_NE(shadowed.message().find("too much of its walls"), std::string::npos) << shadowed.message();
 }
 
+// A bowl that the field of view cuts off, and a clamp whose top is taken for the face: as a map, and as a
+// cloud, whose map has a border without points.
+TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
+    const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
+    const Relief parts[] = {
+        Relief{[=](z64f x, z64f y) { return bowl(x - 22, y); }},
+        Relief{[=](z64f x, z64f y) { return x > 20 && std::abs(y) < 8 ? 8 : bowl(x, y); }}};
+    for (const Relief& part : parts)
+        for (const bool asPoints : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (&part - parts) << (asPoints ? " as points" : " as a map"));
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
+            scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+            scan.noise = 0.002;
+            scan.add(part);
+            scan.feed(job, asPoints);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            job.expectNothing();
+            EXPECT_NE(job.message(), "");
+        }
+}
+
+// The third part lies half outside of the field of view, and the table may lean a little.
+TEST(PartsJob, SizesAreThoseOfWholeParts) {
+    for (const z64f lean : {0., 1., 2.}) {
+        SCOPED_TRACE(lean);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+        scan.part = aboutX(lean * radiansPerDegree);
+        scan.add(Plane{});
+        scan.add(Box{20, 20, 15}, {.X = -30, .Y = 25, .Z = 7.5});
+        scan.add(Box{20, 20, 15}, {.Y = -20, .Z = 7.5});
+        scan.add(Box{20, 20, 15}, {.X = 48, .Z = 7.5});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", 3, 0);
+        job.expect("Maximum Volume", 6000, 180);
+        job.expect("Minimum Volume", 6000, 180);
+        EXPECT_NE(job.message().find("1 of 3 parts"), std::string::npos) << job.message();
+    }
+}
+
 }

@@ -49,17 +49,6 @@ MapRegion findWindow(RVOElementSurfaceData* surface, const RvoElementItem& regio
     return window.width() < 4 || window.height() < 4 ? MapRegion{} : window;
 }
 
-// Without the rows and columns at its ends in which nothing was measured: filters would make heights up
-// there.
-MapRegion measuredPart(const Map<z16s>& mask, const MapRegion& window) {
-    MapRegion part = {window.x1, window.y1, window.x0, window.y0};
-    for (z32s y = window.y0; y < window.y1; ++y)
-        for (z32s x = window.x0; x < window.x1; ++x)
-            if (mask.at(y, x) > 0)
-                part = {std::min(part.x0, x), std::min(part.y0, y), std::max(part.x1, x + 1), y + 1};
-    return part;
-}
-
 zResult cutOut(RvoRoughnessItem* tool, const Map<z32s>& heights, const Map<z16s>& mask,
                const MapRegion& window) {
     TRY(makeMap<z32s>(tool->heights, window.height(), window.width()));
@@ -392,8 +381,10 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     constexpr z64s fewest = 4;
     if (chosen.width() < fewest || chosen.height() < fewest)
         return refuse(area, "lies outside the height map.");
-    const MapRegion window = measuredPart(mask, chosen);
+    const MapRegion window = measuredPart(mask, chosen); // filters would make heights up beside it
     if (window.width() < fewest || window.height() < fewest) return refuse(area, "has no heights.");
+    if (roughnessItem::removesWaviness.of(area) && !(roughnessItem::cutOff.of(area) > 0))
+        return refuse(area, "has no cut-off.");
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");
     tool->offset.x += window.x0 * tool->scale.x;
     tool->offset.y += window.y0 * tool->scale.y;
