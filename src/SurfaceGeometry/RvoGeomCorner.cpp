@@ -29,7 +29,6 @@
 
 #include <cmath>
 #include <numbers>
-#include <numeric>
 
 struct RvoGeomCorner : zObject {};
 DEFINE_CLASS(RvoGeomCorner)
@@ -168,10 +167,10 @@ struct Search {
     RvoJobQueue* queue = nullptr;
     zPoint3d64f scale = {}, offset = {};
     Owned<RvoGeomRegion> region;
-    Owned<zArray2> pattern, heights, mask;
-    z32s x0 = 0, y0 = 0; // of the region in the surface's maps
-    z64s w = 0, h = 0;   // half the window's width and height, pixels
-    z64f rowPitch = 1;   // in columns
+    Owned<zArray2> pattern, heights, mask, seen; // seen: the mask before gaps are filled
+    z32s x0 = 0, y0 = 0;                         // of the region in the surface's maps
+    z64s w = 0, h = 0;                           // half the window's width and height, pixels
+    z64f rowPitch = 1;                           // in columns
     bool learns = true;
     z64f noise = 0; // of single heights, steps
     Features wanted = {};
@@ -412,18 +411,37 @@ zResult checkRange(const Search& search, bool& valid) {
     return 1;
 }
 
+z32s seenShareAt(const Search& search, const Place& place) {
+    const Map<z16s> mask = mapOf<z16s>(search.seen);
+    z64s seen = 0;
+    for (z64s y = place.row - search.h; y <= place.row + search.h; ++y)
+        for (z64s x = place.column - search.w; x <= place.column + search.w; ++x) seen += mask.at(y, x) > 0;
+    return z32s(100 * seen / ((2 * search.h + 1) * (2 * search.w + 1)));
+}
+
+zResult warn(const Search& search, const char* format) {
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(search.item);
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, format,
+                                                    search.item->block.Label)
+                  : 1;
+}
+
+// What is left of a mark that lies half in the shadow looks like a mark beside it.
+zResult checkShadows(const Search& search, bool& valid) {
+    constexpr z64f least = 0.7; // single lost pixels may be a quarter
+    const z32s taught = cornerItem::seenShare.in(search.item->block);
+    if (search.learns || !valid || seenShareAt(search, search.best) >= least * taught) return 1;
+    valid = false;
+    return warn(search, "\"%s\" was not measured: the sensor doesn't see enough of the surface around it.");
+}
+
 // Where the surface bends within the size of the mark, what is left of its bends looks like marks, or moves
 // them.
 zResult checkBends(const Search& search, const BentSurface& surface, bool& valid) {
     constexpr z64f most = 0.2; // of the pattern's range
     valid = surface.deviationAt(search.best.row, search.best.column) <
             std::hypot(search.noise, most * search.range);
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(search.item);
-    return valid || !params ? 1
-                            : RvoGlobalParams_SetErrorMessage(
-                                  params, RvoMessageKind_Warning,
-                                  "\"%s\" was not measured: the surface bends too much around it.",
-                                  search.item->block.Label);
+    return valid ? 1 : warn(search, "\"%s\" was not measured: the surface bends too much around it.");
 }
 
 // Between the pixels, where the parabolas through the best place and its neighbours have their lowest points.
@@ -474,6 +492,7 @@ void storeTemplate(const Search& search) {
     cornerItem::lowestHeight.in(block) = search.low * search.scale.z;
     cornerItem::meanHeight.in(block) = search.meanLevel * search.scale.z;
     cornerItem::isToScale.in(block) = 1;
+    cornerItem::seenShare.in(block) = seenShareAt(search, search.best);
     block.PixelCount = z32s(search.w);
     block.Deviation = 0;
 }
@@ -513,9 +532,8 @@ zResult setUp(Search& search, bool& valid) {
     search.mask.reset(mask);
     valid = search.endRow() > search.firstRow() && search.endColumn() > search.firstColumn();
     if (!valid) return 1;
-    Owned<zArray2> regular;
-    TRY(leaveOutOutliers(search.queue, search.heightMap(), search.maskMap(), regular, &search.noise));
-    TRY(zArray2_Assign(mask, regular));
+    TRY(leaveOutOutliers(search.queue, search.heightMap(), search.maskMap(), search.seen, &search.noise));
+    TRY(zArray2_Assign(mask, search.seen));
     TRY(RvoGeomRegion_FillRegionGaps(search.region, gapPasses));
     TRY(makeMap<z32s>(search.pattern, zArray_Length(heights, 0), zArray_Length(heights, 1)));
     return zArray2_Assign(search.pattern, heights);
@@ -562,6 +580,7 @@ zResult findPoint(Search& search, bool& valid) {
     limitPattern(search);
     TRY(findBest(search, valid));
     if (valid) TRY(checkRange(search, valid));
+    TRY(checkShadows(search, valid));
     return valid && isByHeight ? checkBends(search, surface, valid) : 1;
 }
 

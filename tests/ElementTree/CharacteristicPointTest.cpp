@@ -26,6 +26,7 @@ struct Mark {
     z64f wave = 10;          // the length of these bends, mm
     z64f rim = 0;            // what stands on the surface right of x = 14.5 mm is higher by so much
     z64f slope = 0;          // of the whole surface along x
+    z64f shadow = 1e9;       // what lies right of this isn't seen
 
     z64f heightAt(z64f atX, z64f atY) const {
         const z64f c = std::cos(turn), s = std::sin(turn);
@@ -78,8 +79,9 @@ protected:
                 const z64f height =
                     (mark.heightAt(x, y) + bend + mark.slope * x + (x > 14.5 ? mark.rim : 0)) / scale.z;
                 const z64f chance = uniform(random), off = chance > 0.95 ? 4000 * (uniform(random) - 0.5) : 0;
-                scan.push_back(chance < 0.2 ? z16s(-32768)
-                                            : z16s(std::lround(height + 5 * noise(random) + off)));
+                scan.push_back(chance < 0.2 || x > mark.shadow
+                                   ? z16s(-32768)
+                                   : z16s(std::lround(height + 5 * noise(random) + off)));
             }
         RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
         RvoGlobalParams_SetMatchingOption(job.params(), option, 0);
@@ -163,6 +165,19 @@ TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
         EXPECT_FALSE(RvoElementItem_IsMeasured(point));
         EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(job.params()));
     }
+}
+
+// What is left of it would lie beside it.
+TEST_F(CharacteristicPoint, IsNotFoundHalfInTheShadow) {
+    for (const Mode mode : {texture, contour, heights})
+        for (const Shape shape : {hole, cross}) {
+            run({shape, 0.5}, mode, 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+            run({.shape = shape, .height = 0.5, .shadow = centreX}, mode, 2);
+            EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << mode << ", " << shape;
+            run({shape, 0.5, centreX + 1}, mode, 2);
+            EXPECT_TRUE(RvoElementItem_IsMeasured(point)) << mode << ", " << shape;
+        }
 }
 
 TEST_F(CharacteristicPoint, IsFoundBesideAHigherPart) {

@@ -14,5 +14,7 @@ inline constexpr ItemField firstMoment = ITEM_FIELD(LowThreshold);
 inline constexpr ItemField lastMoment = ITEM_FIELD(HighThreshold);
 // 1 when rows count as far as they are apart. Older patterns were learnt in pixels, and are compared so.
 inline constexpr ItemField isToScale = ITEM_FIELD(Sensitivity4);
+// The percentage of its window that the sensor has seen. 0 in older patterns.
+inline constexpr ItemField seenShare = ITEM_FIELD(Sensitivity3);
 
 }
