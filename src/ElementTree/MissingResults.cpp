@@ -230,6 +230,6 @@ zResult tellNotStarted(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     if (RvoGlobalParams_HasErrorMessage(params)) return 1; // that of a calibration that has just ended, say
     TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, "Press start first."));
-    element->RunMessage = params->message.Count;
+    params->message.AfterRun = params->message.Count;
     return 1;
 }

@@ -99,7 +99,6 @@ struct RvoElement : zObject {
     z32s CalibrationMeasured = 0;
     z32u RunPass = 0;             // counts the runs of items with their references
     z32s DescribedItemIndex = -1; // whose definitions were built last
-    z32u RunMessage = 0;          // the number of the message that stood after the last run
     z32s ToolFeatureCount = 0;    // names the next feature of a tool
     z32s AnchorEnabled = 1;
     z32s StartStressTest = 0;

@@ -204,14 +204,14 @@ static zResult process(RvoElement* element) {
 zResult RvoElement_StartProcess(RvoElement* element) {
     CHECK(element);
     // What was said of one part doesn't hold for the next.
-    const RvoUserMessage& message = element->GlobalParams->message;
-    if (message.Count == element->RunMessage) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    RvoUserMessage& message = element->GlobalParams->message;
+    if (message.Count == message.AfterRun) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
     // Items that a run adds get no settings: new definitions would lose the names that the host has given.
     const z32s definitionsChanged = RvoGlobalParams_DefineChanged(element->GlobalParams);
     if (element->SurfaceData) TRY(beginRun(element->SurfaceData));
     const zResult status = process(element);
     if (element->SurfaceData) endRun(element->SurfaceData);
-    element->RunMessage = message.Count;
+    message.AfterRun = message.Count;
     TRY(RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, definitionsChanged));
     return status;
 }

@@ -6,6 +6,7 @@
 #include "ElementTree/RVOelementRecording.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
@@ -31,8 +32,9 @@ zResult loadFile(RvoElement* element, const char* path) {
 
 // Whether the file was written is known from the message to the user alone.
 bool storeFile(RvoElement* element, const char* path) {
+    const RvoUserMessage& message = element->GlobalParams->message;
     return RvoElementMapIO_StoreXmlFile(element->ElementMapIO, path) == 1 &&
-           RvoGlobalParams_HasErrorMessage(element->GlobalParams) == RvoMessageKind_Info;
+           (message.ErrorMessageKind == RvoMessageKind_Info || message.tellsWhyRunFailed());
 }
 
 }

@@ -9,6 +9,7 @@
 #include "Utilities/NormalEquations.h"
 
 constexpr z32s mostOfAKind = 250;
+constexpr z64s fewestPixels = 1000, fewestRough = 300, fewestSmall = 500; // a plane or sphere has more
 
 struct RvoGeomPlaneSphere : zObject {
     RvoGeomPlaneSphere& all() { return *this; } // for accessors
@@ -17,7 +18,8 @@ struct RvoGeomPlaneSphere : zObject {
     z64f minRadius = -1, maxRadius = -1; // mm
     z64f scatterTolerance = 0.05;
     z64f toleranceRate = 3;
-    z64f roughPitch = 0; // mm
+    z64f roughPitch = 0;                // mm
+    z64s fewestPixels = ::fewestPixels; // of a plane
     // These only keep what hosts set.
     z32s repeat = 6;
     z64f outliersRate = 0.02;
@@ -27,8 +29,6 @@ struct RvoGeomPlaneSphere : zObject {
 DEFINE_CLASS(RvoGeomPlaneSphere)
 
 namespace {
-
-constexpr z64s fewestPixels = 1000, fewestRough = 300; // a plane or sphere has more
 
 struct PlaneSphereRun : SegmentRun {
     Map<z16s> mask; // the surface's, or that of a coarser map; labels lie in a map of their own
@@ -63,7 +63,7 @@ zResult setUp(const RvoGeomPlaneSphere* tool, RvoElementItem* item, PlaneSphereR
     if (!(run.scale.z > 0)) return 0;
 
     run.outlierRate = tool->toleranceRate;
-    run.minPixels = fewestPixels;
+    run.minPixels = tool->fewestPixels;
     run.minRadius = tool->minRadius;
     run.maxRadius = tool->maxRadius;
     if (!(run.minRadius > 0 && run.maxRadius > run.minRadius)) {
@@ -131,14 +131,18 @@ zResult findBends(const PlaneSphereRun& run, Buffer<Bend>& bends) {
 }
 
 // What bends more than a ball four times as large as the largest one, and more than noise would make it, is
-// no plane. Neither are waves: pixels lie off a plane by its noise, and by its form.
+// no plane. Neither are waves: pixels lie off a plane by its noise, by its form, and beside their places
+// where gaps were filled, which counts on steep ones.
 bool isPlane(const PlaneSphereRun& run, const Segment& segment, Bend& bend) {
     constexpr z64f larger = 4, deviations = 4, roughest = 5, form = 0.001; // the latter: of its width
+    constexpr z64f beside = 0.15;                                          // pixels
+    const z64f steepness = std::hypot(run.scale.x * segment.normal.x, run.scale.y * segment.normal.y) /
+                           std::abs(segment.normal.z); // mm in a pixel
     const z64f deviation = segment.deviation * run.scale.z, noise = run.noise * run.scale.z;
     const z64f width = segment.minorAxis;
     const z64f uncertain =
         32 * std::min(deviation, noise) / (width * width * std::sqrt(z64f(segment.pixels)));
-    return deviation <= roughest * noise + form * width &&
+    return deviation <= roughest * noise + form * width + beside * steepness &&
            bend.curvature() <= 1 / (larger * run.maxRadius) + deviations * uncertain;
 }
 
@@ -205,6 +209,7 @@ DEFINE_SETTER(RvoGeomPlaneSphere, Scale, zPoint3d64f, scale);
 DEFINE_SETTER(RvoGeomPlaneSphere, Offset, zPoint3d64f, offset);
 
 void searchRoughly(RvoGeomPlaneSphere* tool, z64f pitch) { tool->roughPitch = pitch; }
+void findSmallPlanes(RvoGeomPlaneSphere* tool) { tool->fewestPixels = fewestSmall; }
 
 zResult RvoGeomPlaneSphere_SetMaxPlaneCount(RvoGeomPlaneSphere* tool, z32s count) {
     CHECK(tool);

@@ -314,15 +314,24 @@ std::string arrangeAnyRing(SimulatedScan& scan, Chance& chance) {
     return scene;
 }
 
-TEST(CubeAlignment, AmongOtherThings) {
-    tryRigs([](Chance& chance) -> RigResult {
-        Calibration calibration;
-        std::string scene;
-        calibration.run(plate, 10, unspoilt, 2 + z64u(chance.below(10000)), true,
-                        [&](SimulatedScan& scan) { scene = arrangeAnyRing(scan, chance); });
-        return {scene, calibration.isMeasured(), errorOf(calibration.job, plate.size), 0.1,
-                calibration.job.message()};
-    });
+RigResult alignAnyRing(Chance& chance) {
+    Calibration calibration;
+    std::string scene;
+    calibration.run(plate, 10, unspoilt, 2 + z64u(chance.below(10000)), true,
+                    [&](SimulatedScan& scan) { scene = arrangeAnyRing(scan, chance); });
+    return {scene, calibration.isMeasured(), errorOf(calibration.job, plate.size), 0.1,
+            calibration.job.message()};
+}
+TEST(CubeAlignment, AmongOtherThings) { tryRigs(alignAnyRing); }
+
+// The plate's top is steep for both sensors, and half of its pixels are missing.
+TEST(CubeAlignment, FindsSteepAndDarkFaces) {
+    for (const z64u seed : {17, 31}) {
+        Chance chance(seed);
+        const RigResult rig = alignAnyRing(chance);
+        EXPECT_TRUE(rig.isAccepted) << rig.scene << rig.message;
+        EXPECT_LT(rig.error, 0.005) << rig.scene;
+    }
 }
 
 TEST(CubeAlignment, WithOtherBodiesAmongOtherThings) {
@@ -468,6 +477,11 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 101}); }},
         {"flatter plate", plate,
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }},
+        {"a label that covers a side", plate,
+         [](SimulatedScan& scan) {
+             scan.add(Box{24, 95, 0.2}, {.X = 41, .Z = 16, .A = 45}); // 0.1 mm above it
+         },
+         true},
         {"swapped sensors", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }},
         {"a sensor that looks elsewhere", plate,

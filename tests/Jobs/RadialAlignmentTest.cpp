@@ -302,6 +302,32 @@ TEST(RadialAlignment, StoresNothingWrong) {
     }
 }
 
+// Hosts that don't look at the result store the sensors all the same. Then the user still has to read why
+// these haven't moved, but not after the next good run.
+TEST(RadialAlignment, StillSaysWhyItFailedWhenTheSensorsAreStored) {
+    const Scratch scratch;
+    const std::string path = scratch.path("sensors.xml");
+    MadeJob job = makeJob(bodies[0]);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    Rig rig(2);
+    rig.place(bodies[0], 1);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    const std::string reason = job.message();
+    EXPECT_NE(reason.find("The input data are empty"), std::string::npos) << reason;
+    EXPECT_EQ(RvoSensorConfig_StoreXmlFile(config, path.c_str()), 1);
+    EXPECT_EQ(job.message(), reason);
+    EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(job, path.c_str()), 1);
+    EXPECT_EQ(job.message(), reason);
+
+    bodies[0].add(rig.scan);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    EXPECT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_EQ(RvoSensorConfig_StoreXmlFile(config, path.c_str()), 1);
+    EXPECT_NE(job.message().find("saved successfully"), std::string::npos) << job.message();
+}
+
 // A body of another size than the job says would shift the sensors.
 TEST(RadialAlignment, NoticesWrongSizes) {
     const struct {

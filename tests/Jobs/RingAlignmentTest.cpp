@@ -314,6 +314,30 @@ TEST(ColumnAlignment, BearsAPostBesideTheColumn) {
     expectNextJobMeasures(job, scan.sensors, {12, 10, 8}, 0.02);
 }
 
+// After a sixth of a turn the column looks the same: the second sensor would be stored 60 degrees off.
+TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredAmidTwoSides) {
+    for (const z64f direction : {12., 1e30, std::nan("")}) {
+        SCOPED_TRACE(direction);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        scan.clear();
+        scan.add(HexColumn{});
+        scan.add(Sphere{5}, {.Z = 6});
+        job.start();
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(config, 1);
+        EXPECT_EQ(pose.B, 30);
+        pose.B = direction;
+        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, pose);
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << errorOfColumn(job);
+        EXPECT_NE(job.message().find("Sensor 2 "), std::string::npos) << job.message();
+    }
+}
+
 // Posts must not hide a face from the only sensors that see it.
 TEST(ColumnAlignment, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {

@@ -45,14 +45,16 @@ zResult PlateAlignment::run() {
     TRY(result);
     for (z64s i = 0; i < scans_.size(); ++i)
         if (!(wayUncertainty_[i] < mostUncertainOnWay)) return refuseView(i);
-    bool isRight = isGood();
-    if (isRight) {
+    const PointGroup* const misfit = findMisfit();
+    bool areEqual = false;
+    if (!misfit) {
         for (z64s i = 0; i < scans_.size(); ++i) found_[i] = placeOf(fit_.groups[i], fit_.values);
-        TRY(compareEnds(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, isRight));
+        TRY(compareEnds(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, areEqual));
     }
-    if (!isRight) {
+    if (!areEqual) {
         if (rules_.clearsStatus) TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
-        return report_.refuse(calibrationError::uncertain);
+        return misfit ? report_.refuseView(misfit->sensor, calibrationError::misfit)
+                      : report_.refuse(calibrationError::wrongSize);
     }
     TRY(showDeviations());
     return store();
@@ -253,17 +255,19 @@ void PlateAlignment::printStep() const {
 }
 
 // One bad sensor could hide among good ones.
-bool PlateAlignment::isGood() const {
+const PointGroup* PlateAlignment::findMisfit() const {
     z64f pitch = 0;
     for (const SensorScan& scan : scans_) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
     FaceCheck check({faces_.data(), z64u(faces_.size())}, rules_.mostDeviation, pitch,
                     rules_.mostDeviation / 20);
-    return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
+    const auto isGood = [&](const PointGroup& group) {
         return fit_.deviationOf(group.sensor) < rules_.mostDeviation &&
                check.fits(group, placeOf(group, fit_.values), [&](const BodyPoint& point, zPoint3d64f place) {
                    return faces_[point.surface].heightOf(place);
                });
-    });
+    };
+    const PointGroup* const misfit = std::find_if_not(fit_.groups.begin(), fit_.groups.end(), isGood);
+    return misfit == fit_.groups.end() ? nullptr : misfit;
 }
 
 zResult PlateAlignment::store() {

@@ -55,7 +55,7 @@ private:
     Coordinates coordinatesOf(const PointGroup& group, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the plate
     void printStep() const;
-    bool isGood() const;
+    const PointGroup* findMisfit() const; // or null
     zResult store();
     zResult storeMarks();
 

@@ -1,7 +1,7 @@
 #include "Calibration/Runs/SensorScans.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "SurfaceGeometry/RvoGeomPlaneSphere.h"
+#include "SurfaceGeometry/RvoGeomPlaneSphere.x.h"
 
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan) {
     scan.heights = {};
@@ -94,6 +94,7 @@ zResult findShapes(RvoElementItem* item, z32s sensor, const BodyShapes& wanted) 
     }
     TRY(RvoGeomPlaneSphere_SetMaxSphereCount(detector, wanted.balls));
     TRY(RvoGeomPlaneSphere_SetMaxPlaneCount(detector, wanted.planes));
+    findSmallPlanes(detector);
     const zResult status = RvoGeomPlaneSphere_Run(detector, item);
     if (status != 0) TRY(status); // 0: there is no map
     return RvoElementItem_SetProcessStatus(item, 1);

@@ -3,7 +3,7 @@
 // Names are those of existing files, misspelt ones too.
 #include "Calibration/System/RvoSensorConfig.x.h"
 #include "InfoManage/Job/FileMessages.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoSensorModel.h"
@@ -447,7 +447,7 @@ zResult tellLoaded(RvoGlobalParams* params, bool isLoaded, const char* name) {
 }
 
 zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* name) {
-    if (!params) return 1;
+    if (!params || (isSaved && params->message.tellsWhyRunFailed())) return 1;
     return RvoGlobalParams_SetErrorMessage(params, isSaved ? RvoMessageKind_Info : RvoMessageKind_Warning,
                                            isSaved ? fileSaved : fileNotSaved, name);
 }

@@ -4,6 +4,7 @@
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/FileMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoGeomUnits.h"
 #include "Utilities/XmlRecords.h"
@@ -165,10 +166,10 @@ zResult RvoElementMapIO_StoreXmlFile(RvoElementMapIO* store, const char* path) {
     if (store->links.SensorConfig) TRY(RvoSensorConfig_WriteXmlFile(store->links.SensorConfig, xml, root));
     TRY(RvoGlobalParams_WriteXmlFile(store->GlobalParams, xml, root));
     TRY(RvoElementMapIO_WriteXmlFile(store, xml, root));
-    if (zXml_Save(xml, path) == 1)
-        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Info, fileSaved, path);
-    else
+    if (zXml_Save(xml, path) != 1)
         RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Warning, fileNotSaved, path);
+    else if (!store->GlobalParams->message.tellsWhyRunFailed())
+        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Info, fileSaved, path);
     return 1;
 }
 

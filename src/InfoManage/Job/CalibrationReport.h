@@ -12,6 +12,8 @@ constexpr char wrongTarget[] =
     "Error: The selected calibration target is not suitable for this system setup.";
 constexpr char noBody[] = "Error: No valid geometrical information of calibration body";
 constexpr char badStart[] = "Error: The initial values are not set correctly.";
+constexpr char badPose[] = // the sensor's number
+    "Error: Sensor %d doesn't stand as its pose says: correct the angles that are set for it";
 constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
 constexpr char noEnds[] = // the sensor's number
     "Error: Sensor %d sees too little of the plate: clear its ends, or look at them less steeply";
@@ -23,6 +25,8 @@ constexpr char uncertain[] = "Error: Alignment could not complete due to high un
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
     "sensor %d sees";
+constexpr char wrongSize[] =
+    "Error: The sensors see a body of another size than the job says: check its sizes";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =

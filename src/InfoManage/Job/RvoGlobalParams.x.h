@@ -22,7 +22,12 @@ struct RvoUserMessage {
     zText256 ErrorMessage = "";
     z32s ErrorMessageKind = 0;
     z32u Count = 0;                    // tells whether there has been a new one
+    z32u AfterRun = 0;                 // the number of the one that stood after the last run
     Owned<zString> ErrorMessageString; // the text is formatted here
+
+    // Success in storing a file doesn't replace that: hosts also store the sensors after a calibration that
+    // was refused, and the user has to read why.
+    bool tellsWhyRunFailed() const { return Count == AfterRun && ErrorMessageKind >= RvoMessageKind_Warning; }
 };
 
 struct RvoGlobalParams : zObject {
