@@ -14,14 +14,12 @@ void forEachNeighbour(z32s vertex, Items<RvoBcdFacet> facets, const VertexFacets
         for (const auto corner : facetCorners) visit(facets[facet].*corner);
 }
 
-}
-
-zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fineFacets,
-                          const VertexFacets& around) {
-    // Every vertex that isn't near one that is kept is kept as well.
-    Buffer<z32s> near, ring, seeds;
-    TRY(near.allocate(fineVertices.count));
-    for (z32s seed = 0; seed < fineVertices.count; ++seed) {
+// Every vertex that isn't near one that is kept is kept as well.
+zResult findSeeds(z64s vertexCount, Items<RvoBcdFacet> fineFacets, const VertexFacets& around,
+                  Buffer<z32s>& seeds) {
+    Buffer<z32s> near, ring;
+    TRY(near.allocate(vertexCount));
+    for (z32s seed = 0; seed < vertexCount; ++seed) {
         if (near[seed] != 0 || around.of(seed).count == 0) continue;
         TRY(seeds.append(seed));
         ring.clear();
@@ -39,11 +37,15 @@ zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fi
                 });
         TRY(status);
     }
+    return 1;
+}
 
-    // The others go to the nearest of these, edge by edge.
-    TRY(vertexOf.allocate(fineVertices.count));
+// The others go to the nearest of these, edge by edge.
+zResult joinToSeeds(z64s vertexCount, Items<RvoBcdFacet> fineFacets, const VertexFacets& around,
+                    const Buffer<z32s>& seeds, Buffer<z32s>& vertexOf) {
+    Buffer<z32s> ring;
+    TRY(vertexOf.allocate(vertexCount));
     std::fill(vertexOf.begin(), vertexOf.end(), -1);
-    ring.clear();
     for (z32s i = 0; i < seeds.size(); ++i) {
         vertexOf[seeds[i]] = i;
         TRY(ring.append(seeds[i]));
@@ -56,6 +58,16 @@ zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fi
             if (status == 1) status = ring.append(vertex);
         });
     TRY(status);
+    return 1;
+}
+
+}
+
+zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fineFacets,
+                          const VertexFacets& around) {
+    Buffer<z32s> seeds;
+    TRY(findSeeds(fineVertices.count, fineFacets, around, seeds));
+    TRY(joinToSeeds(fineVertices.count, fineFacets, around, seeds, vertexOf));
 
     struct Sum {
         zPoint3d64f position;
@@ -70,8 +82,11 @@ zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fi
         }
     TRY(vertices.allocate(seeds.size()));
     for (z64s i = 0; i < sums.size(); ++i) vertices[i] = toFloat(1 / z64f(sums[i].count) * sums[i].position);
+    return makeFacets(fineFacets);
+}
 
-    // Where three of them meet, there is a facet.
+// Where three of the vertices meet, there is a facet.
+zResult CoarseMesh::makeFacets(Items<RvoBcdFacet> fineFacets) {
     struct Meeting {
         z32s low, middle, high, source;
         auto corners() const { return std::tie(low, middle, high); }
@@ -79,7 +94,7 @@ zResult CoarseMesh::setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fi
     Buffer<Meeting> meetings;
     for (z32s i = 0; i < fineFacets.count; ++i) {
         const RvoBcdFacet& f = fineFacets[i];
-        if (!isValid(f, z32s(fineVertices.count))) continue;
+        if (!isValid(f, z32s(vertexOf.size()))) continue;
         z32s corners[] = {vertexOf[f.a], vertexOf[f.b], vertexOf[f.c]};
         std::sort(std::begin(corners), std::end(corners));
         if (corners[0] != corners[1] && corners[1] != corners[2])

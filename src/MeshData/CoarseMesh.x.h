@@ -11,4 +11,7 @@ struct CoarseMesh {
     Buffer<z32s> vertexOf; // the coarse vertex of each fine one, or -1 where it has no facets
 
     zResult setUp(Items<zPoint3d32f> fineVertices, Items<RvoBcdFacet> fineFacets, const VertexFacets& around);
+
+private:
+    zResult makeFacets(Items<RvoBcdFacet> fineFacets);
 };

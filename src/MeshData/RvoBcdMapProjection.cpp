@@ -87,39 +87,15 @@ zResult makePair(Owned<zArray2>& heights, Owned<zArray2>& mask, bool isWanted, z
     return 1;
 }
 
-}
-
-zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3D& transform,
-                                           zBool useTexture, z32s maps, z32s segment) {
-    CHECK(mesh);
-    if (!hasData(*mesh->Core)) return 1;
-    mesh->ViewTransform = transform;
-    mesh->ProjectionMode = maps;
-    mesh->ProjectionSegmentMode = segment && !(maps & deviations);
-    mesh->MaskIntensityUsed = useTexture && RvoGeomBcd_HasVertexTexture(mesh);
-    const RvoGeomBcdSettings& settings = mesh->Params;
-    constexpr z64f leastScale = 1e-9;
-    const zPoint3d64f scale = {std::max<z64f>(settings.scale.x, leastScale),
-                               std::max<z64f>(settings.scale.y, leastScale),
-                               std::max<z64f>(settings.scale.z, leastScale)};
-    mesh->HeightMapScale = scale;
-    TRY(RvoGeomMesh_SetVertexMapAffineSurface(mesh, nullptr));
-    TRY(RvoGeomBcd_DeleteVertexMap(mesh)); // only its range is needed
-    chooseGrid(mesh, scale);
-
-    const zPoint3d64f viewer = {transform.r20, transform.r21, transform.r22};
-    Buffer<ViewSide> surfaces;
-    if (mesh->ProjectionSegmentMode) TRY(findSurfaces(mesh, viewer, surfaces));
-    MapPair above, below, values;
-    TRY(makePair(mesh->HeightMap, mesh->MaskMap, maps & fromAbove, mesh->HeightMapSize, above));
-    TRY(makePair(mesh->HeightMap1, mesh->MaskMap1, maps & fromBelow, mesh->HeightMapSize, below));
-    TRY(makePair(mesh->HeightMap2, mesh->MaskMap2, maps & deviations, mesh->HeightMapSize, values));
-
+// `surfaces` say on which side each facet lies; empty: on both.
+zResult drawFacets(RvoGeomBcd* mesh, const RvoTransform3D& transform, const Buffer<ViewSide>& surfaces,
+                   const MapPair& above, const MapPair& below, const MapPair& values) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     const Items<zRgb> colours =
         mesh->MaskIntensityUsed ? itemsOf<zRgb>(RvoGeomBcd_VertexTexture(mesh)) : Items<zRgb>{};
+    const zPoint3d64f viewer = {transform.r20, transform.r21, transform.r22};
     const RvoTransform3D toMap = gridTransform(transform, mesh->HeightMapOffset, mesh->HeightMapScale);
     const auto cornerOf = [&](z32s vertex) { return pointToOuter(toMap, toDouble(vertices[vertex])); };
     const z32s columns = mesh->HeightMapSize.x, rows = mesh->HeightMapSize.y;
@@ -175,4 +151,34 @@ zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3
         });
     };
     return drawInBands(mesh->JobQueue, facets.count, rows, rowsOf, draw);
+}
+
+}
+
+zResult RvoGeomBcd_MeshProjectionHeightMap(RvoGeomBcd* mesh, const RvoTransform3D& transform,
+                                           zBool useTexture, z32s maps, z32s segment) {
+    CHECK(mesh);
+    if (!hasData(*mesh->Core)) return 1;
+    mesh->ViewTransform = transform;
+    mesh->ProjectionMode = maps;
+    mesh->ProjectionSegmentMode = segment && !(maps & deviations);
+    mesh->MaskIntensityUsed = useTexture && RvoGeomBcd_HasVertexTexture(mesh);
+    const RvoGeomBcdSettings& settings = mesh->Params;
+    constexpr z64f leastScale = 1e-9;
+    const zPoint3d64f scale = {std::max<z64f>(settings.scale.x, leastScale),
+                               std::max<z64f>(settings.scale.y, leastScale),
+                               std::max<z64f>(settings.scale.z, leastScale)};
+    mesh->HeightMapScale = scale;
+    TRY(RvoGeomMesh_SetVertexMapAffineSurface(mesh, nullptr));
+    TRY(RvoGeomBcd_DeleteVertexMap(mesh)); // only its range is needed
+    chooseGrid(mesh, scale);
+
+    const zPoint3d64f viewer = {transform.r20, transform.r21, transform.r22};
+    Buffer<ViewSide> surfaces;
+    if (mesh->ProjectionSegmentMode) TRY(findSurfaces(mesh, viewer, surfaces));
+    MapPair above, below, values;
+    TRY(makePair(mesh->HeightMap, mesh->MaskMap, maps & fromAbove, mesh->HeightMapSize, above));
+    TRY(makePair(mesh->HeightMap1, mesh->MaskMap1, maps & fromBelow, mesh->HeightMapSize, below));
+    TRY(makePair(mesh->HeightMap2, mesh->MaskMap2, maps & deviations, mesh->HeightMapSize, values));
+    return drawFacets(mesh, transform, surfaces, above, below, values);
 }

@@ -64,25 +64,44 @@ bool isSlanting(const CircleRun& run, z64s y, z64s x) {
     return rises(0, 1, scale.x) || rises(1, 0, scale.y);
 }
 
+struct LevelSize {
+    z64f pixels = 0, heights = 0, squares = 0;
+    z64s tested = 0, slanting = 0;
+    z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
+    z64f deviation() const {
+        return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
+    }
+    z64f perHeight() const { return pixels / (1 + deviation()); }
+};
+
+// The heights half way between levels that aren't thin.
+zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isThin) {
+    const z64s count = sizes.size();
+    TRY(run.halfWay.allocate(count));
+    TRY(run.halfWayUp.allocate(count));
+    std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
+    z64f last = -1e9;
+    z64s lower = 0;
+    for (z64s i = 1; i < count; ++i) {
+        if (isThin[i] || !(sizes[i].pixels > 0)) continue;
+        const z64f mean = sizes[i].mean();
+        run.halfWay[i] = toInt32((mean + last) / 2);
+        if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
+        lower = i, last = mean;
+    }
+    return 1;
+}
+
 // Where sensors smear an edge, on walls that they see and on chamfers, heights lie between two levels that
 // have far more pixels, or far more at each height: these are no levels. Where nothing is seen below a
 // chamfer, its slope tells.
 zResult dropThinLevels(CircleRun& run) {
     constexpr z64f few = 5, sparse = 20;
     constexpr z64s enough = 4'000'000, enoughTests = 200'000; // pixels
-    struct Size {
-        z64f pixels = 0, heights = 0, squares = 0;
-        z64s tested = 0, slanting = 0;
-        z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
-        z64f deviation() const {
-            return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
-        }
-        z64f perHeight() const { return pixels / (1 + deviation()); }
-    };
     const HeightLevels& levels = run.levels;
     const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
     const z64s count = levels.count + 1, testStep = labels.count() / enoughTests + 1;
-    Buffer<Size> sizes, all;
+    Buffer<LevelSize> sizes, all;
     Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
     Buffer<z8u> isThin;
     TRY(sizes.allocate(count));
@@ -99,7 +118,7 @@ zResult dropThinLevels(CircleRun& run) {
                 const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
                 if (!isFirst && std::abs(height - all[label].mean()) > 3 * all[label].deviation() + 1)
                     continue;
-                Size& size = sizes[label];
+                LevelSize& size = sizes[label];
                 size.pixels += 1, size.heights += height, size.squares += height * height;
                 if (isFirst && (x + 7 * y) % testStep == 0)
                     ++size.tested, size.slanting += isSlanting(run, y, x);
@@ -119,19 +138,7 @@ zResult dropThinLevels(CircleRun& run) {
     TRY(runInBands(run.maps.queue, labels.count(), [&](z64s i) {
         if (isThin[labels.data[i]]) labels.data[i] = 0;
     }));
-    TRY(run.halfWay.allocate(count));
-    TRY(run.halfWayUp.allocate(count));
-    std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
-    z64f last = -1e9;
-    z64s lower = 0;
-    for (z64s i = 1; i < count; ++i) {
-        if (isThin[i] || !(sizes[i].pixels > 0)) continue;
-        const z64f mean = sizes[i].mean();
-        run.halfWay[i] = toInt32((mean + last) / 2);
-        if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
-        lower = i, last = mean;
-    }
-    return 1;
+    return findHalfWays(run, sizes, isThin);
 }
 
 // Chamfers and rounded edges belong to the level above them, down to half the way to the next one.

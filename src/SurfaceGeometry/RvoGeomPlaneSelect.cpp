@@ -343,6 +343,25 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane, const std:
     });
 }
 
+// Leaves out the pixels that lie farther than the limit from the level.
+zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& level, z64f limit) {
+    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    const z16s mark = plane.mark;
+    return runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y) {
+            const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
+            for (z32s x = plane.region.x0; x < plane.region.x1; ++x) {
+                const z64f expected = left + slope * x + level.bent.bendAt(x, z64f(y));
+                const bool isFar = std::abs(heights.at(y, x) - expected) > limit;
+                z16s& m = mask.at(y, x);
+                m = (m == mark) & isFar ? unclaimed : m; // no fit takes it back
+            }
+        }
+        return 1;
+    });
+}
+
 }
 
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
@@ -392,22 +411,8 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
 
     if (level.bent.count && plane.choice == RvoPlaneChoice_Largest)
         plane.choice = RvoPlaneChoice_WithoutOutliers; // all of it, or the fit would end on a part
-    const Map<z32s> heights = mapOf<z32s>(run.heightMap);
-    const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const z16s mark = plane.mark;
     const bool exists = !isUndecided && isFlat(run, level, area);
     const z64f limit = exists ? std::max(level.limit(), plane.tolerance / run.scale.z) : -1;
-    TRY(runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y) {
-            const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
-            for (z32s x = plane.region.x0; x < plane.region.x1; ++x) {
-                const z64f expected = left + slope * x + level.bent.bendAt(x, z64f(y));
-                const bool isFar = std::abs(heights.at(y, x) - expected) > limit;
-                z16s& m = mask.at(y, x);
-                m = (m == mark) & isFar ? unclaimed : m; // no fit takes it back
-            }
-        }
-        return 1;
-    }));
+    TRY(leaveOutFar(run, plane, level, limit));
     return exists ? leaveOutStrays(run, plane, sides) : 1;
 }

@@ -227,6 +227,19 @@ zResult RvoGeomPlaneSphere_SetToleranceRate(RvoGeomPlaneSphere* tool, z64f rate)
     return 1;
 }
 
+// Gives each pixel the number of its plane, or that of its sphere, which follow.
+static zResult markFound(const PlaneSphereRun& run, const Map<z16s>& spheres, z16s planeCount) {
+    return runInBands(run.queue, run.mask.count(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            const z16s sphere = spheres.data[i];
+            run.mask.data[i] = run.labels.data[i] ? run.labels.data[i]
+                               : sphere           ? z16s(planeCount + sphere)
+                                                  : z16s(0);
+        }
+        return 1;
+    });
+}
+
 zResult RvoGeomPlaneSphere_Run(RvoGeomPlaneSphere* tool, RvoElementItem* item) {
     constexpr z32s smoothing = -2; // of the normals that planes are found with
     CHECK(tool);
@@ -278,17 +291,7 @@ zResult RvoGeomPlaneSphere_Run(RvoGeomPlaneSphere* tool, RvoElementItem* item) {
         TRY(zArrayList_Add(records, &record));
     }
     if (zArrayList_Count(records) > 0) {
-        const z16s planeCount = z16s(planes.size());
-        const Map<z16s> ofSpheres = mapOf<z16s>(sphereMap);
-        TRY(runInBands(run.queue, run.mask.count(), [&](z64s begin, z64s end) -> zResult {
-            for (z64s i = begin; i < end; ++i) {
-                const z16s sphere = ofSpheres.data[i];
-                run.mask.data[i] = run.labels.data[i] ? run.labels.data[i]
-                                   : sphere           ? z16s(planeCount + sphere)
-                                                      : z16s(0);
-            }
-            return 1;
-        }));
+        TRY(markFound(run, mapOf<z16s>(sphereMap), z16s(planes.size())));
         if (run.coarse.isReduced()) TRY(run.coarse.spread(run.queue, run.allHeights, run.allPixels));
     }
     return RvoElementItem_SetExtraParams(item, records.release());

@@ -36,6 +36,15 @@ void keepCamera(RvoQaCalibParams& block, const CameraLens& lens, const RvoTransf
     block.A1 = lens.a1, block.A2 = lens.a2, block.A3 = lens.a3, block.B1 = lens.b1, block.B2 = lens.b2;
 }
 
+// A sensor that is tilted across the line, by `degrees` about its x axis, sees places as if they lay
+// elsewhere.
+BodyPoint seenUntilted(BodyPoint point, z64f degrees, z64f constant) {
+    const z64f sine = std::sin(degrees * radiansPerDegree), cosine = std::cos(degrees * radiansPerDegree);
+    const z64f nearer = constant / (constant - point.onBoard.y * sine);
+    point.onBoard = {z32f(point.onBoard.x * nearer), z32f(point.onBoard.y * cosine * nearer)};
+    return point;
+}
+
 // From a plane, where the camera's axis passes it and where it meets the sensor can hardly be told apart:
 // both stay where they usually are.
 zResult fitCamera(RvoQaSensorParams& params, const CameraStart& start, bool isTilted, RvoQaCalibParams& block,
@@ -68,14 +77,8 @@ zResult fitCamera(RvoQaSensorParams& params, const CameraStart& start, bool isTi
         turn.r20 = -turn.r20, turn.r21 = -turn.r21, turn.r22 = -turn.r22, turn.tz = -turn.tz;
         return turn;
     };
-    // A sensor that is tilted across the line sees places as if they lay elsewhere. `degrees` about its x
-    // axis.
-    const auto untilted = [&](BodyPoint point, z64f degrees) {
-        const z64f sine = std::sin(degrees * radiansPerDegree), cosine = std::cos(degrees * radiansPerDegree);
-        const z64f constant = fit.values[lens.own.first],
-                   nearer = constant / (constant - point.onBoard.y * sine);
-        point.onBoard = {z32f(point.onBoard.x * nearer), z32f(point.onBoard.y * cosine * nearer)};
-        return point;
+    const auto untilted = [&](const BodyPoint& point, z64f degrees) {
+        return seenUntilted(point, degrees, fit.values[lens.own.first]);
     };
     const auto missOf = [&](const BodyPoint& point, zPoint3d64f at, Miss* misses) {
         if (!isTilted) return lens.missOf(fit.values, point, at, misses);
