@@ -1,7 +1,7 @@
 #include "MeshData/MeshBox.x.h"
 
 #include "InfoManage/Items/BoundingBoxItem.h"
-#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/MeshItems.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SmallestBox.x.h"

@@ -7,11 +7,11 @@
 #include "MeshData/RvoBcdCurvature.h"
 
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/Matching/RvoMeshDeviation.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdMode.h"
+#include "MeshData/RvoMeshDeviation.h"
 #include "Platform/Class.h"
 
 #include "InfoManage/Items/TransformItem.h"

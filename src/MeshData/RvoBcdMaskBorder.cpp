@@ -5,7 +5,8 @@
 #include "MeshData/RvoBcdMaskBorder.h"
 
 #include "InfoManage/Items/SurfaceItem.h"
-#include "MeshData/Elements/RvoGeomBcdAdders.x.h"
+#include "MeshData/MeshItems.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SurfaceCells.x.h"
 #include "MeshData/SurfaceFill.x.h"

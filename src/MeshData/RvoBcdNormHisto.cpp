@@ -2,7 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SurfaceItem.h"
-#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/MeshItems.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoMeshPlanes.x.h"
 #include "Platform/Accessors.h"

@@ -1,8 +1,8 @@
 #include "MeshData/RvoGeomBcdRepair.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
-#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/HolePatch.x.h"
+#include "MeshData/MeshItems.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Utilities/PointBox.h"
 #include "Utilities/RvoGeomTransform.h"

@@ -4,13 +4,13 @@
 // lies farthest out. Tilted parts look shorter: all this goes on in their own plane.
 #include "ProfileGeometry/RvoBandContour.x.h"
 
-#include "ProfileGeometry/RVOGeomFftLine.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/HeightClusters.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/AngleTable.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
+#include "Utilities/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomMath.h"
 
 #include <numbers>

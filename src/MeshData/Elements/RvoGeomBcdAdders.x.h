@@ -6,6 +6,7 @@
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/MeshItems.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
 // A new item with its command in one of the store's lists, and the mesh's counter behind it.
@@ -36,9 +37,6 @@ zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* par
 // none.
 zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, z32s command,
                       const RvoGeomBcdMarking* marking);
-
-// The surface that the mesh is making: null when its store has dropped it.
-RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh);
 
 // ---- what creators have in common
 

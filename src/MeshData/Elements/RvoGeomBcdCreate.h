@@ -2,6 +2,7 @@
 // user works on.
 #pragma once
 
+#include "MeshData/MeshItems.h"
 #include "MeshData/RvoGeomBcd.h"
 
 // The numbers mean what the command says. A transform or surface element becomes the mesh's new one.
@@ -56,19 +57,6 @@ SXL_API zResult RvoGeomBcd_AddNewElementMap(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_AddSurfaceElement(RvoGeomBcd* mesh, z32s command);
 SXL_API zResult RvoGeomBcd_AddGroupElement(RvoGeomBcd* mesh, z32s command); // of two items or more
 SXL_API zResult RvoGeomBcd_AddSingleElement(RvoGeomBcd* mesh, z32s command);
-
-// ---- made by the mesh's element map; without one these return 1 and make nothing
-
-SXL_API zResult RvoGeomBcd_CreateBoundingBoxElement(RvoGeomBcd* mesh, RvoElementItem** item,
-                                                    RvoElementItem* source, z32s command, z32s intoMap);
-SXL_API zResult RvoGeomBcd_CreatePlaneElement(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* source,
-                                              z32s command, z32s intoMap);
-SXL_API zResult RvoGeomBcd_CreateVolumeElement(RvoGeomBcd* mesh, RvoElementItem** item,
-                                               RvoElementItem* source, z32s command, z32s intoMap);
-SXL_API zResult RvoGeomBcd_CreateGroupSegmentSurface(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
-                                                     z32s intoMap);
-SXL_API zResult RvoGeomBcd_CreateGroupBorderContour(RvoGeomBcd* mesh, RvoElementItem** group, z32s count,
-                                                    z32s intoMap);
 
 // ---- elements of the mesh, all borrowed; null: none
 

@@ -2,10 +2,10 @@
 
 #include "InfoManage/Items/MatchingItem.h"
 #include "MeshData/Matching/MeshMatch.x.h"
-#include "MeshData/Matching/RvoMeshDeviation.h"
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
+#include "MeshData/RvoMeshDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"

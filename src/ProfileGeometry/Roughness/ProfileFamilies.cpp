@@ -4,7 +4,7 @@
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
-#include "ProfileGeometry/RVOGeomFftLine.h"
+#include "Utilities/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/RvoGeomUnits.h"
 

@@ -1,4 +1,4 @@
-#include "ProfileGeometry/RVOGeomFftLine.h"
+#include "Utilities/RVOGeomFftLine.h"
 
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "ProfileGeometry/RVOGeomFftLine.h"
+#include "Utilities/RVOGeomFftLine.h"
 
 #include <cmath>
 #include <complex>

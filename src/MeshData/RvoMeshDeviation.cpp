@@ -1,4 +1,4 @@
-#include "MeshData/Matching/RvoMeshDeviation.h"
+#include "MeshData/RvoMeshDeviation.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
