@@ -35,6 +35,7 @@ protected:
                 return std::exp(-std::pow((t - std::round(t)) * period / 2, 2));
             };
             const z64f line = lines == None ? 0 : std::max(lineAt(at.x), lines == Both ? lineAt(at.y) : 0);
+            if (column < covered) return z8u(100);
             const z64f light = 1 - fall * z64f(column) / z64f(columns);
             const z64f grey = (100 + contrast * line) * light + 2 * normal(random);
             return surface.mask().at(row, column) ? z8u(std::clamp(grey, 0.0, 255.0)) : z8u(0);
@@ -97,6 +98,7 @@ protected:
 
     const z64s rows = 640, columns = 800;
     z64f turn = 0, period = 20; // pixels from line to line
+    z64s covered = 0;           // columns that show no lines
     Owned<RvoGlobalParams> job;
     Owned<RvoElementItem> item, calibration;
 };
@@ -120,6 +122,15 @@ TEST_F(LineGridTest, FindsFaintLinesInUnevenLight) {
     turn = 5;
     run(Both, 0.01, 12, 0.75);
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+}
+TEST_F(LineGridTest, CoveredPartsTellNothing) {
+    turn = 5;
+    for (const z64s columns : {40, 260}) { // the polynomials would lead anywhere there
+        covered = columns;
+        run(Both, 0.01, 80, 0);
+        EXPECT_EQ(RvoElementItem_IsMeasured(item), columns == 40) << columns;
+    }
+    EXPECT_EQ(RvoPolynomial_Value(RvoGlobalParams_PolynMCX(job), 3, 2), 0);
 }
 TEST_F(LineGridTest, CalibratesSensors) {
     ASSERT_EQ(RvoElementItem_Construct(calibration.out(), nullptr), 1);
