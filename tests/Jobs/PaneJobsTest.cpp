@@ -338,6 +338,7 @@ TEST(PaneJobsTest, MeasureGapsWhereEdgesAreDamaged) {
             scanEdges(job, job.scan);
             EXPECT_EQ(RvoElement_Apply(job), 1);
             job.expect("X Movement", 0, 0.002);
+            job.expect("Glass Pane Width", 2 * halfWidth, 0.005);
             job.expect("Gap Right10", longSideGap + growth * size, 0.005);
             for (const char* whole : {"6", "7", "8", "9", "11"})
                 job.expect(std::string("Gap Right") + whole, longSideGap, 0.005);

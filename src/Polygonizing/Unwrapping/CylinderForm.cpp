@@ -58,8 +58,10 @@ struct Place {
 
 // Single samples shake: limits are about means over 3 x 3 cells.
 zResult CylinderForm::measure(z64f strays) {
-    constexpr z64f widest = 8;   // standard deviations
+    constexpr z64f widest = 8;   // standard deviations, for single cells
     constexpr z64f usual = 0.05; // of the surface lies lower, or higher, than most of it
+    // A place that holds a larger share of the surface widens the deviation so far that it lies within.
+    constexpr z64f leastWithin = 1 / (widest * widest);
     const z64s first = cylinder_.firstRow, rows = cylinder_.rowCount, columns = part_.map.columnCount;
     TRY(findHidden());
     TRY(findEnds());
@@ -81,12 +83,12 @@ zResult CylinderForm::measure(z64f strays) {
         std::nth_element(sorted.begin(), place, sorted.end());
         return *place;
     };
-    z32f low = at(share), high = at(1 - share);
+    z32f low = std::clamp(at(share), -limit, limit), high = std::clamp(at(1 - share), -limit, limit);
     if (share <= mostByStrays)
-        TRY(widenToPlaces(deviations, {at(usual), at(1 - usual)}, toInt64(2 * share * z64f(sorted.size())),
-                          low, high));
+        TRY(widenToPlaces(deviations, {at(usual), at(1 - usual)},
+                          toInt64(std::max(2 * share, leastWithin) * z64f(sorted.size())), low, high));
     if (isUnclear || isGroundHidden) return 1;
-    cylindricity = std::clamp(high, -limit, limit) - std::clamp(low, -limit, limit);
+    cylindricity = high - low;
     TRY(findRim(first, -1));
     return findRim(first + rows - 1, 1);
 }

@@ -317,7 +317,9 @@ private:
             row.isOther = row.isFitted && offOf(row) > stepReach();
             row.isUsed = row.isUsed && !row.isOther;
         }
-        trimEnds([&](const RowCircle& row) { return offOf(row) > std::max(4 * spread, finest()); });
+        // A chamfer widens the spread, until its outer rows have gone.
+        while (trimEnds([&](const RowCircle& row) { return offOf(row) > std::max(4 * spread, finest()); }))
+            if (!findMainRadius(radius, spread)) return;
         leaveOutShoulders();
         while (isCut && first_ < last_ && height() > search_.height + part_.spacing.y / 2) {
             const z64s end = offOf(rows_[last_]) > offOf(rows_[first_]) ? last_-- : first_++;

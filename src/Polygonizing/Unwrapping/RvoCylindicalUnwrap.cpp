@@ -192,7 +192,7 @@ private:
             return tell(
                 RvoMessageKind_Warning,
                 "The cylindricity wasn't measured: the ground of a hole in the surface can't be seen. "
-                "An \"Outlier Elimination\" of more than 1 % leaves such places out.");
+                "An \"Outlier Elimination\" of more than 1 %% leaves such places out.");
         values_.cylindricity = shape_.cylindricity;
         if (shape_.hasRim)
             return tell(

@@ -464,9 +464,14 @@ zResult evaluate(PaneRun& run, bool takesAll) {
     values.housing = housing;
     TRY(writeValues(run.item, values));
     if (writesContours) TRY(writeContours(run.item, "ContourAfter", tool.contours, &tool.result, number));
-    if (sides != allSides)
-        return run.tell(RvoMessageKind_Warning, "No gap was measured on these sides: %s.",
-                        SideList(allSides & ~sides).text);
+    if (sides != allSides) {
+        const auto isHalf = [&](z32s both) { return (sides & both) != 0 && (sides & both) != both; };
+        return run.tell(RvoMessageKind_Warning, "No gap was measured on these sides: %s.%s",
+                        SideList(allSides & ~sides).text,
+                        isHalf(leftAndRight) || isHalf(topAndBottom)
+                            ? " The movement gives the opposite ones the gap of the settings."
+                            : "");
+    }
     if (const GapCount count = countGaps(run, values); count.missing > 0)
         return run.tell(RvoMessageKind_Warning,
                         "%d of %d gaps were not measured: an edge is hidden or damaged there.", count.missing,

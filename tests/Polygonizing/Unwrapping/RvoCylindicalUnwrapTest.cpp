@@ -247,8 +247,28 @@ TEST_F(CylinderUnwrap, CylindricityGrowsWithTheDefect) {
             if (size > radius / 4 && !RvoElemFeature_IsMeasured(feature(RvoFeatureType_Cylindricity)))
                 continue;
             EXPECT_GT(valueOf(RvoFeatureType_Cylindricity), least * size);
-            EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), size + 0.01);
+            EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), 1.02 * size + 0.01); // as the radius
         }
+}
+
+// Chamfers and the radius at a shoulder belong to no cylinder.
+TEST_F(CylinderUnwrap, LeavesOutHowShaftsEnd) {
+    const Radius chamfered = [](z64f, z64f z) { return 12 - std::max(0.0, std::abs(z) - 6); };
+    const Radius rounded = [](z64f, z64f z) {
+        return z < 2 ? 12 : z > 3 ? 13 : 13 - std::sqrt(1 - (z - 2) * (z - 2));
+    };
+    set(cylinderUnwrapItem::mode, 2);
+    set(cylinderUnwrapItem::angleStep, 0.5);
+    for (SimulatedSensor& sensor : scan.sensors) sensor.columns = 400, sensor.pitch.x = 0.1;
+    scan.noise = 0.002;
+    feature(RvoFeatureType_UnwrapRadius), feature(RvoFeatureType_Cylindricity);
+    for (const auto& [name, shape] : {std::pair("chamfers", chamfered), {"a round shoulder", rounded}}) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(run(shape, {.X = 0.3, .A = 0.5}), 1);
+        EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), 12, 0.0005);
+        EXPECT_GT(valueOf(RvoFeatureType_Cylindricity), 0.002);
+        EXPECT_LT(valueOf(RvoFeatureType_Cylindricity), 0.01);
+    }
 }
 
 // A hole whose ground no sensor sees has no depth. Whoever asks for more to be left out gets that.
@@ -258,10 +278,11 @@ TEST_F(CylinderUnwrap, SmallPlacesCountOrAreNamed) {
         const char* name;
         z64f angle, wide, height, leftOut, least;
         const char* message;
-    } cases[] = {{"a hole before a sensor", 30, 3, -4, 0.3, 2.5, ""},
-                 {"a hole between two", 90, 3, -4, 0.3, 0, "ground of a hole"},
-                 {"a small pit", 30, 1.2, -2, 0.3, 0.4, ""},
-                 {"a grain", 90, 1.2, 2, 0.3, 0.4, ""},
+    } cases[] = {{"a hole before a sensor", 30, 3, -4, 0.3, 3.95, ""},
+                 {"a hole between two", 90, 3, -4, 0.3, 0, "more than 1 % leaves such places out"},
+                 {"a small pit", 30, 1.2, -2, 0.3, 1.9, ""},
+                 {"a shallow one", 100, 1.5, -0.2, 0.3, 0.19, ""},
+                 {"a grain", 90, 1.2, 2, 0.3, 1.9, ""},
                  {"a hole that is meant", 90, 3, -4, 1.5, 0.002, ""},
                  {"a burr all round", 0, 100, 0.8, 0.3, 0.002, "rim at an end"}};
     set(cylinderUnwrapItem::mode, 2);
@@ -281,6 +302,7 @@ TEST_F(CylinderUnwrap, SmallPlacesCountOrAreNamed) {
         ASSERT_EQ(run(shape, {.X = 0.3, .A = 0.5}), 1);
         EXPECT_EQ(RvoElemFeature_IsMeasured(feature(RvoFeatureType_Cylindricity)), c.least > 0);
         EXPECT_GE(valueOf(RvoFeatureType_Cylindricity), c.least);
+        EXPECT_LE(valueOf(RvoFeatureType_Cylindricity), std::abs(c.height) + 0.02);
         EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find(c.message), std::string::npos)
             << RvoGlobalParams_ErrorMessage(job.params());
     }

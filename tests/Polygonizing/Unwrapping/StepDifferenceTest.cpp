@@ -18,9 +18,10 @@ constexpr z64f upperSize = 0.97;
 // Two halves, one a bit smaller than the other, on a rod, with a gap in the rim above.
 struct Halves {
     RvoTransform3D lower = unitTransform, upper = unitTransform;
-    z64f rod = 30, gap = 90, thickness = 3;      // degrees in the halves' own frames, mm
-    Outline outline = lobedOval;                 // of the lower one
-    Outline difference = [](z64f) { return 0; }; // of the upper one, but for its size
+    z64f rod = 30, gap = 90, thickness = 3;          // degrees in the halves' own frames, mm
+    Outline outline = lobedOval;                     // of the lower one
+    Outline difference = [](z64f) { return 0; };     // of the upper one, but for its size
+    z64f (*edge)(z64f z) = [](z64f) { return 0.0; }; // what both are wider by near the step
 };
 
 class StepDifference : public testing::Test {
@@ -58,12 +59,12 @@ protected:
         const z64f gap = halves.gap * radiansPerDegree + angleOf(halves.upper);
         scan.clear();
         scan.add(TurnedPart{.radius =
-                                [gap, lower = outline(halves.lower, halves.outline),
+                                [gap, edge = halves.edge, lower = outline(halves.lower, halves.outline),
                                  upper = outline(halves.upper, upperOutline)](z64f a, z64f z) {
                                     const bool isGap =
                                         z > 4.5 &&
                                         std::abs(std::remainder(a - gap, 2 * std::numbers::pi)) < 0.3;
-                                    return isGap ? 1 : z > 0 ? upper(a) : lower(a);
+                                    return isGap ? 1 : (z > 0 ? upper(a) : lower(a)) + edge(z);
                                 },
                             .low = -5,
                             .high = 9,
@@ -165,6 +166,26 @@ TEST_F(StepDifference, MeasuresGapsAtDefects) {
                 job.expect("Front Gap Before2", gap, 0.01);
             job.expect("Reverse Gap Before2", (upperSize - 1) * lobedOval(place + std::numbers::pi), 0.01);
         }
+}
+
+// Moulds leave both, all around.
+TEST_F(StepDifference, LooksPastBurrsAndRoundEdgesAtTheStep) {
+    const std::string file = calibrated();
+    const RvoTransform3D upper =
+        RvoGeomCommon_Transform3d({.X = 0.2, .Y = -0.3}) * aboutZ(0.5 * radiansPerDegree);
+    const auto burr = [](z64f z) { return std::abs(z) < 0.15 ? 0.4 : 0; };
+    const auto rounding = [](z64f z) { return -0.5 * std::pow(std::max(0.0, 1 - 2 * std::abs(z)), 2); };
+    for (z64f (*const edge)(z64f) : {+burr, +rounding}) {
+        SCOPED_TRACE(edge(0));
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAssembly);
+        arrange({.upper = upper, .edge = edge});
+        measure(job, file);
+        job.expect("X Movement", 0.2, 0.005);
+        job.expect("Y Movement", -0.3, 0.005);
+        job.expect("Rotation Angle", 0.5, 0.03);
+        job.expect("Front Gap After2", (upperSize - 1) * lobedOval(std::numbers::pi / 4), 0.01);
+    }
 }
 
 // The part that others are compared with belongs to the job, as the sensors do.
