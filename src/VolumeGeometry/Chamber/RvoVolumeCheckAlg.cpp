@@ -4,6 +4,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "VolumeGeometry/HiddenVolume.h"
 
 #include <numbers>
 
@@ -179,6 +180,19 @@ private:
     Buffer<z32s> gaps_; // in the order in which they were filled
 };
 
+// Whether a wall's shadow hides so much that the volume would be a guess.
+bool isHidden(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
+    constexpr z64f mostShare = 0.05; // of the volume
+    const Map<z32s> heights = alg->heights();
+    const Map<z8u> known = mapOf<z8u>(alg->known.get());
+    z64f all = 0;
+    for (z64s i = 0; i < heights.count(); ++i)
+        all += outline.isInside[i] ? std::abs(z64f(heights.data[i])) : 0;
+    return hiddenVolume(
+               heights, [&](z64s i) { return known.data[i] != 0; },
+               [&](z64s i) { return outline.isInside[i] != 0; }) > mostShare * all;
+}
+
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findLoose(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f mostShare = 0.002; // of the volume
@@ -321,6 +335,7 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
     TRY(GapFilling(alg->heights(), mapOf<z8u>(alg->known.get()), outline).run());
+    if (isHidden(alg, outline)) return zFailure_NoInput;
     bool hasLoose = false;
     TRY(findLoose(alg, outline, &hasLoose));
     if (hasLoose) return zFailure_NoInput;
