@@ -376,8 +376,9 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     SampleSpreader spreader;
     TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, run.inputScale.x / grid.scale.x, run.inputScale.y / grid.scale.y));
-    TRY(spreader.setUp(weights, grid.columns, grid.rows,
-                       {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1}));
+    TRY(spreader.setUp(
+        weights, grid.columns, grid.rows,
+        {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1, .endsAtRims = true}));
     const z32s reach = RvoSubPixLut_Thick(weights);
     const z32s removal = areClouds ? tool->removal : 0;
     const bool removesLow = removal == 1 || removal == 3 || removal == 4;

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // Makes the weights reach as far as samples of this spacing need to leave no holes. The ratios are the
 // spacing of the samples over that of the cells, 1 where it isn't known.
@@ -52,6 +53,9 @@ struct SpreadOptions {
     bool hasIntensity = false;
     bool hasShares = false;
     bool isRing = false; // the last column lies beside the first one
+    // Weights reach further than half the way to the next sample, so that no cell between two is empty. With
+    // this the cells are left out by which a surface would grow beyond its rim. Not for rings.
+    bool endsAtRims = false;
 };
 
 class SampleSpreader {
@@ -168,7 +172,7 @@ public:
         TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
             MeanRange found;
             for (z64s i = begin * columns_; i < end * columns_; ++i) {
-                const bool isKnown = hasMean(i);
+                const bool isKnown = hasMean(i) && !(options_.endsAtRims && isBeyondRim(i));
                 if (heights) {
                     const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
                     heights.data[i] = mean;
@@ -279,8 +283,43 @@ private:
         return queue ? std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, maxJobs) : 1;
     }
 
-    bool hasMean(z64s i) const {
-        return weights_[i] > 0 && (options_.hasShares ? coverage_[i] : weights_[i]) > threshold_;
+    bool hasMean(z64s i) const { return weights_[i] > 0 && coverageOf(i) > threshold_; }
+    z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
+    // A surface ends where samples cover a cell half as much as inside it.
+    bool isBeyondRim(z64s cell) const {
+        const z64s x = cell % columns_, y = cell / columns_;
+        const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
+        const bool isBesideEnd = (x > 0 && endsAt(cell - 1)) || (x + 1 < columns_ && endsAt(cell + 1)) ||
+                                 (y > 0 && endsAt(cell - columns_)) ||
+                                 (y + 1 < rows_ && endsAt(cell + columns_));
+        return isBesideEnd && isBeyondRim(x, y);
+    }
+    bool isSameSurface(z64s a, z64s b, z64s distance) const {
+        return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
+    }
+    bool isBeyondRim(z64s x, z64s y) const {
+        const z64s left = std::max<z64s>(x - kernel_.reachX, 0), top = std::max<z64s>(y - kernel_.reachY, 0);
+        const z64s right = std::min(x + kernel_.reachX, columns_ - 1),
+                   bottom = std::min(y + kernel_.reachY, rows_ - 1);
+        z64s most = 0;
+        for (z64s j = top; j <= bottom; ++j)
+            for (z64s i = left; i <= right; ++i) most = std::max(most, coverageOf(j * columns_ + i));
+        const z64s half = most * 4 / 9; // of the mean inside, which is less than the most
+        const auto isInside = [&](z64s i, z64s j) {
+            const z64s cell = j * columns_ + i, distance = std::max(std::abs(i - x), std::abs(j - y));
+            return coverageOf(cell) >= half && isSameSurface(y * columns_ + x, cell, distance);
+        };
+        if (isInside(x, y)) return false;
+        // Between samples there may be little, too.
+        const auto findsSurface = [&](z64s stepX, z64s stepY) {
+            for (z64s i = x + stepX, j = y + stepY; i >= left && i <= right && j >= top && j <= bottom;
+                 i += stepX, j += stepY)
+                if (isInside(i, j)) return true;
+            return false;
+        };
+        for (const auto& [stepX, stepY] : {std::pair{1, 0}, {0, 1}, {1, 1}, {1, -1}})
+            if (findsSurface(stepX, stepY) && findsSurface(-stepX, -stepY)) return false;
+        return true;
     }
     z32s meanOf(const Buffer<z64s>& sums, z64s i) const { // halves away from zero
         const z64s sum = sums[i], weight = weights_[i];

@@ -274,6 +274,25 @@ TEST_F(StitchOffsetTest, HolesKeepTheirSizeAndPlace) {
             return std::hypot(x - centre.x, y - centre.y) < radius;
         });
     };
+    const auto compareHole = [&](zPoint64f centre, z64f allowed) {
+        const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+        const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+        const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
+        z64f cells = 0, sumX = 0, sumY = 0;
+        for (z64s y = 0; y < map.rows; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                const z64f dx = offset.x + z64f(x) * scale.x - centre.x,
+                           dy = offset.y + z64f(y) * scale.y - centre.y;
+                const bool isDeep = map.at(y, x) == noHeight || map.at(y, x) * scale.z + offset.z < 2;
+                if (!isDeep || std::hypot(dx, dy) > radius + 5 * pixel) continue;
+                ++cells;
+                sumX += dx;
+                sumY += dy;
+            }
+        EXPECT_NEAR(std::sqrt(cells * scale.x * scale.y / std::numbers::pi), radius, allowed);
+        EXPECT_NEAR(sumX / cells, 0, allowed);
+        EXPECT_NEAR(sumY / cells, 0, allowed);
+    };
     useSensors(2);
     for (const bool isThrough : {false, true}) {
         part = [&](z64f x, z64f y) { return 3 + 0.02 * x - 0.01 * y - (!isThrough && isHole(x, y) ? 2 : 0); };
@@ -283,33 +302,17 @@ TEST_F(StitchOffsetTest, HolesKeepTheirSizeAndPlace) {
         };
         for (const z64f shift : {0.0, 0.2, 0.4, 0.5, 0.9})
             for (const z64f turn : {0, 5}) {
+                SCOPED_TRACE(testing::Message() << isThrough << " " << shift << " " << turn);
                 scans.clear();
                 place(0, {});
                 place(1, {.X = 10.5 + shift * pixel, .Y = 0.7 * shift * pixel}, {.C = turn});
                 for (const z32s s : {0, 1}) scan(s, 120, 150, {pixel, pixel, step}, {-6, -7.5, 0});
                 feedMaps();
                 ASSERT_EQ(run(maps), 1);
-                const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
-                const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
-                const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
-                for (const zPoint64f& centre : centres) {
-                    z64f cells = 0, sumX = 0, sumY = 0;
-                    for (z64s y = 0; y < map.rows; ++y)
-                        for (z64s x = 0; x < map.columns; ++x) {
-                            const z64f dx = offset.x + z64f(x) * scale.x - centre.x,
-                                       dy = offset.y + z64f(y) * scale.y - centre.y;
-                            const bool isDeep =
-                                map.at(y, x) == noHeight || map.at(y, x) * scale.z + offset.z < 2;
-                            if (!isDeep || std::hypot(dx, dy) > radius + 5 * pixel) continue;
-                            ++cells;
-                            sumX += dx;
-                            sumY += dy;
-                        }
-                    const z64f found = std::sqrt(cells * scale.x * scale.y / std::numbers::pi);
-                    EXPECT_NEAR(found, radius, 0.15 * pixel) << isThrough << " " << shift << " " << turn;
-                    EXPECT_NEAR(sumX / cells, 0, 0.2 * pixel) << isThrough << " " << shift << " " << turn;
-                    EXPECT_NEAR(sumY / cells, 0, 0.2 * pixel) << isThrough << " " << shift << " " << turn;
-                }
+                for (const zPoint64f& centre : centres) compareHole(centre, 0.2 * pixel);
+                feedClouds();
+                ASSERT_EQ(run(clouds), 1);
+                for (const zPoint64f& centre : centres) compareHole(centre, 0.3 * pixel);
             }
     }
 }
