@@ -407,6 +407,19 @@ zResult writeHuffmanTables(const Encoder& encoder, Buffer<z8u>& stream) {
     return 1;
 }
 
+// One after the other, without the room between them.
+zResult appendIntervals(const Buffer<Interval>& intervals, const Buffer<z8u>& written, Buffer<z8u>& stream) {
+    z64s end = stream.size();
+    for (const Interval& interval : intervals) end += interval.size;
+    z64s at = stream.size();
+    TRY(stream.resize(end));
+    for (const Interval& interval : intervals) {
+        std::memcpy(&stream[at], &written[interval.begin], z64u(interval.size));
+        at += interval.size;
+    }
+    return 1;
+}
+
 zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
     HuffmanTable* const tables[] = {&encoder.dcTables[0], &encoder.acTables[0], &encoder.dcTables[1],
                                     &encoder.acTables[1]};
@@ -458,15 +471,7 @@ zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
         }
         interval.size = writer.cursor - &written[interval.begin];
     }));
-    z64s end = stream.size();
-    for (const Interval& interval : intervals) end += interval.size;
-    z64s at = stream.size();
-    TRY(stream.resize(end));
-    for (const Interval& interval : intervals) {
-        std::memcpy(&stream[at], &written[interval.begin], z64u(interval.size));
-        at += interval.size;
-    }
-    return 1;
+    return appendIntervals(intervals, written, stream);
 }
 
 }

@@ -40,6 +40,27 @@ template <class At> z32f withoutSpike(z32f value, const At& at) {
 
 }
 
+// Makes points of the radii, without their spikes. Gives the largest radius.
+static z32f placeRadii(const Map<zPoint3d32f>& map, Items<zPoint32f> angles) {
+    const z32s columns = z32s(map.columns);
+    for (z64s y = 0; y < map.rows; ++y)
+        for (z64s x = 0; x < columns; ++x)
+            map.at(y, x).x =
+                withoutSpike(map.at(y, x).y, [&](z64s d) { return map.at(y, wrapped(x + d, columns)).y; });
+    for (z64s y = 3; y < map.rows - 3; ++y)
+        for (z64s x = 0; x < columns; ++x)
+            map.at(y, x).z = withoutSpike(map.at(y, x).x, [&](z64s d) { return map.at(y + d, x).x; });
+    z32f largest = 0;
+    for (z64s y = 0; y < map.rows; ++y)
+        for (z64s x = 0; x < columns; ++x) {
+            zPoint3d32f& point = map.at(y, x);
+            if (!(point.z > 0)) continue;
+            largest = std::max(largest, point.z);
+            point = {point.z * angles[x].x, -point.z * angles[x].y, point.z};
+        }
+    return largest;
+}
+
 zResult RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(RvoGeomBcd* mesh, zArray2* points, zArray2* normals,
                                                     const zArray2* directions, z64f* largestRadius) {
     CHECK(mesh);
@@ -86,22 +107,7 @@ zResult RvoGeomBcd_DrawMeshCylinderUnwrapPointCloud(RvoGeomBcd* mesh, zArray2* p
                 });
         }));
 
-    for (z64s y = 0; y < map.rows; ++y)
-        for (z64s x = 0; x < columns; ++x)
-            map.at(y, x).x =
-                withoutSpike(map.at(y, x).y, [&](z64s d) { return map.at(y, wrapped(x + d, columns)).y; });
-    for (z64s y = 3; y < map.rows - 3; ++y)
-        for (z64s x = 0; x < columns; ++x)
-            map.at(y, x).z = withoutSpike(map.at(y, x).x, [&](z64s d) { return map.at(y + d, x).x; });
-    z32f largest = 0;
-    for (z64s y = 0; y < map.rows; ++y)
-        for (z64s x = 0; x < columns; ++x) {
-            zPoint3d32f& point = map.at(y, x);
-            if (!(point.z > 0)) continue;
-            largest = std::max(largest, point.z);
-            point = {point.z * angles[x].x, -point.z * angles[x].y, point.z};
-        }
-    *largestRadius = largest;
+    *largestRadius = placeRadii(map, angles);
     return 1;
 }
 

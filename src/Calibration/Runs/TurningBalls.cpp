@@ -146,13 +146,9 @@ zResult findBallBar(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue*
     return 1;
 }
 
-zResult findBarWithBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* queue,
-                         TurningBody& body) {
-    TRY(placeBalls(scan, size, queue, body));
-    body.missing = noFaces;
-    Buffer<BarPoint> points;
-    TRY(readBar(scan, size, body, points));
-    // The two faces are square to each other.
+// The direction of the first of the two faces, in degrees. They are square to each other.
+static bool findFaces(const Buffer<BarPoint>& points, z32s& best) {
+    constexpr z64s fewest = 50;
     z64s counts[181] = {};
     for (const BarPoint& point : points) ++counts[point.direction + 90];
     const auto countAbout = [&](z32s direction) {
@@ -161,14 +157,23 @@ zResult findBarWithBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQ
             sum += counts[i + 90];
         return sum;
     };
-    z32s best = -45;
     z64s most = 0;
     for (z32s direction = -80; direction <= -10; ++direction)
         if (const z64s count = std::min(countAbout(direction), countAbout(direction + 90)); count > most) {
             most = count;
             best = direction;
         }
-    if (most < 50) return 0;
+    return most >= fewest;
+}
+
+zResult findBarWithBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* queue,
+                         TurningBody& body) {
+    TRY(placeBalls(scan, size, queue, body));
+    body.missing = noFaces;
+    Buffer<BarPoint> points;
+    TRY(readBar(scan, size, body, points));
+    z32s best = 0;
+    if (!findFaces(points, best)) return 0;
 
     zPoint64f middle = {};
     for (const z32s direction : {best, best + 90}) {

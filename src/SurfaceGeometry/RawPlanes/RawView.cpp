@@ -147,10 +147,9 @@ zResult RawView::read(const SensorPoints& input, const RvoTransform3D& toView) {
 // ---- areas
 
 // A pixel belongs to an area when hardly any of its neighbours lie on another level: a step between them,
-// as one pixel would be enough to join two areas. Single missing pixels and rows are bridged.
-zResult RawView::findAreas(z64f step) {
+// as one pixel would be enough to join two areas.
+zResult RawView::markFlat(z32f limit) {
     constexpr z64s acrossReach = 5, alongReach = 2;
-    const z32f limit = z32f(step);
     Buffer<z8u> steps, seen, stepsAlong, seenAlong;
     TRY(isFlat_.allocate(rows_ * columns_));
     for (z64s row = 0; row < rows_; ++row) {
@@ -175,6 +174,13 @@ zResult RawView::findAreas(z64f step) {
                                           (seen[i] == 0 || 4 * steps[i] < seen[i]) &&
                                           4 * stepsAlong[i] <= seenAlong[i];
     }
+    return 1;
+}
+
+// Single missing pixels and rows are bridged.
+zResult RawView::findAreas(z64f step) {
+    const z32f limit = z32f(step);
+    TRY(markFlat(limit));
     TRY(connected_.find(rows_, columns_, [&](z64s row, z64s column) -> z32s {
         const z64s i = row * columns_ + column;
         if (isFlat_[i] || isSeen(i)) return isFlat_[i];

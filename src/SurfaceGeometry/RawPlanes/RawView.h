@@ -59,6 +59,7 @@ private:
         zPoint3d64f edge;
     };
 
+    zResult markFlat(z32f limit); // of a step
     zResult findAreas(z64f step);
     zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) const;
