@@ -111,14 +111,13 @@ zResult locate(TireRun& run) {
 
 // ---- the grid
 
-// The middle of the profile's box. `onlyGood` leaves out the points that the map calls stray.
-zResult findCentre(TireRun& run, bool onlyGood) {
-    ProfileBox box;
+// Calls add(sums, point) for all points, or only for those that the map doesn't call stray.
+template <class Sums, class Add> zResult sumPoints(TireRun& run, bool onlyGood, Sums& sums, Add&& add) {
     for (z32s s = 0; s < run.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = run.map.sensors[s];
         const SensorPoints& input = sensor.input;
         const TurnedPoints points(sensor, run.wayBack);
-        TRY(sumInBands(run.queue, input.rows, box, [&](z64s begin, z64s end, ProfileBox& band) {
+        TRY(sumInBands(run.queue, input.rows, sums, [&](z64s begin, z64s end, Sums& band) {
             band = {};
             for (z64s row = begin; row < end; ++row) {
                 const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
@@ -126,15 +125,62 @@ zResult findCentre(TireRun& run, bool onlyGood) {
                     const z64s i = row * input.columns + index - first;
                     if (onlyGood && (sensor.states[i] != RadiusMap::Good || !(sensor.places[i].radius > 0)))
                         return;
-                    const TurnedPoints::Point point = points.at({z64f(raw.x), z64f(raw.y), z64f(raw.z)});
-                    band.include(point.r, point.z);
-                    band.distances += std::hypot(point.r - run.centreR, point.z - run.centreZ);
-                    ++band.count;
+                    add(band, points.at({z64f(raw.x), z64f(raw.y), z64f(raw.z)}));
                 });
             }
         }));
     }
+    return 1;
+}
+
+// How many points lie in each part of a range.
+struct Histogram {
+    static constexpr z64s size = 1024;
+    z32s counts[size] = {};
+
+    void add(z64f value, z64f low, z64f high) {
+        ++counts[high > low ? std::clamp(z64s((value - low) / (high - low) * size), z64s(0), size - 1) : 0];
+    }
+    void operator+=(const Histogram& other) {
+        for (z64s i = 0; i < size; ++i) counts[i] += other.counts[i];
+    }
+    // Moves both ends inwards over so many points.
+    void narrow(z64f points, z64f& low, z64f& high) const {
+        const z64f step = (high - low) / size;
+        z64s first = 0, last = size - 1;
+        for (z64f left = points; first < last && counts[first] < left; ++first) left -= counts[first];
+        for (z64f left = points; last > first && counts[last] < left; --last) left -= counts[last];
+        high = low + z64f(last + 1) * step, low += z64f(first) * step;
+    }
+};
+struct ProfileHistogram {
+    Histogram r, z;
+    void operator+=(const ProfileHistogram& other) { r += other.r, z += other.z; }
+};
+
+// A few strays pass for good points, and would stretch the box.
+zResult leaveOutStrays(TireRun& run, ProfileBox& box) {
+    constexpr z64f strays = 0.001;
+    ProfileHistogram histogram;
+    TRY(sumPoints(run, true, histogram, [&](ProfileHistogram& band, const TurnedPoints::Point& point) {
+        band.r.add(point.r, box.lowR, box.highR);
+        band.z.add(point.z, box.lowZ, box.highZ);
+    }));
+    histogram.r.narrow(strays * box.count, box.lowR, box.highR);
+    histogram.z.narrow(strays * box.count, box.lowZ, box.highZ);
+    return 1;
+}
+
+// The middle of the profile's box. `onlyGood` leaves out the points that the map calls stray.
+zResult findCentre(TireRun& run, bool onlyGood) {
+    ProfileBox box;
+    TRY(sumPoints(run, onlyGood, box, [&](ProfileBox& band, const TurnedPoints::Point& point) {
+        band.include(point.r, point.z);
+        band.distances += std::hypot(point.r - run.centreR, point.z - run.centreZ);
+        ++band.count;
+    }));
     if (!(box.count > 0)) return zFailure_NoInput;
+    if (onlyGood) TRY(leaveOutStrays(run, box));
     run.centreR = (box.lowR + box.highR) / 2;
     run.centreZ = (box.lowZ + box.highZ) / 2;
     run.map.closedRows = quartersOf(2 * std::numbers::pi * box.distances / box.count / run.scale.x);

@@ -123,6 +123,19 @@ TEST_F(TireSurface, TheMapShowsDistancesWithoutASeam) {
     }
 }
 
+// They would move the centre that the distances count from.
+TEST_F(TireSurface, StraysChangeNoDistances) {
+    const auto distance = [&] {
+        EXPECT_EQ(run(heights), 1);
+        const z32s slot = slotOf(RvoSurfaceOutputType_Transformed);
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, slot));
+        return map.at(0, 200) * RvoElement_OutputScale(job, slot).z + RvoElement_OutputOffset(job, slot).z;
+    };
+    const z64f truth = distance();
+    scan.outliers = 0.02, scan.outlierSize = 15, scan.missing = 0.2;
+    EXPECT_NEAR(distance(), truth, 0.05);
+}
+
 TEST_F(TireSurface, TheMeshFacesOutwards) {
     ASSERT_EQ(run(mesh), 1);
     RvoGeomBcd* const found = RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job));
