@@ -477,6 +477,12 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 101}); }},
         {"flatter plate", plate,
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }},
+        {"much smaller plate", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 90}); }, true},
+        {"smaller and flatter plate", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 90, .height = 16}); }, true},
+        {"longer plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.wider = 8}); },
+         true},
         {"a label that covers a side", plate,
          [](SimulatedScan& scan) {
              scan.add(Box{24, 95, 0.2}, {.X = 41, .Z = 16, .A = 45}); // 0.1 mm above it

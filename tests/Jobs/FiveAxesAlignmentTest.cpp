@@ -269,7 +269,9 @@ TEST_F(FramesOneByOne, LastOneCalibrates) {
         EXPECT_EQ(run(frame, frame == bad ? table : scan), frame != bad) << frame;
         EXPECT_FALSE(isCalibrated());
     }
-    EXPECT_EQ(run(11, scan), 0); // one is missing
+    EXPECT_NE(job.message().find("Scan 11 of 12"), std::string::npos) << job.message();
+    EXPECT_EQ(run(11, scan), 0);
+    EXPECT_NE(job.message().find("Scan 2 is missing"), std::string::npos) << job.message();
     EXPECT_FALSE(isCalibrated());
     EXPECT_EQ(run(bad, scan), 1);
     EXPECT_EQ(run(11, scan), 1);

@@ -61,6 +61,20 @@ zResult CubeScene::refineWays() {
     return align("Expand surface segments", true);
 }
 
+// Each sensor alone also fits to those faces of another plate that lie as they should.
+zResult CubeScene::checkSize() {
+    Buffer<RvoTransform3D> places;
+    bool isRight = true;
+    for (z64s i = 0; i < scans_.size() && isRight; ++i) {
+        TRY(places.append(placeOf({.movedBy = {sensors_[i]}}, fit_.values)));
+        bool isInside = false;
+        TRY(looksInside(surface_, scans_[i], faces(), places[i], isInside));
+        isRight = !isInside;
+    }
+    if (isRight) TRY(compareEnds(surface_, scans_, faces(), places, isRight));
+    return isRight ? 1 : refuse(calibrationError::wrongSize);
+}
+
 // Rims don't count: gaps there were filled.
 zResult CubeScene::findInclined(const SensorScan& scan, bool& isOpen) const {
     constexpr z64s fewest = 200, samples = 1'000'000;

@@ -62,6 +62,7 @@ zResult CubeScene::run() {
     TRY(boards_.empty() ? expand() : levelSensors());
     step_ = lastStep();
     TRY(align("Expand surface segments"));
+    if (bodyType_ == RvoCalibrationBodyType_CubiodGauge) TRY(checkSize());
     TRY(findCameras());
     TRY(showResult());
     TRY(store());

@@ -92,6 +92,7 @@ private:
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
     zResult findWay(z64s scan, RvoTransform3D& toPlate);
     zResult refineWays();
+    zResult checkSize();
     zResult findInclined(const SensorScan& scan, bool& isOpen) const;
     zResult expand();
     zResult levelSensors();

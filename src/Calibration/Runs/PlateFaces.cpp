@@ -266,11 +266,29 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate) {
 
 namespace {
 
+// The lowest heights that a sensor has seen, in mm: what lies deeper may be out of its range.
+zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
+    constexpr z64s samples = 20'000;
+    constexpr z64f strays = 0.005;
+    Buffer<z64f> heights;
+    const z64s step = cloud.rows * cloud.columns / samples + 1;
+    const RvoTransform3D toMillimetres = cloud.toMillimetres();
+    for (z64s i = 0; i < cloud.rows * cloud.columns; i += step)
+        if (const zPoint3d32s raw = cloud.pointAt(i / cloud.columns, i % cloud.columns);
+            SensorPoints::isValid(raw))
+            TRY(heights.append(pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)}).z));
+    const z64s index = z64s(strays * z64f(heights.size()));
+    std::nth_element(heights.begin(), heights.begin() + index, heights.end());
+    lowest = heights.empty() ? 0 : heights[index];
+    return 1;
+}
+
 struct FaceSpan { // where a face ends that a sensor sees whole
     z64s scan;
     z32s face;
     zPoint3d64f low, high;
 };
+constexpr z64f unknownEnd = std::numeric_limits<z64f>::quiet_NaN();
 
 // How far a face goes along an axis, as seen in strips across it. Things before the face hide its end in some
 // of them, and strays lie beyond it in others.
@@ -314,6 +332,15 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
     const RvoTransform3D toBody = toPlate * input.toMillimetres();
     const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
     StripEnds alongX, alongY, alongZ;
+    z64f lowest = 0;
+    TRY(findLowest(input, lowest));
+    const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(toPlate);
+    const auto isCut = [&](const BodyFace& face, z64f x) {
+        constexpr z64f pixels = 3, leastSlope = 0.1;
+        if (std::abs(face.normal.z) < leastSlope) return false;
+        const zPoint3d64f end = {x, 0, face.middle.z - face.normal.x / face.normal.z * (x - face.middle.x)};
+        return pointToOuter(toSensor, end).z < lowest + pixels * pitch;
+    };
     for (const RvoPlaneRecord& record : scan.records()) {
         if (record.planeId < 0) continue;
         const BodyFace& face = faces[z64u(record.planeId)];
@@ -336,6 +363,7 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
         alongX.find(span.low.x, span.high.x);
         alongY.find(span.low.y, span.high.y);
         const zPoint3d64f width = span.high - span.low;
+        if (isCut(face, span.low.x) || isCut(face, span.high.x)) span.low.x = span.high.x = unknownEnd;
         if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
         if (std::abs(face.normal.x) < upright) continue;
         span = {.scan = index, .face = record.planeId}; // of a side: how thick the plate is
@@ -347,21 +375,46 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
 
 }
 
+zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
+                    const RvoTransform3D& toPlate, bool& isSo) {
+    constexpr z64s samples = 20'000;
+    constexpr z64f pixels = 2,
+                   mostInside = 0.2; // the latter: of the points on the plate, which may be chipped
+    const z64f depth = pixels * std::max(scan.scale.x, scan.scale.y);
+    SensorPoints input;
+    TRY(readPoints(surface, scan, &input));
+    const RvoTransform3D toBody = toPlate * input.toMillimetres();
+    const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
+    z64f inside = 0, count = 0;
+    for (z64s row = 0; row < input.rows; row += step)
+        for (z64s column = 0; column < input.columns; column += step) {
+            const zPoint3d32s point = input.pointAt(row, column);
+            if (!SensorPoints::isValid(point)) continue;
+            const zPoint3d64f place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
+            z64f above = -HUGE_VAL;
+            for (const BodyFace& face : faces)
+                if (face.edges > 0) above = std::max(above, face.heightOf(place));
+            inside += above < -depth, count += above < depth;
+        }
+    isSo = inside > mostInside * count;
+    return 1;
+}
+
 zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                     std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
-    constexpr z64f pixels = 2;
+    constexpr z64f pixels = 2, ofSides = 3; // these end in the air, and lose more
     Buffer<FaceSpan> spans;
     z64f pitch = 0;
     for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
     for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], i, faces, toPlate[i], spans));
-    const auto areApart = [&](z64f low, z64f high) {
-        return std::min(low, high) > pixels * pitch || std::max(low, high) < -pixels * pitch;
+    const auto areApart = [&](z64f low, z64f high, z64f most) { // not when one is unknown
+        return std::min(low, high) > most * pitch || std::max(low, high) < -most * pitch;
     };
     areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
         return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
             const zPoint3d64f low = b.low - a.low, high = b.high - a.high;
-            return a.face == b.face &&
-                   (areApart(low.x, high.x) || areApart(low.y, high.y) || areApart(low.z, high.z));
+            return a.face == b.face && (areApart(low.x, high.x, pixels) || areApart(low.y, high.y, pixels) ||
+                                        areApart(low.z, high.z, ofSides));
         });
     });
     return 1;

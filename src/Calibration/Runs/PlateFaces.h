@@ -23,6 +23,10 @@ constexpr z64f mostUncertainOnWay = 0.15; // mm
 // to the plate tells that: what it sees along Y is the way.
 RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
 
+// Whether the sensor has seen places that would lie within the plate: then it is a smaller one.
+zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
+                    const RvoTransform3D& toPlate, bool& isSo);
+
 // Whether the faces that two sensors see whole lie at the same place for both. Each fits to the side of the
 // plate that it sees: when that is wider or narrower than it should be, nothing else tells.
 zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,

@@ -90,7 +90,9 @@ public:
         constexpr z32s slot = 0; // of the surface data, where each frame comes
         TRY(checkData(slot));
         TRY(measureFrame(index, slot));
-        return tool_.isFinal ? calibrate() : 1;
+        if (tool_.isFinal) return calibrate();
+        return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Info, "Scan %d of %d", index + 1,
+                                               frameCount_);
     }
 
 private:
@@ -271,7 +273,10 @@ private:
     zResult calibrate() {
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         for (z32s f = 0; f < frameCount_; ++f)
-            if (!tool_.frames[f].isMeasured || !frameItem(f)) return refuse(calibrationError::noElement);
+            if (!tool_.frames[f].isMeasured || !frameItem(f)) {
+                TRY(report_.refuseView(f, calibrationError::noScan));
+                return 0;
+            }
         if (!machine_.isInOrder()) return refuse(notBuilt);
         const zResult result = fit();
         if (result == 0) return refuse(jobMessage::noFit);

@@ -317,6 +317,7 @@ zResult AssemblyAlignment::runFinal() {
             });
             if (result != 1) {
                 TRY(refuse());
+                TRY(report_.refuseView(frame, calibrationError::noScan));
                 return result;
             }
             for (const PlateSample& sample : samples) TRY(steps_.samples.append(sample));

@@ -21,6 +21,7 @@ constexpr char hidden[] = // the sensor's number
     "Error: Sensor %d sees too little of the calibration body: clear its view, or turn the body towards it";
 constexpr char noCylinder[] = // the frame's number
     "Error: Scan %d doesn't show the cylinder: move the axes less far, or use a thicker one";
+constexpr char noScan[] = "Error: Scan %d is missing: take it again"; // the frame's number
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
