@@ -3,6 +3,7 @@
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/BentLevel.h"
 #include "SurfaceGeometry/HeightStair.h"
@@ -10,6 +11,7 @@
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/Median.h"
+#include "Utilities/RvoFeatureType.h"
 
 #include <atomic>
 #include <optional>
@@ -274,9 +276,14 @@ bool standsOut(const Level& other, const Level& main) {
 }
 
 // Whether the other level is a face of its own. Seats that lie a little lower than the others are what
-// flatness is about.
+// flatness is about. Steps and angles are measured on one face, however little lower the other one lies.
 bool isOtherFace(const PlaneRun& run, const PlaneSearch& plane, const Level& other, const Level& main) {
     constexpr z64f least = 0.02; // of the region's size
+    const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(plane.item->FeatureTab.get());
+    const bool isFlatnessAsked = std::any_of(features.begin(), features.end(), [](const auto* feature) {
+        return feature && feature->block.Type == RvoFeatureType_Flatness;
+    });
+    if (!isFlatnessAsked) return true;
     const zPoint3d64f& scale = run.scale;
     const z64f size = std::sqrt(z64f(plane.region.width() * plane.region.height()) * scale.x * scale.y);
     return std::abs(main.heightOf(other.main.plane.centre)) * scale.z > least * size;
