@@ -143,7 +143,7 @@ public:
     // Sides narrower than `narrow` may only be smeared: their middle counts. Where nothing is seen between
     // both sides, the wall may stand anywhere within `slack` of the radius.
     zResult find(const Buffer<SidePoint>& points, const FittedConic& e, bool isHole, z64f from, z64f to,
-                 z64f narrow, z64f* radius, bool& isNarrow, z64f* slack) {
+                 z64f narrow, z64f* radius, bool& isNarrow, bool& isEven, z64f* slack) {
         TRY(counts_.allocate((depths + 1) * places));
         const RoundDistance distance(e);
         const z64f step = (to - from) / places;
@@ -162,12 +162,13 @@ public:
             if (width(i) < width(best)) best = i;
         const z64f all = std::abs(reached[depths - 1] - reached[0]);
         z64f found = reached[depths / 2]; // where it falls evenly
-        if (all * step >= narrow && width(best) < 0.5 * all * window / (depths - 1)) {
+        isNarrow = all * step < narrow;
+        isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
+        if (!isNarrow && !isEven) {
             found = 0;
             for (z32s i = best; i <= best + window; ++i) found += reached[i] / (window + 1);
         }
         *radius = isHole ? to - found * step : from + found * step;
-        isNarrow = all * step < narrow;
         *slack = widestGap_ * step / 2;
         return 1;
     }
@@ -293,7 +294,8 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     constexpr z64f smeared = 4, sure = 0.5; // pixels
     z64f radius, slack;
     bool isNarrow;
-    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, isNarrow, &slack));
+    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, isNarrow, isEven,
+                         &slack));
     // Nothing is finer than the outline where the edge is sharp.
     if (isNarrow && !isMoved && std::abs(radius - meanRadius(found)) < sure * pixel.x * z64f(step) + slack)
         return 1;

@@ -1,6 +1,7 @@
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
 #include "Filtering/LabelGrowth.h"
+#include "InfoManage/Items/CircleItem.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/RoundWall.h"
@@ -249,7 +250,8 @@ RoundSearch searchFor(const CircleRun& run) {
 struct RingHeight {
     z64f median = 0; // above the main plane, steps
     z64s pixels = 0, valid = 0;
-    bool exists() const { return 4 * valid > pixels && valid >= 10; }
+    bool isSeen() const { return 4 * valid > pixels; }
+    bool exists() const { return isSeen() && valid >= 10; }
 };
 
 // Of the pixels that lie between two distances from the outline, in columns; outside of it they are above 0.
@@ -317,10 +319,10 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
     isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
-    const auto riseTo = [&](z32s i, z32s next) {
-        return rings[i].exists() && rings[next].exists() ? rings[next].median - rings[i].median : 0;
-    };
-    const z64f jump = riseTo(1, 2), beside = (riseTo(0, 1) + riseTo(2, 3)) / 2;
+    z64f sum = 0, sides = 0; // in small ones nothing is left beside the outline
+    for (const z32s i : {0, 2})
+        if (rings[i].exists() && rings[i + 1].exists()) sum += rings[i + 1].median - rings[i].median, ++sides;
+    const z64f jump = rings[2].median - rings[1].median, beside = sum / std::max(sides, 1.0);
     isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
     return 1;
 }
@@ -379,15 +381,16 @@ zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f 
         TRY(measure(from, from + width / 2, &near));
         TRY(measure(from + width / 2, from + width, &far));
         TRY(measure(from, from + width, &flat->ring));
-        flat->isOpen = !far.exists();
+        flat->isOpen = far.pixels > 0 && !far.isSeen(); // those of small holes are seen, and few
         if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
     }
     flat->exists = flat->from < farthest;
     return 1;
 }
 
-// Improves the outline and the centre by all that is seen of the wall and of its edge.
-zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre) {
+// Improves the outline and the centre by all that is seen of the wall and of its edge. Dimples have none.
+zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre,
+                    bool& exists) {
     const bool isHole = run.mode == RvoCircleKind_Hole;
     const z64f radius = circle.radius();
     Flat beyond;
@@ -406,6 +409,7 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     wall.outer = size * (1 + (outside.from + outside.width) / radius);
     wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
     TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
+    exists = surface.exists || !wall.isEven;
     const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
     circle.outline = view.onMap(wall.outline);
     circle.outline.centreX = place.x, circle.outline.centreY = place.y;
@@ -440,7 +444,7 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
     centre->z = plane.at(centre->x, centre->y) + surface.ring.median;
-    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre);
+    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre, exists);
 }
 
 // What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the
@@ -458,13 +462,40 @@ z64f meanRadius(z64f inner, z64f outer) {
     return radius;
 }
 
+// In mm.
+z64f measuredRadius(const CircleRun& run, const RoundArea& circle) {
+    const z64f width = run.maps.scale.x, inner = (circle.inner.major + circle.inner.minor) / 2 * width,
+               outer = circle.radius() * width;
+    return run.mode == RvoCircleKind_RingInside ? inner
+           : run.mode == RvoCircleKind_RingMean ? meanRadius(inner, outer)
+                                                : outer;
+}
+
+// What the user expects. A stud on a collar has two circles.
+struct NominalRadius {
+    z64f radius = 0, tolerance = 0; // mm; 0: any
+
+    explicit NominalRadius(const RvoElementItem* item) {
+        if (!circleItem::usesNominalRadius.of(item)) return;
+        radius = circleItem::nominalRadius.of(item);
+        tolerance = circleItem::radiusTolerance.of(item);
+    }
+    bool allows(z64f measured) const {
+        return !(radius > 0 && tolerance > 0) || std::abs(measured - radius) <= tolerance;
+    }
+    const RoundArea* nearest(const CircleRun& run, const Buffer<RoundArea>& circles) const {
+        const auto miss = [&](const RoundArea& area) { return std::abs(measuredRadius(run, area) - radius); };
+        const RoundArea* const found =
+            std::min_element(circles.begin(), circles.end(),
+                             [&](const RoundArea& a, const RoundArea& b) { return miss(a) < miss(b); });
+        return found == circles.end() ? nullptr : found;
+    }
+};
+
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,
                     RvoElementItem* item) {
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
-    const z64f width = run.maps.scale.x;
-    z64f radius = (e.major + e.minor) / 2 * width;
-    if (run.mode == RvoCircleKind_RingMean)
-        radius = meanRadius((circle.inner.major + circle.inner.minor) / 2 * width, radius);
+    const z64f width = run.maps.scale.x, radius = measuredRadius(run, circle);
     RvoElementItemParams& block = item->block;
     const zPoint3d64f centre = run.maps.toMillimetres(place);
     block.Coordinate.X = centre.x;
@@ -512,8 +543,13 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findRoundAreas(run.maps.queue, search, circles));
     RoundTemplate learned;
     const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
-    while (const RoundArea* const chosen =
-               chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr)) {
+    const NominalRadius nominal(item);
+    const auto choose = [&] {
+        return nominal.radius > 0 && !usesTemplate
+                   ? nominal.nearest(run, circles)
+                   : chooseRoundArea(circles, search, usesTemplate ? &learned : nullptr);
+    };
+    while (const RoundArea* const chosen = choose()) {
         RoundArea circle = *chosen;
         bool isReal = false, isInnerReal = true;
         TRY(findJump(run, circles, circle.outline, isReal));
@@ -521,7 +557,8 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         zPoint3d64f centre = {};
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
-        if (hasSurface) return writeCircle(run, circle, centre, item);
+        if (hasSurface && nominal.allows(measuredRadius(run, circle)))
+            return writeCircle(run, circle, centre, item);
         const RoundArea* const left =
             std::remove_if(circles.begin(), circles.end(), [&](const RoundArea& other) {
                 return &other == chosen || doCross(run, other.outline, circle.outline);

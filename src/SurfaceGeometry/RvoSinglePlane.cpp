@@ -499,8 +499,55 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     return fit.status();
 }
 
+// ---- the largest part. On glossy faces most pixels may be missing, and those that are left hardly touch.
+
+namespace {
+
+// How many missing pixels usually lie between two of the face: by its neighbours, as all else that is missing
+// lies beside it.
+z64s findUsualGap(const Map<z16s>& mask, z16s mark) {
+    z64f missing = 0, seen = 0;
+    for (z64s y = 0; y + 1 < mask.rows; ++y)
+        for (z64s x = 0; x + 1 < mask.columns; ++x) {
+            if (mask.at(y, x) != mark) continue;
+            const z32s lost = (mask.at(y, x + 1) == 0) + (mask.at(y + 1, x) == 0);
+            missing += lost, seen += 2 - lost;
+        }
+    constexpr z64f widest = 10;
+    return std::lround(std::min(2 * missing / std::max(seen, 1.0), widest));
+}
+
+// Marks the missing pixels between two with the mark that lie at most `widest` apart along a line.
+void bridgeGaps(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& bridged) {
+    const auto bridgeLine = [&](z64s first, z64s step, z64s count) {
+        z64s last = -1;
+        for (z64s i = 0; i < count; ++i) {
+            const z16s own = mask.data[first + i * step];
+            if (own == mark && last >= 0 && i - last - 1 <= widest)
+                for (z64s gap = last + 1; gap < i; ++gap) bridged.data[first + gap * step] = mark;
+            if (own) last = own == mark ? i : -1;
+        }
+    };
+    for (z64s y = 0; y < mask.rows; ++y) bridgeLine(y * mask.columns, 1, mask.columns);
+    for (z64s x = 0; x < mask.columns; ++x) bridgeLine(x, mask.columns, mask.rows);
+}
+
+}
+
 zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
     CHECK(plane);
     if (!plane->useOneSegment || !plane->success) return 1;
-    return RvoGeomCommon_FindMaxSegment(plane->maskMap, plane->maskValue, plane->maxMask, 2);
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const z16s mark = plane->maskValue;
+    const z64s gap = findUsualGap(mask, mark);
+    if (gap == 0) return RvoGeomCommon_FindMaxSegment(plane->maskMap, mark, plane->maxMask, 2);
+    Owned<zArray2> made;
+    TRY(makeMap<z16s>(made, mask.rows, mask.columns));
+    TRY(zArray2_Assign(made, plane->maskMap));
+    const Map<z16s> bridged = mapOf<z16s>(made);
+    bridgeGaps(mask, mark, gap, bridged);
+    TRY(RvoGeomCommon_FindMaxSegment(made, mark, 0, 2));
+    for (z64s i = 0; i < mask.count(); ++i)
+        if (mask.data[i] == mark && bridged.data[i] != mark) mask.data[i] = plane->maxMask;
+    return 1;
 }

@@ -176,6 +176,10 @@ TEST(HeightMapSweep, HiddenRims) {
         const z64f turn = std::atan2(y, x), chip = 2 * randomAt(77, z64u(16 * (turn + 4))) - 1;
         return std::hypot(x, y) < 70 + 1.4 * std::cos(2 * turn + 0.6) + chip ? 60.0 : 0.0;
     };
+    const auto dimple = [](z64f x, z64f y) {
+        const z64f r = std::hypot(x - 0.23, y + 0.31);
+        return r < 3 ? -0.3 * (1 + std::cos(r / 3 * std::numbers::pi)) : 0.0;
+    };
     const auto loseRims = [](z32s width) {
         return [=](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, width); };
     };
@@ -196,6 +200,9 @@ TEST(HeightMapSweep, HiddenRims) {
         {"thread", RvoCircleKind_Hole, thread, {}, 13.84, 0.03},
         {"thread in shadow", RvoCircleKind_Hole, thread, spoilHalfRims, 13.84, 0.5},
         {"lid", RvoCircleKind_Stud, lid, spoilHalfRims, 140, 2.4, 2},
+        {"pilot hole, smeared", RvoCircleKind_Hole, disc(0.6, -0.8), smearEdges, 1.2, 0.06},
+        {"pilot hole in shadow", RvoCircleKind_Hole, disc(0.6, -0.8), spoilShadows, 1.2, 0.12},
+        {"dimple", RvoCircleKind_Hole, dimple, smearEdges, 0, 0},
         {"disc with a flat side", RvoCircleKind_Stud,
          [=](z64f x, z64f y) { return x < 2 ? disc(4, 3)(x, y) : 0; }, spoilHalfRims, 0, 0},
     };

@@ -127,6 +127,16 @@ TEST(PlaneStepJob, MeasuresNoPlaneAcrossTheWholeMap) {
     job.expectNothing();
 }
 
+// Only the largest part of each face counts. What is left of it hardly hangs together.
+TEST(PlaneStepJob, MeasuresGlossyFaces) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    for (const z32s i : {0, 1}) job.setRegion(i, i ? 12 : -12, 0, 12, 26);
+    job.scan.missing = 0.8;
+    job.run([](z64f x, z64f) { return x < 2 ? 0.0 : 0.8; });
+    job.expect("Plane-plane Distance 1-2", 0.8, 0.0005);
+    job.expect("Plane-plane Angle 1-2", 0, 0.005);
+}
+
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
 TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     MadePlaneJob job(RvoCommand_Flatness);

@@ -1,6 +1,9 @@
 #include "Jobs/JobTruth.h"
 #include "Sweep.h"
 
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+
 namespace {
 
 const bool added = add({
@@ -209,6 +212,41 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
         job.expect("Maximum Volume", 6000, 180);
         job.expect("Minimum Volume", 6000, 180);
         EXPECT_NE(job.message().find("1 of 3 parts"), std::string::npos) << job.message();
+    }
+}
+
+// A weld stud on its collar, as the user sets it in the list of settings.
+TEST(CircleJob, FindsTheCircleOfTheNominalRadius) {
+    const struct {
+        z64f nominal, tolerance, radius; // mm; without a nominal one it is the collar's
+    } cases[] = {{0, 0, 3.2}, {2.4, 0, 2.5}, {2.4, 0.2, 2.5}, {3.1, 0.2, 3.2}, {2.8, 0.1, notMeasured}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.nominal << ", " << c.tolerance);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+        job.setRegion(0, 0, 0, 16, 16);
+        job.start();
+        const auto nameOf = [&](const std::string& label) -> const char* {
+            for (z32s i = 0; i < GetElement_DefineCount(job); ++i)
+                if (RvoElemDefine* const setting = GetElement_DefineItem(job, i);
+                    RvoElemDefine_Label(setting) == label)
+                    return RvoElemDefine_Name(setting);
+            return "";
+        };
+        ASSERT_EQ(GetElement_SetDefineInt(job, nameOf("Circle Detection Mode"), RvoCircleKind_Stud), 1);
+        ASSERT_EQ(GetElement_SetDefineBoolean(job, nameOf("Use Nominal Radius"), c.nominal > 0), 1);
+        ASSERT_EQ(GetElement_SetDefineFloat(job, nameOf("Nominal Radius"), c.nominal), 1);
+        ASSERT_EQ(GetElement_SetDefineFloat(job, nameOf("Tolerance"), c.tolerance), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.add(Relief{[](z64f x, z64f y) {
+            const z64f r = std::hypot(x - 1, y);
+            return r < 2.5 ? 8 : r < 3.2 ? 0.8 : 0;
+        }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", c.radius, 0.02);
     }
 }
 
