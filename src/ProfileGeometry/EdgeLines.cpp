@@ -210,7 +210,8 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
     constexpr z32s candidates = 3;
-    z64f best = 0;
+    constexpr z64f farLonger = 5; // than a piece of a hole's rim, which is straight, too
+    z64f best = 0, bestLength = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;
     for (z32s i = 0; i < candidates; ++i) {
         EdgeLine found;
@@ -218,10 +219,14 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         bool isFound = false;
         TRY(Finder(points, first, search).find(&found, &end, &next, isFound));
         if (next == first) break;
-        const z64f noise = found.deviation / search.mostDeviation;
-        const z64f score =
-            found.weight * found.length() / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
-        if (isFound && score > best) best = score, *line = found, bestFirst = first, bestEnd = end;
+        // Steps that run aslant through the pixels seem far weaker than those along them.
+        const z64f noise = found.deviation / search.mostDeviation, length = found.length(),
+                   score =
+                       std::sqrt(found.weight) * length / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
+        const bool isBetter =
+            length > farLonger * bestLength || (score > best && farLonger * length > bestLength);
+        if (isFound && isBetter)
+            best = score, bestLength = length, *line = found, bestFirst = first, bestEnd = end;
         first = next;
     }
     *pointCount = bestEnd - bestFirst;

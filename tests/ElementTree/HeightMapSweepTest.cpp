@@ -389,6 +389,26 @@ TEST(HeightMapSweep, HardEdges) {
     }
 }
 
+// A piece of its rim is straight, too, and steeper along the pixels than the sheet's edge across them.
+TEST(HeightMapSweep, EdgesBesideHoles) {
+    SimulatedScan scan;
+    scan.sensors[0].columns = 300, scan.sensors[0].rows = 240;
+    scan.noise = 0.005;
+    scan.part = aboutZ(37 * radiansPerDegree);
+    scan.add(Relief{[](z64f x, z64f y) {
+        return std::abs(x) < 11 && std::abs(y) < 8 && std::hypot(x - 6, y - 2) > 2 ? 0.8 : 0.0;
+    }});
+    const Hardship asItIs{.name = "as it is"};
+    SweptJob job(asItIs, scan, nullptr);
+    RvoElementItem* const region = job.region(0, 0, 6, 10);
+    RvoElementItem_SetCoordinate(region, {.X = 11, .C = 37}); // it turns about the origin
+    RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {region});
+    RvoElementItem_SetDetectionMode(edge, 2);
+    job.apply();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+    EXPECT_NEAR(pointToInner(job.place(), positionOf(RvoElementItem_Coordinate(edge))).x, 11, 0.02);
+}
+
 TEST(HeightMapSweep, Countersinks) {
     const auto face = [](z64f, z64f) { return 0.0; };
     const auto hole = [](z64f x, z64f y) {
