@@ -62,4 +62,26 @@ const bool added = add({
      }},
 });
 
+// Both filters in use, and the one against noise takes longer waves off than the other one leaves.
+TEST(RoughnessJobs, MeasureNothingBetweenCrossedFilters) {
+    for (const z32s command : {RvoCommand_SurfaceRoughness, RvoCommand_ProfileRoughness})
+        for (const z64f noise : {0.003, 0.3}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+            const bool isArea = command == RvoCommand_SurfaceRoughness;
+            RvoElementItem* const item = job.item(isArea ? RvoItemType_Plane : RvoItemType_Contour);
+            RvoElementItem_SetDecision3(item, 1);
+            RvoElementItem_SetAngleMin(item, noise);
+            job.start();
+            SimulatedScan scan;
+            scan.sensors[0].columns = 400, scan.sensors[0].rows = 300;
+            scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+            scan.add(Relief{[](z64f x, z64f) { return 0.002 * std::sin(turn * x / 0.05); }});
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_EQ(job.value(isArea ? "Sa1(um)" : "Ra(um)") != notMeasured, noise < 0.25) << command;
+            EXPECT_EQ(job.message().find("noise filter") != std::string::npos, noise > 0.25) << job.message();
+        }
+}
+
 }

@@ -426,6 +426,8 @@ zResult measure(ProfileRun& run) {
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     if (!heights || mask.rows != heights.rows || mask.columns != heights.columns)
         return refuse(run, "has no height map.");
+    if (roughnessItem::leavesNothing(run.contour))
+        return refuse(run, "has a noise filter that reaches its cut-off.");
     const z32s sensor = RVOElementSurfaceData_SensorIndex(run.surface);
     zPoint3d64f& scale = run.tool->scale;
     scale = RVOElementSurfaceData_Scale(run.surface, sensor);

@@ -385,6 +385,8 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (window.width() < fewest || window.height() < fewest) return refuse(area, "has no heights.");
     if (roughnessItem::removesWaviness.of(area) && !(roughnessItem::cutOff.of(area) > 0))
         return refuse(area, "has no cut-off.");
+    if (roughnessItem::leavesNothing(area))
+        return refuse(area, "has a noise filter that reaches its cut-off.");
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");
     tool->offset.x += window.x0 * tool->scale.x;
     tool->offset.y += window.y0 * tool->scale.y;
