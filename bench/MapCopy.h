@@ -9,8 +9,8 @@ constexpr z64s side = 4096;
 
 inline void CopyOfTheMap(benchmark::State& state) {
     Buffer<z32s> from, to;
-    from.allocate(side * side);
-    to.allocate(side * side);
+    if (from.allocate(side * side) != 1 || to.allocate(side * side) != 1)
+        return state.SkipWithError("out of memory");
     for (auto _ : state) {
         zMemCopy(to.data(), from.data(), z64u(from.size()) * sizeof(z32s));
         benchmark::DoNotOptimize(to.data());
