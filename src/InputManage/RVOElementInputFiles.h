@@ -5,6 +5,7 @@
 // sensor 0, which refers to maps that the list owns.
 #pragma once
 
+#include "InfoManage/Job/JobChoices.h"
 #include "Platform/Declare.h"
 
 struct RvoElementMapIO;
@@ -13,26 +14,6 @@ struct RVOElementSurfaceData;
 struct RvoSimulator;
 
 SXL_CLASS(RVOElementInputFiles);
-
-enum RvoInputFileType : z32s {
-    RvoInputFileType_Obj = 0x1,
-    RvoInputFileType_Omc = 0x2,
-    RvoInputFileType_Bcd = 0x4,
-    RvoInputFileType_Stl = 0x8,
-    RvoInputFileType_Bmp = 0x10,
-    RvoInputFileType_Pcd = 0x20,
-    RvoInputFileType_Csv = 0x40,
-    RvoInputFileType_Txt = 0x80,
-    RvoInputFileType_Zdat = 0x100, // an image in a data tree file
-    RvoInputFileType_Xml = 0x200,
-    RvoInputFileType_Sur = 0x400,
-    RvoInputFileType_Pcfs = 0x800,  // point clouds of sensors and frames
-    RvoInputFileType_Hmfs = 0x1000, // height maps of sensors and frames
-    RvoInputFileType_Pro = 0x2000,
-    RvoInputFileType_Png = 0x4000,
-    RvoInputFileType_Jpg = 0x8000,
-    RvoInputFileType_Tiff = 0x10000
-};
 
 SXL_API zResult RVOElementInputFiles_Construct(RVOElementInputFiles** files, zAlloc* allocator);
 // Takes the settings, not the folder and the selection, and looks what its own folder holds.

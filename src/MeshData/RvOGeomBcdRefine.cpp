@@ -2,9 +2,9 @@
 // an edge make the same new vertex, and the two are joined in the end.
 #include "MeshData/RvOGeomBcdRefine.h"
 
-#include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdReduce.h"
+#include "MeshData/RvoStlCorners.h"
 #include "Platform/Class.h"
 
 #include <bit>

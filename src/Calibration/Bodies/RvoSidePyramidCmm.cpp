@@ -6,9 +6,9 @@
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
 
 #include "Calibration/Bodies/CmmGroups.x.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "InputManage/RVOElementInputFiles.h"
 #include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
 

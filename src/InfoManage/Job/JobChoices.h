@@ -46,3 +46,24 @@ enum RvoBodyNumber : z32s {
     RvoBodyNumber_FoldingPlanes = 36,
     RvoBodyNumber_Polygons = 56
 };
+
+// The files that a job can read, as bits: their folders and lists name the wanted ones.
+enum RvoInputFileType : z32s {
+    RvoInputFileType_Obj = 0x1,
+    RvoInputFileType_Omc = 0x2,
+    RvoInputFileType_Bcd = 0x4,
+    RvoInputFileType_Stl = 0x8,
+    RvoInputFileType_Bmp = 0x10,
+    RvoInputFileType_Pcd = 0x20,
+    RvoInputFileType_Csv = 0x40,
+    RvoInputFileType_Txt = 0x80,
+    RvoInputFileType_Zdat = 0x100, // an image in a data tree file
+    RvoInputFileType_Xml = 0x200,
+    RvoInputFileType_Sur = 0x400,
+    RvoInputFileType_Pcfs = 0x800,  // point clouds of sensors and frames
+    RvoInputFileType_Hmfs = 0x1000, // height maps of sensors and frames
+    RvoInputFileType_Pro = 0x2000,
+    RvoInputFileType_Png = 0x4000,
+    RvoInputFileType_Jpg = 0x8000,
+    RvoInputFileType_Tiff = 0x10000
+};

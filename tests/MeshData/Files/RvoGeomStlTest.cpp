@@ -1,6 +1,7 @@
 #include "MeshData/MeshFiles.h"
 
 #include "MeshData/Files/RvoGeomStl.h"
+#include "MeshData/RvoStlCorners.h"
 
 #include <cmath>
 #include <set>
