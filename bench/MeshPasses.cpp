@@ -44,20 +44,12 @@ void refine(benchmark::State& state) {
     runWithJobs(state, 500, 250, [](RvoGeomBcd* mesh) { return RvoGeomBcd_RefineSurface(mesh, 8); });
 }
 
-BENCHMARK(smooth)
-    ->Arg(1)
-    ->Arg(4)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->MeasureProcessCPUTime()
-    ->UseRealTime();
-BENCHMARK(curvature)
-    ->Arg(1)
-    ->Arg(4)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->MeasureProcessCPUTime()
-    ->UseRealTime();
+void withWorkers(benchmark::internal::Benchmark* bench) {
+    for (const z32s workers : {1, 4, 8}) bench->Arg(workers);
+    bench->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+}
+BENCHMARK(smooth)->Apply(withWorkers);
+BENCHMARK(curvature)->Apply(withWorkers);
 BENCHMARK(refine)->Arg(1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 }

@@ -130,6 +130,17 @@ TEST(CircleJob, TakesNoShadowForABore) {
         }
 }
 
+void measureBowl(MadeJob& job, const Relief& part, SimulatedScan scan = {}, bool asPoints = false) {
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
+    job.start();
+    scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+    scan.noise = 0.002;
+    scan.add(part);
+    scan.feed(job, asPoints);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+}
+
 // Depths count across the face, however it lies. What a steep wall hides may be a tenth of the pocket.
 TEST(BowlJob, MeasuresWhatItSees) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
@@ -140,17 +151,10 @@ TEST(BowlJob, MeasuresWhatItSees) {
         });
     };
     const auto run = [](MadeJob& job, const Relief& part, z64f tilt, auto&& spoil) {
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
-        job.start();
         SimulatedScan scan;
-        scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-        scan.noise = 0.002;
         scan.part = aboutX(tilt * radiansPerDegree);
         scan.spoil = spoil;
-        scan.add(part);
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        measureBowl(job, part, scan);
     };
     MadeJob leaning, torn, lit, shadowed;
     run(leaning, Relief{bowl}, 20, nullptr);
@@ -177,15 +181,7 @@ TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
         for (const bool asPoints : {false, true}) {
             SCOPED_TRACE(testing::Message() << (&part - parts) << (asPoints ? " as points" : " as a map"));
             MadeJob job;
-            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
-            job.start();
-            SimulatedScan scan;
-            scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
-            scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-            scan.noise = 0.002;
-            scan.add(part);
-            scan.feed(job, asPoints);
-            EXPECT_EQ(RvoElement_Apply(job), 1);
+            measureBowl(job, part, {}, asPoints);
             job.expectNothing();
             EXPECT_NE(job.message(), "");
         }
