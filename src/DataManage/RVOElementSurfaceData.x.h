@@ -339,6 +339,8 @@ zResult followReversals(RVOElementSurfaceData* surface, const SensorReversals& b
 zResult beginRun(RVOElementSurfaceData* surface);
 void endRun(RVOElementSurfaceData* surface);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
+// A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
+void beginScan(RVOElementSurfaceData* surface);
 
 // ---- steps of the set-up that other inputs share. Streams feed sensors; one that gets nothing isn't used.
 

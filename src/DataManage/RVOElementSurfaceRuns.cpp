@@ -45,7 +45,8 @@ zResult returnToOutputs(RVOElementSurfaceData* surface, RvoSurfaceDataSensor& se
     sensor.OutputSizeY = sensor.KeptOutputSizeY;
     for (z32s i = 0; i < surfaceSlots; ++i) {
         RvoSurfaceDataSlot& slot = sensor.slots[i];
-        if (!slot.Exists || !slot.IsOfRun) continue;
+        slot.IsGiven = slot.Exists && !slot.IsOfRun; // maybe since the last run
+        if (!slot.Exists || slot.IsGiven) continue;
         static_cast<RvoSurfaceSlotSettings&>(slot) = slot.Kept;
         slot.Exists = slot.State = 0;
         slot.IntensityMap.reset();

@@ -258,13 +258,6 @@ zResult setInputMode(RVOElementSurfaceData* surface, z32s mode) {
 
 z32s pixelsIn(z64f length, z64f scale) { return toInt32(std::round(length / scale)); }
 
-// A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
-void beginScan(RVOElementSurfaceData* surface) {
-    ++surface->ScanNumber;
-    surface->Refusal = nullptr;
-    if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
-}
-
 // A scan that can't be shared out among the sensors leaves none of them the one before.
 zResult dropUnlessFed(RVOElementSurfaceData* surface, zResult status) {
     if (status == 1) return 1;
@@ -278,6 +271,12 @@ zResult dropUnlessFed(RVOElementSurfaceData* surface, zResult status) {
     return status;
 }
 
+}
+
+void beginScan(RVOElementSurfaceData* surface) {
+    ++surface->ScanNumber;
+    surface->Refusal = nullptr;
+    if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
 }
 
 zResult feedUniformStreams(RVOElementSurfaceData* surface) {

@@ -232,8 +232,10 @@ zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& 
     z32s key = 0;
     if (!cells.read(listedBy(item).cells)) return 1;
     TRY(SurfaceCells::findKey(mesh, key));
-    const bool isHere = std::count(isPainted.begin(), isPainted.end(), true) > 0;
-    return key == cells.key && isHere ? 1 : cells.find(mesh, isPainted);
+    // Planes that were measured before have left marks, too.
+    const z64s count = std::count(isPainted.begin(), isPainted.end(), true);
+    const bool isOwn = key == cells.key && count > 0 && count == item->block.PixelCount;
+    return isOwn ? 1 : cells.find(mesh, isPainted);
 }
 
 zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {

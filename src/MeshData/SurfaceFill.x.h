@@ -37,6 +37,6 @@ private:
 
 // The facets of the surface that an item describes; nothing when the description can't be used.
 zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInside);
-// The same by its place alone, with all single facets at its border. Keeps what is painted on the mesh that
-// the item was made on.
+// The same by its place alone, with all single facets at its border. Keeps the paint that the item was made
+// of, as long as the mesh has it.
 zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isPainted);

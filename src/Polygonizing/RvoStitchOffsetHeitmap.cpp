@@ -452,7 +452,10 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         if (run.seesAnything) TRY(stitch(tool, run, true));
         break;
     case recordedMaps:
-        TRY(readRecordedMaps(run));
+        if (const zResult status = readRecordedMaps(run); status != 1) {
+            if (status == zFailure_NoInput) break; // a sensor's file is missing
+            return status;
+        }
         measureMaps(run);
         TRY(stitch(tool, run, false));
         break;

@@ -117,14 +117,16 @@ bool isInLostLine(const Map<z16s>& mask, z64s y, z64s x) {
     return isNarrow(1, 0) || isNarrow(0, 1);
 }
 
-// The border of the data ends where the surface begins.
-zResult trimBorder(const PlaneRun& run, const PlaneSearch& plane) {
+// The border of the data ends where the surface begins. `trimmed` is below 0 there, and in lost lines.
+zResult trimBorder(const PlaneRun& run, const PlaneSearch& plane, Owned<zArray2>& trimmed) {
     TRY(RvoSinglePlane_TrimBorderMaskmap(plane.fitter));
-    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    TRY(makeMap<z16s>(trimmed, 0, 0));
+    TRY(zArray2_Assign(trimmed, run.mask));
+    const Map<z16s> mask = mapOf<z16s>(run.mask), before = mapOf<z16s>(trimmed);
     return runInBands(run.queue, 1, mask.rows - 1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 1; x < mask.columns - 1; ++x)
-                if (mask.at(y, x) < 0 && isInLostLine(mask, y, x)) mask.at(y, x) = 0;
+                if (before.at(y, x) < 0 && isInLostLine(before, y, x)) mask.at(y, x) = 0;
         return 1;
     });
 }
@@ -136,11 +138,7 @@ zResult alignHeights(const PlaneRun& run, const PlaneSearch& plane) {
     if (plane.isSemiPlane) {
         TRY(subtractForm(run, plane));
     } else {
-        if (plane.trimsBorder) {
-            TRY(trimBorder(run, plane));
-            TRY(makeMap<z16s>(trimmed, 0, 0));
-            TRY(zArray2_Assign(trimmed, run.mask));
-        }
+        if (plane.trimsBorder) TRY(trimBorder(run, plane, trimmed));
         TRY(RvoSinglePlane_AlignHeightmap(plane.fitter));
     }
     TRY(RVOElementSurfaceData_SetOffset(run.surface, {run.offset.x, run.offset.y, 0}));

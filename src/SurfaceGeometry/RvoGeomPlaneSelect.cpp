@@ -402,12 +402,13 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         constexpr z64f nearlyAll = 0.95, nearlyAsLarge = 0.4;
         bool isBeside = false;
         for (const z64f side : {1, -1}) {
-            if (isBeside || z64f(level.count) > nearlyAll * z64f(sample.size())) continue;
+            if (z64f(level.count) > nearlyAll * z64f(sample.size())) continue;
             TRY(findOther(side, &other, hasOther));
-            isBeside = hasOther && isOtherFace(run, plane, other, level);
+            if (!hasOther || !isOtherFace(run, plane, other, level)) continue;
+            isBeside = true;
+            isUndecided = isUndecided || z64f(other.count) >= nearlyAsLarge * z64f(level.count);
         }
         if (!isBeside) return 1;
-        isUndecided = z64f(other.count) >= nearlyAsLarge * z64f(level.count);
         if (isUndecided) TRY(tellOfTwoFaces(plane));
     } else if (plane.choice != RvoPlaneChoice_Largest) {
         const bool isTop = plane.choice == RvoPlaneChoice_Top;

@@ -329,7 +329,7 @@ private:
         free.travel = 0;
         const zResult status =
             free.run(RVOElementSurfaceData_JobQueue(tool_.surface), {same.data(), z64u(same.size())});
-        for (z64s i = 0; i < boards.size(); ++i) boards[i].isForeign = status == 1 && same[i].isForeign;
+        for (z64s i = 0; i < boards.size() && status == 1; ++i) boards[i].isForeign = same[i].isForeign;
         return status == 0 ? 1 : status;
     }
 

@@ -322,9 +322,9 @@ zResult CameraFit::dropForeign(RvoJobQueue* queue, std::span<BoardPicture> pictu
             most = added / deviation, foreign = order.size();
         if (std::sqrt((squaresBefore - squares) / (before - misses)) < leastStep * deviation) break;
     }
+    problem = CameraProblem::None; // those of the trials are none
     if (order.empty()) return 1;
     for (z64s i = foreign; i < order.size(); ++i) order[i]->isForeign = false;
-    problem = CameraProblem::None;
     return fitPictures(queue, pictures, start);
 }
 

@@ -262,13 +262,18 @@ zResult describePolynomials(RvoGlobalParams* params, Owned<zString>& document) {
 }
 
 zResult takePolynomials(RvoGlobalParams* params, const zString* document) {
+    const auto forget = [=]() -> zResult {
+        for (RvoPolynomial* polynomial : params->polynomials)
+            if (polynomial) TRY(RvoPolynomial_Zero(polynomial));
+        return 1;
+    };
+    TRY(forget()); // those of the job before
     if (!document) return 1;
     Owned<zXml> xml;
     if (zXml_FromString(xml.out(), document, nullptr) == 1 &&
         RvoGlobalParams_ReadDistortionXmlFile(params, xml, zXml_Root(xml)) == 1)
         return 1;
-    for (RvoPolynomial* polynomial : params->polynomials) // a part of them is worse than none
-        if (polynomial) TRY(RvoPolynomial_Zero(polynomial));
+    TRY(forget()); // a part of them is worse than none
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Error,
         "Error: What the calibration has found could not be loaded, please calibrate again.");

@@ -97,7 +97,12 @@ zResult keepPaint(RvoGeomBcd* mesh, RvoElementItem* surface) {
     mesh->SurfaceElement = surface;
     const zResult status = RvoGeomBcd_CreateMaskBorder(mesh);
     mesh->SurfaceElement = nullptr;
-    return status == 0 ? 1 : status;
+    if (status != 1 && status != 0) return status;
+    const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), mesh->Core->FacetCount);
+    const z64s count = std::count_if(records.begin(), records.end(), [](const RvoBcdFacetDev& record) {
+        return (record.State & RvoBcdFlag_Marked) != 0;
+    });
+    return RvoElementItem_SetPixelCount(surface, z32s(count)); // tells the paint from marks of other tools
 }
 
 // The region or plane is the active element, or the first one among the new items: there it stays, behind its

@@ -6,12 +6,15 @@
 
 void EdgeContours::setReach(z64f reach) {
     constexpr z64f farthest = 1000;
-    if (isEmpty()) columns_ = std::max(roundInt32(2 * std::min(reach, farthest) / pitch_), 1);
+    const z32s columns = std::max(roundInt32(2 * std::min(reach, farthest) / pitch_), 1);
+    if (!isEmpty() || columns == columns_) return;
+    columns_ = columns;
+    for (StoredMap<ContourCell>& cells : cells_) cells = StoredMap<ContourCell>(); // of the old size
 }
 
 void EdgeContours::clear() { *this = EdgeContours(); }
 
-void EdgeContours::finish() { std::ranges::fill(isFinished_, true); }
+void EdgeContours::finish() { std::ranges::fill(isFinished_, 1); }
 
 void EdgeContours::beginRun() { std::ranges::copy(counts_, countsBefore_); }
 
@@ -19,7 +22,7 @@ void EdgeContours::takeBackRun() { std::ranges::copy(countsBefore_, counts_); }
 
 void EdgeContours::renew(z32s edge) {
     if (isFinished_[edge]) counts_[edge] = countsBefore_[edge] = 0;
-    isFinished_[edge] = false;
+    isFinished_[edge] = 0;
 }
 
 zResult EdgeContours::add(z32s edge, const Buffer<zPoint3d64f>& points, const AxisPositions& at) {
@@ -91,6 +94,7 @@ template <class Tree> void EdgeContours::describe(Tree& tree, EdgeContours& cont
         };
         z32s& count = contours.counts_[edge];
         tree.value(ofEdge("Count"), count);
+        tree.optional(ofEdge("Finished"), contours.isFinished_[edge]);
         if (count < 0 || count > mostRuns || rows != mostRuns) tree.status = zFailure_BadFormat;
         for (z32s i = 0; i < count && tree.status == 1; ++i) {
             const auto ofRun = [&](const char* name) {

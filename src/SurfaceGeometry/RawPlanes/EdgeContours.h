@@ -36,7 +36,8 @@ public:
     // `reach` is how far the sensors stand from the origin. What is there already keeps its cells.
     void setReach(z64f reach);
     void clear();
-    void finish();   // a part was measured: what the next scans show replaces it
+    void finish(); // a part was evaluated: what the next scans show replaces it
+    bool isFinished() const { return std::ranges::find(isFinished_, 0) == std::end(isFinished_); }
     void beginRun(); // what it adds can be taken back
     void takeBackRun();
     void renew(z32s edge); // of the part before, if it is
@@ -66,7 +67,7 @@ private:
     z32s columns_ = 6000;
     z64f pitch_ = 0.05;
     z32s counts_[edgeCount] = {}, countsBefore_[edgeCount] = {}; // now, and when the last run began
-    bool isFinished_[edgeCount] = {};
+    z32s isFinished_[edgeCount] = {};
     EdgeRun runs_[edgeCount][mostRuns];
     StoredMap<ContourCell> cells_[edgeCount];
 };

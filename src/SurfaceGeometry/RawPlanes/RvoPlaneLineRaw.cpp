@@ -87,11 +87,16 @@ struct PaneRun {
         return zPath_Combine(path, sizeof path, RvoGlobalParams_TempPath(params), name);
     }
     zResult saveContours() const {
-        tool.contours.jobKey = jobKeyToWrite(params);
         if (!usesFile) return 1;
         zText256 path = "";
         TRY(pathOfContours(path));
         return tool.contours.save(path);
+    }
+    // Also for the program that loads the job next.
+    zResult finishPart() const {
+        if (tool.contours.isEmpty() || tool.contours.isFinished()) return 1;
+        tool.contours.finish();
+        return saveContours();
     }
     template <class... Values> zResult tell(z32s kind, const char* format, Values... values) const {
         return RvoGlobalParams_SetErrorMessage(params, kind, format, values...);
@@ -262,6 +267,7 @@ zResult keepEdges(PaneRun& run, Views& views) {
         TRY(contours.add(edge, view.seen.edge, run.at));
     }
     run.tool.scan = run.tool.surface->ScanNumber;
+    contours.jobKey = jobKeyToWrite(run.params);
     return run.saveContours();
 }
 
@@ -417,12 +423,22 @@ zResult takeNewScan(PaneRun& run, bool takesAll, bool& isEmpty) {
     return measureViews(run, views);
 }
 
+// Frames that compare the housing don't go by the part before either.
+zResult leaveNoValues(const PaneRun& run) {
+    run.tool.pairs.clear();
+    run.tool.fitted = run.tool.result = {};
+    return writeNoValues(run.item);
+}
+
 zResult evaluate(PaneRun& run, bool takesAll) {
     RvoPlaneLineRaw& tool = run.tool;
     PaneValues values;
     bool isEmpty;
     TRY(takeNewScan(run, takesAll, isEmpty));
-    if (isEmpty) return writeNoValues(run.item);
+    if (isEmpty) {
+        TRY(run.finishPart());
+        return leaveNoValues(run);
+    }
     if (comparesNominalLines(run)) {
         NominalLines lines;
         lines.find(run.item, run.height);
@@ -433,6 +449,7 @@ zResult evaluate(PaneRun& run, bool takesAll) {
         return lines.write(run.item, values);
     }
 
+    TRY(run.finishPart()); // whether it can be measured or not
     const z32s debugMode = RvoGlobalParams_UseDebugMode(run.params), number = tool.evaluations++;
     const bool writesContours =
         debugMode == RvoDebugMode_PaneContours || debugMode == RvoDebugMode_PaneContoursAndPoints;
@@ -446,7 +463,7 @@ zResult evaluate(PaneRun& run, bool takesAll) {
     constexpr z64s fewestPairs = 100;
     if (tool.pairs.size() <= fewestPairs ||
         !fitPane(tool.pairs, sides, run.gaps[0], run.gaps[1], &tool.fitted)) {
-        TRY(writeNoValues(run.item));
+        TRY(leaveNoValues(run));
         z32s seen[2] = {};
         for (z32s edge = 0; edge < edgeCount; ++edge)
             if (tool.contours.runs(edge) > 0) seen[edge / sideCount] |= 1 << edge % sideCount;
@@ -456,7 +473,6 @@ zResult evaluate(PaneRun& run, bool takesAll) {
                                         : "hardly any edge of the glass pane lies beside one of the housing";
         return run.tell(RvoMessageKind_Warning, "The gaps could not be measured: %s.", missing);
     }
-    tool.contours.finish();
     TRY(moveAxes(run.config, tool.fitted, &values.motion, &tool.result));
     measureGaps(run, motionForGaps(run), values);
     values.sides = sides;

@@ -547,6 +547,23 @@ TEST_F(DescribeTest, AnEditOutlivesAnElementThatIsDiscarded) {
     EXPECT_EQ(RvoElementItem_CoordinateX(RvoElement_FindElemetItemIndex(job, 1)), 5);
 }
 
+TEST_F(DescribeTest, TheLastEditWinsInWhicheverList) {
+    RvoElementItem* const item = job.add(RvoItemType_Line, 0);
+    RvoElementItem_SetEditItemValue(item, editSlotCoordinateX, RvoEditSlot_Offered);
+    build();
+    RvoElemDefine* const older = find(0, editSlotCoordinateX);
+    ASSERT_TRUE(older);
+    RvoElemDefine_SetFloatValue(older, 3);
+    ASSERT_EQ(RvoElement_CreatItemDescribeMap(job, 0), 1);
+    for (RvoElemDefine* definition :
+         itemsOf<RvoElemDefine*>(RvoElementMapIO_ItemOrderMap(RvoElement_ElementMapIO(job))))
+        if (RvoElemDefine_Ident(definition) == editSlotCoordinateX)
+            RvoElemDefine_SetFloatValue(definition, 5);
+    ASSERT_EQ(RvoElement_UpdateItemDefineMap(job, 0), 1);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(RvoElementItem_CoordinateX(item), 5);
+}
+
 // ---- features that tools hand on
 
 TEST_F(DescribeTest, ToolsNumberTheFeaturesThatTheyHandOn) {

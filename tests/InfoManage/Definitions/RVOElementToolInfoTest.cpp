@@ -182,6 +182,10 @@ TEST_F(ToolInfoTest, TheSensorOnDisplayBecomesTheActiveOne) {
     RvoGlobalParams_SetUseConfigActiveSensor(params, 1);
     EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 3, -1), 1);
     EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 2);
+    RvoSensorConfig_SetDisplaySensorIndex(config, 1, 1); // as a program does
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 2, -1), 1);
+    EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 1);
+    EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 3, -1), 1);
     EXPECT_EQ(setWhole(RvoSettingGroup_Sensors, 1, 4, -1), 1); // "Show All Sensors"
     EXPECT_EQ(RvoSensorConfig_DisplaySensorIndex(config), 3);
     EXPECT_EQ(RvoGlobalParams_ActiveSensor(params), 2);

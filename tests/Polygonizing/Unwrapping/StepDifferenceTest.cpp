@@ -211,6 +211,16 @@ TEST_F(StepDifference, MeasuresTheSameInAStoredJob) {
         loaded.expect(feature, job.value(feature), 1e-9);
     loaded.expect("X Movement", 0.3, 0.001);
 
+    // The next job knows no part yet, and must not take that of the one before.
+    const std::string newPath = scratch.path("new.bcd");
+    MadeJob next;
+    make(next, RvoCommand_FreeFormAssembly);
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(next, newPath.c_str()), 1);
+    scan.feed(loaded);
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, newPath.c_str()), 1);
+    EXPECT_EQ(RvoElement_Apply(loaded), 0);
+    EXPECT_NE(loaded.message().find("No required template"), std::string::npos) << loaded.message();
+
     std::string file = scratch.read("job.bcd");
     file[file.find("PolynMCX")] = 'X';
     scratch.write("job.bcd", file);
