@@ -90,12 +90,9 @@ zResult RvoElement_FeatureProfileRoughnessLabel(z32s featureType, z32s profileKi
                                                 z32s* unit) {
     if (featureType < RvoFeatureType_ProfileRoughness || featureType > RvoFeatureType_ProfileRoughnessLast)
         return 1;
-    const auto& [label, letters, ownUnit] = profileLabel(featureType - RvoFeatureType_ProfileRoughness);
-    zStrCopy(text, capacity, label); // cuts a long one
-    const bool isWaviness = profileKind == 1, isPrimary = profileKind == 2;
-    if ((isWaviness && letters == ProfileLetters::PerKind) ||
-        (isPrimary && letters != ProfileLetters::Common))
-        std::replace(text, text + zStrLength(text), 'R', isWaviness ? 'W' : 'P');
+    const z32s parameter = featureType - RvoFeatureType_ProfileRoughness,
+               ownUnit = profileLabel(parameter).unit;
+    writeProfileLabel(parameter, profileKind, text, capacity);
     if (ownUnit != RvoUnit_OfType) *unit = ownUnit;
     return 1;
 }

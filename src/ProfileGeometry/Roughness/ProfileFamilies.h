@@ -35,6 +35,8 @@ struct ProfileLabel {
     z32s unit; // RvoUnit_OfType: it has none of its own
 };
 ProfileLabel profileLabel(z32s parameter); // from 0 on
+// The kind is that of the profile: 0 for roughness, 1 for waviness, 2 for the primary one. Cuts a long label.
+void writeProfileLabel(z32s parameter, z32s kind, char* text, z64u capacity);
 
 // Levels and lengths that parameters refer to: mm, and percent of the material ratio.
 struct ProfileReferences {

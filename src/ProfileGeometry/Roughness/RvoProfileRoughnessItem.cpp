@@ -7,8 +7,6 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
-#include "ProfileGeometry/Roughness/AreaTexture.h"
-#include "ProfileGeometry/Roughness/RobustFilter.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -158,161 +156,13 @@ void subtractBaseline(ProfileRun& run) {
     }
 }
 
-// ---- filters
-
-SurfaceEnds endsOf(const ProfileRun& run) {
-    switch (roughnessItem::ends.of(run.contour)) {
-    case 0:
-    case 4:
-        return SurfaceEnds::Mirror;
-    case 1:
-        return SurfaceEnds::Point;
-    case 2:
-        return SurfaceEnds::Line;
-    default:
-        return SurfaceEnds::Nothing;
-    }
-}
-
-// Replaces the rows by their mean lines.
-zResult findMeanLines(const ProfileRun& run, Map<z32f> rows) {
-    const z64f cutOff = roughnessItem::cutOff.of(run.contour) / run.tool->scale.x;
-    const z32s kind = roughnessItem::filter.of(run.contour);
-    const z64f tension = roughProfileItem::tension.of(run.contour);
-    switch (kind) {
-    case 0:
-        return TextureFilter{.cutOffX = cutOff, .ends = endsOf(run)}.run(run.queue, rows);
-    case 1:
-        return TextureFilter{
-            .cutOffX = cutOff, .isSpline = true, .tension = tension < 0 || tension > 1 ? 0.625242 : tension}
-            .run(run.queue, rows);
-    case 2:
-    case 3:
-    case 4:
-        return filterRobustly(run.queue, rows, cutOff, kind - 2, endsOf(run));
-    default:
-        std::fill_n(rows.data, rows.count(), 0.0f);
-        return 1;
-    }
-}
-
-void subtract(const Buffer<z32f>& from, Buffer<z32f>& rows) {
-    for (z64s i = 0; i < rows.size(); ++i) rows[i] = from[i] - rows[i];
-}
-
-zResult filterRows(const ProfileRun& run) {
-    ProfileRows& rows = run.rows;
-    const z64f spacing = run.tool->scale.x;
-    if (roughnessItem::removesNoise.of(run.contour))
-        TRY((TextureFilter{.cutOffX = roughnessItem::noiseCutOff.of(run.contour) / spacing,
-                           .ends = endsOf(run)}
-                 .run(run.queue, rows.map(rows.working))));
-    const z64s size = rows.working.size();
-    std::copy_n(rows.working.data(), size, rows.rough.data());
-    if (roughnessItem::removesWaviness.of(run.contour)) {
-        TRY(findMeanLines(run, rows.map(rows.rough)));
-        subtract(rows.working, rows.rough);
-    }
-    std::copy_n(rows.rough.data(), size, rows.waviness.data());
-    subtract(rows.working, rows.waviness);
-    const z64f longest = referencesOf(run.contour->block).longestWave / spacing;
-    if (!roughProfileItem::filtersWaviness.of(run.contour) || !(longest > 0)) return 1;
-    Buffer<z32f> form;
-    TRY(form.allocate(size));
-    std::copy_n(rows.waviness.data(), size, form.data());
-    TRY((TextureFilter{.cutOffX = longest, .ends = endsOf(run)}.run(run.queue, rows.map(form))));
-    for (z64s i = 0; i < size; ++i) rows.waviness[i] -= form[i];
-    return 1;
-}
-
-// The mean line again, of the roughness without its valleys.
-zResult suppressValleys(const ProfileRun& run, Buffer<z32f>& suppressed) {
-    ProfileRows& rows = run.rows;
-    TRY(suppressed.allocate(rows.rough.size()));
-    for (z64s i = 0; i < suppressed.size(); ++i) suppressed[i] = std::max(rows.rough[i], 0.0f);
-    TRY(findMeanLines(run, rows.map(suppressed)));
-    subtract(rows.rough, suppressed);
-    return 1;
-}
-
 // ---- values
-
-struct RowValues {
-    z64f of[profileParameterCount];
-};
-
-// Over all profiles that have the value.
-struct Statistic {
-    z64f sum = 0, squares = 0, lowest = 0, highest = 0;
-    z32s count = 0;
-
-    void add(z64f value) {
-        if (!std::isfinite(value)) return;
-        lowest = count > 0 ? std::min(lowest, value) : value;
-        highest = count > 0 ? std::max(highest, value) : value;
-        sum += value;
-        squares += value * value;
-        ++count;
-    }
-    z64f mean() const { return sum / count; }
-    z64f deviation() const { return std::sqrt(std::abs(squares / count - mean() * mean())); }
-};
-
-// Roughness counts from the mean of what is evaluated.
-zResult centre(const ProfileRun& run, const ProfileSettings& settings) {
-    ProfileRows& rows = run.rows;
-    const EvaluatedPart part(settings, rows.length);
-    return runInBands(run.queue, rows.count, [&](z64s row) {
-        z32f* const heights = &rows.rough[row * rows.length];
-        z64f sum = 0, count = 0;
-        for (z64s i = z64s(part.begin); i < z64s(part.end); ++i)
-            if (rows.mask[row * rows.length + i]) {
-                sum += heights[i];
-                ++count;
-            }
-        const z32f mean = count > 0 ? z32f(sum / count) : 0;
-        for (z64s i = 0; i < rows.length; ++i) heights[i] -= mean;
-    });
-}
 
 zResult evaluate(const ProfileRun& run, const ProfileSettings& settings,
                  Statistic (&statistics)[profileParameterCount]) {
-    enum : z32s { roughness, waviness, primary };
-    constexpr z32s probabilities = 7 << 13; // in the mask of the core's family
-    ProfileRows& rows = run.rows;
-    const z32s kind = run.reserved(roughProfileItem::kind);
-    const zPoint3d64f scale = run.tool->scale;
-    const z64s length = rows.length;
-    Buffer<z32f> suppressed;
-    if (settings.families[ProfileFamily_Core] & probabilities) TRY(suppressValleys(run, suppressed));
     Buffer<RowValues> values;
-    TRY(values.allocate(rows.count));
     MaterialRatio lastRatio;
-    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
-        Buffer<z32f> heights;
-        TRY(heights.allocate(3 * length));
-        for (z64s row = begin; row < end; ++row) {
-            const auto inMm = [&](const Buffer<z32f>& from, z32f* to) {
-                for (z64s i = 0; i < length; ++i) to[i] = z32f(from[row * length + i] * scale.z);
-                return to;
-            };
-            const Buffer<z32f>& chosen = kind == waviness  ? rows.waviness
-                                         : kind == primary ? rows.primary
-                                                           : rows.rough;
-            const ProfileHeights profile = {
-                .count = length,
-                .evaluated = inMm(chosen, heights.data()),
-                .primary = inMm(rows.primary, heights.data() + length),
-                .suppressed = suppressed.empty() ? nullptr : inMm(suppressed, heights.data() + 2 * length),
-                .mask = &rows.mask[row * length],
-                .spacing = scale.x,
-                .step = scale.z};
-            MaterialRatio ratio;
-            TRY(findProfileValues(profile, settings, values[row].of, ratio));
-            if (row + 1 == rows.count) lastRatio = std::move(ratio);
-        }
-        return 1;
-    }));
+    TRY(measureRows(run, settings, values, lastRatio));
     for (const RowValues& row : values)
         for (z32s i = 0; i < profileParameterCount; ++i) statistics[i].add(row.of[i]);
     if (lastRatio.count() == 0) return 1;
@@ -392,19 +242,6 @@ zResult storeResults(const ProfileRun& run, const ProfileSettings& settings, con
         const Statistic& statistic = statistics[type - RvoFeatureType_ProfileRoughness];
         return statistic.count > 0 ? statistic.mean() : 0;
     };
-    run.tool->valueCount = statistics[0].count;
-    if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
-    // Ral, the first one of the waves, bears gaps.
-    const auto lacks = [&](ProfileFamily family, z32s parameter) {
-        return settings.families[family] > 0 &&
-               statistics[profileFamilyBegins[family] + parameter].count == 0;
-    };
-    const bool lacksWaves =
-        lacks(ProfileFamily_Waves, 1) && hasManyGaps(run.rows.mask.data(), run.rows.mask.size());
-    if (lacks(ProfileFamily_Slopes, 0))
-        TRY(warnOfGaps(run.contour, lacksWaves ? "its slopes and its dominant waves" : "its slopes"));
-    else if (lacksWaves)
-        TRY(warnOfGaps(run.contour, "its dominant waves"));
     run.tool->average = meanOf(RvoFeatureType_ProfileRoughness);
     run.tool->square = meanOf(RvoFeatureType_ProfileRoughness + 2);
     Owned<zArrayList> list;
@@ -460,18 +297,12 @@ zResult measure(ProfileRun& run) {
 
     TRY(takeRows(run, choice, heights, mask, first, last - first, limits));
     subtractBaseline(run);
-    ProfileRows& rows = run.rows;
-    for (Buffer<z32f>* const map : {&rows.working, &rows.primary, &rows.waviness, &rows.rough})
-        TRY(map->allocate(rows.count * rows.length));
-    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
-        for (z64s row = begin; row < end; ++row) TRY(removeForm(run, row));
-        return 1;
-    }));
-    TRY(filterRows(run));
     const ProfileSettings settings = settingsOf(run);
-    TRY(centre(run, settings));
     Statistic statistics[profileParameterCount];
     TRY(evaluate(run, settings, statistics));
+    run.tool->valueCount = statistics[0].count;
+    if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
+    TRY(dropDoubtfulValues(run, settings, statistics));
     return storeResults(run, settings, statistics);
 }
 

@@ -212,12 +212,15 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
         z64s period; // of samples that are missing, or 0
         bool isTold;
     } gaps[] = {{0, 0, true}, {0.2, 0, true}, {0.5, 0, false}, {0, 5, true}, {0, 2, false}};
+    constexpr z32s slopes = 2, allButSteepest = 27;
     std::map<z32s, z64f> whole;
     for (const auto& [missing, period, isTold] : gaps) {
         SCOPED_TRACE(testing::Message() << missing << " " << period);
         ProfileScene scene;
         scene.missing = missing;
         if (period > 0) scene.isLost = [=](z64s, z64s x) { return x % period == 0; };
+        for (z32s family = 0; family < 8; ++family)
+            RvoElementItem_SetReservedInt(scene.contours[0], family == slopes ? allButSteepest : 0, family);
         scene.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x * 1000)); });
         for (const z32s type : {Rdq, Rda, Rdl, Rdr}) {
             const z64f value = scene.value(type), truth = whole.try_emplace(type, value).first->second;
@@ -229,6 +232,47 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     }
 }
 
+// Whatever is missing, values are those of the whole profile, or absent and named. One in twenty may be a
+// little further off, as nobody knows what was in the gaps.
+TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
+    const RandomSurface ground(3, 4000, 4, 1), blasted(3, 4000, 15, 2);
+    const std::function<z64f(z64s y, z64s x)> surfaces[] = {
+        [&](z64s y, z64s x) { return 0.5 * um * ground.at(y, x); },
+        [&](z64s y, z64s x) { return um * std::min(0.2 * ground.at(y, x), 1.5 + 1.2 * blasted.at(y, x)); },
+        [&](z64s y, z64s x) { // turned
+            const z64f place = std::fmod(z64f(x) / 1000, 0.12) - 0.06;
+            return um * (1500 * place * place + 0.2 * ground.at(y, x));
+        }};
+    const struct {
+        z64s width; // of each gap
+        z64f lost;
+        z64f told; // at least this share of the values
+    } gaps[] = {{1, 0, 1},       {1, 0.02, 0.8}, {1, 0.2, 0.6},   {1, 0.8, 0},
+                {30, 0.05, 0.1}, {30, 0.4, 0},   {400, 0.1, 0.1}, {400, 0.7, 0}};
+    z64s told = 0, wrong = 0;
+    for (const auto& surface : surfaces) {
+        std::map<z32s, z64f> truth;
+        for (const auto& [width, lost, leastTold] : gaps) {
+            ProfileScene scene;
+            scene.isLost = [=](z64s, z64s x) { return randomAt(3, z64u(x / width)) < lost; };
+            scene.measure([&](z64f x, z64f y) { return surface(std::lround(y / um), std::lround(x / um)); });
+            if (lost == 0)
+                for (z32s type = Ra; type <= RvoFeatureType_ProfileRoughnessLast; ++type)
+                    if (std::isfinite(scene.value(type)) && type != Rsk) truth[type] = scene.value(type);
+            z64s found = 0;
+            for (const auto& [type, value] : truth) {
+                if (std::isnan(scene.value(type))) continue;
+                ++found;
+                wrong += std::abs(scene.value(type) - value) > 0.05 * std::abs(value);
+            }
+            told += found;
+            EXPECT_GE(z64f(found), leastTold * z64f(truth.size())) << width << " " << lost;
+            EXPECT_EQ(found < z64s(truth.size()), RvoGlobalParams_HasErrorMessage(scene.params()) != 0);
+        }
+    }
+    EXPECT_LT(z64f(wrong), 0.05 * z64f(told));
+}
+
 // Filled gaps are smooth, and wide ones would make long waves.
 TEST(ProfileRoughness, FindsNoWavesInGaps) {
     const RandomSurface random(1, 4000, 8, 5);
@@ -238,7 +282,7 @@ TEST(ProfileRoughness, FindsNoWavesInGaps) {
         scene.isLost = [=](z64s, z64s x) { return randomAt(9, z64u(x / 20)) < lost; };
         scene.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x * 1000)); });
         if (lost == 0) whole = scene.value(Ral);
-        EXPECT_NEAR(scene.value(Ral) / whole, 1, 0.15);
+        EXPECT_FALSE(std::abs(scene.value(Ral) / whole - 1) > 0.05);
         EXPECT_EQ(std::isnan(scene.value(Rsw)), lost > 0);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, lost > 0);
     }
@@ -256,19 +300,16 @@ TEST(ProfileRoughness, LeavesOutShortProfiles) {
     EXPECT_EQ(RvoElementItem_ExtraParams(scene.contours[0]), nullptr);
 }
 
-// One sampling length out of twelve was measured: it tells all, whatever the averages are taken over.
+// One sampling length out of twelve wasn't measured, and is no smooth one.
 TEST(ProfileRoughness, MeasuresWhatIsThere) {
     enum : z32s { iso21920, iso4287 };
     for (const z32s standard : {iso21920, iso4287}) {
         ProfileScene scene;
         RvoElementItem_SetThreshold(scene.group, standard);
-        scene.make(3, 9600, [](z64f x, z64f) { return um * sine(x, 0.05); });
-        const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(scene.surface()));
-        for (z64s i = 0; i < mask.count(); ++i)
-            if (const z64s x = i % mask.columns; x >= 800 && x < mask.columns - 1) mask.data[i] = 0;
-        scene.run();
+        scene.isLost = [](z64s, z64s x) { return x / 800 == 5; };
+        scene.measure([](z64f x, z64f) { return um * sine(x, 0.05); }, 9600);
         scene.expectValues(
-            {{Ra, 2 / std::numbers::pi * um}, {Rq, um / std::numbers::sqrt2}, {Rk, 1.775 * um}}, 0.05);
+            {{Ra, 2 / std::numbers::pi * um}, {Rq, um / std::numbers::sqrt2}, {Rk, 1.775 * um}}, 0.02);
     }
 }
 
