@@ -99,7 +99,8 @@ zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s 
     const StitchGrid& grid = tool->grid;
     TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing.x / grid.scale.x, spacing.y / grid.scale.y));
-    TRY(tool->spreader.setUp(tool->weights, grid.columns, grid.rows, {.hasIntensity = tool->hasIntensity}));
+    TRY(tool->spreader.setUp(tool->weights, grid.columns, grid.rows,
+                             {.hasIntensity = tool->hasIntensity, .endsAtRims = true}));
     std::ranges::fill(tool->isSeeing, false);
     tool->isOpen = true;
     return 1;

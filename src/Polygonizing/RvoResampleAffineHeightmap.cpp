@@ -289,7 +289,8 @@ zResult resample(Resampling& run) {
     SampleSpreader spreader;
     TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
-    TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = input.intensities != nullptr}));
+    TRY(spreader.setUp(weights, grid.columns, grid.rows,
+                       {.hasIntensity = input.intensities != nullptr, .endsAtRims = true}));
     TRY(spreadSensors(run.queue, spreader, {&run.points, 1}, grid, RvoSubPixLut_Thick(weights),
                       Layers::Sharp));
     return writeMaps(run, spreader);

@@ -247,8 +247,9 @@ zResult layOut(RvoStitchOverlapHeitmap* tool) {
     for (StitchedSensor& sensor : tool->used()) TRY(sensor.shares.allocate(0));
     bool isShared = tool->isBlended && layout.sensorCount > 1;
     if (isShared) TRY(shareColumns(tool->used(), layout.grid, true, isShared));
-    TRY(tool->spreader.setUp(tool->weights, layout.grid.columns, layout.grid.rows,
-                             {.hasIntensity = tool->hasIntensity, .hasShares = isShared}));
+    TRY(tool->spreader.setUp(
+        tool->weights, layout.grid.columns, layout.grid.rows,
+        {.hasIntensity = tool->hasIntensity, .hasShares = isShared, .endsAtRims = true}));
     TRY(makeMap<z32s>(tool->heights, layout.bufferRows, layout.grid.columns));
     const Map<z32s> heights = mapOf<z32s>(tool->heights);
     std::fill_n(heights.data, heights.count(), SampleSpreader::noMean);

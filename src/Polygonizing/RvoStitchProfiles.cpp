@@ -101,8 +101,9 @@ zResult shareOverlaps(RvoStitchProfiles* tool) {
 zResult startScan(RvoStitchProfiles* tool) {
     for (LineSensor& sensor : tool->sensors) sensor.count = sensor.done = 0;
     const bool hasShares = !tool->sensors[0].shares.empty();
-    return tool->spreader.setUp(tool->weights, tool->grid.columns, tool->grid.rows,
-                                {.hasIntensity = tool->usesIntensity != 0, .hasShares = hasShares});
+    return tool->spreader.setUp(
+        tool->weights, tool->grid.columns, tool->grid.rows,
+        {.hasIntensity = tool->usesIntensity != 0, .hasShares = hasShares, .endsAtRims = true});
 }
 
 // ---- profiles

@@ -177,7 +177,8 @@ zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& out
     TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, ratio.x, ratio.y));
     SampleSpreader spreader;
-    TRY(spreader.setUp(weights, grid.columns, grid.rows, {.hasIntensity = bool(scan.intensities)}));
+    TRY(spreader.setUp(weights, grid.columns, grid.rows,
+                       {.hasIntensity = bool(scan.intensities), .endsAtRims = true}));
     TRY(spreader.add(scan.queue, scan.heights.rows, scan.heights.columns,
                      [&](z64s row, z64s begin, z64s end, auto&& add) {
                          const TurnedScan::Line line = scan.lineAt(row);

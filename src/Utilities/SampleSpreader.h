@@ -292,7 +292,11 @@ private:
         const bool isBesideEnd = (x > 0 && endsAt(cell - 1)) || (x + 1 < columns_ && endsAt(cell + 1)) ||
                                  (y > 0 && endsAt(cell - columns_)) ||
                                  (y + 1 < rows_ && endsAt(cell + columns_));
-        return isBesideEnd && isBeyondRim(x, y);
+        return isBesideEnd && !holdsSample(cell) && isBeyondRim(x, y);
+    }
+    // Known when surfaces were found, and samples are about as dense as cells.
+    bool holdsSample(z64s cell) const {
+        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean;
     }
     bool isSameSurface(z64s a, z64s b, z64s distance) const {
         return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
@@ -304,7 +308,12 @@ private:
         z64s most = 0;
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i) most = std::max(most, coverageOf(j * columns_ + i));
-        const z64s half = most * 4 / 9; // of the mean inside, which is less than the most
+        z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
+        for (z64s j = top; j <= bottom; ++j)
+            for (z64s i = left; i <= right; ++i)
+                if (const z64s coverage = coverageOf(j * columns_ + i); coverage >= most / 3)
+                    sum += coverage, ++covered;
+        const z64s half = sum / (2 * covered);
         const auto isInside = [&](z64s i, z64s j) {
             const z64s cell = j * columns_ + i, distance = std::max(std::abs(i - x), std::abs(j - y));
             return coverageOf(cell) >= half && isSameSurface(y * columns_ + x, cell, distance);

@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <vector>
 
 namespace {
@@ -65,7 +66,9 @@ protected:
                     const z64f z =
                         heightSeen(sensor, i * pitch.x - sensor.width / 2, (p - 0.5 * profiles) * pitch.y);
                     const bool isSeen = randomAt(7, z64u(s) << 40 | z64u(p) << 20 | z64u(i)) >= missing;
-                    heights.push_back(isSeen ? z16s(std::lround((z - sensor.offsetZ) / pitch.z)) : noHeight);
+                    heights.push_back(isSeen && !std::isnan(z)
+                                          ? z16s(std::lround((z - sensor.offsetZ) / pitch.z))
+                                          : noHeight);
                 }
                 ASSERT_EQ(RvoStitchProfiles_AddUniformProfile(tool, heights.data(), nullptr, s, p), 1);
             }
@@ -101,6 +104,37 @@ protected:
     }
     Owned<RvoStitchProfiles> tool;
 };
+
+// Through holes and blind ones, whose pixels are mixed with those of the face at most half the way.
+TEST_F(StitchProfiles, HolesKeepTheirSize) {
+    constexpr z64f radius = 2;
+    const std::vector<Sensor> sensors = {{.place = {.X = 0.03, .Y = 0.07, .Mode = 5}}};
+    for (const z64f ratio : {0.4, 1., 3.})
+        for (const z64f rowPitch : {0.1, 0.2})
+            for (const bool isBlind : {false, true}) {
+                SCOPED_TRACE(testing::Message() << ratio << ", rows " << rowPitch << ", blind " << isBlind);
+                part = [=](z64f x, z64f y) {
+                    return std::hypot(x, y) < radius ? (isBlind ? -2. : NAN) : 0.02 * x;
+                };
+                pitch.y = rowPitch;
+                cell = {pitch.x / ratio, pitch.x / ratio, 0.001};
+                setUp(sensors);
+                scan(sensors);
+                Owned<zArray2> map;
+                ASSERT_EQ(RvoStitchProfiles_OutputHeightmap(tool, map.out()), 1);
+                const auto heights = mapOf<z16s>(map);
+                const zPoint3d64f scale = RvoStitchProfiles_OutputScale(tool),
+                                  offset = RvoStitchProfiles_OutputOffset(tool);
+                z64s cells = 0;
+                for (z64s y = 0; y < heights.rows; ++y)
+                    for (z64s x = 0; x < heights.columns; ++x)
+                        cells += std::hypot(z64f(x) * scale.x + offset.x, z64f(y) * scale.y + offset.y) <
+                                     radius + 0.6 &&
+                                 (heights.at(y, x) == noHeight || heights.at(y, x) * scale.z + offset.z < -1);
+                EXPECT_NEAR(std::sqrt(z64f(cells) * scale.x * scale.y / std::numbers::pi), radius,
+                            0.4 * std::max(rowPitch, scale.x));
+            }
+}
 
 TEST_F(StitchProfiles, SlopesComeOutAtAnySpacing) {
     for (const z64f slope : {0.2, 1.})

@@ -116,6 +116,30 @@ TEST_F(DistortionResampleTest, ShowsThePartFromAbove) {
     }
 }
 
+TEST_F(DistortionResampleTest, HolesKeepTheirSize) {
+    for (const Turned& test : scans) {
+        SCOPED_TRACE(test.name);
+        scan(test);
+        run(0);
+        const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+        const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
+        const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+        z64f cells = 0, sumX = 0, sumY = 0;
+        for (z64s r = 0; r < map.rows; ++r)
+            for (z64s c = 0; c < map.columns; ++c) {
+                const z64f x = offset.x + z64f(c) * scale.x - 100, y = offset.y + z64f(r) * scale.y + 5;
+                if (map.at(r, c) != noHeight || std::hypot(x, y) > 3.5) continue;
+                ++cells;
+                sumX += x;
+                sumY += y;
+            }
+        const z64f radius = std::sqrt(cells * scale.x * scale.y / std::numbers::pi);
+        EXPECT_NEAR(radius, 3, 0.25 * std::max(0.05, scale.x));
+        EXPECT_NEAR(sumX / cells, 0, 0.01);
+        EXPECT_NEAR(sumY / cells, 0, 0.01);
+    }
+}
+
 TEST_F(DistortionResampleTest, GivesPointsAndMeshesTheSameShape) {
     for (const Turned& test : scans) {
         SCOPED_TRACE(test.name);
