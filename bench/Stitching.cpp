@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
+#include "Polygonizing/RvoResampleAffineHeightmap.h"
 #include "Polygonizing/RvoStitchOffsetHeitmap.h"
 
 #include <benchmark/benchmark.h>
@@ -77,5 +78,16 @@ void StitchMaps(benchmark::State& state) {
     }
 }
 BENCHMARK(StitchMaps)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void CorrectMap(benchmark::State& state) {
+    const Scan& input = scan();
+    Owned<RvoResampleAffineHeightmap> tool;
+    RvoResampleAffineHeightmap_Construct(tool.out(), nullptr);
+    RvoResampleAffineHeightmap_SetSurface(tool, input.surface);
+    RvoResampleAffineHeightmap_SetSensorConfig(tool, input.config);
+    for (auto _ : state)
+        if (RvoResampleAffineHeightmap_Run(tool) != 1) state.SkipWithError("not corrected");
+}
+BENCHMARK(CorrectMap)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

@@ -291,6 +291,46 @@ zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoord
     });
 }
 
+// Keeps the heights of filled gaps between those that were seen next to them in their row and their column.
+zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
+    constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
+    struct Bounds {
+        z32s low = highest, high = lowest;
+        void include(const Bounds& other) {
+            low = std::min(low, other.low), high = std::max(high, other.high);
+        }
+    };
+    Buffer<Bounds> bounds, ofColumns;
+    TRY(bounds.allocate(heights.count()));
+    TRY(ofColumns.allocate(heights.columns));
+    std::fill(bounds.begin(), bounds.end(), Bounds{});
+    // Takes the rows in one direction, and their pixels, too.
+    const auto pass = [&](bool forwards) {
+        std::fill(ofColumns.begin(), ofColumns.end(), Bounds{});
+        for (z64s i = 0; i < heights.rows; ++i) {
+            Bounds last;
+            const z64s y = forwards ? i : heights.rows - 1 - i;
+            for (z64s j = 0; j < heights.columns; ++j) {
+                const z64s x = forwards ? j : heights.columns - 1 - j;
+                const z32s height = heights.at(y, x);
+                if (seen.at(y, x)) {
+                    last = ofColumns[x] = {height, height};
+                    continue;
+                }
+                Bounds& own = bounds[y * heights.columns + x];
+                own.include(last);
+                own.include(ofColumns[x]);
+            }
+        }
+    };
+    pass(true);
+    pass(false);
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (bounds[i].low <= bounds[i].high)
+            heights.data[i] = std::clamp(heights.data[i], bounds[i].low, bounds[i].high);
+    return 1;
+}
+
 // Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
 // its heights. `regular` becomes the mask of the pixels that were seen.
 zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask, Owned<zArray2>& regular) {
@@ -301,8 +341,6 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
     Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
     TRY(ofRows.allocate(marks.rows));
     TRY(ofColumns.allocate(marks.columns));
-    const Map<z32s> map = mapOf<z32s>(heights);
-    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
     const zPoint32s none = {std::numeric_limits<z32s>::max(), -1};
     std::fill(ofRows.begin(), ofRows.end(), none);
     std::fill(ofColumns.begin(), ofColumns.end(), none);
@@ -311,7 +349,6 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
             if (!marks.at(y, x)) continue;
             ofRows[y] = {std::min(ofRows[y].x, x), std::max(ofRows[y].y, x)};
             ofColumns[x] = {std::min(ofColumns[x].x, y), std::max(ofColumns[x].y, y)};
-            lowest = std::min(lowest, map.at(y, x)), highest = std::max(highest, map.at(y, x));
         }
     Owned<RvoAverageMap> filter;
     TRY(RvoAverageMap_Construct(filter.out(), nullptr));
@@ -323,10 +360,10 @@ zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask
             const bool isBeside = x < ofRows[y].x || x > ofRows[y].y,
                        isBeyond = y < ofColumns[x].x || y > ofColumns[x].y;
             if (isBeside && isBeyond) marks.at(y, x) = 0;
-            // At the foot of a wall, gaps are filled as if the wall went on.
-            if (marks.at(y, x)) map.at(y, x) = std::clamp(map.at(y, x), lowest, highest);
         }
-    return 1;
+    // The filter sees more than the neighbours, such as the face above a floor; at the foot of a wall it goes
+    // on with the slope.
+    return boundGaps(mapOf<z32s>(heights), mapOf<z16s>(regular.get()));
 }
 
 // Whether the bowl, mask 1, has a side without a rim: it goes on beyond the map, or to the end of the part.
@@ -372,6 +409,43 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
     return 1;
 }
 
+// A level inside the bowl, in mm, that is larger than the face at the top, and has deeper parts; of several
+// the largest. 0 when there is none.
+z64f innerLevel(const BowlProfile& profile, z64f depth, z64f topArea) {
+    constexpr z64f fewestBelow = 0.1; // of its area
+    z64f level = 0, largest = topArea;
+    z64s low = 0, high = 0;
+    for (z64s i = 0; i < profile.count && profile[i].x < -2 * depth; ++i) {
+        while (profile[low].x < profile[i].x - depth) ++low;
+        while (high + 1 < profile.count && profile[high + 1].x <= profile[i].x + depth) ++high;
+        const z64f below = profile[low].y, area = profile[high].y - below;
+        if (area > largest && below > fewestBelow * area) largest = area, level = profile[i].x;
+    }
+    return level;
+}
+
+// Whether the way from the rim to what lies deeper than a level leads over that level nearly everywhere. Then
+// the level is the face around a bowl, and what was taken for the face is a frame that stands higher.
+bool surroundsBowl(const Map<z32s>& heights, const Map<z16s>& mask, z64f level, z64f depth) {
+    constexpr z64s fewestPixels = 3; // of the level, beside one another; a wall has fewer
+    constexpr z64s nearlyAll = 9;
+    z64s across = 0, straight = 0;
+    const auto walk = [&](z64s y, z64s x, z64s step) {
+        z64s onLevel = 0;
+        for (; x >= 0 && x < heights.columns; x += step) {
+            const z64f height = heights.at(y, x);
+            if (mask.at(y, x) != 1 || height > level + depth)
+                onLevel = 0;
+            else if (height >= level - depth)
+                ++onLevel;
+            else
+                return void(++(onLevel >= fewestPixels ? across : straight));
+        }
+    };
+    for (z64s y = 0; y < heights.rows; ++y) walk(y, 0, 1), walk(y, heights.columns - 1, -1);
+    return across > nearlyAll * straight;
+}
+
 // `deviation` is that of the heights on the reference plane. No profile for a bowl that is open at a side, or
 // whose walls weren't seen.
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
@@ -388,31 +462,40 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     TRY(zArray2_Assign(mask, seen));
     Owned<zArray2> regular;
     if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, heights, mask, regular));
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
     if (!hasAlignedMap(plane))
         TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights));
+    const z64f depth = std::max(10 * deviation / scale.z, 10.0);
+    const Map<z32s> levelled = mapOf<z32s>(heights.get());
+    const Map<z16s> marks = mapOf<z16s>(mask.get());
+    z64s top = 0; // pixels of the face
+    for (z64s i = 0; i < levelled.count(); ++i)
+        top += marks.data[i] != 0 && std::abs(levelled.data[i]) <= depth;
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
-    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
     TRY(RvoHistogram_SetScale(histogram, scale));
     TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), deviation, 1));
-    const z64f depth = std::max(10 * deviation / scale.z, 10.0);
+    const auto refuse = [&](const char* why) {
+        profile.reset();
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, why,
+                                               item->block.Label);
+    };
     bool isOpen = false;
-    TRY(findOpenSide(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), depth, isOpen));
-    if (isOpen) profile.reset();
+    TRY(findOpenSide(levelled, marks, depth, isOpen));
+    if (isOpen) return refuse("\"%s\" was not measured: it is open at a side.");
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
+    const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
+    if (inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth))
+        return refuse("\"%s\" was not measured: a frame stands higher than the face around it.");
     if (!regular.get() || !levels.count) return 1;
     constexpr z64f mostDoubt = 0.05; // of the volume
-    const Map<z32s> filled = mapOf<z32s>(heights.get());
-    const Map<z16s> marks = mapOf<z16s>(mask.get()), isRegular = mapOf<z16s>(regular.get());
+    const Map<z16s> isRegular = mapOf<z16s>(regular.get());
     const z64f doubt = hiddenVolume(
-                           filled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
+                           levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
                            [&](z64s i) { return marks.data[i] == 1; }) *
                        scale.x * scale.y * scale.z;
     if (doubt <= mostDoubt * levels[levels.count - 1].z) return 1;
-    profile.reset();
-    return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
-                                           "\"%s\" was not measured: too much of its walls wasn't seen.",
-                                           item->block.Label);
+    return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
 }
 
 // Heights were taken along z. Depths count across the plane, and areas lie in it.

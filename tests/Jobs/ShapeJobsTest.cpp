@@ -187,6 +187,55 @@ TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
         }
 }
 
+// A pressed tray, and what is around it and in it. Of a frame above its face nobody knows whether it is the
+// brim.
+TEST(BowlJob, MeasuresTraysBelowTheirFace) {
+    const auto tray = [](z64f x, z64f y) {
+        const z64f beside = std::max(std::abs(x) - 12, std::abs(y) - 8);
+        return -6 * std::clamp(1 - beside / 3, 0., 1.);
+    };
+    const auto isBeyond = [](z64f x, z64f y, z64f edge) {
+        return std::max(std::abs(x) - edge, std::abs(y) - edge + 4) > 0;
+    };
+    const auto isAt = [](z64f x, z64f y, zPoint64f place, z64f radius) {
+        return std::hypot(std::abs(x) - place.x, std::abs(y) - place.y) < radius;
+    };
+    constexpr z64f whole = 3096; // mm^3
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> part;
+        z64f volume;
+    } cases[] = {
+        {"on a table", [=](z64f x, z64f y) { return isBeyond(x, y, 19) ? -7 : tray(x, y); }, whole},
+        {"a clamp",
+         [=](z64f x, z64f y) {
+             return isAt(x, y, {17, 12}, 1.5) ? 3 : tray(x, y);
+         },
+         whole},
+        {"deep holes",
+         [=](z64f x, z64f y) {
+             return isAt(x, y, {20, 15}, 2) ? -20 : tray(x, y);
+         },
+         whole},
+        {"a floor that shines",
+         [=](z64f x, z64f y) { return std::max(std::abs(x) - 9, std::abs(y) - 6) < 0 ? missed : tray(x, y); },
+         whole},
+        {"a ledge", [=](z64f x, z64f y) { return std::min(tray(x, y), isBeyond(x, y, 17) ? 0. : -1.); },
+         3345},
+        {"a frame", [=](z64f x, z64f y) { return isBeyond(x, y, 27) ? 3 : tray(x, y); }, notMeasured},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        MadeJob job;
+        measureBowl(job, Relief{c.part});
+        job.expect("Volume", c.volume, 5);
+        if (c.volume == notMeasured)
+            EXPECT_NE(job.message(), "");
+        else
+            job.expect("Lowest Depth", -6, 0.02);
+    }
+}
+
 // The third part lies half outside of the field of view, and the table may lean a little.
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
     for (const z64f lean : {0., 1., 2.}) {
