@@ -120,6 +120,16 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
         {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 17.5}); }, true},
         {"a thinner plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 5.5}); }, true},
         {"a thicker plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 8.5}); }, true},
+        {"a plate half a millimetre thinner", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 6.75}); },
+         true},
+        {"a plate half a millimetre thicker", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 7.25}); },
+         true},
+        {"jaws that hide the lower half of its sides",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             for (const z64f way : {-1, 1}) scan.add(Box{20, 100, 10}, {.X = way * 61, .Z = -6});
+         },
+         false},
         {"a plate that sinks while one sensor scans it",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});

@@ -323,7 +323,7 @@ private:
 zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s index,
                  std::span<const BodyFace> faces, const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
     constexpr z64s samples = 250'000;
-    constexpr z64f leastWidth = 0.3, upright = 0.95, fewestPixels = 10; // the first: of the size
+    constexpr z64f leastWidth = 0.3; // of the size
     const z64f pitch = std::max(scan.scale.x, scan.scale.y);
     z64f size = 0;
     for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
@@ -331,7 +331,7 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
     TRY(readPoints(surface, scan, &input));
     const RvoTransform3D toBody = toPlate * input.toMillimetres();
     const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
-    StripEnds alongX, alongY, alongZ;
+    StripEnds alongX, alongY;
     z64f lowest = 0;
     TRY(findLowest(input, lowest));
     const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(toPlate);
@@ -346,7 +346,6 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
         const BodyFace& face = faces[z64u(record.planeId)];
         TRY(alongX.clear());
         TRY(alongY.clear());
-        TRY(alongZ.clear());
         for (z64s row = 0; row < input.rows; row += step)
             for (z64s column = 0; column < input.columns; column += step) {
                 const zPoint3d32s point = input.pointAt(row, column);
@@ -357,7 +356,6 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
                 const zPoint3d64f from = place - face.middle;
                 alongX.add(place.x, 0.5 + from.y / size);
                 alongY.add(place.y, 0.5 + from.x / size);
-                alongZ.add(place.z, 0.5 + from.y / size);
             }
         FaceSpan span = {.scan = index, .face = record.planeId};
         alongX.find(span.low.x, span.high.x);
@@ -365,11 +363,114 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
         const zPoint3d64f width = span.high - span.low;
         if (isCut(face, span.low.x) || isCut(face, span.high.x)) span.low.x = span.high.x = unknownEnd;
         if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
-        if (std::abs(face.normal.x) < upright) continue;
-        span = {.scan = index, .face = record.planeId}; // of a side: how thick the plate is
-        alongZ.find(span.low.z, span.high.z);
-        if (span.high.z - span.low.z > fewestPixels * pitch) TRY(spans.append(span));
     }
+    return 1;
+}
+
+// A side of the plate as a sensor sees it that looks at one half: where the side ends, the other half begins.
+// That is as deep as the plate is thick, which the faces of one half don't tell.
+class PlateSide {
+public:
+    static constexpr z64f leastSlope = 0.3; // cosine
+    struct Depth {                          // beside what it should be, in samples
+        z64f more = 0;
+        z64f less = 0; // but for what edges in the air lose, here as at the ends of the side
+        bool isKnown = false;
+    };
+
+    PlateSide(const BodyFace& side, zPoint3d64f up)
+        : side_(side), up_(up), down_({0, 0, up.z > 0 ? -1. : 1.}), across_(cross(side.normal, down_)) {
+        depth_ = reachTo(down_), left_ = reachTo(-across_), right_ = reachTo(across_);
+    }
+    bool isSeen() const {
+        constexpr z64f mostLean = 0.05;
+        return side_.edges == 4 && std::abs(side_.normal.z) < mostLean &&
+               dot(side_.normal, up_) > leastSlope && std::min({depth_, left_, right_}) > 0;
+    }
+    zResult measure(const SensorPoints& input, const RvoTransform3D& toBody, z64f pitch, Depth& depth) {
+        constexpr z64s samples = 250'000;
+        constexpr z64f mostHidden = 0.05, mostLost = 3; // a share, and samples
+        TRY(deep_.clear());
+        TRY(wide_.clear());
+        const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
+        for (z64s row = 0; row + 1 < input.rows; row += step)
+            for (z64s column = 0; column + 1 < input.columns; column += step)
+                add(input, toBody, row, column, pitch);
+        z64f first, last, deepest, ignored;
+        deep_.find(ignored, deepest);
+        wide_.find(first, last);
+        const z64f lost = (left_ + right_ - (last - first)) / 2 / (spacing_.x / count_);
+        depth.more = (deepest - depth_) / (spacing_.z / count_);
+        depth.less = -depth.more - std::clamp(lost, 0., mostLost);
+        depth.isKnown = hidden_ < mostHidden * seen_ && std::isfinite(depth.more + lost);
+        return 1;
+    }
+
+private:
+    z64f reachTo(zPoint3d64f direction) const {
+        constexpr z64f along = 0.95; // cosine
+        for (z32s i = 0; i < side_.edges; ++i)
+            if (dot(side_.outwards[i], direction) > along) return side_.reach[i];
+        return 0;
+    }
+    void add(const SensorPoints& input, const RvoTransform3D& toBody, z64s row, z64s column, z64f pitch) {
+        const auto placeAt = [&](z64s r, z64s c, zPoint3d64f& place) {
+            const zPoint3d32s point = input.pointAt(r, c);
+            place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
+            return SensorPoints::isValid(point);
+        };
+        const auto isOn = [&](zPoint3d64f place) { return std::abs(side_.heightOf(place)) < pitch / 8; };
+        zPoint3d64f place, next, below;
+        if (!placeAt(row, column, place)) return;
+        if (const z64f above = side_.heightOf(place); above > 2 * pitch) { // a jaw
+            hidden_ += side_.distanceBeside(place - above / dot(side_.normal, up_) * up_) <= 0;
+            return;
+        }
+        if (!isOn(place) || side_.distanceBeside(place) > 10 * pitch) return;
+        const z64f x = dot(across_, place - side_.middle), z = dot(down_, place - side_.middle);
+        deep_.add(z, (x + left_) / (left_ + right_));
+        wide_.add(x, (z + depth_) / (2 * depth_));
+        ++seen_;
+        if (!placeAt(row, column + 1, next) || !placeAt(row + 1, column, below) || !isOn(next) ||
+            !isOn(below))
+            return;
+        const auto spacingAlong = [&](zPoint3d64f way) {
+            return std::max(std::abs(dot(way, next - place)), std::abs(dot(way, below - place)));
+        };
+        spacing_ += {spacingAlong(across_), 0, spacingAlong(down_)};
+        ++count_;
+    }
+
+    const BodyFace& side_;
+    const zPoint3d64f up_, down_, across_;
+    z64f depth_, left_, right_; // from its middle
+    StripEnds deep_, wide_;
+    zPoint3d64f spacing_ = {}; // of neighbours, summed: across and down
+    z64f seen_ = 0, hidden_ = 0, count_ = 0;
+};
+
+// Something may go on behind some of the sides, or hide them.
+zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
+                     std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& isSo) {
+    constexpr z64f thicker = 0.3, thinner = 0.7; // samples
+    Buffer<z64f> more, less;
+    for (z64s i = 0; i < scans.size(); ++i) {
+        const zPoint3d64f up = normalized(axisZ(toPlate[i]));
+        if (std::abs(up.z) < PlateSide::leastSlope) continue; // it sees both halves
+        SensorPoints input;
+        TRY(readPoints(surface, scans[i], &input));
+        for (const BodyFace& face : faces) {
+            PlateSide side(face, up);
+            if (!side.isSeen()) continue;
+            PlateSide::Depth depth;
+            TRY(side.measure(input, toPlate[i] * input.toMillimetres(),
+                             std::max(scans[i].scale.x, scans[i].scale.y), depth));
+            if (!depth.isKnown) continue;
+            TRY(more.append(depth.more));
+            TRY(less.append(depth.less));
+        }
+    }
+    isSo = medianOf(more) < thicker && medianOf(less) < thinner;
     return 1;
 }
 
@@ -402,20 +503,19 @@ zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std:
 
 zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                     std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
-    constexpr z64f pixels = 2, ofSides = 3; // these end in the air, and lose more
+    constexpr z64f pixels = 2;
     Buffer<FaceSpan> spans;
     z64f pitch = 0;
     for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
     for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], i, faces, toPlate[i], spans));
-    const auto areApart = [&](z64f low, z64f high, z64f most) { // not when one is unknown
-        return std::min(low, high) > most * pitch || std::max(low, high) < -most * pitch;
+    const auto areApart = [&](z64f low, z64f high) { // not when one is unknown
+        return std::min(low, high) > pixels * pitch || std::max(low, high) < -pixels * pitch;
     };
     areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
         return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
             const zPoint3d64f low = b.low - a.low, high = b.high - a.high;
-            return a.face == b.face && (areApart(low.x, high.x, pixels) || areApart(low.y, high.y, pixels) ||
-                                        areApart(low.z, high.z, ofSides));
+            return a.face == b.face && (areApart(low.x, high.x) || areApart(low.y, high.y));
         });
     });
-    return 1;
+    return areEqual ? hasThickness(surface, scans, faces, toPlate, areEqual) : 1;
 }

@@ -309,7 +309,8 @@ private:
         if (status == 0) return refuse(camera, errorOf(fit.problem));
         TRY(status);
         CameraFit free = fit;
-        if (mode == ParallelBoards) {
+        const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
+        if (isByAxis) {
             TRY(fitWithoutWay(boards, free));
             TRY(tellOfForeign(camera, mode, all));
             if (std::ranges::any_of(boards, &BoardPicture::isForeign))
@@ -317,7 +318,7 @@ private:
         }
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
-        if (mode != ParallelBoards) TRY(tellOfForeign(camera, mode, all));
+        if (!isByAxis) TRY(tellOfForeign(camera, mode, all));
         return judge(camera, mode, fit, free, all, result.isVerified());
     }
 
@@ -327,6 +328,7 @@ private:
         Buffer<BoardPicture> same;
         for (const BoardPicture& board : boards) TRY(same.append(board));
         free.travel = 0;
+        free.isOneBoard = false;
         const zResult status =
             free.run(RVOElementSurfaceData_JobQueue(tool_.surface), {same.data(), z64u(same.size())});
         for (z64s i = 0; i < boards.size() && status == 1; ++i) boards[i].isForeign = same[i].isForeign;
@@ -385,14 +387,17 @@ private:
                           "blurred, of another camera or of another board");
     }
 
-    static constexpr char wrongWay[] =
-        "The camera constant is %.2f mm by the way of the axis, and %.2f mm by %s: one of them is wrong.";
+    static constexpr char contradiction[] =
+        "The camera constant is %.2f mm by %s, and %.2f mm by %s: one of them is wrong.";
 
     // Says what may be wrong with the camera. `free` is the fit without the way of the axis.
     zResult judge(z32s camera, z32s mode, const CameraFit& fit, const CameraFit& free,
                   std::span<const BoardPicture> pictures, bool isVerified) {
         constexpr z64f mostPixels = 0.35, mostScatter = 0.007, mostUncertain = 0.01; // the latter as shares
         const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
+        const auto isScattered = [=](const CameraFit& one) {
+            return one.scatter > std::max(mostScatter * constant, 2 * one.uncertainty);
+        };
         const RvoMessageKind kind = isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error;
         const char* const outcome = isVerified ? "" : "Error: Not calibrated. ";
         if (pictures.size() == 1 && pixels > mostPixels) {
@@ -401,8 +406,7 @@ private:
                 "%sThe corners of the board lie %.2f pixels beside their places. Is it flat, and "
                 "the picture sharp?",
                 outcome, pixels));
-        } else if (pixels > mostPixels ||
-                   free.scatter > std::max(mostScatter * constant, 2 * free.uncertainty)) {
+        } else if (pixels > mostPixels || isScattered(fit) || isScattered(free)) {
             const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
                 return picture.isForeign ? 0 : picture.deviation;
             });
@@ -411,19 +415,22 @@ private:
                 "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
                 "most in picture %d. Is the board flat, the lens unchanged, every picture of this "
                 "camera?",
-                outcome, pixels, 100 * free.scatter / constant,
+                outcome, pixels, 100 * std::max(fit.scatter, free.scatter) / constant,
                 tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1));
         }
-        constexpr z64f mostBeside = 0.3; // as a share
+        constexpr z64f mostBeside = 0.15; // as a share: focal lengths are often rounded
         const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
+        const bool isUncertain = fit.uncertainty > mostUncertain * constant;
+        const bool isBesideExpected = fit.expected > 0 && std::abs(constant / fit.expected - 1) > mostBeside;
         const z64f known = std::max({3 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
-        if (isByAxis && fit.expected > 0 && std::abs(constant / fit.expected - 1) > mostBeside)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, wrongWay, constant, fit.expected,
+        if ((isByAxis || isUncertain) && isBesideExpected)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant,
+                             isByAxis ? "the way of the axis" : "the boards", fit.expected,
                              "the focal length"));
         else if (free.problem == CameraProblem::None && std::abs(constant - free.lens.constant) > known)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, wrongWay, constant, free.lens.constant,
-                             "the tilt of the boards"));
-        if (fit.uncertainty > mostUncertain * constant)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant, "the way of the axis",
+                             free.lens.constant, "the tilt of the boards"));
+        if (isUncertain)
             TRY(remarks_.add(
                 camera, RvoMessageKind_Info,
                 "The boards don't tell the camera constant: it follows from the focal length. Tilted "

@@ -440,7 +440,7 @@ TEST_F(CameraCalibration, SaysWhenASingleBoardIsBent) {
 
 // So does whoever forgets to set the way.
 TEST_F(CameraCalibration, SaysWhenTheWayContradictsTheFocalLength) {
-    for (const z64f way : {20, 80}) {
+    for (const z64f way : {20, 28, 80}) { // 28: that of the job's settings
         setTravel(way);
         ASSERT_EQ(run(2, boardsOnAxis({400, 440}, 0)), 1);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
@@ -448,6 +448,23 @@ TEST_F(CameraCalibration, SaysWhenTheWayContradictsTheFocalLength) {
         ASSERT_EQ(run(3, boardsOnAxis({400, 408, 416, 424, 432}, 10)), 1);
         EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the way of the axis"));
     }
+}
+
+// With squares of another size than the settings say, the way and the tilt tell different constants.
+TEST_F(CameraCalibration, SaysWhenSquaresHaveAnotherSize) {
+    setTravel(40);
+    RvoGlobalParams_SetCalibrationBodyZ(params, 18.5, RvoCalibrationBodyType_Checkerboard);
+    ASSERT_EQ(run(3, boardsOnAxis({400, 408, 416, 424, 432}, 10)), 1);
+    EXPECT_GT(constantOff(), 5);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the tilt of the boards"));
+}
+
+// A single board tells the constant badly: it doesn't win over the focal length without a word.
+TEST_F(CameraCalibration, SaysWhenASingleBoardContradictsTheFocalLength) {
+    setFocalLength(6);
+    ASSERT_EQ(run(0, boardsAnywhere(1, 25)), 1);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the focal length"));
 }
 
 // Its polynomials hold the lens where boards were, not the corners where it is a guess.
