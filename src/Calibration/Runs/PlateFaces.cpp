@@ -458,7 +458,7 @@ zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& s
         const zPoint3d64f up = normalized(axisZ(toPlate[i]));
         if (std::abs(up.z) < PlateSide::leastSlope) continue; // it sees both halves
         SensorPoints input;
-        TRY(readPoints(surface, scans[i], &input));
+        TRY(readUnfilled(surface, scans[i], &input));
         for (const BodyFace& face : faces) {
             PlateSide side(face, up);
             if (!side.isSeen()) continue;
