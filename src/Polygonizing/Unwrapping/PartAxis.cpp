@@ -48,11 +48,12 @@ public:
 private:
     static constexpr z8s none = -1;
 
-    // Jaws and walls beside the part: what lies far off the circle that most points are closest to. Three
-    // points in different thirds make one.
+    // Jaws and walls beside the part, flats and keyways: what lies far off the circle that most points are
+    // closest to. Three points in different thirds make one, not always as far apart: flats may be, too.
     void leaveOutNeighbours() {
-        constexpr z64s tries = 30, samples = 150;
+        constexpr z64s tries = 30, samples = 150, strides[] = {1, 7, 11};
         constexpr z64f rate = 6, leastPart = 0.05; // times the median distance; of the radius
+        constexpr z64f beside = 0.2;               // of the limit
         const z64s count = points_.size(), step = count / samples + 1;
         FittedRound<2> best;
         z64f least = std::numeric_limits<z64f>::max(), distances[samples + 1];
@@ -63,7 +64,8 @@ private:
         for (z64s t = 0; t < tries && count >= samples; ++t) {
             RoundSums<2> sums;
             for (z64s third = 0; third < 3; ++third) {
-                const zPoint64f& p = points_[(third * tries + t) * count / (3 * tries)];
+                const z64s place = third * tries + t * strides[third] % tries;
+                const zPoint64f& p = points_[place * count / (3 * tries)];
                 sums.add({p.x, p.y});
             }
             FittedRound<2> round;
@@ -74,8 +76,16 @@ private:
             if (median < least) least = median, best = round;
         }
         const z64f limit = std::max(rate * least, leastPart * best.radius);
-        for (z64s i = 0; i < count && best.radius > 0; ++i)
-            if (distanceTo(best, i) > limit) labels_[i] = none;
+        if (!(best.radius > 0)) return;
+        for (z64s i = 0, begin = 0; i < count; ++i) { // the slopes beside a far place belong to it
+            const z64f distance = distanceTo(best, i);
+            if (distance <= beside * limit)
+                begin = i + 1;
+            else if (distance > limit)
+                while (begin <= i) labels_[begin++] = none;
+            else if (i > 0 && begin == i && labels_[i - 1] == none)
+                labels_[i] = none, ++begin;
+        }
     }
 
     z64f distanceOf(const RowCircle& circle, z64s i) const { // from its centre
@@ -314,7 +324,7 @@ private:
         if (!findMainRadius(radius, spread)) return;
         const auto offOf = [&](const RowCircle& row) { return std::abs(row.radii[0] - radius); };
         for (RowCircle& row : rows_) {
-            row.isOther = row.isFitted && offOf(row) > stepReach();
+            row.isOther = row.isFitted && offOf(row) > reach_;
             row.isUsed = row.isUsed && !row.isOther;
         }
         // A chamfer widens the spread, until its outer rows have gone.
@@ -341,15 +351,30 @@ private:
         follow(first_, last_ + 1, 1);
         follow(last_, first_ - 1, -1);
     }
-    z64f stepReach() const { return 5 * part_.spacing.y; } // lower steps belong to the form
+    // How far the radii of a cylinder's form lie off the one in its middle. Those of crowned and tapered
+    // parts are spread evenly; where a third of the rows have nearly the same one, the cylinder ends at a
+    // step.
+    z64f reachAround(z64f middle) {
+        constexpr z64f common = 1.0 / 3, spread = 6; // of the rows; as wide as all are, by those
+        constexpr z64f leastStep = 0.01;             // of the radius: what is lower belongs to the form
+        const z64f most = 5 * part_.spacing.y;
+        radii_.clear();
+        forEachUsed([&](const RowCircle& row) {
+            if (const z64f off = std::abs(row.radii[0] - middle); off <= most) radii_.appendReserved(off);
+        });
+        if (radii_.empty()) return most;
+        z64f* const place = radii_.begin() + z64s(common * z64f(radii_.size() - 1));
+        std::nth_element(radii_.begin(), place, radii_.end());
+        return std::min(std::max(leastStep * middle, spread * *place), most);
+    }
     // Of the steps of a shaft, the one with the nominal radius, or else the one in the middle of all radii.
     bool findMainRadius(z64f& radius, z64f& spread) {
-        const z64f reach = stepReach();
         const auto measure = [&](z64f about) {
+            reach_ = reachAround(about);
             z64f sum = 0, squares = 0, weight = 0;
             forEachUsed([&](const RowCircle& row) {
                 const z64f off = row.radii[0] - about;
-                if (std::abs(off) > reach) return;
+                if (std::abs(off) > reach_) return;
                 sum += weightOf(row) * off, squares += weightOf(row) * off * off, weight += weightOf(row);
             });
             if (!(weight > 0)) return false;
@@ -367,6 +392,7 @@ private:
     const AxisSearch& search_;
     Buffer<RowCircle>& rows_;
     Buffer<z64f> radii_; // of rows in use; reserved for all of them
+    z64f reach_ = 0;     // of the form, from the main radius
     z64s first_ = 0, last_ = 0;
     z64f x0_ = 0, y0_ = 0, slopeX_ = 0, slopeY_ = 0;
 };

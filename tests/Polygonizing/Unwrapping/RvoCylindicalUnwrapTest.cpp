@@ -271,6 +271,40 @@ TEST_F(CylinderUnwrap, LeavesOutHowShaftsEnd) {
     }
 }
 
+// What is beside a step belongs to another cylinder, however low that is; flats and keyways belong to this
+// one.
+TEST_F(CylinderUnwrap, MeasuresMachinedShafts) {
+    constexpr z64f radius = 12;
+    const struct {
+        const char* name;
+        Radius shape;
+        z64f cylindricity;
+    } cases[] = {
+        {"grooves", [](z64f, z64f z) { return std::abs(std::remainder(z, 4)) < 0.6 ? 11.6 : 12; }, 0},
+        {"a low step", [](z64f, z64f z) { return z > 2 ? 11.7 : 12; }, 0},
+        {"a taper", [](z64f, z64f z) { return 12 - 0.1 * std::max(z - 1, 0.0); }, 0},
+        {"a thread", [](z64f a, z64f z) { return z < 1 ? 12 : threaded(a, z) - 3.4; }, 0},
+        {"two flats",
+         [](z64f a, z64f z) {
+             const z64f side = std::cos(std::remainder(a - 1, turn / 2));
+             return std::abs(z) < 4 ? std::min(10 / side, 12.0) : 12;
+         },
+         2},
+        {"a part that isn't round", [](z64f a, z64f) { return 12 + 0.06 * std::cos(2 * a); }, 0.12},
+    };
+    set(cylinderUnwrapItem::mode, 2);
+    set(cylinderUnwrapItem::angleStep, 0.5);
+    for (SimulatedSensor& sensor : scan.sensors) sensor.columns = 300, sensor.pitch.x = 0.1;
+    scan.noise = 0.002;
+    feature(RvoFeatureType_UnwrapRadius), feature(RvoFeatureType_Cylindricity);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(run(c.shape, {.X = 0.3, .A = 0.5}), 1);
+        EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), radius, 0.003);
+        EXPECT_NEAR(valueOf(RvoFeatureType_Cylindricity), c.cylindricity, 0.03);
+    }
+}
+
 // A hole whose ground no sensor sees has no depth. Whoever asks for more to be left out gets that.
 TEST_F(CylinderUnwrap, SmallPlacesCountOrAreNamed) {
     constexpr z64f radius = 12, end = 7;
