@@ -7,6 +7,7 @@ struct EdgePoint {
     z64f x = 0, y = 0;                   // in columns
     z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown
     z64f weight = 1;
+    z64f hidden = 0; // how far nothing is seen beyond it, columns
 };
 
 // y = slope x + start, or x = slope y + start when it runs along y rather than along x.

@@ -285,8 +285,11 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
         if (drop < slope * reach * pitch) return 1;
         const zPoint64f step = pixelStep(run, outwards);
         const z64f away = gap.begin - 0.5;
-        return run.add(z64f(x) + away * step.x, z64f(y) + away * step.y, -outwards.x, -outwards.y,
-                       std::min(51.2 * steepness * steepness, 32767.0));
+        TRY(run.add(z64f(x) + away * step.x, z64f(y) + away * step.y, -outwards.x, -outwards.y,
+                    std::min(51.2 * steepness * steepness, 32767.0)));
+        run.points[run.points.size() - 1].hidden =
+            (gap.end - gap.begin) * std::hypot(step.x, step.y * run.maps.rowPitch());
+        return 1;
     });
 }
 
@@ -448,6 +451,19 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     return keepTemplate(item);
 }
 
+// A shadow begins at the edge. But some sensors see neither rim of a high step, and that looks the same.
+zResult tellOfGap(const EdgeRun& run, z64s pointCount, const RvoElementItem* item) {
+    z64f hidden = 0, count = 0;
+    for (z64s i = 0; i < pointCount; ++i) hidden += run.points[i].hidden, count += run.points[i].hidden > 0;
+    RvoGlobalParams* const params = item->links.GlobalParams;
+    if (2 * count <= z64f(pointCount) || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
+                                           "Nothing is seen beside \"%s\" for %.2g mm: it lies where the "
+                                           "upper side ends. If the sensor loses the "
+                                           "rim of that, too, the edge lies farther out.",
+                                           item->block.Label, hidden / count * run.maps.scale.x);
+}
+
 EdgeLineSearch searchFor(const EdgeRun& run, z32s searchMode) {
     constexpr z64f diagonal = std::numbers::sqrt2 / 2;
     constexpr zPoint64f directions[] = {{0, 0}, {1, 0}, {diagonal, -diagonal}, {0, 1}, {diagonal, diagonal}};
@@ -494,5 +510,6 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     TRY(findEdgeLine(run.points, searchFor(run, block.SearchMode), &line, &pointCount));
     if (pointCount == 0) return 1;
     if (mode == border) refineBorder(run, pointCount, line);
+    TRY(tellOfGap(run, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }

@@ -355,6 +355,7 @@ struct Fit {
     Cylinder cylinder;
     z64f tolerance = 0, deviation = 0; // of distances
     z64s pixels = 0;
+    z64f doubt = 0;    // of the radius, when the part isn't round
     bool holds = true; // it is a cylinder that is looked for
 };
 
@@ -441,6 +442,7 @@ struct Form {
     Cell profile[around];                     // all along the cylinder
     Cell parts[along][around / wide];         // in parts of its length
     LinearFit<3> bend;                        // distance = a + b t + c t^2 along it
+    LinearFit<5> oval;                        // another radius and place, and two waves around the axis
     z64f count = 0, offsets = 0, squares = 0; // across the axis, in radii
 
     void add(const Cylinder& cylinder, const Place& place) {
@@ -451,13 +453,15 @@ struct Form {
         const z32s i = cell(t, along), j = cell((place.sideways + 1) / 2, around);
         for (Cell* part : {&profile[j], &parts[i][j / wide]}) part->sum += place.distance, part->count += 1;
         bend.add({1, t, t * t}, place.distance);
+        const z64f x = place.sideways, y = place.above;
+        oval.add({1, x, y, x * x - y * y, x * y}, place.distance);
         count += 1, offsets += place.sideways, squares += place.sideways * place.sideways;
     }
     void operator+=(const Form& other) {
         for (z32s j = 0; j < around; ++j) merge(profile[j], other.profile[j]);
         for (z32s i = 0; i < along; ++i)
             for (z32s j = 0; j < around / wide; ++j) merge(parts[i][j], other.parts[i][j]);
-        bend += other.bend;
+        bend += other.bend, oval += other.oval;
         count += other.count, offsets += other.offsets, squares += other.squares;
     }
     z64f arcHeight(z64f radius) const {
@@ -479,6 +483,16 @@ struct Form {
         return std::max(wavesOf(profile, around), wavesOf(parts[0], along * around / wide));
     }
 
+    // Beyond what noise may cause, which has patches of some pixels. An arc of less than 130 degrees doesn't
+    // tell whether it is that of an oval.
+    z64f doubt(z64f noise) {
+        constexpr z64f patches = 10, loosest = 50;
+        z64f found[5];
+        const bool isKnown = oval.solve(found) && oval.looseness(0) < loosest * loosest;
+        if (!isKnown) return 0;
+        return std::max(std::abs(found[0]) - patches * noise * std::sqrt(oval.looseness(0) / count), 0.0);
+    }
+
 private:
     static void merge(Cell& cell, const Cell& other) { cell.sum += other.sum, cell.count += other.count; }
 };
@@ -497,6 +511,7 @@ zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     z64f bend[3];
     fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
     const z64f arcHeight = form.arcHeight(radius);
+    fit.doubt = form.doubt(std::max(fit.deviation, ofStairs * surface.stair));
     fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
                 form.waves(fit.deviation) <
                     std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * surface.stair);
@@ -667,7 +682,8 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
                  .length = (found.high - found.low) * scale.x,
                  .isHollow = found.side < 0,
                  .deviation = fit.deviation * scale.x,
-                 .pixels = fit.pixels}));
+                 .pixels = fit.pixels,
+                 .doubt = fit.doubt * scale.x}));
         }
     }
     return sortBySize(surface, std::clamp<z64s>(wanted.most, 0, 1000), cylinders);

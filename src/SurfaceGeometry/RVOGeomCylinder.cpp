@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 
 #include "ElementTree/RVOElement.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CylinderSearch.h"
@@ -125,6 +126,24 @@ zResult clearCylinder(RvoElementItem* item) {
     return RvoElementItem_SetMeasureStatus(item, 0);
 }
 
+// An oval seen from one side looks like a cylinder of another radius. What isn't round leaves traces of that.
+zResult writeOrRefuse(const RVOGeomCylinder* tool, z64s index, RvoElementItem* item) {
+    constexpr z64f small = 0.003, most = 0.01; // of the radius
+    const FoundCylinder& cylinder = tool->cylinders[index];
+    const z64f share = cylinder.doubt / cylinder.radius;
+    TRY(share > most ? clearCylinder(item) : writeCylinder(tool, index, item));
+    RvoGlobalParams* const params = item->links.GlobalParams;
+    if (!(share > small) || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        share > most
+            ? "\"%s\" was not measured: it isn't round, and only one side of it is seen. Its diameter "
+              "could be off by %.2g mm."
+            : "The diameter of \"%s\", which isn't round and is seen from one side, may be off by "
+              "%.2g mm.",
+        item->block.Label, 2 * cylinder.doubt);
+}
+
 // An item that lasts until the next run.
 zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, RvoElementItem** item) {
     char label[64];
@@ -143,7 +162,7 @@ zResult writeGroup(const RVOGeomCylinder* tool, RvoElement* element, RvoElementI
         RvoElementItem* item = i < members.count ? members[i] : nullptr;
         if (i >= members.count && element) TRY(addCylinderItem(element, group, i, &item));
         if (!item) continue;
-        TRY(i < tool->cylinders.size() ? writeCylinder(tool, i, item) : clearCylinder(item));
+        TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearCylinder(item));
     }
     return RvoElementItem_SetMeasureStatus(group, !tool->cylinders.empty());
 }
@@ -209,7 +228,7 @@ zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoEleme
     if (!isSingle)
         TRY(writeGroup(tool, element, item));
     else
-        TRY(tool->cylinders.empty() ? clearCylinder(item) : writeCylinder(tool, 0, item));
+        TRY(tool->cylinders.empty() ? clearCylinder(item) : writeOrRefuse(tool, 0, item));
     return exists ? maps.writeOutputs(tool->cylinders, false, heightOf) : 1;
 }
 

@@ -75,8 +75,8 @@ public:
         }
         const z64f expected =
             spacing_ * std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
-        isRound =
-            deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) && !hasCorners(ellipse);
+        isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) &&
+                  !hasCorners(ellipse) && !isSlot(ellipse);
         return 1;
     }
     // Whether part of the outline lies at gaps, and the rest isn't seen all round.
@@ -230,24 +230,46 @@ private:
         return true;
     }
 
+    // How far the outline lies off the ellipse in waves around it: x counts those with a crest on the long
+    // axis. Single edges blur that by `noise`.
+    struct Waves {
+        zPoint64f height;
+        z64f noise;
+    };
+    Waves wavesOff(const Ellipse& e, z32s number) const {
+        z64f cosines = 0, sines = 0, count = 0;
+        for (const OutlinePoint& p : points_) {
+            const z64f off = residual(e, p);
+            if (!p.isEdge() || std::abs(off) > limit_) continue;
+            const z64f angle = number * (std::atan2(p.y - e.centreY, p.x - e.centreX) - e.angle);
+            cosines += off * std::cos(angle), sines += off * std::sin(angle), count += 1;
+        }
+        return {{2 * cosines / count, 2 * sines / count}, deviation_ / std::sqrt(count / 2)};
+    }
     // Small polygons lie as near to an ellipse as the pixels' grid allows, but they are off it in as many
     // waves as they have sides, one of 6 % of the radius for a hexagon.
     bool hasCorners(const Ellipse& e) const {
         constexpr z32s fewest = 3, most = 8;
         constexpr z64f least = 0.03, deviations = 4;
-        for (z32s waves = fewest; waves <= most; ++waves) {
-            z64f cosines = 0, sines = 0, count = 0;
-            for (const OutlinePoint& p : points_) {
-                const z64f off = residual(e, p);
-                if (!p.isEdge() || std::abs(off) > limit_) continue;
-                const z64f angle = waves * std::atan2(p.y - e.centreY, p.x - e.centreX);
-                cosines += off * std::cos(angle), sines += off * std::sin(angle), count += 1;
-            }
-            const z64f height = 2 * std::hypot(cosines, sines) / count,
-                       noise = deviation_ / std::sqrt(count / 2);
-            if (height > std::max(least * e.minor, deviations * noise)) return true;
+        for (z32s number = fewest; number <= most; ++number) {
+            const Waves waves = wavesOff(e, number);
+            if (std::hypot(waves.height.x, waves.height.y) >
+                std::max(least * e.minor, deviations * waves.noise))
+                return true;
         }
         return false;
+    }
+    // Two half circles with something straight between them: inside the ellipse at the ends of both axes, by
+    // an eighth of what these differ by, and alike on both sides of each. The pixels' grid gives circles up
+    // to a tenth of a pixel of that, but no longer axis.
+    bool isSlot(const Ellipse& e) const {
+        constexpr z64f longer = 0.5; // pixels
+        constexpr z64f least = 0.07, deviations = 4, mostAskew = 0.25;
+        const Waves waves = wavesOff(e, 4);
+        const z64f inside = -waves.height.x;
+        return !trustsGaps_ && e.major - e.minor > longer &&
+               inside > std::max(least * (e.major - e.minor), deviations * waves.noise) &&
+               std::abs(waves.height.y) < mostAskew * inside;
     }
 
     // Whether points lie on it nearly all the way round, and all of it lies in the map. On half of it the

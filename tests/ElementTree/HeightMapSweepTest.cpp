@@ -134,6 +134,13 @@ TEST(HeightMapSweep, HardHoles) {
                                                            : 0.0; }},
         {"hexagon", polygon(6), {}, 0.001, false},
         {"octagon", polygon(8), {}, 0.001, false},
+        {"short slot",
+         [](z64f x, z64f y) {
+             return std::hypot(std::max(std::abs(x + y) - 0.4, 0.0), x - y) < 2.4 ? -2.0 : 0.0;
+         },
+         {},
+         0.001,
+         false},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -306,6 +313,44 @@ TEST(HeightMapSweep, Shafts) {
     });
 }
 
+// From one side, an oval looks like a cylinder of another radius: it has no value, or the message says how
+// far that may be off.
+TEST(HeightMapSweep, ShaftsThatAreNotRound) {
+    constexpr z64f radius = 6, top = std::numbers::pi / 2;
+    const Hardship asItIs{.name = "as it is"};
+    constexpr struct {
+        z64f outOfRound; // the share by which the diameters differ
+        z32s lobes;
+        z64f turn;
+        bool isMeasured;
+        const char* message;
+    } cases[] = {{0, 2, 0, true, ""},
+                 {0.01, 2, 0, true, "may be off by"},
+                 {0.01, 2, top, true, "may be off by"},
+                 {0.04, 2, top, false, "isn't round"},
+                 {0.02, 3, 0, false, "isn't round"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.outOfRound << ", " << c.lobes << ", " << c.turn);
+        const auto heightAt = [=](z64f x, z64f) {
+            z64f low = 0, high = 2 * radius; // of the place where the outline is crossed
+            while (high - low > 1e-6) {
+                const z64f z = (low + high) / 2,
+                           wave = std::cos(c.lobes * (std::atan2(x, z) - c.turn)) * c.outOfRound / 2;
+                (std::hypot(x, z) < radius * (1 + wave) ? low : high) = z;
+            }
+            return low;
+        };
+        SweptJob job(asItIs, scanOf(Relief{heightAt}), nullptr);
+        RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+        job.apply();
+        EXPECT_EQ(RvoElementItem_IsMeasured(shaft), c.isMeasured);
+        EXPECT_EQ(job.message.empty(), c.outOfRound == 0) << job.message;
+        EXPECT_NE(job.message.find(c.message), std::string::npos) << job.message;
+        if (!c.isMeasured) continue;
+        EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 2 * radius, 2.5 * c.outOfRound * radius + 0.005);
+    }
+}
+
 // The steps of depth cameras are wider than a pixel. Along a row of a shaft that lies so, all heights are
 // equal.
 TEST(HeightMapSweep, ShaftsInCoarseHeights) {
@@ -386,6 +431,24 @@ TEST(HeightMapSweep, HardEdges) {
         ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
         const RvoCoordinate found = RvoElementItem_Coordinate(edge);
         EXPECT_NEAR(found.X - 0.1 * found.Y, 0.25, 0.03);
+    }
+}
+
+// Where a shadow begins, or the sensor loses both rims, which looks the same.
+TEST(HeightMapSweep, EdgesBesideGaps) {
+    const Hardship asItIs{.name = "as it is"};
+    for (const z32s lost : {0, 8}) {
+        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 ? -2.0 : 0.0; }});
+        scan.spoil = [=](const SimulatedSensor& sensor, Heights& heights) {
+            spoilRims(sensor, heights, lost);
+        };
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 9, 8)});
+        RvoElementItem_SetDetectionMode(edge, 1);
+        job.apply();
+        ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+        EXPECT_NEAR(RvoElementItem_Coordinate(edge).X, 0.25 - 0.05 * lost, 0.06);
+        EXPECT_EQ(job.message.find("Nothing is seen beside") != std::string::npos, lost > 0) << job.message;
     }
 }
 
