@@ -236,9 +236,9 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
     }
 }
 
-// The third part lies half outside of the field of view, and the table may lean a little.
+// The third part lies half outside of the field of view. On a table that leans the sensor sees sides, too.
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
-    for (const z64f lean : {0., 1., 2.}) {
+    for (const z64f lean : {0., 1., 3., 5.}) {
         SCOPED_TRACE(lean);
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
@@ -254,9 +254,27 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expect("Count", 3, 0);
-        job.expect("Maximum Volume", 6000, 180);
-        job.expect("Minimum Volume", 6000, 180);
+        job.expect("Maximum Area", 400, 6);
+        job.expect("Maximum Volume", 6000, 90);
+        job.expect("Minimum Volume", 6000, 90);
         EXPECT_NE(job.message().find("1 of 3 parts"), std::string::npos) << job.message();
+    }
+}
+
+// Heights count from 0, wherever the table was put since.
+TEST(PartsJob, TellsThatTheTableHasMoved) {
+    for (const z64f table : {0., 0.1, 5., -20.}) {
+        SCOPED_TRACE(table);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.add(Plane{}, {.Z = table});
+        scan.add(Box{10, 10, 15}, {.Z = table + 7.5});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("the table lies at") != std::string::npos, std::abs(table) > 1)
+            << job.message();
     }
 }
 
