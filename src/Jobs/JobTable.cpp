@@ -101,7 +101,6 @@ zResult giveBackSensors(RvoSensorConfig* config) {
     if (!RvoSensorConfig_InitDone(config)) return 1;
     removeMachine(config);
     withdrawSettings(config);
-    TRY(RvoSensorConfig_SetUseX1X2Y_Axse(config, 0, 0));
     if (isCalibratedMachine(config)) return 1; // its geometry holds only for how its sensors count
     for (z32s sensor = 0; sensor < mostSensors; ++sensor)
         TRY(RvoSensorConfig_SetSensorYReversed(config, config->state.OwnYReversals >> sensor & 1, sensor));

@@ -173,6 +173,26 @@ TEST(CatalogueTest, NewJobsListOnlyTheirOwnSettings) {
     }
 }
 
+// A job without drives hands on what is known of them.
+TEST(CatalogueTest, SensorFilesKeepTheStage) {
+    const Scratch folder;
+    const std::string path = folder.path("sensors.xml");
+    MadeJob job, next;
+    RvoElement_CreateBuildInTree(job, RvoCommand_AxesAlign);
+    RvoSensorConfig_SetX1X2Y_AxseTargetR(RvoElement_SensorConfig(job), 210);
+    job.start();
+    job.startOver();
+    RvoElement_CreateBuildInTree(job, RvoCommand_PlaneFit);
+    job.start();
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(RvoElement_SensorConfig(job), path.c_str()), 1);
+
+    RvoElement_CreateBuildInTree(next, RvoCommand_AxesAlign);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(next);
+    ASSERT_EQ(RvoSensorConfig_LoadXmlFile(config, path.c_str(), 0), 1);
+    EXPECT_EQ(RvoSensorConfig_X1X2Y_AxseTargetR(config, 0), 210);
+    EXPECT_TRUE(RvoSensorConfig_UseX1X2Y_Axse(config));
+}
+
 // Only a list holds what these jobs correct distortion with. It is made for the file, if need be.
 TEST(CatalogueTest, CorrectionsComeBackWithTheirJob) {
     const Scratch folder;
