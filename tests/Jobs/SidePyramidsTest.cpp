@@ -480,6 +480,30 @@ TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
     expectNextJobMeasures(jobs[1], scans[1].sensors, {60, 50, 10}, 0.01);
 }
 
+// Each sensor's run is a day of its own: the job is closed, and loaded for the next one.
+TEST(SidePyramids, GoOnWhereAStoredJobEnded) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    MadeJob days[3];
+    SimulatedScan scan;
+    scan.noise = 0.001;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(days[0], RvoCommand_SidePyramidAlign), 1);
+    arrangeRuns(days[0], scan);
+    for (z32s s = 0; s < 3; ++s) {
+        MadeJob& job = days[s];
+        if (s > 0) {
+            ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+        }
+        job.start();
+        RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str());
+        RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
+        feedSensor(job, scan, s);
+        EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    }
+    checkStage(days[2]);
+}
+
 // The pyramids of a real plate stand beside their places. Once it was measured, its job knows that the next
 // day, too.
 TEST(SidePyramids, KeepAMeasuredPlateWithTheirJob) {

@@ -313,7 +313,7 @@ zResult AssemblyAlignment::runFinal() {
             const zResult result = readJobFile(params_, path, [&](const char* file) -> zResult {
                 samples.clear();
                 TRY(loadStep(file, faces_.size(), step, samples));
-                return step.jobKey == jobKeyToRead(params_) ? 1 : zFailure_NoInput;
+                return isKeyOfJob(params_, step.jobKey) ? 1 : zFailure_NoInput;
             });
             if (result != 1) {
                 TRY(refuse());

@@ -249,13 +249,13 @@ const char* SidePyramidCalibration::fileOf(z32s sensor) {
 zResult SidePyramidCalibration::loadRecords(z32s except) {
     constexpr z64s oldest = 60'000'000'000; // microseconds: the stage may have been changed since
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
-    const z64s now = zDateTime_Now(), key = jobKeyToRead(params);
+    const z64s now = zDateTime_Now();
     for (z32s s = 0; s < tool_.sensorCount; ++s) {
         if (s == except) continue;
         StageRecord& record = records_[s];
         const zResult status = readJobFile(params, fileOf(s), [&](const char* path) -> zResult {
             TRY(record.load(path));
-            return record.jobKey == key ? 1 : zFailure_NoInput;
+            return isKeyOfJob(params, record.jobKey) ? 1 : zFailure_NoInput;
         });
         if (status != 1 || record.cells.items().count == 0 || now - record.time >= oldest)
             error_ = calibrationError::noElement;

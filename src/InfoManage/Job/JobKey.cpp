@@ -5,22 +5,37 @@
 #include "Platform/zThread.h"
 #include "Utilities/SeededRandom.h"
 
-z64s jobKeyToRead(const RvoGlobalParams* params) { return params ? params->key : 0; }
+#include <algorithm>
+
+bool isKeyOfJob(const RvoGlobalParams* params, z64s key) {
+    if (!params) return key == 0;
+    const auto& keys = params->keys.keys;
+    return key == keys[0] || (key != 0 && std::ranges::find(keys, key) != std::end(keys));
+}
 
 // Programs that start at the same moment have their objects at different places.
 z64s jobKeyToWrite(RvoGlobalParams* params) {
     if (!params) return 0;
-    if (params->key == 0 || params->isKeyLoaded) {
+    auto& [keys, isStored] = params->keys;
+    if (keys[0] == 0 || isStored) {
         const z64u place = reinterpret_cast<z64u>(params) ^ zTimer_Now() << 20;
-        params->key = z64s(randomBits(z64u(zDateTime_Now()), place) | 1);
-        params->isKeyLoaded = false;
+        std::shift_right(std::begin(keys), std::end(keys), 1);
+        keys[0] = z64s(randomBits(z64u(zDateTime_Now()), place) | 1);
+        isStored = false;
     }
-    return params->key;
+    return keys[0];
 }
 
-void setLoadedJobKey(RvoGlobalParams* params, z64s key) {
-    params->key = key;
-    params->isKeyLoaded = true;
+std::span<const z64s> jobKeysToStore(RvoGlobalParams* params) {
+    if (!params) return {};
+    auto& [keys, isStored] = params->keys;
+    isStored = true;
+    return {std::begin(keys), std::ranges::find(keys, 0)};
+}
+
+void setLoadedJobKeys(RvoGlobalParams* params, std::span<const z64s> keys) {
+    params->keys = {.isStored = true};
+    std::ranges::copy(keys.first(std::min(keys.size(), std::size(params->keys.keys))), params->keys.keys);
 }
 
 zResult rememberFile(RvoGlobalParams* params, const char* path, const char* written) {

@@ -1,18 +1,27 @@
 // Jobs leave results in temporary files, from one run to the next. All jobs and programs on a machine give
 // these the same names, so each file holds a key, and counts for the job that has the same one.
 //
-// The key is stored with the job: who loads it goes on with its files. As others may load it, too, it gets a
-// new key when it writes files of its own.
+// The key is stored with the job: who loads it goes on with its files. As others may load it, too, files that
+// are written from then on have a new key. The job keeps the older ones, since a calibration can take several
+// days.
 #pragma once
 
 #include "Platform/zBase.h"
 #include "Platform/zFile.h"
 
+#include <span>
+
 struct RvoGlobalParams;
 
-z64s jobKeyToRead(const RvoGlobalParams* params); // 0 while there are no files
+struct JobKeys {
+    z64s keys[100] = {}; // the newest one first; 0: none
+    bool isStored = false;
+};
+
+bool isKeyOfJob(const RvoGlobalParams* params, z64s key); // files had none once
 z64s jobKeyToWrite(RvoGlobalParams* params);
-void setLoadedJobKey(RvoGlobalParams* params, z64s key);
+std::span<const z64s> jobKeysToStore(RvoGlobalParams* params);
+void setLoadedJobKeys(RvoGlobalParams* params, std::span<const z64s> keys);
 
 // The job also remembers what it has written, as another one at work may replace the file before the next
 // run.

@@ -1,6 +1,7 @@
 // The job's settings from inside.
 #pragma once
 
+#include "InfoManage/Job/JobKey.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zDataTree.h"
@@ -40,9 +41,8 @@ struct RvoGlobalParams : zObject {
     Owned<zArrayList> OutputFeatures;        // of RvoOutputItem
     Owned<zArrayList> SurfaceOutputs;        // of RvoOutputItem
     Owned<RvoPolynomial> polynomials[6];     // MCX, MCY, MCZ, CMX, CMY, CMZ
-    z64s key = 0; // that of its temporary files, see JobKey.h; copies have their own
-    bool isKeyLoaded = false;
-    Owned<zDataTree> files; // as the job has written them
+    JobKeys keys;                            // of its temporary files; copies have their own
+    Owned<zDataTree> files;                  // as the job has written them
 };
 
 // The file in which a customer's job is stored.

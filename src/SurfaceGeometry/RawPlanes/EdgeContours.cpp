@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/RawPlanes/EdgeContours.h"
 
+#include "InfoManage/Job/JobKey.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
@@ -122,12 +123,12 @@ zResult EdgeContours::save(const char* path) {
     return saveRecord(path, rootName, *this, [](auto& tree, auto& contours) { describe(tree, contours); });
 }
 
-zResult EdgeContours::load(const char* path, z64s key) {
+zResult EdgeContours::load(const char* path, const RvoGlobalParams* params) {
     constexpr z64s oldest = 6000, second = 1000000;
     EdgeContours loaded;
     const zResult status =
         loadRecord(path, rootName, loaded, [](auto& tree, auto& contours) { describe(tree, contours); });
-    const bool isOurs = status == 1 && loaded.jobKey == key && loaded.columns_ == columns_ &&
+    const bool isOurs = status == 1 && isKeyOfJob(params, loaded.jobKey) && loaded.columns_ == columns_ &&
                         loaded.pitch_ == pitch_ && (zDateTime_Now() - loaded.savedAt_) / second < oldest;
     if (isOurs)
         *this = std::move(loaded);

@@ -8,6 +8,8 @@
 #include "Utilities/TreeRecords.h"
 #include "Utilities/Vector.h"
 
+struct RvoGlobalParams;
+
 constexpr z32s sideCount = 4, edgeCount = 2 * sideCount, mostRuns = 16;
 
 constexpr bool runsAlongX(z32s edge) { return edge % 2 == 1; }
@@ -55,7 +57,7 @@ public:
     // The file keeps them for a job that was loaded. What is older than 6000 seconds, damaged, or of other
     // jobs or sensors doesn't count.
     zResult save(const char* path);
-    zResult load(const char* path, z64s key);
+    zResult load(const char* path, const RvoGlobalParams* params);
 
     z64s jobKey = 0;
 

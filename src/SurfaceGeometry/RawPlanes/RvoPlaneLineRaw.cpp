@@ -142,7 +142,7 @@ void PaneRun::prepare(bool takesJobsFrame) {
         gapCounts[1] = planeLineItem::longSideGaps.in(block);
     }
     for (z32s& count : gapCounts) count = std::clamp(count, 0, mostGaps);
-    const bool isOtherJob = usesFile && tool.contours.jobKey != jobKeyToRead(params);
+    const bool isOtherJob = usesFile && !isKeyOfJob(params, tool.contours.jobKey);
     if (planeLineItem::startsAnew.in(block) || isOtherJob) tool.contours.clear();
     tool.contours.setReach(std::max({-low.x, -low.y, high.x, high.y}));
 }
@@ -155,7 +155,7 @@ zResult PaneRun::openContours() {
         if (usesFile && zFile_Exists(path)) zFile_Delete(path);
         return 1;
     }
-    return usesFile && tool.contours.isEmpty() ? tool.contours.load(path, jobKeyToRead(params)) : 1;
+    return usesFile && tool.contours.isEmpty() ? tool.contours.load(path, params) : 1;
 }
 
 // ---- views
