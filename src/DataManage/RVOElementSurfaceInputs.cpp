@@ -11,6 +11,7 @@ zResult RVOElementSurfaceData_SetupExternalHeightmap(RVOElementSurfaceData* surf
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     if (!sensor.InputHeight) return frame.HeightMap ? 1 : refuseEmptyInput(surface);
+    beginScan(surface);
     frame.ImageSizeX = sensor.InputSizeX;
     frame.ImageSizeY = sensor.InputSizeY;
     return buildUniform(surface, addItem);
@@ -20,6 +21,7 @@ zResult RVOElementSurfaceData_SetupExternalRawSurface(RVOElementSurfaceData* sur
     CHECK(surface);
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     if (!sensor.PointCloud) return 1;
+    beginScan(surface);
     surface->frame().useWholeInput(sensor.InputPCSizeX, sensor.InputPCSizeY);
     TRY(RVOElementSurfaceData_CheckPointCloudInputScale(surface, surface->SensorIndex));
     if (taskReadsClouds(surface)) return 1;
@@ -45,6 +47,7 @@ zResult RVOElementSurfaceData_SetupMultiSensorSimulationRawData(RVOElementSurfac
                                                                 z32u addItem) {
     CHECK(surface);
     if (!surface->Simulator) return refuseWithoutSimulator(surface);
+    beginScan(surface);
     const z32s count = surface->usedSensors();
     for (z32s s = 0; s < count; ++s) {
         surface->SensorIndex = s;
@@ -88,6 +91,7 @@ static zResult addSimulatedStream(RVOElementSurfaceData* surface, z32s slot) {
 zResult RVOElementSurfaceData_SetupSensorSimulationUniform(RVOElementSurfaceData* surface) {
     CHECK(surface);
     if (!surface->Simulator) return refuseWithoutSimulator(surface);
+    beginScan(surface);
     constexpr z32s top = 0, bottom = 1, both = 4;
     const z32s source = RvoSimulator_RvoDataSource(surface->Simulator);
     const z32u addItem = z32u(RvoGlobalParams_UseDataItem(surface->GlobalParams));

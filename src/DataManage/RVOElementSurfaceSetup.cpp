@@ -529,11 +529,9 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
     }
     const bool mayShare = mode == RvoInputSurfaceMode_SharedMap || mode == RvoInputSurfaceMode_SharedClouds ||
                           mode == RvoInputSurfaceMode_StreamedMaps; // which the scan before has set
-    if (!mayShare || count < 2) return 1;
-
-    TRY(setInputMode(surface,
-                     RvoInputSurfaceMode_SharedClouds)); // the sensors of the streams, each with its part
-    TRY(dropUnlessFed(surface, feedClouds(surface)));
+    // The sensors of the streams, each with its part.
+    TRY(dropUnlessFed(surface, mayShare ? feedClouds(surface) : refuseInput(surface)));
+    TRY(setInputMode(surface, RvoInputSurfaceMode_SharedClouds));
     const z32s found = surface->usedSensors();
     if (!taskReadsClouds(surface, found))
         TRY(buildSensors(surface, found, [&](z32s) -> zResult {

@@ -191,6 +191,26 @@ TEST_F(SurfaceSetupTest, RefusesAnotherNumberOfSensorsThanConfigured) {
     EXPECT_EQ(RvoGlobalParams_ActualSensorCount(params), 3);
 }
 
+// Nor does the scan before count in its place.
+TEST_F(SurfaceSetupTest, CloudsOfMoreSensorsLeaveNothingToMeasure) {
+    const Cloud cloud(1);
+    for (const z32s mode : {RvoInputSurfaceMode_SharedMap, RvoInputSurfaceMode_SharedClouds,
+                            RvoInputSurfaceMode_StreamedMaps, RvoInputSurfaceMode_Profiles}) {
+        SCOPED_TRACE(mode);
+        useSensors(1);
+        RvoGlobalParams_SetInputSurfaceMode(params, mode, 0);
+        cloud.handTo(surface, 0);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0), 1);
+        ASSERT_NE(RVOElementSurfaceData_HeightMap(surface), nullptr);
+        RvoGlobalParams_SetInputSurfaceMode(params, mode, 0);
+        cloud.handTo(surface, 1);
+        EXPECT_EQ(RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0), -997);
+        EXPECT_STRNE(RvoGlobalParams_ErrorMessage(params), "");
+        EXPECT_EQ(RVOElementSurfaceData_HeightMap(surface), nullptr);
+        EXPECT_EQ(RvoGlobalParams_InputSurfaceMode(params), mode);
+    }
+}
+
 // A resampled cloud shows the working map's intensity, which the next set-up frees.
 TEST_F(SurfaceSetupTest, TheIntensityOfThePointsOutlivesResampling) {
     const z8u ofPoints[] = {1, 2, 3}, other[] = {4, 5, 6};
@@ -252,6 +272,30 @@ TEST_F(SurfaceSetupTest, NoSensorsMapIsLeftOut) {
         EXPECT_EQ(RVOElementSurfaceData_ImageSizeX(surface), 40 + 10 * s);
         EXPECT_EQ(mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)).at(15, 20), 5 + 2 * s);
     }
+}
+
+TEST_F(SurfaceSetupTest, AScanIsntRefusedForTheFaultOfTheOneBefore) {
+    useSensors(2);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedMap, 0);
+    const std::vector<z16s> seen(40 * 30, 5), nothing(40 * 30, none);
+    RVOElementSurfaceData_SetUniformSurfaceInput(surface, seen.data(), nullptr, 0, 0, 0);
+    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.5, 0.5, 0.001}, {}, 40, 30, 0);
+    for (const z32s s : {0, 1}) {
+        RvoSensorConfig_SetSensorStreamIndex(config, 0, s);
+        RvoSensorConfig_SetSensorXRangeMin(config, 15, s);
+        RvoSensorConfig_SetSensorXRangeMax(config, 15, s);
+        RvoSensorConfig_SetSensorOffsetX(config, 15 * s, s);
+        RvoSensorConfig_SetSensorXRange(config, 15, s);
+    }
+    const auto message = [&] { return std::string(RvoGlobalParams_ErrorMessage(params)); };
+    EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
+    EXPECT_NE(message().find("as wide as all"), std::string::npos) << message();
+
+    RVOElementSurfaceData_SetSensorIndex(surface, 0);
+    RVOElementSurfaceData_SetInputHeight16S(surface, nothing.data());
+    RvoGlobalParams_ResetErrorMessage(params);
+    EXPECT_EQ(RVOElementSurfaceData_SetupExternalHeightmap(surface, 0), -997);
+    EXPECT_NE(message().find("are empty"), std::string::npos) << message();
 }
 
 TEST_F(SurfaceSetupTest, OneSensorThatSeesNothingDoesNotStopTheOthers) {
