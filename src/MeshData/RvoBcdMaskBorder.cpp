@@ -153,37 +153,79 @@ zResult describe(RvoGeomBcd* mesh, Items<RvoElementItem* const> items, const Buf
     if (members.empty()) return 0;
 
     SurfaceCells cells;
+    FacetPlaces facetPlaces;
     TRY(SurfaceCells::findKey(mesh, cells.key));
+    TRY(facetPlaces.setUp(mesh));
     for (z32s i = 0; i < items.count; ++i) {
         const z64s count = starts[i + 1] - starts[i];
         if (!items[i] || count == 0) continue;
-        TRY(cells.take(mesh, {members.data() + starts[i], count}, surfaces));
+        TRY(cells.take(mesh, {members.data() + starts[i], count}, surfaces, facetPlaces));
         TRY(describe(items[i], places, surfaces, i, cells));
     }
     return 1;
 }
 
-// The selection on a mesh whose facets have other numbers.
-zResult follow(RvoGeomBcd* mesh, RvoElementItem* item) {
-    SurfaceCells cells;
-    z32s key = 0;
-    if (!cells.read(listedBy(item).cells)) return 1;
-    TRY(SurfaceCells::findKey(mesh, key));
-    if (key == cells.key) return 1;
-    cells.key = key;
+// Leaves gaps between surfaces: a vertex belongs to the lowest one that it touches, a facet to that of all
+// its corners.
+zResult separate(Items<RvoBcdFacet> facets, z64s vertexCount, Buffer<z32s>& surfaces, Buffer<z32s>& owners) {
+    TRY(owners.allocate(vertexCount));
+    std::fill(owners.begin(), owners.end(), SurfaceFill::none);
+    for (z64s i = 0; i < surfaces.size(); ++i) {
+        if (surfaces[i] == SurfaceFill::none) continue;
+        for (const auto corner : facetCorners) {
+            z32s& owner = owners[facets[i].*corner];
+            owner = owner == SurfaceFill::none ? surfaces[i] : std::min(owner, surfaces[i]);
+        }
+    }
+    for (z64s i = 0; i < surfaces.size(); ++i) {
+        const z32s surface = surfaces[i];
+        if (surface == SurfaceFill::none) continue;
+        for (const auto corner : facetCorners)
+            if (owners[facets[i].*corner] != surface) surfaces[i] = SurfaceFill::none;
+    }
+    return 1;
+}
 
+// Selections that were made on a mesh whose facets had other numbers.
+zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const z32s vertexCount = z32s(verticesOf(mesh).count);
-    Buffer<bool> isSelected;
+    z32s key = 0;
     Buffer<z32s> surfaces;
+    const auto eachOther = [&](auto&& use) -> zResult {
+        for (z32s i = 0; i < items.count; ++i) {
+            SurfaceCells cells;
+            if (!items[i] || !cells.read(listedBy(items[i]).cells)) continue;
+            if (key == 0) TRY(SurfaceCells::findKey(mesh, key));
+            if (cells.key != key) TRY(use(i, cells));
+        }
+        return 1;
+    };
+    FacetPlaces facetPlaces;
+    Buffer<z32s> selected;
+    TRY(eachOther([&](z32s item, SurfaceCells& cells) -> zResult {
+        if (surfaces.empty()) {
+            TRY(facetPlaces.setUp(mesh));
+            TRY(surfaces.allocate(facets.count));
+            std::fill(surfaces.begin(), surfaces.end(), SurfaceFill::none);
+        }
+        TRY(cells.find(mesh, facetPlaces, selected));
+        for (const z32s i : selected)
+            if (surfaces[i] == SurfaceFill::none) surfaces[i] = item;
+        return 1;
+    }));
+    if (surfaces.empty()) return 1;
+
+    Buffer<z32s> owners;
     Buffer<Place> places;
     SurfaceFill fill;
-    TRY(cells.find(mesh, isSelected));
-    TRY(surfaces.allocate(facets.count));
-    for (z64s i = 0; i < facets.count; ++i) surfaces[i] = isSelected[i] ? 0 : SurfaceFill::none;
+    TRY(separate(facets, vertexCount, surfaces, owners));
     TRY(fill.setUp(facets, vertexCount));
     TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
-    return describe(item, places, surfaces, 0, cells);
+    return eachOther([&](z32s item, SurfaceCells& cells) {
+        cells.key = key;
+        return describe(items[item], places, surfaces, item, cells);
+    });
 }
 
 // Of the facets in a place.
@@ -210,7 +252,7 @@ zResult showSegments(RvoGeomBcd* mesh, z64s count) {
 }
 
 zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInside) {
-    TRY(follow(mesh, item));
+    TRY(follow(mesh, {&item, 1}));
     const Listed listed = listedBy(item);
     if (!listed.facets.data) return 1;
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -302,33 +344,18 @@ zResult RvoGeomBcd_CreateGroupMaskBorder(RvoGeomBcd* mesh, RvoElementItem* group
     const Items<RvoElementItem*> items = referencesOf(*group);
     const z32s vertexCount = z32s(records.vertices.count);
     SurfaceFill fill;
-    Buffer<z32s> surfaces;
+    Buffer<z32s> surfaces, owners;
     Buffer<Place> places;
     TRY(fill.setUp(records.facets, vertexCount));
     TRY(surfaces.allocate(records.facets.count));
 
-    // A vertex belongs to the lowest segment that it touches, a facet to that of all its corners.
-    for (RvoBcdViewPoint& point : records.points) point.Value = -1;
-    const auto segmentOf = [&](z64s i) {
+    for (z64s i = 0; i < surfaces.size(); ++i) {
         const z32s value = records.surfaces[i].Value;
-        return fill.exists(i) && value >= 0 && value < items.count ? value : SurfaceFill::none;
-    };
-    for (z64s i = 0; i < surfaces.size(); ++i) {
-        const z32s segment = segmentOf(i);
-        if (segment == SurfaceFill::none) continue;
-        for (const auto corner : facetCorners) {
-            z32s& value = records.points[records.facets[i].*corner].Value;
-            value = value < 0 ? segment : std::min(value, segment);
-        }
-    }
-    for (z64s i = 0; i < surfaces.size(); ++i) {
-        surfaces[i] = segmentOf(i);
-        if (surfaces[i] != SurfaceFill::none)
-            for (const auto corner : facetCorners)
-                if (records.points[records.facets[i].*corner].Value != segmentOf(i))
-                    surfaces[i] = SurfaceFill::none;
+        surfaces[i] = fill.exists(i) && value >= 0 && value < items.count ? value : SurfaceFill::none;
         records.surfaces[i].State = 0;
     }
+    TRY(separate(records.facets, vertexCount, surfaces, owners));
+    for (z64s i = 0; i < vertexCount; ++i) records.points[i].Value = owners[i];
     for (z64s i = 0; i < surfaces.size(); ++i)
         if (surfaces[i] == SurfaceFill::none) records.surfaces[i].Value = -1;
 
@@ -344,6 +371,7 @@ zResult RvoGeomBcd_SetGroupBorderMask(RvoGeomBcd* mesh, RvoElementItem* group) {
     const Records records(mesh);
     if (!records.exists()) return 0;
     const Items<RvoElementItem*> items = referencesOf(*group);
+    TRY(follow(mesh, {items.data, items.count}));
     SurfaceFill fill;
     TRY(fill.setUp(records.facets, z32s(records.vertices.count)));
     for (z64s i = 0; i < items.count; ++i)

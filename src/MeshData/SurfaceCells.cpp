@@ -1,11 +1,11 @@
 #include "MeshData/SurfaceCells.x.h"
 
 #include "Utilities/BandSums.h"
-#include "Utilities/PointBox.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -27,6 +27,34 @@ z32s faceOf(zPoint3d64f normal) {
     return 2 * axis + (partOf(normal, axis) < 0);
 }
 
+}
+
+void FacetPlaces::findCell(zPoint3d64f p, z32s (&cell)[3]) const {
+    const zPoint3d64f size = box_.size(), at = p - box_.low;
+    const auto cellAt = [](z64f distance, z64f length) { // also for what is no number
+        return distance > 0 && length > 0 ? z32s(std::min(side - 1., distance / length * side)) : 0;
+    };
+    cell[0] = cellAt(at.x, size.x), cell[1] = cellAt(at.y, size.y), cell[2] = cellAt(at.z, size.z);
+}
+
+zResult FacetPlaces::setUp(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    for (const zPoint3d32f& vertex : vertices) box_.include(toDouble(vertex));
+    TRY(starts_.allocate(side * side * side + 2));
+    const auto each = [&](auto&& use) {
+        for (z64s i = 0; i < facets.count; ++i) {
+            if (!isValid(facets[i], z32s(vertices.count))) continue;
+            z32s cell[3];
+            findCell(placeOf(facets[i], vertices).centre, cell);
+            use(cellOf(cell[0], cell[1], cell[2]), i);
+        }
+    };
+    each([&](z32s cell, z64s) { ++starts_[cell + 2]; });
+    std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+    TRY(facets_.allocate(starts_[starts_.size() - 1]));
+    each([&](z32s cell, z64s i) { facets_[starts_[cell + 1]++] = z32s(i); });
+    return 1;
 }
 
 zResult SurfaceCells::findKey(RvoGeomBcd* mesh, z32s& key) {
@@ -54,7 +82,8 @@ bool SurfaceCells::place(zPoint3d64f p, z32s (&cell)[3]) const {
     return true;
 }
 
-zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces) {
+zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces,
+                           const FacetPlaces& places) {
     constexpr z32s margin = mostReach + 2;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -76,13 +105,12 @@ zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const B
     // Those on the border count when half of their facets are selected.
     Buffer<z32s> all; // twice the code, and one more for a selected facet
     const z32s own = surfaces[selected[0]];
-    for (z64s i = 0; i < surfaces.size(); ++i) {
-        z32s cell[3];
-        if (!isValid(facets[i], z32s(vertices.count)) || !place(toDouble(vertices[facets[i].a]), cell))
-            continue;
+    const zPoint3d64f beside = size_ * zPoint3d64f{1, 1, 1};
+    TRY(places.near({box.low - beside, box.high + beside}, [&](z32s i) -> zResult {
         const auto [centre, normal] = placeOf(facets[i], vertices);
-        if (place(centre, cell)) TRY(all.append(2 * codeOf(cell, faceOf(normal)) + (surfaces[i] == own)));
-    }
+        z32s cell[3];
+        return place(centre, cell) ? all.append(2 * codeOf(cell, faceOf(normal)) + (surfaces[i] == own)) : 1;
+    }));
     std::sort(all.begin(), all.end());
     for (z64s i = 0, next; i < all.size(); i = next) {
         z64s count = 0;
@@ -92,44 +120,72 @@ zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const B
     return 1;
 }
 
-// By how many cells another part may be higher or lower: a twentieth of the selection.
-z32s SurfaceCells::reach() const {
-    z32s longest = 0;
+// ---- on another mesh
+
+// The selection's cells, and those above and below them: another part may be higher or lower by a twentieth
+// of the selection.
+zResult SurfaceCells::cover(Cover& cover) const {
+    z32s low[3] = {side, side, side}, high[3] = {}, longest = 0;
     for (const z32s axis : {0, 1, 2}) {
-        z32s low = side, high = 0;
-        for (const z32s code : codes_)
-            low = std::min(low, cellOf(code, axis)), high = std::max(high, cellOf(code, axis));
-        longest = std::max(longest, high - low + 1);
+        for (const z32s code : codes_) {
+            low[axis] = std::min(low[axis], cellOf(code, axis));
+            high[axis] = std::max(high[axis], cellOf(code, axis));
+        }
+        longest = std::max(longest, high[axis] - low[axis] + 1);
     }
-    return std::clamp(longest / 20, 1, mostReach);
+    const z32s off = std::clamp(longest / 20, 1, mostReach);
+    const auto placeOf = [&](const z32s(&cell)[3], z32s beside) {
+        return toDouble(origin_) + z64f(size_) * zPoint3d64f{z64f(cell[0] + beside), z64f(cell[1] + beside),
+                                                             z64f(cell[2] + beside)};
+    };
+    cover.box = {placeOf(low, -off), placeOf(high, off + 1)};
+
+    TRY(cover.cells.allocate((faces << 3 * bits) / 64));
+    for (const z32s code : codes_) {
+        const z32s axis = (code >> 3 * bits) / 2, at = cellOf(code, axis);
+        for (z32s to = std::max(at - off, 0); to <= std::min(at + off, side - 1); ++to) {
+            const z32s moved = code + (to - at) * (1 << axis * bits);
+            cover.cells[moved / 64] |= z64u(1) << moved % 64;
+        }
+    }
+    return 1;
+}
+
+bool SurfaceCells::holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const {
+    z32s cell[3];
+    if (!place(centre, cell)) return false;
+    constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
+    const z64f least = facing * lengthOf(normal);
+    for (z32s axis = 0; axis < 3; ++axis) {
+        const z64f part = partOf(normal, axis);
+        const z32s code = codeOf(cell, 2 * axis + (part < 0));
+        if (std::abs(part) > least && cover.cells[code / 64] >> code % 64 & 1) return true;
+    }
+    return false;
 }
 
 zResult SurfaceCells::find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    Buffer<z64u> filled; // a bit for each code
-    TRY(filled.allocate((faces << 3 * bits) / 64));
-    const z32s off = reach();
-    for (const z32s code : codes_) {
-        const z32s axis = (code >> 3 * bits) / 2, at = cellOf(code, axis);
-        for (z32s to = std::max(at - off, 0); to <= std::min(at + off, side - 1); ++to) {
-            const z32s moved = code + (to - at) * (1 << axis * bits);
-            filled[moved / 64] |= z64u(1) << moved % 64;
-        }
-    }
+    Cover selection;
+    TRY(cover(selection));
     TRY(isSelected.allocate(facets.count));
     return runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
-        z32s cell[3];
         if (!isValid(facets[i], z32s(vertices.count))) return;
         const auto [centre, normal] = placeOf(facets[i], vertices);
-        if (!place(centre, cell)) return;
-        constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
-        const z64f least = facing * lengthOf(normal);
-        for (z32s axis = 0; axis < 3; ++axis) {
-            const z64f part = partOf(normal, axis);
-            const z32s code = codeOf(cell, 2 * axis + (part < 0));
-            if (std::abs(part) > least && filled[code / 64] >> code % 64 & 1) isSelected[i] = true;
-        }
+        isSelected[i] = holds(selection, centre, normal);
+    });
+}
+
+zResult SurfaceCells::find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    Cover selection;
+    TRY(cover(selection));
+    selected.clear();
+    return places.near(selection.box, [&](z32s i) -> zResult {
+        const auto [centre, normal] = placeOf(facets[i], vertices);
+        return holds(selection, centre, normal) ? selected.append(i) : 1;
     });
 }
 

@@ -6,6 +6,32 @@
 #pragma once
 
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/PointBox.h"
+
+// The facets of a mesh by where their centres lie.
+class FacetPlaces {
+public:
+    zResult setUp(RvoGeomBcd* mesh);
+    // Those within the box, and some around it.
+    template <class Use> zResult near(const PointBox& box, Use&& use) const {
+        z32s first[3], last[3];
+        findCell(box.low, first), findCell(box.high, last);
+        for (z32s z = first[2]; z <= last[2]; ++z)
+            for (z32s y = first[1]; y <= last[1]; ++y)
+                for (z64s i = starts_[cellOf(first[0], y, z)]; i < starts_[cellOf(last[0], y, z) + 1]; ++i)
+                    TRY(use(facets_[i]));
+        return 1;
+    }
+
+private:
+    static constexpr z32s side = 32;
+    static z32s cellOf(z32s x, z32s y, z32s z) { return (z * side + y) * side + x; }
+    void findCell(zPoint3d64f p, z32s (&cell)[3]) const;
+
+    PointBox box_; // of the mesh
+    Buffer<z64s> starts_;
+    Buffer<z32s> facets_; // from cell to cell
+};
 
 class SurfaceCells {
 public:
@@ -13,8 +39,10 @@ public:
     static zResult findKey(RvoGeomBcd* mesh, z32s& key);
 
     // The selection's facets. `surfaces` tells the surface of each facet of the mesh.
-    zResult take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces);
+    zResult take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces,
+                 const FacetPlaces& places);
     zResult find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const;
+    zResult find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const; // one of many
 
     // As numbers in the list of an item. False when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
@@ -26,7 +54,12 @@ private:
     static constexpr z32s bits = 8, side = 1 << bits, faces = 6;
     static constexpr z32s mostReach = 12; // cells
 
-    z32s reach() const;
+    struct Cover {
+        PointBox box;
+        Buffer<z64u> cells; // a bit for each code
+    };
+    zResult cover(Cover& cover) const;
+    bool holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const;
     bool place(zPoint3d64f p, z32s (&cell)[3]) const;
     static z32s codeOf(const z32s (&cell)[3], z32s face) {
         return ((face << bits | cell[2]) << bits | cell[1]) << bits | cell[0];

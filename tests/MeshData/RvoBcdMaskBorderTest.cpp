@@ -154,6 +154,26 @@ TEST_F(SelectionTest, SegmentsComeBackFromTheirBorders) {
     EXPECT_EQ(RvoGeomBcd_SegmentCount(mesh), 4);
 }
 
+// The next scan numbers its facets otherwise.
+TEST_F(SelectionTest, SegmentsAreFoundOnTheNextScan) {
+    const auto segmentOf = [](zPoint3d32f p) { return z32s(p.x / 20) + 3 * z32s(p.y / 25); };
+    for (z32s i = 0; i < count(); ++i) record(i).Value = segmentOf(middleOf(i));
+    RvoElementItem* made = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateGroupSegmentSurface(mesh, &made, 6, 1), 1);
+    ASSERT_EQ(RvoGeomBcd_CreateGroupMaskBorder(mesh, made), 1);
+    auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+    std::shuffle(facets.data, facets.data + count(), std::mt19937(4));
+    ASSERT_EQ(RvoGeomBcd_SetGroupBorderMask(mesh, made), 1);
+    const auto isOnBorder = [](zPoint3d32f p) { // or beside it
+        return std::abs(std::fmod(p.x, 20) - 10) > 8 || std::abs(std::fmod(p.y, 25) - 12.5) > 10.5;
+    };
+    for (z32s i = 0; i < count(); ++i) {
+        const zPoint3d32f middle = middleOf(i);
+        if (isOnBorder(middle)) continue;
+        EXPECT_EQ(record(i).Value, segmentOf(middle)) << middle.x << " " << middle.y;
+    }
+}
+
 TEST_F(SelectionTest, RefusesDamagedDescriptions) {
     mark([](zPoint3d32f p) { return p.x < 30; });
     RvoElementItem* surface = nullptr;
