@@ -58,7 +58,8 @@ struct PlaneSearch {
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
-    z64f stair = 1; // the height steps that the sensor rounds to, in those of the map
+    bool isUndecided = false; // the region shows two faces that are nearly as large
+    z64f stair = 1;           // the height steps that the sensor rounds to, in those of the map
     Owned<RvoSinglePlane> fitter;
     BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none
 

@@ -146,6 +146,17 @@ TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     job.expect("Flatness", 0.035, 0.008);
 }
 
+// The other region still tells where the plane lies.
+TEST(FlatnessJob, LeavesOutARegionOnTwoFaces) {
+    MadePlaneJob job(RvoCommand_Flatness);
+    RvoElementItem_SetRefItemCount(job.item(RvoItemType_Plane), 2);
+    for (const z32s i : {0, 1}) job.setRegion(i, i ? 0 : -12, 0, 10, 16);
+    job.run([](z64f x, z64f) { return x < 0 ? 0 : 1; });
+    job.expect("Flatness", 0, 0.02);
+    EXPECT_NE(job.message().find("was left out: it shows two faces"), std::string::npos) << job.message();
+    EXPECT_EQ(job.message().find("was not measured"), std::string::npos) << job.message();
+}
+
 TEST(PlaneRingJob, MeasuresRingsOnly) {
     const auto square = [](z64f x, z64f y) { return std::max(std::abs(x - 1), std::abs(y + 1)); };
     const auto round = [](z64f x, z64f y) { return std::hypot(x - 1, y + 1); };
