@@ -38,7 +38,9 @@ endif()
 
 # SxlLib.h for hosts, made from the public headers.
 file(GLOB_RECURSE SXL_HEADERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.h)
-file(GLOB SXL_SETTING_TABLES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/InfoManage/Definitions/*.cpp)
+file(GLOB SXL_SETTING_TABLES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/InfoManage/Definitions/*.cpp
+     ${CMAKE_SOURCE_DIR}/src/ElementTree/*.cpp ${CMAKE_SOURCE_DIR}/src/TaskManage/*.cpp
+     ${CMAKE_SOURCE_DIR}/src/Jobs/*.cpp)
 set(SXL_HOST_HEADER ${CMAKE_SOURCE_DIR}/cmake/host-header.pl ${CMAKE_SOURCE_DIR}/cmake/host-header.txt
                     ${CMAKE_SOURCE_DIR}/cmake/setting-texts.pl ${SXL_SETTING_TABLES})
 add_custom_command(

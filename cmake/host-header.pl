@@ -392,8 +392,9 @@ sub readAll {
     return scalar <$in>;
 }
 
-sub writeAll {
+sub writeAll { # what hasn't changed keeps its date, and nothing is built anew for it
     my ($path, @lines) = @_;
+    return if -e $path && readAll($path) eq join '', @lines;
     open my $out, '>', $path or die "$path: $!\n";
     print $out @lines;
     close $out or die "$path: $!\n";
