@@ -119,6 +119,22 @@ TEST(GridAlignment, FindsHowTheWaySags) {
     EXPECT_NEAR(found[2], sag, 0.05 * sag);
 }
 
+// The pyramids tell all that counts, whatever the job says of the plate around them.
+TEST(GridAlignment, BearsAPlateWithoutEnd) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangePlate(job, scan);
+    RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
+    record.PlateSizeX = 1e30;
+    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
+    job.start();
+    feedSensors(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
+    EXPECT_LT(errorOf(job), 0.01) << job.message();
+    job.expectMap(RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.01, 0.1, 0.01);
+}
+
 TEST(GridAlignment, IsRightOrAbsent) {
     const struct {
         const char* name;

@@ -317,8 +317,9 @@ private:
         if (picture.slot < 0) return 1;
         picture.keepsSmallest = true;
         const zPoint3d64f scale = picture.output.scale = scans_[0].scale;
-        const z64s columns = z64s(RvoSidePyramid_PlateSizeX(tool_.body) / scale.x),
-                   rows = z64s(RvoSidePyramid_PlateSizeY(tool_.body) / scale.y);
+        constexpr z64f most = 10'000; // pixels: nothing else depends on the plate's own size
+        const z64s columns = z64s(std::min(most, RvoSidePyramid_PlateSizeX(tool_.body) / scale.x)),
+                   rows = z64s(std::min(most, RvoSidePyramid_PlateSizeY(tool_.body) / scale.y));
         if (columns < 2 || rows < 2) return 1;
         TRY(makeMap<z16s>(picture.output.map, rows, columns));
         picture.map = mapOf<z16s>(picture.output.map);
