@@ -1,6 +1,7 @@
 // Reads the selected file, whatever its type, and tells the user about it.
 #include "InputManage/RVOElementInputFiles.x.h"
 
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Job/FileMessages.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
@@ -26,6 +27,7 @@ zResult storeForSimulator(RVOElementInputFiles* files, RvoGeomBcd* mesh) {
 }
 
 zResult useMesh(RVOElementInputFiles* files, Owned<RvoGeomBcd> mesh) {
+    beginScan(files->Surface);
     TRY(RVOElementSurfaceData_SetDataType(files->Surface, RvoInputDataType_Mesh));
     return RVOElementSurfaceData_SetBcdFile(files->Surface, mesh.release(), 1);
 }
