@@ -132,7 +132,8 @@ TEST(GridAlignment, BearsAPlateWithoutEnd) {
     feedSensors(job, scan);
     EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
     EXPECT_LT(errorOf(job), 0.01) << job.message();
-    job.expectMap(RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.01, 0.1, 0.01);
+    job.expectMap(
+        RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.01, 0.1, 0.01);
 }
 
 TEST(GridAlignment, IsRightOrAbsent) {
