@@ -36,6 +36,8 @@ struct Sector {
 struct Outline {
     const BandRun& run;
     z64f x = 0, y = 0; // its middle, columns and rows
+    MapRegion field;   // that was seen
+    z16s ground = 0;   // the label of what the part stands on, also within a ring
     BandRegions regions;
     Owned<zArray2> regular; // the mask without strays
     Buffer<Sector> sectors;
@@ -90,10 +92,20 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
     });
 }
 
+// The map without a border of a few pixels that clouds of points leave empty.
+MapRegion fieldOf(const Map<z16s>& mask) {
+    constexpr z32s widest = 4; // pixels
+    const MapRegion whole = {0, 0, z32s(mask.columns), z32s(mask.rows)}, seen = measuredPart(mask, whole);
+    return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
+            seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
+            seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};
+}
+
 constexpr z16s surroundings = -1; // a label
 
-// A level that most of the map's border lies on is no part, but what parts stand on.
-zResult setSurroundingsApart(const BandRun& run, const Map<z16s>& labels) {
+// A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
+zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
+                             z16s& ground) {
     constexpr z64s quarter = 4;
     const z64s rows = labels.rows, columns = labels.columns;
     ConnectedAreas levels;
@@ -101,13 +113,17 @@ zResult setSurroundingsApart(const BandRun& run, const Map<z16s>& labels) {
     TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
     TRY(borders.allocate(levels.count()));
     levels.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s level) {
-        const bool isEdge = row == 0 || row == rows - 1;
-        borders[level] += isEdge ? end - begin : (begin == 0) + (end == columns);
+        const bool isEdge = row == field.y0 || row == field.y1 - 1;
+        borders[level] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
     });
+    const auto isGround = [&](z64s level) {
+        return borders[level] * quarter > 2 * (field.width() + field.height());
+    };
+    for (z64s level = 0; level < levels.count(); ++level)
+        if (isGround(level)) ground = z16s(levels.classOf(level));
     return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
         levels.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s level) {
-            if (borders[level] * quarter > 2 * (rows + columns))
-                std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
+            if (isGround(level)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
         });
         return 1;
     });
@@ -170,7 +186,8 @@ zResult Outline::findRegions(bool& found) {
             if (mask > 0) mask = label ? label : run.maskValue;
         }
     }));
-    TRY(setSurroundingsApart(run, labels));
+    field = fieldOf(run.mask);
+    TRY(setSurroundingsApart(run, field, labels, ground));
     TRY(keepLargestPart(run, labels));
 
     // Missing pixels would shift the radii: they belong to the area around them.
@@ -215,7 +232,8 @@ zResult Outline::sample(z64s step, bool& found) {
         regions.areas.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z64s area) {
             if (row % step) return;
             const z32s rank = regions.ranks[area];
-            Sector* const region = rank && rank <= used ? whole + rank * directionCount : nullptr;
+            const bool isLevel = rank && rank <= used && regions.areas.classOf(area) != ground;
+            Sector* const region = isLevel ? whole + rank * directionCount : nullptr;
             z32s places[blockSize];
             z32f radii[blockSize];
             for (z64s first = (from + step - 1) / step * step; first < to; first += blockSize * step) {
@@ -229,7 +247,9 @@ zResult Outline::sample(z64s step, bool& found) {
                     whole[places[i]].count += 1;
                     whole[places[i]].radius += radii[i];
                     const z64s column = first + i * step;
-                    if (!region || hasHeight.at(row, column) <= 0) continue;
+                    if (hasHeight.at(row, column) <= 0) continue;
+                    whole[places[i]].heightCount += 1;
+                    if (!region) continue;
                     Sector& own = region[places[i]];
                     own.heightCount += 1;
                     own.heightRadius += radii[i];
@@ -240,25 +260,43 @@ zResult Outline::sample(z64s step, bool& found) {
     }));
     for (z64s i = cells; i < sums.size(); ++i) sums[i % cells] += sums[i];
 
+    const auto sumAt = [&](z64s region, z32s direction) {
+        Sector sum;
+        forEachDirection(direction, [&](z32s i) { sum += sums[region * directionCount + i]; });
+        return sum;
+    };
+    z32s outermost[mostRegions + 1] = {}; // in so many directions
     for (z32s i = 0; i < directionCount; ++i) {
-        Sector& sector = sectors[i] = {};
-        for (z64s cell = 0; cell < cells; cell += directionCount) {
-            Sector sum;
-            forEachDirection(i, [&](z32s near) { sum += sums[cell + near]; });
-            if (sum.count > 0) sector.count = sum.count, sector.radius = sum.radius / sum.count;
+        const Sector whole = sumAt(0, i);
+        sectors[i] = {};
+        z32s region = 0;
+        z64f farthest = 0;
+        for (z32s j = 1; j <= used; ++j) {
+            const Sector sum = sumAt(j, i);
             const z64f radius = sum.heightCount > 0 ? sum.heightRadius / sum.heightCount : 0;
-            if (radius <= sector.heightRadius) continue;
-            sector.heightCount = sum.heightCount;
-            sector.heightRadius = radius;
-            sector.height = sum.height / sum.heightCount;
+            if (radius > farthest) farthest = radius, region = j;
         }
-        if (!(sector.heightCount > 0)) sector = {};
+        if (!(whole.heightCount > 0)) continue;
+        ++outermost[region];
+        sectors[i].count = whole.count;
+        sectors[i].radius = whole.radius / whole.count;
+    }
+    // A round edge has several levels: only those of one make a plane.
+    const z64s level = std::max_element(outermost + 1, std::end(outermost)) - outermost;
+    for (z32s i = 0; i < directionCount; ++i) {
+        const Sector sum = sumAt(level, i);
+        if (!(sectors[i].count > 0) || !(sum.heightCount > 0)) continue;
+        sectors[i].heightCount = sum.heightCount;
+        sectors[i].heightRadius = sum.heightRadius / sum.heightCount;
+        sectors[i].height = sum.height / sum.heightCount;
     }
     leaveOutCuts();
     TRY(leaveOutGaps());
     const z64s unseen =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
-    found = unseen <= mostUnseen;
+    const z64s levelled =
+        std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return s.heightCount > 0; });
+    found = unseen <= mostUnseen && 2 * levelled > directionCount;
     for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
     closeGaps(
         directionCount, [&](z64s i) -> z64f& { return seen[i]; },
@@ -270,14 +308,13 @@ zResult Outline::sample(z64s step, bool& found) {
 
 // Where the part ends at the map's border, it may go on.
 void Outline::leaveOutCuts() {
-    const z64s rows = run.mask.rows, columns = run.mask.columns;
     const auto leaveOut = [&](z64s row, z64s column) {
         forEachDirection(directionOf(fromMiddle(row, column)), [&](z32s i) { sectors[i] = {}; });
     };
-    regions.areas.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s) {
-        if (begin == 0) leaveOut(row, 0);
-        if (end == columns) leaveOut(row, columns - 1);
-        for (z64s column = begin; column < end && (row == 0 || row == rows - 1); ++column)
+    regions.areas.forEachStretch(0, run.mask.rows, [&](z64s row, z64s begin, z64s end, z64s) {
+        if (begin <= field.x0) leaveOut(row, begin);
+        if (end >= field.x1) leaveOut(row, end - 1);
+        for (z64s column = begin; column < end && (row <= field.y0 || row >= field.y1 - 1); ++column)
             leaveOut(row, column);
     });
 }
@@ -306,7 +343,7 @@ void Outline::fitPlane() {
     const auto forEachPoint = [&](auto&& visit) {
         for (z32s i = 0; i < directionCount; ++i) {
             const z64f radius = sectors[i].heightRadius * run.scale.x;
-            if (sectors[i].count > 0)
+            if (sectors[i].heightCount > 0)
                 visit(radius * directions[i].x, radius * directions[i].y, sectors[i].height * run.scale.z);
         }
     };

@@ -56,6 +56,42 @@ const bool added = add({
      }},
 });
 
+// A bead of glue, whose round top has several levels. Clouds leave the map's border empty, within a thin bead
+// lies what is around it.
+TEST(FreeContourJob, FindsTheMiddleOfBeads) {
+    const struct {
+        z64f radius, width, turn;
+        bool asPoints, isSure;
+    } cases[] = {{10, 1, 0.3, false, true},   {10, 1, 0.3, true, true},     {4, 0.8, 0, false, true},
+                 {4, 0.5, 0.35, false, true}, {4, 0.4, 0.35, false, false}, {4, 0.4, 0.7, false, false},
+                 {4, 0.4, 1.4, false, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.radius << ", " << c.width << ", turned " << c.turn
+                                        << (c.asPoints ? ", as points" : ""));
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.sensors[0].columns = 440, scan.sensors[0].rows = 360;
+        scan.add(Relief{[&](z64f x, z64f y) {
+            const z64f phi = std::atan2(y - 2, x - 3) - c.turn;
+            const z64f line = c.radius * (1 + 0.15 * std::cos(2 * phi) + 0.05 * std::cos(3 * phi));
+            const z64f beside = (std::hypot(x - 3, y - 2) - line) / c.width;
+            return std::max(0.7 * (1 - beside * beside), 0.);
+        }});
+        scan.feed(job, c.asPoints);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        RvoElementItem* const found = job.item(RvoItemType_Transform);
+        if (!c.isSure && !RvoElementItem_IsMeasured(found)) continue;
+        EXPECT_TRUE(RvoElementItem_IsMeasured(found));
+        EXPECT_NEAR(found->block.Coordinate.X, 3, 0.03);
+        EXPECT_NEAR(found->block.Coordinate.Y, 2, 0.03);
+        EXPECT_NEAR(found->block.Coordinate.Z, 0.7, 0.05);
+        EXPECT_NEAR(found->block.Coordinate.A, 0, 0.1);
+    }
+}
+
 // A plate on a belt, with a bore. The border of the map's data is none of its edges: looked for as the job
 // comes, they aren't found.
 TEST(FeatureMatchingJob, MakesNoTemplateWithoutAllElements) {
