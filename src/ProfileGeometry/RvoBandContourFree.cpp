@@ -4,6 +4,7 @@
 // lies farthest out. Tilted parts look shorter: all this goes on in their own plane.
 #include "ProfileGeometry/RvoBandContour.x.h"
 
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/HeightClusters.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
@@ -390,12 +391,24 @@ bool Outline::centre() {
 
 // ---- the turn
 
+// Outlines of one part differ by the pixels' grid. A mirrored part, a longer one or one with a large chip
+// would be turned by some angle that fits least badly.
+zResult tellOfAnother(const Outline& outline, z64f difference) {
+    const RvoElementItem& item = *outline.run.item;
+    if (!item.links.GlobalParams) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        item.links.GlobalParams, RvoMessageKind_Warning,
+        "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
+        item.block.Label, difference);
+}
+
 // Degrees from the template's spectrum to the outline's, whose place the correlation takes. Round outlines
 // have no turn: 0.
 zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> kept, z64f* turn,
                  bool& found) {
     constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
     constexpr z64f asHigh = 0.999;
+    constexpr z64f mostApart = 0.15, leastApart = 0.5; // of the template's shape; pixels
     const Items<z64f> values = outline.radii();
     const z32s harmonics = z32s(kept.count / valuesPerHarmonic);
     z64f own = 0, reference = 0;
@@ -412,8 +425,12 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
     const z64f highest = *std::max_element(values.begin(), values.end());
     const z64f likeness = highest * std::sqrt(directionCount) / std::sqrt(own * reference);
-    found = likeness > leastLikeness;
-    if (!found) return 1;
+    const z64f squares = own + reference - 2 * highest * std::sqrt(directionCount),
+               apart = std::sqrt(std::max(squares, 0.0) / directionCount);
+    const bool isAnother =
+        apart > leastApart * outline.run.scale.x && squares > mostApart * mostApart * reference;
+    found = likeness > leastLikeness && !isAnother;
+    if (!found) return tellOfAnother(outline, apart);
     // Symmetric outlines match in several places, of which the nearest counts.
     z64s peak = directionCount;
     for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)

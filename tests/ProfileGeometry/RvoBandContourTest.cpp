@@ -64,14 +64,16 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(FreeContourLimits, GiveNoFalseValues) {
     const FreeContour none = {.radius = 0}, table = {.radius = 0, .ground = 4.5}, cutOff = {.x = 180},
-                      halfSeen = {.gap = 90}, otherPart = {.second = 0, .third = 0.2};
-    for (const FreeContour& part : {none, table, cutOff, halfSeen, otherPart}) {
+                      halfSeen = {.gap = 90}, otherPart = {.second = 0, .third = 0.2},
+                      longerPart = {.second = 0.13};
+    for (const FreeContour& part : {none, table, cutOff, halfSeen, otherPart, longerPart}) {
         const Owned<RvoElementItem> item = makeContourItem(8);
         FreeContourScene before({}, clean), now(part, clean);
         ASSERT_EQ(before.measure(item), 1);
         RvoElementItem_SetReferenceStatus(item, 1);
         ASSERT_EQ(now.measure(item), 1);
-        EXPECT_FALSE(RvoElementItem_IsMeasured(item)) << part.x << " " << part.radius << " " << part.gap;
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item))
+            << part.x << " " << part.radius << " " << part.gap << " " << part.second;
     }
 }
 
