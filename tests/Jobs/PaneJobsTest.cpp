@@ -408,6 +408,27 @@ void scanSide(PaneJob& job, z32s side) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
 }
 
+// Whoever forgets a side of the next pane hears of it; a side may also be scanned once more.
+TEST(PaneJobsTest, TellOfSidesThatWereNotScannedAgain) {
+    const PaneScene first = {.pane = {.X = 0.06, .Z = 4}}, next = {.pane = {.X = -0.04, .Z = 4}};
+    PaneJob job(first, RvoCommand_PlaneLineTransform), other(next, RvoCommand_PlaneLineTransform);
+    const auto evaluate = [&] {
+        planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 1;
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 0;
+    };
+    for (z32s side = 0; side < 4; ++side) scanSide(job, side);
+    for (z32s run = 0; run < 2; ++run) {
+        evaluate();
+        EXPECT_NE(job.message().find("The gaps on all sides"), std::string::npos) << job.message();
+    }
+    job.scan = other.scan;
+    for (const z32s side : {1, 2, 3}) scanSide(job, side);
+    evaluate();
+    EXPECT_NE(job.message().find("not scanned again"), std::string::npos) << job.message();
+    EXPECT_NE(job.message().find(": left."), std::string::npos) << job.message();
+}
+
 // Their files have the same name.
 TEST(PaneJobsTest, KeepTheEdgesOfTwoPanesApart) {
     const PaneScene scenes[] = {{.pane = {.X = 0.06, .Z = 4}}, {.pane = {.X = -0.04, .Y = 0.03, .Z = 4}}};

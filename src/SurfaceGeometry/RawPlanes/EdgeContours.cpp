@@ -17,6 +17,13 @@ void EdgeContours::clear() { *this = EdgeContours(); }
 
 void EdgeContours::finish() { std::ranges::fill(isFinished_, 1); }
 
+z32s EdgeContours::sidesOfPartBefore() const {
+    z32s sides = 0;
+    for (z32s edge = 0; edge < edgeCount; ++edge)
+        if (isFinished_[edge] && counts_[edge] > 0) sides |= 1 << edge % sideCount;
+    return isFinished() ? 0 : sides;
+}
+
 void EdgeContours::beginRun() { std::ranges::copy(counts_, countsBefore_); }
 
 void EdgeContours::takeBackRun() { std::ranges::copy(countsBefore_, counts_); }

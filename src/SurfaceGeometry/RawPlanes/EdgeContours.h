@@ -40,7 +40,8 @@ public:
     void clear();
     void finish(); // a part was evaluated: what the next scans show replaces it
     bool isFinished() const { return std::ranges::find(isFinished_, 0) == std::end(isFinished_); }
-    void beginRun(); // what it adds can be taken back
+    z32s sidesOfPartBefore() const; // a mask: they haven't been scanned again, but others have
+    void beginRun();                // what it adds can be taken back
     void takeBackRun();
     void renew(z32s edge); // of the part before, if it is
     zResult add(z32s edge, const Buffer<zPoint3d64f>& points, const AxisPositions& at);
